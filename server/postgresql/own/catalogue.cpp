@@ -10,6 +10,7 @@
 #include "own/log_tables.h"
 #include "own/server_tables.h"
 #include "own/table_path.h"
+#include "own/versioned_tables.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {
@@ -224,13 +225,14 @@ struct Addition {
 };
 constexpr Addition kAdditions[] = {
     {1, "Format 1 of the store", first_tables_sql},
+    {kStatesFormat, "Versions", states_tables_sql},
     {kFormatOfArchives, "Archives", archives_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
-  return follow_sql() + engine_schema_sql() +
+  return follow_sql() + engine_schema_sql() + states_views_sql() +
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
          "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock FROM PUBLIC;"
          "NOTIFY kob_store";

@@ -19,6 +19,14 @@ inline std::string stored_table(std::u16string_view name) {
   return quoted_table(name);
 }
 
+// A table expression that stands for a table in a statement, and the table itself where it goes by
+// its name alone.
+inline std::string name_of_expression(std::u16string_view table) {
+  return quoted(path_of(table).table);
+}
+// A text of SQL that names the table, for a statement with such an expression: it has no schema.
+std::string for_expression(const std::string& sql, std::u16string_view table);
+
 // The column by which SQL finds the rows of a table: that of the registered ids, or the key, when
 // it is a single whole number. What stands for the table in a query, as the rows at a state do, has
 // the ids first, under the name kRowIdOfOthers.
@@ -43,6 +51,16 @@ inline std::string as_julian_day(const std::string& date) {
 // That of the open transaction (archives.h), which is asked for once, and the end of what has none.
 inline constexpr char kMoment[] = "(SELECT kob_moment())";
 inline constexpr char kOpenEnd[] = "TIMESTAMP '9999-12-31'";
+
+// Around all parts of a UNION but the last, which tells the columns: PostgreSQL doesn't know from
+// which table they come (Prepared::find_tables).
+inline constexpr char kUntold[] = "/*kob<*/", kTold[] = "/*>kob*/";
+
+// Behind the definition of a view with a comment, which find_marked_view() finds: PostgreSQL keeps
+// what a view shows, not the text.
+inline std::string keep_comment_sql(std::u16string_view view, const std::string& comment) {
+  return "; COMMENT ON VIEW " + quoted_table(view) + " IS '" + comment + "'";
+}
 
 // Has the names of all tables and views, in `name`.
 extern const char* const kAllTables;

@@ -6,6 +6,7 @@
 #include "own/columns.h"
 #include "own/privileges.h"
 #include "own/row_id_column.h"
+#include "own/versioned_tables.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
@@ -122,24 +123,50 @@ void set_counting(Session& s) {
               : GXE_DBMS_UNSUPPORTED);
 }
 
+namespace {
+
+// A row that was changed at several states is one row, and has one UUID in all of them.
+int32_t fill_changes(Session& s, const VersionedTable& table, const std::string& column,
+                     const std::string& is_empty, const std::string& new_uuid) {
+  const std::string changes = table.changes(), id = quoted(table.row_id);
+  const auto of_row = [&](const std::string& rows) {
+    return "(SELECT " + column + " FROM " + rows + " w WHERE w." + id + " = v." + id + " AND NOT (" +
+           is_empty + ") LIMIT 1)";
+  };
+  return s.run(("WITH made AS MATERIALIZED (SELECT " + id + ", " + new_uuid +
+                " AS kob_uuid FROM (SELECT DISTINCT " + id + " FROM " + changes + " WHERE " + is_empty +
+                ") lacking) UPDATE " + changes + " v SET " + column + " = coalesce(" +
+                of_row(quoted_table(table.name)) + ", " + of_row(changes) +
+                ", made.kob_uuid) FROM made WHERE made." + id + " = v." + id + " AND " + is_empty)
+                   .c_str());
+}
+
+}  // namespace
+
 int32_t fill_uuids(Session& s, const ColumnName& filled) {
   const auto& [table, column] = filled;
   if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
   const auto declaration = declaration_in(s, table, column);
   if (!declaration) return GXE_COLUMN_NOT_FOUND;
   const DeclaredType type = type_of(to_utf8(*declaration));
-  const std::string name = quoted(column),
-                    update = "UPDATE " + quoted_table(table) + " SET " + name;
-  constexpr char kNone[] = "'00000000-0000-0000-0000-000000000000'";
-  if (type.kob_type == GX_UUID_TYPE)
-    return s.run(
-        (update + " = gen_random_uuid() WHERE " + name + " IS NULL OR " + name + " = " + kNone)
-            .c_str());
   constexpr int32_t kLength = 38;
-  if (type.kob_type != GX_STRING_TYPE || type.size < kLength) return GXE_INVALID_COLUMN_TYPE;
-  return s.run((update + " = '{' || upper(gen_random_uuid()::text) || '}' WHERE " + name +
-                " IS NULL OR " + name + " IN ('', '{00000000-0000-0000-0000-000000000000}')")
-                   .c_str());
+  const bool is_text = type.kob_type == GX_STRING_TYPE && type.size >= kLength;
+  if (!is_text && type.kob_type != GX_UUID_TYPE) return GXE_INVALID_COLUMN_TYPE;
+  const std::string name = quoted(column),
+                    is_empty = "coalesce(" + name + "::text, '') IN ('', " +
+                               (is_text ? "'{00000000-0000-0000-0000-000000000000}')"
+                                        : "'00000000-0000-0000-0000-000000000000')"),
+                    new_uuid = is_text ? "'{' || upper(gen_random_uuid()::text) || '}'"
+                                       : "gen_random_uuid()",
+                    fill = "UPDATE " + quoted_table(table) + " SET " + name + " = " + new_uuid +
+                           " WHERE " + is_empty;
+  const VersionedPtr versions = versioned_table(s, table);
+  if (!versions) return s.run(fill.c_str());
+  return s.alone([&] {
+    const BaseIsOpen open(s, *versions);
+    const int32_t status = s.run(fill.c_str());
+    return status ? status : fill_changes(s, *versions, name, is_empty, new_uuid);
+  });
 }
 
 const Commands kCommands = {

@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_KEPT_H_
 #define KOB_SERVER_POSTGRESQL_OWN_KEPT_H_
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <utility>
@@ -27,7 +28,11 @@ struct Kept {
   // Columns of shapes that are no layers, by their tables, and what gives them their ids.
   Lately<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
   std::vector<std::pair<std::u16string, std::u16string>> found_columns;
-  std::vector<std::shared_ptr<const VersionedTable>> versioned;  // the tables with versions
+  struct {
+    std::vector<std::shared_ptr<const VersionedTable>> tables;
+    Moment moment;
+    std::chrono::steady_clock::time_point since;
+  } versioned;  // with versions or branches, see versioned_tables()
 };
 
 }  // namespace kob::store

@@ -1,7 +1,10 @@
 #include "own/layer_index.h"
 
+#include <algorithm>
+
 #include "own/catalogue.h"
 #include "own/shape_extras.h"
+#include "own/versioned_tables.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
@@ -141,28 +144,58 @@ GX_ENVELOPE envelope_in(Statement& row) {
 }
 constexpr char kSides[] = "SELECT ST_XMin(e), ST_YMin(e), ST_XMax(e), ST_YMax(e) FROM ";
 
-}  // namespace
+// The table, and that with its changes in states.
+std::vector<std::string> tables_with_shapes(Session& s, const Layer& layer) {
+  std::vector<std::string> tables = {quoted_table(view(layer.info.table))};
+  if (const VersionedPtr versions = versioned_table(s, view(layer.info.table)))
+    tables.push_back(versions->changes());
+  return tables;
+}
 
-GX_ENVELOPE present_envelope(Session& s, const Layer& layer) {
-  Statement row = s.database.prepare(std::string(kSides) + "(SELECT ST_Extent(" +
-                                     sql_of_column(layer.info) + "::geometry) AS e FROM " +
-                                     quoted_table(view(layer.info.table)) + ") counted");
+GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& table) {
+  Statement row =
+      s.database.prepare(std::string(kSides) + "(SELECT ST_Extent(" + sql_of_column(layer.info) +
+                         "::geometry) AS e FROM " + table + ") counted");
   return envelope_in(row);
 }
 
-// PostgreSQL looks into the root of the index. It knows nothing of a layer without one, nor of a
-// view.
-GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
-  if (!is_registered(layer) || !has_spatial_index(layer)) return present_envelope(s, layer);
+// PostgreSQL looks into the root of the index.
+GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& table) {
   Statement row = s.database.prepare(
       std::string(kSides) +
       "(SELECT ST_EstimatedExtent(nspname, relname, ?2) AS e FROM pg_catalog.pg_class c JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1)) known");
-  row.bind(1, quoted_table(view(layer.info.table))).bind(2, view(layer.info.spatial_column));
+  row.bind(1, table).bind(2, view(layer.info.spatial_column));
   const GX_ENVELOPE known = envelope_in(row);
   // An index without shapes has a point there, too.
   const bool is_sure = known.minx < known.maxx || known.miny < known.maxy;
-  return is_sure ? known : present_envelope(s, layer);
+  return is_sure ? known : counted_envelope(s, layer, table);
+}
+
+template <class Measure>
+GX_ENVELOPE envelope_of_all(Session& s, const Layer& layer, Measure&& measure) {
+  GX_ENVELOPE all{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  for (const std::string& table : tables_with_shapes(s, layer)) {
+    const GX_ENVELOPE e = measure(s, layer, table);
+    if (e.minx > e.maxx) continue;
+    const bool is_first = all.minx > all.maxx;
+    all = is_first ? e
+                   : GX_ENVELOPE{std::min(all.minx, e.minx), std::min(all.miny, e.miny),
+                                 std::max(all.maxx, e.maxx), std::max(all.maxy, e.maxy)};
+  }
+  return all;
+}
+
+}  // namespace
+
+GX_ENVELOPE present_envelope(Session& s, const Layer& layer) {
+  return envelope_of_all(s, layer, counted_envelope);
+}
+
+// PostgreSQL knows nothing of a layer without an index, nor of a view.
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
+  const bool has_index = is_registered(layer) && has_spatial_index(layer);
+  return has_index ? envelope_of_all(s, layer, known_envelope) : present_envelope(s, layer);
 }
 
 // The index of a `geography` is one of the globe, which a window of the plane does not fit.

@@ -135,7 +135,7 @@ int32_t QueryFilters::bind_windows(Statement& statement, int first_marker) const
   return first_marker;
 }
 
-int32_t QueryFilters::make_sql(Session& s, Cursor&, ReadBy reader, std::string* sql) {
+int32_t QueryFilters::make_sql(Session& s, Cursor& cursor, ReadBy reader, std::string* sql) {
   Markers markers(query_.select + query_.from + query_.where + query_.tail);
   std::string select = markers.numbered(query_.select), from = markers.numbered(query_.from),
               where = query_.where.empty() ? "" : "(" + markers.numbered(query_.where) + ")";
@@ -163,7 +163,7 @@ int32_t QueryFilters::make_sql(Session& s, Cursor&, ReadBy reader, std::string* 
       std::string ids = "$" + std::to_string(first_marker_);
       num_markers_ = is_for_result;
       if (!is_for_result) {
-        if (int32_t status = find_ids(s, &ids)) return status;
+        if (int32_t status = find_ids(s, cursor, &ids)) return status;
         ids = "'" + ids + "'";
       }
       add_to(where,
@@ -183,7 +183,7 @@ int32_t QueryFilters::begin(Session& s, Cursor& cursor, Result& result) {
     bind_windows(cursor.statement, first_marker_);
   } else {
     std::string ids;
-    if (int32_t status = find_ids(s, &ids)) return status;
+    if (int32_t status = find_ids(s, cursor, &ids)) return status;
     cursor.statement.bind(first_marker_, ids);
   }
   if (!tests_rows_ && masks_.empty()) return GXE_SUCCESS;
@@ -193,12 +193,12 @@ int32_t QueryFilters::begin(Session& s, Cursor& cursor, Result& result) {
 }
 
 // As PostgreSQL writes an array: {1,2}.
-int32_t QueryFilters::find_ids(Session& s, std::string* ids) {
+int32_t QueryFilters::find_ids(Session& s, const Cursor& cursor, std::string* ids) {
   const RowKey key = key_of(s, *layer_);
   const std::string shape = quoted(view(layer_->info.spatial_column));
   Statement row = s.database.prepare("SELECT " + key.column + ", " + shape + " FROM " +
-                                     quoted_table(view(layer_->info.table)) + " WHERE " +
-                                     windows_sql(shape, 1));
+                                     rows_seen(s, cursor, view(layer_->info.table)) +
+                                     " WHERE " + windows_sql(shape, 1));
   if (!row.ok()) return s.dbms_error();
   bind_windows(row, 1);
   std::string found;

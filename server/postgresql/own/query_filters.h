@@ -37,7 +37,7 @@ class QueryFilters : public LayerFilters {
   int shape_in_select() const;
   std::string windows_sql(const std::string& shape, int first_marker) const;
   int32_t bind_windows(Statement& statement, int first_marker) const;
-  int32_t find_ids(Session& s, std::string* ids);
+  int32_t find_ids(Session& s, const Cursor& cursor, std::string* ids);
   bool let_pass(Cell shape);
 
   bool tests_rows_ = false, has_own_shape_ = false;

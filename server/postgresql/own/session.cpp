@@ -19,6 +19,11 @@ int32_t status_of(const Failure& failure) {
       {"53100", GXE_DATABASE_FULL},
       {"53300", GXE_TOO_MANY_CONNECTIONS},
       {"53200", GXE_OUT_OF_SERVER_MEMORY},
+      // What the functions for states raise (states_tables.cpp).
+      {"KB001", GXE_STATE_NOT_FOUND},
+      {"KB002", GXE_STATE_IS_CLOSED},
+      {"KB003", GXE_STREAM_HAS_NO_STATE},
+      {"KB004", GXE_VERSION_NOT_FOUND},
       {"22008", GXE_INVALID_DATE},    // that PostgreSQL doesn't have
       {"2200H", GXE_OVERFLOW_32BIT},  // a sequence of ids has come to its end
   };

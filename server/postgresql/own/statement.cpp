@@ -5,6 +5,7 @@
 #include <chrono>
 #include <utility>
 
+#include "own/dialect.h"
 #include "own/own_sql.h"
 
 namespace kob::store {
@@ -59,6 +60,7 @@ bool Prepared::prepare_again() {
   has_others_columns = !std::ranges::equal(columns, result.columns, is_same);
   columns = std::move(result.columns);
   num_hidden = result.num_hidden;
+  if (!columns.empty() && sql_.find(kUntold) != sql_.npos) find_tables();
   is_binary_ = result.are_binary;
   const int num_present = PQnparams(description.get());
   num_markers = markers_.empty() ? num_present : static_cast<int>(markers_.size());
@@ -68,6 +70,26 @@ bool Prepared::prepare_again() {
   row_.clear();
   for (const ResultColumn& column : columns) row_.emplace_back(std::string_view(), column.form);
   return true;
+}
+
+// PostgreSQL doesn't tell from which tables the columns of a UNION come. So it is asked what they
+// would be if there were the last part alone.
+void Prepared::find_tables() {
+  constexpr std::string_view kBegin = kUntold, kEnd = kTold;
+  std::string last = sql_;
+  for (size_t from = 0; (from = last.find(kBegin, from)) != last.npos;) {
+    const size_t to = last.find(kEnd, from);
+    if (to == last.npos) return;
+    last.erase(from, to + kEnd.size() - from);
+  }
+  const std::string name = name_ + "_tables";
+  const Answer description = around_.backend.prepare(name, last);
+  if (!description) return;
+  around_.backend.forget(name);
+  for (int i = 0; i < static_cast<int>(columns.size()) && i < PQnfields(description.get()); ++i) {
+    columns[static_cast<size_t>(i)].table = PQftable(description.get(), i);
+    columns[static_cast<size_t>(i)].place = PQftablecol(description.get(), i);
+  }
 }
 
 // --- Values ---

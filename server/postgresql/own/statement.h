@@ -86,6 +86,7 @@ class Prepared final : public Tenant {
   bool prepare_again();
   int take(Answer row);
   void fill_row(const PGresult* row);
+  void find_tables();
 
   Surroundings& around_;
   std::string name_, sql_;

@@ -1,8 +1,21 @@
-// Tables with versions or branches. This server does not make any yet.
+// Tables with versions: people change them for days without seeing each other's half-done work.
+//
+// A table of registration 7 has, beside its rows, which are those of the base state, a table kob_v7
+// in its schema and of its owner, with one row for each row id and state that changed it:
+//
+//   kob_state   the state (state_lines.h)
+//   kob_gone    1 when the row was deleted there; its values stay, so that NOT NULL and CHECK hold
+//   ...         the columns of the table
+//
+// Its registration knows it by its number in pg_class, whatever becomes of names and schemas.
+// stream_table.h tells how streams read and change the rows as a state has them, states_tables.cpp
+// what the database has for that.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_
 
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "server/store/layers/layers.h"
 #include "server/store/tables/columns_of_table.h"
@@ -10,69 +23,88 @@
 
 namespace kob::store {
 
+// The condition that a line has a state, which SQL calls so. A sub-select is run once, and not for
+// each row.
+inline std::string sees_state(int32_t lines, int which, const std::string& state) {
+  return state + " = ANY ((SELECT kob_line('" + std::to_string(lines) + "', '" +
+         std::to_string(which) + "'))::bigint[])";
+}
+// From now on these lines are number `number`, 0 those of the command at work. SQL finds them in
+// settings of the session.
+int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines);
+
 struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;
   std::vector<ColumnOfTable> columns;
   bool has_branches = false;
+  std::string changes_sql;
 
-  std::string changes() const { return "kob_v" + std::to_string(registration); }
+  const std::string& changes() const { return changes_sql; }
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
-    return "kob_sees(" + std::to_string(lines) + ", " + row + (row.empty() ? "" : ".") +
-           "kob_state, " + std::to_string(which) + ")";
+    return sees_state(lines, which, row + (row.empty() ? "" : ".") + "kob_state");
   }
+  // The state that a stream edits, for the changes that it makes. It can't be closed until the
+  // transaction ends.
+  std::string edited_state(int32_t /* stream */, int64_t state) const {
+    return "(SELECT kob_edited(" + std::to_string(state) + "))";
+  }
+  // The condition that the current version of the session has a change: DEFAULT, or what it has
+  // chosen by kob.kob_set_current_version().
+  static std::string default_sees(const std::string& row) {
+    return row + ".kob_state = ANY ((SELECT kob_current_line())::bigint[])";
+  }
+  // PostgreSQL looks for the changes of all rows at once.
+  std::string is_unchanged(int32_t /* stream */, const std::string& /* row */) const { return {}; }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
 using VersionedPtr = std::shared_ptr<const VersionedTable>;
 
-// Refuses, so that there is nothing behind it.
-inline int32_t make_states(Session&) {
-  return GXE_DBMS_UNSUPPORTED;
-}
-inline const std::vector<VersionedPtr>& versioned_tables(Session& s) {
-  return s.versioned;
-}
-inline VersionedPtr versioned_table(Session&, std::u16string_view) {
-  return nullptr;
-}
-inline VersionedPtr multiversion_table(Session&, std::u16string_view) {
-  return nullptr;
-}
-inline VersionedPtr multibranch_table(Session&, std::u16string_view) {
-  return nullptr;
-}
-inline int32_t give_versions(Session&, int32_t, std::u16string_view, bool) {
-  return GXE_DBMS_UNSUPPORTED;
-}
-inline int32_t take_versions(Session&, const VersionedTable&) {
-  return GXE_DBMS_UNSUPPORTED;
-}
-inline bool has_changes(Session&, const VersionedTable&) {
-  return false;
-}
-inline int32_t drop_changes(Session&, const VersionedTable&) {
-  return GXE_SUCCESS;
-}
-inline std::u16string index_of_changes(const VersionedTable&, std::u16string_view index) {
-  return std::u16string(index);
-}
-inline int32_t copy_index(Session&, const VersionedTable&, std::u16string_view) {
-  return GXE_SUCCESS;
-}
+// The tables of states and versions, which come with the format kStatesFormat.
+inline constexpr int32_t kStatesFormat = 2;
+std::string states_tables_sql();
+std::string states_views_sql();  // in the schema `kob`, for clients
+bool has_states(Session& s);
+// GXE_DBMS_UNSUPPORTED for a store that its owner has not opened since.
+int32_t make_states(Session& s);
+
+// All of the store. None, too, when nobody can know; then the session has an error.
+const std::vector<VersionedPtr>& versioned_tables(Session& s);
+// Null for one without versions or branches.
+VersionedPtr versioned_table(Session& s, std::u16string_view table);
+// Null for one without versions, or without branches.
+VersionedPtr multiversion_table(Session& s, std::u16string_view table);
+VersionedPtr multibranch_table(Session& s, std::u16string_view table);
+
+// --- What becomes of tables ---
+
+// The table is registered, with ids that the engine gives.
+int32_t give_versions(Session& s, int32_t registration, std::u16string_view table,
+                      bool has_branches);
+// GXE_DELTA_TABLES_NOT_EMPTY while it has changes.
+int32_t take_versions(Session& s, const VersionedTable& table);
+bool has_changes(Session& s, const VersionedTable& table);
+// With all changes that the table has.
+int32_t drop_changes(Session& s, const VersionedTable& table);
+// An index of the user is on both tables: the name of the second one, and its making.
+std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index);
+int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index);
+// The view of the version DEFAULT that clients have made, or nothing.
 std::u16string multiversion_view(Session& s, const VersionedTable& table);
-inline int32_t index_changes(Session&, const VersionedTable&, const Layer&) {
-  return GXE_SUCCESS;
-}
-inline int32_t follow_versioned_tables(Session&) {
-  return GXE_SUCCESS;
-}
+// The index for the changes of a layer, which is on a table with versions.
+int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer);
+// After columns were added, dropped, or got other names or types.
+int32_t follow_versioned_tables(Session& s);
 
 // While it lives, the tables of the store can be changed although there are states.
 class BaseIsOpen {
  public:
-  BaseIsOpen(Session&, const VersionedTable&) {}
-  ~BaseIsOpen() {}
+  BaseIsOpen(Session& s, const VersionedTable& table);
+  ~BaseIsOpen();
   BaseIsOpen(const BaseIsOpen&) = delete;
+
+ private:
+  Session& session_;
 };
 
 }  // namespace kob::store

@@ -17,6 +17,16 @@ inline std::string stored_table(std::u16string_view name) {
   return "main." + quoted(name);
 }
 
+// A table expression that stands for a table in a statement, and the table itself where it goes by
+// its name alone.
+inline std::string name_of_expression(std::u16string_view table) {
+  return quoted(table);
+}
+// A text of SQL that names the table, for a statement with such an expression.
+inline std::string for_expression(std::string sql, std::u16string_view /* table */) {
+  return sql;
+}
+
 // The column by which SQL finds the rows of a table. What stands for the table in a query, as the
 // rows at a state do, has the ids first, under the name kRowIdOfOthers.
 inline std::string row_id_of(const Session&, std::u16string_view /* table */) {
@@ -42,6 +52,14 @@ inline std::string as_julian_day(const std::string& date) {
 // That of the open transaction (archives.h), and the end of what has none.
 inline constexpr char kMoment[] = "kob_moment()";
 inline constexpr char kOpenEnd[] = "5373483.5";  // the last day of the year 9999
+
+// Around all parts of a UNION but the last, which tells the columns. SQLite knows that by itself.
+inline constexpr char kUntold[] = "", kTold[] = "";
+
+// Behind the definition of a view with a comment, which find_marked_view() finds.
+inline std::string keep_comment_sql(std::u16string_view, const std::string&) {
+  return {};
+}
 
 // Has the names of all tables and views, in `name`.
 inline constexpr char kAllTables[] = "sqlite_schema";

@@ -187,6 +187,10 @@ VersionedPtr read_table(Session& s, const Statement& row) {
 
 }  // namespace
 
+bool has_states(Session& s) {
+  return exists(s, u"kob_states");
+}
+
 int32_t make_states(Session& s) {
   return s.run(
       "CREATE TABLE IF NOT EXISTS kob_states (state_id INTEGER PRIMARY KEY AUTOINCREMENT, "

@@ -26,6 +26,16 @@
 
 namespace kob::store {
 
+// The condition that a line of Session::lines has a state, which SQL calls so.
+inline std::string sees_state(int32_t lines, int which, const std::string& state) {
+  return "kob_sees(" + std::to_string(lines) + ", " + state + ", " + std::to_string(which) + ")";
+}
+// From now on these lines are number `number`, 0 those of the command at work.
+inline int32_t show_lines(Session& s, int32_t number, std::shared_ptr<const Lines> lines) {
+  s.lines[number] = std::move(lines);
+  return GXE_SUCCESS;
+}
+
 struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;
@@ -40,18 +50,36 @@ struct VersionedTable {
   // The condition that a line of Session::lines has a change, which SQL calls `row`. Most changes
   // of a branch need no look at their kob_post, which no index has.
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
-    const std::string dot = row.empty() ? "" : row + ".", change = std::to_string(lines) + ", " +
-                                                                   dot + "kob_state, " +
-                                                                   std::to_string(which);
-    if (!has_branches) return "kob_sees(" + change + ")";
+    const std::string dot = row.empty() ? "" : row + ".";
+    if (!has_branches) return sees_state(lines, which, dot + "kob_state");
+    const std::string change = std::to_string(lines) + ", " + dot + "kob_state, " +
+                               std::to_string(which);
     return "coalesce(kob_surely_sees(" + change + "), kob_sees(" + change + ", " + dot +
            "kob_post))";
+  }
+  // The state that a stream edits, for the changes that it makes.
+  std::string edited_state(int32_t stream, int64_t /* state */) const {
+    return has_branches ? "kob_edit()" : "kob_state(" + std::to_string(stream) + ")";
+  }
+  // The condition that the version DEFAULT has a change, in SQL that any program can run.
+  static std::string default_sees(const std::string& row) {
+    return row +
+           ".kob_state IN (WITH RECURSIVE line(id) AS (SELECT state_id FROM kob_versions WHERE "
+           "version_id = 1 UNION ALL SELECT parent_state_id FROM line JOIN kob_states ON state_id "
+           "= id AND parent_state_id < id) SELECT id FROM line)";
+  }
+  // What a query asks faster than whether a row, which SQL calls so, has changes that its stream
+  // sees: that there are none. It does not follow those that its own statement makes.
+  std::string is_unchanged(int32_t stream, const std::string& row) const {
+    return "NOT kob_changed(" + std::to_string(stream) + ", " + std::to_string(registration) + ", " +
+           row + "." + store::quoted(row_id) + ")";
   }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
 using VersionedPtr = std::shared_ptr<const VersionedTable>;
 
 // The tables of states and versions, which are there as soon as anything has versions.
+bool has_states(Session& s);
 int32_t make_states(Session& s);
 
 // All of the store. None, too, when nobody can know; then the session has an error.

@@ -131,7 +131,7 @@ int32_t Cursor::look_at_state(Session& s) {
   auto lines = std::make_shared<Lines>(std::move(here), std::move(there));
   status = find_branch_lines(s, seen, lines.get());
   if (status) return status;
-  s.lines[id] = std::move(lines);
+  if ((status = show_lines(s, id, std::move(lines)))) return status;
   looked_at_ = seen;
   looked_at_version_ = version;
   looked_at_stamp_ = s.states_stamp;

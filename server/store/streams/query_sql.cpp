@@ -32,13 +32,12 @@ class FromPart {
     }
     const std::u16string table = table_name(text);
     OtherRows others = other_rows(session_, cursor_.seen, table);
-    if (others) {
-      add_sql(joint, at_state(sources_.size()), alias.empty() ? told_name(table) : alias);
-    } else {
-      add_sql(joint, quoted_table(table), alias);
-    }
-    sources_.push_back({table, alias.empty() ? quoted_table(table) : quoted(letters_of_name(alias)),
-                        std::move(others)});
+    const std::string name = !alias.empty() ? quoted(letters_of_name(alias))
+                             : others       ? name_of_expression(table)
+                                            : quoted_table(table);
+    add_sql(joint, others ? at_state(sources_.size()) : quoted_table(table), alias);
+    if (others && alias.empty()) sql_ += " AS " + name;
+    sources_.push_back({table, name, std::move(others)});
   }
   void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
     sql_ += (sql_.empty() ? " FROM " : joint) + table;

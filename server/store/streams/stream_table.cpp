@@ -68,9 +68,10 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
   const Limits changed_rows(windows, &Window::changes, "v", "kob_vid"),
       other_rows(windows, &Window::rows, "p", key);
   // The table comes last: SQLite then tells its name and columns as those of the result.
-  return "SELECT " + columns_of_changes + " FROM " + changes + " v" + changed_rows.from +
+  return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" + changed_rows.from +
          " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " + sees("v") + " AND " +
-         changed("v", " AND w.kob_state > v.kob_state") + " UNION ALL SELECT " + columns +
+         changed("v", " AND w.kob_state > v.kob_state") + " UNION ALL " + kTold + "SELECT " +
+         columns +
          " FROM " + stored_table(table.name) + " p" + other_rows.from + " WHERE " +
          other_rows.where + (is_unchanged.empty() ? changed("p", "") : is_unchanged);
 }
@@ -78,9 +79,11 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
 // For the rows on the line of a stream.
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
                          const std::vector<Window>& windows, const std::string& is_unchanged) {
+  const auto columns = [&](const std::string& row) {
+    return row + "." + quoted(table.row_id) + " AS " + kRowIdOfOthers + columns_sql(table, row);
+  };
   return rows_by(
-      table, "v." + quoted(table.row_id) + " AS " + kRowIdOfOthers + columns_sql(table, "v"),
-      "p." + quoted(table.row_id) + columns_sql(table, "p"), windows,
+      table, columns("v"), columns("p"), windows,
       [&](const char* row) { return table.sees(lines, which, row); }, is_unchanged);
 }
 
@@ -92,14 +95,8 @@ std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
 }
 
 std::string rows_of_default(const VersionedTable& table) {
-  const auto sees = [](const char* row) {
-    return std::string(row) +
-           ".kob_state IN (WITH RECURSIVE line(id) AS (SELECT state_id FROM kob_versions WHERE "
-           "version_id = 1 UNION ALL SELECT parent_state_id FROM line JOIN kob_states ON state_id "
-           "= id AND parent_state_id < id) SELECT id FROM line)";
-  };
   return rows_by(table, columns_sql(table, "v").substr(2), columns_sql(table, "p").substr(2), {},
-                 sees);
+                 [](const char* row) { return VersionedTable::default_sees(row); });
 }
 
 std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t type,
@@ -126,17 +123,16 @@ namespace {
 std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
                            const std::vector<Window>& windows) {
   const auto columns = [&](const std::string& row) {
-    std::string sql = row + quoted(table.row_id);
-    if (row == "h.") sql += std::string(" AS ") + kRowIdOfOthers;
+    std::string sql = row + quoted(table.row_id) + " AS " + kRowIdOfOthers;
     for (const ColumnOfTable& column : table.columns) sql += ", " + row + quoted(column.name);
     return sql;
   };
   const Limits limits(windows, &Window::rows, "h", quoted(table.history_id));
   const std::string moment = "kob_seen_moment(" + std::to_string(stream) + ")";
-  return "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) + " h" + limits.from +
+  return std::string(kUntold) + "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) + " h" + limits.from +
          " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment + " AND h." +
-         quoted(table.to) + " > " + moment + " UNION ALL SELECT " + columns("p.") + " FROM " +
-         stored_table(table.name) + " p WHERE false";
+         quoted(table.to) + " > " + moment + " UNION ALL " + kTold + "SELECT " + columns("p.") +
+         " FROM " + stored_table(table.name) + " p WHERE false";
 }
 
 }  // namespace
@@ -147,12 +143,9 @@ std::string OtherRows::select(const Cursor& cursor, For what,
   const int32_t differences =
       versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
   if (differences) return differing_rows(*versions, cursor.id, differences, windows);
-  // What a query knows of the changes does not follow those that its own statement makes.
-  const std::string changed = "NOT kob_changed(" + std::to_string(cursor.id) + ", " +
-                              std::to_string(versions->registration) + ", p." +
-                              quoted(versions->row_id) + ")";
   const bool is_large = what == For::kQuery && windows.empty();
-  return rows_on_line(*versions, cursor.id, 0, windows, is_large ? changed : "");
+  return rows_on_line(*versions, cursor.id, 0, windows,
+                      is_large ? versions->is_unchanged(cursor.id, "p") : "");
 }
 
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
@@ -169,12 +162,12 @@ std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view tabl
   const OtherRows others = other_rows(s, cursor.seen, table);
   const auto is_it = [table](const ViewExpression& view) { return is_same_name(view.name, table); };
   if (!others && std::ranges::any_of(view_expressions(s), is_it))
-    return "(" + with_states(s, cursor, "SELECT * FROM " + quoted_table(table)) + ")";
+    return "(" + with_states(s, cursor, "SELECT * FROM " + quoted_table(table)) + ") seen";
   if (!others) return quoted_table(table);
   return "(" +
          (others.versions ? rows_on_line(*others.versions, cursor.id, 0)
                           : others.select(cursor, OtherRows::For::kQuery)) +
-         ")";
+         ") seen";
 }
 
 namespace {
@@ -191,21 +184,27 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   if (cursor.seen.is_file()) return query;
   std::string sql;
   const auto add_sql = [&sql](const std::string& expression) {
-    sql += (sql.empty() ? "WITH " : ", ") + expression;
+    // Then the expressions may name each other in any order.
+    sql += (sql.empty() ? "WITH RECURSIVE " : ", ") + expression;
   };
   const auto add = [&](const std::string& name, const std::string& rows) {
     add_sql(name + " AS (" + rows + ")");
   };
+  std::string own = query;
   const std::vector<Query::Source>& sources = cursor.query.sources;
-  for (size_t i = 0; i < sources.size(); ++i)
-    if (sources[i].others)
-      add(at_state(i), sources[i].others.select(cursor, OtherRows::For::kQuery,
-                                                cursor.filters.windows_of(s, i)));
+  for (size_t i = 0; i < sources.size(); ++i) {
+    if (!sources[i].others) continue;
+    add(at_state(i), sources[i].others.select(cursor, OtherRows::For::kQuery,
+                                              cursor.filters.windows_of(s, i)));
+    own = for_expression(std::move(own), sources[i].table);
+  }
   // Sub-selects and views see all rows, not those of a window.
-  std::string text = query;
+  std::string text = own;
   const auto names = [&text](const std::u16string& table) {
-    const bool has_quotes = table.find_first_of(u"\"`") != table.npos;  // which SQL doubles
-    return has_quotes || mentions(text, to_utf8(table));
+    const std::string in_quotes = name_of_expression(table),
+                      name = in_quotes.substr(1, in_quotes.size() - 2);
+    const bool has_quotes = name.find_first_of("\"`") != name.npos;  // which SQL doubles
+    return has_quotes || mentions(text, name);
   };
   std::vector<ViewExpression> views = view_expressions(s);
   // One view may show another.
@@ -219,20 +218,23 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   const auto add_named = [&](const std::u16string& table) {
     if (!names(table)) return;
     // None when the registry can't be read.
-    if (const OtherRows others = other_rows(s, cursor.seen, table))
-      add(quoted_table(table), others.select(cursor, OtherRows::For::kQuery));
+    const OtherRows others = other_rows(s, cursor.seen, table);
+    if (!others) return;
+    add(name_of_expression(table), others.select(cursor, OtherRows::For::kQuery));
+    own = for_expression(std::move(own), table);
   };
-  for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) add_named(table->name);
   if (cursor.seen.moment) {
     for (const std::u16string& table : archived_tables(s))
       if (!versioned_table(s, table)) add_named(table);
   }
   if (sql.empty()) return query;
-  Tokens first(query);  // the caller may have expressions of his own
-  if (!first.is("WITH")) return sql + " " + query;
+  Tokens first(own);  // the caller may have expressions of his own
+  if (!first.is("WITH")) return sql + " " + own;
   first.next();
   if (first.is("RECURSIVE")) first.next();
-  return sql + ", " + query.substr(first.begin());
+  return sql + ", " + own.substr(first.begin());
 }
 
 namespace {
@@ -253,8 +255,8 @@ int32_t check_branch(Session& s, const Seen& seen, std::u16string_view table) {
 StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view table)
     : cursor_(cursor),
       name_(table),
-      sql_(quoted_table(table)),
       others_(other_rows(s, cursor.seen, table)),
+      sql_(others_ ? name_of_expression(table) : quoted_table(table)),
       versions_(others_.versions),
       refusal_(check_branch(s, cursor.seen, table)) {}
 
@@ -267,11 +269,17 @@ std::string StreamTable::with() const {
 std::string StreamTable::selection(Session& s, const std::string& columns,
                                    const std::string& where) const {
   const std::string query = "SELECT " + columns + " FROM " + sql_ + where;
-  return others_ ? with() + query : with_states(s, cursor_, query);  // a view may show others
+  // A view may show others.
+  return others_ ? with() + for_expression(query, name_) : with_states(s, cursor_, query);
 }
 
 std::string StreamTable::state() const {
-  return is_in_branch() ? "kob_edit()" : "kob_state(" + std::to_string(cursor_.id) + ")";
+  return versions_->edited_state(cursor_.id, cursor_.seen.state);
+}
+
+// Something must stand between the rows and what is done when they are there.
+std::string StreamTable::chosen(const std::string& where) const {
+  return where.empty() ? " WHERE true" : for_expression(where, name_);
 }
 
 // "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its marker.
@@ -322,13 +330,13 @@ std::string StreamTable::update(const std::vector<std::string>& columns,
     set +=
         (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
   if (!versions_) return "UPDATE " + sql_ + " SET " + set + where;
-  return with() + row("0", columns) + (where.empty() ? " WHERE true" : where) + " ON CONFLICT (" +
+  return with() + row("0", columns) + chosen(where) + " ON CONFLICT (" +
          quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
 }
 
 std::string StreamTable::deletion(const std::string& where) const {
   if (!versions_) return "DELETE FROM " + sql_ + where;
-  return with() + row("1") + (where.empty() ? " WHERE true" : where) + " ON CONFLICT (" +
+  return with() + row("1") + chosen(where) + " ON CONFLICT (" +
          quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 1";
 }
 

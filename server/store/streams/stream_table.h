@@ -44,7 +44,7 @@ struct OtherRows {
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
 
 // Where a question of the server's own, in behalf of a stream, finds the rows of a table, with
-// their ids as `rowid`. A stream that asks for differences sees all rows of its own state. After
+// their ids under kRowIdOfOthers. A stream that asks for differences sees all rows of its own state. After
 // Cursor::look_at_state().
 std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table);
 
@@ -103,12 +103,13 @@ class StreamTable {
  private:
   std::string with() const;
   std::string state() const;
+  std::string chosen(const std::string& where) const;
   std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;
 
   const Cursor& cursor_;
   const std::u16string name_;
-  const std::string sql_;
   const OtherRows others_;
+  const std::string sql_;
   const VersionedPtr versions_;  // when it is changed at a state
   const int32_t refusal_;        // why no row may be changed or added in the branch
 };

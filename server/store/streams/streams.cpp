@@ -132,7 +132,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
   std::vector<std::string> columns = columns_sql(s, table, names);
   cursor.mean_table(s, table.name());
   if (int32_t status = cursor.look_at_state(s)) return status;
-  if (int32_t status = cursor.describe_target(s, columns, table.sql(),
+  if (int32_t status = cursor.describe_target(s, columns, quoted_table(table.name()),
                                               with_id ? row_id_of(s, table.name()) : ""))
     return status;
   if (int32_t status = table.check_update(columns)) return status;
@@ -377,7 +377,7 @@ void insert_table(Session& s) {
   cursor.mean_table(s, table.name());
   int32_t status = table.check_insertion();
   if (!status) status = cursor.look_at_state(s);
-  if (!status) status = cursor.describe_target(s, columns, table.sql());
+  if (!status) status = cursor.describe_target(s, columns, quoted_table(table.name()));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
   if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
   cursor.target = table.name();

@@ -213,9 +213,9 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
     if (table->has_branches) continue;
-    Statement change = s.database.prepare("SELECT 1 FROM " + table->changes() +
-                                          " WHERE kob_sees(0, kob_state, 2) OR "
-                                          "kob_sees(0, kob_state, 3) LIMIT 1");
+    Statement change =
+        s.database.prepare("SELECT 1 FROM " + table->changes() + " WHERE " + table->sees(0, 2) +
+                           " OR " + table->sees(0, 3) + " LIMIT 1");
     if (!change.step()) continue;
     Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
     if (row.bind(1, int64_t{table->registration}).step()) all.push_back(read_row(s, row));

@@ -23,7 +23,12 @@ int32_t drop(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   const auto found = find_relation(s, table);
   const char* kind = found && found->is_view ? "DROP VIEW " : "DROP TABLE ";
-  int32_t status = s.run((kind + quoted_table(table)).c_str());
+  std::string sql = kind + quoted_table(table);
+  // Some databases keep a table as long as a view shows it.
+  if (const VersionedPtr versions = versioned_table(s, table))
+    if (const std::u16string view = multiversion_view(s, *versions); !view.empty())
+      sql = "DROP VIEW " + quoted_table(view) + ";" + sql;
+  int32_t status = s.run(sql.c_str());
   if (!status) status = lose_table_locks(s, table);
   return status ? status : forget_what_is_known(s, table);
 }

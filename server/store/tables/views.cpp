@@ -118,7 +118,7 @@ int32_t why_without_versions(Session& s, std::u16string_view table) {
 
 // By this the view is known again.
 std::string mark_of(const VersionedTable& table) {
-  return "/* " + table.changes() + " */";
+  return (table.has_branches ? "/* kob_b" : "/* kob_v") + std::to_string(table.registration) + " */";
 }
 
 int32_t create(Session& s, std::u16string_view table, std::u16string_view view) {
@@ -128,7 +128,7 @@ int32_t create(Session& s, std::u16string_view table, std::u16string_view view) 
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
   return s.run(("CREATE VIEW " + quoted_table(view) + " AS " + mark_of(*versions) + " " +
-                rows_of_default(*versions))
+                rows_of_default(*versions) + keep_comment_sql(view, mark_of(*versions)))
                    .c_str());
 }
 

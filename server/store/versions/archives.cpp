@@ -227,7 +227,7 @@ int32_t archive_default(Session& s, const ArchivedTable& table, const VersionedT
   const int64_t known = archived_state(s, table);
   const bool is_known = known == from || known == to;
   const std::string changed = "SELECT " + quoted(table.row_id) + " FROM " + versions.changes() +
-                              " WHERE kob_sees(0, kob_state, 2) OR kob_sees(0, kob_state, 3)";
+                              " WHERE " + versions.sees(0, 2) + " OR " + versions.sees(0, 3);
   if (int32_t status = take_lines(s, is_known ? from : to, to)) return status;
   const int32_t status = write_differences(s, table, "(" + rows_on_line(versions, 0, 1) + ")",
                                            is_known ? changed : "");

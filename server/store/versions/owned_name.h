@@ -15,15 +15,16 @@ namespace kob::store {
 struct OwnedName {
   explicit OwnedName(std::u16string_view text) {
     const size_t dot = last_unquoted(text, u'.');
-    if (dot != text.npos) owner = table_name(text.substr(0, dot));
-    name = table_name(dot == text.npos ? text : text.substr(dot + 1));
+    if (dot != text.npos) owner = without_quotes(text.substr(0, dot));
+    name = without_quotes(dot == text.npos ? text : text.substr(dot + 1));
   }
   OwnedName(std::u16string_view owner, std::u16string_view name)
-      : owner(table_name(owner)), name(table_name(name)) {}
+      : owner(without_quotes(owner)), name(without_quotes(name)) {}
 
   // As records and OwnedName(text) take it.
   static std::u16string told(std::u16string_view part) {
-    return part.find(u'.') == part.npos ? told_name(part) : from_utf8(quoted(part));
+    const bool is_plain = part.find(u'.') == part.npos && without_quotes(part) == part;
+    return is_plain ? std::u16string(part) : from_utf8(quoted(part));
   }
   // In a record whose field has so many units, with the end.
   bool has_room(size_t units) const { return told(name).size() < units; }

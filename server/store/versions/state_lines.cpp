@@ -34,21 +34,28 @@ int32_t find_line(Session& s, int64_t state, Line* line) {
   Line& known = known_line(s);
   Line own;  // from the state up to the known line
   size_t shared = 0;
-  Statement parent = ask_catalogue(s, "SELECT parent_state_id FROM kob_states WHERE state_id = ?");
-  for (int64_t id = state; parent.ok() && id > 0;) {
+  // The line up to the first state that may be known. Parents are older. In a damaged store they may
+  // stand in a circle.
+  Statement older = ask_catalogue(
+      s,
+      "WITH RECURSIVE line(id, parent) AS (SELECT state_id, parent_state_id FROM kob_states WHERE "
+      "state_id = ?1 UNION ALL SELECT state_id, parent_state_id FROM line JOIN kob_states ON "
+      "state_id = parent AND parent < id AND parent > ?2) SELECT id, parent FROM line");
+  for (int64_t id = state; older.ok() && id > 0;) {
     const auto joint = std::ranges::lower_bound(known, id);
     if (joint != known.end() && *joint == id) {
       shared = joint - known.begin() + 1;
       break;
     }
-    parent.reset();
-    if (!parent.bind(1, id).step()) {
-      if (!parent.is_done()) return s.dbms_error();
-      break;
+    older.reset();
+    older.bind(1, id).bind(2, joint == known.end() && joint != known.begin() ? known.back() : 0);
+    const size_t num_before = own.size();
+    while (older.step()) {
+      own.push_back(older.number(0));
+      id = older.number(1) < older.number(0) ? older.number(1) : 0;
     }
-    own.push_back(id);
-    // Parents are older. In a damaged store they may stand in a circle.
-    id = parent.number(0) < id ? parent.number(0) : 0;
+    if (!older.is_done()) return s.dbms_error();
+    if (own.size() == num_before) break;
   }
   if (!own.empty()) {
     known.resize(shared);

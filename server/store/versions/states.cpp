@@ -29,8 +29,8 @@ int32_t take_lines(Session& s, int64_t first, int64_t second) {
   Line here, there;
   int32_t status = find_line(s, first, &here);
   if (!status) status = find_line(s, second, &there);
-  if (!status) s.lines[0] = std::make_shared<const Lines>(std::move(here), std::move(there));
-  return status;
+  return status ? status
+                : show_lines(s, 0, std::make_shared<const Lines>(std::move(here), std::move(there)));
 }
 
 int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
@@ -58,13 +58,17 @@ int32_t write_to_base(Session& s, const VersionedTable& table, const std::string
                  s.error_message + u", by the index " + unique);
 }
 
+// Of the changes `v` on a line of the command, the last one of each row.
+static std::string latest(const VersionedTable& table, int which) {
+  const std::string id = quoted(table.row_id);
+  return table.sees(0, which, "v") + " AND NOT EXISTS (SELECT 1 FROM " + table.changes() +
+         " w WHERE w." + id + " = v." + id + " AND w.kob_state > v.kob_state AND " +
+         table.sees(0, which, "w") + ")";
+}
+
 int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state) {
   if (int32_t status = take_lines(s, state)) return status;
-  const std::string id = quoted(table.row_id);
-  return write_to_base(s, table,
-                       "kob_sees(0, v.kob_state, 0) AND NOT EXISTS (SELECT 1 FROM " +
-                           table.changes() + " w WHERE w." + id + " = v." + id +
-                           " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 0))");
+  return write_to_base(s, table, latest(table, 0));
 }
 
 namespace {
@@ -215,38 +219,39 @@ int32_t for_each_table(Session& s, Change&& change) {
   return GXE_SUCCESS;
 }
 
-// SQL asks kob_sees() for these states, in the order of their ids.
-void choose_states(Session& s, const Line& ids) {
+// In SQL they are line 0 then, in the order of their ids.
+int32_t choose_states(Session& s, const Line& ids) {
   ++s.states_stamp;
-  s.lines[0] = std::make_shared<const Lines>(ids, Line());
+  return show_lines(s, 0, std::make_shared<const Lines>(ids, Line()));
 }
 
 int32_t drop_states(Session& s, const Line& ids) {
-  choose_states(s, ids);
+  if (int32_t status = choose_states(s, ids)) return status;
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
-    return s.run(("DELETE FROM " + table.changes() + " WHERE kob_sees(0, kob_state, 0)").c_str());
+    return s.run(("DELETE FROM " + table.changes() + " WHERE " + table.sees(0, 0)).c_str());
   });
-  return status ? status : s.run("DELETE FROM kob_states WHERE kob_sees(0, state_id, 0)");
+  return status ? status
+                : s.run(("DELETE FROM kob_states WHERE " + sees_state(0, 0, "state_id")).c_str());
 }
 
 // States of which each has only the next one for a child go into the last. Of the changes of a row
 // the latest stays.
 int32_t join_states(Session& s, const Line& ids, int64_t parent) {
-  choose_states(s, ids);
+  if (int32_t status = choose_states(s, ids)) return status;
   const std::string last = std::to_string(ids.back());
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
     const std::string changes = table.changes(), id = quoted(table.row_id);
-    return s.run(("DELETE FROM " + changes + " AS v WHERE kob_sees(0, v.kob_state, 0) AND EXISTS " +
-                  "(SELECT 1 FROM " + changes + " w WHERE w." + id + " = v." + id +
-                  " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 0)); UPDATE " +
-                  changes + " SET kob_state = " + last + " WHERE kob_state <> " + last +
-                  " AND kob_sees(0, kob_state, 0)")
+    return s.run(("DELETE FROM " + changes + " AS v WHERE " + table.sees(0, 0, "v") +
+                  " AND EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + id + " = v." + id +
+                  " AND w.kob_state > v.kob_state AND " + table.sees(0, 0, "w") + "); UPDATE " +
+                  changes + " SET kob_state = " + last + " WHERE kob_state <> " + last + " AND " +
+                  table.sees(0, 0))
                      .c_str());
   });
   if (status) return status;
   return s.run(("UPDATE kob_states SET parent_state_id = " + std::to_string(parent) +
                 " WHERE state_id = " + last + "; DELETE FROM kob_states WHERE state_id <> " + last +
-                " AND kob_sees(0, state_id, 0)")
+                " AND " + sees_state(0, 0, "state_id"))
                    .c_str());
 }
 
@@ -317,13 +322,10 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
   if (has_conflicts(s)) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
   if (int32_t status = make_state(s, parent, merged)) return status;
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
-    const std::string columns = names_of_stored(table.columns), id = quoted(table.row_id),
-                      from = table.changes();
+    const std::string columns = names_of_stored(table.columns), from = table.changes();
     return s.run(("INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
                   std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +
-                  " v WHERE kob_sees(0, v.kob_state, 2) AND NOT EXISTS (SELECT 1 FROM " + from +
-                  " w WHERE w." + id + " = v." + id +
-                  " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 2))")
+                  " v WHERE " + latest(table, 2))
                      .c_str());
   });
   return status ? status : close(s, *merged);
@@ -437,14 +439,16 @@ int32_t save_common(Session& s) {
       if (child == kNothing || has_version(s, 0) || find_state(s, child, &state) || state.is_open())
         return GXE_SUCCESS;
       return for_each_table(s, [&](const VersionedTable& table) -> int32_t {
-        const std::string of_state = "kob_state = " + std::to_string(child);
+        const std::string of_state = "kob_state = " + std::to_string(child),
+                          id = quoted(table.row_id);
         const int64_t most = unique_indexes(s, table.name).empty() ? kPortion : kAll;
-        Statement last = s.database.prepare(
-            "SELECT max(kob_vid), count(*) FROM (SELECT kob_vid FROM " + table.changes() +
-            " WHERE " + of_state + " ORDER BY kob_vid LIMIT " + std::to_string(most) + ") portion");
+        Statement last = s.database.prepare("SELECT max(" + id + "), count(*) FROM (SELECT " + id +
+                                            " FROM " + table.changes() + " WHERE " + of_state +
+                                            " ORDER BY " + id + " LIMIT " + std::to_string(most) +
+                                            ") portion");
         if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
         is_done = is_done && last.number(1) < kPortion;
-        const std::string portion = of_state + " AND kob_vid <= " + std::to_string(last.number(0));
+        const std::string portion = of_state + " AND " + id + " <= " + std::to_string(last.number(0));
         last.reset();
         if (int32_t failed = write_to_base(s, table, portion)) return failed;
         return s.run(("DELETE FROM " + table.changes() + " WHERE " + portion).c_str());
@@ -473,10 +477,9 @@ void list_states(Session& s, const Text& clause) {
   const std::string base =
       "SELECT 0 AS state_id, 0 AS parent_state_id, '' AS owner, 0 AS "
       "creation_time, 1 AS closing_time, 0 AS lineage_name";
-  const bool has_states = ask_catalogue(s, "SELECT 1 FROM kob_states").ok();
   Statement row = s.database.prepare(
       std::string("SELECT ") + kColumns + " FROM (" + base +
-      (has_states ? std::string(" UNION ALL SELECT ") + kColumns + " FROM kob_states" : "") +
+      (has_states(s) ? std::string(" UNION ALL SELECT ") + kColumns + " FROM kob_states" : "") +
       ") states" + condition.where() + condition.tail());
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) states.push_back(read_row(row));
@@ -556,7 +559,7 @@ void compress_tree(Session& s) {
   constexpr int32_t kOneTable = 2;
   const bool has_table = s.read<int32_t>() & kOneTable;
   if (has_table) s.read_text();
-  if (!exists(s, u"kob_states")) return s.answer(GXE_SUCCESS);
+  if (!has_states(s)) return s.answer(GXE_SUCCESS);
   TreeCompression& last = s.last_compression;
   last = {std::time(nullptr), count_states(s), 0, 0};
   int32_t status = s.alone([&] { return tidy(s); });

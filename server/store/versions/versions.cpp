@@ -32,7 +32,7 @@ constexpr const char* kFirstVersion =
     "description, 0 AS parent_version_id, 0 AS creation_time)";
 
 std::string select_sql(Session& s) {
-  const std::string versions = exists(s, u"kob_versions") ? "kob_versions" : kFirstVersion;
+  const std::string versions = has_states(s) ? "kob_versions" : kFirstVersion;
   return "SELECT v.version_id, v.name, v.owner, v.flags, v.state_id, v.description, "
          "v.parent_version_id, v.creation_time, p.name, p.owner FROM " +
          versions + " v LEFT JOIN " + versions + " p ON p.version_id = v.parent_version_id";
@@ -85,7 +85,8 @@ void answer(Session& s, int32_t status, const GX_VERSIONINFO& version) {
 
 bool is_taken(Session& s, std::u16string_view owner, std::u16string_view name) {
   Statement row = s.database.prepare(
-      "SELECT 1 FROM kob_versions WHERE name = ?1 AND (owner = ?2 OR version_id = 1)");
+      "SELECT 1 FROM kob_versions WHERE name = ?1 COLLATE NOCASE AND (owner = ?2 COLLATE NOCASE OR "
+      "version_id = 1)");
   return row.bind(1, name).bind(2, owner).step();
 }
 
@@ -191,9 +192,8 @@ int32_t rename(Session& s, std::u16string_view from, std::u16string_view to) {
   if (name.owner.empty()) name.owner = Name(view(version.owner), u"").owner;
   if (!has_room(name)) return GXE_INVALID_PARAMETER;
   Statement taken = s.database.prepare(
-      "SELECT 1 FROM kob_versions WHERE name = ? AND (owner = ? OR version_id = 1) AND version_id "
-      "<> "
-      "?");
+      "SELECT 1 FROM kob_versions WHERE name = ? COLLATE NOCASE AND (owner = ? COLLATE NOCASE OR "
+      "version_id = 1) AND version_id <> ?");
   const int64_t id = version.version_id;
   if (taken.bind(1, name.name).bind(2, name.owner).bind(3, id).step()) return GXE_VERSION_EXISTS;
   return change_catalogue(s, "UPDATE kob_versions SET name = ?, owner = ? WHERE version_id = ?",
@@ -232,7 +232,7 @@ void list_versions(Session& s, const Text& clause) {
   std::vector<GX_VERSIONINFO> versions;
   // The clause stands alone: its columns are those of the table, without an alias.
   const std::string ids =
-      exists(s, u"kob_versions") ? "kob_versions" : std::string(kFirstVersion) + " versions";
+      has_states(s) ? "kob_versions" : std::string(kFirstVersion) + " versions";
   Statement row =
       s.database.prepare("SELECT version_id FROM " + ids + condition.where() + condition.tail());
   if (!row.ok()) return s.answer(s.dbms_error());

@@ -1,0 +1,225 @@
+// What the database itself has for tables with versions.
+#include "own/versioned_tables.h"
+
+namespace kob::store {
+namespace {
+
+constexpr char kTables[] =
+    "CREATE TABLE kob_states (state_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+    "parent_state_id INTEGER NOT NULL, owner TEXT NOT NULL, creation_time INTEGER NOT NULL, "
+    "closing_time INTEGER NOT NULL, lineage_name INTEGER NOT NULL);"
+    "CREATE INDEX kob_states_parent ON kob_states (parent_state_id);"
+
+    // Names are compared without their case by whoever compares them: people ask for versions by
+    // SQL of their own, and LIKE takes no column that does it by itself.
+    "CREATE TABLE kob_versions (version_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+    "name TEXT NOT NULL, owner TEXT NOT NULL, flags INTEGER NOT NULL, state_id INTEGER NOT NULL, "
+    "description TEXT NOT NULL, parent_version_id INTEGER NOT NULL, creation_time INTEGER NOT "
+    "NULL);"
+    "CREATE UNIQUE INDEX kob_versions_name ON kob_versions (owner COLLATE NOCASE, name COLLATE "
+    "NOCASE);"
+    "INSERT INTO kob_versions (name, owner, flags, state_id, description, parent_version_id, "
+    "creation_time) VALUES ('DEFAULT', 'kob', 1, 0, '', 0, extract(epoch FROM now()));"
+
+    // The table with the changes; and that of the registration when its columns were compared last,
+    // with the places there of the columns of the changes, behind their own two.
+    "ALTER TABLE kob_registry ADD COLUMN changes_id regclass, ADD COLUMN changes_places bigint[];";
+
+// Whoever edits versions also tidies up after others. So the tree is changed by all who may change
+// any table, and read by the others.
+constexpr char kRights[] = R"(
+CREATE FUNCTION kob_store.kob_check_editor() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
+      WHERE has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'))
+    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table changes versions';
+  END IF;
+  RETURN NULL;
+END $$;
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_states
+  FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_versions
+  FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
+)";
+
+// kob_line(): a line of show_lines(). Between the look at the tree and the statement others may have
+// tidied the state away, and its changes would be missing without a word.
+//
+// kob_edited(): the state itself, which must be open, and stays so until the transaction ends.
+//
+// kob_check_base(): the rows of the table itself are those of all versions that have not changed
+// them. While there are states only write_to_base() changes them.
+constexpr char kFunctions[] = R"(
+CREATE FUNCTION kob_store.kob_line(lines text, which text) RETURNS bigint[] LANGUAGE plpgsql
+STABLE PARALLEL SAFE AS $$
+DECLARE
+  ends bigint[] := pg_catalog.current_setting('kob.states_' || lines);
+BEGIN
+  IF (SELECT pg_catalog.count(*) FROM kob_store.kob_states WHERE state_id = ANY (ends))
+    < pg_catalog.cardinality(ends)
+  THEN
+    RAISE SQLSTATE 'KB001' USING MESSAGE = 'kob: the state is not there any more';
+  END IF;
+  RETURN pg_catalog.current_setting('kob.line_' || lines || '_' || which);
+END $$;
+
+CREATE FUNCTION kob_store.kob_edited(state bigint) RETURNS bigint LANGUAGE plpgsql AS $$
+DECLARE
+  closed bigint;
+BEGIN
+  SELECT closing_time INTO closed FROM kob_store.kob_states WHERE state_id = state FOR KEY SHARE;
+  IF closed IS NULL THEN
+    RAISE SQLSTATE 'KB001' USING MESSAGE = 'kob: the state is not there any more';
+  ELSIF closed <> 0 THEN
+    RAISE SQLSTATE 'KB002' USING MESSAGE = 'kob: the state is closed';
+  END IF;
+  RETURN state;
+END $$;
+
+CREATE FUNCTION kob_store.kob_check_base() RETURNS trigger LANGUAGE plpgsql AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_states)
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = -1)
+  THEN
+    RAISE SQLSTATE 'KB003' USING MESSAGE = 'kob: a state must be set';
+  END IF;
+  RETURN NULL;
+END $$;
+)";
+
+// The line of the current version, as of whatever asks for it: the id of that version is a setting of
+// the session.
+constexpr char kCurrent[] = R"(
+CREATE FUNCTION kob_store.kob_current_line() RETURNS bigint[] LANGUAGE plpgsql
+STABLE PARALLEL SAFE AS $$
+DECLARE
+  version bigint := coalesce(nullif(pg_catalog.current_setting('kob.version', true), ''), '1');
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE version_id = version) THEN
+    RAISE SQLSTATE 'KB004' USING MESSAGE = 'kob: the current version is not there any more';
+  END IF;
+  RETURN ARRAY(WITH RECURSIVE line(id) AS (
+      SELECT state_id FROM kob_store.kob_versions WHERE version_id = version
+      UNION ALL SELECT parent_state_id FROM line JOIN kob_store.kob_states
+        ON state_id = id AND parent_state_id < id)
+    SELECT id FROM line);
+END $$;
+
+CREATE FUNCTION kob_store.kob_changing_states(changes regclass) RETURNS SETOF bigint LANGUAGE plpgsql
+STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF has_table_privilege(changes, 'SELECT') THEN
+    RETURN QUERY EXECUTE format('SELECT DISTINCT kob_state FROM %s', changes);
+  END IF;
+END $$;
+)";
+
+// Gives the changes of a table the columns and conditions that this has now. A column is known by
+// its place, which it keeps whatever its name is. A dump gives the table another number, and all
+// columns new places: then those of the same name belong together.
+//
+// What others have forbidden since is not asked of changes that are there.
+constexpr char kFollow[] = R"(
+CREATE FUNCTION kob_store.kob_follow_columns(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  base regclass;
+  changes regclass;
+  places bigint[];
+  change text;
+BEGIN
+  SELECT table_id, changes_id, changes_places INTO base, changes, places
+    FROM kob_store.kob_registry WHERE reg_id = registration;
+  IF places[1] <> base::oid::bigint THEN
+    SELECT base::oid::bigint || array_agg(coalesce(b.attnum, -1)::bigint ORDER BY c.attnum) INTO places
+      FROM pg_attribute c LEFT JOIN pg_attribute b
+        ON b.attrelid = base AND b.attname = c.attname AND NOT b.attisdropped
+      WHERE c.attrelid = changes AND c.attnum > 2 AND NOT c.attisdropped;
+  END IF;
+  FOR change IN
+    WITH present AS (
+      SELECT attnum, attname, format_type(atttypid, atttypmod) AS type, attnotnull, attgenerated,
+          replace(pg_get_expr(adbin, adrelid), '::regclass)', '::text)') AS value
+        FROM pg_attribute LEFT JOIN pg_attrdef ON adrelid = attrelid AND adnum = attnum
+        WHERE attrelid = base AND attnum > 0 AND NOT attisdropped),
+    known AS (
+      SELECT attname, format_type(atttypid, atttypmod) AS type, attnotnull,
+          places[1 + row_number() OVER (ORDER BY attnum)] AS place
+        FROM pg_attribute WHERE attrelid = changes AND attnum > 2 AND NOT attisdropped),
+    checks AS (SELECT * FROM pg_constraint WHERE contype = 'c' AND conrelid IN (base, changes))
+    SELECT sql FROM (
+      SELECT 1 AS step, place, format('DROP COLUMN %I', attname) AS sql
+        FROM known WHERE place NOT IN (SELECT attnum FROM present)
+      UNION ALL SELECT 2, place, format('RENAME COLUMN %I TO kob_renamed_%s', k.attname, place)
+        FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
+      UNION ALL SELECT 3, place, format('RENAME COLUMN kob_renamed_%s TO %I', place, p.attname)
+        FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
+      UNION ALL SELECT 4, place, format('ALTER COLUMN %I TYPE %s USING %1$I::%2$s', p.attname, p.type)
+        FROM known k JOIN present p ON attnum = place WHERE k.type <> p.type
+      UNION ALL SELECT 5, place, format('ALTER COLUMN %I DROP NOT NULL', p.attname)
+        FROM known k JOIN present p ON attnum = place WHERE k.attnotnull AND NOT p.attnotnull
+      UNION ALL SELECT 6, attnum, format('ADD COLUMN %I %s', attname, type)
+          || CASE WHEN attgenerated <> '' THEN ' GENERATED ALWAYS AS (' || value || ') STORED'
+            ELSE coalesce(' DEFAULT ' || value, '') END
+          || CASE WHEN attnotnull THEN ' NOT NULL' ELSE '' END
+        FROM present WHERE attnum <> ALL (places[2:])
+      UNION ALL SELECT 7, oid::bigint, format('DROP CONSTRAINT %I', conname)
+        FROM checks c WHERE conrelid = changes
+          AND NOT EXISTS (SELECT 1 FROM checks b WHERE b.conrelid = base AND b.conname = c.conname)
+      UNION ALL SELECT 8, oid::bigint, format('ADD CONSTRAINT %I %s NOT VALID', conname, pg_get_constraintdef(oid))
+        FROM checks b WHERE conrelid = base
+          AND NOT EXISTS (SELECT 1 FROM checks c WHERE c.conrelid = changes AND c.conname = b.conname)
+      ) steps ORDER BY step, place
+  LOOP
+    EXECUTE format('ALTER TABLE %s %s', changes, change);
+  END LOOP;
+  SELECT base::oid::bigint || array_agg(b.attnum::bigint ORDER BY c.attnum) INTO places
+    FROM pg_attribute c JOIN pg_attribute b
+      ON b.attrelid = base AND b.attname = c.attname AND NOT b.attisdropped
+    WHERE c.attrelid = changes AND c.attnum > 2 AND NOT c.attisdropped;
+  UPDATE kob_store.kob_registry SET changes_places = places
+    WHERE reg_id = registration AND changes_places IS DISTINCT FROM places;
+END $$;
+)";
+
+}  // namespace
+
+std::string states_tables_sql() {
+  return std::string(kTables) + kRights + kFunctions + kCurrent + kFollow;
+}
+
+// A version is chosen by its name, or by "owner.name", either in double quotes or not.
+std::string states_views_sql() {
+  return R"(
+CREATE OR REPLACE VIEW kob.kob_states AS
+  SELECT state_id, parent_state_id, owner::varchar(128), creation_time, closing_time, lineage_name
+  FROM kob_store.kob_states WHERE state_id > 0;
+CREATE OR REPLACE VIEW kob.kob_versions AS
+  SELECT version_id::integer, name::varchar(64), owner::varchar(128), flags::integer AS status, state_id,
+    description::varchar(64), parent_version_id::integer, creation_time
+  FROM kob_store.kob_versions;
+CREATE OR REPLACE VIEW kob.kob_mvtables_modified AS
+  SELECT state_id, reg_id::integer AS registration_id
+  FROM kob_store.kob_registry, kob_store.kob_changing_states(changes_id) state_id;
+
+CREATE OR REPLACE FUNCTION kob.kob_set_current_version(name text) RETURNS integer LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  version bigint;
+BEGIN
+  SELECT version_id INTO version FROM kob_store.kob_versions v
+    WHERE lower(kob_set_current_version.name) IN (lower(v.name), lower(v.owner || '.' || v.name),
+      lower('"' || v.name || '"'), lower('"' || v.owner || '"."' || v.name || '"'),
+      lower(v.owner || '."' || v.name || '"'), lower('"' || v.owner || '".' || v.name))
+    ORDER BY lower(v.owner) <> lower(current_user), version_id LIMIT 1;
+  IF version IS NULL THEN RETURN -126; END IF;
+  PERFORM set_config('kob.version', version::text, false);
+  RETURN 0;
+END $$;
+)";
+}
+
+}  // namespace kob::store

@@ -1,0 +1,297 @@
+#include "own/versioned_tables.h"
+
+#include <utility>
+
+#include "own/catalogue.h"
+#include "own/layer_index.h"
+#include "own/privileges.h"
+#include "own/row_id_column.h"
+#include "own/sql_tokens.h"
+#include "server/store/rasters/raster_columns.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/relations.h"
+#include "server/store/versions/archives.h"
+
+namespace kob::store {
+
+// --- Lines --------------------------------------------------------------------------------------
+
+namespace {
+
+// As PostgreSQL writes an array.
+std::string as_array(const Line& ids) {
+  std::string array;
+  for (const int64_t id : ids) add_to(array, std::to_string(id), ",");
+  return "{" + array + "}";
+}
+
+}  // namespace
+
+int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines) {
+  Line ends;
+  for (const int which : {0, 1})
+    if (const Line& line = (*lines)[which]; !line.empty()) ends.push_back(line.back());
+  if (ends.size() == 2 && ends[0] == ends[1]) ends.pop_back();
+  Statement set = s.database.prepare(
+      "SELECT set_config('kob.states_' || ?1, ?2, false), set_config('kob.line_' || ?1 || '_0', "
+      "?3, false), set_config('kob.line_' || ?1 || '_1', ?4, false), set_config('kob.line_' || ?1 "
+      "|| '_2', ?5, false), set_config('kob.line_' || ?1 || '_3', ?6, false)");
+  set.bind(1, std::string_view(std::to_string(number))).bind(2, std::string_view(as_array(ends)));
+  for (int which = 0; which < 4; ++which)
+    set.bind(3 + which, std::string_view(as_array((*lines)[which])));
+  return set.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// --- Which tables -------------------------------------------------------------------------------
+
+bool has_states(Session& s) {
+  return has_format(s, kStatesFormat);
+}
+
+int32_t make_states(Session& s) {
+  if (int32_t status = make_catalogue(s)) return status;
+  if (has_states(s)) return GXE_SUCCESS;
+  return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
+                 u"the store has no versions yet: its owner adds them by opening it");
+}
+
+const std::vector<VersionedPtr>& versioned_tables(Session& s) {
+  // Other programs change columns, and tell nobody.
+  constexpr std::chrono::seconds kHolds(1);
+  const Moment moment = s.database.moment();
+  const auto now = std::chrono::steady_clock::now();
+  auto& known = s.versioned;
+  if (known.moment == moment && now - known.since < kHolds) return known.tables;
+  known = {};
+  if (!has_states(s)) {
+    if (!s.has_failed) known = {{}, moment, now};
+    return known.tables;
+  }
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, attnum "
+      "= "
+      "ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index WHERE indrelid = attrelid AND "
+      "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull FROM kob_registry JOIN "
+      "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
+      "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 AND "
+      "NOT "
+      "attisdropped ORDER BY reg_id, attnum");
+  std::shared_ptr<VersionedTable> table;
+  while (row.ok() && row.step()) {
+    if (!table || table->registration != row.number(0)) {
+      table = std::make_shared<VersionedTable>();
+      table->registration = static_cast<int32_t>(row.number(0));
+      table->name = row.text(1);
+      table->row_id = row.text(2);
+      table->changes_sql = to_utf8(row.text(3));
+      known.tables.push_back(table);
+    }
+    if (!row.is_null(4))
+      table->columns.push_back(
+          {row.text(4), row.number(5) != 0, row.number(6) != 0, row.number(7) != 0});
+  }
+  if (row.is_done()) {
+    known.moment = moment;
+    known.since = now;
+  }
+  return known.tables;
+}
+
+VersionedPtr versioned_table(Session& s, std::u16string_view table) {
+  for (const VersionedPtr& known : versioned_tables(s))
+    if (is_same_name(known->name, table)) return known;
+  return nullptr;
+}
+VersionedPtr multiversion_table(Session& s, std::u16string_view table) {
+  VersionedPtr found = versioned_table(s, table);
+  return found && !found->has_branches ? found : nullptr;
+}
+VersionedPtr multibranch_table(Session& s, std::u16string_view table) {
+  VersionedPtr found = versioned_table(s, table);
+  return found && found->has_branches ? found : nullptr;
+}
+
+// --- Versions for a table -----------------------------------------------------------------------
+
+namespace {
+
+bool finds(Session& s, std::string_view sql, std::u16string_view table) {
+  Statement row = s.database.prepare(sql);
+  return row.ok() && row.bind(1, quoted_table(table)).step();
+}
+
+// Edits at a state would pass these by.
+int32_t check_suitable(Session& s, std::u16string_view table) {
+  const std::optional<Relation> found = find_relation(s, table);
+  if (found && found->is_view) return GXE_NOT_ON_A_VIEW;
+  const RowIdColumn ids = row_id_column(s, table);
+  if (!ids.is_maintained()) return GXE_NO_MANAGED_ROW_ID;
+  Statement unique = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+      "attnum = indkey[0] WHERE indrelid = to_regclass(?1) AND (indisunique OR indisexclusion) AND "
+      "NOT (attname = ?2 AND indnkeyatts = 1)");
+  if (unique.bind(1, quoted_table(table)).bind(2, ids.name).step())
+    return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
+  unique.reset();
+  const bool is_watched =
+      finds(s, "SELECT 1 FROM pg_catalog.pg_class WHERE oid = to_regclass(?) AND relkind <> 'r'",
+            table) ||
+      finds(s,
+            "SELECT 1 FROM pg_catalog.pg_inherits WHERE to_regclass(?) IN (inhrelid, inhparent)",
+            table) ||
+      finds(s,
+            "SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = to_regclass(?) AND NOT "
+            "tgisinternal AND tgname !~ '^kob_'",
+            table) ||
+      finds(s,
+            "SELECT 1 FROM pg_catalog.pg_constraint WHERE contype = 'f' AND to_regclass(?) IN "
+            "(conrelid, confrelid)",
+            table) ||
+      !raster_columns_of(s, table).empty();
+  if (int32_t status = check_no_history(s, table)) return status;
+  return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
+}
+
+// Indexes of the user, which would help only the rows that nobody has changed.
+int32_t copy_indexes(Session& s, const VersionedTable& table) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare(
+      "SELECT relname FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid "
+      "WHERE indrelid = to_regclass(?) AND NOT indisunique AND relname !~ '^kob_'");
+  row.bind(1, quoted_table(table.name));
+  while (row.step()) names.push_back(TablePath{{}, row.text(0)}.name());
+  for (const std::u16string& name : names)
+    if (int32_t status = copy_index(s, table, name)) return status;
+  return GXE_SUCCESS;
+}
+
+// The changes belong to whom the table belongs, who may be a role of which the user is a member.
+int32_t give_to_owner(Session& s, const VersionedTable& table) {
+  Statement owner = s.database.prepare(
+      "SELECT quote_ident(pg_get_userbyid(relowner)), pg_get_userbyid(relowner) <> current_user "
+      "FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  if (!owner.bind(1, quoted_table(table.name)).step()) return s.dbms_error();
+  if (!owner.number(1)) return GXE_SUCCESS;
+  return s.run(
+      ("ALTER TABLE " + table.changes() + " OWNER TO " + to_utf8(owner.text(0))).c_str());
+}
+
+int32_t follow_columns(Session& s, const VersionedTable& table) {
+  return s.run(
+      ("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+}
+
+}  // namespace
+
+int32_t give_versions(Session& s, int32_t registration, std::u16string_view name,
+                      bool has_branches) {
+  if (has_branches) return GXE_DBMS_UNSUPPORTED;
+  if (int32_t status = make_states(s)) return status;
+  if (int32_t status = check_suitable(s, name)) return status;
+  for (const LayerPtr& layer : layers_of(s, name))
+    if (layer->info.eflags & layer_flag::kLoadMode) return GXE_LOAD_ONLY_CONFLICT;
+  const std::string id = std::to_string(registration);
+  const VersionedTable table{registration,
+                             std::u16string(name),
+                             row_id_column(s, name).name,
+                             {},
+                             false,
+                             TablePath{path_of(name).schema, u"kob_v" + from_utf8(id)}.sql()};
+  int32_t status = s.run(("CREATE TABLE " + table.changes() +
+                          " (kob_state bigint NOT NULL, kob_gone smallint NOT NULL);"
+                          "UPDATE kob_registry SET changes_id = " +
+                          as_value(from_utf8(table.changes())) +
+                          "::regclass, changes_places = ARRAY[table_id::oid::bigint] WHERE reg_id "
+                          "= " +
+                          id)
+                             .c_str());
+  if (!status) status = follow_columns(s, table);
+  if (!status)
+    status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" +
+                    quoted(table.row_id) +
+                    ", kob_state);"
+                    "CREATE TRIGGER kob_vbase BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " +
+                    quoted_table(name) +
+                    " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_base()")
+                       .c_str());
+  if (!status) status = copy_indexes(s, table);
+  for (const LayerPtr& layer : layers_of(s, name))
+    if (!status) status = index_changes(s, table, *layer);
+  if (!status) status = give_to_owner(s, table);
+  if (!status) let_rights_follow(s, name);
+  return status;
+}
+
+bool has_changes(Session& s, const VersionedTable& table) {
+  return s.database.prepare("SELECT 1 FROM " + table.changes() + " LIMIT 1").step();
+}
+
+int32_t drop_changes(Session& s, const VersionedTable& table) {
+  std::string sql = "DROP TRIGGER IF EXISTS kob_vbase ON " + quoted_table(table.name) + ";";
+  const std::u16string view = multiversion_view(s, table);
+  if (!view.empty()) sql += "DROP VIEW " + quoted_table(view) + ";";
+  return s.run((sql + "DROP TABLE " + table.changes() +
+                ";UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
+                std::to_string(table.registration))
+                   .c_str());
+}
+
+int32_t take_versions(Session& s, const VersionedTable& table) {
+  return has_changes(s, table) ? GXE_DELTA_TABLES_NOT_EMPTY : drop_changes(s, table);
+}
+
+// --- Indexes ---
+
+// PostgreSQL cuts a name that is too long, here as when the index is dropped.
+std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index) {
+  const TablePath changes = path_of(from_utf8(table.changes()));
+  return TablePath{changes.schema, changes.table + u"_" + path_of(index).table}.name();
+}
+
+int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {
+  Statement row = s.database.prepare(
+      "SELECT pg_get_indexdef(indexrelid) FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON "
+      "c.oid = indexrelid WHERE indrelid = to_regclass(?) AND relname = ?");
+  if (!row.bind(1, quoted_table(table.name)).bind(2, path_of(index).table).step())
+    return GXE_INDEX_NOT_FOUND;
+  const std::string sql = to_utf8(row.text(0));  // "CREATE INDEX name ON table USING btree (n)"
+  row.reset();
+  Tokens token(sql);
+  while (token && !token.is("USING")) token.next();
+  return s.run(("CREATE INDEX " + quoted(path_of(index_of_changes(table, index)).table) + " ON " +
+                table.changes() + " " + sql.substr(token.begin()))
+                   .c_str());
+}
+
+int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer) {
+  if (!has_spatial_index(layer)) return GXE_SUCCESS;
+  const std::u16string_view column = view(layer.info.spatial_column);
+  Statement present = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+      "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?");
+  if (present.bind(1, table.changes()).bind(2, column).step()) return GXE_SUCCESS;
+  present.reset();
+  return s.run(("CREATE INDEX kob_vindex_" + std::to_string(layer.id()) + " ON " +
+                table.changes() + " USING gist (" + quoted(column) + ")")
+                   .c_str());
+}
+
+// --- Later on ---
+
+int32_t follow_versioned_tables(Session& s) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables)
+    if (int32_t status = follow_columns(s, *table)) return status;
+  s.versioned = {};
+  return GXE_SUCCESS;
+}
+
+BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable&) : session_(s) {
+  s.run("INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
+}
+BaseIsOpen::~BaseIsOpen() {
+  session_.database.run("DELETE FROM kob_states WHERE state_id = -1");
+}
+
+}  // namespace kob::store
