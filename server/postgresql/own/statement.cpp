@@ -86,9 +86,9 @@ void Prepared::find_tables() {
   const Answer description = around_.backend.prepare(name, last);
   if (!description) return;
   around_.backend.forget(name);
-  for (int i = 0; i < static_cast<int>(columns.size()) && i < PQnfields(description.get()); ++i) {
-    columns[static_cast<size_t>(i)].table = PQftable(description.get(), i);
-    columns[static_cast<size_t>(i)].place = PQftablecol(description.get(), i);
+  for (ResultColumn& column : columns) {
+    column.table = PQftable(description.get(), column.received);
+    column.place = PQftablecol(description.get(), column.received);
   }
 }
 
