@@ -96,7 +96,7 @@ class Analysis : public kob::test::Places {
     return info;
   }
   std::string ids(const std::u16string& sql) {
-    return rows(u"SELECT CAST(id AS text) FROM (" + sql + u") ORDER BY id");
+    return rows(u"SELECT CAST(id AS text) FROM (" + sql + u") found ORDER BY id");
   }
 
   static constexpr int32_t kIntersects = 2, kWithin = 6;
@@ -183,13 +183,14 @@ TEST_F(Analysis, JoinsTellOfEachRowWhatMeetsIt) {
   EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
   EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 2, &list), 0);
   EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
-  for (const auto& [clause, result] : {std::pair{u"", "east 2 2.5, none 0 -, west 1 1.0"},
-                                       std::pair{u"id > 2", "east 1 3.0, none 0 -, west 0 -"}}) {
+  for (const auto& [clause, result] : {std::pair{u"", "east 2 25, none 0 -, west 1 10"},
+                                       std::pair{u"id > 2", "east 1 30, none 0 -, west 0 -"}}) {
     EXPECT_EQ(GX_dbspatialjoininfo_set_join_where_clause(info, clause), 0);
     WChar* sql = nullptr;
     ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_SUCCESS);
-    EXPECT_EQ(rows(u"SELECT name, CAST(number AS text), CAST(mean AS text) FROM (" +
-                   std::u16string(sql) + u") ORDER BY name"),
+    EXPECT_EQ(rows(u"SELECT name, CAST(number AS text), CAST(CAST(10 * mean AS integer) AS text) "
+                   u"FROM (" +
+                   std::u16string(sql) + u") joined ORDER BY name"),
               result);
     GX_spatial_analysis_free_sql(&sql);
   }

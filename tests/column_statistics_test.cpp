@@ -1,4 +1,4 @@
-// What columns of a SQLite store hold.
+// What columns hold.
 #include <gmock/gmock.h>
 
 #include <memory>
@@ -21,10 +21,14 @@ constexpr int32_t kAll = 63;
 
 class ColumnStatistics : public kob::test::Store {
  protected:
+  static bool is_sqlite() { return kob::test::TestStore::is_sqlite(); }
   void SetUp() override {
     Store::SetUp();
-    ASSERT_EQ(run("CREATE TABLE t (id int64, small int16, number double, name varchar(20), "
-                  "national nvarchar(20), day realdate, uid uuid, object blob)"),
+    const std::string national = is_sqlite() ? "nvarchar(20)" : "varchar(20)";
+    ASSERT_EQ(run(("CREATE TABLE t (id int64, small int16, number float64, name varchar(20), "
+                   "national " +
+                   national + ", day realdate, uid uuid, object blob)")
+                      .c_str()),
               GXE_SUCCESS);
   }
   // In `status` what came of it.
@@ -88,9 +92,11 @@ TEST_F(ColumnStatistics, OfNumbersAndTexts) {
               ElementsAre(Pair("Bern", 1), Pair("Biel", 1)));
   const Stats national = of("national", GX_STATS_FREQUENCIES);
   ASSERT_EQ(status, GXE_SUCCESS);
-  EXPECT_EQ(
-      std::u16string(static_cast<const WChar*>(national->distinct_values->values[0].value.text)),
-      u"é");
+  const void* letters = national->distinct_values->values[0].value.text;
+  if (is_sqlite())
+    EXPECT_EQ(std::u16string(static_cast<const WChar*>(letters)), u"é");
+  else
+    EXPECT_STREQ(static_cast<const char*>(letters), "é");
 
   ASSERT_EQ(run("INSERT INTO t (small, name) VALUES (99, '日本')"), GXE_SUCCESS);
   EXPECT_THAT(values(of("name", GX_STATS_FREQUENCIES, 0, "small = 99"), text),
@@ -98,15 +104,20 @@ TEST_F(ColumnStatistics, OfNumbersAndTexts) {
 }
 
 TEST_F(ColumnStatistics, OfDatesUuidsAndObjects) {
-  ASSERT_EQ(run("INSERT INTO t (day, uid, object) VALUES (julianday('1900-01-01'), 'a', x'01'), "
-                "('1900-01-03 00:00:00', 'a', x'01')"),
+  // SQLite takes any text for a UUID, and has dates as numbers, too.
+  const std::string uid = is_sqlite() ? "a" : "{A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11}",
+                    object = is_sqlite() ? "x'01'" : "'\\x01'",
+                    day = is_sqlite() ? "julianday('1900-01-01')" : "'1900-01-01'";
+  ASSERT_EQ(run(("INSERT INTO t (day, uid, object) VALUES (" + day + ", '" + uid + "', " + object +
+                 "), ('1900-01-03 00:00:00', '" + uid + "', " + object + ")")
+                    .c_str()),
             GXE_SUCCESS);
   const Stats days = of("day");
   ASSERT_EQ(status, GXE_SUCCESS);
   EXPECT_EQ(days->min, 2);
   EXPECT_EQ(days->average, 3);
   EXPECT_EQ(days->distinct_values->values[1].value.date.tm_mday, 3);
-  EXPECT_THAT(values(of("uid", GX_STATS_FREQUENCIES), text), ElementsAre(Pair("a", 2)));
+  EXPECT_THAT(values(of("uid", GX_STATS_FREQUENCIES), text), ElementsAre(Pair(uid, 2)));
   const Stats objects = of("object", GX_STATS_FREQUENCIES);
   ASSERT_EQ(status, GXE_SUCCESS);
   EXPECT_EQ(objects->distinct_values->values[0].frequency, 2);
@@ -164,10 +175,14 @@ TEST_F(ColumnStatistics, LetTheDatabaseLookAnew) {
   EXPECT_EQ(update("t", nullptr, 0), GXE_INVALID_PARAMETER);
   EXPECT_EQ(update("missing", nullptr, kEverything), GXE_TABLE_NOT_FOUND);
   EXPECT_EQ(update("t", "missing", 0), GXE_INDEX_NOT_FOUND);
-  EXPECT_EQ(run("SELECT * FROM sqlite_stat1"), GXE_TABLE_NOT_FOUND);
+  if (is_sqlite()) EXPECT_EQ(run("SELECT * FROM sqlite_stat1"), GXE_TABLE_NOT_FOUND);
   EXPECT_EQ(update("t", "by_small", kEverything), GXE_SUCCESS);
   EXPECT_EQ(update("t", nullptr, kEverything), GXE_SUCCESS);
-  EXPECT_EQ(run("SELECT * FROM sqlite_stat1"), GXE_SUCCESS);
+  if (is_sqlite())
+    EXPECT_EQ(run("SELECT * FROM sqlite_stat1"), GXE_SUCCESS);
+  else
+    EXPECT_EQ(number("SELECT count(*) FROM pg_stats WHERE tablename = 't' AND attname = 'small'"),
+              1);
 }
 
 }  // namespace

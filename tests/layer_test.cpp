@@ -12,6 +12,7 @@ namespace {
 
 class Layers : public kob::test::Places {
  protected:
+  static bool is_sqlite() { return kob::test::TestStore::is_sqlite(); }
   // The ids of the rows that a filter finds.
   std::vector<int32_t> find(const char* filter, int32_t method, int32_t truth = 1) {
     EXPECT_EQ(GX_shape_generate_from_text(filter, shape_), GXE_SUCCESS);
@@ -129,6 +130,7 @@ TEST_F(Layers, IndexALoadAtOnce) {
   ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
   ASSERT_EQ(run("DELETE FROM places WHERE id > 8000 AND id < 9000"), GXE_SUCCESS);
 
+  KOB_ONLY_SQLITE("the rest is about its R-tree");
   sqlite3* file = nullptr;
   ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
   std::string answers;
@@ -144,7 +146,10 @@ TEST_F(Layers, IndexALoadAtOnce) {
 }
 
 TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
-  EXPECT_EQ(run("INSERT INTO places VALUES (9, 'x', 'POINT (1 1)')"), GXE_DBMS_ERROR);
+  // PostGIS reads texts, too.
+  const char* no_shape = is_sqlite() ? "INSERT INTO places VALUES (9, 'x', 'POINT (1 1)')"
+                                     : "INSERT INTO places VALUES (9, 'x', 'no shape')";
+  EXPECT_EQ(run(no_shape), GXE_DBMS_ERROR);
   EXPECT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_LAYER_EXISTS);
   const char* columns[] = {"shape"};
   ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, columns), GXE_SUCCESS);
@@ -162,7 +167,8 @@ TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
   GX_LAYERINFO found{};
   memcpy(found.tag, "LaY", 4);
   ASSERT_EQ(GX_layer_get_infoW(handle_, u"PLACES", nullptr, &found), GXE_SUCCESS);
-  EXPECT_EQ(found.eflags, layer_.eflags);
+  constexpr uint32_t kKeptByDatabase = 0x8000000;
+  EXPECT_EQ(found.eflags, layer_.eflags | (is_sqlite() ? 0 : kKeptByDatabase));
   EXPECT_EQ(found.coordref->xyunits, 1e6);
   EXPECT_EQ(found.coordref->id, 4326);
   GX_coordref_free(found.coordref);
@@ -172,7 +178,12 @@ TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
 }
 
 TEST_F(Layers, TakeNoColumnOfOtherValues) {
-  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, s varchar(9), b blob, x)"), 0);
+  // SQLite has columns without a type.
+  const std::string last = is_sqlite() ? "x" : "x geometry";
+  ASSERT_EQ(
+      run(("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, s varchar(9), b blob, " + last + ")")
+              .c_str()),
+      0);
   const auto make = [&](const char16_t* column) {
     memcpy(layer_.table, u"t", 4);
     memcpy(layer_.spatial_column, column, 4);
@@ -416,7 +427,7 @@ TEST_F(Layers, WithoutAPrecisionTakeAllThatTheirReferenceHas) {
     insert(id, "POINT (11.5 48.1)");
   };
   insert_fine(1);
-  ASSERT_EQ(run("UPDATE kob_layers SET eflags = eflags & ~0x80, options = options | 4"),
+  ASSERT_EQ(run("UPDATE kob_layers SET eflags = eflags & ~128, options = options | 4"),
             GXE_SUCCESS);
   ASSERT_EQ(GX_table_clear_caches(handle_, u"places"), GXE_SUCCESS);
   insert_fine(2);
@@ -457,6 +468,8 @@ TEST_F(Layers, ChangeAnnotationsOfARow) {
 // somewhere else.
 TEST_F(Layers, OfAnotherReferenceNeedTheirStreamsAnew) {
   insert(1, "POINT (100 5)");
+  // An id that was given counts for SQLite alone.
+  if (!is_sqlite()) ASSERT_EQ(run("ALTER TABLE places ALTER id RESTART 2"), GXE_SUCCESS);
   const auto move = [this](double units) {
     GX_CONNECTION* other = new_connection();
     GX_LAYERINFO* layer = nullptr;
@@ -503,7 +516,10 @@ TEST_F(Layers, OfAnotherReferenceNeedTheirStreamsAnew) {
   EXPECT_NEAR(read_x(), 200, 1e-3);
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
   move(1e6);
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(GX_stream_execute(stream_), GXE_SCHEMA_CHANGED);
+  // PostGIS has the shapes in no layer's units, so that the stream can go on to read them in its
+  // own.
+  const int32_t goes_on = is_sqlite() ? GXE_SCHEMA_CHANGED : GXE_SUCCESS;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(GX_stream_execute(stream_), goes_on);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(find("POLYGON ((199 4, 201 4, 201 6, 199 6, 199 4))", SM_AI), std::vector<int32_t>{2});
 }

@@ -1,6 +1,7 @@
 // Shapes in PostgreSQL are those of every other program: what these write is read, found and
 // changed, and they read what kob writes.
 #include <stdlib.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -8,6 +9,7 @@
 #include <vector>
 
 #include "tests/support/store.h"
+#include "tests/support/test_shape.h"
 
 namespace {
 
@@ -247,6 +249,156 @@ TEST_F(PostgresqlShapes, ALoadEndsWithItsIndex) {
   ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(rows(), "10000");
   EXPECT_EQ(index(), second);
+}
+
+class PostgresqlLayers : public PostgresqlShapes {
+ protected:
+  // A table with one layer, in degrees.
+  void make_layer(const char* table, const char* column, uint32_t more_flags = 0) {
+    ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e6), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+    GX_LAYERINFO* layer = nullptr;
+    ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
+    ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, table, column), GXE_SUCCESS);
+    ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK), 0);
+    layer->eflags |= more_flags;
+    ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
+    GX_layerinfo_free(layer);
+    ASSERT_EQ(GX_table_get_coordref(handle_, table, column, 0, coordref_), GXE_SUCCESS);
+    GX_shape_free(shape_);
+    ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
+  }
+  // What others do to tables is seen after a second.
+  void others(const std::string& sql) {
+    store_.psql(sql);
+    usleep(1'100'000);
+  }
+  int32_t extent_of(const char* table, const char* column, GX_ENVELOPE* extent) {
+    double low = 0, high = 0;
+    return GX_layer_calculate_extent(handle_, table, column, 1, extent, &low, &high, nullptr);
+  }
+  // "1: Hof, 2: -" of all rows, whose shapes are the last column.
+  std::string texts(const char* sql, int16_t column = 2) {
+    const kob::testing::Shape read = kob::testing::shape(nullptr, coordref_);
+    std::string all;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      int32_t id = 0;
+      char text[256] = "-";
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_get_shape(stream_, column, read.get()), GXE_SUCCESS);
+      if (GX_shape_has_anno(read.get())) EXPECT_EQ(GX_anno_get_text(read->anno, text), GXE_SUCCESS);
+      all += (all.empty() ? "" : ", ") + std::to_string(id) + ": " + text;
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return all;
+  }
+};
+
+// What PostGIS can't hold lies in a column of its own, which only the shapes know.
+TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
+  ASSERT_EQ(run("CREATE TABLE notes (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(make_layer("notes", "place", GX_ANNO_MASK | GX_CAD_MASK));
+  ASSERT_EQ(run("ALTER TABLE notes ADD COLUMN name varchar(9)"), GXE_SUCCESS);
+  const auto anno = kob::testing::anno();
+  for (const bool copies : {false, true}) {
+    const char* columns[] = {"place", "id"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "notes", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, copies), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, copies), GXE_SUCCESS);
+    for (int32_t i = 1; i <= 2; ++i) {
+      const int32_t id = i + 2 * copies;
+      ASSERT_EQ(GX_shape_generate_from_text("POINT (1 2)", shape_), GXE_SUCCESS);
+      ASSERT_EQ(GX_anno_set_text(anno.get(), "Höfe 😀"), GXE_SUCCESS);
+      ASSERT_EQ(GX_shape_set_anno(shape_, i == 1 ? anno.get() : nullptr), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_integer(stream_, 2, &id), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  constexpr char kAll[] = "1: Höfe 😀, 2: -, 3: Höfe 😀, 4: -";
+  EXPECT_EQ(store_.psql("SELECT count(place_kob), count(*) FROM notes"), "2|4");
+  EXPECT_EQ(texts("SELECT id, n.place AS p, name FROM notes n ORDER BY id"), kAll);
+  EXPECT_EQ(texts("SELECT * FROM notes ORDER BY id"), kAll);
+  int16_t count = 0;
+  GX_COLUMN_DEF_A* described = nullptr;
+  ASSERT_EQ(GX_table_describe(handle_, "notes", &count, &described), GXE_SUCCESS);
+  EXPECT_EQ(count, 3);
+  EXPECT_STREQ(described[2].column_name, "name");
+  GX_table_free_descriptions(described);
+
+  char name[160] = "";
+  ASSERT_EQ(GX_layer_shape_attribute_name(handle_, "notes", "place", 12, name), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT string_agg(" + std::string(name) + ", ',') FROM notes"),
+            "Höfe 😀,Höfe 😀");
+  // Another program moves a shape, and gives the column another name.
+  others(
+      "UPDATE notes SET name = 'x', place = CASE id WHEN 1 THEN ST_Translate(place, 1, 0) ELSE "
+      "place END; ALTER TABLE notes RENAME place TO site");
+  GX_CONNECTION* next = new_connection();
+  GX_connection_free(next);
+  EXPECT_EQ(texts("SELECT id, site FROM notes ORDER BY id"), "1: -, 2: -, 3: Höfe 😀, 4: -");
+  EXPECT_EQ(GX_layer_delete(handle_, "notes", "site"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT * FROM notes WHERE id = 1"), "1|x");
+}
+
+TEST_F(PostgresqlLayers, FollowWhatOthersDoToTheirColumns) {
+  ASSERT_EQ(run("CREATE TABLE wells (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+  store_.psql("INSERT INTO wells VALUES (1, 'SRID=4326;POINT(9 50)')");
+  EXPECT_EQ(read("wells", "id", "place"), Texts{"1: POINT (9 50)"});
+  others("ALTER TABLE wells ALTER place TYPE geometry(Point,3857) USING ST_Transform(place, 3857)");
+  GX_shape_free(shape_);
+  ASSERT_EQ(GX_table_get_coordref(handle_, "wells", "place", 0, coordref_), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
+  EXPECT_TRUE(read("wells", "id", "place")[0].starts_with("1: POINT (100187"));
+  // Not even the name is left of the layer.
+  others("DROP TABLE wells; CREATE TABLE wells (id integer PRIMARY KEY)");
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_info(handle_, "wells", "place", layer), GXE_LAYER_NOT_FOUND);
+  GX_layerinfo_free(layer);
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+}
+
+// The index remembers all rows that it ever had.
+TEST_F(PostgresqlLayers, ReachAsFarAsTheirRows) {
+  ASSERT_EQ(run("CREATE TABLE wells (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+  store_.psql(
+      "INSERT INTO wells SELECT i, ST_SetSRID(ST_MakePoint(i, i / 2.0), 4326) FROM "
+      "generate_series(1, 80) i; BEGIN; INSERT INTO wells VALUES (0, 'SRID=4326;POINT(-170 -80)'); "
+      "ROLLBACK; INSERT INTO wells VALUES (99, 'POINT EMPTY')");
+  GX_ENVELOPE extent{};
+  ASSERT_EQ(extent_of("wells", "place", &extent), GXE_SUCCESS);
+  EXPECT_NEAR(extent.minx, 1, 1e-5);
+  EXPECT_NEAR(extent.miny, 0.5, 1e-5);
+  EXPECT_NEAR(extent.maxx, 80, 1e-4);
+  EXPECT_NEAR(extent.maxy, 40, 1e-4);
+  EXPECT_LE(extent.minx, 1);
+  EXPECT_GE(extent.maxx, 80);
+  // A table in parts has no index of its own.
+  store_.psql(
+      "CREATE TABLE parts (id integer) PARTITION BY RANGE (id); CREATE TABLE first "
+      "PARTITION OF parts FOR VALUES FROM (0) TO (9)");
+  ASSERT_NO_FATAL_FAILURE(make_layer("parts", "place"));
+  store_.psql("INSERT INTO parts VALUES (1, 'SRID=4326;POINT(3 4)')");
+  GX_LAYERINFO** layers = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_layer_get_info_list(handle_, &layers, &count), GXE_SUCCESS);
+  EXPECT_EQ(count, 2);
+  GX_layer_free_info_list(count, layers);
+}
+
+// The shortest way between two places far in the north leads over the pole's side.
+TEST_F(PostgresqlLayers, AreSearchedAsOthersMeanThem) {
+  store_.psql(
+      "CREATE TABLE flights (id integer PRIMARY KEY, \"Way\" geography(LineString,4326)); INSERT "
+      "INTO flights VALUES (1, 'LINESTRING(0 50, 90 50)'), (2, 'LINESTRING(0 40, 90 40)')");
+  EXPECT_EQ(
+      read("flights", "id", "\"Way\"", "POLYGON ((40 58, 50 58, 50 61, 40 61, 40 58))").size(), 1u);
 }
 
 }  // namespace

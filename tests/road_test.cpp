@@ -476,6 +476,9 @@ TEST_F(Shapes, OfEveryTypeComeBack) {
                                   (bits == 64 ? GX_HIGH_PRECISION_MASK : 0) |
                                   (high ? GX_3D_MASK : 0));
       std::vector<Shape> shapes = all_shapes();
+      // PostGIS has no circles, only their points.
+      if (!kob::test::TestStore::is_sqlite())
+        std::erase_if(shapes, [](const Shape& s) { return GX_shape_is_parametric(s.get()); });
       // A column of shapes with heights gives them to all.
       std::erase_if(shapes, [&](const Shape& s) { return high != !!GX_shape_is_3D(s.get()); });
       write(shapes);

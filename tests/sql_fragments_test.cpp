@@ -19,7 +19,8 @@ TEST_F(SqlFragments, PagesOfAResult) {
   ASSERT_EQ(GX_connection_get_pagination_bind_order(handle_, &order), GXE_SUCCESS);
   EXPECT_EQ(order, 2);
   char clause[1062] = "";
-  EXPECT_EQ(GX_connection_get_pagination_sql(handle_, nullptr, clause), GXE_INVALID_PAGINATION);
+  if (kob::test::TestStore::is_sqlite())
+    EXPECT_EQ(GX_connection_get_pagination_sql(handle_, nullptr, clause), GXE_INVALID_PAGINATION);
   ASSERT_EQ(GX_connection_get_pagination_sql(handle_, "id", clause), GXE_SUCCESS);
 
   ASSERT_EQ(run("CREATE TABLE t (id integer)"), GXE_SUCCESS);
@@ -50,8 +51,9 @@ TEST_F(SqlFragments, ConditionsAndHashesForTheSqlOfClients) {
   ASSERT_EQ(run("INSERT INTO t (id) VALUES (1), (2)"), 0);
   const auto count = [this](const WChar* condition) {
     int32_t found = -1;
-    EXPECT_EQ(GX_stream_prepare_sqlW(
-                  stream_, (u"SELECT count(*) FROM t WHERE " + std::u16string(condition)).c_str()),
+    EXPECT_EQ(GX_stream_prepare_sqlW(stream_, (u"SELECT CAST(count(*) AS integer) FROM t WHERE " +
+                                               std::u16string(condition))
+                                                  .c_str()),
               0);
     EXPECT_EQ(GX_stream_execute(stream_), 0);
     EXPECT_EQ(GX_stream_fetch(stream_), 0);
@@ -115,7 +117,8 @@ TEST_F(ShapesInSql, FiltersTellTypesAndReferences) {
   WChar sql[1062] = u"";
   const auto found = [&] {
     const std::u16string condition = sql;
-    return ids("? IS NOT NULL AND " + std::string(condition.begin(), condition.end()), "");
+    return ids("CAST(? AS text) IS NOT NULL AND " + std::string(condition.begin(), condition.end()),
+               "");
   };
   for (const auto& [type, rows] : {std::pair{1, "1"}, {257, "4"}, {8, "2"}, {264, ""}}) {
     ASSERT_EQ(GX_connection_get_entity_filter_sql(handle_, u"shape", 1, type, sql), GXE_SUCCESS);
@@ -147,8 +150,13 @@ TEST_F(ShapesInSql, PropertiesHaveNames) {
   for (const auto& c : cases) {
     char name[160] = "", values[99] = "";
     ASSERT_EQ(GX_layer_shape_attribute_name(handle_, "places", "shape", c.property, name), 0);
-    const std::string sql = "SELECT group_concat(ifnull(CAST(round(" + std::string(name) +
-                            ") AS integer), '-'), ' ') FROM places";
+    // No shape has a text, which PostgreSQL can't round.
+    const std::string value = c.property == GX_SHAPE_ATTRIBUTE_ANNO_TEXT
+                                  ? std::string(name)
+                                  : "CAST(round(" + std::string(name) + ") AS integer)",
+                      together = kob::test::TestStore::is_sqlite() ? "group_concat" : "string_agg";
+    const std::string sql =
+        "SELECT " + together + "(coalesce(CAST(" + value + " AS text), '-'), ' ') FROM places";
     ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << name;
     ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
@@ -166,7 +174,8 @@ TEST_F(SqlFragments, WhatSqliteHasNoWordsForIsRefused) {
             GXE_INVALID_PARAMETER);
   EXPECT_EQ(GX_connection_get_entity_filter_sql(handle_, u"shape", 1, 16, out),
             GXE_INVALID_PARAMETER);
-  EXPECT_EQ(GX_connection_get_cte_filter(handle_, 1, out), GXE_DBMS_UNSUPPORTED);
+  if (kob::test::TestStore::is_sqlite())
+    EXPECT_EQ(GX_connection_get_cte_filter(handle_, 1, out), GXE_DBMS_UNSUPPORTED);
 
   const auto info = std::make_unique<GX_DBANALYSISINFO>();
   memcpy(info->tag, "DbA", 4);

@@ -9,6 +9,8 @@
 #include "own/history_table.h"
 #include "own/log_tables.h"
 #include "own/server_tables.h"
+#include "own/shape_extras.h"
+#include "own/shape_sql.h"
 #include "own/table_path.h"
 #include "own/versioned_tables.h"
 #include "server/store/session/more_tables.h"
@@ -188,6 +190,14 @@ constexpr char kPresentRowIds[] =
     "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
     "rowid_place AND NOT attisdropped)";
 
+// Layers whose column has another name by now. After a dump and its return a table may have other
+// places, so one whose column is there stays as it is.
+constexpr char kRenamedShapes[] =
+    "kob_store.kob_layers JOIN pg_catalog.pg_attribute present ON attrelid = table_id AND attnum = "
+    "column_place AND NOT attisdropped WHERE NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute "
+    "known WHERE known.attrelid = table_id AND known.attname = spatial_column AND NOT "
+    "known.attisdropped)";
+
 // Runs as the owner of the store: whoever comes first finds that a table has another name, and may
 // not be its owner.
 std::string follow_sql() {
@@ -206,7 +216,10 @@ std::string follow_sql() {
          "kob_store.kob_archives SET history_table = " +
          history + " WHERE history_table COLLATE \"C\" <> " + history + "; ";
   return sql + "UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
-         " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds + "; END $$;";
+         " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
+         "; UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT layer_id, "
+         "attname::text AS name FROM " +
+         kRenamedShapes + ") renamed WHERE l.layer_id = renamed.layer_id; END $$;";
 }
 
 std::string first_tables_sql() {
@@ -227,6 +240,7 @@ constexpr Addition kAdditions[] = {
     {1, "Format 1 of the store", first_tables_sql},
     {kStatesFormat, "Versions", states_tables_sql},
     {kFormatOfArchives, "Archives", archives_sql},
+    {kShapeData, "Places of shapes, functions on them", shape_data_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
@@ -375,13 +389,19 @@ int32_t follow_foreign_changes(Session& s) {
         " UNION ALL SELECT 1 FROM kob_store.kob_archives WHERE history_table COLLATE \"C\" IS "
         "DISTINCT FROM " +
         present_name("history_id");
+  const bool has_places = has_format(s, kShapeData);
+  if (has_places) changed += std::string(" UNION ALL SELECT 1 FROM ") + kRenamedShapes;
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");
-  if (!row.step()) return GXE_SUCCESS;
+  const bool has_changed = row.step();
   row.reset();
-  ++s.names_stamp;
-  const int32_t status = s.run("SELECT kob_store.kob_follow_names()");
-  return status ? status : follow_locks(s);
+  int32_t status = GXE_SUCCESS;
+  if (has_changed) {
+    ++s.names_stamp;
+    status = s.run("SELECT kob_store.kob_follow_names()");
+    if (!status) status = follow_locks(s);
+  }
+  return status || !has_places ? status : follow_extras(s);
 }
 
 }  // namespace kob::store

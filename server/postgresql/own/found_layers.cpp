@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
+#include "own/layer_index.h"
 #include "own/shape_type.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
@@ -69,6 +71,12 @@ LayerPtr make(Session& s, std::u16string_view table, const ShapeType& type) {
   return layer;
 }
 
+bool is_closed(Session& s, const Layer& layer) {
+  const std::vector<ShapeType> types = shape_types_of(s, view(layer.info.table));
+  const auto type = std::ranges::find(types, view(layer.info.spatial_column), &ShapeType::column);
+  return type != types.end() && type->is_closed;
+}
+
 std::vector<LayerPtr> all_of(Session& s, std::u16string_view table) {
   return s.found_layers.get(std::u16string(table), s.database.changes_of_tables(), [&] {
     std::vector<LayerPtr> layers;
@@ -81,8 +89,32 @@ std::vector<LayerPtr> all_of(Session& s, std::u16string_view table) {
 }  // namespace
 
 void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPtr>* layers) {
-  for (const LayerPtr& found : all_of(s, table))
-    if (!layer_of(*layers, view(found->info.spatial_column))) layers->push_back(found);
+  const Moment before = s.database.moment();
+  const std::vector<LayerPtr> all = all_of(s, table);
+  // To look at the table may have shown that it is another one by now.
+  if (!(s.database.moment() == before)) return void(*layers = layers_of(s, table));
+  for (const LayerPtr& found : all) {
+    const LayerPtr known = layer_of(*layers, view(found->info.spatial_column));
+    if (!known) {
+      layers->push_back(found);
+    } else if (known->info.coordref->srid != found->info.coordref->srid && is_closed(s, *known)) {
+      s.layers.erase(known->id());
+      if (const LayerPtr now = layer_by_id(s, known->id()))
+        std::ranges::replace(*layers, known, now);
+    }
+  }
+}
+
+void follow_column(Session& s, GX_LAYERINFO* info) {
+  for (const ShapeType& type : shape_types_of(s, view(info->table))) {
+    const bool is_it = is_same_name(type.column, view(info->spatial_column));
+    if (!is_it || !type.is_closed || type.srid == info->coordref->srid) continue;
+    const Reference coordref = reference_for(s, type.srid);
+    GX_COORDREF* own = nullptr;
+    if (!coordref || TqCoordRefCreate(&own)) return;
+    TqCoordRefFree(std::exchange(info->coordref, own));
+    take_reference(*coordref, type.srid, own);
+  }
 }
 
 LayerPtr found_layer(Session& s, int64_t id) {

@@ -1,8 +1,10 @@
 #include "own/layer_index.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "own/catalogue.h"
+#include "own/foreign_changes.h"
 #include "own/shape_extras.h"
 #include "own/versioned_tables.h"
 #include "server/store/session/names.h"
@@ -16,6 +18,11 @@ constexpr uint32_t kNoIndex = layer_flag::kNoSpatialIndex;
 
 std::string sql_of_column(const GX_LAYERINFO& info) {
   return quoted(view(info.spatial_column));
+}
+
+std::string type_of_column(Session& s, const GX_LAYERINFO& info) {
+  return "geometry(" + type_of_shapes(info.eflags) + "," +
+         std::to_string(srid_of(s, *info.coordref)) + ")";
 }
 
 // As SQL takes them.
@@ -36,8 +43,7 @@ std::vector<std::string> indexes_of(Session& s, const GX_LAYERINFO& info) {
 // --- The column ---------------------------------------------------------------------------------
 
 static int32_t make_column(Session& s, const GX_LAYERINFO& info) {
-  const std::string type = "geometry(" + type_of_shapes(info.eflags) + "," +
-                           std::to_string(srid_of(s, *info.coordref)) + ")";
+  const std::string type = type_of_column(s, info);
   const std::string alter = "ALTER TABLE " + quoted_table(view(info.table)),
                     column = sql_of_column(info);
   const auto declared = declaration_in(s, view(info.table), view(info.spatial_column));
@@ -63,7 +69,48 @@ int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
   return status ? status : make_extras_column(s, info);
 }
 
+namespace {
+
+// The shapes that a column has, as another type of column takes them.
+std::string converted(const std::string& column, uint32_t from, const GX_LAYERINFO& to,
+                      int32_t srid) {
+  constexpr uint32_t kDimensions = GX_3D_MASK | GX_MEASURE_MASK;
+  std::string shape = column;
+  const std::string type = type_of_shapes(to.eflags);
+  if (type.starts_with("Multi"))
+    shape = "ST_Multi(" + shape + ")";
+  else if (!type.starts_with("Geometry"))
+    shape = "CASE WHEN ST_NumGeometries(" + shape + ") = 1 THEN ST_GeometryN(" + shape +
+            ", 1) ELSE " + shape + " END";
+  if ((from ^ to.eflags) & kDimensions) {
+    const bool has_z = to.eflags & GX_3D_MASK, has_m = to.eflags & GX_MEASURE_MASK;
+    shape = std::string(has_z && has_m ? "ST_Force4D("
+                        : has_z        ? "ST_Force3DZ("
+                        : has_m        ? "ST_Force3DM("
+                                       : "ST_Force2D(") +
+            shape + ")";
+  }
+  return "ST_SetSRID(" + shape + ", " + std::to_string(srid) + ")";
+}
+
+}  // namespace
+
+int32_t change_shape_column(Session& s, const Layer& old, const GX_LAYERINFO& info) {
+  if (old.info.eflags & layer_flag::kGeography) return GXE_SUCCESS;
+  const std::string type = type_of_column(s, info), column = sql_of_column(info);
+  if (type != type_of_column(s, old.info)) {
+    const std::string shapes = converted(column, old.info.eflags, info, srid_of(s, *info.coordref));
+    if (int32_t status = s.run(("ALTER TABLE " + quoted_table(view(info.table)) + " ALTER COLUMN " +
+                                column + " TYPE " + type + " USING " + shapes)
+                                   .c_str()))
+      return status;
+  }
+  return make_extras_column(s, info);
+}
+
+// An entry of a table that is gone would be in the way of a new one.
 int32_t check_layer_table(Session& s, std::u16string_view table) {
+  if (int32_t status = follow_foreign_changes(s)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
   if (!s.database.has_shapes())
     return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported, u"the database has no PostGIS");
@@ -159,17 +206,44 @@ GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& 
   return envelope_in(row);
 }
 
-// PostgreSQL looks into the root of the index.
-GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& table) {
+// How far the index reaches, also for rows that have gone, or never came to be. It tells nothing of
+// a view, nor of a table in parts.
+GX_ENVELOPE reach_of_index(Session& s, const Layer& layer, const std::string& table) {
   Statement row = s.database.prepare(
       std::string(kSides) +
       "(SELECT ST_EstimatedExtent(nspname, relname, ?2) AS e FROM pg_catalog.pg_class c JOIN "
-      "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1)) known");
+      "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1) AND relkind "
+      "= 'r') known");
   row.bind(1, table).bind(2, view(layer.info.spatial_column));
-  const GX_ENVELOPE known = envelope_in(row);
+  return envelope_in(row);
+}
+
+// The index has 32 bits of each side, so it can't tell which of two rows reaches a little further.
+double rounded(double side, double outwards) {
+  return std::nextafter(static_cast<float>(side), static_cast<float>(outwards));
+}
+
+// The index finds the row that is nearest to each side of what it has.
+GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& table) {
+  const GX_ENVELOPE all = reach_of_index(s, layer, table);
   // An index without shapes has a point there, too.
-  const bool is_sure = known.minx < known.maxx || known.miny < known.maxy;
-  return is_sure ? known : counted_envelope(s, layer, table);
+  const bool is_sure = all.minx < all.maxx || all.miny < all.maxy;
+  if (!is_sure) return counted_envelope(s, layer, table);
+  const std::string shape = sql_of_column(layer.info), from = " FROM " + table + " WHERE " + shape +
+                                                              " IS NOT NULL ORDER BY " + shape +
+                                                              " <#> ST_MakeEnvelope(";
+  const auto nearest = [&](const char* function, const char* side) {
+    return "(SELECT " + std::string(function) + "(" + shape + ")" + from + side + ") LIMIT 1)";
+  };
+  Statement row = s.database.prepare("SELECT " + nearest("ST_XMin", "?1, ?2, ?1, ?4") + ", " +
+                                     nearest("ST_YMin", "?1, ?2, ?3, ?2") + ", " +
+                                     nearest("ST_XMax", "?3, ?2, ?3, ?4") + ", " +
+                                     nearest("ST_YMax", "?1, ?4, ?3, ?4"));
+  row.bind(1, all.minx).bind(2, all.miny).bind(3, all.maxx).bind(4, all.maxy);
+  const GX_ENVELOPE e = envelope_in(row);
+  if (e.minx > e.maxx) return e;
+  return {rounded(e.minx, -HUGE_VAL), rounded(e.miny, -HUGE_VAL), rounded(e.maxx, HUGE_VAL),
+          rounded(e.maxy, HUGE_VAL)};
 }
 
 template <class Measure>
@@ -192,16 +266,22 @@ GX_ENVELOPE present_envelope(Session& s, const Layer& layer) {
   return envelope_of_all(s, layer, counted_envelope);
 }
 
-// PostgreSQL knows nothing of a layer without an index, nor of a view.
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
-  const bool has_index = is_registered(layer) && has_spatial_index(layer);
+  const bool is_geography = layer.info.eflags & layer_flag::kGeography,  // which lies on the globe
+      has_index = is_registered(layer) && has_spatial_index(layer) && !is_geography;
   return has_index ? envelope_of_all(s, layer, known_envelope) : present_envelope(s, layer);
+}
+
+std::string plane_sql(const Layer& layer, const std::string& shape) {
+  constexpr char kLongestEdge[] = "50000";  // metres
+  return layer.info.eflags & layer_flag::kGeography
+             ? "ST_Segmentize(" + shape + ", " + kLongestEdge + ")::geometry"
+             : shape;
 }
 
 // The index of a `geography` is one of the globe, which a window of the plane does not fit.
 std::string meets_window(const Layer& layer, const std::string& shape, const std::string& sides) {
-  const bool is_geography = layer.info.eflags & layer_flag::kGeography;
-  return shape + (is_geography ? "::geometry" : "") + " && ST_MakeEnvelope(" + sides + ")";
+  return plane_sql(layer, shape) + " && ST_MakeEnvelope(" + sides + ")";
 }
 
 std::string ids_in_window(Session& s, const Layer& layer) {

@@ -13,6 +13,11 @@ namespace kob::store {
 // Makes the column of a new layer, or gives one without shapes the right type. That of another
 // program stays as it is. GXE_INVALID_COLUMN_TYPE for one with other values.
 int32_t make_shape_column(Session& s, const GX_LAYERINFO& info);
+// Before a layer takes other shapes than until now.
+int32_t change_shape_column(Session& s, const Layer& old, const GX_LAYERINFO& info);
+// Another program may have given the column another system. Then the layer has the reference that
+// the library chooses for that one.
+void follow_column(Session& s, GX_LAYERINFO* info);
 int32_t check_layer_table(Session& s, std::u16string_view table);
 // Has another program dropped the column?
 bool is_left_over(Session& s, const Layer& layer);
@@ -60,7 +65,10 @@ GX_ENVELOPE present_envelope(Session& s, const Layer& layer);
 // A SELECT of the ids of the rows whose envelopes meet a window. Its four markers are the least x,
 // the least y, the greatest x and the greatest y.
 std::string ids_in_window(Session& s, const Layer& layer);
-// The same as a condition for a shape, with these values.
+// The shape of a row as the plane has it. The edges of a geography are the shortest ways on the
+// earth, and get points there.
+std::string plane_sql(const Layer& layer, const std::string& shape);
+// Does it meet a window with these sides?
 std::string meets_window(const Layer& layer, const std::string& shape, const std::string& sides);
 
 }  // namespace kob::store

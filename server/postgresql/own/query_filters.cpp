@@ -74,7 +74,8 @@ struct RowKey {
 };
 RowKey key_of(Session& s, const Layer& layer) {
   const std::u16string_view table = view(layer.info.table);
-  return has_row_ids(s, table) ? RowKey{row_id_of(s, table), "bigint"} : RowKey{"ctid", "tid"};
+  return has_row_ids(s, table) ? RowKey{row_id_of(s, table), "bigint"}
+                               : RowKey{kPlaceOfRows, "tid"};
 }
 
 bool meets(const SpatialFilter& filter, const GX_ENVELOPE& e) {
@@ -101,6 +102,7 @@ bool QueryFilters::takes_each_row() const {
 
 // The column with the shape, if the client has asked for it, or -1.
 int QueryFilters::shape_in_select() const {
+  if (layer_->info.eflags & layer_flag::kGeography) return -1;  // see plane_sql()
   const std::string shape = filtered_column(), name = quoted(view(layer_->info.spatial_column));
   const auto is_shape = [&](std::string_view selected) {
     return selected == shape || (query_.sources.size() == 1 && selected == name);
@@ -152,7 +154,7 @@ int32_t QueryFilters::make_sql(Session& s, Cursor& cursor, ReadBy reader, std::s
     if (tests_rows_ || has_masks) {
       shape_ = shape_in_select();
       has_own_shape_ = shape_ < 0;
-      if (has_own_shape_) select += ", " + filtered_column();
+      if (has_own_shape_) select += ", " + plane_sql(*layer_, filtered_column());
     }
     if (tests_rows_) {
       add_to(where, windows_sql(filtered_column(), first_marker_), " AND ");
@@ -196,8 +198,8 @@ int32_t QueryFilters::begin(Session& s, Cursor& cursor, Result& result) {
 int32_t QueryFilters::find_ids(Session& s, const Cursor& cursor, std::string* ids) {
   const RowKey key = key_of(s, *layer_);
   const std::string shape = quoted(view(layer_->info.spatial_column));
-  Statement row = s.database.prepare("SELECT " + key.column + ", " + shape + " FROM " +
-                                     rows_seen(s, cursor, view(layer_->info.table)) +
+  Statement row = s.database.prepare("SELECT " + key.column + ", " + plane_sql(*layer_, shape) +
+                                     " FROM " + rows_seen(s, cursor, view(layer_->info.table)) +
                                      " WHERE " + windows_sql(shape, 1));
   if (!row.ok()) return s.dbms_error();
   bind_windows(row, 1);

@@ -6,6 +6,7 @@
 
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/format.h"
+#include "own/catalogue.h"
 #include "own/sql_tokens.h"
 #include "server/store/session/names.h"
 
@@ -33,6 +34,26 @@ int32_t make_extras_column(Session& s, const GX_LAYERINFO& layer) {
   return s.run(("ALTER TABLE " + quoted_table(view(layer.table)) + " ADD COLUMN IF NOT EXISTS " +
                 quoted(name) + " bytea")
                    .c_str());
+}
+
+// Only the owner of a table can, so the others leave it.
+int32_t follow_extras(Session& s) {
+  std::string sql;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT table_name, attname, spatial_column || '_kob' FROM kob_layers JOIN "
+      "pg_catalog.pg_attribute a ON attrelid = table_id AND attnum = extras_place JOIN "
+      "pg_catalog.pg_class c ON c.oid = attrelid WHERE NOT attisdropped AND attname <> "
+      "spatial_column || '_kob' AND atttypid = 'bytea'::regtype AND right(attname, 4) = '_kob' AND "
+      "pg_has_role(relowner, 'USAGE') AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o "
+      "WHERE "
+      "o.attrelid = table_id AND o.attname IN (spatial_column || '_kob', left(a.attname, -4)) AND "
+      "NOT o.attisdropped)");
+  while (row.ok() && row.step())
+    sql += "ALTER TABLE " + quoted_table(row.text(0)) + " RENAME COLUMN " + quoted(row.text(1)) +
+           " TO " + quoted(row.text(2)) + ";";
+  row.reset();
+  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
 }
 
 std::string drop_extras_sql(Session& s, std::u16string_view table, std::u16string_view column) {

@@ -32,6 +32,8 @@ inline bool has_extras(const GX_LAYERINFO& layer) {
 std::string column_of_extras(const Layer& layer);
 // Makes it where a layer needs it and the table lacks it.
 int32_t make_extras_column(Session& s, const GX_LAYERINFO& layer);
+// Gives it the name that belongs to a column of shapes which has been renamed.
+int32_t follow_extras(Session& s);
 // Behind "ALTER TABLE ... DROP COLUMN", for a column that may have one beside it.
 std::string drop_extras_sql(Session& s, std::u16string_view table, std::u16string_view column);
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "client/protocol/layer_record.h"
+#include "own/catalogue.h"
+#include "own/foreign_changes.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
 
@@ -29,9 +31,24 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   if (row.number(2) == row.number(3)) type->srid = static_cast<int32_t>(row.number(2));
 }
 
+// Another program may have dropped the table and made one of that name, which has nothing of what
+// is known of the old one.
+void notice_new_table(Session& s, std::u16string_view table) {
+  Statement left = ask_catalogue(
+      s,
+      "SELECT 1 FROM kob_layers WHERE table_name = ? AND table_id <> 0 AND table_id::oid IS "
+      "DISTINCT FROM to_regclass(?)::oid LIMIT 1");
+  if (!left.ok() || !left.bind(1, table).bind(2, quoted_table(table)).step()) return;
+  left.reset();
+  if (s.database.is_read_only() || follow_foreign_changes(s)) return;
+  s.layers.clear();
+  s.database.distrust_tables();
+}
+
 std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   std::vector<ShapeType> types;
   if (!s.database.has_shapes()) return types;
+  notice_new_table(s, table);
   Statement row = s.database.prepare(
       "SELECT attname, postgis_typmod_type(atttypmod), postgis_typmod_srid(atttypmod), atttypmod "
       ">= 0, typname = 'geography' FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid "

@@ -1,10 +1,10 @@
-// Analyses and joins of layers as statements of SQL, which clients run or keep as a table, and
-// columns that are computed from an expression.
+// Analyses and joins of layers as statements of SQL, which clients run or keep as a table.
 //
 // The index of a layer finds the rows whose envelopes meet that of a shape. So each statement takes
 // the shapes of one table one by one, and looks for rows of the other by its index.
+#include "own/analysis_sql.h"
+
 #include <charconv>
-#include <cstring>
 
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
@@ -14,12 +14,11 @@
 #include "own/shape_functions.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
+#include "server/store/layers/analyses.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
-#include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
-#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {
@@ -67,17 +66,6 @@ std::string columns_sql(Session& s, const Side& side, int32_t count, WChar** nam
   for (int32_t i = 0; i < count; ++i)
     sql += (i ? ", " : "") + side.table + "." + quoted(column_name(s, side.name, view(names[i])));
   return sql;
-}
-
-std::string also(const WChar* clause) {
-  const std::string sql = Condition(view(clause)).sql();
-  return sql.empty() ? "" : " AND " + sql;
-}
-
-void answer_statement(Session& s, const std::string& sql) {
-  const Statement statement = s.database.prepare(sql);  // with the client's clauses
-  s.answer(statement.ok() ? GXE_SUCCESS : s.dbms_error());
-  if (statement.ok()) s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
 }
 
 bool is_relation(int32_t operation) {
@@ -149,90 +137,22 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
              quoted(column_name(s, target.name, view(info->tgt_id_column))));
 }
 
-namespace {
-
-int32_t make_view(Session& s, std::u16string_view name, const std::string& query) {
-  return s.run(("CREATE VIEW " + quoted(name) + " AS " + query).c_str());
-}
-
-// The columns have the types of the result, and columns of shapes are layers like their origin.
-int32_t make_table(Session& s, std::u16string_view name, const std::string& query) {
-  Cursor cursor(s.channel());
-  if (int32_t status = cursor.prepare(s, query)) return status;
-  if (int32_t status = cursor.describe_result(s)) return status;
+int32_t copy_result(Session& s, std::u16string_view table, const Cursor& result) {
   std::string columns;
-  for (int16_t i = 0; i < cursor.row.num_columns; ++i) {
-    const GX_COLUMN_DEF& column = cursor.row.columns[i];
+  for (int16_t i = 0; i < result.row.num_columns; ++i) {
+    const GX_COLUMN_DEF& column = result.row.columns[i];
     const std::string type = column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(column);
     if (type.empty()) return GXE_INVALID_COLUMN_TYPE;
     columns += (i ? ", " : "") + quoted(view(column.column_name)) + " " + type;
   }
-  const std::string table = quoted(name);
-  if (int32_t status = s.run(("CREATE TABLE " + table + " (" + columns + ")").c_str()))
-    return status;
-  if (int32_t status = s.run(("INSERT INTO " + table + " " + query).c_str())) return status;
-  for (int16_t i = 0; i < cursor.row.num_columns; ++i) {
-    if (cursor.row.columns[i].kob_type != GX_SHAPE_TYPE) continue;
-    Layer layer;
-    put(layer.info.table, name.substr(0, 159));
-    put(layer.info.spatial_column, view(cursor.row.columns[i].column_name));
-    layer.info.eflags = cursor.row.entity_flags[i];
-    if (TqCoordRefDuplicate(cursor.coordref_of(i), layer.info.coordref)) return GXE_OUT_OF_MEMORY;
-    if (int32_t status = make_layer(s, layer.info)) return status;
-  }
-  return GXE_SUCCESS;
-}
-
-}  // namespace
-
-int32_t keep_result(Session& s, const Text& query, const TableName& name, int16_t as_view) {
-  if (int32_t status = check_new_table(name)) return status;
-  if (exists(s, name)) return GXE_TABLE_EXISTS;
-  const std::string sql = piece_of_sql(query);
-  const Statement statement = s.database.prepare(sql);
-  if (!statement.ok()) return s.dbms_error();
-  if (!statement.only_reads() || !statement.num_columns()) return GXE_INVALID_PARAMETER;
-  return s.alone([&] { return as_view ? make_view(s, name, sql) : make_table(s, name, sql); });
-}
-
-// Gives a column the value of an expression, which may use the columns of a joined table. The
-// conditions hold each for its own table.
-void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
-  const std::u16string name = table_name(view(info->tgt_table_name));
-  const std::string table = quoted(name);
-  if (int32_t status = check_users_table(s, name)) return s.answer(status);
-  const auto rows = [](const std::string& of, const WChar* clause) {
-    const Condition condition(view(clause));
-    return of + ".rowid IN (SELECT rowid FROM " + of + condition.where() + condition.tail() + ")";
-  };
-  std::string from, where = " WHERE " + rows(table, info->tgt_where);
-  if (!view(info->logfile).empty()) {
-    const LogFile log = find_log(s, view(info->logfile));
-    if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-    ListedRows listed;
-    if (int32_t status = make_condition(s, log, name, table, &listed)) return s.answer(status);
-    where += " AND " + listed.sql;
-  }
-  if (info->calculation_type == 1) {
-    const std::u16string other = table_name(view(info->join_table_name));
-    const std::string joined = quoted(other);
-    from = " FROM " + joined;
-    where += " AND " + rows(joined, info->join_where) + " AND " + table + "." +
-             quoted(column_name(s, name, view(info->join_primary_key))) + " = " + joined + "." +
-             quoted(column_name(s, other, view(info->join_foreign_key)));
-  }
-  const std::string sql = "UPDATE " + table + " SET " +
-                          quoted(column_name(s, name, view(info->tgt_column_name))) + " = (" +
-                          piece_of_sql(view(info->expression)) + ")" + from + where;
-  Statement statement = s.database.prepare(sql);
-  s.answer(statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error());
+  const std::string name = quoted(table);
+  const int32_t status = s.run(("CREATE TABLE " + name + " (" + columns + ")").c_str());
+  return status ? status : s.run(("INSERT INTO " + name + " " + result.statement.sql()).c_str());
 }
 
 const Commands kCommands = {
     {Command::GenerateSpatialAnalysisSql, served<analyse>},
     {Command::GenerateSpatialJoinSql, served<join>},
-    {Command::MaterializeSpatialAnalysisSql, served<keep_result>},
-    {Command::CalculateFieldValue, served<calculate>},
 };
 
 }  // namespace kob::store

@@ -10,8 +10,8 @@
 #include "own/cell_counts.h"
 #include "own/layer_functions.h"
 #include "own/shape_column.h"
-#include "own/shape_functions.h"
 #include "own/sql_tokens.h"
+#include "server/store/layers/analyses.h"
 #include "server/store/tables/cells.h"
 
 namespace kob::store {

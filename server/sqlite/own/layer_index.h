@@ -11,6 +11,12 @@ namespace kob::store {
 // The column of a layer that is to be made, if it is not there. GXE_INVALID_COLUMN_TYPE for one
 // that holds something else.
 int32_t make_shape_column(Session& s, const GX_LAYERINFO& info);
+// A blob takes any shape, whatever a layer is made to take.
+inline int32_t change_shape_column(Session&, const Layer&, const GX_LAYERINFO&) {
+  return GXE_SUCCESS;
+}
+// Nobody but the layer knows the reference of the shapes.
+inline void follow_column(Session&, GX_LAYERINFO*) {}
 // Can the table have layers?
 int32_t check_layer_table(Session& s, std::u16string_view table);
 // Clients and other sessions see that something about layers is new.

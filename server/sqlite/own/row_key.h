@@ -11,6 +11,8 @@ namespace kob::store {
 // The column of the registered ids, or `rowid`, which every table has. GXE_NO_ROW_ID_OR_SHAPE for a
 // view without registered ids: SQLite would take its `rowid` for NULL, and find nothing.
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column);
+// By which a statement finds the rows of each table again.
+inline constexpr char kPlaceOfRows[] = "rowid";
 // Does a table have ids at all?
 inline bool has_row_ids(Session&, std::u16string_view) {
   return true;

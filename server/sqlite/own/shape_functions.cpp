@@ -288,27 +288,6 @@ void tell(sqlite3_context* context) {
 
 }  // namespace
 
-const char* function_of_statistic(int32_t type) {
-  switch (type) {
-    case GX_VARIANCE_STATS:
-      return "kob_variance";
-    case GX_STDDEV_STATS:
-      return "kob_deviation";
-    case GX_AVERAGE_STATS:
-      return "avg";
-    case GX_COUNT_STATS:
-      return "count";
-    case GX_MAX_STATS:
-      return "max";
-    case GX_MIN_STATS:
-      return "min";
-    case GX_SUM_STATS:
-      return "sum";
-    default:
-      return nullptr;
-  }
-}
-
 void add_shape_functions(Session& s) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
   sqlite3* database = s.database.get();

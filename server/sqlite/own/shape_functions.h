@@ -29,9 +29,6 @@ enum class Operation {
   kNone = 8
 };
 
-// By which SQL computes a statistic (GX_SUM_STATS and its like) of a column, or null.
-const char* function_of_statistic(int32_t type);
-
 void add_shape_functions(Session& s);
 
 }  // namespace kob::store

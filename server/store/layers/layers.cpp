@@ -53,7 +53,7 @@ void choose_precision(GX_LAYERINFO* info) {
 }
 
 // Null without memory.
-LayerPtr read_row(const Statement& row) {
+std::shared_ptr<Layer> read_row(const Statement& row) {
   auto layer = std::make_shared<Layer>();
   GX_LAYERINFO& info = layer->info;
   if (!info.coordref) return nullptr;
@@ -102,7 +102,9 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
     if (!row.is_done()) s.note_dbms_error();
     return nullptr;
   }
-  const LayerPtr layer = read_row(row);
+  const std::shared_ptr<Layer> layer = read_row(row);
+  row.reset();
+  if (layer) follow_column(s, &layer->info);
   if (layer) return s.layers[layer->id()] = layer;
   s.database.note({kNoMemory, u"out of memory"});
   s.note_dbms_error();
@@ -207,6 +209,7 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   GX_LAYERINFO changed = info;
   changed.creation_date = old->info.creation_date;
   if (int32_t status = store(s, changed, old->id())) return status;
+  if (int32_t status = change_shape_column(s, *old, changed)) return status;
   if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
   s.layers.clear();
   const bool moves = !TqsHasSameGrid(old->info.coordref, info.coordref);

@@ -28,8 +28,7 @@ int32_t LayerFilters::set(Session& s, Cursor& cursor, GivenFilters filters) {
 int32_t LayerFilters::make(Session& s, Cursor& cursor) {
   if (given_.list().empty() || (!filters_.empty() && !has_moved(s, *layer_))) return GXE_SUCCESS;
   drop();
-  const std::u16string table = table_name(given_.table());
-  const std::u16string_view column = given_.column();
+  const std::u16string table = table_name(given_.table()), column = without_quotes(given_.column());
   LayerPtr layer;
   if (table.empty()) {
     first_layer(s, query_, &layer);

@@ -3,6 +3,7 @@
 #include "own/catalogue.h"
 #include "own/fulltext.h"
 #include "own/row_key.h"
+#include "own/shape_sql.h"
 #include "own/sql_tokens.h"
 #include "server/store/database/condition.h"
 #include "server/store/session/names.h"
@@ -169,8 +170,10 @@ int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
   LayerPtr layer;
   const std::string column = first_layer(s, cursor.query, &layer);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
-  add_condition("(kob_shape_type(" + column + ") & " + std::to_string(types & 0x1F) + ") != 0",
-                cursor);
+  if (int32_t status = need_shape_functions(s)) return status;
+  add_condition(
+      "(" + type_mask_sql(*layer, column) + " & " + std::to_string(types & 0x1F) + ") != 0",
+      cursor);
   return GXE_SUCCESS;
 }
 

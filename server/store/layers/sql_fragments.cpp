@@ -2,6 +2,8 @@
 #include "client/protocol/primitives.h"
 #include "kob/layer_attributes.h"
 #include "own/catalogue.h"
+#include "own/row_key.h"
+#include "own/shape_sql.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/commands.h"
@@ -12,28 +14,32 @@
 namespace kob::store {
 namespace {
 
-// `table.column` or `column`, with quotes or without.
-std::string name_in_sql(std::u16string_view given) {
-  const size_t dot = last_unquoted(given, u'.');
-  const std::string column = quoted(table_name(given.substr(dot == given.npos ? 0 : dot + 1)));
-  return dot == given.npos ? column : quoted(table_name(given.substr(0, dot))) + "." + column;
-}
-
-// Shapes of several parts have types of their own.
-std::string has_type(std::u16string_view column, int32_t type) {
-  return "kob_entity_type(" + name_in_sql(column) + ") = " + std::to_string(type);
-}
+// A column as clients name it: `table.column` or `column`, with quotes or without.
+struct GivenColumn {
+  GivenColumn(Session& s, std::u16string_view given) {
+    const size_t dot = last_unquoted(given, u'.');
+    column = letters_of_name(given.substr(dot == given.npos ? 0 : dot + 1));
+    sql = quoted(column);
+    if (dot == given.npos) return;
+    table = table_name(given.substr(0, dot));
+    // Statements may have a name of their own for a table.
+    source =
+        (exists(s, table) ? quoted_table(table) : quoted(letters_of_name(given.substr(0, dot)))) +
+        ".";
+    sql = source + sql;
+  }
+  std::u16string table, column;  // the table is empty when nobody says it
+  std::string source, sql;
+};
 
 // The layer of a column that may lack its table. Any of that name will do when the shapes of all
 // are in the same coordinates.
-LayerPtr layer_of_column(Session& s, std::u16string_view given) {
-  const size_t dot = last_unquoted(given, u'.');
-  const std::u16string column = table_name(given.substr(dot == given.npos ? 0 : dot + 1));
-  if (dot != given.npos) return find_layer(s, table_name(given.substr(0, dot)), column);
+LayerPtr layer_of_column(Session& s, const GivenColumn& given) {
+  if (!given.table.empty()) return find_layer(s, given.table, given.column);
   std::vector<int64_t> ids;
   {
     Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE spatial_column = ?");
-    if (row.ok()) row.bind(1, column);
+    if (row.ok()) row.bind(1, given.column);
     while (row.ok() && row.step()) ids.push_back(row.number(0));
   }
   LayerPtr first;
@@ -46,12 +52,23 @@ LayerPtr layer_of_column(Session& s, std::u16string_view given) {
   return first;
 }
 
+// Shapes of several parts have types of their own. A column that no layer is known for may be a
+// part of a statement all the same.
+std::string has_type(Session& s, const GivenColumn& given, int32_t type) {
+  const LayerPtr layer = layer_of_column(s, given);
+  return type_sql(layer.get(), given.sql) + " = " + std::to_string(type);
+}
+
+void answer(Session& s, const std::string& sql) {
+  s.answer(need_shape_functions(s), from_utf8(sql).c_str());
+}
+
 }  // namespace
 
 // The marker takes a shape as text.
 void get_spatial_filter(Session& s) {
   constexpr int32_t kOnlyEnvelopes = 1, kPattern = 8;
-  const std::u16string column = s.read_text();
+  const GivenColumn column(s, s.read_text());
   s.read<int32_t>();  // there is one spatial type
   const auto type = s.read<int32_t>();
   const std::u16string pattern = type == kPattern ? s.read_text() : u"";
@@ -59,10 +76,7 @@ void get_spatial_filter(Session& s) {
     return s.answer(GXE_DBMS_UNSUPPORTED);
   const LayerPtr layer = layer_of_column(s, column);
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
-  const std::string relation = type == kPattern ? as_value(pattern) : "0";
-  const std::string sql = "kob_meets(" + name_in_sql(column) + ", ?, " +
-                          std::to_string(layer->id()) + ", " + relation + ") = 1";
-  s.answer(GXE_SUCCESS, from_utf8(sql).c_str());
+  answer(s, filter_sql(*layer, column.sql, pattern));
 }
 
 // Functions on shapes need their layer, so no template holds for all columns: clients ask for each
@@ -74,54 +88,48 @@ void tell_no_templates(Session& s) {
 }
 
 void name_property(Session& s, const TableName& table, const Text& column, int32_t property) {
-  const size_t dot = last_unquoted(column, u'.');
-  const LayerPtr layer =
-      find_layer(s, table, table_name(column.substr(dot == column.npos ? 0 : dot + 1)));
+  const GivenColumn given(s, column);
+  const LayerPtr layer = find_layer(s, table, given.column);
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
-  std::string sql = "rowid";
-  if (property != GX_SHAPE_ATTRIBUTE_FID)
-    sql = "kob_shape(" + name_in_sql(column) + ", " + std::to_string(property) + ", " +
-          std::to_string(layer->id()) + ")";
-  else if (dot != column.npos)
-    sql = quoted(table_name(column.substr(0, dot))) + ".rowid";
-  s.answer(GXE_SUCCESS);
-  s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
+  const bool is_id = property == GX_SHAPE_ATTRIBUTE_FID;
+  if (is_id && !has_row_ids(s, table)) return s.answer(GXE_INVALID_ROW_ID_COLUMN);
+  const std::string sql = is_id ? given.source + row_id_of(s, table)
+                                : property_sql(*layer, given.source, given.sql, property);
+  const int32_t status = sql.empty() ? int32_t{GXE_INVALID_PARAMETER} : need_shape_functions(s);
+  s.answer(status);
+  if (!status) s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
 }
 
 // There is one spatial type in the database.
 void get_type_filter(Session& s, const Text& column, int32_t /* spatial type */, int32_t type) {
-  s.answer(GXE_SUCCESS, from_utf8(has_type(column, type)).c_str());
+  answer(s, has_type(s, GivenColumn(s, column), type));
 }
 
 // All shapes of a column are in the reference of its layer. A column without its table may be of
 // any that has one with the name.
 void get_srid_filter(Session& s, const Text& column, int32_t /* spatial type */, int32_t srid,
                      int32_t type) {
-  const size_t dot = last_unquoted(column, u'.');
-  if (dot == column.npos) {
+  const GivenColumn given(s, column);
+  if (given.table.empty()) {
     Statement row = ask_catalogue(s,
                                   "SELECT count(DISTINCT srid) FROM kob_layers WHERE "
                                   "spatial_column = ? COLLATE NOCASE");
-    if (!row.ok() || !row.bind(1, table_name(column)).step() || row.number(0) != 1)
+    if (!row.ok() || !row.bind(1, given.column).step() || row.number(0) != 1)
       return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   }
-  const auto text = [](std::u16string_view name) { return as_value(table_name(name)); };
-  const std::string table =
-      dot == column.npos ? "" : " AND table_name = " + text(column.substr(0, dot));
-  const std::string layer =
-      "(SELECT 1 FROM kob_layers WHERE srid = " + std::to_string(srid) +
-      " AND spatial_column = " + text(column.substr(dot == column.npos ? 0 : dot + 1)) + table +
-      ")";
-  s.answer(GXE_SUCCESS, from_utf8(has_type(column, type) + " AND EXISTS " + layer).c_str());
+  const std::string table = given.table.empty() ? "" : " AND table_name = " + as_value(given.table);
+  answer(s, has_type(s, given, type) +
+                " AND EXISTS (SELECT 1 FROM kob_layers WHERE srid = " + std::to_string(srid) +
+                " AND spatial_column = " + as_value(given.column) + table + ")");
 }
 
 void get_hash(Session& s) {
-  std::string columns;
+  std::vector<std::string> columns;
   for (int16_t left = s.read<int16_t>(); left > 0; --left) {
     const std::u16string column = s.read_text();
-    if (!column.empty()) add_to(columns, name_in_sql(column));
+    if (!column.empty()) columns.push_back(GivenColumn(s, column).sql);
   }
-  s.answer(GXE_SUCCESS, from_utf8("kob_hash(" + columns + ")").c_str());
+  answer(s, hash_sql(columns));
 }
 
 void is_analysis_possible(Session& s, const ColumnName& name, int32_t) {

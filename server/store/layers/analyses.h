@@ -1,0 +1,20 @@
+// What analyses of layers are made of in every database.
+#ifndef KOB_SERVER_STORE_LAYERS_ANALYSES_H_
+#define KOB_SERVER_STORE_LAYERS_ANALYSES_H_
+
+#include <string>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// By which SQL computes a statistic (GX_SUM_STATS and its like) of a column, or null.
+const char* function_of_statistic(int32_t type);
+// " AND (...)", or nothing.
+std::string also(const WChar* clause);
+// Gives the client a statement, unless his clauses don't fit into it.
+void answer_statement(Session& s, const std::string& sql);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_LAYERS_ANALYSES_H_
