@@ -1,6 +1,31 @@
 # Tests are compiled far more often than they are waited for: optimising them takes half of their time.
 set(KOB_TEST_OPTIONS $<$<CONFIG:Debug>:-O0>)
 
+# kob_in_groups(OUT file...)
+#
+# To read the headers takes most of the time that a file of the server takes. So some are compiled together: OUT is the
+# list of files that include them. A file's name tells its group, so that a new one moves no other. What two files of a
+# group define for themselves under one name is an error, and one of them has to find a better one; but each calls its
+# commands kCommands.
+function(kob_in_groups out)
+  foreach(file IN LISTS ARGN)
+    get_filename_component(name ${file} NAME)
+    file(RELATIVE_PATH path ${PROJECT_SOURCE_DIR} ${file})
+    string(MD5 group ${name})
+    string(SUBSTRING ${group} 0 1 group)
+    string(MAKE_C_IDENTIFIER ${path} name)
+    string(APPEND lines_${group} "#define kCommands kCommands_${name}\n#include \"${path}\"\n#undef kCommands\n")
+    list(APPEND groups ${group})
+  endforeach()
+  list(REMOVE_DUPLICATES groups)
+  foreach(group IN LISTS groups)
+    set(file ${CMAKE_CURRENT_BINARY_DIR}/groups/${group}.cpp)
+    file(CONFIGURE OUTPUT ${file} CONTENT "${lines_${group}}" @ONLY)
+    list(APPEND files ${file})
+  endforeach()
+  set(${out} ${files} PARENT_SCOPE)
+endfunction()
+
 # kob_folder(NAME [USES folder...] [LINKS library...] [TEST_USES folder...])
 #
 # Makes the folder that calls it a target of its own, kob_NAME, from every .cpp

@@ -37,7 +37,7 @@ Statement& bind_lock(Statement& entry, const Lock& lock, const Presence& presenc
   return entry.bind(10, lock.area.maxx).bind(11, lock.area.maxy);
 }
 
-Lock read_row(const Statement& row) {
+Lock read_lock(const Statement& row) {
   Lock lock;
   lock.kind = static_cast<LockKind>(row.number(0));
   lock.object = row.text(1);
@@ -116,7 +116,7 @@ int32_t LockStore::find_conflict_with(const Lock& wanted) {
   // On a state, locks with and without an object are in each other's way.
   other.bind(6, wanted.kind == LockKind::kState && wanted.object.empty() ? kAutomatic : u"");
   while (other.step())
-    if (touch(read_row(other), wanted)) return GXE_LOCK_CONFLICT;
+    if (touch(read_lock(other), wanted)) return GXE_LOCK_CONFLICT;
   return other.is_done() ? GXE_SUCCESS : failure();
 }
 
@@ -186,7 +186,7 @@ int32_t LockStore::list(LockKind kind, const Lock* on, std::vector<Lock>* locks)
   row.bind(1, number(kind));
   if (on) row.bind(2, on->object);
   if (on && on->row) row.bind(3, on->row);
-  while (row.step()) locks->push_back(read_row(row));
+  while (row.step()) locks->push_back(read_lock(row));
   return row.is_done() ? GXE_SUCCESS : failure();
 }
 

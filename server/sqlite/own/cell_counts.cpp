@@ -28,7 +28,7 @@ GX_ENVELOPE centre_of(const IndexEntry& entry) {
 
 // By the number of the marker, so that a condition before it can have one.
 constexpr char kOneRow[] = "rowid = ?2";
-constexpr int kValue = 1, kRowId = 2;
+constexpr int kValue = 1, kRow = 2;
 
 constexpr Sides kEverywhere{-INFINITY, -INFINITY, INFINITY, INFINITY};
 
@@ -107,7 +107,7 @@ int32_t CellCounts::read_rows(const std::vector<int64_t>& ids, const CellQuestio
   if (!row.ok()) return session_.dbms_error();
   if (question.value) row.has_bound(sqlite3_bind_value(row.get(), kValue, question.value));
   for (const int64_t id : ids) {
-    const bool is_there = row.bind(kRowId, id).step();
+    const bool is_there = row.bind(kRow, id).step();
     if (!is_there && !row.is_done()) return session_.dbms_error();
     if (int32_t status = is_there ? add(row, question) : 0) return status;
     row.reset();

@@ -28,7 +28,7 @@ constexpr struct {
               {"date_", "realdate"}, {"text_", "varchar(65535)"}, {"ntext_", "nvarchar(65535)"}};
 constexpr int kNumKinds = std::size(kKinds);
 
-enum Argument { kGrid, kLevel, kMeets, kStatistics, kClause, kValue, kNumArguments };
+enum CellArgument { kGrid, kLevel, kMeets, kStatistics, kClause, kValue, kNumArguments };
 constexpr int kFirstArgument = kFirstStatistic + kNumKinds * kMostCellStatistics;
 
 std::string declaration_of_table() {

@@ -61,7 +61,7 @@ bool is_whole_number(sqlite3_value* cell, int type) {
   const double value = sqlite3_value_double(cell);
   return value == std::floor(value);
 }
-bool is_number(int type) {
+bool is_number_type(int type) {
   return type == SQLITE_INTEGER || type == SQLITE_FLOAT;
 }
 
@@ -88,7 +88,7 @@ int32_t take_integer(sqlite3_value* cell, int type, void* place) {
 
 template <class T>
 int32_t take_real(sqlite3_value* cell, int type, void* place) {
-  if (!is_number(type)) return GXE_INVALID_COLUMN_VALUE;
+  if (!is_number_type(type)) return GXE_INVALID_COLUMN_VALUE;
   const T number = static_cast<T>(sqlite3_value_double(cell));
   memcpy(place, &number, sizeof number);
   return GXE_SUCCESS;
@@ -96,7 +96,7 @@ int32_t take_real(sqlite3_value* cell, int type, void* place) {
 
 int32_t take_date(sqlite3_value* cell, int type, void* place) {
   double ole_date = 0;
-  if (is_number(type)) {
+  if (is_number_type(type)) {
     ole_date = ole_of(sqlite3_value_double(cell));
   } else if (int32_t status = take_date_text(cell, &ole_date)) {
     return status;

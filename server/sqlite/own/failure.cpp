@@ -6,7 +6,6 @@
 
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
 #include <system_error>
 
 #include "own/statement.h"
@@ -31,7 +30,7 @@ std::string why_read_only(const std::string& path) {
       return beside + " belongs to " + owner_of(beside) + " and can't be written";
     }
   }
-  const std::string folder = std::filesystem::path(path).parent_path();
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
   if (access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return {};
   const std::string reason = "the folder of " + path + " can't be written, which the file needs";
   // Whoever makes a store has nothing to read.

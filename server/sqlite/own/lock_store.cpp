@@ -48,7 +48,7 @@ bool run_for(Statement& entry, const Lock& lock, const Presence& presence) {
   return entry.bind(11, lock.area.maxx).bind(12, lock.area.maxy).run();
 }
 
-Lock read_row(const Statement& row) {
+Lock read_lock(const Statement& row) {
   Lock lock;
   lock.kind = static_cast<LockKind>(row.number(0));
   lock.object = row.text(1);
@@ -144,7 +144,7 @@ int32_t LockStore::find_conflict(const Lock& lock, const Lock* last) {
     // On a state, locks with and without an object are in each other's way.
     other.bind(6, wanted.kind == LockKind::kState && wanted.object.empty() ? kAutomatic : u"");
     while (other.step()) {
-      const Lock theirs = read_row(other);
+      const Lock theirs = read_lock(other);
       if (touch(theirs, wanted) && presence_->is_there(theirs.place)) return GXE_LOCK_CONFLICT;
     }
     return other.code() == SQLITE_DONE ? GXE_SUCCESS : failure();
@@ -222,7 +222,7 @@ int32_t LockStore::list(LockKind kind, const Lock* on, std::vector<Lock>* locks)
   if (on && on->row) row.bind(3, on->row);
   std::unordered_map<int32_t, bool> is_there;
   while (row.step()) {
-    Lock lock = read_row(row);
+    Lock lock = read_lock(row);
     const auto [known, is_new] = is_there.try_emplace(lock.place);
     if (is_new) known->second = presence_->is_there(lock.place);
     if (known->second) locks->push_back(std::move(lock));

@@ -1,7 +1,8 @@
 // The entry of the server library.
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 
 #include "client/base/system/path.h"
 #include "client/base/system/wide_string.h"
@@ -40,7 +41,7 @@ constexpr int32_t kMaxBlobSize = 1'000'000'000;  // what SQLite holds in one val
 std::string file_path(const char* given) {
   std::string path = given ? given : "";
   if (path.starts_with("file:")) return path;  // a URI, whose escapes SQLite resolves itself
-  if (path.find('%') == path.npos || std::filesystem::exists(path)) return path;
+  if (path.find('%') == path.npos || access(path.c_str(), F_OK) == 0) return path;
   std::u16string wide(path.size() + 1, u'\0');
   int32_t length = 0;
   if (GXS_wstrfromUTF8(wide.data(), static_cast<int32_t>(wide.size()), path.c_str(),

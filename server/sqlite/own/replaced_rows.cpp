@@ -1,5 +1,3 @@
-#define SQLITE_ENABLE_PREUPDATE_HOOK  // with which Debian builds SQLite, without a word in its
-                                      // header
 #include "own/replaced_rows.h"
 
 #include <algorithm>

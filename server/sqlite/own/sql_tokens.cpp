@@ -11,7 +11,7 @@ namespace {
 bool is_space(char c) {
   return std::isspace(static_cast<unsigned char>(c));
 }
-bool is_word(char c) {
+bool is_of_word(char c) {
   return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '$' ||
          static_cast<unsigned char>(c) > 127;
 }
@@ -20,7 +20,7 @@ bool is_word(char c) {
 size_t length_of_variable(std::string_view rest) {
   size_t end = 1;
   for (bool has_name = false; end < rest.size(); ++end) {
-    if (is_word(rest[end])) {
+    if (is_of_word(rest[end])) {
       has_name = true;
     } else if (rest[end] == '(' && has_name) {
       while (++end < rest.size() && !is_space(rest[end]) && rest[end] != ')') {
@@ -69,7 +69,7 @@ size_t Tokens::length_at(std::string_view rest) {
     return end == rest.npos ? rest.size() : end + 1;
   }
   if (std::string_view("$@#:").find(rest[0]) != rest.npos) return length_of_variable(rest);
-  const auto word = std::ranges::find_if_not(rest, is_word);
+  const auto word = std::ranges::find_if_not(rest, is_of_word);
   return std::max<size_t>(word - rest.begin(), 1);
 }
 

@@ -10,7 +10,7 @@
 namespace kob::store {
 namespace {
 
-struct Index {
+struct SearchedIndex {
   Session& session;
   const std::string name;
   const int64_t num_rows;  // so many SQLite takes it to have
@@ -19,7 +19,7 @@ struct Index {
 // Its functions that move it give SQLite's code.
 class Search : public sqlite3_vtab_cursor {
  public:
-  explicit Search(const Index& index)
+  explicit Search(const SearchedIndex& index)
       : sqlite3_vtab_cursor{}, index_(index), leaves_(index.session.database, index.name) {}
 
   bool set_window(int32_t stream, size_t filter) {
@@ -55,7 +55,7 @@ class Search : public sqlite3_vtab_cursor {
   bool is_in_window() const { return is_inside(window_, leaves_.entries()[place_]); }
 
  private:
-  const Index& index_;
+  const SearchedIndex& index_;
   IndexLeaves leaves_;
   Sides window_{};
   size_t place_ = 0;
@@ -78,8 +78,8 @@ constexpr int kNumArguments = 3;
 constexpr int kById = 1;  // a plan
 
 struct Table : sqlite3_vtab {
-  explicit Table(const Index& index) : sqlite3_vtab{}, index(index) {}
-  const Index& index;
+  explicit Table(const SearchedIndex& index) : sqlite3_vtab{}, index(index) {}
+  const SearchedIndex& index;
 };
 
 int connect(sqlite3* database, void* index, int, const char* const*, sqlite3_vtab** table, char**) {
@@ -89,7 +89,7 @@ int connect(sqlite3* database, void* index, int, const char* const*, sqlite3_vta
       "CREATE TABLE found (id INTEGER, is_inside INTEGER, stream HIDDEN, filter HIDDEN, is_small "
       "HIDDEN)");
   return code ? code : guarded([&] {
-    *table = new Table(*static_cast<const Index*>(index));
+    *table = new Table(*static_cast<const SearchedIndex*>(index));
     return SQLITE_OK;
   });
 }
@@ -205,8 +205,8 @@ void add_window_search(Session& s, int32_t index) {
   if (!s.searched_indexes.insert(index).second) return;
   const std::string name = name_of(index), table = name + "_found";
   sqlite3_create_module_v2(s.database.get(), table.c_str(), &kModule,
-                           new Index{s, name, rows_of(s, name)},
-                           [](void* made) { delete static_cast<Index*>(made); });
+                           new SearchedIndex{s, name, rows_of(s, name)},
+                           [](void* made) { delete static_cast<SearchedIndex*>(made); });
   // SQLite asks for the columns of the table when a statement first names it, and tells of that as
   // of a change to the store. So the first one is none that anybody runs.
   sqlite3_stmt* first = nullptr;
@@ -221,7 +221,7 @@ std::string window_search(int32_t index, int32_t stream, size_t filter, bool is_
 }
 
 bool is_small_window(Session& s, int32_t layer, int32_t stream, size_t filter) {
-  const Index index{s, name_of(layer), 0};
+  const SearchedIndex index{s, name_of(layer), 0};
   Search search(index);
   return search.set_window(stream, filter) && search.meets_few_leaves();
 }

@@ -465,7 +465,7 @@ struct Row {
   std::vector<double> histograms[kMostSamples];
 };
 
-void add_to(std::vector<double>& histogram, const std::vector<double>& more) {
+void add_histogram(std::vector<double>& histogram, const std::vector<double>& more) {
   for (size_t i = 0; i < more.size(); ++i) histogram[i] += more[i];
 }
 
@@ -539,7 +539,7 @@ int32_t fill_bins(Session& s, const GxRasterBand& band, GxStatistics& result) {
         }
         tile.getHistogram(bins, piece.histograms[0].data(), result.getBinTable());
       },
-      [&](Row& piece) { add_to(histogram, piece.histograms[0]); });
+      [&](Row& piece) { add_histogram(histogram, piece.histograms[0]); });
   result.setHistogram(histogram.data());
   return status;
 }
@@ -573,7 +573,7 @@ int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& want
         has_pixels = true;
         for (int i = 0; i < samples; ++i) {
           result[i].add(piece.statistics[i]);
-          add_to(by_value[i], piece.histograms[i]);
+          add_histogram(by_value[i], piece.histograms[i]);
         }
       });
   found->clear();

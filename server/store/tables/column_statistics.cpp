@@ -119,7 +119,7 @@ Value value_of(const GX_STREAM_ROW& row) {
   }
 }
 
-bool is_number(int32_t type) {
+bool has_numbers(int32_t type) {
   return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
          type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE || type == GX_DATE_TYPE;
 }
@@ -182,7 +182,7 @@ int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) 
   if (!status) status = cursor.describe_result(s);
   if (status) return status;
   const int32_t type = cursor.row.columns[0].kob_type;
-  if (asked.wants(kOfNumbers) && !is_number(type)) return GXE_INVALID_COLUMN_TYPE;
+  if (asked.wants(kOfNumbers) && !has_numbers(type)) return GXE_INVALID_COLUMN_TYPE;
   found->type = sent_type(type);
   return asked.wants(GX_STATS_FREQUENCIES) ? find_distinct(s, cursor, asked, found)
                                            : summarize(s, cursor, asked, &found->summary);
