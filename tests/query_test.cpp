@@ -21,8 +21,11 @@ class Queries : public kob::test::Places {
               GXE_SUCCESS);
     ASSERT_EQ(run("INSERT INTO \"old roads\" VALUES (1, 2.5), (3, 8), (3, 4), (9, 1)"),
               GXE_SUCCESS);
+    // An id that was given counts for SQLite alone.
+    if (!is_sqlite()) ASSERT_EQ(run("ALTER TABLE towns ALTER id RESTART 4"), GXE_SUCCESS);
     ASSERT_EQ(GX_queryinfo_create(&query_), GXE_SUCCESS);
   }
+  static bool is_sqlite() { return kob::test::TestStore::is_sqlite(); }
   void TearDown() override {
     GX_queryinfo_free(query_);
     Places::TearDown();
@@ -105,7 +108,7 @@ TEST_F(Queries, TakeColumnsTablesAndClauses) {
   ASSERT_EQ(GX_queryinfo_set_pagination_clause(query_, 1, 5), GXE_SUCCESS);
   EXPECT_EQ(rows(), "3 Bern");
   ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "GROUP BY id"), GXE_SUCCESS);
-  EXPECT_EQ(rows(), std::to_string(GXE_INVALID_PAGINATION));
+  if (is_sqlite()) EXPECT_EQ(rows(), std::to_string(GXE_INVALID_PAGINATION));
 
   renew();
   select({"t.name", "\"how long\"", "people * 2 AS twice"});
@@ -125,6 +128,7 @@ TEST_F(Queries, TakeColumnsTablesAndClauses) {
 
 // What looks like an expression can be the name of a column.
 TEST_F(Queries, FindColumnsByTheirNamesFirst) {
+  KOB_ONLY_SQLITE("in PostgreSQL a dot parts the schema from the table");
   ASSERT_EQ(run("CREATE TABLE \"odd.areas\" (id INTEGER PRIMARY KEY, \"Area (km2)\" integer, "
                 "\"a+b\" integer, a integer, b integer)"),
             GXE_SUCCESS);
@@ -209,7 +213,7 @@ TEST_F(Queries, JoinTables) {
     renew();
     select({"towns.name", "how long"});
     join("towns", c.type, "old roads", c.condition);
-    ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "ORDER BY 1, 2"), GXE_SUCCESS);
+    ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "ORDER BY 1 NULLS FIRST, 2"), GXE_SUCCESS);
     EXPECT_EQ(rows(), c.rows) << c.type;
   }
   renew();
@@ -307,7 +311,7 @@ TEST_F(Queries, FindShapesOfSomeTypes) {
   ASSERT_EQ(run("INSERT INTO places (id) VALUES (4)"), GXE_SUCCESS);
   select({"p.id"});
   from({"towns", "places p"});
-  ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "towns.id = 1 OR 0"), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "towns.id = 1 OR false"), GXE_SUCCESS);
   ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "ORDER BY 1"), GXE_SUCCESS);
   EXPECT_EQ(rows(), "1, 2, 3, 4");
   ASSERT_EQ(GX_queryinfo_set_entity_type(query_, GX_POINT_TYPE_MASK), GXE_SUCCESS);

@@ -7,9 +7,49 @@
 #include <utility>
 #include <vector>
 
+#include "tests/support/parcels.h"
 #include "tests/support/places.h"
+#include "tests/support/test_shape.h"
 
 namespace {
+
+class ShapesAtAState : public kob::test::Parcels {
+ protected:
+  // Gives the first parcel an annotation.
+  int32_t write(int64_t state, const char* text) {
+    const kob::testing::Shape shape = kob::testing::shape("POINT (10 1)", plane_);
+    const kob::testing::Anno anno = kob::testing::anno();
+    const char* columns[] = {"place"};
+    EXPECT_EQ(GX_anno_set_text(anno.get(), text), GXE_SUCCESS);
+    EXPECT_EQ(GX_shape_set_anno(shape.get(), anno.get()), GXE_SUCCESS);
+    EXPECT_EQ(see(state), GXE_SUCCESS);
+    int32_t status = GX_stream_update_table(stream_, "parcels", 1, columns, "id = 1");
+    if (!status) status = GX_stream_set_shape(stream_, 1, shape.get());
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  }
+  // "a - " of the parcels in their order.
+  std::string read_texts(int64_t state) {
+    const kob::testing::Shape shape = kob::testing::shape(nullptr, plane_);
+    const char *columns[] = {"place"}, *tables[] = {"parcels"};
+    char order[] = "id > 0 ORDER BY id";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), order};
+    EXPECT_EQ(see(state), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::string all;
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      char text[256] = "-";
+      EXPECT_EQ(GX_stream_get_shape(stream_, 1, shape.get()), GXE_SUCCESS);
+      if (GX_shape_has_anno(shape.get()))
+        EXPECT_EQ(GX_anno_get_text(shape->anno, text), GXE_SUCCESS);
+      all += std::string(text) + " ";
+    }
+    GX_stream_close(stream_, 1);
+    return all;
+  }
+};
 
 class ShapesOfALayer : public kob::test::Places {
  protected:
@@ -208,6 +248,26 @@ TEST_F(ShapesOfALayer, TellTheHeightOfACurve) {
     EXPECT_EQ(GX_stream_set_shape(other, 1, circle), GXE_ENTITY_TYPE_NOT_ALLOWED);
     GX_stream_free(other);
   });
+}
+
+// What a shape has besides goes with it into a state, and is the old one elsewhere.
+TEST_F(ShapesAtAState, HaveTheirOwnAnnotation) {
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(plane_, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "parcels", "place", layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_anno(layer, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_alter(handle_, layer), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+  ASSERT_EQ(insert(0, {1, 10}), 1);
+  ASSERT_EQ(write(0, "old"), GXE_SUCCESS);
+  give_versions();
+  const int64_t first = edit(0);
+  ASSERT_EQ(write(first, "new"), GXE_SUCCESS);
+  const int64_t second = edit(first);
+  ASSERT_GT(insert(second, {2, 20}), 1);
+  for (const auto& [state, texts] :
+       {std::pair{int64_t{0}, "old "}, {first, "new "}, {second, "new - "}})
+    EXPECT_EQ(read_texts(state), texts) << state;
 }
 
 }  // namespace

@@ -286,6 +286,7 @@ TEST_F(Windows, AreReadToTheirEndWhileTheIndexIsMadeAnew) {
 }
 
 TEST_F(Windows, EndInADamagedIndex) {
+  KOB_ONLY_SQLITE("PostgreSQL looks after its indexes itself");
   const GX_ENVELOPE all{-50, -50, 200, 200};
   for (const char* damage :
        {"UPDATE kob_index_1_node SET data = x'0000ffff' WHERE nodeno = 9",

@@ -9,6 +9,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {
@@ -20,8 +21,13 @@ bool is_valid(Session& s, const std::string& sql) {
 // A FROM part as it is built, and the tables in it.
 class FromPart {
  public:
-  FromPart(Session& s, Cursor& cursor)
-      : session_(s), cursor_(cursor), sources_(cursor.query.sources), sql_(cursor.query.from) {}
+  // With a prefix the query may have table expressions of its own.
+  FromPart(Session& s, Cursor& cursor, bool has_prefix)
+      : session_(s),
+        cursor_(cursor),
+        sources_(cursor.query.sources),
+        sql_(cursor.query.from),
+        has_prefix_(has_prefix) {}
 
   // "table" or "table alias". A table may have blanks in its own name.
   void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
@@ -33,10 +39,12 @@ class FromPart {
     }
     const std::u16string table = table_name(text);
     OtherRows others = other_rows(session_, cursor_.seen, table);
+    const bool is_expression = has_prefix_ && !exists(session_, table);
+    const std::string source = is_expression ? quoted(letters_of_name(text)) : quoted_table(table);
     const std::string name = !alias.empty() ? quoted(letters_of_name(alias))
                              : others       ? name_of_expression(table)
-                                            : quoted_table(table);
-    add_sql(joint, others ? at_state(sources_.size()) : quoted_table(table), alias);
+                                            : source;
+    add_sql(joint, others ? at_state(sources_.size()) : source, alias);
     if (others && alias.empty()) sql_ += " AS " + name;
     sources_.push_back({table, name, std::move(others)});
   }
@@ -65,6 +73,7 @@ class FromPart {
   const Cursor& cursor_;
   std::vector<Query::Source>& sources_;
   std::string& sql_;
+  const bool has_prefix_;
 };
 
 bool has_versions(const std::vector<Query::Source>& sources) {
@@ -314,7 +323,7 @@ int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
 int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   s.database.notice_changed_tables();
   if (int32_t status = check_support(query)) return status;
-  FromPart from(s, cursor);
+  FromPart from(s, cursor, !view(query.prefixclause).empty());
   const GX_SQL_CONSTRUCT none{}, &construct = query.construct ? *query.construct : none;
   for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
   for (int32_t i = 0; i < query.from_info.num_joins; ++i) from.add(query.from_info.joins[i]);
