@@ -57,15 +57,23 @@ class RasterBreaks : public kob::test::RasterTable {
     return write(raster.get(), 1);
   }
   void connect() {
-    GX_ERROR_A error{};
-    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                   nullptr, &error, &handle_),
-              GXE_SUCCESS);
+    handle_ = new_connection();
+    ASSERT_NE(handle_, nullptr);
     ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
   }
   void disconnect() {
     GX_stream_free(stream_);
     GX_connection_free(handle_);
+  }
+  void run_by_another_program(const char* sql) const {
+    if (!kob::test::TestStore::is_sqlite()) {
+      store_.psql(sql);
+      return;
+    }
+    sqlite3* shell = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &shell), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(shell, sql, nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(shell);
   }
   int32_t tiles() { return count("kob_raster_tiles"); }
 
@@ -108,6 +116,7 @@ TEST_F(RasterBreaks, KilledProcessesLeaveNoPart) {
 }
 
 TEST_F(RasterBreaks, FullDisksLeaveNoPart) {
+  KOB_ONLY_SQLITE("the limit is that of this process");
   const int32_t before = tiles();
   rlimit unlimited{};
   getrlimit(RLIMIT_FSIZE, &unlimited);
@@ -150,17 +159,13 @@ TEST_F(RasterBreaks, QueriesGoOnAndHoldBackNobody) {
   for (int32_t i = 0; i < 100; ++i)
     right += !GX_stream_get_raster_tile(reading, made) && is_right();
   EXPECT_EQ(run("INSERT INTO photos (name) VALUES ('without')"), GXE_SUCCESS);
-  sqlite3* shell = nullptr;
-  ASSERT_EQ(sqlite3_open(path_.c_str(), &shell), SQLITE_OK);
-  EXPECT_EQ(sqlite3_exec(shell, "UPDATE photos SET name = 'changed'", nullptr, nullptr, nullptr),
-            SQLITE_OK);
+  run_by_another_program("UPDATE photos SET name = 'changed'");
   while (!GX_stream_get_raster_tile(reading, made)) right += is_right();
   EXPECT_EQ(right, 25 * 19);
 
   ASSERT_EQ(GX_stream_query_raster_tile(reading, nullptr), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_get_raster_tile(reading, made), GXE_SUCCESS);
-  EXPECT_EQ(sqlite3_exec(shell, "DELETE FROM photos", nullptr, nullptr, nullptr), SQLITE_OK);
-  sqlite3_close(shell);
+  run_by_another_program("DELETE FROM photos");
   EXPECT_EQ(tiles(), 0);
   EXPECT_EQ(GX_stream_free(reading), GXE_SUCCESS);
   EXPECT_EQ(GX_table_delete(handle_, "photos"), GXE_SUCCESS);

@@ -55,7 +55,7 @@ TEST_F(RasterChanges, NeighboursBecomeOneImage) {
     for (const Source::Way way : {Source::kLines, Source::kBlocks}) {
       SCOPED_TRACE(testing::Message() << c.dx << " " << c.dy << " " << way);
       tile_ = way == Source::kLines ? 64 : 16;
-      ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+      ASSERT_EQ(delete_rows(), GXE_SUCCESS);
       Picture first(300, 200, 2), second(c.width, c.height, 2);
       first.paint(1);
       second.paint(2);
@@ -84,7 +84,7 @@ TEST_F(RasterChanges, SingleColumnsAndRowsGrow) {
         Case{200, 1, -7, -90, 100, 90}, Case{1, 200, 0, 200, 1, 100}, Case{200, 1, -100, 0, 100, 1},
         Case{100, 100, 100, 3, 1, 20}, Case{100, 100, -1, 0, 1, 2}}) {
     SCOPED_TRACE(testing::Message() << c.width << "x" << c.height << " " << c.dx << " " << c.dy);
-    ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+    ASSERT_EQ(delete_rows(), GXE_SUCCESS);
     Picture first(c.width, c.height), second(c.more_width, c.more_height);
     first.paint(1);
     second.paint(2);

@@ -49,7 +49,7 @@ class RasterFaults : public kob::test::RasterTable {
     EXPECT_EQ(count_threads(), threads_);
     EXPECT_EQ(count("photos") + count("kob_rasters") + count("kob_raster_tiles"), 0);
     EXPECT_EQ(write(Source(picture_)), GXE_SUCCESS) << why_;
-    EXPECT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+    EXPECT_EQ(delete_rows(), GXE_SUCCESS);
   }
 
   Picture picture_{100, 50};
@@ -177,7 +177,7 @@ TEST_F(RasterFaults, SettingsThatNoTileCanHave) {
     EXPECT_EQ(write(raster.get()), c.status) << why_;
     EXPECT_EQ(answer.calls, c.status ? 50 : 0);
   }
-  ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+  ASSERT_EQ(delete_rows(), GXE_SUCCESS);
   expect_nothing_left();
 }
 
@@ -197,7 +197,7 @@ TEST_F(RasterFaults, LargeTilesWaitForRoomOrFail) {
     answer.calls = c.lines;
     GX_rasterattr_set_callback(raster.get(), give, &answer);
     EXPECT_EQ(write(raster.get()), c.status) << why_;
-    ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+    ASSERT_EQ(delete_rows(), GXE_SUCCESS);
   }
   expect_nothing_left();
 }
@@ -209,7 +209,7 @@ TEST_F(RasterFaults, ThreadsThatDoNotStart) {
     source.tile = 8;
     source.describe(raster.get());
     ASSERT_EQ(write(Source(picture_)), GXE_SUCCESS);  // whatever the connection itself needs
-    ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+    ASSERT_EQ(delete_rows(), GXE_SUCCESS);
     threads_left = left;
     EXPECT_EQ(write(raster.get()), GXE_FAILED) << left;
     EXPECT_EQ(why_, "No thread can be started");
@@ -314,7 +314,7 @@ TEST_F(RasterFaults, AnImageThatChangesIsNotReadOn) {
       int32_t status = has_begun ? GX_stream_query_raster_tile(stream_, nullptr) : GXE_SUCCESS;
       EXPECT_EQ(status, GXE_SUCCESS);
       std::swap(stream_, stream);
-      EXPECT_EQ(is_deleted ? run("DELETE FROM photos") : write(source, id), GXE_SUCCESS) << why_;
+      EXPECT_EQ(is_deleted ? delete_rows() : write(source, id), GXE_SUCCESS) << why_;
       std::swap(stream_, stream);
       if (!has_begun) status = GX_stream_query_raster_tile(stream_, nullptr);
       while (!status) status = GX_stream_get_raster_tile(stream_, made);
@@ -329,6 +329,7 @@ TEST_F(RasterFaults, AnImageThatChangesIsNotReadOn) {
 
 // An image for which there is no room leaves nothing behind, also in the stream's own buffer.
 TEST_F(RasterFaults, AFullDiskIsNoHindranceLater) {
+  KOB_ONLY_SQLITE("a PostgreSQL database has no limit of its own");
   Picture picture(5000, 5000);
   picture.paint(2);
   Source source(picture);

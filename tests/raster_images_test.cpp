@@ -177,6 +177,7 @@ for line in image:
 )";
 
 TEST_F(RasterImages, AreReadByOtherPrograms) {
+  KOB_ONLY_SQLITE("it reads the file");
   Picture picture(150, 101, 1, GX_PIXEL_UINT16);
   picture.paint(3);
   for (int32_t i = 0; i < 100; ++i) picture.at(0, i, i) = Picture::kNone;

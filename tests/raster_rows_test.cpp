@@ -48,6 +48,7 @@ TEST_F(RasterRows, WhoseSourceFailsLeaveNothing) {
       EXPECT_EQ(why_, "Error reading source raster");
       EXPECT_EQ(count("photos"), 0);
     }
+  ASSERT_EQ(delete_rows(), GXE_SUCCESS);
   EXPECT_EQ(count("kob_rasters") + count("kob_raster_bands") + count("kob_raster_tiles"), 0);
   ASSERT_EQ(write(Source(kept)), GXE_SUCCESS);
   Source source(image);

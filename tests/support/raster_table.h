@@ -211,14 +211,14 @@ class RasterTable : public Store {
   }
 
   int32_t count(const std::string& table) {
-    int32_t number = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, ("SELECT count(*) FROM " + table).c_str()),
-              GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), GXE_SUCCESS);
     GX_stream_close(stream_, 1);
-    return number;
+    return static_cast<int32_t>(number("SELECT count(*) FROM " + table));
+  }
+
+  // All rows; the next one is the first again, as SQLite has it.
+  int32_t delete_rows() {
+    const int32_t status = run("DELETE FROM photos");
+    return status || TestStore::is_sqlite() ? status : run("ALTER TABLE photos ALTER id RESTART");
   }
 
   // Leaves the stream at the row.

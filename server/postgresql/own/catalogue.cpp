@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 
 #include "own/engine_schema.h"
 #include "own/foreign_changes.h"
 #include "own/history_sql.h"
 #include "own/history_table.h"
 #include "own/log_tables.h"
+#include "own/raster_tables.h"
 #include "own/server_tables.h"
 #include "own/shape_extras.h"
 #include "own/shape_sql.h"
@@ -45,7 +47,7 @@ constexpr char kTables[] =
     "reg_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL UNIQUE, "
     "rowid_column TEXT NOT NULL, description TEXT NOT NULL, object_flags INTEGER NOT NULL, "
     "registration_date INTEGER NOT NULL, config_keyword TEXT NOT NULL, "
-    "minimum_id INTEGER NOT NULL, rowid_place smallint);"
+    "minimum_id INTEGER NOT NULL);"
 
     "CREATE TABLE kob_comments (table_name TEXT PRIMARY KEY, comment TEXT NOT NULL);"
 
@@ -64,15 +66,6 @@ constexpr char kTables[] =
     "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
     "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
     "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srtext TEXT NOT NULL);"
-
-    // Columns of rasters, which the server does not make yet.
-    "CREATE TABLE kob_raster_columns (column_id INTEGER PRIMARY KEY AUTOINCREMENT, "
-    "table_name TEXT NOT NULL, column_name TEXT NOT NULL, description TEXT NOT NULL, "
-    "config_keyword TEXT NOT NULL, minimum_id INTEGER NOT NULL, next_raster INTEGER NOT NULL, "
-    "column_mask INTEGER NOT NULL, creation_date INTEGER NOT NULL, "
-    "falsex REAL, falsey REAL, xyunits REAL, falsez REAL, zunits REAL, falsem REAL, munits REAL, "
-    "xy_cluster_tol REAL, z_cluster_tol REAL, m_cluster_tol REAL, coordsys_id INTEGER, "
-    "srtext TEXT, srid INTEGER, UNIQUE (table_name, column_name));"
 
     // Locks are worth nothing after a crash (lock_store.h).
     "CREATE UNLOGGED TABLE kob_locks (kind bigint, object TEXT, number bigint, session bigint, "
@@ -120,21 +113,6 @@ BEGIN
   RETURN NEW;
 END $$;
 
-CREATE FUNCTION kob_store.kob_note_row_ids() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF TG_OP = 'INSERT' OR NEW.rowid_column <> OLD.rowid_column
-    OR NEW.table_id IS DISTINCT FROM OLD.table_id
-  THEN
-    NEW.rowid_place := (SELECT attnum FROM pg_attribute
-      WHERE attrelid = NEW.table_id AND attname = NEW.rowid_column AND attnum > 0);
-  END IF;
-  RETURN NEW;
-END $$;
--- Triggers come in the order of their names: kob_note has found the table.
-CREATE TRIGGER kob_note_row_ids BEFORE INSERT OR UPDATE ON kob_store.kob_registry
-  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_row_ids();
-
 CREATE FUNCTION kob_store.kob_note_maker() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -162,9 +140,44 @@ BEGIN
   RETURN NULL;
 END $$)";
 
-// Those of kTables with the name of a table.
-constexpr const char* kNamed[] = {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
-                                  "kob_metadata"};
+// Beside the name of a column with row ids stands its number in the table. A dump gives other ones
+// to the columns behind a dropped one, so the new database has to find them: they are computed,
+// from names that are true.
+constexpr char kPlaces[] = R"(
+CREATE FUNCTION kob_store.kob_place_of(users regclass, column_name text) RETURNS smallint
+LANGUAGE plpgsql IMMUTABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT attnum FROM pg_attribute
+    WHERE attrelid = users AND attname = column_name AND attnum > 0);
+END $$;
+ALTER TABLE kob_store.kob_registry DROP COLUMN IF EXISTS rowid_place;
+ALTER TABLE kob_store.kob_registry ADD COLUMN rowid_place smallint
+  GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, rowid_column)) STORED;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_note_row_ids() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NEW.rowid_column = OLD.rowid_column AND NEW.table_id = OLD.table_id THEN
+    NEW.rowid_column := coalesce((SELECT attname FROM pg_attribute
+      WHERE attrelid = OLD.table_id AND attnum = OLD.rowid_place AND NOT attisdropped),
+      OLD.rowid_column);
+  END IF;
+  RETURN NEW;
+END $$;
+DROP TRIGGER IF EXISTS kob_note_row_ids ON kob_store.kob_registry;
+-- Triggers come in the order of their names: kob_note has found the table.
+CREATE TRIGGER kob_note_row_ids BEFORE UPDATE ON kob_store.kob_registry
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_row_ids();
+)";
+
+// Those with the name of a table, which watch_sql() follows, and the format that has brought them.
+struct Named {
+  const char* table;
+  int32_t format;
+};
+constexpr Named kNamed[] = {{"kob_layers", 1},   {"kob_registry", 1},
+                            {"kob_comments", 1}, {"kob_columns", 1},
+                            {"kob_metadata", 1}, {"kob_raster_columns", kFormatOfRasters}};
 
 }  // namespace
 
@@ -205,10 +218,12 @@ std::string follow_sql() {
       "CREATE OR REPLACE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql "
       "SECURITY DEFINER "
       "SET search_path = pg_catalog, pg_temp AS $$ BEGIN ";
-  for (const std::string table : kNamed)
+  for (const auto& [name, format] : kNamed) {
+    const std::string table = name;
     sql += "DELETE FROM kob_store." + table + " WHERE table_id <> 0 AND " + present_name() +
            " IS NULL; UPDATE kob_store." + table + " SET table_name = " + present_name() +
            " WHERE table_name COLLATE \"C\" <> " + present_name() + "; ";
+  }
   // An archive ends with its table, and with its history.
   const std::string history = present_name("history_id");
   sql += "DELETE FROM kob_store.kob_archives WHERE " + history +
@@ -219,14 +234,23 @@ std::string follow_sql() {
          " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
          "; UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT layer_id, "
          "attname::text AS name FROM " +
-         kRenamedShapes + ") renamed WHERE l.layer_id = renamed.layer_id; END $$;";
+         kRenamedShapes +
+         ") renamed WHERE l.layer_id = renamed.layer_id"
+         "; UPDATE kob_store.kob_raster_columns c SET column_name = " +
+         kPresentRasterColumn + " WHERE column_name COLLATE \"C\" <> " + kPresentRasterColumn +
+         "; END $$;";
 }
 
 std::string first_tables_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
                     ";" + log_tables_sql(false) + kFunctions + ";";
-  for (const char* table : kNamed) sql += watch_sql(table);
+  for (const auto& [table, format] : kNamed)
+    if (format == 1) sql += watch_sql(table);
   return sql;
+}
+
+std::string rasters_and_places_sql() {
+  return raster_tables_sql() + kPlaces;
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -240,6 +264,7 @@ constexpr Addition kAdditions[] = {
     {1, "Format 1 of the store", first_tables_sql},
     {kStatesFormat, "Versions", states_tables_sql},
     {kFormatOfArchives, "Archives", archives_sql},
+    {kFormatOfRasters, "Rasters", rasters_and_places_sql},
     {kShapeData, "Places of shapes, functions on them", shape_data_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
@@ -373,6 +398,9 @@ int32_t follow_locks(Session& s) {
 
 int32_t follow_foreign_changes(Session& s) {
   if (!is_there(s)) return GXE_SUCCESS;
+  std::set<int64_t> formats;
+  Statement format = s.database.prepare("SELECT release FROM kob_formats");
+  while (format.step()) formats.insert(format.number(0));
   std::string changed = std::string(
                             "SELECT 1 FROM kob_store.kob_registry WHERE rowid_column "
                             "COLLATE \"C\" <> ") +
@@ -380,16 +408,22 @@ int32_t follow_foreign_changes(Session& s) {
                         " UNION ALL SELECT 1 FROM kob_store.kob_locks WHERE table_id <> 0 AND "
                         "object COLLATE \"C\" IS DISTINCT FROM " +
                         present_name();
-  for (const std::string table : kNamed)
-    changed += " UNION ALL SELECT 1 FROM kob_store." + table +
-               " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " +
-               present_name();
-  if (has_archives(s))
+  if (formats.contains(kFormatOfArchives))
     changed +=
         " UNION ALL SELECT 1 FROM kob_store.kob_archives WHERE history_table COLLATE \"C\" IS "
         "DISTINCT FROM " +
         present_name("history_id");
-  const bool has_places = has_format(s, kShapeData);
+  for (const auto& [table, format] : kNamed)
+    if (formats.contains(format))
+      changed += std::string(" UNION ALL SELECT 1 FROM kob_store.") + table +
+                 " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " +
+                 present_name();
+  if (formats.contains(kFormatOfRasters))
+    changed += std::string(
+                   " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE column_name "
+                   "COLLATE \"C\" <> ") +
+               kPresentRasterColumn;
+  const bool has_places = formats.contains(kShapeData);
   if (has_places) changed += std::string(" UNION ALL SELECT 1 FROM ") + kRenamedShapes;
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");

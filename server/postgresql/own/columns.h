@@ -11,6 +11,11 @@
 
 namespace kob::store {
 
+// How a column of rasters is declared, and what type_of() says of it. Others may be so, too: which
+// ones have rasters only the server's own tables tell.
+inline constexpr char kRasterIds[] = "integer";
+inline constexpr int32_t kTypeOfRasterIds = GX_INT32_TYPE;
+
 struct DeclaredType {
   int32_t kob_type;
   int32_t size;

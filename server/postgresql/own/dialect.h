@@ -65,9 +65,6 @@ inline std::string keep_comment_sql(std::u16string_view view, const std::string&
 // Has the names of all tables and views, in `name`.
 extern const char* const kAllTables;
 
-// Not yet: their triggers are SQLite's.
-inline constexpr bool kHasRasters = false;
-
 // Without quotes SQL has names in small letters.
 inline constexpr bool kFoldsNames = true;
 

@@ -36,6 +36,7 @@ constexpr std::string_view kOwnNames[] = {
     "kob_moment",
     "kob_next_moment",
     "kob_now",
+    "kob_raster",
     "kob_raster_bands",
     "kob_raster_columns",
     "kob_raster_tiles",

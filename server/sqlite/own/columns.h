@@ -15,6 +15,10 @@
 
 namespace kob::store {
 
+// How a column of rasters is declared, and what type_of() says of it.
+inline constexpr char kRasterIds[] = "raster";
+inline constexpr int32_t kTypeOfRasterIds = GX_RASTER_TYPE;
+
 struct DeclaredType {
   int32_t kob_type;
   int32_t size;

@@ -64,8 +64,6 @@ inline std::string keep_comment_sql(std::u16string_view, const std::string&) {
 // Has the names of all tables and views, in `name`.
 inline constexpr char kAllTables[] = "sqlite_schema";
 
-inline constexpr bool kHasRasters = true;
-
 // Names without quotes keep their letters.
 inline constexpr bool kFoldsNames = false;
 

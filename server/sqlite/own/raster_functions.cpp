@@ -9,7 +9,6 @@ namespace {
 void choose_id(sqlite3_context* context, int, sqlite3_value** arguments) {
   auto& s = *static_cast<Session*>(sqlite3_user_data(context));
   const Cell given = arguments[0], former = arguments[1], column = arguments[2];
-  ++s.raster_update.rows;
   const bool keeps =
       !given.is_null() && !former.is_null() && keeps_raster(s, column.number(), former.number());
   sqlite3_result_value(context, keeps ? former.get() : given.get());

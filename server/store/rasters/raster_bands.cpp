@@ -13,6 +13,7 @@
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_tiles.h"
 #include "server/store/session/commands.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 
@@ -80,7 +81,8 @@ constexpr char kFields[] =
     "transforms, metadata, geodata, function, key_properties, compression";
 constexpr int kFieldCount = 26;
 
-int32_t store(Session& s, const std::string& sql, const Band& b) {
+// `id` gets what the statement returns.
+int32_t store(Session& s, const std::string& sql, const Band& b, int32_t* id = nullptr) {
   Statement row = s.database.prepare(sql);
   if (!row.ok()) return s.dbms_error();
   int place = 0;
@@ -97,6 +99,10 @@ int32_t store(Session& s, const std::string& sql, const Band& b) {
     const std::string_view bytes = object.get(b);
     ++place;
     if (!bytes.empty()) row.bind_bytes(place, bytes);
+  }
+  if (id) {
+    if (!row.step()) return s.dbms_error();
+    *id = static_cast<int32_t>(row.number(0));
   }
   return row.run() ? GXE_SUCCESS : s.dbms_error();
 }
@@ -141,10 +147,21 @@ bool has_raster(Session& s, int64_t column, int64_t raster) {
                  raster);
 }
 
-// The column and then the thing within it: what is missing first.
-int32_t why_missing(Session& s, int64_t column, int32_t status) {
+// The column and then the thing within it: what is missing first. Images have the rights of their
+// table, and whoever may not do something with them finds none.
+int32_t why_missing(Session& s, int64_t column, int32_t status,
+                    int32_t needed = GX_SELECT_PRIVILEGE) {
   if (s.has_failed) return s.error_status;
-  return find_raster_column(s, column) ? status : why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
+  const auto found = find_raster_column(s, column);
+  if (!found) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
+  return permissions_on(s, found->table) & needed ? status : GXE_NO_PERMISSION;
+}
+
+// The band as nobody else changes it until the transaction ends.
+BandPtr hold_band(Session& s, int32_t column, int32_t id) {
+  const BandPtr band = find_band(s, column, id);
+  if (!band || hold_raster(s, column, band->raster_id)) return nullptr;
+  return find_band(s, column, id);
 }
 
 // An object is kept when its flag says that it is there. Statistics that are to be found are those
@@ -192,8 +209,9 @@ void remove(Session& s) {
         ask_catalogue(s, "DELETE FROM kob_raster_bands WHERE column_id = ? AND band_id = ?");
     if (!row.ok()) return why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND);
     if (!row.bind(1, column).bind(2, band).run()) return s.dbms_error();
-    return s.database.num_changed() ? GXE_SUCCESS
-                                    : why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND);
+    return s.database.num_changed()
+               ? GXE_SUCCESS
+               : why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND, GX_UPDATE_PRIVILEGE);
   }));
 }
 
@@ -263,7 +281,8 @@ int32_t free_number(Session& s, const GxRasterBand& band, int32_t raster, int32_
 }
 
 int32_t add_to_raster(Session& s, int32_t column, int32_t id, int32_t raster) {
-  const BandPtr band = find_band(s, column, id);
+  if (int32_t status = hold_raster(s, column, raster)) return status;
+  const BandPtr band = hold_band(s, column, id);
   if (!band) return why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND);
   if (band->raster_id == raster && raster != 0) return GXE_RASTER_BAND_EXISTS;
   if (band->raster_id != 0) return GXE_NOT_ALLOWED;  // in another raster
@@ -274,7 +293,7 @@ int32_t add_to_raster(Session& s, int32_t column, int32_t id, int32_t raster) {
 }
 
 int32_t take_out_of_raster(Session& s, int32_t column, int32_t id, int32_t raster) {
-  const BandPtr band = find_band(s, column, id);
+  const BandPtr band = hold_band(s, column, id);
   if (!band) return why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND);
   if (band->raster_id == 0 || (raster != 0 && band->raster_id != raster))
     return GXE_BAND_NOT_IN_RASTER;
@@ -337,12 +356,10 @@ int32_t insert_band(Session& s, GxRasterBand& band) {
   band.creation_date = band.modification_date = static_cast<int32_t>(std::time(nullptr));
   std::string markers = "?";
   for (int i = 1; i < kFieldCount; ++i) markers += ", ?";
-  if (int32_t status = store(
-          s, std::string("INSERT INTO kob_raster_bands (") + kFields + ") VALUES (" + markers + ")",
-          band))
-    return status;
-  band.band_id = static_cast<int32_t>(s.database.last_id());
-  return GXE_SUCCESS;
+  return store(s,
+               std::string("INSERT INTO kob_raster_bands (") + kFields + ") VALUES (" + markers +
+                   ") RETURNING band_id",
+               band, &band.band_id);
 }
 
 int32_t update_band(Session& s, const GxRasterBand& band) {
@@ -351,10 +368,14 @@ int32_t update_band(Session& s, const GxRasterBand& band) {
       std::max<int64_t>(std::time(nullptr), int64_t{band.modification_date} + 1), INT32_MAX));
   std::string markers = "?";
   for (int i = 1; i < kFieldCount; ++i) markers += ", ?";
-  return store(s,
-               std::string("UPDATE kob_raster_bands SET (") + kFields + ") = (" + markers +
-                   ") WHERE band_id = " + std::to_string(band.band_id),
-               changed);
+  if (int32_t status = store(s,
+                             std::string("UPDATE kob_raster_bands SET (") + kFields + ") = (" +
+                                 markers + ") WHERE band_id = " + std::to_string(band.band_id),
+                             changed))
+    return status;
+  return s.database.num_changed()
+             ? GXE_SUCCESS
+             : why_missing(s, band.column_id, GXE_RASTER_BAND_NOT_FOUND, GX_UPDATE_PRIVILEGE);
 }
 
 namespace {
@@ -395,7 +416,7 @@ int32_t pyramid_of(const Band& band) {
 }  // namespace
 
 int32_t alter_band(Session& s, const GX_RASBANDINFO& changed) {
-  const BandPtr band = find_band(s, changed.column_id, changed.band_id);
+  const BandPtr band = hold_band(s, changed.column_id, changed.band_id);
   if (!band) return why_missing(s, changed.column_id, GXE_RASTER_BAND_NOT_FOUND);
   if (int32_t status = check_bin_function(changed)) return status;
   if (int32_t status = check_tiles(s, *band, changed)) return status;

@@ -4,6 +4,7 @@
 
 #include "client/protocol/raster_record.h"
 #include "own/catalogue.h"
+#include "own/columns.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
@@ -15,11 +16,9 @@
 #include "server/store/versions/archives.h"
 
 namespace kob::store {
-namespace {
-
 // Tiles lie in an ordinary table: without row ids their pixels would lie in the inner pages, too,
 // and windows be read 15 times slower.
-constexpr char kTables[] =
+const char kRasterTables[] =
     "CREATE TABLE IF NOT EXISTS kob_raster_columns ("
     "column_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL COLLATE NOCASE, "
     "column_name TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, "
@@ -33,7 +32,7 @@ constexpr char kTables[] =
 
     "CREATE TABLE IF NOT EXISTS kob_rasters (column_id INTEGER NOT NULL, raster_id INTEGER NOT "
     "NULL, "
-    "description TEXT NOT NULL DEFAULT '', blob BLOB, function_raster BLOB, pixel_block BLOB, "
+    "description TEXT NOT NULL DEFAULT '', \"blob\" BLOB, function_raster BLOB, pixel_block BLOB, "
     "PRIMARY KEY (column_id, raster_id));"
 
     // Objects are in their flat forms, without the length in front.
@@ -51,44 +50,14 @@ constexpr char kTables[] =
 
     "CREATE TABLE IF NOT EXISTS kob_raster_tiles (band_id INTEGER NOT NULL, "
     "level INTEGER NOT NULL, row INTEGER NOT NULL, col INTEGER NOT NULL, pixels INTEGER NOT NULL, "
-    "data BLOB NOT NULL, PRIMARY KEY (band_id, level, row, col));"
+    "data BLOB NOT NULL, PRIMARY KEY (band_id, level, row, col));";
 
-    "CREATE TRIGGER IF NOT EXISTS kob_raster_gone AFTER DELETE ON kob_rasters BEGIN "
-    "DELETE FROM kob_raster_bands WHERE column_id = OLD.column_id AND raster_id = OLD.raster_id; "
-    "END;"
-    "CREATE TRIGGER IF NOT EXISTS kob_band_gone AFTER DELETE ON kob_raster_bands BEGIN "
-    "DELETE FROM kob_raster_tiles WHERE band_id = OLD.band_id; END;";
+namespace {
 
 constexpr char kSelect[] = "SELECT column_id, table_name, column_name FROM kob_raster_columns ";
 
-std::vector<RasterColumn> read_columns(Statement& row) {
-  std::vector<RasterColumn> columns;
-  while (row.ok() && row.step()) columns.push_back({row.number(0), row.text(1), row.text(2)});
-  return columns;
-}
-
-std::optional<RasterColumn> read_column(Statement& row) {
-  if (!row.ok() || !row.step()) return {};
-  return RasterColumn{row.number(0), row.text(1), row.text(2)};
-}
-
-// Rows that SQL has copied name one raster: it lives as long as the last of them.
-std::string trigger_sql(const RasterColumn& column, const char* name, const std::string& event) {
-  const std::string id = std::to_string(column.id), table = quoted_table(column.table),
-                    value = "OLD." + quoted(column.name);
-  return std::string("CREATE TRIGGER kob_raster_") + name + "_" + id + " AFTER " + event + " ON " +
-         table + " WHEN " + value + " IS NOT NULL AND NOT EXISTS (SELECT 1 FROM " + table +
-         " WHERE " + quoted(column.name) + " = " + value +
-         ") BEGIN DELETE FROM kob_rasters WHERE column_id = " + id + " AND raster_id = " + value +
-         "; END;";
-}
-
-// The index serves the triggers' question.
-std::string watch_sql(const RasterColumn& column) {
-  return "CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
-         quoted_table(column.table) + " (" + quoted(column.name) + ");" +
-         trigger_sql(column, "deleted", "DELETE") +
-         trigger_sql(column, "changed", "UPDATE OF " + quoted(column.name));
+RasterColumn read_column(const Statement& row) {
+  return {row.number(0), row.text(1), row.text(2)};
 }
 
 // --- Records ------------------------------------------------------------------------------------
@@ -149,7 +118,8 @@ Statement ask_infos(Session& s, const char* condition) {
 // CREATE TABLE can have declared it. What is in it then names no raster that is here.
 int32_t check_declared(Session& s, const std::u16string& table, const std::u16string& name) {
   const auto declared = declaration_in(s, table, name);
-  if (!declared || !is_same_name(*declared, u"raster")) return GXE_COLUMN_EXISTS;
+  if (!declared || type_of(to_utf8(*declared)).kob_type != kTypeOfRasterIds)
+    return GXE_COLUMN_EXISTS;
   Statement value = s.database.prepare("SELECT 1 FROM " + quoted_table(table) + " WHERE " +
                                        quoted(name) + " IS NOT NULL LIMIT 1");
   if (value.ok() && value.step()) return GXE_COLUMN_EXISTS;
@@ -167,16 +137,15 @@ int32_t check_new(Session& s, const std::u16string& table, const std::u16string&
 int32_t create(Session& s, const GX_RASCOLINFO& info) {
   RasterColumn column{0, table_name(view(info.table_name)), {}};
   column.name = column_name(s, column.table, view(info.column_name));
-  if (!kHasRasters) return GXE_DBMS_UNSUPPORTED;
   if (int32_t status = make_catalogue(s)) return status;
-  if (int32_t status = s.run(kTables)) return status;
+  if (int32_t status = make_raster_tables(s)) return status;
   if (int32_t status = check_users_table(s, column.table)) return status;
   if (int32_t status = check_new(s, column.table, column.name)) return status;
   // A raster goes with the last row of the table that names it. States and histories have others.
   if (versioned_table(s, column.table)) return GXE_NOT_ON_MULTIVERSION;
   if (int32_t status = check_no_archive(s, column.table)) return status;
   const std::string add = "ALTER TABLE " + quoted_table(column.table) + " ADD COLUMN " +
-                          quoted(column.name) + " raster";
+                          quoted(column.name) + " " + kRasterIds;
   if (!find_column(s, column.table, column.name))
     if (int32_t status = s.run(add.c_str())) return status;
 
@@ -185,14 +154,14 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
                         "creation_date, next_raster, ") +
                     kFields + ") VALUES (?, ?, ?, ?";
   for (int i = 0; i < kFieldCount; ++i) sql += ", ?";
-  Statement row = s.database.prepare(sql + ")");
+  Statement row = s.database.prepare(sql + ") RETURNING column_id");
   if (!row.ok()) return s.dbms_error();
   row.bind(1, column.table).bind(2, column.name).bind(3, int64_t{std::time(nullptr)});
   row.bind(4, int64_t{info.minimum_id});
   bind_info(row, 5, info);
-  if (!row.run()) return s.dbms_error();
-  column.id = s.database.last_id();
-  return watch_raster_column(s, column);
+  if (!row.step()) return s.dbms_error();
+  column.id = row.number(0);
+  return row.run() ? watch_raster_column(s, column) : s.dbms_error();
 }
 
 int32_t alter(Session& s, const GX_RASCOLINFO& info) {
@@ -200,11 +169,14 @@ int32_t alter(Session& s, const GX_RASCOLINFO& info) {
   const auto column = info.column_id > 0 ? find_raster_column(s, info.column_id)
                                          : find_raster_column(s, table, view(info.column_name));
   if (!column) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
-  std::string markers = "?, ?, max(minimum_id, ?)";  // ids are never given again
+  // Ids are never given again.
+  std::string markers = "?, ?, CASE WHEN minimum_id > ?3 THEN minimum_id ELSE ?3 END";
   for (int i = 3; i < kFieldCount; ++i) markers += ", ?";
-  Statement row = s.database.prepare(
-      std::string("UPDATE kob_raster_columns SET (") + kFields + ") = (" + markers +
-      "), next_raster = max(next_raster, ?3) WHERE column_id = " + std::to_string(column->id));
+  Statement row = s.database.prepare(std::string("UPDATE kob_raster_columns SET (") + kFields +
+                                     ") = (" + markers +
+                                     "), next_raster = CASE WHEN next_raster > ?3 THEN next_raster "
+                                     "ELSE ?3 END WHERE column_id = " +
+                                     std::to_string(column->id));
   if (!row.ok()) return s.dbms_error();
   bind_info(row, 1, info);
   return row.run() ? GXE_SUCCESS : s.dbms_error();
@@ -285,42 +257,29 @@ const Commands kCommands = {
 
 std::optional<RasterColumn> find_raster_column(Session& s, int64_t id) {
   Statement row = ask_catalogue(s, std::string(kSelect) + "WHERE column_id = ?");
-  if (row.ok()) row.bind(1, id);
+  if (!row.ok() || !row.bind(1, id).step()) return {};
   return read_column(row);
 }
 std::optional<RasterColumn> find_raster_column(Session& s, std::u16string_view table,
                                                std::u16string_view column) {
-  Statement row =
-      ask_catalogue(s, std::string(kSelect) + "WHERE table_name = ? AND column_name = ?");
-  if (row.ok()) row.bind(1, table).bind(2, column);
-  return read_column(row);
+  for (const RasterColumn& known : raster_columns_of(s, table))
+    if (is_same_name(known.name, column)) return known;
+  return {};
 }
 std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view table) {
-  Statement row = ask_catalogue(s, std::string(kSelect) + "WHERE table_name = ?");
-  if (row.ok()) row.bind(1, table);
-  return read_columns(row);
-}
-
-int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
-  Statement row = s.database.prepare(
-      "UPDATE kob_raster_columns SET next_raster = next_raster + 1 WHERE column_id = ? AND "
-      "next_raster < 2147483647 RETURNING next_raster - 1");
-  if (!row.ok()) return s.dbms_error();
-  if (!row.bind(1, column.id).step()) return GXE_OVERFLOW_32BIT;
-  *id = static_cast<int32_t>(row.number(0));
-  return row.run() ? GXE_SUCCESS : s.dbms_error();
-}
-
-int32_t watch_raster_column(Session& s, const RasterColumn& column) {
-  return s.run(watch_sql(column).c_str());
+  return *s.rasters_of_tables.get(s, table, [&] {
+    auto columns = std::make_shared<std::vector<RasterColumn>>();
+    Statement row = ask_catalogue(s, std::string(kSelect) + "WHERE table_name = ?");
+    row.bind(1, table);
+    while (row.step()) columns->push_back(read_column(row));
+    return std::shared_ptr<const std::vector<RasterColumn>>(std::move(columns));
+  });
 }
 
 int32_t forget_raster_column(Session& s, const RasterColumn& column) {
+  if (int32_t status = unwatch_raster_column(s, column)) return status;
   const std::string id = std::to_string(column.id);
-  return s.run(("DROP TRIGGER IF EXISTS kob_raster_deleted_" + id +
-                "; DROP TRIGGER IF EXISTS kob_raster_changed_" + id +
-                "; DROP INDEX IF EXISTS kob_raster_rows_" + id +
-                "; DELETE FROM kob_rasters WHERE column_id = " + id +
+  return s.run(("DELETE FROM kob_rasters WHERE column_id = " + id +
                 "; DELETE FROM kob_raster_columns WHERE column_id = " + id)
                    .c_str());
 }

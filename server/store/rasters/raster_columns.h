@@ -2,7 +2,8 @@
 // NULL is none. docs/store.md shows the tables behind it.
 //
 // Rasters go with the last row that names them, whoever deletes it: triggers do it, so that other
-// programs leave nothing behind either.
+// programs leave nothing behind either. These, and how ids are drawn, are each database's own
+// (raster_tables.cpp in its folder).
 #ifndef KOB_SERVER_STORE_RASTERS_RASTER_COLUMNS_H_
 #define KOB_SERVER_STORE_RASTERS_RASTER_COLUMNS_H_
 
@@ -27,11 +28,26 @@ std::optional<RasterColumn> find_raster_column(Session& s, std::u16string_view t
                                                std::u16string_view column);
 std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view table);
 
+// The tables behind the columns, in the words of all databases.
+extern const char kRasterTables[];
+// Behind make_catalogue(), before a column is made.
+int32_t make_raster_tables(Session& s);
+
 // The next id of a raster of the column. Ids never come twice.
 int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id);
 
-// Makes what takes rasters away with the last row that names them.
+// Makes what takes rasters away with the last row that names them, and takes it away.
 int32_t watch_raster_column(Session& s, const RasterColumn& column);
+int32_t unwatch_raster_column(Session& s, const RasterColumn& column);
+
+// Until the transaction ends nobody else changes the raster, nor what belongs to it.
+int32_t hold_raster(Session& s, int64_t column, int64_t raster);
+// Do all statements within a OneLook see the same? Else an image may change between them.
+bool looks_are_whole();
+
+// Behind an UPDATE that has given a row an image: notes what became of the one that the row had
+// (Session::raster_update).
+int32_t note_raster_update(Session& s);
 
 // Before a table or a column goes, with all that the column has.
 int32_t forget_raster_column(Session& s, const RasterColumn& column);

@@ -14,6 +14,7 @@
 #include "raster/records/raster_query.h"
 #include "raster/records/transfer_buffer.h"
 #include "server/store/rasters/raster_bands.h"
+#include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/rasters/raster_tiles.h"
 #include "server/store/session/commands.h"
@@ -111,8 +112,12 @@ class RasterTiles {
   void prepare(const ImageStamp& present) {
     buffer_.reset();
     is_full_ = false;
-    if (const int32_t status = present == image_.stamp ? with_rasters(s_, [&] { return fill(); })
-                                                       : image_has_changed(s_)) {
+    int32_t status =
+        present == image_.stamp ? with_rasters(s_, [&] { return fill(); }) : image_has_changed(s_);
+    if (!status && !looks_are_whole() &&
+        present_stamp(s_, image_.column, image_.id) != image_.stamp)
+      status = image_has_changed(s_);
+    if (status) {
       buffer_.header.status = status;
       buffer_.header.last = 1;
     }

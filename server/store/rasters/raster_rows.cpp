@@ -371,8 +371,8 @@ std::string_view bytes_of(const SerializedObject* object) {
 int32_t enter_raster(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster) {
   Statement row = s.database.prepare(
       "INSERT INTO kob_rasters (column_id, raster_id, blob, function_raster, pixel_block) VALUES "
-      "(?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET blob = excluded.blob, function_raster = "
-      "excluded.function_raster, pixel_block = excluded.pixel_block");
+      "(?, ?, ?, ?, ?) ON CONFLICT (column_id, raster_id) DO UPDATE SET blob = excluded.blob, "
+      "function_raster = excluded.function_raster, pixel_block = excluded.pixel_block");
   if (!row.ok()) return s.dbms_error();
   row.bind(1, column).bind(2, int64_t{raster});
   if (const GxRasterBlob* blob = image.raster_blob)
@@ -426,9 +426,11 @@ int32_t write_row(Session& s, Cursor& cursor, const RasterColumn& column,
   cursor.set_raster(*raster);
   s.raster_update = {};
   if (int32_t status = write()) return status;
-  const auto [rows, kept, shared] = s.raster_update;
-  if (rows > 1)
+  if (s.raster_update.rows > 1)
     return s.error(GXE_NOT_ALLOWED, kMisuse, u"pixels are stored for one row at a time");
+  if (!cursor.inserts())
+    if (int32_t status = note_raster_update(s)) return status;
+  const auto [rows, kept, shared] = s.raster_update;
   *is_change = kept || shared;
   if (kept) *raster = kept;
   return shared ? copy_raster(s, column.id, shared, *raster) : GXE_SUCCESS;
@@ -540,8 +542,10 @@ int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* v
     memcpy(value->pixel_block->allocSerializedObject(block.size())->getObject(), block.data(),
            block.size());
   }
+  row.reset();
   std::vector<BandPtr> bands = bands_of(s, column, raster);
   if (s.has_failed) return s.error_status;
+  if (bands.empty() && !row.step()) return GXE_RASTER_NOT_FOUND;  // it has gone in between
   const auto count = static_cast<int32_t>(bands.size());
   if (!make_band_room(*value, count)) return GXE_OUT_OF_SERVER_MEMORY;
   value->num_bands = count;

@@ -27,6 +27,7 @@ class Cursor;
 class Lines;
 class RasterTiles;
 struct Layer;
+struct RasterColumn;
 
 // Ids of rows, from and to. Those that come in order are one range.
 using RowRanges = std::vector<std::pair<int64_t, int64_t>>;
@@ -138,6 +139,7 @@ class Session : public server::Session, public Kept {
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   int64_t layers_version = 0;
   Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;
+  Remembered<std::shared_ptr<const std::vector<RasterColumn>>> rasters_of_tables;
   // What streams see of tables with versions, see state_lines.h.
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
   int64_t num_undone = 0;  // rollbacks, also of a part
@@ -167,7 +169,7 @@ class Session : public server::Session, public Kept {
   std::map<std::string, int64_t, LessIgnoringCase> last_ids;
   std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream
   struct {
-    int32_t rows = 0;
+    int64_t rows = 0;    // that the last statement of a stream has written
     int32_t kept = 0;    // the raster of the row, which takes what is new
     int32_t shared = 0;  // ... of which other rows have their part: this one gets a copy
   } raster_update;

@@ -181,12 +181,12 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
       row.entity_flags[i] = layers_[i]->info.eflags;
       shapes_[i] = std::make_unique<ShapeColumn>(s, *layers_[i]);
     }
-    if (column.kob_type == GX_RASTER_TYPE) {
+    if (column.kob_type == kTypeOfRasterIds) {
       const auto known = origin ? find_raster_column(s, origin.table, origin.column) : std::nullopt;
       if (s.has_failed) return s.error_status;
       // In a copy of a table they are mere numbers.
+      column.kob_type = known ? GX_RASTER_TYPE : GX_INT32_TYPE;
       if (known) rasters_[i] = static_cast<int32_t>(known->id);
-      if (!known) column.kob_type = GX_INT32_TYPE;
     }
     column.nulls_allowed = 1;
     column.row_id_type = GX_ROWID_NONE;
@@ -645,7 +645,8 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
   bool has_changed = false;
   status = run_replacing(s, statement, [&] {
     const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
-    has_changed = s.database.num_changed() > 0;
+    s.raster_update.rows = s.database.num_changed();
+    has_changed = s.raster_update.rows > 0;
     statement.reset();
     return failure;
   });

@@ -1,0 +1,114 @@
+// A whole database is written down by pg_dump and read by psql, as people move and save them. The
+// new one has all that the old one had.
+#include <cstdlib>
+
+#include "tests/support/raster_table.h"
+
+namespace {
+
+using kob::test::Picture;
+using kob::test::Source;
+using kob::test::TestStore;
+
+class PostgresqlDump : public kob::test::RasterTable {
+ protected:
+  void SetUp() override {
+    if (TestStore::is_sqlite()) GTEST_SKIP();
+    RasterTable::SetUp();
+  }
+  void TearDown() override {
+    RasterTable::TearDown();
+    if (!restored_.empty()) shell("dropdb --force " + restored_);
+  }
+
+  // From now on the test works in the new database, as this user.
+  void restore(const char* user = nullptr) {
+    if (restored_.empty()) {
+      restored_ = store_.database() + "_restored";
+      const std::string file = folder_.file("dump.sql");
+      shell("createdb --template template0 " + restored_);
+      shell("pg_dump --file " + file + " " + store_.database());
+      shell("psql -Xq -v ON_ERROR_STOP=1 --file " + file + " " + restored_ + " >/dev/null");
+    }
+    GX_stream_free(stream_);
+    GX_connection_free(handle_);
+    GX_ERROR_A error{};
+    ASSERT_EQ(GX_connection_create(nullptr, ("kob:postgresql:" + host_ + ":" + restored_).c_str(),
+                                   nullptr, user, nullptr, &error, &handle_),
+              GXE_SUCCESS)
+        << error.err_msg1 << error.err_msg2;
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  }
+
+ private:
+  void shell(const std::string& command) const {
+    EXPECT_EQ(
+        std::system(
+            ("PATH=/usr/lib/postgresql/15/bin:$PATH PGHOST='" + host_ + "' " + command).c_str()),
+        0)
+        << command;
+  }
+
+  const std::string host_ = store_.instance().substr(15, store_.instance().rfind(':') - 15);
+  std::string restored_;
+};
+
+TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
+  Picture picture(300, 200, 2), other(100, 100);
+  picture.paint(1);
+  other.paint(2);
+  ASSERT_EQ(write(Source(picture)), GXE_SUCCESS) << why_;
+  // The columns behind one that was dropped get other numbers.
+  ASSERT_EQ(run("CREATE TABLE places (old integer, name varchar(30), label varchar(30))"), 0);
+  ASSERT_EQ(run("ALTER TABLE places DROP COLUMN old"), 0);
+  ASSERT_EQ(register_table(handle_, "places", "number"), 0);
+  GX_COORDREF* degrees = nullptr;
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_coordref_create(&degrees), 0);
+  ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), 0);
+  ASSERT_EQ(GX_layerinfo_create(degrees, &layer), 0);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "places", "shape"), 0);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK), 0);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), 0);
+  ASSERT_EQ(run("INSERT INTO places (name, shape) VALUES ('Bern', ST_SetSRID(ST_Point(7.45, "
+                "46.95), 4326))"),
+            0);
+  const std::string reader = store_.database() + "_reader";
+  store_.psql("CREATE ROLE " + reader + " LOGIN; GRANT SELECT ON photos, places TO " + reader);
+
+  for (const char* user : {static_cast<const char*>(nullptr), reader.c_str()}) {
+    restore(user);
+    const bool is_owner = !user;
+    EXPECT_EQ(read(1).differences(picture), 0u);
+    EXPECT_EQ(write(Source(other)), is_owner ? GXE_SUCCESS : GXE_NO_PERMISSION) << why_;
+    if (is_owner) EXPECT_EQ(read(2).differences(other), 0u);
+
+    GX_REGINFO* registration = nullptr;
+    ASSERT_EQ(GX_reginfo_create(&registration), 0);
+    ASSERT_EQ(GX_registration_get_info(handle_, "places", registration), 0);
+    char ids[129] = "";
+    int32_t type = 0;
+    GX_reginfo_get_rowid_column(registration, ids, &type);
+    EXPECT_STREQ(ids, "number");
+    GX_reginfo_free(registration);
+
+    ASSERT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), 0);
+    ASSERT_EQ(GX_layerinfo_get_coordref(layer, degrees), 0);
+    GX_SHAPE* shape = nullptr;
+    ASSERT_EQ(GX_shape_create(degrees, &shape), 0);
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT shape FROM places"), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    ASSERT_EQ(GX_stream_get_shape(stream_, 1, shape), 0);
+    GX_ENVELOPE extent{};
+    ASSERT_EQ(GX_shape_get_extent(shape, 0, &extent), 0);
+    EXPECT_NEAR(extent.minx, 7.45, 1e-6);
+    EXPECT_NEAR(extent.miny, 46.95, 1e-6);
+    GX_shape_free(shape);
+    GX_stream_close(stream_, 1);
+  }
+  GX_layerinfo_free(layer);
+  GX_coordref_free(degrees);
+}
+
+}  // namespace

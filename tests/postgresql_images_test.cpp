@@ -1,0 +1,164 @@
+// Images in a PostgreSQL database: who may see and change them, and several sessions at once.
+#include <future>
+#include <utility>
+
+#include "tests/support/raster_table.h"
+
+namespace {
+
+using kob::test::Picture;
+using kob::test::Source;
+
+class PostgresqlImages : public kob::test::RasterTable {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
+    first_.paint(1);
+    second_.paint(2);
+    ASSERT_EQ(write(Source(first_)), GXE_SUCCESS) << why_;
+  }
+  bool is_there(int64_t id, const Picture& picture) { return read(id).differences(picture) == 0; }
+
+  // A user with these rights on the table.
+  std::string new_user(const std::string& name, const std::string& rights) {
+    const std::string role = store_.database() + "_" + name;
+    store_.psql("DROP ROLE IF EXISTS " + role + "; CREATE ROLE " + role + " LOGIN");
+    if (!rights.empty()) store_.psql("GRANT " + rights + " ON photos TO " + role);
+    return role;
+  }
+
+  // While it lives, the test works in a session of its own.
+  class Another {
+   public:
+    explicit Another(PostgresqlImages& test, const char* user = nullptr) : test_(test) {
+      GX_ERROR_A error{};
+      EXPECT_EQ(GX_connection_create(nullptr, test.store_.instance().c_str(), nullptr, user,
+                                     nullptr, &error, &handle_),
+                GXE_SUCCESS)
+          << error.err_msg1;
+      EXPECT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+      swap();
+    }
+    ~Another() {
+      swap();
+      GX_stream_free(stream_);
+      GX_connection_free(handle_);
+    }
+    Another(const Another&) = delete;
+    void swap() {
+      std::swap(test_.handle_, handle_);
+      std::swap(test_.stream_, stream_);
+    }
+
+   private:
+    PostgresqlImages& test_;
+    GX_CONNECTION* handle_ = nullptr;
+    GX_STREAM* stream_ = nullptr;
+  };
+
+  Picture first_{300, 200, 2}, second_{100, 150, 2};
+};
+
+TEST_F(PostgresqlImages, HaveTheRightsOfTheirTable) {
+  constexpr int32_t kNo = GXE_NO_PERMISSION;
+  struct Case {
+    const char *name, *rights;
+    int32_t reads, adds, changes;
+  };
+  GX_RASBANDINFO* band = nullptr;
+  ASSERT_EQ(GX_rasbandinfo_create(&band), GXE_SUCCESS);
+  ASSERT_EQ(GX_rasterband_get_info_by_id(handle_, 1, 1, band), GXE_SUCCESS);
+  for (const Case& user : {Case{"nobody", "", kNo, kNo, kNo}, Case{"reader", "SELECT", 0, kNo, kNo},
+                           Case{"adder", "SELECT, INSERT", 0, 0, kNo},
+                           Case{"editor", "SELECT, INSERT, UPDATE", 0, 0, 0}}) {
+    SCOPED_TRACE(user.name);
+    const std::string role = new_user(user.name, user.rights);
+    {
+      const Another session(*this, role.c_str());
+      GX_RASBANDINFO* found = nullptr;
+      GX_rasbandinfo_create(&found);
+      EXPECT_EQ(GX_rasterband_get_info_by_id(handle_, 1, 1, found), user.reads);
+      GX_rasbandinfo_free(found);
+      EXPECT_EQ(count("kob_raster_tiles WHERE band_id = 1") > 0, user.reads == 0);
+      EXPECT_EQ(GX_rasterband_alter(handle_, band), user.changes);
+      EXPECT_EQ(write(Source(second_)), user.adds) << why_;
+      EXPECT_EQ(write(Source(second_), 1), user.changes) << why_;
+      // By SQL as well.
+      run("DELETE FROM kob_raster_tiles WHERE band_id = 2");
+    }
+    EXPECT_TRUE(user.changes == 0 || is_there(1, first_));
+    EXPECT_EQ(count("kob_raster_tiles WHERE band_id = 2") > 0, user.changes != 0);
+  }
+  GX_rasbandinfo_free(band);
+}
+
+// One session adds or deletes a row with an image in a transaction. Another one, which deletes the
+// other row with it, waits to see who needs it still. Where it can only see an earlier moment, its
+// rows stay.
+TEST_F(PostgresqlImages, GoWithTheLastRowWhoeverDeletesIt) {
+  struct Case {
+    const char *first, *level;
+    int32_t rows, images;
+  };
+  constexpr char kCopy[] = "INSERT INTO photos (name, image) SELECT 'copy', image FROM photos",
+                 kDelete[] = "DELETE FROM photos WHERE name = 'copy'";
+  for (const Case& c :
+       {Case{kCopy, "READ COMMITTED", 1, 1}, Case{kCopy, "REPEATABLE READ", 2, 1},
+        Case{kDelete, "READ COMMITTED", 0, 0}, Case{kDelete, "REPEATABLE READ", 1, 1}}) {
+    SCOPED_TRACE(std::string(c.first) + " " + c.level);
+    ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+    ASSERT_EQ(write(Source(first_)), GXE_SUCCESS) << why_;
+    if (c.first == kDelete) ASSERT_EQ(run(kCopy), GXE_SUCCESS);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    ASSERT_EQ(run(c.first), GXE_SUCCESS);
+    auto other = std::async(std::launch::async, [&] {
+      store_.psql(std::string("BEGIN ISOLATION LEVEL ") + c.level +
+                  "; DO $$ BEGIN DELETE FROM photos WHERE name IS NULL; EXCEPTION WHEN "
+                  "serialization_failure THEN NULL; END $$; COMMIT");
+    });
+    EXPECT_EQ(other.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+    other.wait();
+    EXPECT_EQ(count("photos"), c.rows);
+    EXPECT_EQ(count("kob_rasters"), c.images);
+    EXPECT_EQ(count("kob_raster_tiles") > 0, c.images > 0);
+  }
+}
+
+TEST_F(PostgresqlImages, AreWrittenSideBySide) {
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
+  {
+    const Another session(*this);
+    EXPECT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
+  }
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_TRUE(is_there(2, second_));
+  EXPECT_TRUE(is_there(3, second_));
+}
+
+TEST_F(PostgresqlImages, FollowWhatOtherProgramsDo) {
+  store_.psql(
+      "ALTER TABLE photos RENAME image TO \"The image\"; CREATE SCHEMA \"Old ones\"; "
+      "ALTER TABLE photos SET SCHEMA \"Old ones\"");
+  // Even before anybody of ours has looked.
+  store_.psql(
+      "INSERT INTO \"Old ones\".photos (\"The image\") VALUES (1); DELETE FROM \"Old "
+      "ones\".photos WHERE id = 1");
+  EXPECT_EQ(count("kob_rasters"), 1);
+  {
+    const Another session(*this);
+    EXPECT_EQ(store_.psql("SELECT table_name, column_name FROM kob_store.kob_raster_columns"),
+              "\"Old ones\".photos|The image");
+  }
+  store_.psql(
+      "ALTER TABLE \"Old ones\".photos SET SCHEMA public; ALTER TABLE photos RENAME \"The "
+      "image\" TO image");
+  const Another session(*this);
+  EXPECT_TRUE(is_there(2, first_));
+  store_.psql("TRUNCATE photos");
+  EXPECT_EQ(count("kob_raster_tiles"), 0);
+}
+
+}  // namespace
