@@ -1,5 +1,6 @@
 // Loads places and the outlines of countries into a database, and asks which places lie in which of
-// the large countries.
+// the large countries. Without an argument it makes a file; "kob:postgresql:host:city" and its like
+// name another database.
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -34,8 +35,9 @@ bool fetch(GX_STREAM* stream) {
 
 // A table with a name, a number and a column of shapes, which gets a spatial index.
 void create_table(GX_STREAM* stream, const char* name, int32_t shape_types) {
-  const std::string sql = "CREATE TABLE " + std::string(name) +
-                          " (id INTEGER PRIMARY KEY, name varchar(40), inhabitants integer)";
+  GX_table_delete(connection, name);  // of the last time, if there was one
+  const std::string sql =
+      "CREATE TABLE " + std::string(name) + " (name varchar(40), inhabitants integer)";
   check(GX_stream_prepare_sql(stream, sql.c_str()), stream);
   check(GX_stream_execute(stream), stream);
   check(GX_stream_close(stream, 1));
@@ -92,13 +94,14 @@ std::string places_in(GX_STREAM* stream, GX_SHAPE* area) {
   return names;
 }
 
-int main() {
+int main(int count, char** arguments) {
   const std::string path = std::filesystem::temp_directory_path() / "kob-example.db";
-  std::filesystem::remove(path);
+  const std::string store = count > 1 ? arguments[1] : "kob:sqlite:" + path;
+  if (count < 2) std::filesystem::remove(path);
   GX_ERROR_A error{};
-  if (GX_connection_create(nullptr, ("kob:sqlite:" + path).c_str(), nullptr, nullptr, nullptr,
-                           &error, &connection)) {
-    std::puts(error.err_msg1);
+  if (GX_connection_create(nullptr, store.c_str(), nullptr, nullptr, nullptr, &error,
+                           &connection)) {
+    std::printf("%s %s\n", error.err_msg1, error.err_msg2);
     return 1;
   }
   GX_STREAM *countries = nullptr, *places = nullptr;
