@@ -10,8 +10,8 @@ namespace {
 using namespace kob::bench;
 
 constexpr int32_t kCount = 2'000'000;
-// Squares of two units: the plane of a reference without a system has 2^34.
-constexpr int32_t kLevel = 33;
+// Squares of two units: the plane of this reference, which has no system, has 2^35.
+constexpr int32_t kLevel = 34;
 
 struct Totals {
   int64_t cells = 0, rows = 0, windows = 0;
@@ -76,18 +76,18 @@ Totals read(Library& store, bool wants_mean, const char* window) {
   return all;
 }
 
-Totals read(ByHand& store, bool wants_mean, const GX_ENVELOPE& window) {
-  sqlite3_stmt* row = store.prepare(
-      wants_mean
-          ? "SELECT CAST((x + 400) / 2 AS int), CAST((y + 400) / 2 AS int), count(*), avg(number) "
-            "FROM p WHERE x >= ? AND y >= ? AND x <= ? AND y <= ? GROUP BY 1, 2"
-          : "SELECT CAST((x + 400) / 2 AS int), CAST((y + 400) / 2 AS int), count(*) FROM p WHERE "
-            "x "
-            ">= ? AND y >= ? AND x <= ? AND y <= ? GROUP BY 1, 2");
-  sqlite3_bind_double(row, 1, window.minx);
-  sqlite3_bind_double(row, 2, window.miny);
-  sqlite3_bind_double(row, 3, window.maxx);
-  sqlite3_bind_double(row, 4, window.maxy);
+Totals read(ByHand& store, bool wants_mean, const GX_ENVELOPE* window) {
+  std::string sql = "SELECT CAST((x + 400) / 2 AS int), CAST((y + 400) / 2 AS int), count(*)";
+  if (wants_mean) sql += ", avg(number)";
+  sql += " FROM p";
+  if (window) sql += " WHERE x >= ? AND y >= ? AND x <= ? AND y <= ?";
+  sqlite3_stmt* row = store.prepare((sql + " GROUP BY 1, 2").c_str());
+  if (window) {
+    sqlite3_bind_double(row, 1, window->minx);
+    sqlite3_bind_double(row, 2, window->miny);
+    sqlite3_bind_double(row, 3, window->maxx);
+    sqlite3_bind_double(row, 4, window->maxy);
+  }
   Totals all;
   while (sqlite3_step(row) == SQLITE_ROW) {
     ++all.cells;
@@ -122,18 +122,18 @@ int main() {
   load(theirs);
   ours.load(kCount);
   enable(ours);
-  constexpr GX_ENVELOPE kWorld{-400, -400, 400, 400}, kSmall{10, 10, 30, 20};
+  constexpr GX_ENVELOPE kSmall{10, 10, 30, 20};
   const auto compare_cells = [&](const char* name, bool wants_mean, const char* window,
-                                 const GX_ENVELOPE& same) {
+                                 const GX_ENVELOPE* same) {
     Totals found, by_hand;
     compare(
         name, "by hand", [&] { found = read(ours, wants_mean, window); },
         [&] { by_hand = read(theirs, wants_mean, same); }, 3);
     expect(found == by_hand && found.rows > 0, "counting the same rows in the same squares");
   };
-  compare_cells("cells", false, nullptr, kWorld);
-  compare_cells("cells-mean", true, nullptr, kWorld);
+  compare_cells("cells", false, nullptr, nullptr);
+  compare_cells("cells-mean", true, nullptr, nullptr);
   constexpr char kWindow[] = "POLYGON ((10 10, 30 10, 30 20, 10 20, 10 10))";
-  compare_cells("cells-window", false, kWindow, kSmall);
-  compare_cells("cells-window-mean", true, kWindow, kSmall);
+  compare_cells("cells-window", false, kWindow, &kSmall);
+  compare_cells("cells-window-mean", true, kWindow, &kSmall);
 }

@@ -303,12 +303,14 @@ TEST_F(CellsOfPlaces, FollowTheRows) {
   ASSERT_EQ(run("DELETE FROM places WHERE id <= 100"), 0);
   ASSERT_EQ(run("UPDATE places SET shape = NULL WHERE id <= 150"), 0);
   EXPECT_EQ(total(read({})), 252);
+  EXPECT_EQ(total(read({GX_BIN_ZIDARIROZ, 5, u"", u"", true})), 252);
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
   EXPECT_EQ(total(read({})), 400);
   // Without an index every row is read.
   layer_.eflags |= 0x40000000;
   ASSERT_EQ(GX_layer_alter(handle_, &layer_), 0);
-  EXPECT_EQ(total(read({})), 400);
+  for (const bool wants_mean : {false, true})
+    EXPECT_EQ(total(read({GX_BIN_ZIDARIROZ, 5, u"", u"", wants_mean})), 400);
 }
 
 // Who has the statement need not be the one who has asked for it.

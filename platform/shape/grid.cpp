@@ -23,6 +23,12 @@ int32_t build_area(const PlanePoints& points, GX_SHAPE* target) {
   return code ? build_repaired(GX_AREA, points, code, target) : 0;
 }
 
+// Cells that lie on both sides of a map have more.
+bool has_one_ring(const GX_SHAPE& outline) {
+  const std::vector<Range> parts = parts_of(outline);
+  return parts.size() == 1 && rings_of(outline, parts[0]).size() == 1;
+}
+
 // The earth has no places behind its poles, where squares and hexagons go on.
 GX_ENVELOPE places_of(const GX_COORDREF& coordref) {
   const KU_COORDSYS* system = coordref.coordsys;
@@ -213,12 +219,13 @@ int32_t Grid::project(const GX_SHAPE& outline, const GX_COORDREF& coordref,
   if (int32_t code = TqsProjectPoints(outline.coordref, &coordref, geogtran, 0, nullptr))
     return code;
   return guarded([&] {
+    if (!has_one_ring(outline)) return TqShapeChangeCoordRef(&outline, &coordref, geogtran, target);
     GX_SHAPE* made = nullptr;
     if (int32_t code = TqShapeCreate(&coordref, &made)) return code;
     const std::unique_ptr<GX_SHAPE, Free> projected(made);
     Ring ring;
     const Axis x = x_axis(*outline.coordref), y = y_axis(*outline.coordref);
-    for (int32_t i = 0; outline.points && i + 1 < outline.num_points; ++i)
+    for (int32_t i = 0; i + 1 < outline.num_points; ++i)
       ring.push_back({x.to_plane(outline.points[i].x), y.to_plane(outline.points[i].y)});
     cut(places_of(*outline.coordref), &ring);
     if (ring.empty() || project_ring(*outline.coordref, coordref, geogtran, &ring)) ring.clear();

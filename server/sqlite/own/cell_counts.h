@@ -9,7 +9,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "client/shape/shape.h"
@@ -63,21 +62,20 @@ class CellCounts {
     shape::Cell cell;
     int64_t num_rows;
   };
-  struct Hash {
-    size_t operator()(const shape::Cell& cell) const {
-      const uint64_t mixed = static_cast<uint64_t>(cell.x) * 0x9e3779b97f4a7c15u ^
-                             static_cast<uint64_t>(cell.y) * 0xc2b2ae3d27d4eb4fu;
-      return mixed ^ mixed >> 32;
-    }
-  };
 
   int32_t make_grid(int32_t type, int32_t level);
   size_t place_of(const shape::Cell& cell);
-  int32_t count_entries(const CellQuestion& question);
+  uint32_t& slot_of(const shape::Cell& cell);
+  void spread();
+  // Notes the places of the cells, from 1 on, by the ids of their rows, if `rows` is given.
+  int32_t count_entries(const CellQuestion& question, std::vector<uint32_t>* rows);
+  int32_t read_columns(const CellQuestion& question);
+  int64_t num_nodes();  // of the index, 0 without one
   int32_t read_rows(const CellQuestion& question);
   int32_t read_rows(const std::vector<int64_t>& ids, const CellQuestion& question);
   bool find_few(const Sides& window, std::vector<int64_t>* ids);
   int32_t add(const Statement& row, const CellQuestion& question);
+  void add_values(const Statement& row, size_t place);  // those behind the first column
   std::string selection(const Condition& condition) const;
   int32_t fail(int code);
 
@@ -89,7 +87,9 @@ class CellCounts {
   std::vector<Statistic> statistics_;
   std::vector<Counted> cells_;
   std::vector<Tally> tallies_;  // of each cell one for each statistic
-  std::unordered_map<shape::Cell, size_t, Hash> places_;
+  // The places of cells, from 1 on, by their numbers: at most half are taken, and as many as a
+  // power of two.
+  std::vector<uint32_t> slots_;
   size_t last_ = 0;  // rows that come together often lie in one cell
 };
 

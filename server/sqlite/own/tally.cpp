@@ -23,6 +23,10 @@ bool is_extreme(int32_t statistic) {
   return statistic == GX_MIN_STATS || statistic == GX_MAX_STATS;
 }
 
+bool is_of_sum(int32_t statistic) {
+  return statistic == GX_SUM_STATS || statistic == GX_AVERAGE_STATS;
+}
+
 }  // namespace
 
 void Tally::take_extreme(int32_t statistic, sqlite3_value* value) {
@@ -38,18 +42,21 @@ void Tally::add(int32_t statistic, sqlite3_value* value) {
   if (is_extreme(statistic)) return take_extreme(statistic, value);
   if (statistic == GX_COUNT_STATS) return numbers_.add_rows(1);
   const double number = sqlite3_value_double(value);
-  numbers_.add(number);
   sum_ += number;
+  if (is_of_sum(statistic))
+    numbers_.add_rows(1);
+  else
+    numbers_.add(number);
 }
 
 void Tally::add(int32_t statistic, const Tally& others) {
   if (is_extreme(statistic)) {
     if (others.extreme_) take_extreme(statistic, others.extreme_.get());
-  } else if (statistic == GX_COUNT_STATS) {
+  } else if (statistic == GX_COUNT_STATS || is_of_sum(statistic)) {
     numbers_.add_rows(others.numbers_.count());
+    sum_ += others.sum_;
   } else {
     numbers_.add(others.numbers_);
-    sum_ += others.sum_;
   }
 }
 
