@@ -289,6 +289,11 @@ class PostgresqlLayers : public PostgresqlShapes {
       EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
       EXPECT_EQ(GX_stream_get_shape(stream_, column, read.get()), GXE_SUCCESS);
       if (GX_shape_has_anno(read.get())) EXPECT_EQ(GX_anno_get_text(read->anno, text), GXE_SUCCESS);
+      EXPECT_EQ(GX_shape_has_cad(read.get()), GX_shape_has_anno(read.get()));
+      if (GX_shape_has_cad(read.get()))
+        EXPECT_EQ(std::string(reinterpret_cast<const char*>(read->cad->data),
+                              static_cast<size_t>(read->cad->data_size)),
+                  "layer 7");
       all += (all.empty() ? "" : ", ") + std::to_string(id) + ": " + text;
     }
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
@@ -302,6 +307,7 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   ASSERT_NO_FATAL_FAILURE(make_layer("notes", "place", GX_ANNO_MASK | GX_CAD_MASK));
   ASSERT_EQ(run("ALTER TABLE notes ADD COLUMN name varchar(9)"), GXE_SUCCESS);
   const auto anno = kob::testing::anno();
+  const auto cad = kob::testing::cad("layer 7");
   for (const bool copies : {false, true}) {
     const char* columns[] = {"place", "id"};
     ASSERT_EQ(GX_stream_insert_table(stream_, "notes", 2, columns), GXE_SUCCESS);
@@ -312,6 +318,7 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
       ASSERT_EQ(GX_shape_generate_from_text("POINT (1 2)", shape_), GXE_SUCCESS);
       ASSERT_EQ(GX_anno_set_text(anno.get(), "Höfe 😀"), GXE_SUCCESS);
       ASSERT_EQ(GX_shape_set_anno(shape_, i == 1 ? anno.get() : nullptr), GXE_SUCCESS);
+      ASSERT_EQ(GX_shape_set_cad(shape_, i == 1 ? cad.get() : nullptr), GXE_SUCCESS);
       ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
       ASSERT_EQ(GX_stream_set_integer(stream_, 2, &id), GXE_SUCCESS);
       ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
@@ -399,6 +406,31 @@ TEST_F(PostgresqlLayers, AreSearchedAsOthersMeanThem) {
       "INTO flights VALUES (1, 'LINESTRING(0 50, 90 50)'), (2, 'LINESTRING(0 40, 90 40)')");
   EXPECT_EQ(
       read("flights", "id", "\"Way\"", "POLYGON ((40 58, 50 58, 50 61, 40 61, 40 58))").size(), 1u);
+}
+
+// Other programs store what breaks the library's rules.
+TEST_F(PostgresqlLayers, HaveTheirShapesCheckedAndRepaired) {
+  store_.psql(
+      "CREATE TABLE fields (id integer PRIMARY KEY, shape geometry(Polygon,4326)); INSERT INTO "
+      "fields VALUES (1, 'SRID=4326;POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))'), (2, 'SRID=4326;POLYGON "
+      "((0 0, 9 9, 9 0, 0 9, 0 0))'), (3, NULL)");
+  for (const int32_t invalid : {1, 0}) {
+    GX_SHAPESCHECKREPAIRSUMMARY* summary = nullptr;
+    ASSERT_EQ(GX_table_check_shapes(handle_, u"fields", &summary), GXE_SUCCESS);
+    EXPECT_EQ(summary->rowsfetched, 3);
+    EXPECT_EQ(summary->invalidcount, invalid);
+    EXPECT_EQ(summary->shapescorrupt, invalid);
+    GX_shapecheckrepairsummary_free(summary);
+    if (!invalid) break;
+    // Its halves are two areas, which the column can't take until it is another one.
+    store_.psql(
+        "ALTER TABLE fields ALTER shape TYPE geometry(MultiPolygon,4326) USING "
+        "ST_Multi(shape)");
+    usleep(1'100'000);
+    ASSERT_EQ(GX_table_repair_shapes(handle_, u"fields", &summary), GXE_SUCCESS);
+    EXPECT_EQ(summary->shapesrepaired, 1);
+    GX_shapecheckrepairsummary_free(summary);
+  }
 }
 
 }  // namespace
