@@ -56,6 +56,7 @@ struct VersionedTable {
   }
   // PostgreSQL looks for the changes of all rows at once.
   std::string is_unchanged(int32_t /* stream */, const std::string& /* row */) const { return {}; }
+  std::string is_latest(int32_t /* stream */, const std::string& /* row */) const { return {}; }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
 using VersionedPtr = std::shared_ptr<const VersionedTable>;

@@ -39,12 +39,14 @@ void surely_sees_entry(sqlite3_context* context, int, sqlite3_value** arguments)
   if (!may_see || (state < 0 && !line->except)) sqlite3_result_int(context, may_see);
 }
 
-void changed(sqlite3_context* context, int, sqlite3_value** arguments) {
+// The state of the last change of a row that the stream sees, or NULL.
+void last_change(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
   if (cursor == s.cursors.end()) return;
-  sqlite3_result_int(context, cursor->second->changed_rows(s, sqlite3_value_int(arguments[1]))
-                                  .has(sqlite3_value_int64(arguments[2])));
+  const int64_t state = cursor->second->changed_rows(s, sqlite3_value_int(arguments[1]))
+                            .last_change(sqlite3_value_int64(arguments[2]));
+  if (state) sqlite3_result_int64(context, state);
 }
 
 void state(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -57,7 +59,7 @@ void state(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 void add_state_functions(Session& s) {
   constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
-  add_function<changed>(s.database.get(), "kob_changed", 3, kForQueries, &s);
+  add_function<last_change>(s.database.get(), "kob_last_change", 3, kForQueries, &s);
   add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
   add_function<sees_entry>(s.database.get(), "kob_sees", 4, kForQueries, &s);
   add_function<surely_sees_entry>(s.database.get(), "kob_surely_sees", 3, kForQueries, &s);

@@ -52,8 +52,8 @@ struct VersionedTable {
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
     const std::string dot = row.empty() ? "" : row + ".";
     if (!has_branches) return sees_state(lines, which, dot + "kob_state");
-    const std::string change = std::to_string(lines) + ", " + dot + "kob_state, " +
-                               std::to_string(which);
+    const std::string change =
+        std::to_string(lines) + ", " + dot + "kob_state, " + std::to_string(which);
     return "coalesce(kob_surely_sees(" + change + "), kob_sees(" + change + ", " + dot +
            "kob_post))";
   }
@@ -69,12 +69,21 @@ struct VersionedTable {
            "= id AND parent_state_id < id) SELECT id FROM line)";
   }
   // What a query asks faster than whether a row, which SQL calls so, has changes that its stream
-  // sees: that there are none. It does not follow those that its own statement makes.
+  // sees: that there are none, and for one of the changes that it is the last of them. It does not
+  // follow those that its own statement makes.
   std::string is_unchanged(int32_t stream, const std::string& row) const {
-    return "NOT kob_changed(" + std::to_string(stream) + ", " + std::to_string(registration) + ", " +
-           row + "." + store::quoted(row_id) + ")";
+    return last_change(stream, row) + " IS NULL";
+  }
+  std::string is_latest(int32_t stream, const std::string& row) const {
+    return row + ".kob_state = " + last_change(stream, row);
   }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
+
+ private:
+  std::string last_change(int32_t stream, const std::string& row) const {
+    return "kob_last_change(" + std::to_string(stream) + ", " + std::to_string(registration) +
+           ", " + row + "." + store::quoted(row_id) + ")";
+  }
 };
 using VersionedPtr = std::shared_ptr<const VersionedTable>;
 

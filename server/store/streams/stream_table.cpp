@@ -54,13 +54,15 @@ std::string at_state(size_t source) {
 
 namespace {
 
-// `sees` gives the condition that a state is on the line, for a row of the changes. `is_unchanged`
-// is the one for a row of the table, when there is a faster one than to look for its changes.
+// `sees` gives the condition that a state is on the line, for a row of the changes. With a stream
+// there may be faster ones than to look for the other changes of each row.
 template <class Sees>
 std::string rows_by(const VersionedTable& table, const std::string& columns_of_changes,
                     const std::string& columns, const std::vector<Window>& windows, Sees&& sees,
-                    const std::string& is_unchanged = "") {
-  const std::string key = quoted(table.row_id), changes = table.changes();
+                    int32_t stream = 0) {
+  const std::string key = quoted(table.row_id), changes = table.changes(),
+                    is_latest = stream ? table.is_latest(stream, "v") : "",
+                    is_unchanged = stream ? table.is_unchanged(stream, "p") : "";
   const auto changed = [&](const std::string& row, const std::string& later) {
     return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + "." + key +
            later + " AND " + sees("w") + ")";
@@ -69,8 +71,10 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
       other_rows(windows, &Window::rows, "p", key);
   // The table comes last: SQLite then tells its name and columns as those of the result.
   return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" + changed_rows.from +
-         " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " + sees("v") + " AND " +
-         changed("v", " AND w.kob_state > v.kob_state") + " UNION ALL " + kTold + "SELECT " +
+         " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " +
+         (is_latest.empty() ? sees("v") + " AND " + changed("v", " AND w.kob_state > v.kob_state")
+                            : is_latest) +
+         " UNION ALL " + kTold + "SELECT " +
          columns +
          " FROM " + stored_table(table.name) + " p" + other_rows.from + " WHERE " +
          other_rows.where + (is_unchanged.empty() ? changed("p", "") : is_unchanged);
@@ -78,20 +82,20 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
 
 // For the rows on the line of a stream.
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
-                         const std::vector<Window>& windows, const std::string& is_unchanged) {
+                         const std::vector<Window>& windows, int32_t stream) {
   const auto columns = [&](const std::string& row) {
     return row + "." + quoted(table.row_id) + " AS " + kRowIdOfOthers + columns_sql(table, row);
   };
   return rows_by(
       table, columns("v"), columns("p"), windows,
-      [&](const char* row) { return table.sees(lines, which, row); }, is_unchanged);
+      [&](const char* row) { return table.sees(lines, which, row); }, stream);
 }
 
 }  // namespace
 
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
                          const std::vector<Window>& windows) {
-  return rows_on_line(table, lines, which, windows, "");
+  return rows_on_line(table, lines, which, windows, 0);
 }
 
 std::string rows_of_default(const VersionedTable& table) {
@@ -145,7 +149,7 @@ std::string OtherRows::select(const Cursor& cursor, For what,
   if (differences) return differing_rows(*versions, cursor.id, differences, windows);
   const bool is_large = what == For::kQuery && windows.empty();
   return rows_on_line(*versions, cursor.id, 0, windows,
-                      is_large ? versions->is_unchanged(cursor.id, "p") : "");
+                      is_large ? cursor.id : 0);
 }
 
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {

@@ -34,8 +34,8 @@ int32_t find_line(Session& s, int64_t state, Line* line) {
   Line& known = known_line(s);
   Line own;  // from the state up to the known line
   size_t shared = 0;
-  // The line up to the first state that may be known. Parents are older. In a damaged store they may
-  // stand in a circle.
+  // The line up to the first state that may be known. Parents are older. In a damaged store they
+  // may stand in a circle.
   Statement older = ask_catalogue(
       s,
       "WITH RECURSIVE line(id, parent) AS (SELECT state_id, parent_state_id FROM kob_states WHERE "
@@ -88,28 +88,35 @@ ChangedRows::ChangedRows(Session& s, int32_t stream, const VersionedTable& table
     : session_(s),
       id_(quoted(table.row_id)),
       from_(" FROM " + table.changes() + " WHERE " + table.sees(stream, 0)),
-      one_(s.database.prepare("SELECT 1" + from_ + " AND " + id_ + " = ?")) {}
+      one_(s.database.prepare("SELECT kob_state" + from_ + " AND " + id_ +
+                              " = ? ORDER BY kob_state DESC LIMIT 1")) {}
 
-bool ChangedRows::is_among_all(int64_t row) {
-  constexpr size_t kNear = 8;
-  if (next_ && all_[next_ - 1] >= row) next_ = 0;
-  for (size_t i = 0; i < kNear && next_ < all_.size() && all_[next_] < row; ++i) ++next_;
-  if (next_ < all_.size() && all_[next_] < row)
-    next_ = std::lower_bound(all_.begin() + next_, all_.end(), row) - all_.begin();
-  return next_ < all_.size() && all_[next_] == row;
+void ChangedRows::look_up_all() {
+  Statement all = session_.database.prepare("SELECT " + id_ + ", kob_state" + from_);
+  while (all.step()) all_.push_back({all.number(0), all.number(1)});
+  const auto key = [](const Change& change) { return std::pair(change.row, -change.state); };
+  std::ranges::sort(all_, {}, key);
+  const auto earlier = std::ranges::unique(all_, {}, &Change::row);
+  all_.erase(earlier.begin(), earlier.end());
 }
 
-bool ChangedRows::has(int64_t row) {
+int64_t ChangedRows::find_among_all(int64_t row) {
+  constexpr size_t kNear = 8;
+  if (next_ && all_[next_ - 1].row >= row) next_ = 0;
+  for (size_t i = 0; i < kNear && next_ < all_.size() && all_[next_].row < row; ++i) ++next_;
+  if (next_ < all_.size() && all_[next_].row < row)
+    next_ = std::ranges::lower_bound(all_.begin() + next_, all_.end(), row, {}, &Change::row) -
+            all_.begin();
+  return next_ < all_.size() && all_[next_].row == row ? all_[next_].state : 0;
+}
+
+int64_t ChangedRows::last_change(int64_t row) {
   constexpr int kFew = 1000;
-  if (looked_up_ == kFew) {
-    Statement all = session_.database.prepare("SELECT " + id_ + from_);
-    while (all.step()) all_.push_back(all.number(0));
-    std::ranges::sort(all_);
-  }
-  if (looked_up_++ >= kFew) return is_among_all(row);
-  const bool found = one_.bind(1, row).step();
+  if (looked_up_ == kFew) look_up_all();
+  if (looked_up_++ >= kFew) return find_among_all(row);
+  const int64_t state = one_.bind(1, row).step() ? one_.number(0) : 0;
   one_.reset();  // it must not keep the file
-  return found;
+  return state;
 }
 
 }  // namespace kob::store

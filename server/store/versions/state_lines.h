@@ -95,16 +95,21 @@ struct Seen {
 class ChangedRows {
  public:
   ChangedRows(Session& s, int32_t stream, const VersionedTable& table);
-  bool has(int64_t row);
+  // The state in which a row was changed last, or 0.
+  int64_t last_change(int64_t row);
 
  private:
-  bool is_among_all(int64_t row);
+  struct Change {
+    int64_t row, state;
+  };
+  void look_up_all();
+  int64_t find_among_all(int64_t row);
 
   Session& session_;
   const std::string id_, from_;
   Statement one_;
   int64_t looked_up_ = 0;
-  std::vector<int64_t> all_;  // in their order, as rows mostly come: from `next_` on
+  std::vector<Change> all_;  // in the order of their rows, as these mostly come: from `next_` on
   size_t next_ = 0;
 };
 
