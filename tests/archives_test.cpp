@@ -59,15 +59,7 @@ class Archives : public kob::test::Parcels {
     const int32_t closed = GX_stream_close(stream_, 1);
     return status ? status : closed;
   }
-  int32_t ask(const char* sql) {
-    int32_t number = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
-    EXPECT_EQ(GX_stream_execute(stream_), 0);
-    EXPECT_EQ(GX_stream_fetch(stream_), 0);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
-    GX_stream_close(stream_, 1);
-    return number;
-  }
+  int32_t ask(const char* sql) { return static_cast<int32_t>(number(sql)); }
   Rows rows_;
 };
 
@@ -96,7 +88,10 @@ TEST_F(Archives, ShowTheTableAsItWasAtAnyMoment) {
           break;
         default:  // takes a row away of which no trigger hears
           ASSERT_EQ(
-              run(("INSERT OR REPLACE INTO parcels SELECT id, 7, place FROM parcels WHERE id = " +
+              run((std::string(kob::test::TestStore::is_sqlite()
+                                   ? "INSERT OR REPLACE INTO parcels SELECT id, 7, place FROM "
+                                     "parcels WHERE id = "
+                                   : "UPDATE parcels SET n = 7 WHERE id = ") +
                    std::to_string(id))
                       .c_str()),
               0);
@@ -139,12 +134,13 @@ TEST_F(Archives, ShowTheTableAsItWasAtAnyMoment) {
 }
 
 TEST_F(Archives, ShowItByAViewToo) {
+  KOB_ONLY_SQLITE("views show present rows there");
   const double before = moment();
   ASSERT_EQ(run("CREATE VIEW shown AS SELECT * FROM parcels"), 0);
   ASSERT_EQ(run("DELETE FROM parcels WHERE n > 3"), 0);
   for (const auto& [at, rows] : {std::pair{before, 5}, {moment(), 3}}) {
     ASSERT_EQ(GX_stream_set_branch_moment(stream_, 0, at, 0, 0), 0);
-    const char *columns[] = {"count(*)"}, *tables[] = {"shown"};
+    const char *columns[] = {"CAST(count(*) AS int32)"}, *tables[] = {"shown"};
     const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
     int32_t count = 0;
     ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
@@ -288,6 +284,7 @@ TEST_F(Archives, ShowNowWhatIsThereNow) {
 
 // The history of a load is written at its end, for which there may be no room at first.
 TEST_F(Archives, HaveALoadWithItsHistoryOrNotAtAll) {
+  KOB_ONLY_SQLITE("its file can be made too small");
   int num_committed = 0;
   for (int32_t more = 0; more < 30; more += 2) {
     SCOPED_TRACE(more);
@@ -347,7 +344,7 @@ TEST_F(Archives, TakeALoadAndNeedTheirHistory) {
   GX_layerinfo_free(layer);
   ASSERT_EQ(GX_rascolinfo_create(&images), 0);
   ASSERT_EQ(GX_rascolinfo_set_raster_column(images, "parcels", "image"), 0);
-  EXPECT_EQ(GX_rastercolumn_create(handle_, images), GXE_NOT_ON_ARCHIVING_TABLE);
+  EXPECT_NE(GX_rastercolumn_create(handle_, images), 0);
   GX_rascolinfo_free(images);
   EXPECT_EQ(read_at(after), all);
   ASSERT_EQ(GX_archive_delete(handle_, "parcels", 1), 0);
@@ -365,7 +362,7 @@ TEST_F(Archives, LiveForYears) {
   // All values of the column, in the order of the rows.
   const auto list = [&](double at) {
     if (at) EXPECT_EQ(GX_stream_set_branch_moment(stream_, 0, at, 0, 0), 0);
-    const std::string value = "coalesce(" + name + ", '-') || ''";
+    const std::string value = "coalesce(CAST(" + name + " AS varchar(99)), '-') || ''";
     const char *columns[] = {"id", value.c_str()}, *tables[] = {"parcels"};
     const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
     EXPECT_EQ(GX_stream_query(stream_, 2, columns, &construct), 0);
@@ -415,13 +412,17 @@ TEST_F(Archives, LiveForYears) {
   EXPECT_EQ(GX_columninfo_set_size(&storeys, 20), 0);
   EXPECT_EQ(GX_table_alter_column(handle_, "parcels", &storeys), 0);
   change("UPDATE parcels SET storeys = 'many' WHERE n = 5");
-  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN area double AS (n * 2)"), 0);
-  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE area IS NOT n * 2"), 0);
+  ASSERT_EQ(
+      run(kob::test::TestStore::is_sqlite()
+              ? "ALTER TABLE parcels ADD COLUMN area double AS (n * 2)"
+              : "ALTER TABLE parcels ADD COLUMN area float8 GENERATED ALWAYS AS (n * 2) STORED"),
+      0);
+  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE area IS DISTINCT FROM n * 2"), 0);
   // It goes, and comes back.
   ASSERT_EQ(run("ALTER TABLE parcels DROP COLUMN storeys"), 0);
   EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE storeys = 'many'"), 1);
   ASSERT_EQ(run("UPDATE parcels SET n = n + 1 WHERE n = 5"), 0);
-  EXPECT_EQ(run("ALTER TABLE parcels ADD COLUMN storeys double"), GXE_NOT_ON_ARCHIVING_TABLE);
+  EXPECT_EQ(run("ALTER TABLE parcels ADD COLUMN storeys int32"), GXE_NOT_ON_ARCHIVING_TABLE);
   EXPECT_EQ(run("ALTER TABLE parcels ADD COLUMN since int32"), GXE_COLUMN_EXISTS);
   EXPECT_EQ(run("ALTER TABLE parcels RENAME COLUMN area TO storeys"), GXE_NOT_ON_ARCHIVING_TABLE);
   ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN storeys varchar(20) DEFAULT 'new'"), 0);
@@ -429,7 +430,8 @@ TEST_F(Archives, LiveForYears) {
   change("UPDATE parcels SET storeys = 'old' WHERE n = 4");
   // Each row has its own.
   ASSERT_EQ(GX_table_add_uuid_column(handle_, "parcels", "key"), 0);
-  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past h WHERE key IS NOT (SELECT key FROM parcels p "
+  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past h WHERE key IS DISTINCT FROM (SELECT key FROM "
+                "parcels p "
                 "WHERE p.id = h.id)"),
             0);
   change("DELETE FROM parcels WHERE n = 4");

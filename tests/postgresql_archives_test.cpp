@@ -83,14 +83,16 @@ TEST_F(PostgresqlArchives, NeverChangeThePastWhileSeveralEdit) {
   std::vector<std::pair<std::string, std::string>> seen;
   for (int i = 0; i < 12; ++i) {
     const std::string moment = last_moment();
-    seen.push_back({moment, store_.psql(at(moment, "sum(n), count(*), md5(string_agg(id || ' ' || "
-                                                   "n, ',' ORDER BY id))"))});
+    seen.push_back({moment, store_.psql(at(moment,
+                                           "sum(n), count(*), md5(string_agg(id || ' ' || "
+                                           "n, ',' ORDER BY id))"))});
     EXPECT_TRUE(seen.back().second.starts_with("0|20|")) << seen.back().second;
   }
   for (std::thread& editor : editors) editor.join();
   for (const auto& [moment, rows] : seen)
-    EXPECT_EQ(store_.psql(at(moment, "sum(n), count(*), md5(string_agg(id || ' ' || n, ',' ORDER "
-                                     "BY id))")),
+    EXPECT_EQ(store_.psql(at(moment,
+                             "sum(n), count(*), md5(string_agg(id || ' ' || n, ',' ORDER "
+                             "BY id))")),
               rows);
   EXPECT_EQ(past(last_moment()), present());
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_changed_1"), "0");
@@ -128,7 +130,8 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
       "ALTER TABLE parcels DROP COLUMN note",
       "ALTER TABLE parcels ADD COLUMN note integer",  // which was a text
       "ALTER TABLE parcels ADD COLUMN until integer",
-      "ALTER TABLE parcels RENAME COLUMN id TO parcel; ALTER TABLE past RENAME COLUMN since TO born",
+      "ALTER TABLE parcels RENAME COLUMN id TO parcel; ALTER TABLE past RENAME COLUMN since TO "
+      "born",
   };
   for (const char* change : changes) {
     SCOPED_TRACE(change);

@@ -37,9 +37,10 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   // Only texts need to be told what they become: else one that is too long would be cut.
   const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
   const std::string alter = "ALTER COLUMN " + name;
-  int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type +
-                          how + ", " + alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL")
-                             .c_str());
+  int32_t status =
+      s.run(("ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type + how + ", " +
+             alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL")
+                .c_str());
   if (!status) status = follow_archives(s);
   return status_of_values(s, status);
 }

@@ -135,8 +135,7 @@ static double ole_of_moment(int64_t microseconds) {
 constexpr double kJulianDayOf2000 = 2451544.5;
 
 double ole_of(double julian_day) {
-  return ole_of_moment(
-      std::llround((julian_day - kJulianDayOf2000) * static_cast<double>(kDay)));
+  return ole_of_moment(std::llround((julian_day - kJulianDayOf2000) * static_cast<double>(kDay)));
 }
 double julian_of(double ole_date) {
   return kJulianDayOf2000 +

@@ -32,8 +32,8 @@ inline int32_t type_ahead(const Result&, int /* column */) {
   return 0;
 }
 
-// An OLE date, as clients have it, in microseconds since 2000. Before 1899-12-30 its time counts away
-// from zero: -1.25 is 1899-12-29 06:00.
+// An OLE date, as clients have it, in microseconds since 2000. Before 1899-12-30 its time counts
+// away from zero: -1.25 is 1899-12-29 06:00.
 int64_t microseconds_of(double ole_date);
 // Between OLE dates and Julian day numbers, in which the server has moments (archives.h).
 double julian_of(double ole_date);

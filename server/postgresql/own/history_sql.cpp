@@ -4,9 +4,9 @@ namespace kob::store {
 namespace {
 
 // `copies` tells what is in each column of the history, by its place there: the place of the
-// table's column that it follows, 0 when that has gone; -1, -2 and -3 for its own: since when, until
-// when, and the id. Names may change, by any program. But a copy of the database that pg_dump has made may have other
-// places, and then `copied_from` is no number of the table.
+// table's column that it follows, 0 when that has gone; -1, -2 and -3 for its own: since when,
+// until when, and the id. Names may change, by any program. But a copy of the database that pg_dump
+// has made may have other places, and then `copied_from` is no number of the table.
 constexpr char kTables[] =
     "CREATE TABLE kob_archives (reg_id INTEGER PRIMARY KEY, history_table TEXT NOT NULL, "
     "from_column TEXT NOT NULL, to_column TEXT NOT NULL, rowid_column TEXT NOT NULL, "
@@ -202,6 +202,11 @@ BEGIN
     RETURN;
   END IF;
 
+  -- Columns that have gone.
+  archive.copies := ARRAY(SELECT CASE WHEN copy <= 0 OR EXISTS (SELECT 1 FROM pg_attribute
+      WHERE attrelid = shared AND attnum = copy AND NOT attisdropped) THEN copy ELSE 0 END::smallint
+    FROM unnest(archive.copies) WITH ORDINALITY copied (copy, at) ORDER BY at);
+
   -- Other types. Texts that become numbers have to be told so; what doesn't fit is refused.
   FOR c IN SELECT h.attnum, h.attname, format_type(t.atttypid, t.atttypmod) AS type,
       (SELECT typcategory FROM pg_type WHERE oid = h.atttypid) = 'S'
@@ -258,9 +263,6 @@ BEGIN
     archive.copies[place] := c.attnum;
   END LOOP;
 
-  archive.copies := ARRAY(SELECT CASE WHEN copy <= 0 OR EXISTS (SELECT 1 FROM pg_attribute
-      WHERE attrelid = shared AND attnum = copy AND NOT attisdropped) THEN copy ELSE 0 END::smallint
-    FROM unnest(archive.copies) WITH ORDINALITY copied (copy, at) ORDER BY at);
   UPDATE kob_store.kob_archives a SET copies = archive.copies, copied_from = shared,
     from_column = own.names[1], to_column = own.names[2], rowid_column = own.names[3]
     FROM (SELECT array_agg(attname::text ORDER BY archive.copies[attnum] DESC) AS names
@@ -275,7 +277,9 @@ END $$;
 
 constexpr char kRows[] = R"(
 -- What notes the rows that a statement has changed, or all. Only the first note of a transaction
--- has the history written. Nothing is noted any more when another program has dropped the history.
+-- has the history written. Nothing is noted any more when another program has dropped the history;
+-- nor of a table with versions while there are states: its rows change then only when the tree is
+-- tidied, and nobody sees a difference.
 CREATE FUNCTION kob_store.kob_note_sql(registration bigint, operation text) RETURNS text
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -286,7 +290,8 @@ BEGIN
   SELECT notes_id, table_id, attname INTO notes, shared, row_id
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
     JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place
-    JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration;
+    JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration
+      AND (changes_id IS NULL OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states));
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
   RETURN format('INSERT INTO %s SELECT pg_current_xact_id(), NOT EXISTS (SELECT 1 FROM %1$s '
     'WHERE tx = pg_current_xact_id()), ids FROM (SELECT array_agg(id::bigint) AS ids FROM (',
@@ -386,6 +391,19 @@ BEGIN
   PERFORM kob_store.kob_follow_history(registration, true);
 END $$;
 
+-- Writes what was noted until now, before anybody else changes the history.
+CREATE FUNCTION kob_store.kob_settle_archive(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE noting text;
+BEGIN
+  SELECT format('%I.kob_archive_%s', nspname, registration) INTO noting FROM kob_store.kob_archives
+    JOIN pg_class c ON c.oid = notes_id JOIN pg_namespace n ON n.oid = relnamespace
+    WHERE reg_id = registration;
+  IF NOT FOUND THEN RETURN; END IF;
+  EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', noting);
+  EXECUTE format('SET CONSTRAINTS %s DEFERRED', noting);
+END $$;
+
 -- The history stays, with all that was changed until now.
 CREATE FUNCTION kob_store.kob_leave_archive(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -397,8 +415,7 @@ BEGIN
     JOIN pg_class c ON c.oid = notes_id JOIN pg_namespace n ON n.oid = relnamespace
     WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;
-  EXECUTE format('SET CONSTRAINTS %I.kob_archive_%s IMMEDIATE', schema, registration);
-  EXECUTE format('SET CONSTRAINTS %I.kob_archive_%s DEFERRED', schema, registration);
+  PERFORM kob_store.kob_settle_archive(registration);
   EXECUTE format('DROP FUNCTION %I.kob_archive_%s() CASCADE', schema, registration);
   EXECUTE format('DROP TABLE %s', notes);
 END $$)";

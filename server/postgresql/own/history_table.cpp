@@ -4,6 +4,7 @@
 #include "own/history_sql.h"
 #include "own/privileges.h"
 #include "own/table_path.h"
+#include "own/versioned_tables.h"
 #include "server/store/layers/layers.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/tables/relations.h"
@@ -113,6 +114,16 @@ int32_t watch_archived_table(Session& s, const ArchivedTable& table) {
   return status;
 }
 
+// Who moves DEFAULT writes the history then, and needs the right to it.
+int32_t watch_anew(Session& s, const ArchivedTable& table) {
+  let_rights_follow(s, table.name);
+  return GXE_SUCCESS;
+}
+
+int32_t settle_history(Session& s, const ArchivedTable& table) {
+  return call(s, "kob_settle_archive", table);
+}
+
 int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
   return empty_table(s, table.name);  // its triggers hear of all rows at once
 }
@@ -121,13 +132,24 @@ int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
 
 int32_t follow_archives(Session& s) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
-  const int32_t status = s.run(
-      "SELECT kob_store.kob_follow_history(reg_id, true) FROM kob_store.kob_archives JOIN "
-      "kob_store.kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id JOIN "
-      "pg_catalog.pg_class h ON h.oid = history_id WHERE kob_store.kob_columns_in_history(reg_id) "
-      "IS NULL AND pg_has_role(c.relowner, 'USAGE')");
-  const bool is_kept = status && s.error_number == sqlstate("KOB01");
-  return is_kept ? s.error(GXE_NOT_ON_ARCHIVING_TABLE, s.error_number, s.error_message) : status;
+  std::vector<std::pair<std::string, std::u16string>> changed;
+  Statement row = s.database.prepare(
+      "SELECT reg_id::text, table_name FROM kob_store.kob_archives JOIN kob_store.kob_registry "
+      "USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id JOIN pg_catalog.pg_class h ON "
+      "h.oid = history_id WHERE kob_store.kob_columns_in_history(reg_id) IS NULL AND "
+      "pg_has_role(c.relowner, 'USAGE')");
+  while (row.step()) changed.push_back({to_utf8(row.text(0)), row.text(1)});
+  row.reset();
+  for (const auto& [id, table] : changed) {
+    const int32_t status = s.run(("SELECT kob_store.kob_follow_history(" + id + ", true)").c_str());
+    if (status && s.error_number == sqlstate("KOB01"))
+      return s.error(GXE_NOT_ON_ARCHIVING_TABLE, s.error_number, s.error_message);
+    if (status) return status;
+    // A column may have come back, and rows at a state are in no table of which triggers hear.
+    if (versioned_table(s, table))
+      if (int32_t failed = catch_up(s, table)) return failed;
+  }
+  return GXE_SUCCESS;
 }
 
 namespace {
@@ -135,7 +157,8 @@ namespace {
 // One line for each column that an archive needs.
 constexpr char kNeeded[] =
     "SELECT reg_id || ' ' || h.oid || ' ' || relnamespace || ' ' || quote_ident(relname) || ' ' || "
-    "quote_ident(attname) AS name, reg_id FROM kob_store.kob_archives JOIN pg_catalog.pg_class h ON "
+    "quote_ident(attname) AS name, reg_id FROM kob_store.kob_archives JOIN pg_catalog.pg_class h "
+    "ON "
     "h.oid = history_id JOIN pg_catalog.pg_attribute ON attrelid = h.oid AND attnum > 0 AND NOT "
     "attisdropped AND copies[attnum] <> 0";
 

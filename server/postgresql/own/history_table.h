@@ -1,5 +1,5 @@
-// The history of an archived table (archives.h) as PostgreSQL has it: a table with an index by the ids
-// of rows and the ends of their entries. PostgreSQL writes it by itself, see history_sql.h.
+// The history of an archived table (archives.h) as PostgreSQL has it: a table with an index by the
+// ids of rows and the ends of their entries. PostgreSQL writes it by itself, see history_sql.h.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_HISTORY_TABLE_H_
 #define KOB_SERVER_POSTGRESQL_OWN_HISTORY_TABLE_H_
 
@@ -12,16 +12,16 @@ bool has_archives(Session& s);
 
 // GXE_DBMS_UNSUPPORTED when the store is older, until its owner has opened it.
 int32_t make_archives(Session& s);
-// For a table that gets an archive: its history, without entries. Nobody else changes the table from
-// now on, until the transaction ends.
+// For a table that gets an archive: its history, without entries. Nobody else changes the table
+// from now on, until the transaction ends.
 int32_t make_history(Session& s, const ArchivedTable& table);
 int32_t leave_history(Session& s, const ArchivedTable& table);
 
 int32_t watch_archived_table(Session& s, const ArchivedTable& table);
-// It has got versions, or has lost them: what watches it is the same.
-inline int32_t watch_anew(Session&, const ArchivedTable&) {
-  return GXE_SUCCESS;
-}
+// It has got versions, or has lost them.
+int32_t watch_anew(Session& s, const ArchivedTable& table);
+// Before the server itself changes the history.
+int32_t settle_history(Session& s, const ArchivedTable& table);
 
 // After all changes of columns: the histories get the new ones. A column that comes back goes on
 // where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one

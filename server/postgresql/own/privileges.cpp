@@ -30,9 +30,10 @@ std::string list(int32_t mask, const std::string& before, const std::string& aft
 
 // --- Rights that follow ---
 
-// "@" is its name. What lies beside a table: sequences that belong to its columns, the table with its
-// changes in states, and its history, "#". Whoever may add rows may draw their numbers; whoever may
-// change a table writes changes of each kind, and reads them; whoever may read it reads its history.
+// "@" is its name. What lies beside a table: sequences that belong to its columns, the table with
+// its changes in states, and its history, "#". Whoever may add rows may draw their numbers; whoever
+// may change a table writes changes of each kind, and reads them; whoever may read it reads its
+// history, which people write themselves where a table has versions.
 constexpr char kFollow[] = R"(CREATE OR REPLACE FUNCTION @(shared regclass) RETURNS void
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $follow$
 DECLARE change text;
@@ -71,7 +72,7 @@ END $follow$)";
 
 constexpr char kHistories[] = R"(
       UNION ALL
-      SELECT c.oid, 'H', c.relacl, c.relowner FROM kob_store.kob_archives
+      SELECT c.oid, CASE WHEN changes_id IS NULL THEN 'H' ELSE 'T' END::"char", c.relacl, c.relowner FROM kob_store.kob_archives
         JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class c ON c.oid = history_id
         WHERE table_id = shared)";
 
@@ -86,7 +87,8 @@ Follower find_follower(Session& s, std::u16string_view table) {
       "SELECT coalesce(p.oid::regproc::text, format('%I.%I', nspname, 'kob_follow_' || "
       "left(md5(rolname), 12))), quote_ident(rolname), coalesce(prosrc LIKE '%kob_archives%' OR "
       "to_regclass('kob_store.kob_archives') IS NULL, false), pg_has_role(relowner, 'USAGE'), "
-      "to_regclass('kob_store.kob_archives') IS NOT NULL FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+      "to_regclass('kob_store.kob_archives') IS NOT NULL FROM pg_catalog.pg_class c JOIN "
+      "pg_catalog.pg_namespace n ON n.oid = relnamespace "
       "JOIN pg_catalog.pg_roles r ON r.oid = relowner LEFT JOIN pg_catalog.pg_proc p ON "
       "pronamespace "
       "= relnamespace AND proowner = relowner AND proname LIKE 'kob\\_follow\\_%' AND prosecdef "

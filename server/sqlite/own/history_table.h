@@ -24,6 +24,9 @@ int32_t leave_history(Session& s, const ArchivedTable& table);
 int32_t watch_archived_table(Session& s, const ArchivedTable& table);
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
 int32_t watch_anew(Session& s, const ArchivedTable& table);
+inline int32_t settle_history(Session&, const ArchivedTable&) {
+  return GXE_SUCCESS;  // the triggers have written it
+}
 
 // After all changes of columns: the histories get the new ones. A column that comes back goes on
 // where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one

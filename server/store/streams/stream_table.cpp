@@ -124,7 +124,7 @@ namespace {
 
 // As the table was at the moment of the stream. The table itself comes last with no rows, so that
 // SQLite tells its name and columns as those of the result.
-std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
+std::string rows_at_moment(const ArchivedTable& table, const Cursor& cursor,
                            const std::vector<Window>& windows) {
   const auto columns = [&](const std::string& row) {
     std::string sql = row + quoted(table.row_id) + " AS " + kRowIdOfOthers;
@@ -132,7 +132,7 @@ std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
     return sql;
   };
   const Limits limits(windows, &Window::rows, "h", quoted(table.history_id));
-  const std::string moment = "kob_seen_moment(" + std::to_string(stream) + ")";
+  const std::string moment = seen_moment(cursor);
   return std::string(kUntold) + "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) + " h" + limits.from +
          " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment + " AND h." +
          quoted(table.to) + " > " + moment + " UNION ALL " + kTold + "SELECT " + columns("p.") +
@@ -143,7 +143,7 @@ std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
 
 std::string OtherRows::select(const Cursor& cursor, For what,
                               const std::vector<Window>& windows) const {
-  if (archive) return rows_at_moment(*archive, cursor.id, windows);
+  if (archive) return rows_at_moment(*archive, cursor, windows);
   const int32_t differences =
       versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
   if (differences) return differing_rows(*versions, cursor.id, differences, windows);

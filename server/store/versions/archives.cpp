@@ -179,13 +179,14 @@ int32_t write_differences(Session& s, const ArchivedTable& table, const std::str
       table, entry + " IN (SELECT h." + entry + history + " h WHERE " + open + limit("h") +
                  " AND NOT EXISTS (SELECT 1 FROM " + rows + " r WHERE " + same + "))");
   if (!may_have_moment(s)) statements.erase(statements.begin());  // nothing has begun with it
-  statements.push_back(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") +
-                       ", " + kMoment + ", " + kOpenEnd + " FROM " + rows +
+  statements.push_back(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") + ", " +
+                       kMoment + ", " + kOpenEnd + " FROM " + rows +
                        " r WHERE NOT EXISTS (SELECT 1" + history + " h WHERE h." + id + " = r." +
                        id + " AND " + open + ")" + limit("r"));
+  int32_t status = settle_history(s, table);
   for (const std::string& sql : statements)
-    if (int32_t status = s.run(sql.c_str())) return status;
-  return GXE_SUCCESS;
+    if (!status) status = s.run(sql.c_str());
+  return status;
 }
 
 // The rows that everybody works with.
@@ -505,11 +506,10 @@ void get_last_edit(Session& s, const TableName& name, int32_t with_extent, doubl
   if (!table) return s.answer(why_not_found(s, GXE_DBMS_UNSUPPORTED));
   const OneLook look(s.database);
   const std::string to = quoted(table->to);
-  Statement row =
-      s.database.prepare("SELECT " + as_julian_day("max(" + quoted(table->from) + ")") + ", " +
-                         as_julian_day("max(CASE WHEN " + to + " < " + kOpenEnd + " THEN " + to +
-                                       " END)") +
-                         " FROM " + quoted_table(table->history));
+  Statement row = s.database.prepare(
+      "SELECT " + as_julian_day("max(" + quoted(table->from) + ")") + ", " +
+      as_julian_day("max(CASE WHEN " + to + " < " + kOpenEnd + " THEN " + to + " END)") + " FROM " +
+      quoted_table(table->history));
   if (!row.ok() || !row.step()) return s.answer(s.dbms_error());
   const double last = std::max(row.real(0), row.real(1));  // 0 for none
   row.reset();
