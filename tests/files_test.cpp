@@ -340,6 +340,7 @@ TEST_F(Files, TakeATableToAnotherStore) {
   GX_stream_free(other_stream);
   GX_connection_free(other);
 
+  if (!kob::test::TestStore::is_sqlite()) return;  // who can't be asked for the rows of both
   EXPECT_EQ(run(("ATTACH '" + other_path + "' AS other").c_str()), 0);
   for (const std::string name : kNames) {
     // Blanks at the end of national strings are not stored in files.

@@ -27,7 +27,8 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   if (!can_become) return GXE_INVALID_COLUMN_TYPE;
   const ColumnOfTable known = columns_of(s, table)[static_cast<size_t>(place)];
   if (known.is_key || known.is_computed) return GXE_INVALID_COLUMN_TYPE;
-  const std::string name = quoted(known.name), type = declaration_of(column);
+  const std::string name = quoted(known.name), declaration = declaration_of(column),
+                    type = declaration.substr(0, declaration.find(" COMPRESSION"));
   if (is_whole_number(to) && is_number(from) && !is_whole_number(from)) {
     // PostgreSQL would round them.
     Statement part = s.database.prepare("SELECT 1 FROM " + quoted_table(table) + " WHERE " + name +
@@ -37,10 +38,11 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   // Only texts need to be told what they become: else one that is too long would be cut.
   const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
   const std::string alter = "ALTER COLUMN " + name;
-  int32_t status =
-      s.run(("ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type + how + ", " +
-             alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL")
-                .c_str());
+  std::string sql = "ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type + how +
+                    ", " + alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL";
+  if (from == GX_NSTRING_TYPE || to == GX_NSTRING_TYPE)
+    sql += ", " + alter + " SET COMPRESSION " + (to == GX_NSTRING_TYPE ? "pglz" : "default");
+  int32_t status = s.run(sql.c_str());
   if (!status) status = follow_archives(s);
   return status_of_values(s, status);
 }

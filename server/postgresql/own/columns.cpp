@@ -14,6 +14,9 @@ constexpr int32_t kLongestText = 65535;
 // PostgreSQL has one type for texts of all lengths, and most programs mean short ones by it. So
 // those that are large objects have the greatest lengths that it knows, which no other text needs.
 constexpr int32_t kLengthOfClobs = 10'485'760, kLengthOfNclobs = kLengthOfClobs - 1;
+// Clients tell two kinds of short texts apart, too. Those of the second kind have a compression of
+// their own, which is the one that all texts have unless the server is set otherwise.
+constexpr char kMarkOfNstrings[] = " COMPRESSION pglz";
 constexpr int64_t kSecond = 1'000'000, kDay = 86'400 * kSecond;
 constexpr int64_t kYear2000 = 36526;  // as an OLE date
 
@@ -92,7 +95,8 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
       return "uuid";
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-      return column.size > 0 && column.size < kLengthOfNclobs ? text(column.size) : "text";
+      return (column.size > 0 && column.size < kLengthOfNclobs ? text(column.size) : "text") +
+             (column.kob_type == GX_NSTRING_TYPE ? kMarkOfNstrings : "");
     case GX_CLOB_TYPE:
       return text(kLengthOfClobs);
     case GX_NCLOB_TYPE:

@@ -10,18 +10,20 @@ Origin Origins::find(StatementCache& ask, Oid table, int place) {
   const auto known = known_.get(table, ask.around().changes_of_tables, [&] {
     auto found = std::make_shared<Relation>();
     Statement column(&ask,
-                     "SELECT nspname, relname, attnum, attname FROM pg_catalog.pg_class c JOIN "
+                     "SELECT nspname, relname, attnum, attname, attcompression = 'p' FROM "
+                     "pg_catalog.pg_class c JOIN "
                      "pg_catalog.pg_namespace n ON n.oid = relnamespace JOIN "
                      "pg_catalog.pg_attribute ON attrelid = c.oid WHERE c.oid = ? AND attnum > 0");
     column.bind(1, int64_t{table});
     while (column.step()) {
       if (found->name.empty()) found->name = TablePath{column.text(0), column.text(1)}.name();
-      found->columns.emplace(column.number(2), column.text(3));
+      found->columns[column.number(2)] = {column.text(3), column.number(4) != 0};
     }
     return found;
   });
   const auto column = known->columns.find(place);
-  return column == known->columns.end() ? Origin() : Origin{known->name, column->second};
+  if (column == known->columns.end()) return {};
+  return {known->name, column->second.name, column->second.has_nstrings};
 }
 
 }  // namespace kob::store

@@ -16,6 +16,7 @@ class StatementCache;
 
 struct Origin {
   std::u16string table, column;  // empty for what is computed
+  bool has_nstrings = false;     // see declaration_of() in columns.cpp
   explicit operator bool() const { return !table.empty() && !column.empty(); }
 };
 
@@ -27,7 +28,11 @@ class Origins {
  private:
   struct Relation {
     std::u16string name;  // as the server calls it, see table_path.h
-    std::unordered_map<int64_t, std::u16string> columns;
+    struct Column {
+      std::u16string name;
+      bool has_nstrings = false;
+    };
+    std::unordered_map<int64_t, Column> columns;
   };
   Lately<Oid, std::shared_ptr<const Relation>> known_;
 };

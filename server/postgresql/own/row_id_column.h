@@ -42,6 +42,10 @@ constexpr int64_t kLongIds = 0;
 inline bool has_long_ids(Session&, std::u16string_view, std::u16string_view) {
   return false;
 }
+// But not whether its texts are GX_NSTRING_TYPE.
+inline bool has_nstrings(const Origin& origin) {
+  return origin.has_nstrings;
+}
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
 
 }  // namespace kob::store
