@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <string>
 
 #include "kob.h"
@@ -73,7 +74,7 @@ void load(GX_STREAM* stream, const char* table, GX_SHAPE* shape) {
   check(GX_stream_close(stream, 1));
 }
 
-// The names of the places that lie in an area.
+// The names of the places that lie in an area. Databases give rows in any order.
 std::string places_in(GX_STREAM* stream, GX_SHAPE* area) {
   char table[] = "places", *tables[] = {table};
   const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
@@ -84,14 +85,16 @@ std::string places_in(GX_STREAM* stream, GX_SHAPE* area) {
   check(GX_stream_set_spatial_constraints64(stream, 1, 0, 1, &filter));
   check(GX_stream_execute(stream));
 
-  std::string names;
+  std::set<std::string> names;
   char name[41];
   while (fetch(stream)) {
     check(GX_stream_get_string(stream, 1, name));
-    names += (names.empty() ? "" : ", ") + std::string(name);
+    names.insert(name);
   }
   check(GX_stream_close(stream, 1));
-  return names;
+  std::string list;
+  for (const std::string& next : names) list += (list.empty() ? "" : ", ") + next;
+  return list;
 }
 
 int main(int count, char** arguments) {

@@ -26,24 +26,29 @@ namespace {
 
 enum Order { kByBand = 0, kByPixel = 1, kByLine = 2 };
 
-// The tiles of one band from some place on, row by row.
+// The tiles of one band from some place on, row by row. They are asked for some at a time: a server
+// that sends rows ahead would send the rest of the band with each block, for nobody.
 class BandTiles {
  public:
   BandTiles(Session& s, int32_t band, const GX_RASCONSTRAINT& part, int64_t row, int64_t column)
       : tiles_(s.database.prepare("SELECT row, col, pixels, data FROM kob_raster_tiles WHERE "
                                   "band_id = ? AND level = ? AND "
                                   "row BETWEEN ? AND ? AND col BETWEEN ? AND ? AND (row, col) > "
-                                  "(?, ?) ORDER BY row, col")) {
+                                  "(?, ?) ORDER BY row, col LIMIT 100")) {
     if (!tiles_.ok()) return;
     tiles_.bind(1, int64_t{band}).bind(2, int64_t{part.level});
     tiles_.bind(3, int64_t{part.miny}).bind(4, int64_t{part.maxy});
     tiles_.bind(5, int64_t{part.minx}).bind(6, int64_t{part.maxx});
-    tiles_.bind(7, row).bind(8, column);
-    next();
+    ask_behind(row, column);
   }
   bool has_one() const { return has_one_; }
   bool has_failed() const { return !tiles_.ok() || (!has_one_ && !tiles_.is_done()); }
-  void next() { has_one_ = tiles_.step(); }
+  void next() {
+    const int64_t last_row = row(), last_column = column();
+    has_one_ = tiles_.step();
+    count_ += has_one_;
+    if (!has_one_ && tiles_.is_done() && count_ == kAtOnce) ask_behind(last_row, last_column);
+  }
   int32_t row() const { return static_cast<int32_t>(tiles_.number(0)); }
   int32_t column() const { return static_cast<int32_t>(tiles_.number(1)); }
   void read(GxRasterTile& tile) const {
@@ -56,8 +61,17 @@ class BandTiles {
   }
 
  private:
+  static constexpr int kAtOnce = 100;
+  void ask_behind(int64_t row, int64_t column) {
+    tiles_.reset();
+    tiles_.bind(7, row).bind(8, column);
+    has_one_ = tiles_.step();
+    count_ = has_one_;
+  }
+
   Statement tiles_;
   bool has_one_ = false;
+  int count_ = 0;  // that came since they were asked for
 };
 
 // To keep the old one would mean to copy what is left of it with every change.
