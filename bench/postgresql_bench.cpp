@@ -219,6 +219,26 @@ void compare_windows(Library& ours, LibPq& theirs) {
   expect(our_count == their_count, "finding the same rows");
 }
 
+// At the end of a line of states that have changed a fifth of the rows, beside the table itself.
+void compare_states(Library& ours) {
+  constexpr int32_t kStates = 200, kChanges = kPoints / kStates / 5;
+  ours.register_table(true);
+  for (int32_t i = 0; i < kStates; ++i) ours.edit(1 + i * (kPoints / kStates), kChanges);
+  const int64_t last = ours.state;
+  const auto compare_at = [&](const char* name, auto&& read) {
+    const auto at = [&](int64_t state) {
+      return [&, state] {
+        ours.state = state;
+        keep(read());
+      };
+    };
+    compare(name, "without states", at(last), at(0));
+  };
+  compare_at("states: all points", [&] { return ours.read(nullptr); });
+  compare_at("states: windows", [&] { return ours.read_windows(kWindows, window); });
+  ours.state = 0;
+}
+
 void compare_single_rows(Library& ours, LibPq& theirs) {
   theirs.prepare("insert", "INSERT INTO hand VALUES ($1::integer, $2, $3::integer, $4)");
   int32_t our_last = kPoints, their_last = kPoints;
@@ -240,6 +260,8 @@ int main() {
   compare_reads("all points", ours, theirs);
   compare_windows(ours, theirs);
   compare_single_rows(ours, theirs);
+  compare_states(ours);
+  theirs.run("DROP TRIGGER kob_vbase ON t");  // which keeps the rows of all states
   // Of 41 points each.
   theirs.run("TRUNCATE t");
   const std::string polygons =

@@ -8,30 +8,6 @@ using namespace kob::bench;
 
 constexpr int32_t kCount = 1'000'000, kStates = 20, kChanges = 500, kNew = 100'000;
 
-int64_t begin_edit(Library& store, int64_t parent) {
-  GX_STATEINFO* state = nullptr;
-  Library::check(GX_stateinfo_create(&state));
-  Library::check(GX_state_new_edit64(store.connection(), state, parent, state));
-  const int64_t id = state->state_id;
-  GX_stateinfo_free(state);
-  return id;
-}
-
-void change(Library& store, int32_t first) {
-  GX_STREAM* stream = store.stream();
-  Library::check(GX_connection_start_transaction(store.connection()));
-  Library::check(GX_stream_set_state64(stream, store.state, -1, 0));
-  const char* columns[] = {"number"};
-  const std::string where =
-      "id >= " + std::to_string(first) + " AND id < " + std::to_string(first + kChanges);
-  Library::check(GX_stream_update_table(stream, "t", 1, columns, where.c_str()));
-  const int32_t number = 7;
-  Library::check(GX_stream_set_integer(stream, 1, &number));
-  Library::check(GX_stream_execute(stream));
-  Library::check(GX_stream_close(stream, 1));
-  Library::check(GX_connection_commit_transaction(store.connection()));
-}
-
 // The stream keeps its state from one row to the next. To set it anew each time costs a request
 // more.
 void fetch_some(Library& store) {
@@ -51,10 +27,7 @@ int main() {
   Library store;
   store.load(kCount);
   store.register_table(true);
-  for (int32_t i = 0; i < kStates; ++i) {
-    store.state = begin_edit(store, store.state);
-    change(store, 1 + i * (kCount / kStates));
-  }
+  for (int32_t i = 0; i < kStates; ++i) store.edit(1 + i * (kCount / kStates), kChanges);
   const int64_t state = store.state;
   const auto by_turns = [&](const char* name, int rounds, auto&& work) {
     const auto at = [&](int64_t where) {

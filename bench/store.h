@@ -193,6 +193,26 @@ class Library {
     check(GX_connection_commit_transaction(connection_));
   }
 
+  // A new state under the present one, which becomes that, and in which some rows change.
+  void edit(int32_t first, int32_t count) {
+    GX_STATEINFO* made = nullptr;
+    check(GX_stateinfo_create(&made));
+    check(GX_state_new_edit64(connection_, made, state, made));
+    state = made->state_id;
+    GX_stateinfo_free(made);
+    check(GX_connection_start_transaction(connection_));
+    check(GX_stream_set_state64(stream_, state, -1, 0));
+    const char* columns[] = {"number"};
+    const std::string where =
+        "id >= " + std::to_string(first) + " AND id < " + std::to_string(first + count);
+    check(GX_stream_update_table(stream_, "t", 1, columns, where.c_str()));
+    const int32_t number = 7;
+    check(GX_stream_set_integer(stream_, 1, &number));
+    check(GX_stream_execute(stream_));
+    check(GX_stream_close(stream_, 1));
+    check(GX_connection_commit_transaction(connection_));
+  }
+
   // The rows of many windows, each by its number from 0 on.
   template <class Window>
   int64_t read_windows(int count, Window&& window) {

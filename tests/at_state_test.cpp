@@ -252,12 +252,13 @@ TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
     EXPECT_EQ(left, contents("plain"));
   }
   EXPECT_EQ(read(0).size(), 8u);
-  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
+  EXPECT_EQ(check_indexes(), 0);
 }
 
 // The entries of a load's index are written later than its rows, in a store that has no room for
 // them any more. Whoever hears of that only from the commit has gone on for nothing.
 TEST_F(AtState, ALoadEndsWhereTheStoreIsFull) {
+  KOB_ONLY_SQLITE("a database has no size of its own");
   for (const int32_t rows : {100, 1000, 20'000}) {
     SCOPED_TRACE(rows);
     ASSERT_EQ(run("VACUUM"), 0);

@@ -8,6 +8,8 @@
 #include <csignal>
 #include <random>
 
+#include <gmock/gmock.h>
+
 #include "kob/table_branches.h"
 #include "tests/support/parcels.h"
 
@@ -135,7 +137,7 @@ TEST_F(States, GoIntoATableWithAUniqueIndexWhenTheyCan) {
   EXPECT_EQ(save(doubled), GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
   GX_ERROR_A error{};
   EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
-  EXPECT_STREQ(error.err_msg1, "UNIQUE constraint failed: parcels.n, by the index only_one");
+  EXPECT_THAT(error.err_msg1, testing::EndsWith(", by the index only_one"));
   EXPECT_EQ(read(version_->state_id), (Rows{{a, {1, 10}}, {b, {1, 20}}}));
   ASSERT_EQ(run("DROP INDEX only_one"), 0);
   EXPECT_EQ(GX_state_compress_tree(handle_), 0);
@@ -288,7 +290,7 @@ TEST_F(States, GetUuids) {
     return n;
   };
   EXPECT_EQ(count("SELECT CAST(count(DISTINCT key) AS int32) FROM (SELECT key FROM parcels UNION "
-                  "ALL SELECT key FROM kob_v1)"),
+                  "ALL SELECT key FROM kob_v1) every"),
             2);
   EXPECT_EQ(count("SELECT CAST(count(*) AS int32) FROM kob_v1 WHERE key IS NULL"), 0);
   EXPECT_EQ(insert(0, {5, 50}), GXE_STREAM_HAS_NO_STATE);
@@ -451,7 +453,7 @@ TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
       for (const int64_t id : model.line(root)) model.states[id].changed.clear();
     }
   }
-  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
+  EXPECT_EQ(check_indexes(), 0);
   for (const int64_t id : alive) EXPECT_EQ(read(id), model.states[id].rows) << id;
 }
 
@@ -485,16 +487,26 @@ class Editors : public States {
     EXPECT_EQ(status, 0);
     return true;
   }
-  // Within a transaction DEFAULT stays where it is.
+  // Within a transaction. In SQLite DEFAULT stays where it is. In PostgreSQL others may move it until
+  // the transaction has changed the tree, and it must be done again.
   bool count_up_at_once(int32_t id) {
+    const auto has_moved = [&](int32_t status) {
+      if (!status) return false;
+      const bool is_sqlite = kob::test::TestStore::is_sqlite();
+      EXPECT_TRUE(!is_sqlite && (status == GXE_VERSION_HAS_MOVED || status == GXE_STATE_NOT_FOUND))
+          << status;
+      EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+      return true;
+    };
     EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
     EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-    const int64_t mine = edit(version_->state_id);
+    if (has_moved(GX_state_new_edit64(handle_, state_, version_->state_id, state_))) return false;
+    const int64_t mine = state_->state_id;
     Parcel parcel = read(mine).at(id);
     ++parcel.n;
     EXPECT_EQ(update(mine, id, parcel), 0);
     EXPECT_EQ(GX_state_close64(handle_, mine), 0);
-    EXPECT_EQ(GX_version_change_state64(handle_, version_, mine), 0);
+    if (has_moved(GX_version_change_state64(handle_, version_, mine))) return false;
     EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
     return true;
   }
@@ -581,7 +593,7 @@ TEST_F(Editors, LoseNoEditWhenTheyAreKilled) {
   EXPECT_GE(*told, 2 * kRounds);
   ASSERT_EQ(GX_state_compress_tree(handle_), 0);
   EXPECT_EQ(states(), (std::set<int64_t>{0, version_->state_id}));
-  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
+  EXPECT_EQ(check_indexes(), 0);
   munmap(told, 4096);
 }
 

@@ -149,9 +149,13 @@ TEST_F(Rules, Tables) {
   EXPECT_EQ(run("CREATE UNIQUE INDEX one ON parcels (n)"), 0);
   EXPECT_EQ(give(), GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
   EXPECT_EQ(run("DROP INDEX one"), 0);
-  EXPECT_EQ(run("CREATE TRIGGER mine AFTER INSERT ON parcels BEGIN SELECT 1; END"), 0);
+  const bool is_sqlite = kob::test::TestStore::is_sqlite();
+  EXPECT_EQ(run(is_sqlite ? "CREATE TRIGGER mine AFTER INSERT ON parcels BEGIN SELECT 1; END"
+                          : "CREATE TRIGGER mine AFTER INSERT ON parcels EXECUTE FUNCTION "
+                            "suppress_redundant_updates_trigger()"),
+            0);
   EXPECT_EQ(give(), GXE_TABLE_NOT_VERSIONABLE);
-  EXPECT_EQ(run("DROP TRIGGER mine"), 0);
+  EXPECT_EQ(run(is_sqlite ? "DROP TRIGGER mine" : "DROP TRIGGER mine ON parcels"), 0);
   const auto load_only = [&] { return alter([](auto* r) { GX_reginfo_set_load_mode(r, 1); }); };
   EXPECT_EQ(load_only(), 0);
   EXPECT_EQ(give(), GXE_LOAD_ONLY_CONFLICT);
@@ -206,7 +210,7 @@ TEST_F(Rules, Tables) {
   EXPECT_GT(insert(0, {7, 70}), 0);
   EXPECT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
   EXPECT_EQ(GX_reginfo_is_multiversion(registration_), 0);
-  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1')"), 0);
+  EXPECT_EQ(check_indexes(false), 0);
 }
 
 TEST_F(Rules, RowsOfAnotherState) {
@@ -286,7 +290,7 @@ TEST_F(Rules, ALoadThatIsTakenBack) {
   EXPECT_EQ(read(a), rows_);
   EXPECT_GT(insert(a, {9, 90}), 0);
   EXPECT_EQ(read(a, 85).size(), 1u);
-  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
+  EXPECT_EQ(check_indexes(), 0);
 }
 
 TEST_F(Rules, Objects) {

@@ -143,6 +143,13 @@ class Parcels : public Store {
     return rows;
   }
 
+  // What SQLite itself says of the indexes for the layer's windows. PostgreSQL keeps its own true.
+  int32_t check_indexes(bool has_versions = true) {
+    if (!TestStore::is_sqlite()) return 0;
+    return run(has_versions ? "SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"
+                            : "SELECT rtreecheck('kob_index_1')");
+  }
+
   void make_version(const std::string& name, int64_t state) {
     ASSERT_EQ(GX_versioninfo_set_name(version_, name.c_str()), 0);
     ASSERT_EQ(GX_versioninfo_set_state_id64(version_, state), 0);

@@ -200,6 +200,7 @@ void Backend::settle() {
     if (is_over || (act_ == Act::kReturn && !failure_)) has_mark_ = false;
     if (act_ == Act::kRollback) forget_loss();
   }
+  if (failure_ || act_ == Act::kRollback || act_ == Act::kReturn) keeps_plan_.reset();
   if (failure_) last_failure_ = failure_;
 }
 
@@ -223,8 +224,15 @@ Answer Backend::prepare(const std::string& name, const std::string& sql) {
   return failure_ ? nullptr : std::move(description);
 }
 
+// It is a setting, which goes with whatever is undone.
+void Backend::keep_plan(bool keeps) {
+  if (std::exchange(keeps_plan_, keeps) == keeps) return;
+  send(keeps ? "SET plan_cache_mode = force_generic_plan" : "SET plan_cache_mode = auto");
+}
+
 bool Backend::begin(Tenant& tenant, const Run& run) {
   if (!begin_trip(run.act, run.only_reads)) return false;
+  if (run.act == Act::kWork) keep_plan(run.keeps_plan);
   PQsendQueryPrepared(connection_, run.name.c_str(), static_cast<int>(run.values.starts.size()),
                       run.values.starts.data(), run.values.lengths.data(),
                       run.values.formats.data(), run.is_binary);

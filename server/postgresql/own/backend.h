@@ -17,6 +17,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -104,6 +105,7 @@ class Backend {
     const Values& values;
     bool is_binary, only_reads;
     Act act;
+    bool keeps_plan;  // whatever its values are
   };
   // Runs a prepared one for a tenant, who takes its rows by next().
   bool begin(Tenant& tenant, const Run& run);
@@ -146,6 +148,7 @@ class Backend {
   using Clock = std::chrono::steady_clock;
 
   bool begin_trip(Act act, bool only_reads = false);
+  void keep_plan(bool keeps);
   void send(const char* sql);
   void send_prepared(const char* name);
   void prepare_marks();
@@ -162,6 +165,7 @@ class Backend {
   Act act_ = Act::kWork;    // of the trip under way
   int num_ahead_ = 0;       // statements that travel in front of it
   bool is_inside_ = false;  // a transaction, when the trip began
+  std::optional<bool> keeps_plan_ = false;  // nothing when it may have been undone
   bool has_mark_ = false;
   Failure failure_, last_failure_, noted_, loss_;
   bool is_transaction_lost_ = false;

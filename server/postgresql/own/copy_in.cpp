@@ -49,8 +49,8 @@ void append_text(std::string& bytes, std::string_view text) {
 
 }  // namespace
 
-// "INSERT INTO table (columns) VALUES ($1, $2)", with each value once and in its place.
-std::optional<std::string> CopyIn::sql_for(std::string_view insertion) {
+// "INSERT INTO table (columns) VALUES (first, $1, $2)", with each value once and in its place.
+std::optional<CopyIn::Sql> CopyIn::sql_for(std::string_view insertion) {
   Tokens token(insertion);
   if (!token.is("INSERT")) return std::nullopt;
   token.next();
@@ -62,15 +62,22 @@ std::optional<std::string> CopyIn::sql_for(std::string_view insertion) {
   token.next();
   if (!token.is("(")) return std::nullopt;
   int marker = 0;
-  do {
-    token.next();
+  std::string first;
+  token.next();
+  for (const size_t start = token.begin(); token && !token.is("$1");) {
+    if (token.is(")")) return std::nullopt;
+    if (token.is(",")) first = insertion.substr(start, token.begin() - start);
+    token.skip();
+  }
+  for (bool is_first = true; is_first || token.is(","); is_first = false) {
+    if (!is_first) token.next();
     if (!token.is("$" + std::to_string(++marker))) return std::nullopt;
     token.next();
-  } while (token.is(","));
+  }
   if (!token.is(")")) return std::nullopt;
   token.next();
   if (token) return std::nullopt;
-  return "COPY" + std::string(target) + "FROM STDIN (FORMAT binary)";
+  return Sql{"COPY" + std::string(target) + "FROM STDIN (FORMAT binary)", std::move(first)};
 }
 
 bool CopyIn::can_take(const std::vector<Oid>& types, Oid shapes) {
@@ -138,7 +145,8 @@ int CopyIn::add(const std::vector<BoundValue>& row) {
   if (failure_) return failure_.number;
   if (!is_open_ && !begin()) return failure_.number;
   ++rows_;
-  append(buffer_, static_cast<int16_t>(row.size()));
+  append(buffer_, static_cast<int16_t>(num_first_ + static_cast<int16_t>(row.size())));
+  buffer_ += first_;
   for (size_t i = 0; i < row.size(); ++i) {
     if (put(row[i], types_[i])) continue;
     failure_ = {sqlstate("22003"), u"a value is none of its column, or too large for it"};
@@ -150,8 +158,26 @@ int CopyIn::add(const std::vector<BoundValue>& row) {
 
 // --- The copy: a head, the rows, and a mark at the end ---
 
+bool CopyIn::ask_for_first() {
+  const std::string name = "kob_first";
+  if (!backend_.prepare(name, "SELECT " + sql_.first)) return false;
+  backend_.forget(name);
+  const Values none;
+  if (!backend_.begin(*this, {name, none, true, false, Act::kWork, false})) return false;
+  const Answer row = backend_.next();
+  if (!row) return false;
+  num_first_ = static_cast<int16_t>(PQnfields(row.get()));
+  for (int i = 0; i < num_first_; ++i)
+    append_text(first_, {PQgetvalue(row.get(), 0, i),
+                         static_cast<size_t>(PQgetlength(row.get(), 0, i))});
+  backend_.drop_rest(false);
+  return !backend_.failure();
+}
+
 bool CopyIn::begin() {
-  is_open_ = backend_.begin_copy(*this, sql_);
+  if (!sql_.first.empty() && !num_first_ && !ask_for_first())
+    return failure_ = backend_.failure(), false;
+  is_open_ = backend_.begin_copy(*this, sql_.copy);
   if (!is_open_) return failure_ = backend_.failure(), false;
   buffer_.assign("PGCOPY\n\377\r\n\0", 11);
   append(buffer_, int32_t{0});  // flags

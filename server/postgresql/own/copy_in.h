@@ -14,11 +14,16 @@ namespace kob::store {
 
 class CopyIn final : public Tenant {
  public:
-  // For an INSERT of values alone, whose types travel in binary. Others have to be run.
-  static std::optional<std::string> sql_for(std::string_view insertion);
+  // For an INSERT of values alone, whose types travel in binary. Others have to be run. What stands
+  // before the markers is the same in all rows: it is asked for once, when the copy begins, and must
+  // be of the types of its columns.
+  struct Sql {
+    std::string copy, first;
+  };
+  static std::optional<Sql> sql_for(std::string_view insertion);
   static bool can_take(const std::vector<Oid>& types, Oid shapes);
 
-  CopyIn(Backend& backend, std::string sql, std::vector<Oid> types)
+  CopyIn(Backend& backend, Sql sql, std::vector<Oid> types)
       : backend_(backend), sql_(std::move(sql)), types_(std::move(types)) {}
   ~CopyIn() { abandon(); }
   CopyIn(const CopyIn&) = delete;
@@ -37,14 +42,16 @@ class CopyIn final : public Tenant {
 
  private:
   bool begin();
+  bool ask_for_first();
   bool send();
   bool end();
   bool put(const BoundValue& value, Oid type);
 
   Backend& backend_;
-  const std::string sql_;
+  const Sql sql_;
   const std::vector<Oid> types_;
-  std::string buffer_;
+  int16_t num_first_ = 0;
+  std::string first_, buffer_;
   int64_t rows_before_ = 0, rows_ = 0;  // of earlier copies, and of this one
   int64_t failed_row_ = 0;
   bool is_open_ = false;

@@ -2,6 +2,7 @@
 
 #include "own/row_id_column.h"
 #include "own/shape_extras.h"
+#include "own/versioned_tables.h"
 
 namespace kob::store {
 
@@ -10,6 +11,7 @@ int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_v
     return s.error(GXE_OBJECT_HAS_DEPENDENTS, kMisuse,
                    u"column " + std::u16string(column) + u" has the registered row ids of " +
                        std::u16string(table));
+  if (versioned_table(s, table)) return GXE_NOT_ON_MULTIVERSION;  // states may have values there
   const int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " DROP COLUMN " +
                                 quoted(column) + drop_extras_sql(s, table, column))
                                    .c_str());

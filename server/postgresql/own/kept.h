@@ -29,6 +29,8 @@ struct Kept {
   Lately<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
   std::vector<std::pair<std::u16string, std::u16string>> found_columns;
   struct {
+    bool has_states = false;  // the store, as of Session::num_undone
+    int64_t num_undone = 0;
     std::vector<std::shared_ptr<const VersionedTable>> tables;
     Moment moment;
     std::chrono::steady_clock::time_point since;

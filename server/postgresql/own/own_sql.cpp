@@ -53,6 +53,14 @@ constexpr std::string_view kOwnNames[] = {
 
 static_assert(std::ranges::is_sorted(kOwnNames));
 
+// Those of which nothing is remembered (Database::moment): who edits at a state calls functions, and
+// makes one state after the other.
+constexpr std::string_view kNotRemembered[] = {
+    "kob_current_line", "kob_date",  "kob_edited",     "kob_julian_day", "kob_line",    "kob_locks",
+    "kob_moment",       "kob_now",   "kob_shape_type", "kob_states",     "kob_versions",
+};
+static_assert(std::ranges::is_sorted(kNotRemembered));
+
 bool is_any(const Tokens& token, std::initializer_list<std::string_view> words) {
   return std::ranges::any_of(words, [&](std::string_view word) { return token.is(word); });
 }
@@ -193,7 +201,7 @@ OwnSql as_own_sql(std::string_view text) {
       replace(begin, behind, "$" + std::to_string(present));
     } else if (!is_part && std::ranges::binary_search(kOwnNames, std::string_view(word))) {
       replace(begin, begin, std::string(kStoreSchema) + ".");
-      has_own = true;
+      has_own |= !std::ranges::binary_search(kNotRemembered, std::string_view(word));
     } else if (has_own_types && is_temporary && word == "COLLATE") {
       replace(begin, token.end(), "");  // the schema with it may not be there
       token.next();

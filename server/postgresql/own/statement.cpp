@@ -60,6 +60,8 @@ bool Prepared::prepare_again() {
   has_others_columns = !std::ranges::equal(columns, result.columns, is_same);
   columns = std::move(result.columns);
   num_hidden = result.num_hidden;
+  // To plan rows at a state anew takes longer than to find those of a window.
+  keeps_plan_ = effects.only_reads && sql_.find(kUntold) != sql_.npos;
   if (!columns.empty() && sql_.find(kUntold) != sql_.npos) find_tables();
   is_binary_ = result.are_binary;
   const int num_present = PQnparams(description.get());
@@ -124,7 +126,7 @@ int Prepared::run_first_step() {
     sent_.formats.push_back(is_bytes);
   }
   const bool runs =
-      around_.backend.begin(*this, {name_, sent_, is_binary_, effects.only_reads, effects.act});
+      around_.backend.begin(*this, {name_, sent_, is_binary_, effects.only_reads, effects.act, keeps_plan_});
   return take(runs ? around_.backend.next() : nullptr);
 }
 

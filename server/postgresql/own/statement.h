@@ -91,7 +91,7 @@ class Prepared final : public Tenant {
   Surroundings& around_;
   std::string name_, sql_;
   int purges_ = -1;  // Backend::num_purges, when PostgreSQL got to know it
-  bool is_binary_ = false;
+  bool is_binary_ = false, keeps_plan_ = false;
   std::vector<int> markers_;  // see OwnSql
   std::vector<BoundValue> values_;
   BoundValue unwanted_;     // what was bound where there is no marker

@@ -121,7 +121,8 @@ END $$;
 // its place, which it keeps whatever its name is. A dump gives the table another number, and all
 // columns new places: then those of the same name belong together.
 //
-// What others have forbidden since is not asked of changes that are there.
+// What others have forbidden since is not asked of changes that are there. Only the owner of the table
+// can do all this.
 constexpr char kFollow[] = R"(
 CREATE FUNCTION kob_store.kob_follow_columns(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -133,6 +134,7 @@ DECLARE
 BEGIN
   SELECT table_id, changes_id, changes_places INTO base, changes, places
     FROM kob_store.kob_registry WHERE reg_id = registration;
+  IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = changes), 'USAGE') THEN RETURN; END IF;
   IF places[1] <> base::oid::bigint THEN
     SELECT base::oid::bigint || array_agg(coalesce(b.attnum, -1)::bigint ORDER BY c.attnum) INTO places
       FROM pg_attribute c LEFT JOIN pg_attribute b

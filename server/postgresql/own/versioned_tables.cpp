@@ -11,6 +11,7 @@
 #include "server/store/session/names.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/held_states.h"
 
 namespace kob::store {
 
@@ -44,8 +45,51 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
 
 // --- Which tables -------------------------------------------------------------------------------
 
+namespace {
+
+// Tells whoever may not even read the table whether states have changed it.
+std::string function_of_changes(const VersionedTable& table) {
+  const TablePath changes = path_of(from_utf8(table.changes()));
+  return TablePath{changes.schema, changes.table + u"_has"}.sql();
+}
+std::string function_sql(const VersionedTable& table) {
+  return "CREATE FUNCTION " + function_of_changes(table) +
+         "(states bigint[]) RETURNS boolean LANGUAGE sql STABLE SECURITY DEFINER SET search_path = "
+         "pg_catalog, pg_temp AS 'SELECT EXISTS (SELECT 1 FROM " +
+         table.changes() + " WHERE kob_state = ANY (states))'";
+}
+
+}  // namespace
+
+bool can_leave_out(Session& s, const VersionedTable& table) {
+  Statement right = s.database.prepare("SELECT has_table_privilege(to_regclass(?), 'DELETE')");
+  if (!right.bind(1, table.changes()).step() || right.number(0)) return false;
+  right.reset();
+  Statement changed = s.database.prepare("SELECT " + function_of_changes(table) +
+                                         "(current_setting('kob.line_0_2')::bigint[])");
+  return changed.step() && !changed.number(0);
+}
+
+// They never go away again.
 bool has_states(Session& s) {
-  return has_format(s, kStatesFormat);
+  auto& known = s.versioned;
+  if (!known.has_states || known.num_undone != s.num_undone) {
+    known.num_undone = s.num_undone;
+    known.has_states = has_format(s, kStatesFormat);
+  }
+  return known.has_states;
+}
+
+int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
+                         std::unordered_set<int64_t>* edited) {
+  if (states.empty()) return GXE_SUCCESS;
+  Statement row = s.database.prepare(
+      "WITH free AS (SELECT state_id FROM kob_states WHERE state_id = ANY (?1::bigint[]) FOR "
+      "UPDATE SKIP LOCKED) SELECT state_id FROM kob_states WHERE state_id = ANY (?1::bigint[]) AND "
+      "closing_time = 0 AND state_id NOT IN (SELECT state_id FROM free)");
+  row.bind(1, std::string_view(as_array(states)));
+  while (row.step()) edited->insert(row.number(0));
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 int32_t make_states(Session& s) {
@@ -55,28 +99,25 @@ int32_t make_states(Session& s) {
                  u"the store has no versions yet: its owner adds them by opening it");
 }
 
-const std::vector<VersionedPtr>& versioned_tables(Session& s) {
-  // Other programs change columns, and tell nobody.
-  constexpr std::chrono::seconds kHolds(1);
-  const Moment moment = s.database.moment();
-  const auto now = std::chrono::steady_clock::now();
-  auto& known = s.versioned;
-  if (known.moment == moment && now - known.since < kHolds) return known.tables;
-  known = {};
-  if (!has_states(s)) {
-    if (!s.has_failed) known = {{}, moment, now};
-    return known.tables;
-  }
+namespace {
+
+// False when the session has an error.
+bool read_tables(Session& s, std::vector<VersionedPtr>* tables) {
+  tables->clear();
   Statement row = ask_catalogue(
       s,
       "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, attnum "
       "= "
       "ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index WHERE indrelid = attrelid AND "
-      "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull FROM kob_registry JOIN "
+      "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
+      "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
+      "has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') > has_table_privilege(changes_id, "
+      "'INSERT') FROM kob_registry JOIN "
       "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
       "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 AND "
       "NOT "
       "attisdropped ORDER BY reg_id, attnum");
+  std::vector<std::u16string> not_followed;  // by the rights that somebody has given by SQL
   std::shared_ptr<VersionedTable> table;
   while (row.ok() && row.step()) {
     if (!table || table->registration != row.number(0)) {
@@ -85,14 +126,59 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
       table->name = row.text(1);
       table->row_id = row.text(2);
       table->changes_sql = to_utf8(row.text(3));
-      known.tables.push_back(table);
+      tables->push_back(table);
+      if (row.number(8)) not_followed.push_back(table->name);
     }
     if (!row.is_null(4))
       table->columns.push_back(
           {row.text(4), row.number(5) != 0, row.number(6) != 0, row.number(7) != 0});
   }
-  if (row.is_done()) {
-    known.moment = moment;
+  const bool is_whole = row.is_done();
+  row.reset();
+  if (!s.database.is_read_only())
+    for (const std::u16string& name : not_followed) let_rights_follow(s, name);
+  return is_whole;
+}
+
+// Gives the changes of tables the columns that these have now.
+int32_t follow_columns(Session& s) {
+  constexpr const char* kColumns[] = {"table_id", "changes_id"};
+  std::string compared;
+  for (const std::string table : kColumns)
+    add_to(compared,
+           "(SELECT array_agg((attname, atttypid, atttypmod)::text ORDER BY attnum) FROM "
+           "pg_catalog.pg_attribute WHERE attrelid = " +
+               table + " AND attnum > " + (table == kColumns[0] ? "0" : "2") +
+               " AND NOT attisdropped)",
+           " IS DISTINCT FROM ");
+  Statement row =
+      ask_catalogue(s, "SELECT reg_id FROM kob_registry WHERE changes_id <> 0 AND " + compared);
+  Line behind;
+  while (row.ok() && row.step()) behind.push_back(row.number(0));
+  row.reset();
+  for (const int64_t registration : behind)
+    if (int32_t status =
+            s.run(("SELECT kob_follow_columns(" + std::to_string(registration) + ")").c_str()))
+      return status;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+const std::vector<VersionedPtr>& versioned_tables(Session& s) {
+  // Other programs change columns, and tell nobody.
+  constexpr std::chrono::seconds kHolds(1);
+  const Moment moment = s.database.moment();
+  const auto now = std::chrono::steady_clock::now();
+  auto& known = s.versioned;
+  if (known.moment == moment && now - known.since < kHolds) return known.tables;
+  known.tables.clear();
+  known.moment = {};
+  const bool is_known =
+      !has_states(s) || (read_tables(s, &known.tables) &&
+                         (known.tables.empty() || s.database.is_read_only() || !follow_columns(s)));
+  if (is_known && !s.has_failed) {
+    known.moment = s.database.moment();
     known.since = now;
   }
   return known.tables;
@@ -173,13 +259,11 @@ int32_t give_to_owner(Session& s, const VersionedTable& table) {
       "FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
   if (!owner.bind(1, quoted_table(table.name)).step()) return s.dbms_error();
   if (!owner.number(1)) return GXE_SUCCESS;
-  return s.run(
-      ("ALTER TABLE " + table.changes() + " OWNER TO " + to_utf8(owner.text(0))).c_str());
-}
-
-int32_t follow_columns(Session& s, const VersionedTable& table) {
-  return s.run(
-      ("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+  const std::string to = " OWNER TO " + to_utf8(owner.text(0));
+  owner.reset();
+  return s.run(("ALTER TABLE " + table.changes() + to + ";ALTER FUNCTION " +
+                function_of_changes(table) + "(bigint[])" + to)
+                   .c_str());
 }
 
 }  // namespace
@@ -199,18 +283,18 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
                              false,
                              TablePath{path_of(name).schema, u"kob_v" + from_utf8(id)}.sql()};
   int32_t status = s.run(("CREATE TABLE " + table.changes() +
-                          " (kob_state bigint NOT NULL, kob_gone smallint NOT NULL);"
+                          " (kob_state bigint NOT NULL, kob_gone integer NOT NULL);"
                           "UPDATE kob_registry SET changes_id = " +
                           as_value(from_utf8(table.changes())) +
                           "::regclass, changes_places = ARRAY[table_id::oid::bigint] WHERE reg_id "
                           "= " +
                           id)
                              .c_str());
-  if (!status) status = follow_columns(s, table);
+  if (!status) status = follow_columns(s);
   if (!status)
     status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" +
-                    quoted(table.row_id) +
-                    ", kob_state);"
+                    quoted(table.row_id) + ", kob_state);" + function_sql(table) +
+                    ";"
                     "CREATE TRIGGER kob_vbase BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " +
                     quoted_table(name) +
                     " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_base()")
@@ -231,7 +315,8 @@ int32_t drop_changes(Session& s, const VersionedTable& table) {
   std::string sql = "DROP TRIGGER IF EXISTS kob_vbase ON " + quoted_table(table.name) + ";";
   const std::u16string view = multiversion_view(s, table);
   if (!view.empty()) sql += "DROP VIEW " + quoted_table(view) + ";";
-  return s.run((sql + "DROP TABLE " + table.changes() +
+  return s.run((sql + "DROP FUNCTION IF EXISTS " + function_of_changes(table) +
+                "(bigint[]);DROP TABLE " + table.changes() +
                 ";UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
                 std::to_string(table.registration))
                    .c_str());
@@ -280,11 +365,8 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
 // --- Later on ---
 
 int32_t follow_versioned_tables(Session& s) {
-  const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (const VersionedPtr& table : tables)
-    if (int32_t status = follow_columns(s, *table)) return status;
-  s.versioned = {};
-  return GXE_SUCCESS;
+  s.versioned.moment = {};
+  return has_states(s) ? follow_columns(s) : GXE_SUCCESS;
 }
 
 BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable&) : session_(s) {

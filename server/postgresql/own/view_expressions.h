@@ -9,12 +9,10 @@ namespace kob::store {
 
 struct ViewExpression {
   std::u16string name;
-  std::string sql;  // "name AS (SELECT ...)"
+  std::string sql;  // "name (columns) AS (SELECT ...)"
 };
-inline const std::vector<ViewExpression>& view_expressions(Session&) {
-  static const std::vector<ViewExpression> none;
-  return none;
-}
+// Those that show a registered table, and views that show these.
+std::vector<ViewExpression> view_expressions(Session& s);
 
 }  // namespace kob::store
 

@@ -13,6 +13,7 @@
 #include "server/store/tables/drop_column.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/held_states.h"
 
 namespace kob::store {
 namespace {
@@ -189,6 +190,16 @@ VersionedPtr read_table(Session& s, const Statement& row) {
 
 bool has_states(Session& s) {
   return exists(s, u"kob_states");
+}
+
+// All users may change all tables.
+bool can_leave_out(Session&, const VersionedTable&) {
+  return false;
+}
+
+// Whoever changes the tree is the only one who writes.
+int32_t keep_editors_off(Session&, const std::vector<int64_t>&, std::unordered_set<int64_t>*) {
+  return GXE_SUCCESS;
 }
 
 int32_t make_states(Session& s) {

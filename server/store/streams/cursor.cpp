@@ -463,6 +463,10 @@ int32_t refuse_other_table(Session& s, std::u16string_view table) {
 // The client has row ids of its table, and the statement names what the server keeps beside it:
 // both would be another table's when two have taken each other's names.
 int32_t Cursor::check_names(Session& s) {
+  // Some databases forget with a rollback what was told of the state (show_lines), and rows that are
+  // written don't look at it anew.
+  if (meant_.registration && !seen.is_file() && looked_at_stamp_ != s.states_stamp)
+    if (int32_t status = look_at_state(s)) return status;
   if (names_stamp_ == s.names_stamp) return GXE_SUCCESS;
   const bool is_other = (meant_.registration &&
                          row_id_column(s, meant_.name).registration_id != meant_.registration) ||

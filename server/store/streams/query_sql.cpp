@@ -141,13 +141,20 @@ bool is_count(std::string_view sql) {
   return !token;
 }
 
-// Can a count be beyond 32 bits? A table has no more rows than ids.
+// Can a count be beyond 32 bits? A table has no more rows than ids, and at a state no more than
+// these and its changes.
 bool may_be_many(Session& s, const Query::Source& source) {
-  if (!has_row_ids(s, source.table)) return true;
-  const std::string rows =
-      "(" + row_id_of(s, source.table) + ") FROM " + quoted_table(source.table) + ")";
-  Statement ids = s.database.prepare("SELECT (SELECT max" + rows + " - (SELECT min" + rows);
-  return source.others || !ids.step() || ids.is_null(0) || ids.real(0) >= INT32_MAX;
+  if (!has_row_ids(s, source.table) || source.others.archive) return true;
+  std::vector<std::string> tables = {quoted_table(source.table)};
+  if (source.others) tables.push_back(source.others.versions->changes());
+  double most = 0;
+  for (const std::string& table : tables) {
+    const std::string rows = "(" + row_id_of(s, source.table) + ") FROM " + table + ")";
+    Statement ids = s.database.prepare("SELECT (SELECT max" + rows + " - (SELECT min" + rows);
+    if (!ids.step()) return true;
+    most += ids.real(0);
+  }
+  return most >= INT32_MAX;
 }
 
 // What is known of the columns without a look at the result.
@@ -166,7 +173,8 @@ void note_columns(Session& s, const GX_QUERYINFO& query, Query& made) {
     return;
   Tokens token(made.select);  // SELECT COUNT ( *
   for (int i = 0; i < 3; ++i) token.next();
-  made.is_count = counts.size() == 1 && made.tail.empty() && token.is("*");
+  made.is_count =
+      counts.size() == 1 && made.tail.empty() && token.is("*") && !made.sources[0].others;
   made.counts = std::move(counts);
 }
 

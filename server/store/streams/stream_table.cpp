@@ -211,12 +211,15 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
     return has_quotes || mentions(text, name);
   };
   std::vector<ViewExpression> views = view_expressions(s);
+  std::vector<std::string> shown;
   // One view may show another.
   for (size_t before = views.size() + 1; std::exchange(before, views.size()) != views.size();)
     std::erase_if(views, [&](const ViewExpression& view) {
       if (!names(view.name)) return false;
-      add_sql(view.sql);
+      for (std::string& other : shown) other = for_expression(std::move(other), view.name);
+      shown.push_back(view.sql);
       text += view.sql;
+      own = for_expression(std::move(own), view.name);
       return true;
     });
   const auto add_named = [&](const std::u16string& table) {
@@ -226,6 +229,7 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
     if (!others) return;
     add(name_of_expression(table), others.select(cursor, OtherRows::For::kQuery));
     own = for_expression(std::move(own), table);
+    for (std::string& view : shown) view = for_expression(std::move(view), table);
   };
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) add_named(table->name);
@@ -233,6 +237,7 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
     for (const std::u16string& table : archived_tables(s))
       if (!versioned_table(s, table)) add_named(table);
   }
+  for (const std::string& view : shown) add_sql(view);
   if (sql.empty()) return query;
   Tokens first(own);  // the caller may have expressions of his own
   if (!first.is("WITH")) return sql + " " + own;

@@ -4,6 +4,7 @@
 
 #include <string>
 #include <unordered_set>
+#include <vector>
 
 #include "server/store/session/session.h"
 
@@ -25,6 +26,16 @@ int32_t hold_state(Session& s, int64_t state);
 int32_t share_state(Session& s, int64_t state);
 // It is about to go. GXE_STATE_IN_USE when others need it.
 int32_t give_up_state(Session& s, int64_t state);
+
+// Of these states, those that are open and in which a transaction of somebody else is making
+// changes right now. In the others nobody begins to, until the present transaction ends.
+int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
+                         std::unordered_set<int64_t>* edited);
+
+// A table with versions that is no concern of the command at work: its user may not change it, and
+// what line 2 has (Lines) did not, either.
+struct VersionedTable;
+bool can_leave_out(Session& s, const VersionedTable& table);
 
 }  // namespace kob::store
 

@@ -172,11 +172,17 @@ int32_t set_closing_time(Session& s, int64_t id, int64_t time) {
   return change_catalogue(s, "UPDATE kob_states SET closing_time = ? WHERE state_id = ?", time, id);
 }
 
+bool is_edited_by_others(Session& s, int64_t id) {
+  std::unordered_set<int64_t> edited;
+  return keep_editors_off(s, {id}, &edited) || !edited.empty();
+}
+
 int32_t close(Session& s, int64_t id) {
   State state;
   if (int32_t status = find_state(s, id, &state)) return status;
   if (!state.is_open()) return GXE_STATE_IS_CLOSED;
-  if (is_held_by_others(s, id)) return GXE_STATE_IN_USE;  // who edits there could not go on
+  // Who edits there could not go on.
+  if (is_held_by_others(s, id) || is_edited_by_others(s, id)) return GXE_STATE_IN_USE;
   int32_t status = set_closing_time(s, id, std::time(nullptr));
   // Edits in the state where DEFAULT is were seen by everybody.
   if (!status && is_default(s, id)) status = archive_default(s, state.older(), id);
@@ -214,8 +220,10 @@ void make_and_answer(Session& s, Work&& work) {
 template <class Change>
 int32_t for_each_table(Session& s, Change&& change) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (const VersionedPtr& table : tables)
-    if (int32_t status = table->has_branches ? GXE_SUCCESS : change(*table)) return status;
+  for (const VersionedPtr& table : tables) {
+    if (table->has_branches || can_leave_out(s, *table)) continue;
+    if (int32_t status = change(*table)) return status;
+  }
   return GXE_SUCCESS;
 }
 
@@ -271,6 +279,7 @@ int32_t delete_range(Session& s, int64_t low, int64_t high) {
   if (int32_t status = find_chain(s, low, high, &chain)) return status;
   for (const State& state : chain) {  // each has no child any more when its turn comes
     int32_t status = check_unused(s, state.id);
+    if (!status && is_edited_by_others(s, state.id)) status = GXE_STATE_IN_USE;
     if (!status) status = give_up_state(s, state.id);
     if (!status) status = drop_states(s, {state.id});
     if (status) return status;
@@ -297,6 +306,7 @@ int32_t trim(Session& s, int64_t low, int64_t high) {
     ids.push_back(id);
   }
   if (ids.size() == 1) return GXE_SUCCESS;
+  if (is_edited_by_others(s, high)) return GXE_STATE_IN_USE;
   std::ranges::reverse(ids);
   return join_states(s, ids, chain.back().parent);
 }
@@ -405,6 +415,20 @@ std::vector<Chain> find_chains(Tree& tree) {
   return chains;
 }
 
+// What somebody is editing right now is left for the next time, with all that depends on it.
+int32_t leave_edited(Session& s, Line* unused, std::vector<Chain>* chains) {
+  Line changing = *unused;
+  for (const Chain& chain : *chains) changing.push_back(chain.ids.back());
+  std::unordered_set<int64_t> edited;
+  if (int32_t status = keep_editors_off(s, changing, &edited)) return status;
+  if (std::ranges::any_of(*unused, [&](int64_t id) { return edited.contains(id); })) {
+    unused->clear();
+    chains->clear();
+  }
+  std::erase_if(*chains, [&](const Chain& chain) { return edited.contains(chain.ids.back()); });
+  return GXE_SUCCESS;
+}
+
 // To take the states away may last, and nobody who wants a lock shall wait for it: only to choose
 // them is one transaction with the locks.
 int32_t tidy(Session& s) {
@@ -416,6 +440,7 @@ int32_t tidy(Session& s) {
     if (int32_t failed = find_held_states(s, &tree.held)) return failed;
     unused = take_unused(tree);
     chains = find_chains(tree);
+    if (int32_t failed = leave_edited(s, &unused, &chains)) return failed;
     Line all = unused;
     for (const Chain& chain : chains) all.insert(all.end(), chain.ids.begin(), chain.ids.end() - 1);
     return lose_locks(s, LockKind::kState, all);

@@ -1,0 +1,174 @@
+// Versions in a PostgreSQL database, where others have rights of their own, and change tables and
+// edit at the same time.
+#include <unistd.h>
+
+#include "kob/privileges.h"
+#include "tests/support/parcels.h"
+
+namespace {
+
+using kob::test::Parcel;
+using kob::test::Rows;
+
+class PostgresqlVersions : public kob::test::Parcels {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    Parcels::SetUp();
+  }
+  void TearDown() override {
+    if (!kob::test::TestStore::is_sqlite()) Parcels::TearDown();
+  }
+  // Works as another user from now on, until it gives back what was there before.
+  class As {
+   public:
+    As(PostgresqlVersions& test, const std::string& user)
+        : test_(test), handle_(test.handle_), stream_(test.stream_) {
+      GX_ERROR_A error{};
+      EXPECT_EQ(GX_connection_create(nullptr, test.store_.instance().c_str(), nullptr, user.c_str(),
+                                     nullptr, &error, &test.handle_),
+                0)
+          << error.err_msg1;
+      EXPECT_EQ(GX_stream_create(test.handle_, &test.stream_), 0);
+    }
+    ~As() {
+      GX_stream_free(test_.stream_);
+      GX_connection_free(test_.handle_);
+      test_.handle_ = handle_;
+      test_.stream_ = stream_;
+    }
+
+   private:
+    PostgresqlVersions& test_;
+    GX_CONNECTION* const handle_;
+    GX_STREAM* const stream_;
+  };
+  std::string new_user(const std::string& name) {
+    const std::string role = store_.database() + "_" + name;
+    store_.psql("DROP ROLE IF EXISTS " + role + "; CREATE ROLE " + role + " LOGIN");
+    return role;
+  }
+  void drop(const std::string& role) { store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role); }
+};
+
+// Rights on a table count for its states, whoever has given them.
+TEST_F(PostgresqlVersions, AreReadAndEditedByWhoMay) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  ASSERT_EQ(run("CREATE TABLE secrets (text varchar(20))"), 0);
+  ASSERT_EQ(register_table(handle_, "secrets", "id", GX_ROWID_ENGINE, true), 0);
+  const std::string reader = new_user("reader"), editor = new_user("editor");
+  ASSERT_EQ(GX_table_grant_access(handle_, "parcels", GX_SELECT_PRIVILEGE, 0, reader.c_str()), 0);
+  {
+    const As user(*this, reader);
+    EXPECT_EQ(read(state), (Rows{{a, {2, 20}}}));
+    EXPECT_EQ(update(state, a, {3, 30}), GXE_NO_PERMISSION);
+    GX_STATEINFO* made = nullptr;
+    ASSERT_EQ(GX_stateinfo_create(&made), 0);
+    EXPECT_EQ(GX_state_new_edit64(handle_, made, 0, made), GXE_NO_PERMISSION);
+    GX_stateinfo_free(made);
+    for (const char* sql : {"DELETE FROM kob_store.kob_states", "DELETE FROM kob_store.kob_versions",
+                            "UPDATE kob_v1 SET n = 0"})
+      EXPECT_EQ(run(sql), GXE_NO_PERMISSION) << sql;
+  }
+  store_.psql("GRANT ALL ON parcels TO " + editor);
+  {
+    const As user(*this, editor);
+    const int64_t mine = edit(0);
+    const int32_t b = insert(mine, {4, 40});
+    ASSERT_GT(b, a);
+    EXPECT_EQ(read(mine), (Rows{{a, {1, 10}}, {b, {4, 40}}}));
+    EXPECT_EQ(read(state), (Rows{{a, {2, 20}}}));
+    // A table that he may not even read does not keep him from his work.
+    ASSERT_EQ(GX_state_close64(handle_, mine), 0);
+    ASSERT_EQ(GX_state_merge64(handle_, 0, mine, state_), 0);
+    EXPECT_EQ(read(state_->state_id).size(), 2u);
+    EXPECT_EQ(GX_state_delete64(handle_, mine), 0);
+  }
+  drop(reader);
+  drop(editor);
+}
+
+// PostgreSQL tells nobody, so it may last a second until the changes are as their table.
+TEST_F(PostgresqlVersions, FollowWhatOthersDoToTheTable) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  store_.psql(
+      "ALTER TABLE parcels ADD COLUMN gone text NOT NULL DEFAULT 'x';"
+      "ALTER TABLE parcels ADD COLUMN kind varchar(20) NOT NULL DEFAULT 'lot'");
+  usleep(1'100'000);
+  EXPECT_EQ(update(state, a, {3, 30}), 0);
+  store_.psql(
+      "ALTER TABLE parcels DROP COLUMN gone; ALTER TABLE parcels RENAME COLUMN kind TO gone;"
+      "ALTER TABLE parcels ADD COLUMN kind integer; CREATE SCHEMA old;"
+      "ALTER TABLE parcels SET SCHEMA old; ALTER TABLE old.parcels RENAME TO lots;"
+      "CREATE TABLE parcels (id int)");
+  GX_stream_free(stream_);  // names are followed by the next connection
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  ASSERT_EQ(see(state), 0);
+  const char* columns[] = {"id", "n", "gone"};
+  std::string table = "old.lots", where = "old.lots.gone = 'lot'";
+  char* tables[] = {table.data()};
+  GX_SQL_CONSTRUCT_A construct{1, tables, where.data()};
+  ASSERT_EQ(GX_stream_query(stream_, 3, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  int32_t n = 0;
+  EXPECT_EQ(GX_stream_get_integer(stream_, 2, &n), 0);
+  EXPECT_EQ(n, 3);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+// Who tidies the tree leaves alone what somebody is at, and does not wait for him.
+TEST_F(PostgresqlVersions, AreTidiedWhileOthersEdit) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  int64_t closed[3] = {}, parent = 0;
+  for (int64_t& state : closed) {
+    state = edit(parent);
+    ASSERT_EQ(update(state, a, {static_cast<int32_t>(state), 20}), 0);
+    ASSERT_EQ(GX_state_close64(handle_, state), 0);
+    parent = state;
+  }
+  const int64_t open = edit(parent);
+  make_version("work", open);
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(update(open, a, {7, 70}), 0);
+  EXPECT_EQ(GX_state_compress_tree(other), 0);
+  EXPECT_EQ(GX_state_close64(other, open), GXE_STATE_IN_USE);
+  EXPECT_EQ(read(open), (Rows{{a, {7, 70}}}));
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(GX_state_compress_tree(other), 0);
+  EXPECT_EQ(states(), (std::set<int64_t>{0, open}));
+  EXPECT_EQ(read(open), (Rows{{a, {7, 70}}}));
+  EXPECT_EQ(read(0), (Rows{{a, {1, 10}}}));
+  GX_connection_free(other);
+}
+
+// For programs that know nothing of versions, in plain SQL.
+TEST_F(PostgresqlVersions, AreChosenForAView) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  ASSERT_EQ(GX_table_create_mv_view(handle_, "parcels", "parcels_now"), 0);
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {5, 50}), 0);
+  make_version("My work", state);
+  EXPECT_EQ(number("SELECT n FROM parcels_now"), 1);
+  EXPECT_EQ(GX_version_set_current_version(handle_, "My work"), 0);
+  EXPECT_EQ(number("SELECT n FROM parcels_now"), 5);
+  EXPECT_EQ(GX_version_set_current_version(handle_, "nobody"), GXE_VERSION_NOT_FOUND);
+  EXPECT_EQ(store_.psql("SELECT n FROM parcels_now"), "1");
+  EXPECT_EQ(store_.psql("SELECT kob.kob_set_current_version('\"my work\"'); SELECT n FROM parcels_now"),
+            "0\n5");
+  EXPECT_EQ(GX_table_delete(handle_, "parcels"), 0);
+  EXPECT_EQ(run("SELECT 1 FROM parcels_now"), GXE_TABLE_NOT_FOUND);
+}
+
+}  // namespace
