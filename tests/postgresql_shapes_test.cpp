@@ -408,6 +408,39 @@ TEST_F(PostgresqlLayers, AreSearchedAsOthersMeanThem) {
       read("flights", "id", "\"Way\"", "POLYGON ((40 58, 50 58, 50 61, 40 61, 40 58))").size(), 1u);
 }
 
+// The column is declared for the shapes of its layer, and has to become another one with it.
+TEST_F(PostgresqlLayers, TakeMoreShapesWhenTheyAreAltered) {
+  ASSERT_EQ(run("CREATE TABLE ways (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(make_layer("ways", "way"));
+  store_.psql("INSERT INTO ways VALUES (1, 'SRID=4326;POINT(1 2)'), (2, 'SRID=4326;POINT(3 4)')");
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "ways", "way", layer), GXE_SUCCESS);
+  EXPECT_NE(change("ways", "way", "id = 1", "LINESTRING (0 0, 1 1)"), GXE_SUCCESS);
+  const struct {
+    int32_t types, has_z;
+    const char *column, *line, *rest;
+  } cases[] = {{GX_POINT_TYPE_MASK | GX_MULTIPART_TYPE_MASK, 0, "MultiPoint",
+                "MULTIPOINT ((0 0), (1 1))", "2: POINT (3 4)"},
+               {GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK, 0, "Geometry", "LINESTRING (0 0, 1 1)",
+                "2: POINT (3 4)"},
+               {GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK, 1, "GeometryZ",
+                "LINESTRING Z (0 0 5, 1 1 5)", "2: POINT Z (3 4 0)"}};
+  for (const auto& c : cases) {
+    ASSERT_EQ(GX_layerinfo_set_shape_types(layer, c.types | GX_NIL_TYPE_MASK), GXE_SUCCESS);
+    ASSERT_EQ(GX_layerinfo_set_3D(layer, c.has_z), GXE_SUCCESS);
+    if (c.column == std::string("Geometry"))
+      ASSERT_EQ(change("ways", "way", "id = 1", "POINT (5 5)"), GXE_SUCCESS);
+    ASSERT_EQ(GX_layer_alter(handle_, layer), GXE_SUCCESS) << c.column;
+    EXPECT_EQ(store_.psql("SELECT postgis_typmod_type(atttypmod) FROM pg_attribute WHERE attname = "
+                          "'way' AND attrelid = 'ways'::regclass"),
+              c.column);
+    EXPECT_EQ(change("ways", "way", "id = 1", c.line), GXE_SUCCESS) << c.line;
+    EXPECT_EQ(read("ways", "id", "way"), (Texts{std::string("1: ") + c.line, c.rest}));
+  }
+  GX_layerinfo_free(layer);
+}
+
 // Other programs store what breaks the library's rules.
 TEST_F(PostgresqlLayers, HaveTheirShapesCheckedAndRepaired) {
   store_.psql(
