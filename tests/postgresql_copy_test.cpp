@@ -1,0 +1,122 @@
+// Whoever outgrows a SQLite file takes his tables along: layers by an export file, images as they
+// are read.
+#include <utility>
+
+#include "kob/file.h"
+#include "tests/support/raster_table.h"
+#include "tests/support/test_shape.h"
+
+namespace {
+
+using kob::test::Picture;
+using kob::test::Source;
+using kob::testing::shape;
+
+class PostgresqlCopy : public kob::test::RasterTable {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
+    GX_ERROR_A error{};
+    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                   nullptr, &error, &other_),
+              0);
+    ASSERT_EQ(GX_stream_create(other_, &other_stream_), 0);
+    ASSERT_EQ(GX_fileinfo_create(&file_), 0);
+    ASSERT_EQ(GX_fileinfo_set_name(file_, folder_.file("places").c_str()), 0);
+    ASSERT_EQ(GX_fileinfo_set_type(file_, GX_FILEINFO_OBJECT_TYPE_EXPORT_FMT, ""), 0);
+    ASSERT_EQ(GX_layerinfo_create(plane_.get(), &layer_), 0);
+  }
+  void TearDown() override {
+    if (kob::test::TestStore::is_sqlite()) return;
+    GX_layerinfo_free(layer_);
+    GX_fileinfo_free(file_);
+    GX_stream_free(other_stream_);
+    GX_connection_free(other_);
+    RasterTable::TearDown();
+  }
+  // From the new database to the old one, and back.
+  void change_store() {
+    std::swap(handle_, other_);
+    std::swap(stream_, other_stream_);
+  }
+  void make_layer() {
+    ASSERT_EQ(run("CREATE TABLE places (name varchar(20))"), 0);
+    ASSERT_EQ(GX_layer_create(handle_, layer_, 0, 0), 0);
+  }
+  // All rows of one stream into another.
+  void copy(GX_STREAM* from, GX_STREAM* to) {
+    GX_SHAPE* found = nullptr;
+    ASSERT_EQ(GX_shape_create(plane_.get(), &found), 0);
+    char name[21];
+    int32_t status = GX_stream_execute(from);
+    while (!status && !(status = GX_stream_fetch(from))) {
+      ASSERT_EQ(GX_stream_get_string(from, 1, name), 0);
+      ASSERT_EQ(GX_stream_get_shape(from, 2, found), 0);
+      ASSERT_EQ(GX_stream_set_string(to, 1, name), 0);
+      ASSERT_EQ(GX_stream_set_shape(to, 2, found), 0);
+      ASSERT_EQ(GX_stream_execute(to), 0);
+    }
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    GX_shape_free(found);
+    ASSERT_EQ(GX_stream_close(from, 1), 0);
+    ASSERT_EQ(GX_stream_close(to, 1), 0);
+  }
+
+  const char* const columns_[2] = {"name", "shape"};
+  const decltype(kob::testing::coordref(1000)) plane_ = kob::testing::coordref(1000);
+  GX_CONNECTION* other_ = nullptr;
+  GX_STREAM* other_stream_ = nullptr;
+  GX_FILEINFO* file_ = nullptr;
+  GX_LAYERINFO* layer_ = nullptr;
+};
+
+TEST_F(PostgresqlCopy, OfASqliteStoreHasItsLayersAndImages) {
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer_, "places", "shape"), 0);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer_, GX_AREA_TYPE_MASK), 0);
+  Picture picture(300, 200, 3);
+  picture.paint(1);
+
+  change_store();
+  make_layer();
+  const auto area =
+      shape("POLYGON ((0 0, 9.125 0, 9 9, 0 9, 0 0), (1 1, 1 2, 2 2, 1 1))", plane_.get());
+  ASSERT_EQ(GX_stream_insert_table(stream_, "places", 2, columns_), 0);
+  ASSERT_EQ(GX_stream_set_string(stream_, 1, "Zürich"), 0);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 2, area.get()), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(run("CREATE TABLE photos (id integer primary key)"), 0);
+  GX_RASCOLINFO* column = nullptr;
+  ASSERT_EQ(GX_rascolinfo_create(&column), 0);
+  ASSERT_EQ(GX_rascolinfo_set_raster_column(column, "photos", "image"), 0);
+  ASSERT_EQ(GX_rastercolumn_create(handle_, column), 0);
+  GX_rascolinfo_free(column);
+  ASSERT_EQ(write(Source(picture)), 0) << why_;
+
+  // Out of the old store ...
+  GX_COLUMN_DEF_A definitions[2]{{"name", GX_STRING_TYPE, 20, 0, 1, 0},
+                                 {"shape", GX_SHAPE_TYPE, 0, 0, 1, 0}};
+  ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer_), 0);
+  ASSERT_EQ(GX_file_create(file_, 2, definitions), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(other_stream_, file_, 2, columns_), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT name, shape FROM places"), 0);
+  copy(stream_, other_stream_);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  const Picture image = read(1);
+
+  // ... into the new one.
+  change_store();
+  make_layer();
+  ASSERT_EQ(write(Source(image)), 0) << why_;
+  EXPECT_EQ(read(1).differences(picture), 0u);
+  ASSERT_EQ(GX_file_open(file_), 0);
+  ASSERT_EQ(GX_stream_query_from_file(other_stream_, file_, 2, columns_), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "places", 2, columns_), 0);
+  copy(other_stream_, stream_);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  EXPECT_EQ(store_.psql("SELECT name, ST_AsText(shape) FROM places"),
+            "Zürich|POLYGON((0 0,9.125 0,9 9,0 9,0 0),(1 1,1 2,2 2,1 1))");
+}
+
+}  // namespace
