@@ -2,6 +2,8 @@
 // edit at the same time.
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "kob/privileges.h"
 #include "tests/support/parcels.h"
 
@@ -150,6 +152,48 @@ TEST_F(PostgresqlVersions, AreTidiedWhileOthersEdit) {
   EXPECT_EQ(read(open), (Rows{{a, {7, 70}}}));
   EXPECT_EQ(read(0), (Rows{{a, {1, 10}}}));
   GX_connection_free(other);
+}
+
+// The columns behind one that was dropped have other places then.
+TEST_F(PostgresqlVersions, AreThereAgainAfterADump) {
+  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN old integer"), 0);
+  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN kind varchar(20) DEFAULT 'lot'"), 0);
+  ASSERT_EQ(run("ALTER TABLE parcels DROP COLUMN old"), 0);
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  make_version("work", state);
+  const std::string host = store_.instance().substr(15, store_.instance().rfind(':') - 15),
+                    moved = store_.database() + "_moved", file = folder_.file("dump.sql");
+  const auto shell = [&](const std::string& command) {
+    const std::string path = "PATH=/usr/lib/postgresql/15/bin:$PATH PGHOST='" + host + "' ";
+    ASSERT_EQ(std::system((path + command).c_str()), 0) << command;
+  };
+  shell("createdb --template template0 " + moved);
+  shell("pg_dump --file " + file + " " + store_.database());
+  shell("psql -Xq -v ON_ERROR_STOP=1 --file " + file + " " + moved + " >/dev/null");
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:postgresql:" + host + ":" + moved).c_str(), nullptr,
+                                 nullptr, nullptr, &error, &handle_),
+            0)
+      << error.err_msg1;
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  EXPECT_EQ(read(state), (Rows{{a, {2, 20}}}));
+  ASSERT_EQ(run("ALTER TABLE parcels RENAME COLUMN kind TO sort"), 0);
+  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN kind integer"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM kob_v1 WHERE sort = 'lot' AND kind IS NULL"), 1);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  const int64_t next = edit(state);
+  const int32_t b = insert(next, {3, 30});
+  EXPECT_EQ(read(next), (Rows{{a, {2, 20}}, {b, {3, 30}}}));
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  shell("dropdb --force " + moved);
+  handle_ = new_connection();
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
 }
 
 // For programs that know nothing of versions, in plain SQL.
