@@ -201,12 +201,7 @@ std::string present_name(const char* number = "table_id") {
 // Of the column with the row ids. None when it is gone: then the entry stays as it is.
 constexpr char kPresentRowIds[] =
     "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
-    "rowid_place AND NOT attisdropped AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE "
-    "o.attrelid = table_id AND o.attname = rowid_column AND NOT o.attisdropped))";
-// A dump and its return give columns other places. Then the one of the same name is meant.
-constexpr char kMovedRowIds[] =
-    " FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = rowid_column AND NOT "
-    "attisdropped AND attnum <> rowid_place";
+    "rowid_place AND NOT attisdropped)";
 
 // Layers whose column has another name by now. After a dump and its return a table may have other
 // places, so one whose column is there stays as it is.
@@ -235,8 +230,7 @@ std::string follow_sql() {
          " IS NULL OR reg_id NOT IN (SELECT reg_id FROM kob_store.kob_registry); UPDATE "
          "kob_store.kob_archives SET history_table = " +
          history + " WHERE history_table COLLATE \"C\" <> " + history + "; ";
-  return sql + "UPDATE kob_store.kob_registry SET rowid_place = attnum" + kMovedRowIds +
-         "; UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
+  return sql + "UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
          " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
          "; UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT layer_id, "
          "attname::text AS name FROM " +
@@ -413,8 +407,7 @@ int32_t follow_foreign_changes(Session& s) {
                             "SELECT 1 FROM kob_store.kob_registry WHERE rowid_column "
                             "COLLATE \"C\" <> ") +
                         kPresentRowIds +
-                        " UNION ALL SELECT 1 FROM kob_store.kob_registry WHERE EXISTS (SELECT 1" +
-                        kMovedRowIds + ") UNION ALL SELECT 1 FROM kob_store.kob_locks WHERE table_id <> 0 AND "
+                        " UNION ALL SELECT 1 FROM kob_store.kob_locks WHERE table_id <> 0 AND "
                         "object COLLATE \"C\" IS DISTINCT FROM " +
                         present_name();
   if (formats.contains(kFormatOfArchives))
