@@ -138,6 +138,45 @@ TEST_F(PostgresqlImages, AreWrittenSideBySide) {
   EXPECT_TRUE(is_there(3, second_));
 }
 
+// The second one waits, and adds its part to what the first has made.
+TEST_F(PostgresqlImages, GrowByWhatSeveralAddAtOnce) {
+  const auto add = [&](GX_STREAM* stream, int32_t left) {
+    const kob::test::RasterPtr raster = kob::test::new_raster();
+    Source source(second_);
+    source.describe(raster.get(), left, 0);
+    GX_rasterattr_set_mosaic_mode(raster.get(), GX_MOSAIC_MERGE);
+    const char* columns[] = {"image"};
+    uint16_t there = GX_VALUE_PRESENT;
+    int32_t status = GX_stream_set_row64(stream, "photos", 1, 1, columns);
+    if (!status) status = GX_stream_bind_input_column(stream, 1, raster.get(), &there);
+    if (!status) status = GX_stream_execute(stream);
+    GX_stream_close(stream, 1);
+    return status;
+  };
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &stream), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(add(stream_, 300), GXE_SUCCESS);
+  auto added = std::async(std::launch::async, [&] { return add(stream, 400); });
+  EXPECT_EQ(added.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(added.get(), GXE_SUCCESS);
+  GX_stream_free(stream);
+  GX_connection_free(other);
+
+  Picture all(500, 200, 2);
+  const auto put = [&](const Picture& part, int32_t left) {
+    for (int32_t band = 0; band < part.bands; ++band)
+      for (int32_t y = 0; y < part.height; ++y)
+        for (int32_t x = 0; x < part.width; ++x) all.at(band, x + left, y) = part.at(band, x, y);
+  };
+  put(first_, 0);
+  put(second_, 300);
+  put(second_, 400);
+  EXPECT_TRUE(is_there(1, all));
+}
+
 TEST_F(PostgresqlImages, FollowWhatOtherProgramsDo) {
   store_.psql(
       "ALTER TABLE photos RENAME image TO \"The image\"; CREATE SCHEMA \"Old ones\"; "
