@@ -92,6 +92,7 @@ class Mistakes : public kob::test::Store {
 };
 
 TEST_F(Mistakes, AreNamed) {
+  KOB_ONLY_SQLITE("the texts are SQLite's own");
   ASSERT_EQ(run("CREATE TABLE loose (n integer, d realdate)"), 0);
   ASSERT_EQ(run("INSERT INTO loose VALUES ('many', 0); -- and nothing more"), 0);
   const struct {
@@ -201,6 +202,7 @@ class FullDisk : public Mistakes {
  protected:
   void SetUp() override {
     ASSERT_NO_FATAL_FAILURE(Mistakes::SetUp());
+    KOB_ONLY_SQLITE("nobody can limit a database of PostgreSQL");
     ASSERT_EQ(fetch("PRAGMA max_page_count = 100"), GXE_STREAM_FINISHED);
     ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   }

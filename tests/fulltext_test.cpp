@@ -1,4 +1,4 @@
-// Full-text indexes on SQLite.
+// Full-text indexes. What a search says means the same in every store.
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 
@@ -54,7 +54,9 @@ class Fulltext : public kob::test::Store {
   }
   bool is_indexed(const WChar* table = u"my notes") {
     int32_t answer = -1;
-    EXPECT_EQ(GX_table_is_fulltext_indexed(handle_, table, &answer), GXE_SUCCESS);
+    const int32_t status = GX_table_is_fulltext_indexed(handle_, table, &answer);
+    // In PostgreSQL a table has a schema, or is none.
+    if (status != GXE_TABLE_NOT_FOUND || kob::test::TestStore::is_sqlite()) EXPECT_EQ(status, 0);
     return answer == 1;
   }
 };
@@ -66,17 +68,39 @@ TEST_F(Fulltext, FollowsItsRows) {
   ASSERT_EQ(create(u"my notes", {u"title", u"body"}), GXE_SUCCESS);
   EXPECT_EQ(create(u"my notes", {u"title"}), GXE_INDEX_EXISTS);
   EXPECT_TRUE(is_indexed());
-  EXPECT_TRUE(is_indexed(u"MY NOTES"));
-  EXPECT_THAT(find(u"bridge OR tunnel"), ElementsAre(1, 2));
-  EXPECT_THAT(find(u"\"it's\""), ElementsAre(2));
+  // A name that needs quotes is one to the letter in PostgreSQL.
+  EXPECT_EQ(is_indexed(u"MY NOTES"), kob::test::TestStore::is_sqlite());
+  const std::pair<const WChar*, std::vector<int32_t>> searches[] = {
+      {u"bridge OR tunnel", {1, 2}},
+      {u"\"it's\"", {2}},
+      {u"rivers bridge", {1}},  // in different columns
+      {u"rivers AND tunnel", {}},
+      {u"(rivers OR roads) NOT tunnel", {1}},
+      {u"roads OR rivers tunnel", {2}},
+      {u"\"a bridge\"", {1}},
+      {u"\"bridge a\"", {}},
+      {u"\"a brid\"*", {1}},
+      {u"brid", {}},
+      {u"grö*", {1}},
+      {u"body: rivers", {}},
+      {u"title: rivers bridge", {1}},
+      {u"title: (roads OR bridge)", {2}},
+      {u"\"a \\ ' \"\" tunnel\"", {2}},
+  };
+  for (const auto& [search, rows] : searches)
+    EXPECT_EQ(find(search), rows) << testing::PrintToString(std::u16string(search));
   ASSERT_EQ(run("INSERT INTO \"my notes\" VALUES ('x', 'another bridge', 3)"), GXE_SUCCESS);
   ASSERT_EQ(run("UPDATE \"my notes\" SET body = 'a ferry' WHERE n = 1"), GXE_SUCCESS);
   EXPECT_THAT(find(u"bridge"), ElementsAre(3));
   ASSERT_EQ(run("DELETE FROM \"my notes\" WHERE n = 3"), GXE_SUCCESS);
   EXPECT_THAT(find(u"bridge"), ElementsAre());
   WChar* sql = nullptr;
-  EXPECT_NE(GX_table_get_fulltext_sql(handle_, u"my notes", u"AND AND (", &sql), GXE_SUCCESS);
-  EXPECT_EQ(sql, nullptr);
+  const std::u16string deep(100'000, u'(');
+  for (const WChar* mistake :
+       {u"AND AND (", u"a OR", u"(a", u"a)", u"nothing: a", u"*", deep.c_str()}) {
+    EXPECT_NE(GX_table_get_fulltext_sql(handle_, u"my notes", mistake, &sql), GXE_SUCCESS);
+    EXPECT_EQ(sql, nullptr);
+  }
 
   ASSERT_EQ(GX_table_delete_fulltext_index(handle_, nullptr, u"WORDS"), GXE_SUCCESS);
   EXPECT_FALSE(is_indexed());
@@ -101,7 +125,7 @@ TEST_F(Fulltext, FollowsItsTable) {
   ASSERT_EQ(run("ALTER TABLE papers RENAME TO notes"), GXE_SUCCESS);
   // Registered tables get a new column of ids, and are made anew for it.
   ASSERT_EQ(run("DELETE FROM notes WHERE n = 1"), GXE_SUCCESS);
-  ASSERT_EQ(run("ALTER TABLE notes ADD COLUMN id int32"), GXE_SUCCESS);
+  ASSERT_EQ(run("ALTER TABLE notes ADD COLUMN id integer"), GXE_SUCCESS);
   ASSERT_EQ(run("UPDATE notes SET id = 10 - n"), GXE_SUCCESS);
   ASSERT_EQ(GX_table_set_autoincrement(handle_, "notes", "id", 1), GXE_SUCCESS);
   EXPECT_THAT(find(u"bridge", u"notes"), ElementsAre(3));
@@ -137,6 +161,7 @@ TEST_F(Fulltext, FollowsItsTable) {
 
 // Its triggers have a number, which must not be that of another index.
 TEST_F(Fulltext, IsMadeWhenTheStoreWasCompacted) {
+  KOB_ONLY_SQLITE("PostgreSQL compacts by itself");
   for (const char* sql : {"CREATE TABLE a (title text)", "CREATE TABLE b (title text)"})
     ASSERT_EQ(run(sql), GXE_SUCCESS);
   ASSERT_EQ(create(u"a", {u"title"}), GXE_SUCCESS);
@@ -202,6 +227,7 @@ TEST_F(Fulltext, FindsTheWordsOfDocuments) {
     EXPECT_THAT(find(tag, u"maps"), ElementsAre()) << std::u16string(tag).size();
   EXPECT_THAT(find(u"tag", u"maps"), ElementsAre(1));  // in a text it is a word
 
+  if (!kob::test::TestStore::is_sqlite()) return;
   // Another program that knows nothing of this can change the rest of a row.
   sqlite3* other = nullptr;
   ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);

@@ -16,6 +16,10 @@ class Locks : public kob::test::Store {
   void SetUp() override {
     Store::SetUp();
     ASSERT_EQ(run("CREATE TABLE parcels (id INTEGER PRIMARY KEY, n int32)"), 0);
+    if (!kob::test::TestStore::is_sqlite())
+      store_.psql(
+          "DO 'BEGIN CREATE ROLE anna SUPERUSER LOGIN; EXCEPTION WHEN duplicate_object OR "
+          "unique_violation THEN END'");
     other_ = connect();
   }
   void TearDown() override {
@@ -25,8 +29,8 @@ class Locks : public kob::test::Store {
   GX_CONNECTION* connect() {
     GX_ERROR_A error{};
     GX_CONNECTION* handle = nullptr;
-    EXPECT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, "anna",
-                                   nullptr, &error, &handle),
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, "anna", nullptr,
+                                   &error, &handle),
               0)
         << error.err_msg1;
     return handle;
@@ -177,7 +181,12 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
   const auto lock_row = [&](GX_CONNECTION* handle, const char* table) {
     return GX_table_add_rowlocks64(handle, table, 1, &row, 0, nullptr);
   };
-  const auto sqlite = [&](const char* sql) {
+  const auto by_hand = [&](const char* sql) {
+    if (!kob::test::TestStore::is_sqlite()) {
+      store_.psql(sql);
+      GX_connection_free(connect());  // whoever logs in finds the new names
+      return;
+    }
     sqlite3* file = nullptr;
     ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
     EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
@@ -188,7 +197,7 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
     if (is_registered) ASSERT_EQ(register_table(handle_, "parcels", "id"), 0);
     ASSERT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
     ASSERT_EQ(lock_row(other_, "parcels"), 0);
-    sqlite("ALTER TABLE parcels RENAME TO lots; CREATE TABLE parcels (n int32)");
+    by_hand("ALTER TABLE parcels RENAME TO lots; CREATE TABLE parcels (n int32)");
     GX_CONNECTION* late = connect();
     for (GX_CONNECTION* handle : {late, handle_}) {
       EXPECT_EQ(GX_table_lock(handle, "lots", kMode), GXE_LOCK_CONFLICT);
@@ -198,12 +207,12 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
       EXPECT_EQ(GX_table_remove_rowlocks64(handle, "parcels", 1, &row, 0, nullptr), 0);
       EXPECT_EQ(GX_table_free_lock(handle, "parcels"), 0);
     }
-    sqlite("ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels");
+    by_hand("ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels");
     EXPECT_EQ(GX_table_free_lock(other_, "parcels"), 0);
     EXPECT_EQ(GX_table_remove_rowlocks64(other_, "parcels", 1, &row, 0, nullptr), 0);
     EXPECT_EQ(GX_table_lock(late, "parcels", kMode), 0);
     GX_connection_free(late);
-    sqlite("DROP TABLE x");
+    by_hand("DROP TABLE x");
   }
 }
 
@@ -234,6 +243,7 @@ TEST_F(Locks, EndWithTheTableThatTheyAreOn) {
 }
 
 TEST_F(Locks, OfNoKnownFormAreNone) {
+  KOB_ONLY_SQLITE("the locks lie in a file");
   ASSERT_EQ(GX_table_lock(handle_, "parcels", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
   sqlite3* file = nullptr;
   ASSERT_EQ(sqlite3_open((path_ + "-locks").c_str(), &file), SQLITE_OK);
@@ -253,6 +263,7 @@ TEST_F(Locks, OfNoKnownFormAreNone) {
 }
 
 TEST_F(Locks, LeaveNothingButTheStore) {
+  KOB_ONLY_SQLITE("the locks lie in a file");
   const int64_t row = 5;
   int64_t failed = 0;
   ASSERT_EQ(GX_table_add_rowlocks64(handle_, "parcels", 1, &row, 0, &failed), 0);

@@ -255,8 +255,6 @@ TEST_F(Logs, ListWhatTheyAreFor) {
   ASSERT_EQ(GX_stream_fetch_row(stream_, "city", 2, 1, &n), 0);  // of which only the log hears
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_OUT_OF_SEQUENCE);
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
-  // The server for PostgreSQL does not log rows that a stream writes yet.
-  if (!kob::test::TestStore::is_sqlite()) return;
   ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), 0);
   ASSERT_EQ(GX_stream_insert_table(stream_, "city", 1, &n), 0);
   const int32_t number = 60;

@@ -155,7 +155,7 @@ TEST_F(EverydayMistakes, WithOneRowOfABlock) {
     ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   }
   EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
-  EXPECT_EQ(error(), "rows 1 to 10 were not stored; row 7: NOT NULL constraint failed: strict.n");
+  EXPECT_TRUE(error().starts_with("rows 1 to 10 were not stored; row 7: ")) << error();
 }
 
 // It is told while a later row is handed over, which is not stored then; all others are.

@@ -3,12 +3,16 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "kob/grantees.h"
+#include "kob/lock.h"
+#include "kob/log_file.h"
 #include "kob/privileges.h"
 #include "kob/roles.h"
 #include "kob/row_ids.h"
 #include "kob/setup.h"
+#include "kob/table_lock.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -107,6 +111,16 @@ TEST_F(PostgresqlUsers, LogInWithTheirPassword) {
         << error_.err_msg1 << error_.err_msg2;
     EXPECT_EQ(getenv("PGPASSWORD"), nullptr);
     GX_connection_free(other);
+    // Nor do other users of the machine see it, or of the database.
+    for (const auto& process : std::filesystem::directory_iterator("/proc"))
+      for (const char* file : {"/cmdline", "/environ"}) {
+        std::ifstream shown(process.path().string() + file);
+        const std::string text(std::istreambuf_iterator<char>(shown), {});
+        EXPECT_EQ(text.find("Straße?9"), text.npos) << process.path() << file;
+      }
+    EXPECT_EQ(
+        store_.psql("SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%Stra' || 'ße?9%'"),
+        "0");
     GX_connection_free(right);
   }
   for (const auto& file : std::filesystem::recursive_directory_iterator(files.path()))
@@ -202,6 +216,78 @@ TEST_F(PostgresqlUsers, CopiedRightsAreThoseOfTheTableThatTheNameMeans) {
   EXPECT_EQ(store_.psql("SELECT has_table_privilege('" + reader +
                         "', 'cities', 'SELECT WITH GRANT OPTION')"),
             "t");
+}
+
+// The library writes locks and log files in the name of its users. SQL can write them, too.
+TEST_F(PostgresqlUsers, ChangeOnlyTheirOwnLocksAndLogFiles) {
+  make_towns();
+  const std::string anna = new_user("anna");
+  store_.psql("GRANT SELECT ON towns TO " + anna);
+  char towns[420] = "towns";
+  const int64_t row = 1, other_row = 2;
+  int32_t mine = 0, log = 0;
+  ASSERT_EQ(GX_log_open(handle_, "mine", towns, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &mine), 0);
+  ASSERT_EQ(GX_log_add_id64(handle_, mine, 1), 0);
+  ASSERT_EQ(GX_table_add_rowlocks64(handle_, "towns", 1, &row, 0, nullptr), 0);
+  {
+    User user(connect(anna));
+    ASSERT_EQ(
+        GX_log_open(user.handle, "mine", towns, GX_LOGFILE_APPEND, GX_LOGFILE_PERSISTENT, &log), 0);
+    EXPECT_EQ(GX_log_count64(user.handle, log), 1);
+    EXPECT_EQ(GX_log_add_id64(user.handle, log, 7), GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_log_delete_id_list64(user.handle, log, 1, &row), GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_log_delete(user.handle, "mine"), GXE_NO_PERMISSION);
+    ASSERT_EQ(
+        GX_log_open(user.handle, "hers", towns, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log), 0);
+    EXPECT_EQ(GX_log_add_id64(user.handle, log, 7), 0);
+    EXPECT_EQ(GX_log_delete(user.handle, "hers"), 0);
+
+    EXPECT_EQ(GX_table_add_rowlocks64(user.handle, "towns", 1, &row, 0, nullptr),
+              GXE_LOCK_CONFLICT);
+    EXPECT_EQ(GX_table_add_rowlocks64(user.handle, "towns", 1, &other_row, 0, nullptr), 0);
+    for (const char* sql :
+         {"DELETE FROM kob_store.kob_locks", "UPDATE kob_store.kob_locks SET is_exclusive = false",
+          "UPDATE kob_store.kob_locks SET made_by = 10",
+          "UPDATE kob_store.kob_logfile_data SET number = 3",
+          "DELETE FROM kob_store.kob_logfile_data"})
+      EXPECT_EQ(user.run(sql), GXE_NO_PERMISSION) << sql;
+  }
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_locks"), "1");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_logfile_data"), "1");
+  // Whoever comes next finds that another program has renamed the table.
+  store_.psql("ALTER TABLE towns RENAME TO cities; GRANT SELECT ON cities TO " + anna);
+  User user(connect(anna));
+  ASSERT_EQ(GX_log_open(user.handle, "mine", towns, GX_LOGFILE_READ, GX_LOGFILE_PERSISTENT, &log),
+            0);
+  EXPECT_STREQ(towns, "cities");
+}
+
+TEST_F(PostgresqlUsers, SeeTheLocksOfAll) {
+  GX_LOCKINFO *filter = nullptr, **locks = nullptr;
+  int32_t count = 0;
+  EXPECT_EQ(GX_lockinfo_get_list(handle_, nullptr, &locks, &count), 0);  // of a store that is new
+  EXPECT_EQ(count, 0);
+  make_towns();
+  const std::string anna = new_user("anna");
+  store_.psql("GRANT SELECT ON towns TO " + anna);
+  User user(connect(anna));
+  ASSERT_EQ(GX_table_lock(user.handle, "towns", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), 0);
+  ASSERT_EQ(GX_lockinfo_create(&filter), 0);
+  ASSERT_EQ(GX_lockinfo_set_object_type(filter, GX_LOCKINFO_OBJECT_TYPE_SCHEMA), 0);
+  ASSERT_EQ(GX_lockinfo_get_list(handle_, filter, &locks, &count), 0);
+  ASSERT_EQ(count, 1);
+  char owner[130] = "", name[161] = "";
+  int32_t mode = 0;
+  EXPECT_EQ(GX_lockinfo_get_lock_owner(locks[0], owner), 0);
+  EXPECT_EQ(owner, anna);
+  EXPECT_EQ(GX_lockinfo_get_object_name(locks[0], name), 0);
+  EXPECT_STREQ(name, "towns");
+  EXPECT_EQ(GX_lockinfo_get_lock_mode(locks[0], &mode), 0);
+  EXPECT_EQ(mode, GX_LOCKINFO_LOCK_MODE_EXCLUSIVE);
+  GX_TM taken{};
+  EXPECT_EQ(GX_lockinfo_get_lock_time(locks[0], &taken), 0);
+  GX_lockinfo_free_list(count, locks);
+  GX_lockinfo_free(filter);
 }
 
 TEST_F(PostgresqlUsers, HaveRoles) {

@@ -16,7 +16,13 @@ namespace {
 class Presence : public kob::test::Store {
  protected:
   // The children come first: they can't go on with what their parent has open.
-  void SetUp() override {}
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) return;
+    for (const std::string user : {"anna", "anton", "берта"})
+      store_.psql(
+          "DO 'BEGIN CREATE ROLE \"" + user +
+          "\" SUPERUSER LOGIN; EXCEPTION WHEN duplicate_object OR unique_violation THEN END'");
+  }
   void TearDown() override {
     if (handle_) Store::TearDown();
   }
@@ -44,7 +50,7 @@ class Presence : public kob::test::Store {
   GX_CONNECTION* connect(const char* user) {
     GX_ERROR_A error{};
     GX_CONNECTION* handle = nullptr;
-    GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, user, nullptr, &error,
+    GX_connection_create(nullptr, store_.instance().c_str(), nullptr, user, nullptr, &error,
                          &handle);
     return handle;
   }
@@ -77,6 +83,7 @@ TEST_F(Presence, OthersAreSeenUntilTheyEndHoweverTheyEnd) {
   EXPECT_EQ(users().size(), 1u);
   Store::TearDown();
   handle_ = nullptr;
+  if (!kob::test::TestStore::is_sqlite()) return;
   const auto files =
       std::filesystem::directory_iterator(std::filesystem::path(path_).parent_path());
   for (const auto& file : files) EXPECT_EQ(file.path(), path_);

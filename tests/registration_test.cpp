@@ -163,6 +163,7 @@ TEST_F(Registrations, GiveIdsWhereTheEngineDoes) {
 }
 
 TEST_F(Registrations, HaveIdsOf64BitsAlsoInViews) {
+  KOB_ONLY_SQLITE("elsewhere clients refuse a least id of more than 32 bits");
   constexpr int64_t kFirst = int64_t{1} << 40;
   ASSERT_EQ(run("CREATE TABLE t (n integer)"), GXE_SUCCESS);
   register_table("t", "id", 4, kFirst);  // the engine adds its column
@@ -212,11 +213,13 @@ TEST_F(Registrations, NeverGiveAnIdTwice) {
 
 // SQLite gives ids in no other column than its own.
 TEST_F(Registrations, NeedThePrimaryKey) {
+  KOB_ONLY_SQLITE("PostgreSQL gives ids in any column");
   ASSERT_EQ(run("CREATE TABLE t (code varchar(9) PRIMARY KEY)"), GXE_SUCCESS);
   EXPECT_EQ(Store::register_table(handle_, "t", "id"), GXE_INVALID_ROW_ID_COLUMN);
 }
 
 TEST_F(Registrations, LeaveAllElseOfATableAsItWas) {
+  KOB_ONLY_SQLITE("only there the table is made anew");
   for (const char* sql :
        {"CREATE TABLE t (\"a,b\" varchar(9) DEFAULT ')', n integer /* ( */, id integer, "
         "CHECK (n < 100))",

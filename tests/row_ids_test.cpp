@@ -1,4 +1,4 @@
-// Ids that are reserved, columns that count and columns of UUIDs, on SQLite.
+// Ids that are reserved, columns that count and columns of UUIDs.
 
 #include <string>
 
@@ -20,6 +20,7 @@ class RowIds : public kob::test::Store {
 };
 
 TEST_F(RowIds, AreReservedByTheNameOfTheTable) {
+  KOB_ONLY_SQLITE("PostgreSQL counts them in a sequence, which takes none back");
   ASSERT_EQ(run("CREATE TABLE City (id INTEGER PRIMARY KEY AUTOINCREMENT, n int32)"), GXE_SUCCESS);
   int64_t start = 0, count = 0, next = 0;
   EXPECT_EQ(GX_table_get_ids64(handle_, "city", 10, &start, &count), GXE_SUCCESS);
@@ -49,7 +50,7 @@ TEST_F(RowIds, AreReservedByTheNameOfTheTable) {
 }
 
 TEST_F(RowIds, AColumnCanBeginToCount) {
-  ASSERT_EQ(run("CREATE TABLE t (id int32, n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE t (id integer, n int32)"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t VALUES (7, 1)"), GXE_SUCCESS);
   EXPECT_EQ(GX_table_set_autoincrement(handle_, "t", "id", 2), GXE_INVALID_PARAMETER);
   EXPECT_EQ(GX_table_set_autoincrement(handle_, "t", "missing", 1), GXE_COLUMN_NOT_FOUND);
@@ -64,11 +65,22 @@ TEST_F(RowIds, ColumnsOfUuidsAreFilled) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t VALUES (1), (2), (3)"), GXE_SUCCESS);
   ASSERT_EQ(GX_table_add_uuid_column(handle_, "t", "my id"), GXE_SUCCESS);
-  ASSERT_EQ(run("UPDATE t SET \"my id\" = 'mine' WHERE n = 1"), GXE_SUCCESS);
+  const std::string mine = "{01234567-89AB-CDEF-0123-456789ABCDEF}";
+  ASSERT_EQ(run(("UPDATE t SET \"my id\" = '" + mine + "' WHERE n = 1").c_str()), GXE_SUCCESS);
   ASSERT_EQ(GX_table_populate_uuid_column(handle_, "t", "my id"), GXE_SUCCESS);
   EXPECT_EQ(text("SELECT CAST(count(DISTINCT \"my id\") AS text) FROM t"), "3");
-  EXPECT_EQ(text("SELECT CAST(\"my id\" AS text) FROM t WHERE n = 1"), "mine");
-  const std::string uuid = text("SELECT CAST(\"my id\" AS text) FROM t WHERE n = 2");
+  const auto uuid_of = [&](const char* n) {
+    char value[39] = "";
+    const std::string sql = std::string("SELECT \"my id\" FROM t WHERE n = ") + n;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_uuid(stream_, 1, value), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return std::string(value);
+  };
+  EXPECT_EQ(uuid_of("1"), mine);
+  const std::string uuid = uuid_of("2");
   ASSERT_EQ(uuid.size(), 38u) << uuid;
   EXPECT_EQ(uuid[15], '4');
   EXPECT_EQ(GX_table_populate_uuid_column(handle_, "   ", "my id"), GXE_TABLE_NOT_FOUND);
@@ -123,6 +135,7 @@ TEST_F(RowIds, AreGivenWhileOthersChangeTables) {
 
 // A program that enters a row now and then must not use up the ids of its table.
 TEST_F(RowIds, FollowEachOther) {
+  KOB_ONLY_SQLITE("PostgreSQL counts them in a sequence, which takes none back");
   ASSERT_EQ(run("CREATE TABLE t (n int32 UNIQUE)"), GXE_SUCCESS);
   ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
   static const char* kColumns[] = {"n"};
@@ -191,6 +204,7 @@ TEST_F(RowIds, AreNeitherThoseOfRowsNorTooLarge) {
 
 // A connection has reserved ids for its next rows, and SQL gives some of them to its own.
 TEST_F(RowIds, ThatSqlHasTakenAreSkipped) {
+  KOB_ONLY_SQLITE("a sequence knows nothing of ids that SQL names itself");
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
   ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
   GX_CONNECTION* other = new_connection();

@@ -77,9 +77,13 @@ TEST_F(Rows, AreDeletedManyAtATime) {
 }
 
 TEST_F(Rows, OfListsAreDeletedAllOrNone) {
-  ASSERT_EQ(run("CREATE TRIGGER keep BEFORE DELETE ON t WHEN OLD.id = 3 BEGIN SELECT "
-                "RAISE(ABORT, 'kept'); END"),
-            GXE_SUCCESS);
+  if (kob::test::TestStore::is_sqlite()) {
+    ASSERT_EQ(run("CREATE TRIGGER keep BEFORE DELETE ON t WHEN OLD.id = 3 BEGIN SELECT "
+                  "RAISE(ABORT, 'kept'); END"),
+              GXE_SUCCESS);
+  } else {
+    store_.psql("CREATE TABLE keep (id integer REFERENCES t); INSERT INTO keep VALUES (3)");
+  }
   const int32_t some[] = {1, 2, 3};
   EXPECT_NE(GX_stream_delete_by_id_list(stream_, "t", some, 3), GXE_SUCCESS);
   EXPECT_EQ(ids().size(), 10u);
@@ -148,6 +152,7 @@ TEST_F(Rows, OfABlockAreNotUpdatedWhenOneIsMissing) {
 
 // A stream that can't be closed while others write keeps its rows.
 TEST_F(Rows, WaitForACloseThatIsRepeated) {
+  KOB_ONLY_SQLITE("nobody waits for all who write");
   ASSERT_EQ(run("PRAGMA busy_timeout = 0"), GXE_SUCCESS);
   sqlite3* other = nullptr;
   ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
@@ -232,12 +237,14 @@ TEST_F(Rows, HoldDocuments) {
   columns[1].nulls_allowed = 1;
   ASSERT_EQ(GX_table_createW(handle_, u"docs", 2, columns, nullptr), GXE_SUCCESS);
   // UTF-8, another character set, nothing, and one that needs a way of its own.
-  const std::vector<std::string> texts = {"<a>größer</a>",
-                                          "<a>gr\xf6\xdf\x65r</a>",
-                                          std::string("\xfe\xff\0<\0a", 6),
-                                          "",
-                                          std::string(400000, 'x'),
-                                          "123"};
+  std::vector<std::string> texts = {"<a>größer</a>",
+                                    "<a>gr\xf6\xdf\x65r</a>",
+                                    std::string("\xfe\xff\0<\0a", 6),
+                                    "",
+                                    std::string(400000, 'x'),
+                                    "123"};
+  // PostgreSQL looks at what it stores.
+  if (!kob::test::TestStore::is_sqlite()) texts = {texts[0], "<b>" + texts[4] + "</b>", "<c/>"};
   GX_XMLDOC* document = nullptr;
   ASSERT_EQ(GX_xmldoc_create(&document), GXE_SUCCESS);
   const char* names[] = {"id", "doc"};
@@ -277,7 +284,7 @@ TEST_F(Rows, HoldDocuments) {
     GX_xmldoc_free(bound);
   }
   GX_xmldoc_free(document);
-  EXPECT_EQ(ask("SELECT count(*) FROM docs WHERE doc LIKE '%größer%'"), Ids{1});
+  EXPECT_EQ(ask("SELECT count(*) FROM docs WHERE CAST(doc AS text) LIKE '%größer%'"), Ids{1});
 }
 
 // Applications that know one kind of text get and give all others as that one.
@@ -305,7 +312,9 @@ TEST_F(Rows, PassEveryTextForAString) {
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 
-  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT c, n, v FROM texts ORDER BY rowid"), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_,
+                                  "SELECT c, n, v FROM texts ORDER BY n IS NULL, length(c) DESC"),
+            0);
   GX_COLUMN_DEF_A described{};
   for (int16_t column = 1; column <= 3; ++column) {
     ASSERT_EQ(GX_stream_describe_column(stream_, column, &described), GXE_SUCCESS);
@@ -347,6 +356,7 @@ TEST_F(Rows, TellTheIdThatTheDatabaseGave) {
   EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "t", "id", &id), GXE_SUCCESS);
   EXPECT_EQ(id, 11);
   EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "t", "n", &id), GXE_COLUMN_NOT_FOUND);
+  if (!kob::test::TestStore::is_sqlite()) return;
   // Rows of other tables, and of other programs, don't count.
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE TABLE parents (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
@@ -411,6 +421,7 @@ TEST_F(Rows, AreCopiedInBulk) {
 // Objects that fit into no block follow behind it. They are taken along also when nobody wants
 // them, or they would be read as the next commands.
 TEST_F(Rows, AreRefusedWithTheirLargeObjects) {
+  KOB_ONLY_SQLITE("nobody waits for all who write");
   ASSERT_EQ(run("CREATE TABLE photos (id INTEGER PRIMARY KEY, photo blob)"), GXE_SUCCESS);
   ASSERT_EQ(run("PRAGMA busy_timeout = 0"), GXE_SUCCESS);
   sqlite3* other = nullptr;

@@ -41,6 +41,9 @@ TEST_F(Sequences, CountFromTheirStartInTheirSteps) {
   GX_ERROR_A error{};
   EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
   EXPECT_EQ(error.kob_error, GXE_OVERFLOW_32BIT);
+  // PostgreSQL gives the last number, too.
+  if (!kob::test::TestStore::is_sqlite())
+    EXPECT_EQ(GX_sequence_get_nextval64(handle_, u"o'neil \"x\"", &number), 0);
   EXPECT_EQ(GX_sequence_get_nextval64(handle_, u"o'neil \"x\"", &number), GXE_NUMERIC_OVERFLOW);
 
   EXPECT_EQ(draw(), 10);

@@ -72,7 +72,7 @@ TEST_F(TableIndexes, CanLeaveRowsOutAndIgnoreCase) {
   const WChar* names[] = {u"name", u"a,b"};
   const int32_t ascending[] = {1, 0};
   ASSERT_EQ(GX_indexinfo_set_columns(index, 2, names, ascending), GXE_SUCCESS);
-  ASSERT_EQ(GX_indexinfo_set_index_name(index, u"some"), GXE_SUCCESS);
+  ASSERT_EQ(GX_indexinfo_set_index_name(index, u"part"), GXE_SUCCESS);
   ASSERT_EQ(GX_indexinfo_set_unique(index, 5), GXE_SUCCESS);
   ASSERT_EQ(GX_indexinfo_set_filter_expression(index, u"n > 5"), GXE_SUCCESS);
   const auto create = [&] {
@@ -90,6 +90,7 @@ TEST_F(TableIndexes, CanLeaveRowsOutAndIgnoreCase) {
   EXPECT_NE(std::u16string(error.err_msg1).find(u"already exists"), std::u16string::npos);
   GX_indexinfo_free(index);
 
+  if (!kob::test::TestStore::is_sqlite()) return;
   const auto create_folded = [&](int32_t if_missing) {
     return GX_table_create_index_with_collation(handle_, u"my order", u"a,b", 1, 1, u"icufoldcase",
                                                 u"folded", if_missing);
@@ -113,6 +114,7 @@ TEST_F(TableIndexes, AreBuiltAnew) {
 
 using TablePrivileges = TableIndexes;
 TEST_F(TablePrivileges, AreThoseOfEverybody) {
+  KOB_ONLY_SQLITE("PostgreSQL has users");
   int32_t permissions = 0;
   EXPECT_EQ(GX_table_get_permissions(handle_, "my order", &permissions), GXE_SUCCESS);
   EXPECT_EQ(permissions, 30);

@@ -1,4 +1,4 @@
-// Keys that refer to other tables, and inserts that are checked before they are tried, on SQLite.
+// Keys that refer to other tables, and inserts that are checked before they are tried.
 #include <gmock/gmock.h>
 
 #include <string>
@@ -34,7 +34,7 @@ class TableServices : public kob::test::Store {
 };
 
 TEST_F(TableServices, FindIdsThatAreNotOneToOne) {
-  ASSERT_EQ(run("CREATE TABLE t (objectid int32, globalid uuid)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE t (objectid int32, globalid varchar(9))"), GXE_SUCCESS);
   ASSERT_NO_FATAL_FAILURE(register_table("t"));
   ASSERT_EQ(run("INSERT INTO t VALUES (3, 'x'), (4, 'y')"), GXE_SUCCESS);
   EXPECT_THAT(invalid_ids(u"t"), UnorderedElementsAre());
@@ -47,8 +47,8 @@ TEST_F(TableServices, FindIdsThatAreNotOneToOne) {
 }
 
 TEST_F(TableServices, FillKeysByGlobalIds) {
-  ASSERT_EQ(run("CREATE TABLE towns (id int32, gid uuid)"), GXE_SUCCESS);
-  ASSERT_EQ(run("CREATE TABLE \"the shops\" (town int32, town_gid uuid)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE towns (id int32, gid varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE \"the shops\" (town int32, town_gid varchar(9))"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO towns VALUES (1, 'a'), (2, 'b')"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO \"the shops\" VALUES (2, NULL), (1, NULL), (5, 'stays')"),
             GXE_SUCCESS);
@@ -61,12 +61,14 @@ TEST_F(TableServices, FillKeysByGlobalIds) {
   ASSERT_NO_FATAL_FAILURE(register_table("the shops"));
   ASSERT_EQ(migrate(), GXE_SUCCESS);
   char keys[20] = "";
-  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT group_concat(town_gid) FROM \"the shops\""),
+  ASSERT_EQ(GX_stream_prepare_sql(stream_,
+                                  "SELECT group_concat(town_gid) FROM (SELECT town_gid FROM \"the "
+                                  "shops\" ORDER BY town_gid) sorted"),
             GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_get_string(stream_, 1, keys), GXE_SUCCESS);
-  EXPECT_STREQ(keys, "b,a,stays");
+  EXPECT_STREQ(keys, "a,b,stays");
 }
 
 class VersionedServices : public kob::test::Parcels {};

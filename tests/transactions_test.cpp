@@ -10,15 +10,6 @@ namespace {
 
 class Transactions : public kob::test::Store {
  protected:
-  int32_t number(const std::string& sql) {
-    int32_t value = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &value), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return value;
-  }
   // Of a new table with versions.
   static int32_t make_versioned(GX_CONNECTION* handle, GX_STREAM* stream, const std::string& name) {
     EXPECT_EQ(GX_stream_prepare_sql(stream, ("CREATE TABLE " + name + " (n int32)").c_str()), 0);
@@ -85,7 +76,7 @@ TEST_F(Transactions, CanUndoTheFirstEntryOfAStore) {
   EXPECT_EQ(GX_table_set_comment(handle_, u"t", u"numbers"), GXE_SUCCESS);
   EXPECT_EQ(GX_table_drop_column(handle_, "t", "m"), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
-  EXPECT_EQ(number("SELECT count(*) FROM sqlite_schema"), 1);
+  if (kob::test::TestStore::is_sqlite()) EXPECT_EQ(number("SELECT count(*) FROM sqlite_schema"), 1);
   EXPECT_EQ(GX_table_drop_column(handle_, "t", "m"), GXE_SUCCESS);
 }
 
@@ -104,7 +95,9 @@ TEST_F(Transactions, LeaveTheIdsThatTheyGaveOut) {
   }
   EXPECT_EQ(number("SELECT count(*) FROM t"), 3);
   int64_t first = 0, count = 0;
-  EXPECT_EQ(GX_table_get_ids64(handle_, "t", INT64_MAX, &first, &count), GXE_OVERFLOW_32BIT);
+  // PostgreSQL gives as many as it has in a row.
+  EXPECT_EQ(GX_table_get_ids64(handle_, "t", INT64_MAX, &first, &count),
+            kob::test::TestStore::is_sqlite() ? GXE_OVERFLOW_32BIT : GXE_SUCCESS);
   insert(7, 7);
 }
 
@@ -120,6 +113,8 @@ TEST_F(Transactions, LeaveTheIdsHoweverTheyAreUndone) {
                {"SAVEPOINT a", nullptr}};
   std::set<int64_t> given;
   for (const auto& [begin, undo] : cases) {
+    if (!kob::test::TestStore::is_sqlite() && begin != cases[0].begin)
+      break;  // it has none without BEGIN
     ASSERT_EQ(run(begin), GXE_SUCCESS);
     int64_t first = 0, count = 0;
     ASSERT_EQ(GX_table_get_ids64(handle_, "t", 5, &first, &count), GXE_SUCCESS);
@@ -173,6 +168,7 @@ TEST_F(Transactions, FreeTheStatesOfATreeThatIsUndone) {
 
 // Whoever tries again has lost nothing.
 TEST_F(Transactions, ThatCannotBeginLeaveTheRowsThatWait) {
+  KOB_ONLY_SQLITE("nobody waits for all who write");
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
   ASSERT_EQ(run("PRAGMA busy_timeout = 20"), GXE_SUCCESS);
   GX_CONNECTION* other = new_connection();
@@ -218,6 +214,7 @@ TEST_F(Transactions, OfSqlHaveTheRowsThatWait) {
   GX_STREAM* reader = nullptr;
   ASSERT_EQ(GX_stream_create(other, &reader), GXE_SUCCESS);
   for (const auto& c : cases) {
+    if (!kob::test::TestStore::is_sqlite() && c.before.front() == "SAVEPOINT a") continue;
     SCOPED_TRACE(c.before.back() + ", " + c.after.front());
     ASSERT_EQ(run_beside("DELETE FROM t"), GXE_SUCCESS);
     ASSERT_NO_FATAL_FAILURE(begin_rows(true));

@@ -33,13 +33,14 @@ class SpatialViews : public kob::test::Places {};
 
 TEST_F(Views, ShowTheirTables) {
   EXPECT_EQ(create("v", "city.name, full", "city.land = land.id", "größe"), GXE_SUCCESS);
-  EXPECT_EQ(create("V", "city.id", "1", nullptr), GXE_TABLE_EXISTS);
-  EXPECT_EQ(create("w", "city.missing", "1", nullptr), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(create("V", "city.id", "1 = 1", nullptr), GXE_TABLE_EXISTS);
+  EXPECT_EQ(create("w", "city.missing", "1 = 1", nullptr), GXE_COLUMN_NOT_FOUND);
   EXPECT_EQ(create("w", "city.id", "city.land = land.id", nullptr), GXE_SUCCESS);
 
   char *text = nullptr, value[31];
   EXPECT_EQ(GX_table_get_view_definition(handle_, "v", &text), GXE_SUCCESS);
-  EXPECT_THAT(text, testing::MatchesRegex("SELECT .* FROM .* WHERE .city.land = land.id."));
+  if (kob::test::TestStore::is_sqlite())  // PostgreSQL writes it anew
+    EXPECT_THAT(text, testing::MatchesRegex("SELECT .* FROM .* WHERE .city.land = land.id."));
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT \"größe\" FROM v"), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
@@ -64,6 +65,9 @@ TEST_F(Views, TellTheLayerThatTheyShow) {
   ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
   GX_layerinfo_free(layer);
   GX_coordref_free(coordref);
+  // There a view has the columns that its table had when it was made.
+  if (!kob::test::TestStore::is_sqlite())
+    ASSERT_EQ(run("CREATE OR REPLACE VIEW v AS SELECT * FROM city"), GXE_SUCCESS);
   EXPECT_EQ(GX_view_get_base_layer_name(handle_, u"v", owner, table), GXE_SUCCESS);
   EXPECT_EQ(std::u16string(table), u"city");
   EXPECT_EQ(*owner, 0);
@@ -74,8 +78,9 @@ TEST_F(SpatialViews, AreSearchedLikeTheirTables) {
   insert(2, "POINT (2 2)");
   insert(3, "POINT (50 50)");
   ASSERT_EQ(run("INSERT INTO places (id) VALUES (4)"), GXE_SUCCESS);
-  ASSERT_EQ(run("CREATE VIEW some (number, place) AS SELECT id, shape FROM places WHERE id > 1"),
-            GXE_SUCCESS);
+  ASSERT_EQ(
+      run("CREATE VIEW \"some\" (number, place) AS SELECT id, shape FROM places WHERE id > 1"),
+      GXE_SUCCESS);
   GX_FILTER_A filter{};
   strcpy(filter.table, "some");
   strcpy(filter.column, "place");

@@ -46,6 +46,13 @@ int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* s
   return status == GXE_CONVERSION_ERROR ? GXE_NOT_IMPLEMENTED : status;
 }
 
+bool lacks_engine_tables(GX_CONNECTION* handle, int32_t status) {
+  if (status != GXE_TABLE_NOT_FOUND) return false;
+  OwnStream stream;
+  status = run_question(handle, u"SELECT nspname FROM pg_namespace WHERE nspname = 'kob'", &stream);
+  return !status && GX_stream_fetch(stream.get()) == GXE_STREAM_FINISHED;
+}
+
 int32_t ask_text(Request& r, const WChar* statement, Text* answer) {
   OwnStream stream;
   answer->clear();

@@ -18,6 +18,10 @@ using OwnStream = std::unique_ptr<GX_STREAM, FreeStream>;
 // what it stands for.
 int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* stream);
 
+// A PostgreSQL database gets the engine's tables with its first entry. Has a question to them
+// failed since there is none yet? Then nothing is what it would have found.
+bool lacks_engine_tables(GX_CONNECTION* handle, int32_t status);
+
 // The first column of the first row, of either kind of text. GXE_NULL_VALUE for NULL. To be called
 // within a request: what the DBMS says of a failure goes into the connection's error record.
 int32_t ask_text(Request& r, const WChar* statement, Text* answer);

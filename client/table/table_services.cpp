@@ -131,8 +131,11 @@ int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
     for (const Text& to : tables(destination))
       for (const Text& from : tables(origin))
         statements.push_back(update_sql(dbms, origin, from, destination, to));
-    return dbms == kSqlite && !destination.adds_table.empty() ? run_with_open_base(r, statements)
-                                                              : run_all(r, statements);
+    if (dbms == kSqlite && !destination.adds_table.empty())
+      return run_with_open_base(r, statements);
+    // PostgreSQL locks a table within a transaction only.
+    return dbms == kPostgresql ? in_transaction(r, [&] { return run_all(r, statements); })
+                               : run_all(r, statements);
   });
 }
 

@@ -52,6 +52,7 @@ int32_t add_views(GX_CONNECTION* handle, const Text& of, std::vector<Text>* view
                   std::vector<Text>* identifiers) {
   OwnStream stream;
   int32_t status = run_question(handle, dependent_views(of).c_str(), &stream);
+  if (lacks_engine_tables(handle, status)) return GXE_SUCCESS;
   while (!status && !(status = GX_stream_fetch(stream.get()))) {
     WChar owner[420] = {}, name[420] = {};
     if (int32_t failed = GX_stream_get_stringW(stream.get(), 1, owner)) return failed;

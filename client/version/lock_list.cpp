@@ -365,6 +365,7 @@ int32_t get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter, GX_LOCKINFO**
     OwnStream stream;
     std::vector<GX_LOCKINFO> locks;
     int32_t status = run_question(handle, sql.c_str(), &stream);
+    if (dbms == kPostgresql && lacks_engine_tables(handle, status)) return GXE_SUCCESS;
     if (!status) status = read_locks(stream.get(), &locks);
     if (status) keep_error(r, stream.get());
     if (status || locks.empty()) return status;

@@ -1,7 +1,9 @@
 /*
- * Indexes that texts are searched with. What a search may say is the DBMS's own language; in a
- * SQLite store that of FTS5: "bern OR basel", "old town" in quotes for a phrase, "muse*" for a
- * beginning.
+ * Indexes that texts are searched with. What a search may say is the DBMS's own language, but in
+ * stores of SQLite and PostgreSQL that of FTS5: "bern OR basel", "bern NOT (basel OR genf)",
+ * "old town" in quotes for a phrase, "muse*" for a beginning, "title: bern" for one column.
+ *
+ * PostgreSQL refuses a text with more than a megabyte of different words in an indexed column.
  */
 #ifndef KOB_FULLTEXT_H
 #define KOB_FULLTEXT_H

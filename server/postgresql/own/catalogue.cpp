@@ -5,7 +5,9 @@
 #include <set>
 
 #include "own/engine_schema.h"
+#include "own/entry_rights.h"
 #include "own/foreign_changes.h"
+#include "own/fulltext.h"
 #include "own/history_sql.h"
 #include "own/history_table.h"
 #include "own/log_tables.h"
@@ -175,9 +177,13 @@ struct Named {
   const char* table;
   int32_t format;
 };
-constexpr Named kNamed[] = {{"kob_layers", 1},   {"kob_registry", 1},
-                            {"kob_comments", 1}, {"kob_columns", 1},
-                            {"kob_metadata", 1}, {"kob_raster_columns", kFormatOfRasters}};
+constexpr Named kNamed[] = {{"kob_layers", 1},
+                            {"kob_registry", 1},
+                            {"kob_comments", 1},
+                            {"kob_columns", 1},
+                            {"kob_metadata", 1},
+                            {"kob_raster_columns", kFormatOfRasters},
+                            {"kob_logfiles", kFormatOfRights}};
 
 }  // namespace
 
@@ -265,7 +271,9 @@ constexpr Addition kAdditions[] = {
     {kStatesFormat, "Versions", states_tables_sql},
     {kFormatOfArchives, "Archives", archives_sql},
     {kFormatOfRasters, "Rasters", rasters_and_places_sql},
+    {kFormatOfWords, "Words of documents", fulltext_functions_sql},
     {kShapeData, "Places of shapes, functions on them", shape_data_sql},
+    {kFormatOfRights, "Rights of locks and log files", entry_rights_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
@@ -273,10 +281,11 @@ constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 std::string finish_sql() {
   return follow_sql() + engine_schema_sql() + states_views_sql() +
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
-         "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock FROM PUBLIC;"
          // Who has made an entry asks for its number.
          "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;"
-         "NOTIFY kob_store";
+         "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock FROM "
+         "PUBLIC;" +
+         withheld_rights_sql() + "NOTIFY kob_store";
 }
 
 std::string addition_sql(const Addition& addition) {
@@ -337,9 +346,21 @@ int32_t open_catalogue(Session& s) {
   row.reset();
   if (s.database.is_read_only()) return GXE_SUCCESS;
   int32_t status = is_complete ? GXE_SUCCESS : complete_store(s);
-  if (!status) status = follow_foreign_changes(s);
-  return status ? status : follow_logged_tables(s);
+  return status ? status : follow_foreign_changes(s);
 }
+
+namespace {
+
+// Over a connection of its own: the client's transaction may go on for long, and until then neither
+// others nor the locks of this session (lock_store.h) would have the tables. When it is undone they
+// stay, without an entry.
+bool make_tables_for_all(const Database& of_session) {
+  Database other;
+  return !other.open_like(of_session) && other.run("BEGIN") && make_server_tables(other) &&
+         other.run("COMMIT");
+}
+
+}  // namespace
 
 // Within Session::alone(): else two sessions would make them at once, and one of them fail.
 int32_t make_catalogue(Session& s) {
@@ -348,9 +369,12 @@ int32_t make_catalogue(Session& s) {
   // alone before and has made them. A question to the table of schemas sees them.
   Statement row =
       s.database.prepare("SELECT 1 FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
-  const bool is_new = row.step();
+  bool are_there = row.step();
   row.reset();
-  return is_new || make_server_tables(s.database) ? GXE_SUCCESS : s.dbms_error();
+  are_there = are_there || make_tables_for_all(s.database);
+  // Of what comes by another connection the session hears later.
+  if (are_there) s.database.store = {true, s.database.moment(), s.num_undone};
+  return are_there || make_server_tables(s.database) ? GXE_SUCCESS : s.dbms_error();
 }
 
 int32_t make_more_tables(Session&, const char* /* sql */) {

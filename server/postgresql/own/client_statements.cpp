@@ -38,6 +38,14 @@ int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view
   return is_there ? row.number(0) : 0;
 }
 
+WrittenRows::WrittenRows(Session&, const Statement& statement, std::string_view table,
+                         const std::string& id) {
+  const std::string name = to_utf8(path_of(from_utf8(table)).name());
+  if (id.empty() || !statement.ok() || statement.prepared().effects.writes != name) return;
+  statement_ = statement.get();
+  statement_->note_ids(id);
+}
+
 CopiedRows::CopiedRows(Session& s, Statement& statement, int32_t rows) : session_(s) {
   constexpr int32_t kWorthIt = 10;
   if (rows >= kWorthIt && statement.ok() && statement.get()->begin_copy())

@@ -34,14 +34,16 @@ void keep_last_id(Session& s, const Cursor& cursor);
 // The last one that this session has given in the column, or 0.
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
 
-// While it lives, the rows that are written into a table are noted by their ids.
+// Notes the rows that a statement writes into a table, by their ids, which SQL calls `id`.
 class WrittenRows {
  public:
-  WrittenRows(Session&, std::string /* table */) {}
-  const std::vector<int64_t>& ids() const { return ids_; }
+  WrittenRows(Session& s, const Statement& statement, std::string_view table,
+              const std::string& id);
+  const std::vector<int64_t>& ids() const { return statement_ ? statement_->noted_ids() : none_; }
 
  private:
-  std::vector<int64_t> ids_;
+  Prepared* statement_ = nullptr;
+  const std::vector<int64_t> none_;
 };
 
 // While it lives, rows that the statement inserts are copied all at once, where that is possible

@@ -12,8 +12,9 @@ namespace {
 // Clouds have roles of their own in place of a superuser.
 void get_dbms_info(Session& s) {
   constexpr int64_t kLowerCaseNames = int64_t{1} << 25, kHasPostgis = int64_t{1} << 26,
-                    kHasRdsRole = int64_t{1} << 27, kHasCloudRole = int64_t{1} << 38;
-  int64_t properties = kLowerCaseNames;
+                    kHasRdsRole = int64_t{1} << 27, kHasCloudRole = int64_t{1} << 38,
+                    kSearchesText = int64_t{1} << 45;
+  int64_t properties = kLowerCaseNames | kSearchesText;
   if (s.database.has_shapes()) properties |= kHasPostgis;
   Statement role = s.database.prepare(
       "SELECT rolname = 'rds_superuser' FROM pg_catalog.pg_roles WHERE rolname IN "

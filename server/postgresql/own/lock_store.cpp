@@ -73,6 +73,11 @@ int32_t LockStore::open() {
   auto made = std::make_unique<Database>();
   const bool is_open = !made->open_like(*session_) && made->run("SET lock_timeout = '2s'");
   if (!is_open || !make_table(*made)) return GXE_READ_ONLY;
+  // What a session has left that had the same number, and was killed, is none of this one's.
+  if (!std::exchange(has_been_open_, true)) {
+    Statement left = made->prepare("DELETE FROM kob_locks WHERE session = ?");
+    if (!left.bind(1, int64_t{presence_->place()}).run()) return GXE_READ_ONLY;
+  }
   locks_ = std::move(made);
   return GXE_SUCCESS;
 }

@@ -85,7 +85,7 @@ class LockStore {
   Database* session_ = nullptr;
   const Presence* presence_ = nullptr;
   std::unique_ptr<Database> locks_;
-  bool is_together_ = false;
+  bool is_together_ = false, has_been_open_ = false;
 };
 
 }  // namespace kob::store

@@ -41,19 +41,6 @@ CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON kob_store.kob_l
 
 }  // namespace
 
-int32_t follow_logged_tables(Session& s) {
-  const std::string name = std::string("(SELECT ") + kTableNameSql +
-                           " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = "
-                           "relnamespace WHERE c.oid = table_id)",
-                    changed = " WHERE table_id <> 0 AND table_name IS DISTINCT FROM " + name;
-  Statement row = ask_catalogue(s, "SELECT 1 FROM kob_logfiles" + changed + " LIMIT 1");
-  if (!row.ok() || !row.step()) return why_not_found(s, GXE_SUCCESS);
-  row.reset();
-  const std::string sql = "DELETE FROM kob_logfiles WHERE table_id <> 0 AND " + name +
-                          " IS NULL;UPDATE kob_logfiles SET table_name = " + name + changed;
-  return s.run(sql.c_str());
-}
-
 // A log that goes takes along what it lists. Of the temporary ones each session has its own.
 std::string log_tables_sql(bool is_temporary) {
   const std::string schema = is_temporary ? "pg_temp" : "kob_store",

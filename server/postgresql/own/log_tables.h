@@ -19,8 +19,6 @@ ListedValue listed_value(Session& s, const LogFile& log);
 
 // Those of a store are made with all others of the server (server_tables.h).
 std::string log_tables_sql(bool is_temporary);
-// Gives logs the present names of their tables, and takes away those of tables that are gone.
-int32_t follow_logged_tables(Session& s);
 // Unless they are there.
 int32_t make_log_tables(Session& s, bool is_temporary);
 

@@ -17,6 +17,7 @@ GX_INSTANCE_USER describe(int64_t number, std::u16string_view name, int64_t star
 
 }  // namespace
 
+// `number` stands within a question to pg_locks, whose columns come first.
 std::string Presence::is_there_sql(const std::string& number) {
   return std::string(
              "EXISTS (SELECT 1 FROM pg_catalog.pg_locks WHERE locktype = 'advisory' AND classid "
@@ -47,7 +48,7 @@ std::vector<GX_INSTANCE_USER> Presence::everybody() const {
   Statement row = database_->prepare(
       "SELECT pid, usename, coalesce(extract(epoch FROM backend_start)::bigint, 0) FROM "
       "pg_catalog.pg_stat_activity WHERE " +
-      is_there_sql("pid::oid") + " ORDER BY pid");
+      is_there_sql("pg_stat_activity.pid::oid") + " ORDER BY pid");
   while (row.step()) all.push_back(describe(row.number(0), row.text(1), row.number(2)));
   return all;
 }

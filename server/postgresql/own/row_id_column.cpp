@@ -88,10 +88,12 @@ int32_t count_from(Session& s, std::u16string_view table, std::u16string_view co
       "false) "
       "END FROM " +
       sequence + ", (SELECT greatest(?2::bigint, coalesce(max(" + quoted(column) +
-      "), 0) + 1) AS wanted FROM " + quoted_table(table) + ") ids");
+      ")::bigint, 0) + 1) AS wanted FROM " + quoted_table(table) + ") ids");
   if (!counter.ok()) return s.dbms_error();
-  return counter.bind(1, sequence).bind(2, std::max<int64_t>(first, 1)).run() ? GXE_SUCCESS
-                                                                              : s.dbms_error();
+  if (counter.bind(1, sequence).bind(2, std::max<int64_t>(first, 1)).run()) return GXE_SUCCESS;
+  const int32_t status = s.dbms_error();
+  const bool is_too_large = s.error_number == sqlstate("22003");
+  return is_too_large ? s.error(GXE_OVERFLOW_32BIT, s.error_number, s.error_message) : status;
 }
 
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {

@@ -2,7 +2,6 @@
 
 #include "own/foreign_changes.h"
 #include "own/history_table.h"
-#include "own/log_tables.h"
 #include "own/sql_tokens.h"
 #include "own/versioned_tables.h"
 
@@ -25,8 +24,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
     if (!status) status = histories.check(s);
     if (!status) status = follow_foreign_changes(s);
     if (!status) status = follow_versioned_tables(s);
-    if (!status) status = follow_archives(s);
-    return status ? status : follow_logged_tables(s);
+    return status ? status : follow_archives(s);
   });
 }
 

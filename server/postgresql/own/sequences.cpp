@@ -17,9 +17,10 @@ int32_t find(Session& s, const TableName& name, Sequence* sequence) {
   if (!row.bind(1, quoted_table(name)).step()) return GXE_SEQUENCE_NOT_FOUND;
   sequence->start = row.number(0);
   sequence->step = static_cast<int32_t>(row.number(1));
+  // Behind the last number there is none.
   Statement next = s.database.prepare(
-      "SELECT CASE WHEN is_called THEN last_value + ? ELSE last_value "
-      "END FROM " +
+      "SELECT CAST(greatest(-9223372036854775808, least(9223372036854775807, last_value::numeric + "
+      "CASE WHEN is_called THEN ?::bigint ELSE 0 END)) AS bigint) FROM " +
       quoted_table(name));
   if (!next.bind(1, int64_t{sequence->step}).step()) return s.dbms_error();
   sequence->next = next.number(0);
@@ -58,6 +59,8 @@ void next_number(Session& s, const TableName& name) {
   int32_t status = find(s, name, &known);
   Statement row = s.database.prepare("SELECT nextval(to_regclass(?))");
   if (!status && !row.bind(1, quoted_table(name)).step()) status = s.dbms_error();
+  if (status == GXE_OVERFLOW_32BIT)
+    status = s.error(GXE_NUMERIC_OVERFLOW, s.error_number, s.error_message);
   s.answer(status, row.number(0));
 }
 void does_sequence_exist(Session& s, const TableName& name) {

@@ -263,6 +263,14 @@ int Prepared::end_copy(int64_t* failed_row) {
   return failure_.number;
 }
 
+void Prepared::note_ids(const std::string& id) {
+  noted_ids_.clear();
+  if (std::exchange(notes_ids_, true)) return;
+  end();
+  sql_ += " RETURNING " + id;
+  prepare_again();  // what is wrong with it is told when it is run
+}
+
 // --- Those that rest ----------------------------------------------------------------------------
 
 Prepared* StatementCache::take(std::string_view sql, Failure* failure) {
@@ -285,7 +293,7 @@ void StatementCache::give_back(Prepared* statement) noexcept {
   std::unique_ptr<Prepared> owner(statement);
   statement->end();
   statement->clear();
-  if (statement->made_for != around_.changes_of_tables) return;
+  if (statement->made_for != around_.changes_of_tables || statement->notes_ids()) return;
   if (statements_.size() == kMost) statements_.erase(statements_.begin());
   statements_.push_back(std::move(owner));  // there is room from the beginning
 }

@@ -57,6 +57,16 @@ class Prepared final : public Tenant {
   int end_copy(int64_t* failed_row);
   void abandon_copy() { copy_.reset(); }
 
+  // --- The rows that it writes ---
+  // From now on each run notes their ids, by the name that the table has for them. It writes them one
+  // by one then.
+  void note_ids(const std::string& id);
+  void note_row() {
+    if (notes_ids_) noted_ids_.push_back(row_.front().number());
+  }
+  bool notes_ids() const { return notes_ids_; }
+  const std::vector<int64_t>& noted_ids() const { return noted_ids_; }
+
   // --- Its rows ---
   static constexpr int kHasRow = -1, kIsDone = 0;
   bool has_begun() const { return has_begun_; }
@@ -97,6 +107,8 @@ class Prepared final : public Tenant {
   BoundValue unwanted_;     // what was bound where there is no marker
   std::vector<Oid> types_;  // of the markers
   std::unique_ptr<CopyIn> copy_;
+  bool notes_ids_ = false;
+  std::vector<int64_t> noted_ids_;
   Values sent_;
   Failure refused_, failure_;
   bool has_begun_ = false;
@@ -172,8 +184,7 @@ class Statement {
   bool lacks_table() const { return !ok() && is_mistake(code_); }
   bool says_nothing() const { return !ok() && code_ == 0; }
   bool run() {
-    while (step()) {
-    }
+    while (step()) statement_->note_row();
     return ok() && is_done();
   }
   void reset() {

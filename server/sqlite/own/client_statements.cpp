@@ -57,7 +57,7 @@ int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view
   return last == s.last_ids.end() ? 0 : last->second;
 }
 
-WrittenRows::WrittenRows(Session& s, std::string table)
+WrittenRows::WrittenRows(Session& s, const Statement&, std::string table, const std::string&)
     : database_(s.database.get()), table_(std::move(table)) {
   sqlite3_update_hook(database_, note, this);
 }

@@ -34,10 +34,10 @@ void keep_last_id(Session& s, const Cursor& cursor);
 // The last one that this session has given in the column, or 0.
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
 
-// While it lives, the rows that are written into a table are noted by their ids.
+// While it lives, the rows that a statement writes into a table are noted by their ids.
 class WrittenRows {
  public:
-  WrittenRows(Session& s, std::string table);
+  WrittenRows(Session& s, const Statement&, std::string table, const std::string& /* id */);
   ~WrittenRows();
   WrittenRows(const WrittenRows&) = delete;
   const std::vector<int64_t>& ids() const;

@@ -18,13 +18,10 @@ std::u16string index_table(std::u16string_view table) {
   return u"MVL_fts_" + std::u16string(table);
 }
 
-struct Index {
-  std::u16string name;
-  std::vector<std::u16string> columns;
-};
-// No columns without an index.
-Index index_of(Session& s, std::u16string_view table) {
-  Index index;
+}  // namespace
+
+FulltextIndex find_fulltext_index(Session& s, std::u16string_view table) {
+  FulltextIndex index;
   Statement row = ask_catalogue(
       s, "SELECT index_name, column_name FROM kob_fulltext WHERE table_name = ? ORDER BY rowid");
   if (!row.ok()) return index;
@@ -35,6 +32,8 @@ Index index_of(Session& s, std::u16string_view table) {
   }
   return index;
 }
+
+namespace {
 
 std::string list(const std::vector<std::u16string>& columns) {
   std::string names;
@@ -94,17 +93,12 @@ std::string make_sql(Session& s, std::u16string_view table,
          number + " ON " + of + " (1) WHERE 0;";
 }
 
-bool is_text(int32_t type) {
-  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE || type == GX_CLOB_TYPE ||
-         type == GX_NCLOB_TYPE || type == GX_XML_TYPE;
-}
-
 int32_t enter_column(Session& s, std::u16string_view table, std::u16string_view column,
                      std::u16string_view index) {
   Statement known = s.database.prepare(
       "SELECT name, type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
   if (!known.bind(1, table).bind(2, column).step()) return GXE_COLUMN_NOT_FOUND;
-  if (!is_text(type_of(to_utf8(known.text(1))).kob_type)) return GXE_INVALID_COLUMN_TYPE;
+  if (!has_words(type_of(to_utf8(known.text(1))).kob_type)) return GXE_INVALID_COLUMN_TYPE;
   Statement row = s.database.prepare("INSERT INTO kob_fulltext VALUES (?, ?, ?)");
   if (!row.ok() || !row.bind(1, table).bind(2, known.text(0)).bind(3, index).run())
     return s.dbms_error();
@@ -119,7 +113,8 @@ int32_t make_index(Session& s, std::u16string_view table) {
   if (!row.step()) return s.dbms_error();
   const std::string number = std::to_string(row.number(0));
   row.reset();
-  const int32_t status = s.run(make_sql(s, table, index_of(s, table).columns, number).c_str());
+  const int32_t status =
+      s.run(make_sql(s, table, find_fulltext_index(s, table).columns, number).c_str());
   return status ? status : fill_fulltext(s, table);
 }
 
@@ -152,7 +147,7 @@ int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO&
   const std::u16string table = found.text(0);
   found.reset();
   if (int32_t status = make_catalogue(s)) return status;
-  if (!index_of(s, table).columns.empty()) return GXE_INDEX_EXISTS;
+  if (!find_fulltext_index(s, table).columns.empty()) return GXE_INDEX_EXISTS;
   for (int16_t i = 0; i < wanted.num_columns; ++i)
     if (int32_t status =
             enter_column(s, table, view(wanted.column_names[i]), view(wanted.index_name)))
@@ -169,11 +164,11 @@ bool takes_words(Session& s, std::u16string_view table, std::u16string_view colu
 }
 
 std::u16string fulltext_index(Session& s, std::u16string_view table) {
-  return index_of(s, table).columns.empty() ? u"" : index_table(table);
+  return find_fulltext_index(s, table).columns.empty() ? u"" : index_table(table);
 }
 
 int32_t fill_fulltext(Session& s, std::u16string_view table) {
-  const Index index = index_of(s, table);
+  const FulltextIndex index = find_fulltext_index(s, table);
   if (index.columns.empty()) return GXE_SUCCESS;
   const std::string to = quoted(index_table(table));
   return s.run(("DELETE FROM " + to + "; INSERT INTO " + to + " (rowid, " + list(index.columns) +
@@ -183,20 +178,20 @@ int32_t fill_fulltext(Session& s, std::u16string_view table) {
 
 int32_t rename_fulltext(Session& s, std::u16string_view from, std::u16string_view to) {
   // The catalogue has the new name already.
-  if (is_same_name(from, to) || index_of(s, to).columns.empty()) return GXE_SUCCESS;
+  if (is_same_name(from, to) || find_fulltext_index(s, to).columns.empty()) return GXE_SUCCESS;
   const std::string sql =
       "ALTER TABLE " + quoted(index_table(from)) + " RENAME TO " + quoted(index_table(to));
   return run_change(s, [&] { return s.run(sql.c_str()); });
 }
 
 int32_t drop_fulltext(Session& s, std::u16string_view table) {
-  if (index_of(s, table).columns.empty()) return GXE_SUCCESS;
+  if (find_fulltext_index(s, table).columns.empty()) return GXE_SUCCESS;
   if (int32_t status = drop_index(s, table)) return status;
   return change_catalogue(s, "DELETE FROM kob_fulltext WHERE table_name = ?", table);
 }
 
 int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16string_view column) {
-  const Index index = index_of(s, table);
+  const FulltextIndex index = find_fulltext_index(s, table);
   const auto is_it = [&](const std::u16string& name) { return is_same_name(name, column); };
   if (std::ranges::none_of(index.columns, is_it)) return GXE_SUCCESS;
   if (int32_t status = drop_index(s, table)) return status;
@@ -206,7 +201,7 @@ int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16str
 }
 
 int32_t restore_fulltext(Session& s, std::u16string_view table) {
-  for (const std::u16string& column : index_of(s, table).columns)
+  for (const std::u16string& column : find_fulltext_index(s, table).columns)
     if (!declaration_in(s, table, column)) return drop_fulltext(s, table);
   const int32_t status = drop_index(s, table);
   return status ? status : make_index(s, table);
@@ -220,7 +215,7 @@ int32_t renew_fulltext(Session& s) {
   }
   for (const std::u16string& table : tables) {
     std::vector<std::u16string> own = own_columns(s, table);
-    const Index index = index_of(s, table);
+    const FulltextIndex index = find_fulltext_index(s, table);
     if (std::ranges::equal(own, index.columns, is_same_name)) continue;
     if (int32_t status = own.empty() ? 0 : drop_index(s, table)) return status;
     if (int32_t status = make_index(s, table)) return status;
@@ -230,7 +225,8 @@ int32_t renew_fulltext(Session& s) {
 
 std::string fulltext_condition(Session& s, std::u16string_view table, const std::string& called,
                                std::u16string_view query, int32_t* status) {
-  *status = index_of(s, table).columns.empty() ? why_not_found(s, GXE_NO_FULLTEXT_INDEX) : 0;
+  *status =
+      find_fulltext_index(s, table).columns.empty() ? why_not_found(s, GXE_NO_FULLTEXT_INDEX) : 0;
   if (*status) return "";
   const std::string index = quoted(index_table(table));
   // A mistake in the query is told now, not when the rows are fetched.
@@ -259,43 +255,9 @@ int32_t delete_fulltext_index(Session& s, const TableName& table, const Text& in
   return s.alone([&] { return drop_fulltext(s, found); });
 }
 
-void list_fulltext_columns(Session& s, const TableName& table) {
-  const Index index = index_of(s, table);
-  s.answer(index.columns.empty() ? why_not_found(s, GXE_NO_FULLTEXT_INDEX) : GXE_SUCCESS,
-           static_cast<int16_t>(index.columns.size()));
-  for (const std::u16string& column : index.columns) s.write(column.c_str());
-}
-
-void describe_fulltext_indexes(Session& s, const TableName& table) {
-  Index index = index_of(s, table);
-  const bool is_there = !index.columns.empty();
-  s.answer(why_not_found(s, GXE_SUCCESS), int16_t{is_there});
-  if (!is_there) return;
-  std::vector<WChar*> names;
-  for (std::u16string& column : index.columns) names.push_back(column.data());
-  GX_FULLTEXTINDEXINFO record{};
-  put(record.index_name, index.name);
-  record.num_columns = static_cast<int16_t>(names.size());
-  record.column_names = names.data();
-  record.index_type = 1;
-  record.sync_on_commit = 1;
-  s.pass(CH_write_fulltextindexinfo, &record);
-}
-
-void get_fulltext_sql(Session& s, const TableName& table, const Text& query) {
-  int32_t status = GXE_SUCCESS;
-  const std::string sql = fulltext_condition(s, table, quoted(table), query, &status);
-  s.answer(status, from_utf8(sql).c_str());
-}
-
 const Commands kCommands = {
     {Command::TableCreateFulltextIndex, served<create_fulltext_index>},
     {Command::TableDeleteFulltextIndex, served<delete_fulltext_index>},
-    {Command::TableDescribeFulltextIndexedColumns, served<list_fulltext_columns>},
-    {Command::TableDescribeFulltextIndexes, served<describe_fulltext_indexes>},
-    {Command::TableGetFulltextSql, served<get_fulltext_sql>},
-    {Command::FulltextCatalogCreate, allow<Text, Text>},
-    {Command::FulltextCatalogList, deny<>},
 };
 
 }  // namespace kob::store

@@ -5,8 +5,11 @@
 #define KOB_SERVER_SQLITE_OWN_FULLTEXT_H_
 
 #include "server/store/session/session.h"
+#include "server/store/tables/fulltext_index.h"
 
 namespace kob::store {
+
+FulltextIndex find_fulltext_index(Session& s, std::u16string_view table);
 
 // After the rows of a table got other ids, the table another name, or none.
 int32_t fill_fulltext(Session& s, std::u16string_view table);

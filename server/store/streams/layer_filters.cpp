@@ -40,7 +40,7 @@ int32_t LayerFilters::make(Session& s, Cursor& cursor) {
   if (!layer)
     return s.error(GXE_LAYER_NOT_FOUND, 0,
                    table.empty() ? u"the query has no layer for its filters"
-                                 : table + u" has no layer " + std::u16string(column));
+                                 : told_name(table) + u" has no layer " + std::u16string(column));
   for (const GX_FILTER& filter : given_.list()) {
     auto made = std::make_unique<SpatialFilter>();
     if (int32_t status = made->set(s, cursor, filter, *layer)) {

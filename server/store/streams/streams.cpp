@@ -483,18 +483,19 @@ int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
   if (!cursor.log) return write();
   const LogFile log = open_log(s, cursor.log);
   const VersionedPtr versions = other_rows(s, cursor.seen, log.table).versions;
-  const std::string table = versions ? versions->changes() : to_utf8(log.table);
-  const WrittenRows rows(s, table);
+  const std::string table = versions ? versions->changes() : to_utf8(log.table),
+                    id = has_row_ids(s, log.table) ? row_id_of(s, log.table) : "";
+  const WrittenRows rows(s, cursor.statement, table, id);
   std::string column;
   int32_t status = write();
   if (!status && !log.id) return GXE_LOGFILE_NOT_OPEN;
   if (!status) status = find_listed_column(s, log, log.table, &column);
-  return status || rows.ids().empty() ? status
-                                      : log_each(s, log,
-                                                 "SELECT " + column + " AS kob_logged FROM " +
-                                                     quoted_table(from_utf8(table)) + " WHERE " +
-                                                     row_id_of(s, log.table) + " = ?1",
-                                                 rows.ids());
+  return status || rows.ids().empty()
+             ? status
+             : log_each(s, log,
+                        "SELECT " + column + " AS kob_logged FROM " +
+                            quoted_table(from_utf8(table)) + " WHERE " + id + " = ?1",
+                        rows.ids());
 }
 
 int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {
