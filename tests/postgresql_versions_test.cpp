@@ -154,6 +154,36 @@ TEST_F(PostgresqlVersions, AreTidiedWhileOthersEdit) {
   GX_connection_free(other);
 }
 
+// Rows that come in blocks are copied, each with the state, which is asked for once.
+TEST_F(PostgresqlVersions, TakeRowsInBlocks) {
+  ASSERT_EQ(run("CREATE TABLE lots (n integer, name varchar(20))"), 0);
+  ASSERT_EQ(register_table(handle_, "lots", "id", GX_ROWID_ENGINE, true), 0);
+  const int64_t state = edit(0);
+  const auto load = [&](int32_t rows) {
+    static const char* kColumns[] = {"n", "name"};
+    EXPECT_EQ(see(state), 0);
+    EXPECT_EQ(GX_stream_insert_table(stream_, "lots", 2, kColumns), 0);
+    EXPECT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+    for (int32_t n = 1; n <= rows; ++n) {
+      EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+      EXPECT_EQ(GX_stream_set_string(stream_, 2, "lot"), 0);
+      EXPECT_EQ(GX_stream_execute(stream_), 0);
+    }
+    const int32_t status = GX_stream_flush_buffered_writes(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  EXPECT_EQ(load(5000), 0);
+  EXPECT_EQ(load(3), 0);
+  EXPECT_EQ(number("SELECT count(DISTINCT id) FROM kob_v2 WHERE kob_gone = 0 AND name = 'lot' AND "
+                   "kob_state = " +
+                   std::to_string(state)),
+            5003);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  EXPECT_EQ(load(100), GXE_STATE_IS_CLOSED);
+  EXPECT_EQ(number("SELECT count(*) FROM kob_v2"), 5003);
+}
+
 // The columns behind one that was dropped have other places then.
 TEST_F(PostgresqlVersions, AreThereAgainAfterADump) {
   ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN old integer"), 0);

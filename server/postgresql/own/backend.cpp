@@ -200,7 +200,8 @@ void Backend::settle() {
     if (is_over || (act_ == Act::kReturn && !failure_)) has_mark_ = false;
     if (act_ == Act::kRollback) forget_loss();
   }
-  if (failure_ || act_ == Act::kRollback || act_ == Act::kReturn) keeps_plan_.reset();
+  const bool may_be_undone = failure_ || act_ == Act::kRollback || act_ == Act::kReturn;
+  if (may_be_undone && keeps_plan_ == true) keeps_plan_.reset();
   if (failure_) last_failure_ = failure_;
 }
 

@@ -161,10 +161,10 @@ int CopyIn::add(const std::vector<BoundValue>& row) {
 bool CopyIn::ask_for_first() {
   const std::string name = "kob_first";
   if (!backend_.prepare(name, "SELECT " + sql_.first)) return false;
-  backend_.forget(name);
   const Values none;
-  if (!backend_.begin(*this, {name, none, true, false, Act::kWork, false})) return false;
-  const Answer row = backend_.next();
+  const bool runs = backend_.begin(*this, {name, none, true, false, Act::kWork, false});
+  const Answer row = runs ? backend_.next() : nullptr;
+  backend_.forget(name);  // with the next trip
   if (!row) return false;
   num_first_ = static_cast<int16_t>(PQnfields(row.get()));
   for (int i = 0; i < num_first_; ++i)

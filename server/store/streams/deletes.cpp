@@ -166,6 +166,9 @@ void settle(Session& s, bool needs_other, Change&& change) {
     if (int32_t status = take_lines(s, seen.state, needs_other ? seen.other : 0)) return status;
     // A trigger refuses new changes in a closed state, but not that some are taken away.
     if (!is_open(s, seen.state)) return GXE_STATE_IS_CLOSED;
+    // ... and so it stays until they are.
+    if (!s.database.prepare("SELECT " + rows.table->edited_state(rows.cursor.id, seen.state)).step())
+      return s.dbms_error();
     Statement statement = s.database.prepare(change(*rows.table, seen.state));
     if (!statement.ok()) return s.dbms_error();
     for (const int64_t id : rows.ids) {
