@@ -134,7 +134,6 @@ TEST_F(Archives, ShowTheTableAsItWasAtAnyMoment) {
 }
 
 TEST_F(Archives, ShowItByAViewToo) {
-  KOB_ONLY_SQLITE("views show present rows there");
   const double before = moment();
   ASSERT_EQ(run("CREATE VIEW shown AS SELECT * FROM parcels"), 0);
   ASSERT_EQ(run("DELETE FROM parcels WHERE n > 3"), 0);

@@ -2,6 +2,7 @@
 // new one has all that the old one had.
 #include <cstdlib>
 
+#include "kob/archive.h"
 #include "tests/support/raster_table.h"
 
 namespace {
@@ -109,6 +110,35 @@ TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
   }
   GX_layerinfo_free(layer);
   GX_coordref_free(degrees);
+}
+
+// The past stays, and goes on where it was.
+TEST_F(PostgresqlDump, HasHistories) {
+  // The columns of both behind one that was dropped get other numbers.
+  ASSERT_EQ(run("CREATE TABLE parcels (old integer, id integer PRIMARY KEY, n integer)"), 0);
+  ASSERT_EQ(register_table(handle_, "parcels", "id", GX_ROWID_USER), 0);
+  GX_ARCHIVEINFO* archive = nullptr;
+  ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+  EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
+  EXPECT_EQ(GX_archiveinfo_set_history_table(archive, "past"), 0);
+  EXPECT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
+  EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
+  ASSERT_EQ(GX_archive_create(handle_, archive), 0);
+  GX_archiveinfo_free(archive);
+  ASSERT_EQ(run("INSERT INTO parcels (id, n) VALUES (1, 1), (2, 2)"), 0);
+  ASSERT_EQ(run("ALTER TABLE parcels DROP COLUMN old"), 0);
+  ASSERT_EQ(run("ALTER TABLE past DROP COLUMN old"), 0);
+  ASSERT_EQ(run("UPDATE parcels SET n = 3 WHERE id = 1"), 0);
+
+  restore();
+  ASSERT_EQ(run("ALTER TABLE parcels RENAME COLUMN n TO number"), 0);
+  ASSERT_EQ(run("UPDATE parcels SET number = 4 WHERE id = 2"), 0);
+  const auto entries = [&](const std::string& condition) {
+    return number("SELECT sum(number * 100 + id) FROM past WHERE " + condition);
+  };
+  EXPECT_EQ(entries("until < '9999-12-31'"), 101 + 202);
+  EXPECT_EQ(entries("until = '9999-12-31'"), 301 + 402);
+  EXPECT_EQ(number("SELECT count(DISTINCT since) FROM past"), 3);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
  * Archives. The rows that a table had are kept in a history table, or with the table itself when
  * there is none, with the dates from which and to which each was there.
  *
- * In a SQLite store the history is a table of its own. Beside the columns of the archived table it
+ * In SQLite and PostgreSQL the history is a table of its own. Beside the columns of the other it
  * has two dates and a row id for its entries. With the name of the history theirs are needed, too,
  * which no column of the archived table may have:
  *
@@ -12,8 +12,8 @@
  *   GX_archiveinfo_set_rowid_column(archive, "entry");
  *   GX_archive_create(store, archive);
  *
- * Edits by any SQL count. All changes of a transaction have one moment, that of the first, also
- * when it is committed much later. To read the table as it was at a moment, an OLE date in UTC,
+ * Edits by any SQL count. All changes of a transaction have one moment: that of the first,
+ * in PostgreSQL that of the commit. To read the table as it was at a moment, an OLE date in UTC,
  * windows of the map included, set the stream to it before the query is defined:
  *
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
@@ -65,14 +65,14 @@ GX_API int32_t GX_archiveinfo_set_rowid_column(GX_ARCHIVEINFO* archive, const ch
  * From when on the rows count that are there when the archive is made. In local time; UTC for an
  * archive without a history table of its own. 1970-01-01 00:00:01 stands for the earliest moment.
  * An archive with a history table begins now when no time is set; others need one
- * (GXE_INVALID_DATE). In a SQLite store a time to come is taken as now.
+ * (GXE_INVALID_DATE). With a history table a time to come is now.
  */
 GX_API int32_t GX_archiveinfo_get_start_time(const GX_ARCHIVEINFO* archive, GX_TM* start_time);
 GX_API int32_t GX_archiveinfo_set_start_time(GX_ARCHIVEINFO* archive, const GX_TM* start_time);
 GX_API int32_t GX_archiveinfo_get_undo_redo(const GX_ARCHIVEINFO* archive, int32_t* undo_redo);
 
 /*
- * In a SQLite store a table with rasters gets no archive, and one with an archive takes no new
+ * In SQLite and PostgreSQL a table with rasters gets no archive, and one with an archive no new
  * layers or rasters: its history would not have them.
  */
 GX_API int32_t GX_archive_create(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive);

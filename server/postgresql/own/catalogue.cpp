@@ -346,7 +346,8 @@ int32_t open_catalogue(Session& s) {
   row.reset();
   if (s.database.is_read_only()) return GXE_SUCCESS;
   int32_t status = is_complete ? GXE_SUCCESS : complete_store(s);
-  return status ? status : follow_foreign_changes(s);
+  if (!status) status = follow_foreign_changes(s);
+  return status ? status : follow_restored_archives(s);
 }
 
 namespace {

@@ -6,12 +6,13 @@ namespace {
 // `copies` tells what is in each column of the history, by its place there: the place of the
 // table's column that it follows, 0 when that has gone; -1, -2 and -3 for its own: since when,
 // until when, and the id. Names may change, by any program. But a copy of the database that pg_dump
-// has made may have other places, and then `copied_from` is no number of the table.
+// has made may have other places, and then `copied_from` is no number of the table. `written_by` is
+// the MD5 of the function that writes the history.
 constexpr char kTables[] =
     "CREATE TABLE kob_archives (reg_id INTEGER PRIMARY KEY, history_table TEXT NOT NULL, "
     "from_column TEXT NOT NULL, to_column TEXT NOT NULL, rowid_column TEXT NOT NULL, "
     "flags INTEGER NOT NULL, start_time INTEGER NOT NULL, "
-    "history_id regclass, notes_id regclass, copies smallint[], copied_from oid);"
+    "history_id regclass, notes_id regclass, copies smallint[], copied_from oid, written_by TEXT);"
     "CREATE TABLE kob_archived_states (reg_id INTEGER PRIMARY KEY, state_id INTEGER NOT NULL);"
     "CREATE TABLE kob_clock (last REAL NOT NULL, taken_by xid8);"
     "INSERT INTO kob_clock VALUES (0);";
@@ -303,21 +304,28 @@ BEGIN
     || ') changed) all_changed WHERE ids IS NOT NULL';
 END $$;
 
--- The entries of rows that are not so any more end, and each row that has none gets one. What began
--- at this moment was never seen by others.
+-- Writes the history of the rows that were noted: entries of what is not so any more end, and each
+-- row that has none gets one. What began at this moment was never seen by others.
+--
+-- To plan that anew each time would take longer than all the rest. So there is a function with the
+-- present names in it, kob_write_7, which is made again when they have changed. Its plans stay, for
+-- one row or a million, so they go by the indexes, however small the tables were. An owner who may
+-- make no functions any more goes without.
 CREATE FUNCTION kob_store.kob_write_history(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   a record;
   columns text[];
-  changed bigint[];
-  had_moment boolean;
   differs text;
+  writing text;
+  body text;
 BEGIN
-  SELECT kob_archives.*, table_id, attname AS row_id INTO a
+  SELECT kob_archives.*, table_id, i.attname AS row_id, nspname AS schema,
+      pg_get_userbyid(n.relowner) AS owner INTO a
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
-    JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place
-    JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration;
+    JOIN pg_attribute i ON i.attrelid = table_id AND i.attnum = rowid_place
+    JOIN pg_class h ON h.oid = history_id JOIN pg_class n ON n.oid = notes_id
+    JOIN pg_namespace ON pg_namespace.oid = n.relnamespace WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;
   columns := kob_store.kob_columns_in_history(registration);
   IF columns IS NULL THEN
@@ -325,24 +333,41 @@ BEGIN
     PERFORM kob_store.kob_write_history(registration);
     RETURN;
   END IF;
-  EXECUTE format('WITH gone AS (DELETE FROM %s WHERE tx = pg_current_xact_id() RETURNING ids) '
-    'SELECT array_agg(DISTINCT id) FROM gone, unnest(ids) id', a.notes_id) INTO changed;
-  had_moment := kob_store.kob_has_moment();
-  differs := format('h.%1$I = kob_id AND h.%2$I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 FROM %3$s r '
-    'WHERE r.%1$I = h.%1$I AND ROW(r.%4$s)::record *= ROW(h.%5$s)::record)', a.row_id, a.to_column, a.table_id,
-    array_to_string(columns, ', r.'), array_to_string(columns, ', h.'));
-  EXECUTE format('WITH ended AS (UPDATE %1$s h SET %2$I = $2 FROM unnest($1) changed (kob_id) WHERE %3$s%4$s)',
-      a.history_id, a.to_column, differs,
-      CASE WHEN had_moment THEN format(' AND h.%I < $2', a.from_column) END)
-    || CASE WHEN had_moment THEN
-      format(', gone AS (DELETE FROM %s h USING unnest($1) changed (kob_id) WHERE %s AND h.%I = $2)',
-        a.history_id, differs, a.from_column) ELSE '' END
-    || format(' INSERT INTO %1$s (%2$s, %3$I, %4$I) SELECT r.%5$s, $2, ''9999-12-31'' FROM '
-      '%6$s r JOIN unnest($1) changed (kob_id) ON r.%7$I = kob_id WHERE NOT EXISTS (SELECT 1 FROM '
-      '%1$s h WHERE h.%7$I = kob_id AND h.%4$I = ''9999-12-31'' AND ROW(r.%5$s)::record *= ROW(h.%8$s)::record)',
-      a.history_id, array_to_string(columns, ', '), a.from_column, a.to_column,
-      array_to_string(columns, ', r.'), a.table_id, a.row_id, array_to_string(columns, ', h.'))
-    USING changed, kob_store.kob_moment();
+  differs := format('h.%1$I = ANY (kob_ids) AND h.%2$I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 '
+    'FROM %3$s r WHERE r.%1$I = h.%1$I AND ROW(r.%4$s)::record *= ROW(h.%5$s)::record)', a.row_id,
+    a.to_column, a.table_id, array_to_string(columns, ', r.'), array_to_string(columns, ', h.'));
+  body := format('#variable_conflict use_variable
+    DECLARE
+      kob_ids bigint[];
+      kob_had_moment CONSTANT boolean := kob_store.kob_has_moment();
+      kob_now CONSTANT timestamp := kob_store.kob_moment();
+    BEGIN
+      WITH gone AS (DELETE FROM %1$s WHERE tx = pg_current_xact_id() RETURNING ids)
+        SELECT array_agg(DISTINCT id) INTO kob_ids FROM gone, unnest(gone.ids) id;
+      IF kob_had_moment THEN
+        DELETE FROM %2$s h WHERE h.%3$I = kob_now AND %4$s;
+      END IF;
+      UPDATE %2$s h SET %5$I = kob_now WHERE %4$s;
+      INSERT INTO %2$s (%6$s, %3$I, %5$I) SELECT r.%7$s, kob_now, ''9999-12-31'' FROM %8$s r
+        WHERE r.%9$I = ANY (kob_ids) AND NOT EXISTS (SELECT 1 FROM %2$s h
+          WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'');
+    END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
+    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id);
+  writing := format('%I.kob_write_%s()', a.schema, registration);
+  IF a.written_by IS DISTINCT FROM md5(body) THEN
+    BEGIN
+      PERFORM kob_store.kob_take_moment();  -- two can't make the function at once
+      EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS void LANGUAGE plpgsql '
+        'SET search_path = pg_catalog, pg_temp SET plan_cache_mode = force_generic_plan '
+        'SET enable_seqscan = off SET jit = off AS %L', writing, body);
+      EXECUTE format('ALTER FUNCTION %s OWNER TO %I', writing, a.owner);
+      UPDATE kob_store.kob_archives SET written_by = md5(body) WHERE reg_id = registration;
+    EXCEPTION WHEN insufficient_privilege THEN
+      EXECUTE format('DO %L', body);
+      RETURN;
+    END;
+  END IF;
+  EXECUTE 'SELECT ' || writing;
 END $$;
 )";
 
@@ -389,6 +414,7 @@ BEGIN
     'FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared, noting);
   UPDATE kob_store.kob_archives SET notes_id = notes::regclass WHERE reg_id = registration;
   PERFORM kob_store.kob_follow_history(registration, true);
+  PERFORM kob_store.kob_write_history(registration);
 END $$;
 
 -- Writes what was noted until now, before anybody else changes the history.
@@ -417,6 +443,7 @@ BEGIN
   IF NOT FOUND THEN RETURN; END IF;
   PERFORM kob_store.kob_settle_archive(registration);
   EXECUTE format('DROP FUNCTION %I.kob_archive_%s() CASCADE', schema, registration);
+  EXECUTE format('DROP FUNCTION IF EXISTS %I.kob_write_%s()', schema, registration);
   EXECUTE format('DROP TABLE %s', notes);
 END $$)";
 

@@ -130,6 +130,14 @@ int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
 
 // --- Columns ---
 
+int32_t follow_restored_archives(Session& s) {
+  if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
+  return s.run(
+      "SELECT kob_store.kob_follow_history(reg_id, false) FROM kob_store.kob_archives JOIN "
+      "kob_store.kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE "
+      "copied_from <> table_id AND pg_has_role(c.relowner, 'USAGE')");
+}
+
 int32_t follow_archives(Session& s) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
   std::vector<std::pair<std::string, std::u16string>> changed;
@@ -154,20 +162,21 @@ int32_t follow_archives(Session& s) {
 
 namespace {
 
-// One line for each column that an archive needs.
-constexpr char kNeeded[] =
+// One line for each column of a history, and whether its archive needs it.
+constexpr char kColumnsOfHistories[] =
     "SELECT reg_id || ' ' || h.oid || ' ' || relnamespace || ' ' || quote_ident(relname) || ' ' || "
-    "quote_ident(attname) AS name, reg_id FROM kob_store.kob_archives JOIN pg_catalog.pg_class h "
-    "ON "
-    "h.oid = history_id JOIN pg_catalog.pg_attribute ON attrelid = h.oid AND attnum > 0 AND NOT "
-    "attisdropped AND copies[attnum] <> 0";
+    "quote_ident(c.attname) AS name, copies[c.attnum] < 0 OR t.attname IS NOT NULL AS is_needed "
+    "FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN "
+    "pg_catalog.pg_class h ON h.oid = history_id JOIN pg_catalog.pg_attribute c ON c.attrelid = "
+    "h.oid AND c.attnum > 0 AND NOT c.attisdropped LEFT JOIN pg_catalog.pg_attribute t ON "
+    "t.attrelid = table_id AND t.attnum > 0 AND t.attnum = copies[c.attnum] AND NOT t.attisdropped";
 
 }  // namespace
 
 NeededHistories::NeededHistories(Session& s) {
   if (!has_archives(s)) return;
-  Statement row =
-      s.database.prepare(std::string("SELECT array_agg(name) FROM (") + kNeeded + ") needed");
+  Statement row = s.database.prepare(std::string("SELECT array_agg(name) FROM (") +
+                                     kColumnsOfHistories + ") columns WHERE is_needed");
   if (row.step()) names_ = row.text(0);
 }
 
@@ -177,7 +186,7 @@ int32_t NeededHistories::check(Session& s) const {
       std::string("SELECT 1 FROM unnest(?::text[]) AS needed (name) JOIN kob_store.kob_registry ON "
                   "reg_id = split_part(name, ' ', 1)::bigint JOIN pg_catalog.pg_class c ON c.oid = "
                   "table_id WHERE name NOT IN (SELECT name FROM (") +
-      kNeeded + ") present) LIMIT 1");
+      kColumnsOfHistories + ") present) LIMIT 1");
   return row.bind(1, names_).step() ? s.heed(GXE_NOT_ON_ARCHIVING_TABLE) : GXE_SUCCESS;
 }
 

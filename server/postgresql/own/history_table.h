@@ -27,6 +27,9 @@ int32_t settle_history(Session& s, const ArchivedTable& table);
 // where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
 // with a name of the history's own columns (GXE_COLUMN_EXISTS).
 int32_t follow_archives(Session& s);
+// At login: a dump gives the columns of tables other places, and whoever renames one before the
+// histories know them would make a new one of it.
+int32_t follow_restored_archives(Session& s);
 
 // What archives need of their histories, to be compared after a change of tables.
 class NeededHistories {
