@@ -18,6 +18,7 @@ struct Layer;
 struct RowIdColumn;
 struct ShapeType;
 struct VersionedTable;
+struct ViewExpression;
 
 struct Kept {
   void forget_tables() {}
@@ -35,6 +36,7 @@ struct Kept {
     Moment moment;
     std::chrono::steady_clock::time_point since;
   } versioned;  // with versions or branches, see versioned_tables()
+  Lately<int, std::shared_ptr<const std::vector<ViewExpression>>> views;
 };
 
 }  // namespace kob::store

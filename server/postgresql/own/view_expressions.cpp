@@ -27,7 +27,7 @@ std::string for_expression(const std::string& sql, std::u16string_view table) {
 }
 
 // The engine's own view of a version shows what it always does.
-std::vector<ViewExpression> view_expressions(Session& s) {
+static std::vector<ViewExpression> read_views(Session& s) {
   std::vector<ViewExpression> views;
   Statement row = ask_catalogue(
       s, std::string(
@@ -44,6 +44,12 @@ std::vector<ViewExpression> view_expressions(Session& s) {
              "!~ '^/[*] kob_'");
   while (row.ok() && row.step()) views.push_back({row.text(0), to_utf8(row.text(1))});
   return views;
+}
+
+std::vector<ViewExpression> view_expressions(Session& s) {
+  return *s.views.get(0, s.database.changes_of_tables(), [&] {
+    return std::make_shared<const std::vector<ViewExpression>>(read_views(s));
+  });
 }
 
 }  // namespace kob::store
