@@ -217,6 +217,7 @@ class EveryType : public Road {
  protected:
   void SetUp() override {
     ASSERT_NO_FATAL_FAILURE(Road::SetUp());
+    KOB_ONLY_SQLITE("the library makes no columns of moments with a zone there");
     GX_COLUMN_DEF columns[Row::kCount] = {};
     for (int i = 0; i < Row::kCount; ++i) {
       std::u16string_view(kColumns[i].name).copy(columns[i].column_name, 129);
