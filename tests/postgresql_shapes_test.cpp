@@ -340,6 +340,11 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   ASSERT_EQ(GX_layer_shape_attribute_name(handle_, "notes", "place", 12, name), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT string_agg(" + std::string(name) + ", ',') FROM notes"),
             "Höfe 😀,Höfe 😀");
+  // After a dump the columns may have other places than the store knows.
+  store_.psql(
+      "ALTER TABLE kob_store.kob_layers DISABLE TRIGGER USER; UPDATE kob_store.kob_layers SET "
+      "column_place = 1; ALTER TABLE kob_store.kob_layers ENABLE TRIGGER USER");
+  GX_connection_free(new_connection());
   // Another program moves a shape, and gives the column another name.
   others(
       "UPDATE notes SET name = 'x', place = CASE id WHEN 1 THEN ST_Translate(place, 1, 0) ELSE "

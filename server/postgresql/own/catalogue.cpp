@@ -209,8 +209,12 @@ constexpr char kPresentRowIds[] =
     "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
     "rowid_place AND NOT attisdropped)";
 
-// Layers whose column has another name by now. After a dump and its return a table may have other
-// places, so one whose column is there stays as it is.
+// Layers whose column is there, but at another place: so it is when a dump has made the table anew.
+constexpr char kMovedShapes[] =
+    "kob_store.kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = "
+    "spatial_column AND NOT attisdropped AND attnum IS DISTINCT FROM column_place";
+
+// Layers whose column has another name by now.
 constexpr char kRenamedShapes[] =
     "kob_store.kob_layers JOIN pg_catalog.pg_attribute present ON attrelid = table_id AND attnum = "
     "column_place AND NOT attisdropped WHERE NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute "
@@ -241,7 +245,11 @@ std::string follow_sql() {
          "; UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT layer_id, "
          "attname::text AS name FROM " +
          kRenamedShapes +
-         ") renamed WHERE l.layer_id = renamed.layer_id"
+         ") renamed WHERE l.layer_id = renamed.layer_id; UPDATE kob_store.kob_layers SET "
+         "spatial_column = spatial_column WHERE layer_id IN (SELECT layer_id FROM " +  // its
+                                                                                       // trigger
+         kMovedShapes +
+         ")"
          "; UPDATE kob_store.kob_raster_columns c SET column_name = " +
          kPresentRasterColumn + " WHERE column_name COLLATE \"C\" <> " + kPresentRasterColumn +
          "; END $$;";
@@ -451,7 +459,9 @@ int32_t follow_foreign_changes(Session& s) {
                    "COLLATE \"C\" <> ") +
                kPresentRasterColumn;
   const bool has_places = formats.contains(kShapeData);
-  if (has_places) changed += std::string(" UNION ALL SELECT 1 FROM ") + kRenamedShapes;
+  if (has_places)
+    for (const char* layers : {kRenamedShapes, kMovedShapes})
+      changed += std::string(" UNION ALL SELECT 1 FROM ") + layers;
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");
   const bool has_changed = row.step();
