@@ -137,7 +137,17 @@ TEST_F(Sequences, AreSharedByProcessesThatRollBackAndDie) {
   for (int life = 0; life < kLives; ++life) {
     for (int i = 0; i < kProcesses; ++i)
       if ((children[i] = fork()) == 0) work(life * kProcesses + i);
-    for (const pid_t child : children) {
+    for (int i = 0; i < kProcesses; ++i) {
+      const pid_t child = children[i];
+      // It may take a while to log in.
+      const std::filesystem::path list =
+          folder_.file("numbers" + std::to_string(life * kProcesses + i));
+      std::error_code none;
+      for (int wait = 0; wait < 20'000; ++wait) {
+        const auto size = std::filesystem::file_size(list, none);
+        if (!none && size > 0) break;
+        usleep(1000);
+      }
       usleep(100'000 + random() % 200'000);
       kill(child, SIGKILL);
       int state = 0;

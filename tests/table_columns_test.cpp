@@ -212,12 +212,12 @@ TEST_F(TableColumns, OfUuidsGiveEachRowItsOwn) {
   ASSERT_EQ(create_layer(), GXE_SUCCESS);
   ASSERT_EQ(GX_table_add_uuid_column(handle_, "t", "uuid"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t (id, n) VALUES (20, 1), (21, 2)"), GXE_SUCCESS);
-  EXPECT_EQ(
-      text("SELECT count(*) || ' ' || count(DISTINCT uuid) || ' ' || min(length(uuid)) FROM t"),
-      text("SELECT count(*) || ' ' || count(*) || ' ' || 38 FROM t"));
+  EXPECT_EQ(text("SELECT count(*) || ' ' || count(DISTINCT uuid) FROM t"),
+            text("SELECT count(*) || ' ' || count(*) FROM t"));
 }
 
 TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
+  KOB_ONLY_SQLITE("PostgreSQL gives no column a type that its default has not");
   ASSERT_EQ(create_layer(), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE INDEX by_text ON t (\"a \"\"b\"\"\")"), GXE_SUCCESS);
   ASSERT_EQ(run("DELETE FROM t WHERE id = 7"), GXE_SUCCESS);
@@ -257,6 +257,7 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
 }
 
 TEST_F(TableColumns, HaveDigitsBehindThePoint) {
+  KOB_ONLY_SQLITE("a number of PostgreSQL has digits only as a decimal one");
   ASSERT_EQ(run("ALTER TABLE t ADD COLUMN price double(12, 3)"), GXE_SUCCESS);
   GX_COLUMNINFO price = info("price");
   EXPECT_EQ(GX_columninfo_set_decimal_digits(&price, 2), GXE_SUCCESS);

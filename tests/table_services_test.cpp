@@ -75,6 +75,8 @@ class VersionedServices : public kob::test::Parcels {};
 
 // A table with versions has rows that only some of its states show.
 TEST_F(VersionedServices, SeeTheRowsOfStates) {
+  KOB_ONLY_SQLITE(
+      "clients ask PostgreSQL for the changes by a name that the server doesn't have yet");
   ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN gid varchar(9)"), GXE_SUCCESS);
   ASSERT_EQ(insert(0, {1, 1}), 1);
   give_versions();

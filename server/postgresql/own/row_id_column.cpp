@@ -82,18 +82,18 @@ int32_t count_from(Session& s, std::u16string_view table, std::u16string_view co
                    int64_t first) {
   const std::string sequence = sequence_of(s, table, column);
   if (sequence.empty()) return GXE_INVALID_ROW_ID_COLUMN;
-  // Others may have drawn numbers that no row has yet, and it never goes back.
+  // Others may have drawn numbers that no row has yet, and it never goes back. Behind the greatest
+  // one there is none: whoever draws is told so.
   Statement counter = s.database.prepare(
-      "SELECT CASE WHEN wanted > last_value + is_called::int THEN setval(?1::regclass, wanted, "
-      "false) "
-      "END FROM " +
-      sequence + ", (SELECT greatest(?2::bigint, coalesce(max(" + quoted(column) +
-      ")::bigint, 0) + 1) AS wanted FROM " + quoted_table(table) + ") ids");
+      "SELECT CASE WHEN wanted > seqmax THEN setval(seqrelid::regclass, seqmax, true) WHEN wanted "
+      "> "
+      "last_value + is_called::int THEN setval(seqrelid::regclass, wanted, false) END FROM " +
+      sequence + ", pg_catalog.pg_sequence, (SELECT greatest(?2::bigint, coalesce(max(" +
+      quoted(column) + ")::bigint, 0) + 1) AS wanted FROM " + quoted_table(table) +
+      ") ids WHERE seqrelid = ?1::regclass");
   if (!counter.ok()) return s.dbms_error();
-  if (counter.bind(1, sequence).bind(2, std::max<int64_t>(first, 1)).run()) return GXE_SUCCESS;
-  const int32_t status = s.dbms_error();
-  const bool is_too_large = s.error_number == sqlstate("22003");
-  return is_too_large ? s.error(GXE_OVERFLOW_32BIT, s.error_number, s.error_message) : status;
+  return counter.bind(1, sequence).bind(2, std::max<int64_t>(first, 1)).run() ? GXE_SUCCESS
+                                                                              : s.dbms_error();
 }
 
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {
