@@ -168,7 +168,32 @@ TEST_F(PostgresqlArchives, GiveTheRightsOfTheirTables) {
                           "'; RAISE 'it may'; EXCEPTION WHEN insufficient_privilege THEN END $$"),
               "");
   }
-  store_.psql("DROP OWNED BY " + editor + "; DROP ROLE " + editor);
+  // Also when the right comes by SQL.
+  const std::string reader = store_.database() + "_reader";
+  store_.psql("CREATE ROLE " + reader + " LOGIN; GRANT SELECT ON parcels TO " + reader);
+  GX_ERROR_A error{};
+  GX_CONNECTION* handle = nullptr;
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, reader.c_str(),
+                                 nullptr, &error, &handle),
+            0);
+  ASSERT_EQ(GX_stream_create(handle, &stream), 0);
+  const WChar* archived[] = {u"parcels"};
+  double now = 0;
+  ASSERT_EQ(GX_archive_differences_init(handle, 1, archived, &now), 0);
+  ASSERT_EQ(GX_stream_set_branch_moment(stream, 0, now, 0, 0), 0);
+  const char *columns[] = {"n"}, *tables[] = {"parcels"};
+  char where[] = "id = 1";
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), where};
+  ASSERT_EQ(GX_stream_query(stream, 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_execute(stream), 0);
+  ASSERT_EQ(GX_stream_fetch(stream), 0);
+  int32_t n = 0;
+  EXPECT_EQ(GX_stream_get_integer(stream, 1, &n), 0);
+  EXPECT_EQ(n, 7);
+  GX_stream_free(stream);
+  GX_connection_free(handle);
+  store_.psql("DROP OWNED BY " + editor + ", " + reader + "; DROP ROLE " + editor + ", " + reader);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "kob/archive.h"
 #include "kob/privileges.h"
 #include "tests/support/parcels.h"
 
@@ -50,7 +51,9 @@ class PostgresqlVersions : public kob::test::Parcels {
     store_.psql("DROP ROLE IF EXISTS " + role + "; CREATE ROLE " + role + " LOGIN");
     return role;
   }
-  void drop(const std::string& role) { store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role); }
+  void drop(const std::string& role) {
+    store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
+  }
 };
 
 // Rights on a table count for its states, whoever has given them.
@@ -71,8 +74,8 @@ TEST_F(PostgresqlVersions, AreReadAndEditedByWhoMay) {
     ASSERT_EQ(GX_stateinfo_create(&made), 0);
     EXPECT_EQ(GX_state_new_edit64(handle_, made, 0, made), GXE_NO_PERMISSION);
     GX_stateinfo_free(made);
-    for (const char* sql : {"DELETE FROM kob_store.kob_states", "DELETE FROM kob_store.kob_versions",
-                            "UPDATE kob_v1 SET n = 0"})
+    for (const char* sql : {"DELETE FROM kob_store.kob_states",
+                            "DELETE FROM kob_store.kob_versions", "UPDATE kob_v1 SET n = 0"})
       EXPECT_EQ(run(sql), GXE_NO_PERMISSION) << sql;
   }
   store_.psql("GRANT ALL ON parcels TO " + editor);
@@ -239,10 +242,61 @@ TEST_F(PostgresqlVersions, AreChosenForAView) {
   EXPECT_EQ(number("SELECT n FROM parcels_now"), 5);
   EXPECT_EQ(GX_version_set_current_version(handle_, "nobody"), GXE_VERSION_NOT_FOUND);
   EXPECT_EQ(store_.psql("SELECT n FROM parcels_now"), "1");
-  EXPECT_EQ(store_.psql("SELECT kob.kob_set_current_version('\"my work\"'); SELECT n FROM parcels_now"),
-            "0\n5");
+  EXPECT_EQ(
+      store_.psql("SELECT kob.kob_set_current_version('\"my work\"'); SELECT n FROM parcels_now"),
+      "0\n5");
   EXPECT_EQ(GX_table_delete(handle_, "parcels"), 0);
   EXPECT_EQ(run("SELECT 1 FROM parcels_now"), GXE_TABLE_NOT_FOUND);
+}
+
+// Whoever moves DEFAULT writes the histories of the tables that he may change. The others know of
+// it when somebody comes who may.
+TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  ASSERT_EQ(run("CREATE TABLE secrets (text varchar(20))"), 0);
+  ASSERT_EQ(register_table(handle_, "secrets", "id", GX_ROWID_ENGINE, true), 0);
+  for (const std::string table : {"parcels", "secrets"}) {
+    GX_ARCHIVEINFO* archive = nullptr;
+    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+    EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, table.c_str()), 0);
+    EXPECT_EQ(GX_archiveinfo_set_history_table(archive, (table + "_past").c_str()), 0);
+    EXPECT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
+    ASSERT_EQ(GX_archive_create(handle_, archive), 0);
+    GX_archiveinfo_free(archive);
+  }
+  const int64_t state = edit(0);
+  const char* column = "text";
+  ASSERT_EQ(see(state), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "secrets", 1, &column), 0);
+  ASSERT_EQ(GX_stream_set_string(stream_, 1, "deep"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  const std::string editor = new_user("editor");
+  store_.psql("GRANT ALL ON parcels TO " + editor);
+  const auto move = [&](int64_t to) {
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    return GX_version_change_state64(handle_, version_, to);
+  };
+  int64_t next = 0;
+  {
+    const As user(*this, editor);
+    next = edit(state);
+    ASSERT_EQ(update(next, a, {2, 20}), 0);
+    ASSERT_EQ(GX_state_close64(handle_, next), 0);
+    ASSERT_EQ(move(next), 0);
+    EXPECT_EQ(run("SELECT 1 FROM secrets_past"), GXE_NO_PERMISSION);
+  }
+  EXPECT_EQ(store_.psql("SELECT n, until < '9999-12-31' FROM parcels_past ORDER BY entry"),
+            "1|t\n2|f");
+  const int64_t last = edit(next);
+  ASSERT_EQ(GX_state_close64(handle_, last), 0);
+  ASSERT_EQ(move(last), 0);
+  EXPECT_EQ(store_.psql("SELECT text FROM secrets_past"), "deep");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM parcels_past"), "2");
+  drop(editor);
 }
 
 }  // namespace

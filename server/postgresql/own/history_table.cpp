@@ -70,6 +70,17 @@ std::string seen_moment(const Cursor& cursor) {
 
 // --- Histories ---
 
+void let_read_history(Session& s, const ArchivedTable& table) {
+  Statement row = s.database.prepare(
+      "SELECT has_table_privilege(to_regclass(?), 'SELECT') > has_table_privilege(to_regclass(?), "
+      "'SELECT')");
+  const bool lacks_right =
+      row.bind(1, quoted_table(table.name)).bind(2, quoted_table(table.history)).step() &&
+      row.number(0);
+  row.reset();
+  if (lacks_right && !s.database.is_read_only()) let_rights_follow(s, table.name);
+}
+
 // Under the name of the table, with what the history has of its own.
 std::u16string name_of_history(std::u16string_view table) {
   TablePath path = path_of(table);
@@ -118,6 +129,14 @@ int32_t watch_archived_table(Session& s, const ArchivedTable& table) {
 int32_t watch_anew(Session& s, const ArchivedTable& table) {
   let_rights_follow(s, table.name);
   return GXE_SUCCESS;
+}
+
+bool may_write_history(Session& s, const ArchivedTable& table) {
+  const auto may = [&] {
+    Statement right = s.database.prepare("SELECT has_table_privilege(to_regclass(?), 'INSERT')");
+    return right.bind(1, quoted_table(table.history)).step() && right.number(0);
+  };
+  return may() || (let_rights_follow(s, table.name) && may());  // he may have got it by SQL
 }
 
 int32_t settle_history(Session& s, const ArchivedTable& table) {

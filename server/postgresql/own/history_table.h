@@ -20,6 +20,8 @@ int32_t leave_history(Session& s, const ArchivedTable& table);
 int32_t watch_archived_table(Session& s, const ArchivedTable& table);
 // It has got versions, or has lost them.
 int32_t watch_anew(Session& s, const ArchivedTable& table);
+// May the user, who has moved DEFAULT? It is his when he may change the table.
+bool may_write_history(Session& s, const ArchivedTable& table);
 // Before the server itself changes the history.
 int32_t settle_history(Session& s, const ArchivedTable& table);
 

@@ -79,14 +79,15 @@ constexpr char kHistories[] = R"(
 struct Follower {
   std::string function;  // of the table's owner, as SQL calls it
   std::string owner;
-  bool is_there = false, may_make = false, has_histories = false;
+  bool is_there = false, may_make = false;
+  bool is_old = false, has_histories = false;  // it knows nothing of histories, and there are some
 };
 Follower find_follower(Session& s, std::u16string_view table) {
   // By its owner, not its name: a role and a table can get other ones.
   Statement row = s.database.prepare(
       "SELECT coalesce(p.oid::regproc::text, format('%I.%I', nspname, 'kob_follow_' || "
-      "left(md5(rolname), 12))), quote_ident(rolname), coalesce(prosrc LIKE '%kob_archives%' OR "
-      "to_regclass('kob_store.kob_archives') IS NULL, false), pg_has_role(relowner, 'USAGE'), "
+      "left(md5(rolname), 12))), quote_ident(rolname), p.oid IS NOT NULL, pg_has_role(relowner, "
+      "'USAGE'), coalesce(prosrc NOT LIKE '%kob_archives%', false), "
       "to_regclass('kob_store.kob_archives') IS NOT NULL FROM pg_catalog.pg_class c JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace "
       "JOIN pg_catalog.pg_roles r ON r.oid = relowner LEFT JOIN pg_catalog.pg_proc p ON "
@@ -94,8 +95,9 @@ Follower find_follower(Session& s, std::u16string_view table) {
       "= relnamespace AND proowner = relowner AND proname LIKE 'kob\\_follow\\_%' AND prosecdef "
       "WHERE c.oid = to_regclass(?) LIMIT 1");
   if (!row.bind(1, quoted_table(table)).step()) return {};
-  return {to_utf8(row.text(0)), to_utf8(row.text(1)), row.number(2) != 0, row.number(3) != 0,
-          row.number(4) != 0};
+  const bool has_histories = row.number(5) != 0;
+  return {to_utf8(row.text(0)), to_utf8(row.text(1)),           row.number(2) != 0,
+          row.number(3) != 0,   row.number(4) && has_histories, has_histories};
 }
 
 int32_t make_follower(Session& s, const Follower& follower) {
@@ -115,7 +117,9 @@ int32_t make_follower(Session& s, const Follower& follower) {
 
 bool let_rights_follow(Session& s, std::u16string_view table) {
   const Follower follower = find_follower(s, table);
-  if (!follower.is_there && (!follower.may_make || make_follower(s, follower))) return false;
+  if (!follower.is_there && !follower.may_make) return false;
+  const bool is_made_now = follower.may_make && (!follower.is_there || follower.is_old);
+  if (is_made_now && make_follower(s, follower)) return false;
   Statement call = s.database.prepare("SELECT " + follower.function + "(to_regclass(?))");
   return call.bind(1, quoted_table(table)).run();
 }

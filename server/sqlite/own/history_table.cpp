@@ -129,6 +129,8 @@ bool may_have_moment(const Session& s) {
   return s.moment != 0;
 }
 
+void let_read_history(Session&, const ArchivedTable&) {}
+
 std::string seen_moment(const Cursor& cursor) {
   return "kob_seen_moment(" + std::to_string(cursor.id) + ")";
 }

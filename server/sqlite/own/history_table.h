@@ -24,6 +24,9 @@ int32_t leave_history(Session& s, const ArchivedTable& table);
 int32_t watch_archived_table(Session& s, const ArchivedTable& table);
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
 int32_t watch_anew(Session& s, const ArchivedTable& table);
+inline bool may_write_history(const Session&, const ArchivedTable&) {
+  return true;  // a file has no users
+}
 inline int32_t settle_history(Session&, const ArchivedTable&) {
   return GXE_SUCCESS;  // the triggers have written it
 }

@@ -158,7 +158,9 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
     const bool is_other = versions->has_branches ? seen.branch || seen.moment : seen.shows_state();
     if (is_other) return {std::move(versions), {}};
   }
-  return {{}, seen.moment ? archived_table(s, table) : nullptr};
+  ArchivedPtr archive = seen.moment ? archived_table(s, table) : nullptr;
+  if (archive) let_read_history(s, *archive);
+  return {{}, std::move(archive)};
 }
 
 std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table) {

@@ -249,7 +249,8 @@ int32_t archive_default(Session& s, int64_t from, int64_t to) {
   for (const std::u16string& name : archived_tables(s)) {
     const ArchivedPtr table = archived_table(s, name);
     const VersionedPtr versions = versioned_table(s, name);
-    if (table && versions)
+    // Whoever may, finds later that DEFAULT has moved, and compares all rows.
+    if (table && versions && may_write_history(s, *table))
       if (int32_t status = archive_default(s, *table, *versions, from, to)) return status;
   }
   return why_not_found(s, GXE_SUCCESS);

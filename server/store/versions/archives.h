@@ -75,7 +75,9 @@ double last_moment(Session& s);
 // come, a table as of now would lack them.
 int32_t want_moment(Session& s, double moment);
 void forget_wanted_moment(Session& s);
-// That at which a stream reads, as a date in SQL.
+// Who may read a table reads its history, too. Before he does.
+void let_read_history(Session& s, const ArchivedTable& table);
+// The moment at which a stream reads, as a date in SQL.
 std::string seen_moment(const Cursor& cursor);
 // In seconds since 1970, the begun one included.
 int64_t unix_time(double moment);
@@ -92,7 +94,8 @@ std::string names_in_history(const ArchivedTable& table, const std::string& row 
 // Rows were changed of which no trigger has heard: their entries end, and they get new ones.
 int32_t catch_up(Session& s, std::u16string_view table);
 // The same for all tables with versions after DEFAULT has moved from one state to another, or was
-// edited in the last one. Nothing is written twice.
+// edited in the last one. Nothing is written twice. A table that the user may not change hears of
+// it when DEFAULT is moved by somebody who may.
 int32_t archive_default(Session& s, int64_t from, int64_t to);
 // After a table has got versions, or has lost them.
 int32_t change_archive(Session& s, std::u16string_view table);
