@@ -15,6 +15,17 @@ namespace {
 
 class ShapesAtAState : public kob::test::Parcels {
  protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Parcels::SetUp());
+    GX_LAYERINFO* layer = nullptr;
+    ASSERT_EQ(GX_layerinfo_create(plane_, &layer), GXE_SUCCESS);
+    ASSERT_EQ(GX_layer_get_info(handle_, "parcels", "place", layer), GXE_SUCCESS);
+    ASSERT_EQ(GX_layerinfo_set_anno(layer, 1), GXE_SUCCESS);
+    ASSERT_EQ(GX_layer_alter(handle_, layer), GXE_SUCCESS);
+    GX_layerinfo_free(layer);
+    ASSERT_EQ(insert(0, {1, 10}), 1);
+    ASSERT_EQ(write(0, "old"), GXE_SUCCESS);
+  }
   // Gives the first parcel an annotation.
   int32_t write(int64_t state, const char* text) {
     const kob::testing::Shape shape = kob::testing::shape("POINT (10 1)", plane_);
@@ -252,14 +263,6 @@ TEST_F(ShapesOfALayer, TellTheHeightOfACurve) {
 
 // What a shape has besides goes with it into a state, and is the old one elsewhere.
 TEST_F(ShapesAtAState, HaveTheirOwnAnnotation) {
-  GX_LAYERINFO* layer = nullptr;
-  ASSERT_EQ(GX_layerinfo_create(plane_, &layer), GXE_SUCCESS);
-  ASSERT_EQ(GX_layer_get_info(handle_, "parcels", "place", layer), GXE_SUCCESS);
-  ASSERT_EQ(GX_layerinfo_set_anno(layer, 1), GXE_SUCCESS);
-  ASSERT_EQ(GX_layer_alter(handle_, layer), GXE_SUCCESS);
-  GX_layerinfo_free(layer);
-  ASSERT_EQ(insert(0, {1, 10}), 1);
-  ASSERT_EQ(write(0, "old"), GXE_SUCCESS);
   give_versions();
   const int64_t first = edit(0);
   ASSERT_EQ(write(first, "new"), GXE_SUCCESS);
@@ -268,6 +271,25 @@ TEST_F(ShapesAtAState, HaveTheirOwnAnnotation) {
   for (const auto& [state, texts] :
        {std::pair{int64_t{0}, "old "}, {first, "new "}, {second, "new - "}})
     EXPECT_EQ(read_texts(state), texts) << state;
+}
+
+TEST_F(ShapesAtAState, HadAnotherAnnotationBefore) {
+  GX_ARCHIVEINFO* archive = nullptr;
+  ASSERT_EQ(GX_archiveinfo_create(&archive), GXE_SUCCESS);
+  ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), GXE_SUCCESS);
+  ASSERT_EQ(GX_archiveinfo_set_history_table(archive, "past"), GXE_SUCCESS);
+  ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), GXE_SUCCESS);
+  ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), GXE_SUCCESS);
+  ASSERT_EQ(GX_archive_create(handle_, archive), GXE_SUCCESS);
+  GX_archiveinfo_free(archive);
+  const WChar* tables[] = {u"parcels"};
+  double moment = 0;
+  ASSERT_EQ(GX_archive_differences_init(handle_, 1, tables, &moment), GXE_SUCCESS);
+  ASSERT_EQ(write(0, "new"), GXE_SUCCESS);
+  EXPECT_EQ(read_texts(0), "new ");
+  ASSERT_EQ(GX_stream_set_branch_moment(stream_, 0, moment, 0, 0), GXE_SUCCESS);
+  keeps_moment_ = true;
+  EXPECT_EQ(read_texts(0), "old ");
 }
 
 }  // namespace
