@@ -138,6 +138,18 @@ TEST_F(PostgresqlImages, AreWrittenSideBySide) {
   EXPECT_TRUE(is_there(3, second_));
 }
 
+TEST_F(PostgresqlImages, OfADroppedTableAreNobodys) {
+  const std::string user = new_user("thief", "SELECT");
+  store_.psql("DROP TABLE photos; GRANT CREATE ON SCHEMA public TO " + user);
+  const Another session(*this, user.c_str());
+  ASSERT_EQ(run("CREATE TABLE mine (image integer)"), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO kob_raster_columns (column_id, table_name, column_name, description, "
+                "config_keyword, minimum_id, next_raster, column_mask, creation_date) VALUES (1, "
+                "'public.mine', 'image', '', '', 1, 1, 0, 0)"),
+            GXE_NO_PERMISSION);
+  EXPECT_EQ(count("kob_raster_tiles"), 0);
+}
+
 // The second one waits, and adds its part to what the first has made.
 TEST_F(PostgresqlImages, GrowByWhatSeveralAddAtOnce) {
   const auto add = [&](GX_STREAM* stream, int32_t left) {

@@ -77,6 +77,21 @@ CREATE TRIGGER kob_raster_gone AFTER DELETE ON kob_store.kob_rasters
 CREATE TRIGGER kob_band_gone AFTER DELETE ON kob_store.kob_raster_bands
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_end_band();
 
+-- What is left of a table that another program has dropped belongs to nobody. Else whoever has any
+-- table could make it his own.
+CREATE FUNCTION kob_store.kob_check_raster_column() RETURNS trigger LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_raster_bands WHERE column_id = NEW.column_id)
+    OR EXISTS (SELECT 1 FROM kob_store.kob_rasters WHERE column_id = NEW.column_id)
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'another column has had this number';
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OF column_id ON kob_store.kob_raster_columns
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_raster_column();
+
 CREATE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS void
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN

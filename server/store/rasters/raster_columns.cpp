@@ -279,7 +279,9 @@ std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view tabl
 int32_t forget_raster_column(Session& s, const RasterColumn& column) {
   if (int32_t status = unwatch_raster_column(s, column)) return status;
   const std::string id = std::to_string(column.id);
+  // Bands may be in no raster.
   return s.run(("DELETE FROM kob_rasters WHERE column_id = " + id +
+                "; DELETE FROM kob_raster_bands WHERE column_id = " + id +
                 "; DELETE FROM kob_raster_columns WHERE column_id = " + id)
                    .c_str());
 }
