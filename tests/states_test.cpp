@@ -1,5 +1,6 @@
 // Tables with versions, from end to end: what one edits at a state nobody else sees, until a
 // version points there.
+#include <gmock/gmock.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -7,8 +8,6 @@
 #include <atomic>
 #include <csignal>
 #include <random>
-
-#include <gmock/gmock.h>
 
 #include "kob/table_branches.h"
 #include "tests/support/parcels.h"
@@ -487,8 +486,8 @@ class Editors : public States {
     EXPECT_EQ(status, 0);
     return true;
   }
-  // Within a transaction. In SQLite DEFAULT stays where it is. In PostgreSQL others may move it until
-  // the transaction has changed the tree, and it must be done again.
+  // Within a transaction. In SQLite DEFAULT stays where it is. In PostgreSQL others may move it
+  // until the transaction has changed the tree, and it must be done again.
   bool count_up_at_once(int32_t id) {
     const auto has_moved = [&](int32_t status) {
       if (!status) return false;

@@ -168,8 +168,8 @@ bool CopyIn::ask_for_first() {
   if (!row) return false;
   num_first_ = static_cast<int16_t>(PQnfields(row.get()));
   for (int i = 0; i < num_first_; ++i)
-    append_text(first_, {PQgetvalue(row.get(), 0, i),
-                         static_cast<size_t>(PQgetlength(row.get(), 0, i))});
+    append_text(first_,
+                {PQgetvalue(row.get(), 0, i), static_cast<size_t>(PQgetlength(row.get(), 0, i))});
   backend_.drop_rest(false);
   return !backend_.failure();
 }

@@ -125,8 +125,8 @@ int Prepared::run_first_step() {
     sent_.lengths.push_back(static_cast<int>(value.lent.size()));
     sent_.formats.push_back(is_bytes);
   }
-  const bool runs =
-      around_.backend.begin(*this, {name_, sent_, is_binary_, effects.only_reads, effects.act, keeps_plan_});
+  const bool runs = around_.backend.begin(
+      *this, {name_, sent_, is_binary_, effects.only_reads, effects.act, keeps_plan_});
   return take(runs ? around_.backend.next() : nullptr);
 }
 

@@ -45,8 +45,8 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_vers
   FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
 )";
 
-// kob_line(): a line of show_lines(). Between the look at the tree and the statement others may have
-// tidied the state away, and its changes would be missing without a word.
+// kob_line(): a line of show_lines(). Between the look at the tree and the statement others may
+// have tidied the state away, and its changes would be missing without a word.
 //
 // kob_edited(): the state itself, which must be open, and stays so until the transaction ends.
 //
@@ -90,8 +90,8 @@ BEGIN
 END $$;
 )";
 
-// The line of the current version, as of whatever asks for it: the id of that version is a setting of
-// the session.
+// The line of the current version, as of whatever asks for it: the id of that version is a setting
+// of the session.
 constexpr char kCurrent[] = R"(
 CREATE FUNCTION kob_store.kob_current_line() RETURNS bigint[] LANGUAGE plpgsql
 STABLE PARALLEL SAFE AS $$
@@ -121,8 +121,8 @@ END $$;
 // its place, which it keeps whatever its name is. A dump gives the table another number, and all
 // columns new places: then those of the same name belong together.
 //
-// What others have forbidden since is not asked of changes that are there. Only the owner of the table
-// can do all this.
+// What others have forbidden since is not asked of changes that are there. Only the owner of the
+// table can do all this.
 constexpr char kFollow[] = R"(
 CREATE FUNCTION kob_store.kob_follow_columns(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$

@@ -223,8 +223,7 @@ int32_t check_suitable(Session& s, std::u16string_view table) {
   const bool is_watched =
       finds(s, "SELECT 1 FROM pg_catalog.pg_class WHERE oid = to_regclass(?) AND relkind <> 'r'",
             table) ||
-      finds(s,
-            "SELECT 1 FROM pg_catalog.pg_inherits WHERE to_regclass(?) IN (inhrelid, inhparent)",
+      finds(s, "SELECT 1 FROM pg_catalog.pg_inherits WHERE to_regclass(?) IN (inhrelid, inhparent)",
             table) ||
       finds(s,
             "SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = to_regclass(?) AND NOT "
@@ -292,8 +291,8 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
                              .c_str());
   if (!status) status = follow_columns(s);
   if (!status)
-    status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" +
-                    quoted(table.row_id) + ", kob_state);" + function_sql(table) +
+    status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" + quoted(table.row_id) +
+                    ", kob_state);" + function_sql(table) +
                     ";"
                     "CREATE TRIGGER kob_vbase BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " +
                     quoted_table(name) +
@@ -315,11 +314,12 @@ int32_t drop_changes(Session& s, const VersionedTable& table) {
   std::string sql = "DROP TRIGGER IF EXISTS kob_vbase ON " + quoted_table(table.name) + ";";
   const std::u16string view = multiversion_view(s, table);
   if (!view.empty()) sql += "DROP VIEW " + quoted_table(view) + ";";
-  return s.run((sql + "DROP FUNCTION IF EXISTS " + function_of_changes(table) +
-                "(bigint[]);DROP TABLE " + table.changes() +
-                ";UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
-                std::to_string(table.registration))
-                   .c_str());
+  return s.run(
+      (sql + "DROP FUNCTION IF EXISTS " + function_of_changes(table) + "(bigint[]);DROP TABLE " +
+       table.changes() +
+       ";UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
+       std::to_string(table.registration))
+          .c_str());
 }
 
 int32_t take_versions(Session& s, const VersionedTable& table) {
@@ -357,8 +357,8 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
       "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?");
   if (present.bind(1, table.changes()).bind(2, column).step()) return GXE_SUCCESS;
   present.reset();
-  return s.run(("CREATE INDEX kob_vindex_" + std::to_string(layer.id()) + " ON " +
-                table.changes() + " USING gist (" + quoted(column) + ")")
+  return s.run(("CREATE INDEX kob_vindex_" + std::to_string(layer.id()) + " ON " + table.changes() +
+                " USING gist (" + quoted(column) + ")")
                    .c_str());
 }
 

@@ -30,18 +30,19 @@ std::string for_expression(const std::string& sql, std::u16string_view table) {
 static std::vector<ViewExpression> read_views(Session& s) {
   std::vector<ViewExpression> views;
   Statement row = ask_catalogue(
-      s, std::string(
-             "WITH RECURSIVE shown(id) AS (SELECT table_id::oid FROM kob_registry UNION SELECT "
-             "ev_class FROM shown JOIN pg_catalog.pg_depend ON refobjid = id AND refclassid = "
-             "'pg_catalog.pg_class'::regclass AND classid = 'pg_catalog.pg_rewrite'::regclass JOIN "
-             "pg_catalog.pg_rewrite r ON r.oid = objid) SELECT ") +
-             kTableNameSql +
-             ", format('%I (%s) AS (%s)', relname, (SELECT string_agg(quote_ident(attname), ', ' "
-             "ORDER BY attnum) FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0 "
-             "AND NOT attisdropped), rtrim(pg_get_viewdef(c.oid), ';')) FROM shown JOIN "
-             "pg_catalog.pg_class c ON c.oid = id JOIN pg_catalog.pg_namespace n ON n.oid = "
-             "relnamespace WHERE relkind = 'v' AND coalesce(obj_description(c.oid, 'pg_class'), '') "
-             "!~ '^/[*] kob_'");
+      s,
+      std::string(
+          "WITH RECURSIVE shown(id) AS (SELECT table_id::oid FROM kob_registry UNION SELECT "
+          "ev_class FROM shown JOIN pg_catalog.pg_depend ON refobjid = id AND refclassid = "
+          "'pg_catalog.pg_class'::regclass AND classid = 'pg_catalog.pg_rewrite'::regclass JOIN "
+          "pg_catalog.pg_rewrite r ON r.oid = objid) SELECT ") +
+          kTableNameSql +
+          ", format('%I (%s) AS (%s)', relname, (SELECT string_agg(quote_ident(attname), ', ' "
+          "ORDER BY attnum) FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0 "
+          "AND NOT attisdropped), rtrim(pg_get_viewdef(c.oid), ';')) FROM shown JOIN "
+          "pg_catalog.pg_class c ON c.oid = id JOIN pg_catalog.pg_namespace n ON n.oid = "
+          "relnamespace WHERE relkind = 'v' AND coalesce(obj_description(c.oid, 'pg_class'), '') "
+          "!~ '^/[*] kob_'");
   while (row.ok() && row.step()) views.push_back({row.text(0), to_utf8(row.text(1))});
   return views;
 }

@@ -167,7 +167,8 @@ void settle(Session& s, bool needs_other, Change&& change) {
     // A trigger refuses new changes in a closed state, but not that some are taken away.
     if (!is_open(s, seen.state)) return GXE_STATE_IS_CLOSED;
     // ... and so it stays until they are.
-    if (!s.database.prepare("SELECT " + rows.table->edited_state(rows.cursor.id, seen.state)).step())
+    if (!s.database.prepare("SELECT " + rows.table->edited_state(rows.cursor.id, seen.state))
+             .step())
       return s.dbms_error();
     Statement statement = s.database.prepare(change(*rows.table, seen.state));
     if (!statement.ok()) return s.dbms_error();

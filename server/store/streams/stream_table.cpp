@@ -70,14 +70,13 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
   const Limits changed_rows(windows, &Window::changes, "v", "kob_vid"),
       other_rows(windows, &Window::rows, "p", key);
   // The table comes last: SQLite then tells its name and columns as those of the result.
-  return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" + changed_rows.from +
-         " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " +
+  return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" +
+         changed_rows.from + " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " +
          (is_latest.empty() ? sees("v") + " AND " + changed("v", " AND w.kob_state > v.kob_state")
                             : is_latest) +
-         " UNION ALL " + kTold + "SELECT " +
-         columns +
-         " FROM " + stored_table(table.name) + " p" + other_rows.from + " WHERE " +
-         other_rows.where + (is_unchanged.empty() ? changed("p", "") : is_unchanged);
+         " UNION ALL " + kTold + "SELECT " + columns + " FROM " + stored_table(table.name) + " p" +
+         other_rows.from + " WHERE " + other_rows.where +
+         (is_unchanged.empty() ? changed("p", "") : is_unchanged);
 }
 
 // For the rows on the line of a stream.
@@ -133,10 +132,10 @@ std::string rows_at_moment(const ArchivedTable& table, const Cursor& cursor,
   };
   const Limits limits(windows, &Window::rows, "h", quoted(table.history_id));
   const std::string moment = seen_moment(cursor);
-  return std::string(kUntold) + "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) + " h" + limits.from +
-         " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment + " AND h." +
-         quoted(table.to) + " > " + moment + " UNION ALL " + kTold + "SELECT " + columns("p.") +
-         " FROM " + stored_table(table.name) + " p WHERE false";
+  return std::string(kUntold) + "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) +
+         " h" + limits.from + " WHERE " + limits.where + "h." + quoted(table.from) +
+         " <= " + moment + " AND h." + quoted(table.to) + " > " + moment + " UNION ALL " + kTold +
+         "SELECT " + columns("p.") + " FROM " + stored_table(table.name) + " p WHERE false";
 }
 
 }  // namespace
@@ -148,8 +147,7 @@ std::string OtherRows::select(const Cursor& cursor, For what,
       versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
   if (differences) return differing_rows(*versions, cursor.id, differences, windows);
   const bool is_large = what == For::kQuery && windows.empty();
-  return rows_on_line(*versions, cursor.id, 0, windows,
-                      is_large ? cursor.id : 0);
+  return rows_on_line(*versions, cursor.id, 0, windows, is_large ? cursor.id : 0);
 }
 
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
@@ -200,8 +198,8 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   const std::vector<Query::Source>& sources = cursor.query.sources;
   for (size_t i = 0; i < sources.size(); ++i) {
     if (!sources[i].others) continue;
-    add(at_state(i), sources[i].others.select(cursor, OtherRows::For::kQuery,
-                                              cursor.filters.windows_of(s, i)));
+    add(at_state(i),
+        sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.filters.windows_of(s, i)));
     own = for_expression(std::move(own), sources[i].table);
   }
   // Sub-selects and views see all rows, not those of a window.
@@ -341,14 +339,14 @@ std::string StreamTable::update(const std::vector<std::string>& columns,
     set +=
         (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
   if (!versions_) return "UPDATE " + sql_ + " SET " + set + where;
-  return with() + row("0", columns) + chosen(where) + " ON CONFLICT (" +
-         quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
+  return with() + row("0", columns) + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+         ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
 }
 
 std::string StreamTable::deletion(const std::string& where) const {
   if (!versions_) return "DELETE FROM " + sql_ + where;
-  return with() + row("1") + chosen(where) + " ON CONFLICT (" +
-         quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 1";
+  return with() + row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+         ", kob_state) DO UPDATE SET kob_gone = 1";
 }
 
 int32_t StreamTable::check_change() const {

@@ -118,7 +118,8 @@ int32_t why_without_versions(Session& s, std::u16string_view table) {
 
 // By this the view is known again.
 std::string mark_of(const VersionedTable& table) {
-  return (table.has_branches ? "/* kob_b" : "/* kob_v") + std::to_string(table.registration) + " */";
+  return (table.has_branches ? "/* kob_b" : "/* kob_v") + std::to_string(table.registration) +
+         " */";
 }
 
 int32_t create(Session& s, std::u16string_view table, std::u16string_view view) {

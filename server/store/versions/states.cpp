@@ -29,8 +29,9 @@ int32_t take_lines(Session& s, int64_t first, int64_t second) {
   Line here, there;
   int32_t status = find_line(s, first, &here);
   if (!status) status = find_line(s, second, &there);
-  return status ? status
-                : show_lines(s, 0, std::make_shared<const Lines>(std::move(here), std::move(there)));
+  return status
+             ? status
+             : show_lines(s, 0, std::make_shared<const Lines>(std::move(here), std::move(there)));
 }
 
 int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
@@ -467,13 +468,14 @@ int32_t save_common(Session& s) {
         const std::string of_state = "kob_state = " + std::to_string(child),
                           id = quoted(table.row_id);
         const int64_t most = unique_indexes(s, table.name).empty() ? kPortion : kAll;
-        Statement last = s.database.prepare("SELECT max(" + id + "), count(*) FROM (SELECT " + id +
-                                            " FROM " + table.changes() + " WHERE " + of_state +
-                                            " ORDER BY " + id + " LIMIT " + std::to_string(most) +
-                                            ") portion");
+        Statement last =
+            s.database.prepare("SELECT max(" + id + "), count(*) FROM (SELECT " + id + " FROM " +
+                               table.changes() + " WHERE " + of_state + " ORDER BY " + id +
+                               " LIMIT " + std::to_string(most) + ") portion");
         if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
         is_done = is_done && last.number(1) < kPortion;
-        const std::string portion = of_state + " AND " + id + " <= " + std::to_string(last.number(0));
+        const std::string portion =
+            of_state + " AND " + id + " <= " + std::to_string(last.number(0));
         last.reset();
         if (int32_t failed = write_to_base(s, table, portion)) return failed;
         return s.run(("DELETE FROM " + table.changes() + " WHERE " + portion).c_str());
