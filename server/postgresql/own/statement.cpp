@@ -178,6 +178,7 @@ int Prepared::next() {
 int Prepared::take(Answer row) {
   bytes_.answer = std::move(row);
   if (!bytes_.answer) {
+    forget_row();
     failure_ = around_.backend.failure();
     return failure_.number;
   }
@@ -228,6 +229,7 @@ void Prepared::end() {
   if (bytes_.answer) around_.backend.drop_rest(effects.only_reads);
   bytes_.answer.reset();
   kept_.reset();
+  forget_row();
 }
 
 // The present row stays where it is; those behind it are kept.

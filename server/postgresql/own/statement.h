@@ -96,6 +96,10 @@ class Prepared final : public Tenant {
   bool prepare_again();
   int take(Answer row);
   void fill_row(const PGresult* row);
+  // Whoever asks a statement without a row finds NULL, and not the bytes of the last one.
+  void forget_row() {
+    for (Cell& cell : row_) cell = Cell({}, cell.form());
+  }
   void find_tables();
 
   Surroundings& around_;
