@@ -341,6 +341,33 @@ TEST_F(Connections, EndBesideThreadsThatUseTheirStreams) {
   for (std::thread& thread : threads) thread.join();
 }
 
+// No policy keeps the two threads apart.
+TEST_F(Connections, EndWhileAnotherThreadWaitsForTheServer) {
+  GX_ERROR_A error{};
+  for (const bool is_freed : {false, true}) {
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_prepare_sql(stream,
+                                    "WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + "
+                                    "1 FROM i WHERE x < 3000000) SELECT count(*) FROM i"),
+              GXE_SUCCESS);
+    std::atomic<bool> begins = false;
+    std::thread other([&] {
+      begins = true;
+      int32_t status = GX_stream_execute(stream);
+      if (!status) status = GX_stream_fetch(stream);
+      EXPECT_EQ(status, GXE_NETWORK_IO);
+    });
+    while (!begins) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    if (is_freed)
+      GX_connection_free(handle_);
+    else
+      EXPECT_EQ(GX_connection_reconnect(handle_, &error), GXE_SUCCESS);
+    other.join();
+  }
+}
+
 TEST_F(Connections, TakeTheIsolationThatTheyHave) {
   int32_t level = 0;
   ASSERT_EQ(GX_connection_get_current_isolation_level(handle_, &level), GXE_SUCCESS);

@@ -48,6 +48,7 @@ void free_connection(GX_CONNECTION* handle) {
   }
   const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
   if (lock.status()) return;
+  end_requests_of_others(handle);
   if (handle->state && connection_hooks.before_end) connection_hooks.before_end(handle);
   if (kept_answer_hooks.before_free) kept_answer_hooks.before_free(handle);
   ended = let_go(handle);
@@ -60,6 +61,7 @@ int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
   const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
   if (lock.status()) return remember_failure(error, lock.status());
   if (handle->state) {
+    end_requests_of_others(handle);
     if (connection_hooks.before_end) connection_hooks.before_end(handle);
     const std::unique_ptr<Connection> old = let_go(handle);
     handle->opened_with = std::move(old->opened_with);

@@ -5,6 +5,9 @@
 #ifndef KOB_CLIENT_CONNECTION_CONNECTION_H_
 #define KOB_CLIENT_CONNECTION_CONNECTION_H_
 
+#include <pthread.h>
+
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -68,6 +71,32 @@ struct ServerFacts {
   int32_t session_id = 0;
 };
 
+// The requests of a connection that have not ended, one within another, since functions ask
+// questions on their way. Only the thread that makes them counts. Another one that ends the
+// connection all the same has to wait for it (end_requests_of_others in handles.h).
+class OpenRequests {
+ public:
+  // True for a question within another request.
+  bool begin() {
+    const int32_t before = count_.load(std::memory_order_relaxed);
+    if (before == 0) thread_.store(pthread_self(), std::memory_order_relaxed);
+    count_.store(before + 1, std::memory_order_release);
+    return before > 0;
+  }
+  // The last thing that a request does with its connection.
+  void end() {
+    count_.store(count_.load(std::memory_order_relaxed) - 1, std::memory_order_release);
+  }
+  bool are_of_another_thread() const {
+    return count_.load(std::memory_order_acquire) > 0 &&
+           !pthread_equal(thread_.load(std::memory_order_relaxed), pthread_self());
+  }
+
+ private:
+  std::atomic<int32_t> count_{0};
+  std::atomic<pthread_t> thread_{};
+};
+
 class NoServerDriver;  // no_server.h
 class Request;         // request.h
 
@@ -99,7 +128,7 @@ class Connection {
 
   // Marks that stay: the channel, or the DBMS behind it, is lost.
   bool channel_lost = false, dbms_broken = false;
-  int32_t open_requests = 0;      // one within another, since functions ask questions on their way
+  OpenRequests open_requests;
   bool is_in_transfer = false;    // pixels follow a row: no other command may come between them
   int64_t last_command_time = 0;  // by steady_seconds(); 0 after a failure
 

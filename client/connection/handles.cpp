@@ -2,9 +2,11 @@
 
 #include <pthread.h>
 
+#include <chrono>
 #include <deque>
 #include <mutex>
 #include <shared_mutex>
+#include <thread>
 #include <unordered_set>
 
 #include "client/connection/no_server.h"
@@ -116,6 +118,15 @@ std::unique_ptr<Connection> let_go(GX_CONNECTION* handle) {
   if (handle->state && connection_hooks.move_streams)
     connection_hooks.move_streams(handle->state.get(), nullptr);
   return std::move(handle->state);
+}
+
+void end_requests_of_others(GX_CONNECTION* handle) {
+  Connection* connection = handle->state.get();
+  if (!connection || !connection->open_requests.are_of_another_thread()) return;
+  close_link(connection->channel());
+  while (connection->open_requests.are_of_another_thread())
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  connection->channel_lost = true;
 }
 
 bool end_handle(GX_CONNECTION* handle) {

@@ -18,6 +18,10 @@ std::unique_ptr<Connection> let_go(GX_CONNECTION* handle);
 // Ends a handle that its application has freed. False when another thread was faster.
 bool end_handle(GX_CONNECTION* handle);
 
+// To be called before a connection is ended or let go. Where no policy keeps threads apart, another
+// one may still wait for the server: its request ends with GXE_NETWORK_IO.
+void end_requests_of_others(GX_CONNECTION* handle);
+
 // The connections of the process. Only when no other thread uses one any more may they all end.
 int32_t count_connections();
 void end_all_connections();

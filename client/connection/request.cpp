@@ -51,7 +51,7 @@ void keep_error(Connection* connection, int32_t status) {
 
 RecordFrame::RecordFrame(GX_CONNECTION* handle, Record record) : handle_(handle) {
   Connection& connection = *handle->state;
-  const bool is_question = connection.open_requests++ > 0;
+  const bool is_question = connection.open_requests.begin();
   if ((is_question || record == kOldRecord) && connection.error.kob_error)
     before_ = connection.error;
   clear(&connection.error);
@@ -59,7 +59,6 @@ RecordFrame::RecordFrame(GX_CONNECTION* handle, Record record) : handle_(handle)
 
 RecordFrame::~RecordFrame() {
   Connection& connection = *handle_->state;
-  --connection.open_requests;
   GX_ERROR& error = connection.error;
   if (status_ < 0) {
     keep_error(&connection, status_);
@@ -69,6 +68,7 @@ RecordFrame::~RecordFrame() {
     clear(&error);  // a question that was asked on the way has failed
   }
   note_outcome(&connection, status_);
+  connection.open_requests.end();
 }
 
 void tell(GX_CONNECTION* handle, int32_t status) {

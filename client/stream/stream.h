@@ -218,11 +218,12 @@ int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer
     Stream* stream;
     int32_t status = GXE_OUT_OF_MEMORY;  // when an exception ends the body
     ~End() {
-      --stream->connection->state->open_requests;
+      OpenRequests& requests = stream->connection->state->open_requests;
       end_stream_call(stream, status);
+      requests.end();
     }
   } end{stream};
-  ++stream->connection->state->open_requests;
+  stream->connection->state->open_requests.begin();
   Request r(stream->connection);
   return end.status = r.end(body(*stream, r));
 }
