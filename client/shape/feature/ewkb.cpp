@@ -96,12 +96,11 @@ struct EwkbReader::Input {
   uint32_t srid = 0;
 };
 
-// What is written of a feature. A copy of it leads back to where it was.
+// What is written of a feature.
 struct EwkbReader::Written {
   uint8_t* at;
   feature::Deltas x, y;
   int32_t num_points = 0, num_parts = 0;
-  size_t num_runs = 0;
   bool has_lost = false;  // a part that is too small for the grid
   GX_SYSTEM_ENVELOPE envelope = empty_envelope();
 
@@ -166,61 +165,60 @@ int32_t EwkbReader::refuse(const Input& in, const char* point) const {
   return code ? code : static_cast<int32_t>(TQ_OUT_OF_RANGE);
 }
 
-int32_t EwkbReader::take_run(const Input& in, const Run& run, Written* to, Ring* ring) {
+// The points of a run as units of the grid, in the order in which they are written.
+int32_t EwkbReader::find_points(const Input& in, const Run& run) {
   const Axis x = x_axis(*coordref_), y = y_axis(*coordref_);
   const double limit = system_limit(*coordref_);
-  Written w = *to;
-  if (run.begins_part) w.begin_part();
+  points_.resize(static_cast<size_t>(run.count));
+  GX_SYSTEM_POINT* next = points_.data();
   const char* refused = nullptr;
   for_each_point(in, run, [&](const char* at) {
-    GX_SYSTEM_POINT p;
-    if (!to_system(x, in.value(at), limit, &p.x) || !to_system(y, in.value(at + 8), limit, &p.y)) {
+    if (!to_system(x, in.value(at), limit, &next->x) ||
+        !to_system(y, in.value(at + 8), limit, &next->y)) {
       refused = at;
       return false;
     }
-    w.at = w.x.write(w.at, p.x);
-    w.at = w.y.write(w.at, p.y);
-    w.envelope = {std::min(w.envelope.minx, p.x), std::min(w.envelope.miny, p.y),
-                  std::max(w.envelope.maxx, p.x), std::max(w.envelope.maxy, p.y)};
-    if (ring) ring->add(p);
+    ++next;
     return true;
   });
-  if (refused) return refuse(in, refused);
-  w.num_points += run.count;
-  *to = w;
-  if (in.has_z || in.has_m) {
-    runs_.resize(to->num_runs);  // without those of a ring that was taken back
-    runs_.push_back(run);
-    ++to->num_runs;
+  return refused ? refuse(in, refused) : 0;
+}
+
+void EwkbReader::write_points(const Input& in, const Run& run, Written* to) {
+  Written w = *to;
+  if (run.begins_part) w.begin_part();
+  for (const GX_SYSTEM_POINT& p : points_) {
+    w.envelope = {std::min(w.envelope.minx, p.x), std::min(w.envelope.miny, p.y),
+                  std::max(w.envelope.maxx, p.x), std::max(w.envelope.maxy, p.y)};
   }
-  return 0;
+  for (const GX_SYSTEM_POINT& p : points_) {
+    w.at = w.x.write(w.at, p.x);
+    w.at = w.y.write(w.at, p.y);
+  }
+  w.num_points += run.count;
+  if (in.has_z || in.has_m) runs_.push_back(run);
+  *to = w;
 }
 
 // Nothing marks where a ring ends but that it is at its first point again. One that passes that on
 // the way begins at another point, where it is only once. False for a ring of which two places are
 // left: on this grid it is none.
-bool EwkbReader::settle(const Input& in, Run* run) {
-  const Axis x = x_axis(*coordref_), y = y_axis(*coordref_);
+bool EwkbReader::settle(Run* run) {
   const auto less = [](const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
     return a.x != b.x ? a.x < b.x : a.y < b.y;
   };
-  ring_.clear();
-  for_each_point(in, *run, [&](const char* at) {
-    ring_.push_back({std::llrint(x.scaled(in.value(at))), std::llrint(y.scaled(in.value(at + 8)))});
-    return true;
-  });
-  const int32_t end = ring_end(ring_.data(), 0, run->count);
+  const int32_t end = ring_end(points_.data(), 0, run->count);
   if (end == run->count) return true;
   if (end == 0) return false;
-  sorted_.assign(ring_.begin() + 1, ring_.end());
+  sorted_.assign(points_.begin() + 1, points_.end());
   std::ranges::sort(sorted_, less);
   for (size_t i = 0; i < sorted_.size(); ++i) {
     const bool is_alone = (i == 0 || less(sorted_[i - 1], sorted_[i])) &&
                           (i + 1 == sorted_.size() || less(sorted_[i], sorted_[i + 1]));
     if (!is_alone) continue;
     const auto found = std::ranges::find_if(
-        ring_, [&](const GX_SYSTEM_POINT& point) { return point == sorted_[i]; });
-    const auto place = static_cast<int32_t>(found - ring_.begin());
+        points_, [&](const GX_SYSTEM_POINT& point) { return point == sorted_[i]; });
+    const auto place = static_cast<int32_t>(found - points_.begin());
     run->first = run->is_backwards ? run->count - 1 - place : place;
     break;
   }
@@ -229,18 +227,21 @@ bool EwkbReader::settle(const Input& in, Run* run) {
 
 // Shells run counter-clockwise and holes clockwise, which PostGIS demands of nobody.
 int32_t EwkbReader::take_ring(const Input& in, Run run, Written* to) {
-  const Written before = *to;
+  if (int32_t code = find_points(in, run)) return code;
   Ring ring;
-  if (int32_t code = take_run(in, run, to, &ring)) return code;
+  for (const GX_SYSTEM_POINT& point : points_) ring.add(point);
   if (!ring.is_closed()) return TQ_NOT_CLOSED;
-  const bool is_wrong = ring.area != 0 && ring.runs_right() == run.begins_part;
-  if (ring.is_plain() && !is_wrong) return 0;
-  *to = before;
-  if (is_wrong) {
+  if (ring.area != 0 && ring.runs_right() == run.begins_part) {
     run.is_backwards = true;
     run.first = run.count - 1;
+    std::ranges::reverse(points_);
   }
-  return ring.is_plain() || settle(in, &run) ? take_run(in, run, to, nullptr) : 0;
+  if (!ring.is_plain()) {
+    if (!settle(&run)) return 0;
+    if (int32_t code = find_points(in, run)) return code;
+  }
+  write_points(in, run, to);
+  return 0;
 }
 
 // One point, line or polygon. An empty one is left out, and so is a polygon without a shell.
@@ -259,9 +260,10 @@ int32_t EwkbReader::take_member(Input& in, uint32_t type, Written* to) {
     const bool is_empty = count == 0 || (type == kPoint && std::isnan(in.value(run.points)) &&
                                          std::isnan(in.value(run.points + 8)));
     if (is_empty || (i > 0 && to->num_points == before)) continue;
-    if (int32_t code = type == kPolygon ? take_ring(in, run, to) : take_run(in, run, to, nullptr)) {
+    if (int32_t code = type == kPolygon ? take_ring(in, run, to) : find_points(in, run)) {
       return code;
     }
+    if (type != kPolygon) write_points(in, run, to);
     to->has_lost |= to->num_points == before;
   }
   return 0;
@@ -275,7 +277,7 @@ int32_t EwkbReader::take_values(const Input& in, size_t offset, bool are_measure
   feature::Deltas deltas;
   uint8_t* at = to->at;
   const char* refused = nullptr;
-  for (size_t i = 0; i < to->num_runs; ++i) {
+  for (size_t i = 0; i < runs_.size(); ++i) {
     if (i > 0 && runs_[i].begins_part) at = deltas.write(at, are_measures ? TQ_NO_MEASURE : 0);
     for_each_point(in, runs_[i], [&](const char* point) {
       const double value = in.value(point + offset);
@@ -294,9 +296,9 @@ int32_t EwkbReader::take_values(const Input& in, size_t offset, bool are_measure
   return 0;
 }
 
-bool EwkbReader::has_measures(const Input& in, size_t num_runs) const {
+bool EwkbReader::has_measures(const Input& in) const {
   bool has_any = false;
-  for (size_t i = 0; in.has_m && i < num_runs && !has_any; ++i)
+  for (size_t i = 0; in.has_m && i < runs_.size() && !has_any; ++i)
     for_each_point(in, runs_[i], [&](const char* point) {
       has_any = in.value(point + in.point_size - 8) > kNoData;
       return !has_any;
@@ -355,7 +357,7 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   if (has_z)
     if (int32_t code = take_values(in, 16, false, &to)) return code;
   // A column may demand measures of shapes that have none.
-  has_m &= has_measures(in, to.num_runs);
+  has_m &= has_measures(in);
   if (has_m)
     if (int32_t code = take_values(in, in.point_size - 8, true, &to)) return code;
 

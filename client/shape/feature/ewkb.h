@@ -70,18 +70,19 @@ class GX_CLASS EwkbReader {
   void for_each_point(const Input& in, const Run& run, F&& f) const;
   int32_t take(Input& in, StoredFeature* feature);
   int32_t take_member(Input& in, uint32_t type, Written* to);
-  int32_t take_run(const Input& in, const Run& run, Written* to, Ring* ring);
+  int32_t find_points(const Input& in, const Run& run);
+  void write_points(const Input& in, const Run& run, Written* to);
   int32_t take_ring(const Input& in, Run run, Written* to);
-  bool settle(const Input& in, Run* run);
+  bool settle(Run* run);
   int32_t take_values(const Input& in, size_t offset, bool are_measures, Written* to) const;
-  bool has_measures(const Input& in, size_t num_runs) const;
+  bool has_measures(const Input& in) const;
   int32_t refuse(const Input& in, const char* point) const;
   bool is_simple(const StoredFeature& line);
 
   const GX_COORDREF* coordref_;
   uint32_t eflags_;
   std::vector<Run> runs_;
-  std::vector<GX_SYSTEM_POINT> ring_, sorted_;
+  std::vector<GX_SYSTEM_POINT> points_, sorted_;  // of the run that is taken
   FeatureBytes bytes_;
   FeatureShape line_;
 };

@@ -2,6 +2,7 @@
 #ifndef KOB_CLIENT_SHAPE_FEATURE_FORMAT_H_
 #define KOB_CLIENT_SHAPE_FEATURE_FORMAT_H_
 
+#include <bit>
 #include <cstring>
 
 #include "client/base/system/out_of_memory.h"
@@ -23,12 +24,32 @@ enum Contents : int32_t {
 };
 enum AnnoParts : int32_t { kLeader = 1, kPlacement = 8 };  // each followed by the bits for z and m
 
+// What varint::write() does, for long rows of numbers whose sizes nobody can foresee: all bytes are
+// made at once, without a branch for each. Those behind the number become 0.
+inline uint8_t* write_next(uint8_t* at, int64_t value) {
+  constexpr int kBitsAtOnce = 6 + 7 * 7;
+  const uint64_t magnitude = varint::magnitude_of(value);
+  if (std::endian::native != std::endian::little || magnitude >> kBitsAtOnce) [[unlikely]]
+    return varint::write(at, value);
+  // The bits behind the first 6, 7 for each byte: halves, then quarters, then bytes move apart.
+  uint64_t rest = magnitude >> 6;
+  rest = (rest & 0xfffffff) | (rest & 0xfffffff0000000) << 4;
+  rest = (rest & 0x3fff00003fff) | (rest & 0xfffc0000fffc000) << 2;
+  rest = (rest & 0x7f007f007f007f) | (rest & 0x3f803f803f803f80) << 1;
+  const int size = (std::bit_width(magnitude) + 7) / 7;
+  const uint64_t sign = value < 0 && magnitude ? 0x40 : 0,
+                 others_follow = 0x8080808080808080 & ((uint64_t{1} << (8 * (size - 1))) - 1),
+                 bytes = (magnitude & 0x3f) | sign | rest << 8 | others_follow;
+  std::memcpy(at, &bytes, sizeof bytes);
+  return at + size;
+}
+
 // Writes values as differences to the one before. The sums wrap, so that any values can be written.
 class Deltas {
  public:
   uint8_t* write(uint8_t* at, int64_t value) {
     const uint64_t bits = static_cast<uint64_t>(value);
-    at = varint::write(at, static_cast<int64_t>(bits - previous_));
+    at = write_next(at, static_cast<int64_t>(bits - previous_));
     previous_ = bits;
     return at;
   }
