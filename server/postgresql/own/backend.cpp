@@ -58,8 +58,11 @@ Failure Backend::open(const Parameters& parameters) {
   return refusal_of(connection_);
 }
 
+void Backend::listen() {
+  if (!tenant_ && !PQconsumeInput(connection_)) ++num_heard_;  // nobody can know
+}
+
 int64_t Backend::num_heard() {
-  if (!tenant_ && !PQconsumeInput(connection_)) return ++num_heard_;  // nobody can know
   while (PGnotify* heard = PQnotifies(connection_)) {
     PQfreemem(heard);
     ++num_heard_;
@@ -269,11 +272,6 @@ void Backend::drop_rest(bool only_reads) {
 // --- COPY ---------------------------------------------------------------------------------------
 
 bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
-  if (is_lost() || in_transaction()) {  // what is not there yet, such as a mark, comes first
-    if (!run("SELECT", Act::kWork)) return false;
-  } else if (Tenant* other = std::exchange(tenant_, nullptr)) {
-    other->make_room();
-  }
   is_inside_ = in_transaction();
   failure_ = {};
   const Answer answer(PQexec(connection_, sql.c_str()));

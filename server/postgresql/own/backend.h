@@ -115,8 +115,8 @@ class Backend {
   const Failure& failure() const { return failure_; }
   const Failure& last_failure() const { return last_failure_; }  // whatever went well since
 
-  // For a COPY, which can't travel with others: the connection by itself, behind a mark when there
-  // is a transaction. Whoever has it ends it by end_copy().
+  // For a COPY, which can't travel with others: the connection by itself, behind the mark of the
+  // trip that was made just before. Whoever has it ends it by end_copy().
   bool begin_copy(Tenant& tenant, const std::string& sql);
   bool end_copy(const char* why_not = nullptr);         // with a reason nothing is copied
   int64_t failed_line() const { return failed_line_; }  // of the last copy, from 1, or 0
@@ -124,8 +124,10 @@ class Backend {
   // The rows that the last statement has changed, and all.
   int64_t num_changed() const { return num_changed_; }
   int64_t num_changed_ever() const { return num_changed_ever_; }
-  // What others have told by NOTIFY. Free of a trip.
+  // How often others have told something by NOTIFY. Free of a trip: it comes with answers, and
+  // listen() looks for more.
   int64_t num_heard();
+  void listen();
 
   // --- Failures that nobody has asked about ---
   // One that passes for "there is none" is the worst answer: a name that is free, a table without

@@ -56,9 +56,13 @@ std::optional<CopyIn::Sql> CopyIn::sql_for(std::string_view insertion) {
   token.next();
   if (!token.is("INTO")) return std::nullopt;
   const size_t begin = token.end();
-  while (token && !token.is("VALUES")) token.next();
-  if (!token) return std::nullopt;
-  const std::string_view target = insertion.substr(begin, token.begin() - begin);
+  while (token && *token != "(") token.next();
+  const std::string table(insertion.substr(begin, token.begin() - begin));
+  const size_t list = token.end();
+  while (token && *token != ")") token.next();
+  const std::string columns(insertion.substr(list, token.begin() - list));
+  token.next();
+  if (!token.is("VALUES")) return std::nullopt;
   token.next();
   if (!token.is("(")) return std::nullopt;
   int marker = 0;
@@ -77,7 +81,8 @@ std::optional<CopyIn::Sql> CopyIn::sql_for(std::string_view insertion) {
   if (!token.is(")")) return std::nullopt;
   token.next();
   if (token) return std::nullopt;
-  return Sql{"COPY" + std::string(target) + "FROM STDIN (FORMAT binary)", std::move(first)};
+  return Sql{"COPY" + table + "(" + columns + ") FROM STDIN (FORMAT binary)",
+             "SELECT " + columns + " FROM" + table, std::move(first)};
 }
 
 bool CopyIn::can_take(const std::vector<Oid>& types, Oid shapes) {
@@ -174,9 +179,23 @@ bool CopyIn::ask_for_first() {
   return !backend_.failure();
 }
 
+// Other programs may have changed the types since the INSERT was prepared, and bytes of one must not
+// be taken for another's. From here on nobody can, until the transaction ends.
+bool CopyIn::find_types() {
+  const Answer columns = backend_.prepare("", sql_.columns);
+  if (!columns) return failure_ = backend_.failure(), false;
+  types_.clear();
+  for (int i = num_first_; i < PQnfields(columns.get()); ++i)
+    types_.push_back(PQftype(columns.get(), i));
+  if (!can_take(types_, shapes_))
+    failure_ = {kSchemaChanged, u"the table has columns of other types by now"};
+  return !failure_;
+}
+
 bool CopyIn::begin() {
   if (!sql_.first.empty() && !num_first_ && !ask_for_first())
     return failure_ = backend_.failure(), false;
+  if (!find_types()) return false;
   is_open_ = backend_.begin_copy(*this, sql_.copy);
   if (!is_open_) return failure_ = backend_.failure(), false;
   buffer_.assign("PGCOPY\n\377\r\n\0", 11);

@@ -18,13 +18,14 @@ class CopyIn final : public Tenant {
   // before the markers is the same in all rows: it is asked for once, when the copy begins, and must
   // be of the types of its columns.
   struct Sql {
-    std::string copy, first;
+    std::string copy, columns, first;  // `columns`: a query for them
   };
   static std::optional<Sql> sql_for(std::string_view insertion);
   static bool can_take(const std::vector<Oid>& types, Oid shapes);
 
-  CopyIn(Backend& backend, Sql sql, std::vector<Oid> types)
-      : backend_(backend), sql_(std::move(sql)), types_(std::move(types)) {}
+  // `shapes`: the type that PostGIS has for them.
+  CopyIn(Backend& backend, Sql sql, Oid shapes)
+      : backend_(backend), sql_(std::move(sql)), shapes_(shapes) {}
   ~CopyIn() { abandon(); }
   CopyIn(const CopyIn&) = delete;
 
@@ -43,13 +44,15 @@ class CopyIn final : public Tenant {
  private:
   bool begin();
   bool ask_for_first();
+  bool find_types();
   bool send();
   bool end();
   bool put(const BoundValue& value, Oid type);
 
   Backend& backend_;
   const Sql sql_;
-  const std::vector<Oid> types_;
+  const Oid shapes_;
+  std::vector<Oid> types_;  // of the columns for which values come
   int16_t num_first_ = 0;
   std::string first_, buffer_;
   int64_t rows_before_ = 0, rows_ = 0;  // of earlier copies, and of this one

@@ -149,8 +149,12 @@ int Prepared::begin() {
   has_begun_ = true;
   int code = run_first_step();
   // Since it was prepared its tables have got other columns, or somebody has had all forgotten.
-  const bool is_old = failure_.is("0A000") || failure_.is("26000");
-  if (is_old && effects.act == Act::kWork && prepare_again()) code = run_first_step();
+  const bool has_changed = failure_.is("0A000") || failure_.is("42804");
+  if ((has_changed || failure_.is("26000")) && effects.act == Act::kWork) {
+    // What else is known of tables may be as old.
+    around_.changes_of_tables += has_changed;
+    if (prepare_again()) code = run_first_step();
+  }
   if (code != kHasRow) has_begun_ = false;
   return code;
 }
@@ -213,8 +217,8 @@ void Prepared::fill_row(const PGresult* row) {
     Cell& cell = row_[static_cast<size_t>(i)];
     const int place = columns[static_cast<size_t>(i)].received;
     std::string_view value;
-    if (!PQgetisnull(row, 0, place))
-      value = {PQgetvalue(row, 0, place), static_cast<size_t>(PQgetlength(row, 0, place))};
+    const auto length = static_cast<size_t>(PQgetlength(row, 0, place));
+    if (length > 0 || !PQgetisnull(row, 0, place)) value = {PQgetvalue(row, 0, place), length};
     if (columns[static_cast<size_t>(i)].is_in_hex && value.data()) {
       std::string& bytes = bytes_.from_hex[static_cast<size_t>(i)];
       read_hex(value, &bytes);
@@ -250,10 +254,10 @@ void Prepared::make_room() {
 }
 
 bool Prepared::begin_copy() {
-  const auto sql = CopyIn::sql_for(sql_);
+  auto sql = CopyIn::sql_for(sql_);
   if (!sql || !CopyIn::can_take(types_, around_.shapes.geometry)) return false;
   end();
-  copy_ = std::make_unique<CopyIn>(around_.backend, *sql, types_);
+  copy_ = std::make_unique<CopyIn>(around_.backend, std::move(*sql), around_.shapes.geometry);
   return true;
 }
 

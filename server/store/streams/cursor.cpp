@@ -144,6 +144,7 @@ constexpr std::u16string_view kClock = u"JULIANDAY ('now')";
 int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with_id) {
   const int count = result.num_columns() - query.has_row_ids - filters.num_columns();
   columns_.assign(count, {});
+  declarations_.assign(count, {});
   layers_.assign(count, nullptr);
   shapes_.clear();
   shapes_.resize(count);
@@ -159,6 +160,7 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
     const std::u16string name = result.column_name(i);
     put(column.column_name, std::u16string_view(name).substr(0, 128));
     const char* declaration = result.declaration(i);
+    if (declaration) declarations_[i] = declaration;
     const bool is_id = ends_with_id && i == count - 1;
     const bool is_clock = name == kClock;
     const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
@@ -433,7 +435,9 @@ int32_t Cursor::check_description(Session& s) const {
       statement.num_columns() == row.num_columns + query.has_row_ids + filters.num_columns();
   for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
     const std::u16string name = statement.column_name(i);
-    is_same = view(columns_[i].column_name) == std::u16string_view(name).substr(0, 128);
+    const char* declaration = statement.declaration(i);
+    is_same = view(columns_[i].column_name) == std::u16string_view(name).substr(0, 128) &&
+              declarations_[i] == (declaration ? declaration : "");
   }
   if (!is_same)
     return s.error(GXE_DBMS_ERROR, kSchemaChanged,

@@ -177,6 +177,7 @@ class Cursor {
   } meant_;
   int64_t names_stamp_ = 0;  // Session::names_stamp when the statement was right
   std::vector<GX_COLUMN_DEF> columns_;
+  std::vector<std::string> declarations_;  // of their types, empty where one is computed
   std::vector<LayerPtr> layers_;                      // of shape columns
   std::vector<std::unique_ptr<ShapeColumn>> shapes_;  // ... and what reads and writes them
   std::string_view shape_value_;                      // that was bound last

@@ -335,14 +335,20 @@ void fetch_row(Session& s) {
     add_to(columns, column_to_read(s, {{table, quoted_table(table), {}}}, name));
   if (!status) status = find_row_key(s, table, &key);
   if (!status) status = cursor.look_at_state(s);
-  if (!status)
-    status = cursor.prepare(
+  const auto find = [&] {
+    const int32_t prepared = cursor.prepare(
         s, StreamTable(s, cursor, table).selection(s, columns, " WHERE " + key + " = ?1"));
-  if (!status) {
+    if (prepared) return prepared;
     cursor.statement.bind(1, id);  // a computed column is described by its value
-    status = cursor.describe_result(s);
+    const int32_t described = cursor.describe_result(s);
+    return described ? described : cursor.run(s);
+  };
+  if (!status) status = find();
+  // Others have changed the table since the statement was prepared, and now one knows.
+  if (status && s.has_failed && s.error_number == kSchemaChanged) {
+    s.has_failed = false;
+    status = find();
   }
-  if (!status) status = cursor.run(s);
   if (!status) status = cursor.is_at_row() ? cursor.take_row(s) : GXE_ROW_NOT_FOUND;
   s.answer(status);
   if (status) return;

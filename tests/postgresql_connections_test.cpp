@@ -1,0 +1,237 @@
+// Connections to PostgreSQL that break off, wait for others, or lead to a standby.
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <thread>
+
+#include "tests/support/store.h"
+
+namespace kob::test {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr char kOthers[] =
+    " FROM pg_stat_activity WHERE datname = current_database() AND pid <> pg_backend_pid()";
+
+class PostgresqlConnections : public Store {
+ protected:
+  void SetUp() override {
+    if (TestStore::is_sqlite()) GTEST_SKIP();
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE t (id integer PRIMARY KEY, name varchar(20))"), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t VALUES (1, 'one'), (2, 'two')"), GXE_SUCCESS);
+  }
+  void TearDown() override {
+    if (!TestStore::is_sqlite()) Store::TearDown();
+  }
+  int32_t select(const char* sql) {
+    const int32_t status = GX_stream_prepare_sql(stream_, sql);
+    return status ? status : GX_stream_execute(stream_);
+  }
+  // Rows until a status tells that they can't be stored.
+  int32_t load(bool in_bulk) {
+    static const char* kColumns[] = {"id"};
+    int32_t status = GX_stream_insert_table(stream_, "t", 1, kColumns);
+    if (!status) status = GX_stream_set_bulk_copy_mode(stream_, in_bulk);
+    if (!status) status = GX_stream_set_write_mode(stream_, 1);
+    for (int32_t id = 10; !status; ++id) {
+      status = GX_stream_set_integer(stream_, 1, &id);
+      if (!status) status = GX_stream_execute(stream_);
+    }
+    return status;
+  }
+};
+
+// Whatever the client waits for then. Nothing is done twice, or half.
+TEST_F(PostgresqlConnections, ThatBreakOffAreToldAtOnce) {
+  store_.psql(
+      "CREATE FUNCTION wait() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN PERFORM pg_sleep(30); "
+      "RETURN NULL; END $$; CREATE TABLE slow (id integer); CREATE CONSTRAINT TRIGGER wait AFTER "
+      "INSERT ON slow DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION wait()");
+  const struct {
+    const char* what;
+    std::function<int32_t()> work;
+  } works[] = {
+      {"a statement", [&] { return run("SELECT pg_sleep(30)"); }},
+      {"a fetch",
+       [&] {
+         int32_t status = select("SELECT generate_series(1, 1000000000)");
+         while (!status) status = GX_stream_fetch(stream_);
+         return status;
+       }},
+      {"a load", [&] { return load(false); }},
+      {"a load in bulk", [&] { return load(true); }},
+      {"a commit",
+       [&] {
+         EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+         EXPECT_EQ(run("INSERT INTO t VALUES (3, 'three')"), GXE_SUCCESS);
+         EXPECT_EQ(run("INSERT INTO slow VALUES (1)"), GXE_SUCCESS);
+         return GX_connection_commit_transaction(handle_);
+       }},
+  };
+  for (const auto& [what, work] : works) {
+    Clock::time_point ended;
+    std::thread other([&] {
+      std::this_thread::sleep_for(300ms);
+      store_.psql(std::string("SELECT pg_terminate_backend(pid)") + kOthers);
+      ended = Clock::now();
+    });
+    EXPECT_EQ(work(), GXE_DBMS_UNREACHABLE) << what;
+    const Clock::time_point told = Clock::now();
+    other.join();
+    EXPECT_LT(told - ended, 1s) << what;
+    GX_stream_free(stream_);
+    GX_ERROR_A error{};
+    ASSERT_EQ(GX_connection_reconnect(handle_, &error), GXE_SUCCESS) << error.err_msg1;
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    EXPECT_EQ(number("SELECT count(*) FROM t WHERE id < 10"), 2) << what;
+  }
+}
+
+// Nothing is left at work for a client that has gone.
+TEST_F(PostgresqlConnections, ThatAreFreedStopTheirWork) {
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &stream), GXE_SUCCESS);
+  std::thread waiting([&] {
+    int32_t status = GX_stream_prepare_sql(stream, "SELECT pg_sleep(30)");
+    if (!status) status = GX_stream_execute(stream);
+    EXPECT_EQ(status, GXE_NETWORK_IO);
+  });
+  const std::string question =
+      std::string("SELECT count(*)") + kOthers + " AND query LIKE '%pg_sleep%'";
+  while (number(question) == 0) std::this_thread::sleep_for(10ms);
+  const Clock::time_point freed = Clock::now();
+  GX_connection_free(other);
+  waiting.join();
+  while (number(question) > 0) std::this_thread::sleep_for(10ms);
+  EXPECT_LT(Clock::now() - freed, 1s);
+}
+
+TEST_F(PostgresqlConnections, WaitOnlySoLongForOthers) {
+  std::thread other([&] { store_.psql("BEGIN; LOCK TABLE t; SELECT pg_sleep(1)"); });
+  ASSERT_EQ(run("SET lock_timeout = 100"), GXE_SUCCESS);
+  while (number("SELECT count(*) FROM pg_locks WHERE relation = to_regclass('t') AND mode = "
+                "'AccessExclusiveLock'") == 0)
+    std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(run("INSERT INTO t VALUES (3, 'three')"), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(run("SELECT * FROM t"), GXE_LOCK_CONFLICT);
+  other.join();
+  EXPECT_EQ(run("INSERT INTO t VALUES (3, 'three')"), GXE_SUCCESS);
+}
+
+// Whoever reads while another program gives a column another type gets its values, or is told that
+// his description is old. The next one is new.
+TEST_F(PostgresqlConnections, LearnOfOtherTypes) {
+  ASSERT_EQ(run("CREATE TABLE n (id integer PRIMARY KEY, n integer)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO n VALUES (1, 7)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "n", "id", GX_ROWID_USER), GXE_SUCCESS);
+  const char* columns[] = {"n"};
+  const char* ids[] = {"id", "n"};
+  const struct {
+    const char *type, *value;
+    int32_t kob_type;
+  } cases[] = {{"float8", "2.5", GX_FLOAT64_TYPE},
+               {"timestamp USING '2000-01-01'", "'2024-12-31'", GX_DATE_TYPE},
+               {"bigint USING 5", "5000000000", GX_INT64_TYPE},
+               {"varchar(9)", "'word'", GX_STRING_TYPE}};
+  const auto type_now = [&] {
+    GX_COLUMN_DEF_A column{};
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
+    return column.kob_type;
+  };
+  for (const auto& [type, value, kob_type] : cases) {
+    // All of it is known, and a stream is defined.
+    ASSERT_EQ(GX_stream_fetch_row(stream_, "n", 1, 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    GX_STREAM* writer = nullptr;
+    ASSERT_EQ(GX_stream_create(handle_, &writer), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_insert_table(writer, "n", 2, ids), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(writer, 1), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n FROM n"), GXE_SUCCESS);
+    store_.psql(std::string("ALTER TABLE n ALTER n TYPE ") + type + "; UPDATE n SET n = " + value);
+
+    EXPECT_NE(GX_stream_execute(stream_), GXE_SUCCESS) << type;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(select("SELECT n FROM n"), GXE_SUCCESS) << type;
+    EXPECT_EQ(type_now(), kob_type) << type;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch_row(stream_, "n", 1, 1, columns), GXE_SUCCESS) << type;
+    EXPECT_EQ(type_now(), kob_type) << type;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+    // Blocks are copied in binary: bytes of one type must not be taken for another's.
+    int32_t status = GXE_SUCCESS;
+    for (int32_t id = 10; !status && id < 30; ++id) {
+      status = GX_stream_set_integer(writer, 1, &id);
+      if (!status) status = GX_stream_set_integer(writer, 2, &id);
+      if (!status) status = GX_stream_execute(writer);
+    }
+    GX_stream_close(writer, 1);
+    GX_stream_free(writer);
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM n WHERE id >= 10 AND n::text <> id::text"), "0")
+        << type;
+    store_.psql("DELETE FROM n WHERE id >= 10; ALTER TABLE n ALTER n TYPE integer USING 7");
+  }
+}
+
+class Standby {
+ public:
+  explicit Standby(const std::string& of) {
+    const std::string command = KOB_CLUSTER " standby " + path_ + " " + of;
+    is_there_ = std::system(command.c_str()) == 0;
+  }
+  ~Standby() { EXPECT_EQ(std::system((KOB_CLUSTER " stop " + path_).c_str()), 0); }
+  bool is_there() const { return is_there_; }
+  std::string host() const { return std::filesystem::canonical(path_); }
+
+ private:
+  TempFolder folder_;
+  const std::string path_ = folder_.file("standby");
+  bool is_there_ = false;
+};
+
+TEST_F(PostgresqlConnections, ReadFromAStandby) {
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER), GXE_SUCCESS);
+  const std::string instance = store_.instance(), kKind = "kob:postgresql:";
+  const size_t end = instance.rfind(':');
+  const Standby standby(instance.substr(kKind.size(), end - kKind.size()));
+  ASSERT_TRUE(standby.is_there());
+
+  GX_ERROR_A error{};
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  ASSERT_EQ(GX_connection_create(nullptr, (kKind + standby.host() + instance.substr(end)).c_str(),
+                                 nullptr, nullptr, nullptr, &error, &handle_),
+            GXE_SUCCESS)
+      << error.err_msg1 << " " << error.err_msg2;
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 2);
+  const char* columns[] = {"id", "name"};
+  EXPECT_EQ(GX_stream_fetch_row(stream_, "t", 2, 2, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  int32_t is_read_only = 0;
+  EXPECT_EQ(GX_connection_is_read_only(handle_, &is_read_only), GXE_SUCCESS);
+  EXPECT_EQ(is_read_only, 1);
+  for (const char* change : {"INSERT INTO t VALUES (3, 'three')", "CREATE TABLE u (id integer)"})
+    EXPECT_EQ(run(change), GXE_READ_ONLY) << change;
+  EXPECT_EQ(GX_table_delete(handle_, "t"), GXE_READ_ONLY);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
+  const int32_t id = 3;
+  EXPECT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_READ_ONLY);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  // Logs and sets of keys lie in tables, also those of a session.
+  char table[420] = "t", keys[420] = "";
+  EXPECT_EQ(GX_keysettable_create(handle_, keys), GXE_READ_ONLY);
+  int32_t log = 0;
+  for (const int32_t type : {GX_LOGFILE_TEMPORARY, GX_LOGFILE_PERSISTENT})
+    EXPECT_EQ(GX_log_open(handle_, "log", table, GX_LOGFILE_WRITE, type, &log), GXE_READ_ONLY);
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 2);
+}
+
+}  // namespace
+}  // namespace kob::test
