@@ -222,6 +222,7 @@ TEST_F(PostgresqlConnections, ReadFromAStandby) {
   ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
   const int32_t id = 3;
   EXPECT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_string(stream_, 2, "three"), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_READ_ONLY);
   EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   // Logs and sets of keys lie in tables, also those of a session.

@@ -149,11 +149,12 @@ int Prepared::begin() {
   has_begun_ = true;
   int code = run_first_step();
   // Since it was prepared its tables have got other columns, or somebody has had all forgotten.
-  const bool has_changed = failure_.is("0A000") || failure_.is("42804");
-  if ((has_changed || failure_.is("26000")) && effects.act == Act::kWork) {
-    // What else is known of tables may be as old.
-    around_.changes_of_tables += has_changed;
-    if (prepare_again()) code = run_first_step();
+  const bool has_other_types = failure_.is("42804");
+  const bool is_old = has_other_types || failure_.is("0A000") || failure_.is("26000");
+  if (is_old && effects.act == Act::kWork && prepare_again()) {
+    // What else is known of tables is as old.
+    if (has_other_types || has_others_columns) made_for = ++around_.changes_of_tables;
+    code = run_first_step();
   }
   if (code != kHasRow) has_begun_ = false;
   return code;
