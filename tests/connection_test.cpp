@@ -347,14 +347,14 @@ TEST_F(Connections, EndWhileAnotherThreadWaitsForTheServer) {
   for (const bool is_freed : {false, true}) {
     GX_STREAM* stream = nullptr;
     ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_prepare_sql(stream,
-                                    "WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + "
-                                    "1 FROM i WHERE x < 3000000) SELECT count(*) FROM i"),
-              GXE_SUCCESS);
     std::atomic<bool> begins = false;
     std::thread other([&] {
       begins = true;
-      int32_t status = GX_stream_execute(stream);
+      int32_t status =
+          GX_stream_prepare_sql(stream,
+                                "WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i "
+                                "WHERE x < 3000000) SELECT count(*) FROM i");
+      if (!status) status = GX_stream_execute(stream);
       if (!status) status = GX_stream_fetch(stream);
       EXPECT_EQ(status, GXE_NETWORK_IO);
     });

@@ -146,7 +146,7 @@ bool CopyIn::put(const BoundValue& value, Oid type) {
 }
 
 int CopyIn::add(const std::vector<BoundValue>& row) {
-  constexpr size_t kEnough = 64 * 1024;
+  constexpr size_t kEnough = 16 * 1024;  // for PostgreSQL to begin with
   if (failure_) return failure_.number;
   if (!is_open_ && !begin()) return failure_.number;
   ++rows_;
