@@ -282,6 +282,7 @@ constexpr Addition kAdditions[] = {
     {kFormatOfWords, "Words of documents", fulltext_functions_sql},
     {kShapeData, "Places of shapes, functions on them", shape_data_sql},
     {kFormatOfRights, "Rights of locks and log files", entry_rights_sql},
+    {8, "Histories without planning at each edit", history_rows_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

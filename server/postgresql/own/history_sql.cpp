@@ -6,13 +6,12 @@ namespace {
 // `copies` tells what is in each column of the history, by its place there: the place of the
 // table's column that it follows, 0 when that has gone; -1, -2 and -3 for its own: since when,
 // until when, and the id. Names may change, by any program. But a copy of the database that pg_dump
-// has made may have other places, and then `copied_from` is no number of the table. `written_by` is
-// the MD5 of the function that writes the history.
+// has made may have other places, and then `copied_from` is no number of the table.
 constexpr char kTables[] =
     "CREATE TABLE kob_archives (reg_id INTEGER PRIMARY KEY, history_table TEXT NOT NULL, "
     "from_column TEXT NOT NULL, to_column TEXT NOT NULL, rowid_column TEXT NOT NULL, "
     "flags INTEGER NOT NULL, start_time INTEGER NOT NULL, "
-    "history_id regclass, notes_id regclass, copies smallint[], copied_from oid, written_by TEXT);"
+    "history_id regclass, notes_id regclass, copies smallint[], copied_from oid);"
     "CREATE TABLE kob_archived_states (reg_id INTEGER PRIMARY KEY, state_id INTEGER NOT NULL);"
     "CREATE TABLE kob_clock (last REAL NOT NULL, taken_by xid8);"
     "INSERT INTO kob_clock VALUES (0);";
@@ -276,13 +275,28 @@ END $$;
 
 // --- Rows ---
 
+// Stores whose archives were made by an earlier release get these functions anew. What has no
+// search_path of its own is called by functions that have one: to set it takes time at each edit.
 constexpr char kRows[] = R"(
--- What notes the rows that a statement has changed, or all. Only the first note of a transaction
--- has the history written. Nothing is noted any more when another program has dropped the history;
--- nor of a table with versions while there are states: its rows change then only when the tree is
--- tidied, and nobody sees a difference.
-CREATE FUNCTION kob_store.kob_note_sql(registration bigint, operation text) RETURNS text
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+-- The statement that notes the rows that another one has changed, or all. Only the first note of a
+-- transaction has the history written.
+CREATE FUNCTION kob_store.kob_noting_sql(notes regclass, shared regclass, row_id name,
+  operation text) RETURNS text LANGUAGE sql STABLE AS $$
+  SELECT format('INSERT INTO %s SELECT pg_current_xact_id(), NOT EXISTS (SELECT 1 FROM %1$s '
+    'WHERE tx = pg_current_xact_id()), ids FROM (SELECT array_agg(id::bigint) AS ids FROM (',
+    notes) || format(CASE operation
+      WHEN 'INSERT' THEN 'SELECT %I AS id FROM kob_new'
+      WHEN 'DELETE' THEN 'SELECT %I AS id FROM kob_old'
+      WHEN 'UPDATE' THEN 'SELECT %I AS id FROM kob_new UNION SELECT %1$I FROM kob_old'
+      ELSE 'SELECT %I AS id FROM %s' END, row_id, shared)
+    || ') changed) all_changed WHERE ids IS NOT NULL'
+$$;
+
+-- That of an archive as it is now. Nothing is noted any more when another program has dropped the
+-- history; nor of a table with versions while there are states: its rows change then only when the
+-- tree is tidied, and nobody sees a difference.
+CREATE OR REPLACE FUNCTION kob_store.kob_note_sql(registration bigint, operation text) RETURNS text
+LANGUAGE plpgsql AS $$
 DECLARE
   notes regclass;
   shared regclass;
@@ -294,28 +308,36 @@ BEGIN
     JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration
       AND (changes_id IS NULL OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states));
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
-  RETURN format('INSERT INTO %s SELECT pg_current_xact_id(), NOT EXISTS (SELECT 1 FROM %1$s '
-    'WHERE tx = pg_current_xact_id()), ids FROM (SELECT array_agg(id::bigint) AS ids FROM (',
-    notes) || format(CASE operation
-      WHEN 'INSERT' THEN 'SELECT %I AS id FROM kob_new'
-      WHEN 'DELETE' THEN 'SELECT %I AS id FROM kob_old'
-      WHEN 'UPDATE' THEN 'SELECT %I AS id FROM kob_new UNION SELECT %1$I FROM kob_old'
-      ELSE 'SELECT %I AS id FROM %s' END, row_id, shared)
-    || ') changed) all_changed WHERE ids IS NOT NULL';
+  RETURN kob_store.kob_noting_sql(notes, shared, row_id, operation);
+END $$;
+
+-- All that the functions of an archive have in them: names, places and types. The number in front
+-- is that of their text: another one has them made again.
+CREATE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text LANGUAGE plpgsql
+AS $$
+BEGIN
+  RETURN (SELECT md5(ROW(1, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+      from_column, to_column, a.rowid_column, ARRAY(SELECT
+        ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
+        WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
+        ORDER BY attrelid, attnum))::text)
+    FROM kob_store.kob_archives a JOIN kob_store.kob_registry USING (reg_id)
+    WHERE reg_id = registration);
 END $$;
 
 -- Writes the history of the rows that were noted: entries of what is not so any more end, and each
 -- row that has none gets one. What began at this moment was never seen by others.
 --
--- To plan that anew each time would take longer than all the rest. So there is a function with the
--- present names in it, kob_write_7, which is made again when they have changed. Its plans stay, for
--- one row or a million, so they go by the indexes, however small the tables were. An owner who may
--- make no functions any more goes without.
-CREATE FUNCTION kob_store.kob_write_history(registration bigint) RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
+-- To plan that anew each time would take longer than all the rest. So this makes a function with the
+-- present names in it, kob_write_7, and another kob_archive_7, which calls that one for as long as
+-- the archive keeps its form. Plans of kob_write_7 stay, for one row or a million, so they go by the
+-- indexes, however small the tables were. An owner who may make no functions any more goes without.
+CREATE OR REPLACE FUNCTION kob_store.kob_write_history(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   a record;
   columns text[];
+  form CONSTANT text := kob_store.kob_form_of_archive(registration);
   differs text;
   writing text;
   body text;
@@ -354,21 +376,52 @@ BEGIN
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
     array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id);
   writing := format('%I.kob_write_%s()', a.schema, registration);
-  IF a.written_by IS DISTINCT FROM md5(body) THEN
-    BEGIN
-      PERFORM kob_store.kob_take_moment();  -- two can't make the function at once
-      EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS void LANGUAGE plpgsql '
-        'SET search_path = pg_catalog, pg_temp SET plan_cache_mode = force_generic_plan '
-        'SET enable_seqscan = off SET jit = off AS %L', writing, body);
-      EXECUTE format('ALTER FUNCTION %s OWNER TO %I', writing, a.owner);
-      UPDATE kob_store.kob_archives SET written_by = md5(body) WHERE reg_id = registration;
-    EXCEPTION WHEN insufficient_privilege THEN
-      EXECUTE format('DO %L', body);
-      RETURN;
-    END;
-  END IF;
+  BEGIN
+    PERFORM kob_store.kob_take_moment();  -- two can't make the functions at once
+    EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS void LANGUAGE plpgsql '
+      'SET search_path = pg_catalog, pg_temp SET plan_cache_mode = force_generic_plan '
+      'SET enable_seqscan = off SET jit = off AS %L', writing, body);
+    EXECUTE format('ALTER FUNCTION %s OWNER TO %I', writing, a.owner);
+    EXECUTE kob_store.kob_watching_sql(registration, form, a.schema, a.notes_id, a.table_id,
+      a.row_id);
+  EXCEPTION WHEN insufficient_privilege THEN
+    EXECUTE format('DO %L', body);
+    RETURN;
+  END;
   EXECUTE 'SELECT ' || writing;
 END $$;
+
+-- The function behind all triggers of an archive. Statements in its text are planned once, but any
+-- program may change names at any time. So it runs them only while they are still the right ones.
+CREATE FUNCTION kob_store.kob_watching_sql(registration bigint, form text, schema name,
+  notes regclass, shared regclass, row_id name) RETURNS text LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  known text := '';
+  noting text;
+BEGIN
+  FOR noting IN SELECT kob_store.kob_noting_sql(notes, shared, row_id, operation)
+    FROM unnest('{INSERT,UPDATE,DELETE}'::text[]) operation
+  LOOP
+    known := known || format('WHEN %L THEN %s; ', noting, noting);
+  END LOOP;
+  RETURN format('CREATE OR REPLACE FUNCTION %I.kob_archive_%s() RETURNS trigger LANGUAGE plpgsql '
+    'SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS %L', schema, registration,
+    format('#variable_conflict use_column
+    DECLARE kob_noting text;
+    BEGIN
+      IF TG_LEVEL = ''STATEMENT'' THEN
+        kob_noting := kob_store.kob_note_sql(%1$s, TG_OP);
+        CASE kob_noting %2$s ELSE EXECUTE kob_noting; END CASE;
+      ELSIF kob_store.kob_form_of_archive(%1$s) = %3$L THEN
+        PERFORM %4$I.kob_write_%1$s();
+      ELSE
+        PERFORM kob_store.kob_write_history(%1$s);
+      END IF;
+      RETURN NULL;
+    END', registration, known, form, schema));
+END $$;
+ALTER TABLE kob_store.kob_archives DROP COLUMN IF EXISTS written_by;
 )";
 
 // --- Beginning and end ---
@@ -450,7 +503,11 @@ END $$)";
 }  // namespace
 
 std::string archives_sql() {
-  return std::string(kTables) + kMoments + kGuard + kColumns + kRows + kTriggers;
+  return std::string(kTables) + kMoments + kGuard + kColumns + kTriggers;
+}
+
+std::string history_rows_sql() {
+  return kRows;
 }
 
 }  // namespace kob::store
