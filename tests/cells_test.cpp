@@ -56,7 +56,7 @@ class CellsOfPlaces : public kob::test::Places {
 
   Info describe(int32_t srid = 4326) {
     GX_AGGREGATELODINFO* made = nullptr;
-    EXPECT_EQ(GX_aggregatelodinfo_create(&made, 0, 1, 0), 0);
+    EXPECT_EQ(GX_aggregatelodinfo_create(&made, 6, 2, 0), 0);  // more than it gets
     Info info(made);
     EXPECT_EQ(GX_aggregatelodinfo_set_table_name(made, u"places"), 0);
     for (const int32_t grid : kGrids) EXPECT_EQ(GX_aggregatelodinfo_add_bin_type(made, grid), 0);

@@ -22,6 +22,14 @@ namespace {
 
 using Cells = GX_AGGREGATELODINFO;
 
+// A new description has room for as many grids and references as its maker asked for, and need not
+// fill it.
+constexpr int32_t kFreeSlot = 0;
+
+bool has_entry(std::span<const int32_t> slots) {
+  return std::ranges::any_of(slots, [](int32_t slot) { return slot != kFreeSlot; });
+}
+
 // --- Checks ---
 
 bool is_bin_type(int32_t type) {
@@ -44,10 +52,10 @@ int32_t check_statistics(const Request& r, std::span<const GX_STAT_DESC> stats) 
   return GXE_SUCCESS;
 }
 
-// A free slot among the grids counts as one that nobody knows.
 int32_t check_bins(const Cells& cells) {
   constexpr int32_t kFinestGeohash = 10, kFinestOther = 26;
   for (const int32_t type : std::span(cells.bin_types, std::max<int16_t>(cells.num_bin_types, 0))) {
+    if (type == kFreeSlot) continue;
     if (!is_bin_type(type)) return GXE_INVALID_BIN_TYPE;
     const int32_t finest = type == GX_BIN_GEOHASH ? kFinestGeohash : kFinestOther;
     if (cells.is_static && cells.max_lod > finest) return GXE_INVALID_PARAMETER;
@@ -76,10 +84,12 @@ int32_t check_new(const Request& r, const Cells* cells, const WChar* column) {
   if (GXS_verify_column_name_length(column, r.connection().column_names.dbms))
     return GXE_INVALID_PARAMETER;
   if (cells->num_bin_types < 1 || !cells->bin_types) return GXE_INVALID_PARAMETER;
+  if (!has_entry({cells->bin_types, static_cast<size_t>(cells->num_bin_types)}))
+    return GXE_INVALID_BIN_TYPE;
   if (int32_t status = check_bins(*cells)) return status;
   if (cells->num_srids < 1 || !cells->srids) return GXE_INVALID_PARAMETER;
-  for (const int32_t srid : std::span(cells->srids, cells->num_srids))
-    if (srid < 1) return GXE_INVALID_PARAMETER;
+  const std::span<const int32_t> srids(cells->srids, cells->num_srids);
+  if (!has_entry(srids) || std::ranges::min(srids) < 0) return GXE_INVALID_PARAMETER;
   return check_kept(*cells);
 }
 

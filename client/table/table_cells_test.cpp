@@ -57,7 +57,7 @@ TEST_F(CellsTest, ADescriptionIsCheckedBeforeItIsSent) {
   } cases[] = {
       {[](auto& c) { c.max_lod = 27; }, GXE_INVALID_PARAMETER},
       {[](auto& c) { c.bin_types[0] = GX_BIN_GEOHASH, c.max_lod = 11; }, GXE_INVALID_PARAMETER},
-      {[](auto& c) { c.bin_types[0] = 0; }, GXE_INVALID_BIN_TYPE},  // a free slot
+      {[](auto& c) { c.bin_types[0] = 0; }, GXE_INVALID_BIN_TYPE},  // nothing but a free slot
       {[](auto& c) { c.num_bin_types = 0; }, GXE_INVALID_PARAMETER},
       {[](auto& c) { c.srids[0] = 0; }, GXE_INVALID_PARAMETER},
       {[](auto& c) { c.min_lod = 0; }, GXE_INVALID_PARAMETER},

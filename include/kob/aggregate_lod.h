@@ -7,8 +7,8 @@
 
 #include "kob/analysis.h"
 
-/* A new record has free slots for so many entries, which are filled first. What is no live record
- * gives GXE_BAD_AGGREGATELODINFO. */
+/* A new record has free slots for so many entries, which are filled first; those of grids
+ * and references may stay free. What is no live record gives GXE_BAD_AGGREGATELODINFO. */
 GX_API int32_t GX_aggregatelodinfo_create(GX_AGGREGATELODINFO** agg_lod, int16_t num_bin_types,
                                           int16_t num_srids, int16_t num_stat_descs);
 /* With `free_parts` only the arrays are freed: the record is empty then. */

@@ -51,11 +51,11 @@ struct Description {
   int16_t min_lod = 0, max_lod = 0;
 };
 
-// "3,1"
+// "3,1", without the free slots.
 std::string as_text(const int32_t* numbers, int16_t count) {
   std::string text;
   for (int16_t i = 0; i < count; ++i)
-    text += (text.empty() ? "" : ",") + std::to_string(numbers[i]);
+    if (numbers[i]) text += (text.empty() ? "" : ",") + std::to_string(numbers[i]);
   return text;
 }
 std::vector<int32_t> as_numbers(const std::string& text) {
@@ -212,7 +212,7 @@ int32_t enable_cells(Session& s, const GX_AGGREGATELODINFO& info, const Text& co
   const LayerPtr layer = find_layer(s, table, column_name(s, table, column));
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   for (int16_t i = 0; i < info.num_srids; ++i)
-    if (!is_reference(*layer, info.srids[i])) return GXE_INVALID_PARAMETER;
+    if (info.srids[i] && !is_reference(*layer, info.srids[i])) return GXE_INVALID_PARAMETER;
   std::vector<const GX_STAT_DESC*> statistics;
   for (int16_t i = 0; info.stats && i < info.num_stats; ++i)
     if (!view(info.stats[i].column_name).empty()) statistics.push_back(&info.stats[i]);
