@@ -8,6 +8,8 @@
 #include <proj.h>
 
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
 
 #include "platform/projection/ku.h"
@@ -82,6 +84,9 @@ struct Definition {
   std::unique_ptr<KU_COORDSYS> base;  // the geographic system of a projected one
   KU_PCSINFO plane{};
   std::unique_ptr<KU_COORDSYS> source, target;  // of a transformation
+  // Found when somebody asks (places.cpp): most never do.
+  mutable std::once_flag places_are_known;
+  mutable std::optional<GX_ENVELOPE> places;
 };
 
 // Moves points with pipelines that the thread keeps for the next call.

@@ -104,6 +104,11 @@ GX_API double ku_areal_unit_factor(const char* name);
 GX_API KU_PCSINFO* ku_pcsinfo_generate(const KU_COORDSYS* projcs);
 GX_API void ku_pcsinfo_del(KU_PCSINFO* info);
 
+// The part of a projected system's plane, widely around the area it is made for, where every place
+// is one of the earth and lies on the same side of poles and the 180th meridian. Farther out planes
+// fold, end or begin again. False when there is no such part: the system is made for a pole, say.
+GX_API int32_t ku_projcs_places(const KU_COORDSYS* projcs, struct GX_ENVELOPE* places);
+
 // --- Work ---
 
 // The shortest way on a spheroid with semi-major axis a and squared eccentricity e2, in metres and

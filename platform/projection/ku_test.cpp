@@ -48,6 +48,37 @@ TEST(Projection, SystemsAreFoundByCodeAndReadBackFromTheirText) {
   EXPECT_FALSE(ku_coordsys_eq(system(4326).get(), system(4258).get()));
 }
 
+TEST(Projection, APlaneHasPlacesAroundTheAreaThatItIsMadeFor) {
+  const struct {
+    int32_t code;
+    GX_ENVELOPE area;
+  } cases[] = {{2056, {2.4e6, 1e6, 2.9e6, 1.4e6}},
+               {27700, {-1e5, -1e5, 7e5, 1.3e6}},
+               {32632, {-1e6, -3e6, 2e6, 8.5e6}},
+               {3857, {-2e7, -1.9e7, 2e7, 1.9e7}}};
+  for (const auto& [code, area] : cases) {
+    GX_ENVELOPE places{};
+    ASSERT_TRUE(ku_projcs_places(system(code).get(), &places)) << code;
+    EXPECT_TRUE(places.minx <= area.minx && places.miny <= area.miny && places.maxx >= area.maxx &&
+                places.maxy >= area.maxy)
+        << code << ": " << places.minx << " " << places.miny << " " << places.maxx << " "
+        << places.maxy;
+  }
+  GX_ENVELOPE places{};
+  EXPECT_FALSE(ku_projcs_places(system(3413).get(), &places));  // around the north pole
+  EXPECT_FALSE(ku_projcs_places(system(4326).get(), &places));
+  EXPECT_FALSE(ku_projcs_places(nullptr, &places));
+
+  // A text that names no authority has no area, but an origin.
+  std::string text(1024, 0);
+  ku_coordsys_to_string(system(32632).get(), text.data(), 1024);
+  for (size_t at; (at = text.find(",AUTHORITY[")) != text.npos;)
+    text.erase(at, text.find(']', at) + 1 - at);
+  const Coordsys plain(ku_coordsys_from_string(text.c_str()), ku_coordsys_del);
+  ASSERT_TRUE(ku_projcs_places(plain.get(), &places)) << text;
+  EXPECT_GT(places.maxy, 7e6);
+}
+
 // Many programs write that a system lies no way from WGS 84.
 TEST(Projection, AWayToWgs84ThatMovesNothingIsNone) {
   const std::string text =

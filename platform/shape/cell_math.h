@@ -14,6 +14,7 @@ namespace kob::shape {
 
 constexpr int32_t kMostGeohash = 20, kMostSquares = 50, kMostTriangles = 45;
 constexpr double kDegree = M_PI / 180;
+constexpr double kEquator = 40075016.685578488;  // metres, on WGS 84
 
 // Never destroyed: a server's thread may still use it while the process exits.
 inline const KU_COORDSYS* wgs84() {

@@ -36,7 +36,6 @@ std::string triangle_code(double u, double v, int32_t precision) {
 namespace {
 
 constexpr int16_t kDefaultPrecision = 20;
-constexpr double kEquator = 40075016.685578488;  // metres, on WGS 84
 
 struct Free {
   void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }

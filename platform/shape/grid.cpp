@@ -29,12 +29,19 @@ bool has_one_ring(const GX_SHAPE& outline) {
   return parts.size() == 1 && rings_of(outline, parts[0]).size() == 1;
 }
 
-// The earth has no places behind its poles, where squares and hexagons go on.
-GX_ENVELOPE places_of(const GX_COORDREF& coordref) {
+// Squares and hexagons go on where the earth has no places: behind its poles, and far from the area
+// that a map is made for. What lies far from that area as a whole has its rows there, and stays.
+void cut_to_places(const GX_COORDREF& coordref, Ring* ring) {
   const KU_COORDSYS* system = coordref.coordsys;
-  if (!system || !ku_geogcs_p(system)) return range_of(coordref);
-  const double quarter = M_PI / 2 / ku_unit_factor(ku_geogcs_unit(system));
-  return {-2 * quarter, -quarter, 2 * quarter, quarter};
+  if (system && ku_geogcs_p(system)) {
+    const double quarter = M_PI / 2 / ku_unit_factor(ku_geogcs_unit(system));
+    return cut({-2 * quarter, -quarter, 2 * quarter, quarter}, ring);
+  }
+  GX_ENVELOPE places;
+  if (!ku_projcs_places(system, &places)) return;
+  Ring inner = *ring;
+  cut(places, &inner);
+  if (inner.size() >= 3) ring->swap(inner);
 }
 
 class Squares : public Grid {
@@ -227,7 +234,7 @@ int32_t Grid::project(const GX_SHAPE& outline, const GX_COORDREF& coordref,
     const Axis x = x_axis(*outline.coordref), y = y_axis(*outline.coordref);
     for (int32_t i = 0; i + 1 < outline.num_points; ++i)
       ring.push_back({x.to_plane(outline.points[i].x), y.to_plane(outline.points[i].y)});
-    cut(places_of(*outline.coordref), &ring);
+    cut_to_places(*outline.coordref, &ring);
     if (ring.empty() || project_ring(*outline.coordref, coordref, geogtran, &ring)) ring.clear();
     cut(range_of(coordref), &ring);
     if (ring.size() >= 3) {

@@ -196,6 +196,42 @@ TEST(Grid, CellsAreDrawnOnOtherMaps) {
   }
 }
 
+// Large cells reach far beyond the places that the map of a country has.
+TEST(Grid, CellsOfNationalMapsHoldTheirPlacesOnOtherMaps) {
+  for (const auto& [from, to, area] :
+       {std::tuple{2056, 3857, GX_ENVELOPE{2.48e6, 1.07e6, 2.84e6, 1.3e6}},
+        {27700, 4326, GX_ENVELOPE{0, 0, 6.6e5, 1.23e6}},
+        {32632, 3857, GX_ENVELOPE{1e5, 1e6, 9e5, 8e6}},
+        {2193, 4326, GX_ENVELOPE{1.1e6, 4.75e6, 2.1e6, 6.2e6}}}) {
+    const TestShape point = empty(1, from), cell = empty(1, from), there = empty(1, to),
+                    drawn = empty(1, to);
+    for (const TestShape* shape : {&point, &cell, &there, &drawn}) {
+      const bool has_degrees = to == 4326 && (shape == &there || shape == &drawn);
+      const double reach = has_degrees ? 400 : 3e7;
+      ASSERT_EQ(TqCoordRefSetXY((*shape)->coordref, -reach, -reach, 1e11 / reach), 0);
+    }
+    const double street = to == 4326 ? 0.0005 : 60;
+    for (const int32_t type : {TQ_BIN_ZIDARIROZ, TQ_BIN_FLAT_GEOHEX, TQ_BIN_POINTY_GEOHEX})
+      for (int32_t level = 1; level <= 9; ++level) {
+        SCOPED_TRACE(testing::Message() << from << " grid " << type << " level " << level);
+        const auto cells = grid(cell, type, level);
+        for (int i = 0; i < 9; ++i) {
+          const GX_POINT place{std::lerp(area.minx, area.maxx, i % 3 / 2.0),
+                               std::lerp(area.miny, area.maxy, i / 3 / 2.0)};
+          Cell one;
+          ASSERT_TRUE(cells->find(place, &one));
+          ASSERT_EQ(cells->draw(one, cell.get()), 0);
+          ASSERT_EQ(Grid::project(*cell, *drawn->coordref, nullptr, drawn.get()), 0);
+          ASSERT_EQ(TqShapeGeneratePoint(1, &place, nullptr, nullptr, point.get()), 0);
+          ASSERT_EQ(TqShapeChangeCoordRef(point.get(), there->coordref, nullptr, there.get()), 0);
+          double distance = HUGE_VAL;
+          ASSERT_EQ(TqShapeCalculateDistance(there.get(), drawn.get(), &distance, 1), 0);
+          EXPECT_LE(distance, street) << place.x << " " << place.y;
+        }
+      }
+  }
+}
+
 // A window that has grown holds the cells of all places that it held before.
 TEST(Grid, WindowsGrowToWholeGeohashes) {
   for (const auto& [system, x, y, size, level] :

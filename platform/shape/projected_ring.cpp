@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/shape/cell_math.h"
 #include "platform/shape/geometry.h"
 
 namespace kob::shape {
@@ -76,10 +77,16 @@ class Projection {
   GX_POINT middle_{};
 };
 
-// How far edges may lie beside their curves. A pole that is almost infinitely far away makes a ring
-// long, but not broad.
+double equator_of(const KU_COORDSYS* system) {
+  const double unit = ku_unit_factor(ku_geogcs_unit(system));
+  return ku_projcs_p(system) ? kEquator / unit : 2 * M_PI / unit;
+}
+
+// How far edges may lie beside their curves: less than is seen on a map of the whole ring, and some
+// 40 metres at most, or a large cell would lose rows to its neighbour. A pole that is almost
+// infinitely far away makes a ring long, but not broad.
 double tolerance(const std::vector<Place>& corners, const GX_COORDREF& to) {
-  constexpr double kParts = 1024;
+  constexpr double kParts = 1024, kPartsOfEquator = 1 << 20;
   const auto [left, right] =
       std::ranges::minmax(corners, {}, [](const Place& place) { return place.there.x; });
   const auto [low, high] =
@@ -87,7 +94,8 @@ double tolerance(const std::vector<Place>& corners, const GX_COORDREF& to) {
   const double width = right.there.x - left.there.x, height = high.there.y - low.there.y;
   const double size =
       std::min(width, height) > 0 ? std::min(width, height) : std::max(width, height);
-  return std::max(size / kParts, 1 / to.xyunits);
+  const double most = to.coordsys ? equator_of(to.coordsys) / kPartsOfEquator : size;
+  return std::max(std::min(size / kParts, most), 1 / to.xyunits);
 }
 
 }  // namespace

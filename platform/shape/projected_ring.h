@@ -11,10 +11,10 @@ namespace kob::shape {
 // The corners of an area without holes, the first one once.
 using Ring = std::vector<GX_POINT>;
 
-// Edges get as many points as they need to run within a thousandth of the ring's size of the curves
-// that they are there; `error` tells how far off they are. A corner
-// without a place there, such as a pole on a web map, comes as near to it as there are places.
-// TQ_NOT_PROJECTED when there are none.
+// Edges get as many points as they need to run within a thousandth of the ring's size, and some 40
+// metres, of the curves that they are there, but no more than 128; `error` tells how far off they
+// are. A corner without a place there, such as a pole on a web map, comes as near to it as there
+// are places. TQ_NOT_PROJECTED when there are none.
 int32_t project_ring(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
                      Ring* ring, double* error = nullptr);
 

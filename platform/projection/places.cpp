@@ -1,0 +1,141 @@
+// Where the plane of a projected system has places of the earth.
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "platform/projection/definition.h"
+
+namespace kob::projection {
+namespace {
+
+constexpr double kKilometre = 1000, kDegree = M_PI / 180;
+
+// Places on the way around a box.
+std::vector<GX_POINT> border_of(const GX_ENVELOPE& box) {
+  constexpr int kParts = 16;  // of a side
+  const GX_POINT corners[] = {{box.minx, box.miny},
+                              {box.maxx, box.miny},
+                              {box.maxx, box.maxy},
+                              {box.minx, box.maxy},
+                              {box.minx, box.miny}};
+  std::vector<GX_POINT> border;
+  for (const GX_POINT* corner = corners; corner != std::end(corners) - 1; ++corner)
+    for (int i = 0; i < kParts; ++i) {
+      const double part = static_cast<double>(i) / kParts;
+      border.push_back(
+          {std::lerp(corner[0].x, corner[1].x, part), std::lerp(corner[0].y, corner[1].y, part)});
+    }
+  return border;
+}
+
+class Plane {
+ public:
+  explicit Plane(const Definition& system) : system_(system), earth_(*system.base->definition) {}
+
+  double metres() const { return system_.unit.factor; }
+
+  // Does the way to the earth lead back from everywhere around the box, and around neither a pole
+  // nor over the line where longitudes begin again?
+  bool is_whole(const GX_ENVELOPE& box) const {
+    const std::vector<GX_POINT> border = border_of(box);
+    std::vector<GX_POINT> there = border;
+    if (transform(system_, earth_, nullptr, true, there.size(), there.data(), nullptr))
+      return false;
+    const double quarter = M_PI / 2 / earth_.unit.factor;
+    for (size_t i = 0; i < there.size(); ++i)
+      if (!(std::abs(there[i].x - there[(i + 1) % there.size()].x) < quarter)) return false;
+    if (transform(earth_, system_, nullptr, true, there.size(), there.data(), nullptr))
+      return false;
+    for (size_t i = 0; i < there.size(); ++i)
+      if (!(std::hypot(there[i].x - border[i].x, there[i].y - border[i].y) * metres() < 1))
+        return false;
+    return true;
+  }
+
+  // The box around an area in degrees, which may reach over the 180th meridian.
+  std::optional<GX_ENVELOPE> box_around(GX_ENVELOPE area) const {
+    if (area.maxx < area.minx) area.maxx += 360;
+    std::vector<GX_POINT> border = border_of(area);
+    const double degree = kDegree / earth_.unit.factor;
+    for (GX_POINT& place : border) place = {place.x * degree, place.y * degree};
+    if (transform(earth_, system_, nullptr, true, border.size(), border.data(), nullptr))
+      return std::nullopt;
+    const auto [left, right] = std::ranges::minmax(border, {}, &GX_POINT::x);
+    const auto [low, high] = std::ranges::minmax(border, {}, &GX_POINT::y);
+    return GX_ENVELOPE{left.x, low.y, right.x, high.y};
+  }
+
+  // What lies around the false origin.
+  GX_ENVELOPE box_of_origin() const {
+    constexpr double kReach = 4e7, kSize = 500 * kKilometre;  // from the plane's corner
+    const double x = system_.plane.falsex + kReach / metres(),
+                 y = system_.plane.falsey + kReach / metres(), size = kSize / metres();
+    return {x - size, y - size, x + size, y + size};
+  }
+
+ private:
+  const Definition &system_, &earth_;
+};
+
+// In degrees. Older forms of a system's text don't name it, but often the code that has it.
+std::optional<GX_ENVELOPE> area_of_use(const Definition& system) {
+  const Object object = parse(system.text);
+  if (!object) return std::nullopt;
+  GX_ENVELOPE area{};
+  const auto ask = [&](const PJ* asked) {
+    return asked &&
+           proj_get_area_of_use(context(), asked, &area.minx, &area.miny, &area.maxx, &area.maxy,
+                                nullptr) &&
+           area.minx >= -180 && area.miny >= -90;  // -1000 when it is not known
+  };
+  if (ask(object.get())) return area;
+  const char* authority = proj_get_id_auth_name(object.get(), 0);
+  const char* code = proj_get_id_code(object.get(), 0);
+  if (!authority || !code) return std::nullopt;
+  const Object known(
+      proj_create_from_database(context(), authority, code, PJ_CATEGORY_CRS, false, nullptr));
+  return ask(known.get()) ? std::optional(area) : std::nullopt;
+}
+
+// People keep neighbouring countries in their own system, too, so the area grows to all sides as
+// far as it stays whole.
+std::optional<GX_ENVELOPE> find_places(const Definition& system) {
+  const Plane plane(system);
+  const auto area = area_of_use(system);
+  const auto start = area ? plane.box_around(*area) : plane.box_of_origin();
+  if (!start || !plane.is_whole(*start)) return std::nullopt;
+  GX_ENVELOPE places = *start;
+  const auto grow = [&](double by) {
+    for (const auto& [side, way] : {std::pair{&GX_ENVELOPE::minx, -by},
+                                    {&GX_ENVELOPE::miny, -by},
+                                    {&GX_ENVELOPE::maxx, by},
+                                    {&GX_ENVELOPE::maxy, by}}) {
+      GX_ENVELOPE wider = places;
+      wider.*side += way;
+      if (plane.is_whole(wider)) places = wider;
+    }
+  };
+  // By turns: a side that went far at once would keep the others from growing.
+  constexpr int kMostSteps = 16;
+  const double step = 500 * kKilometre / plane.metres();
+  for (int i = 0; i < kMostSteps; ++i) grow(step);
+  for (const double part : {0.5, 0.25, 0.125}) grow(step * part);
+  return places;
+}
+
+}  // namespace
+}  // namespace kob::projection
+
+int32_t ku_projcs_places(const KU_COORDSYS* projcs, GX_ENVELOPE* places) {
+  using namespace kob::projection;
+  if (!ku_projcs_p(projcs) || !places) return 0;
+  const Definition& system = *projcs->definition;
+  if (!system.base) return 0;
+  try {
+    std::call_once(system.places_are_known, [&] { system.places = find_places(system); });
+  } catch (const std::exception&) {
+    return 0;
+  }
+  if (system.places) *places = *system.places;
+  return system.places.has_value();
+}
