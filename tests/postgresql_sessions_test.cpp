@@ -64,6 +64,9 @@ TEST_F(PostgresqlSessions, ALostConnectionIsToldAtOnce) {
     EXPECT_EQ(in_transaction ? GX_connection_commit_transaction(handle_) : run("SELECT 1"),
               GXE_DBMS_UNREACHABLE);
     EXPECT_LT(Clock::now() - start, seconds(1));
+    GX_connection_rollback_transaction(handle_);
+    const char* column = "n";
+    EXPECT_EQ(GX_stream_insert_table(stream_, "t", 1, &column), GXE_DBMS_UNREACHABLE);
     GX_ERROR_A error{};
     ASSERT_EQ(GX_connection_reconnect(handle_, &error), 0) << error.err_msg1;
     ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);

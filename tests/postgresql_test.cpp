@@ -50,6 +50,17 @@ TEST_F(Postgresql, ATransactionGoesOnAfterAnError) {
   EXPECT_EQ(store_.psql("SELECT count(*), max(id) FROM t"), "5101|7099");
 }
 
+// PostgreSQL would take the table that has the first 63 letters.
+TEST_F(Postgresql, ANameThatIsTooLongIsNoOther) {
+  const std::string name(63, 'a'), longer = name + "_backup";
+  ASSERT_EQ(run(("CREATE TABLE " + name + " AS SELECT 1 AS id").c_str()), GXE_SUCCESS);
+  EXPECT_NE(GX_table_truncate(handle_, longer.c_str()), GXE_SUCCESS);
+  EXPECT_NE(GX_table_delete(handle_, longer.c_str()), GXE_SUCCESS);
+  EXPECT_NE(GX_table_rename(handle_, "t", longer.c_str()), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM " + name), "1");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");
+}
+
 TEST_F(Postgresql, ABlockTellsItsBadRow) {
   EXPECT_NE(insert(4996, 20), GXE_SUCCESS);
   GX_ERROR_A error{};

@@ -96,6 +96,32 @@ TEST_F(PostgresqlVersions, AreReadAndEditedByWhoMay) {
   drop(editor);
 }
 
+TEST_F(PostgresqlVersions, LoseNothingToWhoMayNotChangeIt) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  ASSERT_EQ(run("CREATE TABLE secrets (text varchar(20))"), 0);
+  ASSERT_EQ(register_table(handle_, "secrets", "id", GX_ROWID_ENGINE, true), 0);
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  const auto move = [&](int64_t to) {
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    return GX_version_change_state64(handle_, version_, to);
+  };
+  ASSERT_EQ(move(state), 0);
+  const std::string other = new_user("other");
+  store_.psql("GRANT ALL ON secrets TO " + other);
+  {
+    const As user(*this, other);
+    EXPECT_EQ(move(0), GXE_NO_PERMISSION);
+    const int64_t mine = edit(state);
+    ASSERT_EQ(GX_state_close64(handle_, mine), 0);
+    EXPECT_EQ(move(mine), 0);
+  }
+  EXPECT_EQ(move(0), 0);
+  drop(other);
+}
+
 // PostgreSQL tells nobody, so it may last a second until the changes are as their table.
 TEST_F(PostgresqlVersions, FollowWhatOthersDoToTheTable) {
   const int32_t a = insert(0, {1, 10});

@@ -91,8 +91,10 @@ std::vector<LayerPtr> all_of(Session& s, std::u16string_view table) {
 void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPtr>* layers) {
   const Moment before = s.database.moment();
   const std::vector<LayerPtr> all = all_of(s, table);
-  // To look at the table may have shown that it is another one by now.
-  if (!(s.database.moment() == before)) return void(*layers = layers_of(s, table));
+  // To look at the table may have shown that it is another one by now. Without a connection nobody
+  // can know, and each look says so.
+  const bool is_lost = s.database.backend().is_lost();
+  if (!is_lost && !(s.database.moment() == before)) return void(*layers = layers_of(s, table));
   for (const LayerPtr& found : all) {
     const LayerPtr known = layer_of(*layers, view(found->info.spatial_column));
     if (!known) {

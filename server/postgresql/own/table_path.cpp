@@ -65,8 +65,15 @@ std::u16string TablePath::name() const {
   return schema.empty() ? as_part(table) : as_part(schema) + u"." + as_part(table);
 }
 
+// PostgreSQL cuts a longer name without a word, and takes the table that is called by the rest. So
+// such a name is made one that nothing can have.
+static std::string whole_part(const std::u16string& letters) {
+  constexpr size_t kMostBytes = 63;
+  return to_utf8(letters).size() > kMostBytes ? "\"\"" : quoted(letters);
+}
+
 std::string TablePath::sql() const {
-  return schema.empty() ? quoted(table) : quoted(schema) + "." + quoted(table);
+  return schema.empty() ? whole_part(table) : whole_part(schema) + "." + whole_part(table);
 }
 
 }  // namespace kob::store

@@ -1,5 +1,6 @@
 #include "own/versioned_tables.h"
 
+#include <optional>
 #include <utility>
 
 #include "own/catalogue.h"
@@ -61,13 +62,21 @@ std::string function_sql(const VersionedTable& table) {
 
 }  // namespace
 
-bool can_leave_out(Session& s, const VersionedTable& table) {
+// Of a table that the client may not change: has line 2 changed it? Nothing for his own.
+static std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table) {
   Statement right = s.database.prepare("SELECT has_table_privilege(to_regclass(?), 'DELETE')");
-  if (!right.bind(1, table.changes()).step() || right.number(0)) return false;
+  if (!right.bind(1, table.changes()).step() || right.number(0)) return {};
   right.reset();
   Statement changed = s.database.prepare("SELECT " + function_of_changes(table) +
                                          "(current_setting('kob.line_0_2')::bigint[])");
-  return changed.step() && !changed.number(0);
+  if (!changed.step()) return {};
+  return changed.number(0) != 0;
+}
+bool can_leave_out(Session& s, const VersionedTable& table) {
+  return is_changed_by_others(s, table) == false;
+}
+bool has_edits_of_others(Session& s, const VersionedTable& table) {
+  return is_changed_by_others(s, table) == true;
 }
 
 // They never go away again.

@@ -196,6 +196,9 @@ bool has_states(Session& s) {
 bool can_leave_out(Session&, const VersionedTable&) {
   return false;
 }
+bool has_edits_of_others(Session&, const VersionedTable&) {
+  return false;
+}
 
 // Whoever changes the tree is the only one who writes.
 int32_t keep_editors_off(Session&, const std::vector<int64_t>&, std::unordered_set<int64_t>*) {

@@ -156,6 +156,18 @@ int32_t alter(Session& s, const GX_VERSIONINFO& given) {
 }
 
 // Only from where the caller saw the version: this keeps two editors from losing each other's work.
+// Whoever moves a version of others takes nothing out of it that he may not change himself.
+int32_t check_edits_of_others(Session& s, const GX_VERSIONINFO& version, int64_t state) {
+  if (is_same_name(view(version.owner), user_of(s))) return GXE_SUCCESS;
+  if (int32_t status = take_lines(s, version.state_id, state)) return status;
+  for (const VersionedPtr& table : versioned_tables(s))
+    if (!table->has_branches && has_edits_of_others(s, *table))
+      return s.error(
+          GXE_NO_PERMISSION, kMisuse,
+          u"the version would lose edits of " + table->name + u", which this user may not change");
+  return GXE_SUCCESS;
+}
+
 int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
   if (int32_t status = make_states(s)) return status;
   GX_VERSIONINFO version{};
@@ -163,6 +175,7 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
   if (int32_t status = check_locks(s, version, false)) return status;
   if (int32_t status = check_state(s, state)) return status;
   if (version.state_id != given.state_id) return GXE_VERSION_HAS_MOVED;
+  if (int32_t status = check_edits_of_others(s, version, state)) return status;
   const int32_t status =
       change_catalogue(s, "UPDATE kob_versions SET state_id = ? WHERE version_id = ?", state,
                        int64_t{version.version_id});
