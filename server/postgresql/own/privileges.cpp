@@ -42,12 +42,7 @@ BEGIN
     WITH beside AS (
       SELECT c.oid, c.relkind, c.relacl, c.relowner FROM pg_depend JOIN pg_class c ON c.oid = objid
         WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
-          AND refobjid = shared AND c.relkind = 'S'
-      UNION ALL
-      SELECT c.oid, 'T', c.relacl, c.relowner FROM kob_store.kob_registry
-        JOIN pg_class t ON t.oid = table_id
-        JOIN pg_class c ON c.relnamespace = t.relnamespace AND c.relname = 'kob_v' || reg_id
-        WHERE t.oid = shared#),
+          AND refobjid = shared AND c.relkind = 'S'#),
     given AS (
       SELECT grantee, privilege_type AS may FROM pg_class, aclexplode(relacl)
         WHERE oid = shared AND grantee <> relowner),
@@ -70,7 +65,13 @@ BEGIN
   END LOOP;
 END $follow$)";
 
-constexpr char kHistories[] = R"(
+// What only a store has.
+constexpr char kOfStore[] = R"(
+      UNION ALL
+      SELECT c.oid, 'T', c.relacl, c.relowner FROM kob_store.kob_registry
+        JOIN pg_class t ON t.oid = table_id
+        JOIN pg_class c ON c.relnamespace = t.relnamespace AND c.relname = 'kob_v' || reg_id
+        WHERE t.oid = shared
       UNION ALL
       SELECT c.oid, CASE WHEN changes_id IS NULL THEN 'H' ELSE 'T' END::"char", c.relacl, c.relowner FROM kob_store.kob_archives
         JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class c ON c.oid = history_id
@@ -80,7 +81,7 @@ struct Follower {
   std::string function;  // of the table's owner, as SQL calls it
   std::string owner;
   bool is_there = false, may_make = false;
-  bool is_old = false, has_histories = false;  // it knows nothing of histories, and there are some
+  bool is_old = false, has_store = false;  // it was made before there was a store
 };
 Follower find_follower(Session& s, std::u16string_view table) {
   // By its owner, not its name: a role and a table can get other ones.
@@ -95,15 +96,15 @@ Follower find_follower(Session& s, std::u16string_view table) {
       "= relnamespace AND proowner = relowner AND proname LIKE 'kob\\_follow\\_%' AND prosecdef "
       "WHERE c.oid = to_regclass(?) LIMIT 1");
   if (!row.bind(1, quoted_table(table)).step()) return {};
-  const bool has_histories = row.number(5) != 0;
-  return {to_utf8(row.text(0)), to_utf8(row.text(1)),           row.number(2) != 0,
-          row.number(3) != 0,   row.number(4) && has_histories, has_histories};
+  const bool has_store = row.number(5) != 0;
+  return {to_utf8(row.text(0)), to_utf8(row.text(1)),       row.number(2) != 0,
+          row.number(3) != 0,   row.number(4) && has_store, has_store};
 }
 
 int32_t make_follower(Session& s, const Follower& follower) {
   std::string sql = kFollow;
   sql.replace(sql.find('@'), 1, follower.function);
-  sql.replace(sql.find('#'), 1, follower.has_histories ? kHistories : "");
+  sql.replace(sql.find('#'), 1, follower.has_store ? kOfStore : "");
   return s.whole([&] {
     const int32_t status = s.run(sql.c_str());
     return status ? status
