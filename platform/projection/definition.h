@@ -72,6 +72,10 @@ struct KU_AUTHORITY {
 
 namespace kob::projection {
 
+struct Places {
+  GX_ENVELOPE in_plane, on_earth;
+};
+
 struct Definition {
   Kind kind;
   int32_t code = 0;  // by which the factory made it
@@ -86,7 +90,7 @@ struct Definition {
   std::unique_ptr<KU_COORDSYS> source, target;  // of a transformation
   // Found when somebody asks (places.cpp): most never do.
   mutable std::once_flag places_are_known;
-  mutable std::optional<GX_ENVELOPE> places;
+  mutable std::optional<Places> places;
 };
 
 // Moves points with pipelines that the thread keeps for the next call.

@@ -106,8 +106,10 @@ GX_API void ku_pcsinfo_del(KU_PCSINFO* info);
 
 // The part of a projected system's plane, widely around the area it is made for, where every place
 // is one of the earth and lies on the same side of poles and the 180th meridian. Farther out planes
-// fold, end or begin again. False when there is no such part: the system is made for a pole, say.
-GX_API int32_t ku_projcs_places(const KU_COORDSYS* projcs, struct GX_ENVELOPE* places);
+// fold, end or begin again. `on_earth` gets the longitudes and latitudes of that part, in radians;
+// either may be null. False when there is no such part: the system is made for a pole, say.
+GX_API int32_t ku_projcs_places(const KU_COORDSYS* projcs, struct GX_ENVELOPE* places,
+                                struct GX_ENVELOPE* on_earth);
 
 // --- Work ---
 

@@ -58,16 +58,16 @@ TEST(Projection, APlaneHasPlacesAroundTheAreaThatItIsMadeFor) {
                {3857, {-2e7, -1.9e7, 2e7, 1.9e7}}};
   for (const auto& [code, area] : cases) {
     GX_ENVELOPE places{};
-    ASSERT_TRUE(ku_projcs_places(system(code).get(), &places)) << code;
+    ASSERT_TRUE(ku_projcs_places(system(code).get(), &places, nullptr)) << code;
     EXPECT_TRUE(places.minx <= area.minx && places.miny <= area.miny && places.maxx >= area.maxx &&
                 places.maxy >= area.maxy)
         << code << ": " << places.minx << " " << places.miny << " " << places.maxx << " "
         << places.maxy;
   }
   GX_ENVELOPE places{};
-  EXPECT_FALSE(ku_projcs_places(system(3413).get(), &places));  // around the north pole
-  EXPECT_FALSE(ku_projcs_places(system(4326).get(), &places));
-  EXPECT_FALSE(ku_projcs_places(nullptr, &places));
+  EXPECT_FALSE(ku_projcs_places(system(3413).get(), &places, nullptr));  // around the north pole
+  EXPECT_FALSE(ku_projcs_places(system(4326).get(), &places, nullptr));
+  EXPECT_FALSE(ku_projcs_places(nullptr, &places, nullptr));
 
   // A text that names no authority has no area, but an origin.
   std::string text(1024, 0);
@@ -75,7 +75,7 @@ TEST(Projection, APlaneHasPlacesAroundTheAreaThatItIsMadeFor) {
   for (size_t at; (at = text.find(",AUTHORITY[")) != text.npos;)
     text.erase(at, text.find(']', at) + 1 - at);
   const Coordsys plain(ku_coordsys_from_string(text.c_str()), ku_coordsys_del);
-  ASSERT_TRUE(ku_projcs_places(plain.get(), &places)) << text;
+  ASSERT_TRUE(ku_projcs_places(plain.get(), &places, nullptr)) << text;
   EXPECT_GT(places.maxy, 7e6);
 }
 

@@ -1,6 +1,7 @@
 // Where the plane of a projected system has places of the earth.
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "platform/projection/definition.h"
@@ -26,6 +27,12 @@ std::vector<GX_POINT> border_of(const GX_ENVELOPE& box) {
           {std::lerp(corner[0].x, corner[1].x, part), std::lerp(corner[0].y, corner[1].y, part)});
     }
   return border;
+}
+
+GX_ENVELOPE box_of(const std::vector<GX_POINT>& points) {
+  const auto [left, right] = std::ranges::minmax(points, {}, &GX_POINT::x);
+  const auto [low, high] = std::ranges::minmax(points, {}, &GX_POINT::y);
+  return {left.x, low.y, right.x, high.y};
 }
 
 class Plane {
@@ -60,9 +67,19 @@ class Plane {
     for (GX_POINT& place : border) place = {place.x * degree, place.y * degree};
     if (transform(earth_, system_, nullptr, true, border.size(), border.data(), nullptr))
       return std::nullopt;
-    const auto [left, right] = std::ranges::minmax(border, {}, &GX_POINT::x);
-    const auto [low, high] = std::ranges::minmax(border, {}, &GX_POINT::y);
-    return GX_ENVELOPE{left.x, low.y, right.x, high.y};
+    return box_of(border);
+  }
+
+  // In radians. Longitudes are those at half the height: near poles there are more of them, which
+  // elsewhere lie almost infinitely far away.
+  GX_ENVELOPE on_earth(const GX_ENVELOPE& box) const {
+    const double middle = std::midpoint(box.miny, box.maxy), unit = earth_.unit.factor;
+    std::vector<GX_POINT> points = border_of(box);
+    points.insert(points.end(), {{box.minx, middle}, {box.maxx, middle}});
+    transform(system_, earth_, nullptr, true, points.size(), points.data(), nullptr);
+    const GX_ENVELOPE all = box_of(points);
+    const double left = points.end()[-2].x, right = points.back().x;
+    return {left * unit, all.miny * unit, right * unit, all.maxy * unit};
   }
 
   // What lies around the false origin.
@@ -99,7 +116,7 @@ std::optional<GX_ENVELOPE> area_of_use(const Definition& system) {
 
 // People keep neighbouring countries in their own system, too, so the area grows to all sides as
 // far as it stays whole.
-std::optional<GX_ENVELOPE> find_places(const Definition& system) {
+std::optional<Places> find_places(const Definition& system) {
   const Plane plane(system);
   const auto area = area_of_use(system);
   const auto start = area ? plane.box_around(*area) : plane.box_of_origin();
@@ -120,15 +137,15 @@ std::optional<GX_ENVELOPE> find_places(const Definition& system) {
   const double step = 500 * kKilometre / plane.metres();
   for (int i = 0; i < kMostSteps; ++i) grow(step);
   for (const double part : {0.5, 0.25, 0.125}) grow(step * part);
-  return places;
+  return Places{places, plane.on_earth(places)};
 }
 
 }  // namespace
 }  // namespace kob::projection
 
-int32_t ku_projcs_places(const KU_COORDSYS* projcs, GX_ENVELOPE* places) {
+int32_t ku_projcs_places(const KU_COORDSYS* projcs, GX_ENVELOPE* places, GX_ENVELOPE* on_earth) {
   using namespace kob::projection;
-  if (!ku_projcs_p(projcs) || !places) return 0;
+  if (!ku_projcs_p(projcs)) return 0;
   const Definition& system = *projcs->definition;
   if (!system.base) return 0;
   try {
@@ -136,6 +153,8 @@ int32_t ku_projcs_places(const KU_COORDSYS* projcs, GX_ENVELOPE* places) {
   } catch (const std::exception&) {
     return 0;
   }
-  if (system.places) *places = *system.places;
-  return system.places.has_value();
+  if (!system.places) return 0;
+  if (places) *places = system.places->in_plane;
+  if (on_earth) *on_earth = system.places->on_earth;
+  return 1;
 }

@@ -29,19 +29,32 @@ bool has_one_ring(const GX_SHAPE& outline) {
   return parts.size() == 1 && rings_of(outline, parts[0]).size() == 1;
 }
 
-// Squares and hexagons go on where the earth has no places: behind its poles, and far from the area
-// that a map is made for. What lies far from that area as a whole has its rows there, and stays.
-void cut_to_places(const GX_COORDREF& coordref, Ring* ring) {
-  const KU_COORDSYS* system = coordref.coordsys;
-  if (system && ku_geogcs_p(system)) {
-    const double quarter = M_PI / 2 / ku_unit_factor(ku_geogcs_unit(system));
-    return cut({-2 * quarter, -quarter, 2 * quarter, quarter}, ring);
-  }
-  GX_ENVELOPE places;
-  if (!ku_projcs_places(system, &places)) return;
+// What lies outside as a whole stays.
+void cut_across(const GX_ENVELOPE& box, Ring* ring) {
   Ring inner = *ring;
-  cut(places, &inner);
+  cut(box, &inner);
   if (inner.size() >= 3) ring->swap(inner);
+}
+
+// Squares and hexagons go on where the earth has no places: behind its poles, and far from the area
+// that a map is made for.
+void cut_to_places(const KU_COORDSYS* from, const KU_COORDSYS* to, Ring* ring) {
+  GX_ENVELOPE places;
+  if (!ku_geogcs_p(from)) {
+    if (ku_projcs_places(from, &places, nullptr)) cut_across(places, ring);
+    return;
+  }
+  const double unit = ku_unit_factor(ku_geogcs_unit(from)), quarter = M_PI / 2 / unit;
+  cut({-2 * quarter, -quarter, 2 * quarter, quarter}, ring);
+  if (ring->empty()) return;
+  // Only cells that are wider reach around to where the other map ends. One of all longitudes goes
+  // on to the poles.
+  constexpr double kAlmostAll = 6;
+  const auto [left, right] = std::ranges::minmax(*ring, {}, &GX_POINT::x);
+  if (right.x - left.x > quarter && ku_projcs_places(to, nullptr, &places) &&
+      places.maxx - places.minx < kAlmostAll)
+    cut_across({places.minx / unit, places.miny / unit, places.maxx / unit, places.maxy / unit},
+               ring);
 }
 
 class Squares : public Grid {
@@ -234,7 +247,7 @@ int32_t Grid::project(const GX_SHAPE& outline, const GX_COORDREF& coordref,
     const Axis x = x_axis(*outline.coordref), y = y_axis(*outline.coordref);
     for (int32_t i = 0; i + 1 < outline.num_points; ++i)
       ring.push_back({x.to_plane(outline.points[i].x), y.to_plane(outline.points[i].y)});
-    cut_to_places(*outline.coordref, &ring);
+    cut_to_places(outline.coordref->coordsys, coordref.coordsys, &ring);
     if (ring.empty() || project_ring(*outline.coordref, coordref, geogtran, &ring)) ring.clear();
     cut(range_of(coordref), &ring);
     if (ring.size() >= 3) {

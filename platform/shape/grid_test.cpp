@@ -197,17 +197,19 @@ TEST(Grid, CellsAreDrawnOnOtherMaps) {
 }
 
 // Large cells reach far beyond the places that the map of a country has.
-TEST(Grid, CellsOfNationalMapsHoldTheirPlacesOnOtherMaps) {
+TEST(Grid, CellsHoldTheirPlacesOnTheMapsOfCountriesAndOfTheWorld) {
   for (const auto& [from, to, area] :
        {std::tuple{2056, 3857, GX_ENVELOPE{2.48e6, 1.07e6, 2.84e6, 1.3e6}},
         {27700, 4326, GX_ENVELOPE{0, 0, 6.6e5, 1.23e6}},
         {32632, 3857, GX_ENVELOPE{1e5, 1e6, 9e5, 8e6}},
-        {2193, 4326, GX_ENVELOPE{1.1e6, 4.75e6, 2.1e6, 6.2e6}}}) {
+        {2193, 4326, GX_ENVELOPE{1.1e6, 4.75e6, 2.1e6, 6.2e6}},
+        {4326, 2056, GX_ENVELOPE{5.9, 45.8, 10.5, 47.8}},
+        {4326, 27700, GX_ENVELOPE{-7, 50, 2, 60}},
+        {4326, 3035, GX_ENVELOPE{-10, 35, 30, 70}}}) {
     const TestShape point = empty(1, from), cell = empty(1, from), there = empty(1, to),
                     drawn = empty(1, to);
     for (const TestShape* shape : {&point, &cell, &there, &drawn}) {
-      const bool has_degrees = to == 4326 && (shape == &there || shape == &drawn);
-      const double reach = has_degrees ? 400 : 3e7;
+      const double reach = (shape == &there || shape == &drawn ? to : from) == 4326 ? 400 : 3e7;
       ASSERT_EQ(TqCoordRefSetXY((*shape)->coordref, -reach, -reach, 1e11 / reach), 0);
     }
     const double street = to == 4326 ? 0.0005 : 60;
