@@ -367,6 +367,33 @@ TEST_F(Branches, ChangeManyRowsByAClause) {
   EXPECT_EQ(GX_log_close(handle_, log), 0);
 }
 
+// What a session has read went by what the branch had then: older values are no answer.
+TEST_F(Branches, SessionsFromBeforeATrimMustBeSetAnew) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  ASSERT_EQ(update(0, a, {2, 20}), 0);
+  ASSERT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+  const Rows edited = {{a, {2, 20}}};
+  EXPECT_EQ(read(0), edited);
+  branch = info(branch.branch_id);
+  ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+  EXPECT_EQ(read(0), edited);
+  branch = info(branch.branch_id);
+  ASSERT_EQ(GX_branch_trim(handle_, &branch, now()), 0);
+  const char* column = "n";
+  char parcels[] = "parcels", *table = parcels;
+  const GX_SQL_CONSTRUCT_A from = {1, &table, nullptr};
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  int32_t status = GX_stream_query(stream_, 1, &column, &from);
+  if (!status) status = GX_stream_execute(stream_);
+  EXPECT_EQ(status, GXE_INVALID_BRANCH_MOMENT);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  EXPECT_EQ(read(0), edited);
+}
+
 TEST_F(Branches, DeletedOnBothSidesIsNoConflict) {
   const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20}), c = insert(0, {3, 30});
   give_branches();

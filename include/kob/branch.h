@@ -35,8 +35,12 @@
  *   GX_branch_get_info_by_id(store, id, branch);                           its moments are others
  * now
  *
- * Sessions that were set before a reconcile can't edit any more (GXE_BRANCH_HAS_MOVED): set them
- * anew. GX_branch_post_rows, or a transaction around all calls, hands over several tables at once.
+ * A deletion that the default branch has, too, is no longer the branch's own after a reconcile:
+ * when somebody brings the row back there, the branch shows it again from the next one on.
+ *
+ * Sessions that were set before a reconcile can't edit any more (GXE_BRANCH_HAS_MOVED), nor read
+ * when the branch has been trimmed since (GXE_INVALID_BRANCH_MOMENT): set them anew.
+ * GX_branch_post_rows, or a transaction around all calls, hands over several tables at once.
  * Whoever has read only up to the branch moment of a record sees new edits when
  * GX_branch_change_moment has published them. While a connection edits a named branch, statements
  * of SQL can't change tables with branches (GXE_NOT_ALLOWED); they always read the default branch.

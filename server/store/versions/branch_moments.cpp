@@ -7,9 +7,11 @@
 namespace kob::store {
 namespace {
 
-// What a command does to the named branch of a record, all or nothing.
+// What a command does to the named branch of a record, all or nothing. Streams of this session look
+// anew at what they can still read.
 template <class Work>
 int32_t change(Session& s, const GX_BRANCHINFO& given, Work&& work) {
+  ++s.states_stamp;
   return s.alone([&]() -> int32_t {
     Branch branch;
     const int32_t status = find_named_branch(s, given.branch_id, &branch);
