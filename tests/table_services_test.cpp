@@ -75,8 +75,6 @@ class VersionedServices : public kob::test::Parcels {};
 
 // A table with versions has rows that only some of its states show.
 TEST_F(VersionedServices, SeeTheRowsOfStates) {
-  KOB_ONLY_SQLITE(
-      "clients ask PostgreSQL for the changes by a name that the server doesn't have yet");
   ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN gid varchar(9)"), GXE_SUCCESS);
   ASSERT_EQ(insert(0, {1, 1}), 1);
   give_versions();
@@ -101,16 +99,17 @@ TEST_F(VersionedServices, SeeTheRowsOfStates) {
   GX_free_string_arrayW(count, list);
 
   ASSERT_EQ(run("CREATE TABLE owners (id INTEGER PRIMARY KEY, parcel int32, gid varchar(9))"), 0);
-  ASSERT_EQ(run("INSERT INTO owners SELECT 1, min(id), NULL FROM kob_v1"), GXE_SUCCESS);
+  const std::string changes = "kob_v" + std::to_string(registration_->reg_id);
+  ASSERT_EQ(run(("INSERT INTO owners SELECT 1, min(id), NULL FROM " + changes).c_str()), 0);
   ASSERT_EQ(GX_reginfo_set_table_name(registration_, "owners"), GXE_SUCCESS);
   ASSERT_EQ(GX_reginfo_set_multiversion(registration_, 0), GXE_SUCCESS);
   ASSERT_EQ(GX_registration_create(handle_, registration_), GXE_SUCCESS);
   ASSERT_EQ(GX_table_migrate_relationship_class_key(handle_, u"parcels", u"id", u"gid", u"owners",
                                                     u"parcel", u"gid"),
             GXE_SUCCESS);
-  const auto ask = [&](const char* sql) {
+  const auto ask = [&](const std::string& sql) {
     char text[20] = "";
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_get_string(stream_, 1, text), GXE_SUCCESS);
@@ -126,8 +125,9 @@ TEST_F(VersionedServices, SeeTheRowsOfStates) {
     ASSERT_EQ(GX_table_migrate_relationship_class_key(handle_, u"owners", u"id", u"gid", u"parcels",
                                                       u"n", u"gid"),
               GXE_SUCCESS);
-    EXPECT_EQ(ask("SELECT group_concat(gid) FROM parcels"), "a");
-    EXPECT_EQ(ask("SELECT group_concat(gid) FROM kob_v1"), "a,a,a");
+    const std::string all = "SELECT min(gid) || max(gid) || count(gid) FROM ";
+    EXPECT_EQ(ask(all + "parcels"), "aa1");
+    EXPECT_EQ(ask(all + changes), "aa3");
     EXPECT_EQ(run("UPDATE parcels SET gid = ''"), GXE_STREAM_HAS_NO_STATE);
     if (in_transaction) EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
   }

@@ -87,15 +87,16 @@ int32_t run_all(Request& r, const std::vector<Text>& statements) {
   return GXE_SUCCESS;
 }
 
-// In a SQLite store the rows that all states have in common can be changed only while this one is
-// there, which must be gone before anybody else can write.
-int32_t run_with_open_base(Request& r, const std::vector<Text>& statements) {
+// The rows that all states have in common can be changed only while this one is there, which must
+// be gone before anybody else can write.
+int32_t run_with_open_base(Request& r, int32_t dbms, const std::vector<Text>& statements) {
+  const Text states = dbms == kPostgresql ? u"kob_store.kob_states" : u"kob_states";
   return in_transaction(r, [&] {
-    int32_t status = run_statement(r, u"INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
+    int32_t status = run_statement(r, u"INSERT INTO " + states + u" VALUES (-1, 0, '', 0, 0, 0)");
     if (status) return status;
     status = run_all(r, statements);
     const GX_ERROR error = r.connection().error;
-    const int32_t closed = run_statement(r, u"DELETE FROM kob_states WHERE state_id = -1");
+    const int32_t closed = run_statement(r, u"DELETE FROM " + states + u" WHERE state_id = -1");
     if (status) r.connection().error = error;
     return status ? status : closed;
   });
@@ -131,8 +132,8 @@ int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
     for (const Text& to : tables(destination))
       for (const Text& from : tables(origin))
         statements.push_back(update_sql(dbms, origin, from, destination, to));
-    if (dbms == kSqlite && !destination.adds_table.empty())
-      return run_with_open_base(r, statements);
+    if ((dbms == kSqlite || dbms == kPostgresql) && !destination.adds_table.empty())
+      return run_with_open_base(r, dbms, statements);
     // PostgreSQL locks a table within a transaction only.
     return dbms == kPostgresql ? in_transaction(r, [&] { return run_all(r, statements); })
                                : run_all(r, statements);

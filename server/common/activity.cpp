@@ -1,7 +1,5 @@
 #include "server/common/activity.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <mutex>
 
@@ -25,7 +23,7 @@ int32_t cut(int64_t value) {
 
 }  // namespace
 
-Activity::Activity() : session_(gettid()) {
+Activity::Activity() {
   const std::lock_guard lock(sessions().mutex);
   sessions().all.push_back(this);
 }
@@ -34,9 +32,10 @@ Activity::~Activity() {
   std::erase(sessions().all, this);
 }
 
-void Activity::enter(const std::string& store) {
+void Activity::enter(const std::string& store, int32_t session) {
   const std::lock_guard lock(sessions().mutex);
   store_ = store;
+  session_ = session;
 }
 
 GX_INSTANCE_STATS Activity::counters() const {

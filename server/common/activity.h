@@ -13,14 +13,13 @@ namespace kob::server {
 
 class Activity {
  public:
-  // In the thread of the session.
   Activity();
   ~Activity();
   Activity(const Activity&) = delete;
 
-  // Names the store that the session has open; sessions of one store are told together. A store in
-  // memory has no name, and each session one of its own.
-  void enter(const std::string& store);
+  // Names the store that the session has open, and the session as others there know it; sessions of
+  // one store are told together. A store in memory has no name, and each session one of its own.
+  void enter(const std::string& store, int32_t session);
   std::vector<GX_INSTANCE_STATS> all_of_store() const;
 
   void count_command(int64_t changes) {
@@ -41,8 +40,9 @@ class Activity {
   }
   GX_INSTANCE_STATS counters() const;
 
-  const int32_t session_;
-  std::string store_;  // changes only under the lock of the list
+  // These change only under the lock of the list.
+  int32_t session_ = 0;
+  std::string store_;
   Counter operations_{0}, changes_{0}, rows_{0}, blocks_{0}, bytes_{0};
 };
 

@@ -63,7 +63,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
                                 user))
       return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     session.locks.begin(session.database, session.presence);
-    session.activity.enter(session.presence.store());
+    session.activity.enter(session.presence.store(), session.presence.user().server_id);
     if (int32_t status = kob::store::open_catalogue(session))
       return login.refuse(status, session.error_number, session.error_message);
     // Joined before the answer: the client reads from the channel as soon as it has that.

@@ -70,7 +70,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     session.presence.enter(store ? store : "",
                            kob::store::user_of_session(kob::store::from_utf8(user)));
     session.database.wait_at(&session.presence);
-    session.activity.enter(session.presence.store());
+    session.activity.enter(session.presence.store(), session.presence.user().server_id);
     if (int32_t status = session.locks.begin(session.presence))
       return login.refuse(status, SQLITE_BUSY,
                           u"the locks of a session that has ended can't be freed");

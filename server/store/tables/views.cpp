@@ -96,12 +96,31 @@ LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view
   return layer;
 }
 
+namespace {
+
+// Some databases tell of a view's column only that it is one of the view. What that shows stands in
+// its query, under the same name.
+LayerPtr base_layer(Session& s, LayerPtr layer) {
+  while (layer) {
+    const auto query = query_of_relation(s, kob::view(layer->info.table));
+    if (!query) break;
+    const Statement shown = s.database.prepare(*query);
+    const std::u16string column(kob::view(layer->info.spatial_column));
+    layer = nullptr;
+    for (int i = 0; shown.ok() && i < shown.num_columns(); ++i)
+      if (shown.column_name(i) == column) layer = layer_in(s, shown, i);
+  }
+  return layer;
+}
+
+}  // namespace
+
 void get_base_layer(Session& s, const TableName& view) {
   s.database.notice_changed_tables();
   const Statement row = s.database.prepare("SELECT * FROM " + quoted_table(view));
   if (!row.ok()) return s.answer(s.dbms_error());
   for (int i = 0; i < row.num_columns(); ++i)
-    if (const LayerPtr layer = layer_in(s, row, i))
+    if (const LayerPtr layer = base_layer(s, layer_in(s, row, i)))
       return s.answer(GXE_SUCCESS, u"", told_name(kob::view(layer->info.table)).c_str());
   s.answer(GXE_LAYER_NOT_FOUND);
 }
