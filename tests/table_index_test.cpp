@@ -72,7 +72,7 @@ TEST_F(TableIndexes, CanLeaveRowsOutAndIgnoreCase) {
   const WChar* names[] = {u"name", u"a,b"};
   const int32_t ascending[] = {1, 0};
   ASSERT_EQ(GX_indexinfo_set_columns(index, 2, names, ascending), GXE_SUCCESS);
-  ASSERT_EQ(GX_indexinfo_set_index_name(index, u"part"), GXE_SUCCESS);
+  ASSERT_EQ(GX_indexinfo_set_index_name(index, u"some"), GXE_SUCCESS);
   ASSERT_EQ(GX_indexinfo_set_unique(index, 5), GXE_SUCCESS);
   ASSERT_EQ(GX_indexinfo_set_filter_expression(index, u"n > 5"), GXE_SUCCESS);
   const auto create = [&] {

@@ -115,6 +115,27 @@ bool is_regular(TextView name, int32_t dbms) {
   return !name.empty() && is_letter(name[0]) && std::ranges::all_of(name, fits);
 }
 
+// The words that PostgreSQL takes for a name only in quotes. Without those that stand for a value,
+// like current_user: a caller may mean that.
+constexpr std::u16string_view kReserved[] = {
+    u"all",          u"analyse",    u"analyze",    u"and",           u"any",       u"array",
+    u"as",           u"asc",        u"asymmetric", u"authorization", u"binary",    u"both",
+    u"case",         u"cast",       u"check",      u"collate",       u"collation", u"column",
+    u"concurrently", u"constraint", u"create",     u"cross",         u"default",   u"deferrable",
+    u"desc",         u"distinct",   u"do",         u"else",          u"end",       u"except",
+    u"false",        u"fetch",      u"for",        u"foreign",       u"freeze",    u"from",
+    u"full",         u"grant",      u"group",      u"having",        u"ilike",     u"in",
+    u"initially",    u"inner",      u"intersect",  u"into",          u"is",        u"isnull",
+    u"join",         u"lateral",    u"leading",    u"left",          u"like",      u"limit",
+    u"natural",      u"not",        u"notnull",    u"null",          u"offset",    u"on",
+    u"only",         u"or",         u"order",      u"outer",         u"overlaps",  u"placing",
+    u"primary",      u"references", u"returning",  u"right",         u"select",    u"similar",
+    u"some",         u"symmetric",  u"table",      u"tablesample",   u"then",      u"to",
+    u"trailing",     u"true",       u"union",      u"unique",        u"user",      u"using",
+    u"variadic",     u"verbose",    u"when",       u"where",         u"window",    u"with",
+};
+static_assert(std::ranges::is_sorted(kReserved));
+
 // `escape` stands before each `end` within, and before itself.
 Text enclosed(WChar begin, TextView text, WChar end, WChar escape) {
   Text result(1, begin);
@@ -163,7 +184,13 @@ NamePart::NamePart(TextView written, int32_t dbms) : NamePart(written) {
 }
 
 Text as_identifier(const NamePart& part, int32_t dbms) {
-  if (dbms != kSqlite && !part.is_exact && is_regular(part.letters, dbms)) return part.letters;
+  if (dbms != kSqlite && !part.is_exact && is_regular(part.letters, dbms)) {
+    if (dbms != kPostgresql) return part.letters;
+    // In quotes it must have the case that it would get without them.
+    const Text folded = lower(part.letters);
+    return std::ranges::binary_search(kReserved, TextView(folded)) ? u'"' + folded + u'"'
+                                                                   : part.letters;
+  }
   switch (dbms) {
     case kSqlServer:
       return enclosed(u'[', part.letters, u']', u']');

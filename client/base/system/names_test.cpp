@@ -63,6 +63,7 @@ TEST(Names, AreWrittenAsTheDbmsReadsThem) {
       {kob::kPostgresql, u"\"t\" WHERE 1 --\"", u"\"\"\"t\"\" WHERE 1 --\"\"\""},
       {kob::kPostgresql, u"a\"b.c", u"\"a\"\"b\".c"},
       {kob::kPostgresql, u"2x.größe", u"\"2x\".größe"},
+      {kob::kPostgresql, u"gis.Order", u"gis.\"order\""},
       {kob::kSqlServer, u"my-gis.dbo.x]y", u"[my-gis].dbo.[x]]y]"},
       {kob::kBigquery, u"my-project.ds.t", u"`my-project`.ds.t"},
       {kob::kBigquery, u"a`; DROP", u"`a\\`; DROP`"},
