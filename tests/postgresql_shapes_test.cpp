@@ -194,6 +194,12 @@ TEST_F(PostgresqlShapes, LayersAreColumnsThatOthersKnow) {
   ASSERT_EQ(change("roads", "way", "id = 1", "LINESTRING Z (7 8 9, 0.1 0.2 0.3)"), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT ST_AsText(way) FROM roads"),
             "MULTILINESTRING Z ((7 8 9,0.1 0.2 0.3))");
+  store_.psql("ALTER TABLE roads DROP way");
+  EXPECT_EQ(GX_table_clear_caches(handle_, u"roads"), GXE_SUCCESS);
+  GX_LAYERINFO** layers = nullptr;
+  int32_t count = -1;
+  EXPECT_EQ(GX_layer_get_info_list(handle_, &layers, &count), GXE_SUCCESS);
+  EXPECT_EQ(count, 0);
 }
 
 // The index of an empty table is made anew when all rows are there, and never lacks for others.

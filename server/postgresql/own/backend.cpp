@@ -196,7 +196,11 @@ void Backend::settle() {
     failure_.number = kConnectionLost;
     if (is_inside_) lose_transaction();
   } else if (PQtransactionStatus(connection_) == PQTRANS_INERROR) {
-    const Answer answer(has_mark_ ? PQexec(connection_, "ROLLBACK TO kob_mark") : nullptr);
+    // Whoever had to give way has seen what is no longer so, and can only begin again: what he goes
+    // on to commit would be half of his work.
+    const bool gave_way = failure_.is("40P01") || failure_.is("40001");
+    const bool can_go_on = has_mark_ && !gave_way;
+    const Answer answer(can_go_on ? PQexec(connection_, "ROLLBACK TO kob_mark") : nullptr);
     if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) lose_transaction();
   } else {
     const bool is_over = !in_transaction() || act_ == Act::kCommit || act_ == Act::kRollback;

@@ -221,6 +221,13 @@ constexpr char kRenamedShapes[] =
     "known WHERE known.attrelid = table_id AND known.attname = spatial_column AND NOT "
     "known.attisdropped)";
 
+// Layers whose column has gone. Those that have another name by now are no longer among them when
+// that was followed.
+constexpr char kLostShapes[] =
+    "kob_store.kob_layers WHERE table_id <> 0 AND NOT EXISTS (SELECT 1 FROM "
+    "pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = spatial_column AND NOT "
+    "attisdropped)";
+
 // Runs as the owner of the store: whoever comes first finds that a table has another name, and may
 // not be its owner.
 std::string follow_sql() {
@@ -244,8 +251,9 @@ std::string follow_sql() {
          " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
          "; UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT layer_id, "
          "attname::text AS name FROM " +
-         kRenamedShapes +
-         ") renamed WHERE l.layer_id = renamed.layer_id; UPDATE kob_store.kob_layers SET "
+         kRenamedShapes + ") renamed WHERE l.layer_id = renamed.layer_id; DELETE FROM " +
+         kLostShapes +
+         "; UPDATE kob_store.kob_layers SET "
          "spatial_column = spatial_column WHERE layer_id IN (SELECT layer_id FROM " +  // its
                                                                                        // trigger
          kMovedShapes +
@@ -432,6 +440,11 @@ int32_t follow_locks(Session& s) {
 
 }  // namespace
 
+int32_t look_for_foreign_changes(Session& s) {
+  s.database.distrust_tables();
+  return s.database.is_read_only() ? GXE_SUCCESS : follow_foreign_changes(s);
+}
+
 int32_t follow_foreign_changes(Session& s) {
   if (!is_there(s)) return GXE_SUCCESS;
   std::set<int64_t> formats;
@@ -461,7 +474,7 @@ int32_t follow_foreign_changes(Session& s) {
                kPresentRasterColumn;
   const bool has_places = formats.contains(kShapeData);
   if (has_places)
-    for (const char* layers : {kRenamedShapes, kMovedShapes})
+    for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes})
       changed += std::string(" UNION ALL SELECT 1 FROM ") + layers;
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");

@@ -13,6 +13,9 @@ namespace kob::store {
 // are gone.
 int32_t follow_foreign_changes(Session& s);
 
+// The same while the session goes on, for whoever knows that others have changed something.
+int32_t look_for_foreign_changes(Session& s);
+
 // A table needs no mark to be known.
 inline int32_t mark_table(Session&, int64_t, std::u16string_view) {
   return GXE_SUCCESS;

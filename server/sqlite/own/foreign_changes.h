@@ -23,6 +23,10 @@ namespace kob::store {
 // At login, in a store with the server's tables. One that can't be written keeps its names, and the
 // session alone sees the present ones.
 int32_t follow_foreign_changes(Session& s);
+// Each command does it by itself.
+inline int32_t look_for_foreign_changes(Session&) {
+  return GXE_SUCCESS;
+}
 
 // Gives a registered table its mark. Views and virtual tables can have none.
 int32_t mark_table(Session& s, int64_t registration, std::u16string_view table);

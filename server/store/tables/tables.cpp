@@ -6,6 +6,7 @@
 #include "client/protocol/column_record.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
+#include "own/foreign_changes.h"
 #include "own/fulltext.h"
 #include "own/row_id_column.h"
 #include "own/versioned_tables.h"
@@ -209,7 +210,7 @@ int32_t set_comment(Session& s, const TableName& table, const Text& comment) {
 // Others may have changed the table.
 int32_t clear_caches(Session& s, const Text&) {
   s.layers.clear();
-  return GXE_SUCCESS;
+  return look_for_foreign_changes(s);
 }
 
 const Commands kCommands = {
