@@ -97,7 +97,7 @@ TEST_F(Fulltext, FollowsItsRows) {
   WChar* sql = nullptr;
   const std::u16string deep(100'000, u'(');
   for (const WChar* mistake :
-       {u"AND AND (", u"a OR", u"(a", u"a)", u"nothing: a", u"*", deep.c_str()}) {
+       {u"AND AND (", u"a OR", u"(a", u"a)", u"nothing: a", u"*", u"\"a", u"\"", deep.c_str()}) {
     EXPECT_NE(GX_table_get_fulltext_sql(handle_, u"my notes", mistake, &sql), GXE_SUCCESS);
     EXPECT_EQ(sql, nullptr);
   }

@@ -3,7 +3,8 @@
  * stores of SQLite and PostgreSQL that of FTS5: "bern OR basel", "bern NOT (basel OR genf)",
  * "old town" in quotes for a phrase, "muse*" for a beginning, "title: bern" for one column.
  *
- * PostgreSQL refuses a text with more than a megabyte of different words in an indexed column.
+ * PostgreSQL knows neither NEAR, "^", "+" nor a list of columns in a search, and refuses a text with
+ * more than a megabyte of different words in an indexed column.
  */
 #ifndef KOB_FULLTEXT_H
 #define KOB_FULLTEXT_H

@@ -53,10 +53,14 @@ class Search {
     if (rest_.front() == u'"') {
       token_.kind = kText;
       // A quote that is doubled belongs to the text.
-      for (end = 1; end < rest_.size(); ++end) {
-        if (rest_[end] == u'"' && (++end == rest_.size() || rest_[end] != u'"')) break;
-        token_.text += rest_[end];
+      bool is_open = true;
+      for (end = 1; is_open && end < rest_.size(); ++end) {
+        if (rest_[end] == u'"' && (end + 1 == rest_.size() || rest_[end + 1] != u'"'))
+          is_open = false;
+        else
+          token_.text += rest_[end += rest_[end] == u'"'];
       }
+      if (is_open) token_ = {kSign, u"\""};  // which begins nothing
     } else {
       while (end < rest_.size() && is_letter(rest_[end])) ++end;
       token_.kind = end ? kWord : kSign;
@@ -119,8 +123,11 @@ class Search {
       if (!takes(kSign, u")")) fail();
     } else {
       const std::u16string text = std::move(token_.text);
+      const bool is_word = token_.kind == kWord;
       next();
-      if (takes(kSign, u":")) {
+      if (is_word && text == u"NEAR" && token_.text == u"(") {
+        sql = fail(u"PostgreSQL knows no NEAR");
+      } else if (takes(kSign, u":")) {
         const std::u16string before = std::exchange(column_, text);
         sql = part();
         column_ = before;
