@@ -7,7 +7,6 @@ namespace kob::store {
 int32_t status_of(const Failure& failure) {
   constexpr std::pair<std::string_view, int32_t> kKnown[] = {
       {"42P01", GXE_TABLE_NOT_FOUND},
-      {"42602", GXE_TABLE_NOT_FOUND},  // nothing can have that name
       {"42P07", GXE_TABLE_EXISTS},
       {"42703", GXE_COLUMN_NOT_FOUND},
       {"42701", GXE_COLUMN_EXISTS},

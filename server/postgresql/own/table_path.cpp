@@ -65,15 +65,16 @@ std::u16string TablePath::name() const {
   return schema.empty() ? as_part(table) : as_part(schema) + u"." + as_part(table);
 }
 
-// PostgreSQL cuts a longer name without a word, and takes the table that is called by the rest. So
-// such a name is made one that nothing can have.
-static std::string whole_part(const std::u16string& letters) {
+static bool is_too_long(std::u16string_view letters) {
   constexpr size_t kMostBytes = 63;
-  return to_utf8(letters).size() > kMostBytes ? "\"\"" : quoted(letters);
+  return to_utf8(letters).size() > kMostBytes;
 }
 
+// PostgreSQL cuts a longer name without a word, and takes the table that is called by the rest. So
+// it is looked for where nothing is.
 std::string TablePath::sql() const {
-  return schema.empty() ? whole_part(table) : whole_part(schema) + "." + whole_part(table);
+  if (is_too_long(schema) || is_too_long(table)) return "\"kob: no name is so long\".\"-\"";
+  return schema.empty() ? quoted(table) : quoted(schema) + "." + quoted(table);
 }
 
 }  // namespace kob::store
