@@ -87,6 +87,7 @@ TEST_F(PostgresqlConnections, ThatBreakOffAreToldAtOnce) {
     ASSERT_EQ(GX_connection_reconnect(handle_, &error), GXE_SUCCESS) << error.err_msg1;
     ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
     EXPECT_EQ(number("SELECT count(*) FROM t WHERE id < 10"), 2) << what;
+    store_.psql("DELETE FROM t WHERE id >= 10");  // blocks that were stored before
   }
 }
 
