@@ -43,9 +43,16 @@ class Presence : public kob::test::Store {
     close(ready[1]);
     return child;
   }
-  static void kill_and_wait(pid_t child) {
+  // PostgreSQL notices a moment later that somebody has gone.
+  void kill_and_wait(pid_t child, const std::string& users) {
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
+    if (kob::test::TestStore::is_sqlite()) return;
+    const std::string left =
+        "SELECT count(*) FROM pg_stat_activity WHERE datname = "
+        "current_database() AND usename IN (" +
+        users + ")";
+    for (int i = 0; i < 1000 && store_.psql(left) != "0"; ++i) usleep(10'000);
   }
   GX_CONNECTION* connect(const char* user) {
     GX_ERROR_A error{};
@@ -77,9 +84,9 @@ TEST_F(Presence, OthersAreSeenUntilTheyEndHoweverTheyEnd) {
   const Names names = users();
   ASSERT_EQ(names.size(), 4u);
   EXPECT_TRUE(std::ranges::includes(names, Names{"anna", "anton", "берта"}));
-  kill_and_wait(first);
+  kill_and_wait(first, "'anna', 'anton'");
   EXPECT_EQ(users().size(), 2u);
-  kill_and_wait(second);
+  kill_and_wait(second, "'берта'");
   EXPECT_EQ(users().size(), 1u);
   Store::TearDown();
   handle_ = nullptr;
@@ -141,7 +148,7 @@ TEST_F(Presence, StorageParametersComeBackAsTheyWere) {
     return GX_dizova_alter(connect("anna"), count, keywords[0], &error) == 0;
   });
   GX_dizovakeywordinfo_free_list(count, keywords);
-  kill_and_wait(child);
+  kill_and_wait(child, "'anna'");
 
   Store::SetUp();
   ASSERT_EQ(GX_dizova_get_list(handle_, nullptr, nullptr, &count, &keywords), 0);
