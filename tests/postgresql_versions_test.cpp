@@ -6,6 +6,7 @@
 
 #include "kob/archive.h"
 #include "kob/privileges.h"
+#include "kob/table_index.h"
 #include "tests/support/parcels.h"
 
 namespace {
@@ -94,6 +95,19 @@ TEST_F(PostgresqlVersions, AreReadAndEditedByWhoMay) {
   }
   drop(reader);
   drop(editor);
+}
+
+// That of the changes has the same name with something before it, which is more than there is room
+// for.
+TEST_F(PostgresqlVersions, TakeIndexesWithLongNames) {
+  give_versions();
+  const std::string index(60, 'i');
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(GX_table_create_index(handle_, "parcels", "n", 0, 1, index.c_str(), nullptr), 0);
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM pg_indexes WHERE indexname ~ 'iii'"), "2");
+    ASSERT_EQ(GX_table_delete_index(handle_, "parcels", index.c_str()), 0);
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM pg_indexes WHERE indexname ~ 'iii'"), "0");
+  }
 }
 
 TEST_F(PostgresqlVersions, LoseNothingToWhoMayNotChangeIt) {

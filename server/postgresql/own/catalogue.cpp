@@ -253,9 +253,9 @@ std::string follow_sql() {
          "attname::text AS name FROM " +
          kRenamedShapes + ") renamed WHERE l.layer_id = renamed.layer_id; DELETE FROM " +
          kLostShapes +
-         "; UPDATE kob_store.kob_layers SET "
-         "spatial_column = spatial_column WHERE layer_id IN (SELECT layer_id FROM " +  // its
-                                                                                       // trigger
+         // Their trigger looks for the place.
+         "; UPDATE kob_store.kob_layers SET spatial_column = spatial_column WHERE layer_id IN "
+         "(SELECT layer_id FROM " +
          kMovedShapes +
          ")"
          "; UPDATE kob_store.kob_raster_columns c SET column_name = " +

@@ -25,10 +25,9 @@ std::string column_of_extras(const Layer& layer) {
 }
 
 int32_t make_extras_column(Session& s, const GX_LAYERINFO& layer) {
-  constexpr size_t kLongestName = 63;  // PostgreSQL cuts the rest off
   if (!has_extras(layer)) return GXE_SUCCESS;
   const std::u16string name = name_beside(view(layer.spatial_column));
-  if (to_utf8(name).size() > kLongestName)
+  if (is_too_long(name))
     return s.error(GXE_INVALID_COLUMN_DEFINITION, sqlstate("42622"),
                    u"column " + name + u" would have too long a name");
   return s.run(("ALTER TABLE " + quoted_table(view(layer.table)) + " ADD COLUMN IF NOT EXISTS " +

@@ -1,17 +1,17 @@
 // What SQL says of the shapes of a layer, in the functions of PostGIS. What PostGIS has no words
 // for are functions in the server's schema, which views and other programs may call, too:
 //
-//   kob_entity_type(shape, lines)  GX_POINT and its like, with GX_MULTIPART for several parts;
-//   `lines`
-//                                  are the types of lines that the layer takes, in its flags
-//   kob_shape_type(shape, lines)   the bit of that type in a mask of types
-//   kob_num_points(shape)          with the separators between its parts
-//   kob_length(shape)              of lines, or around areas
-//   kob_measure(shape, is_least), kob_height(shape, is_least)  the least or the greatest; NULL
-//   without any kob_boxes_meet(shape, other)   of their envelopes, to the last digit
-//   kob_anno_text(ewkb, extras)    of a shape without an srid, see shape_extras.h
+//   kob_entity_type(shape, lines)     GX_POINT and its like, with GX_MULTIPART for several parts.
+//                                     `lines`: those that the layer takes, in its flags
+//   kob_shape_type(shape, lines)      the bit of that type in a mask of types
+//   kob_num_points(shape)             with the separators between its parts
+//   kob_length(shape)                 of lines, or around areas
+//   kob_height(shape, is_least)       the least height or the greatest; NULL without any
+//   kob_measure(shape, is_least)      the same of measures
+//   kob_boxes_meet(shape, other)      of their envelopes, to the last digit
+//   kob_anno_text(ewkb, extras)       of a shape without an srid, see shape_extras.h
 //   kob_hash(kob_part(value) || ...)  the numbers that SQLite's server gives for whole numbers and
-//                                  texts. Clients keep them, so they must never become others
+//                                     texts. Clients keep them, so they must never become others
 #ifndef KOB_SERVER_POSTGRESQL_OWN_SHAPE_SQL_H_
 #define KOB_SERVER_POSTGRESQL_OWN_SHAPE_SQL_H_
 

@@ -65,13 +65,12 @@ std::u16string TablePath::name() const {
   return schema.empty() ? as_part(table) : as_part(schema) + u"." + as_part(table);
 }
 
-static bool is_too_long(std::u16string_view letters) {
+bool is_too_long(std::u16string_view letters) {
   constexpr size_t kMostBytes = 63;
   return to_utf8(letters).size() > kMostBytes;
 }
 
-// PostgreSQL cuts a longer name without a word, and takes the table that is called by the rest. So
-// it is looked for where nothing is.
+// A table with a name that is too long is looked for where nothing is.
 std::string TablePath::sql() const {
   if (is_too_long(schema) || is_too_long(table)) return "\"kob: no name is so long\".\"-\"";
   return schema.empty() ? quoted(table) : quoted(schema) + "." + quoted(table);

@@ -16,6 +16,9 @@ struct TablePath {
   // As SQL takes it, whatever it holds.
   std::string sql() const;
 };
+// PostgreSQL cuts a longer name without a word, and takes whatever is called by the rest.
+bool is_too_long(std::u16string_view letters);
+
 // Takes a name apart. Letters without quotes are folded, as SQL does it.
 TablePath path_of(std::u16string_view name);
 // One part of a name: without its quotes, or folded.

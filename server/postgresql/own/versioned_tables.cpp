@@ -193,20 +193,6 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   return known.tables;
 }
 
-VersionedPtr versioned_table(Session& s, std::u16string_view table) {
-  for (const VersionedPtr& known : versioned_tables(s))
-    if (is_same_name(known->name, table)) return known;
-  return nullptr;
-}
-VersionedPtr multiversion_table(Session& s, std::u16string_view table) {
-  VersionedPtr found = versioned_table(s, table);
-  return found && !found->has_branches ? found : nullptr;
-}
-VersionedPtr multibranch_table(Session& s, std::u16string_view table) {
-  VersionedPtr found = versioned_table(s, table);
-  return found && found->has_branches ? found : nullptr;
-}
-
 // --- Versions for a table -----------------------------------------------------------------------
 
 namespace {
@@ -337,10 +323,15 @@ int32_t take_versions(Session& s, const VersionedTable& table) {
 
 // --- Indexes ---
 
-// PostgreSQL cuts a name that is too long, here as when the index is dropped.
+// The user's name may leave no room for what stands before it.
 std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index) {
-  const TablePath changes = path_of(from_utf8(table.changes()));
-  return TablePath{changes.schema, changes.table + u"_" + path_of(index).table}.name();
+  TablePath path = path_of(from_utf8(table.changes()));
+  path.table += u"_" + path_of(index).table;
+  while (is_too_long(path.table)) {
+    const bool ends_with_pair = (path.table.back() & 0xFC00) == 0xDC00;
+    path.table.resize(path.table.size() - (ends_with_pair ? 2 : 1));
+  }
+  return path.name();
 }
 
 int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {

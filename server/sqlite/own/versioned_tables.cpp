@@ -233,21 +233,6 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   return s.versioned;
 }
 
-VersionedPtr versioned_table(Session& s, std::u16string_view table) {
-  for (const VersionedPtr& known : versioned_tables(s))
-    if (is_same_name(known->name, table)) return known;
-  return nullptr;
-}
-
-VersionedPtr multiversion_table(Session& s, std::u16string_view table) {
-  VersionedPtr found = versioned_table(s, table);
-  return found && !found->has_branches ? found : nullptr;
-}
-VersionedPtr multibranch_table(Session& s, std::u16string_view table) {
-  VersionedPtr found = versioned_table(s, table);
-  return found && found->has_branches ? found : nullptr;
-}
-
 // For the default branch the table itself has no history before now.
 static int32_t enter_table_with_branches(Session& s, int32_t registration) {
   const double moment = take_moment(s);

@@ -88,10 +88,9 @@ class Session : public server::Session, public Kept {
   // A failure that nobody has asked about, in place of any status.
   int32_t heed(int32_t status) override;
   // 0, or the status of the failure.
-  int32_t run(const char* sql) {
-    return database.run(sql) ? GXE_SUCCESS : dbms_error();
-  }  // Rows: all of the work, which gives a status, or nothing of it. Within a transaction or
-     // without
+  int32_t run(const char* sql) { return database.run(sql) ? GXE_SUCCESS : dbms_error(); }
+
+  // Rows: all of the work, which gives a status, or nothing of it. Within a transaction or without
   // one.
   template <class Work>
   int32_t whole(Work&& work) {

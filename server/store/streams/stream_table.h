@@ -44,8 +44,8 @@ struct OtherRows {
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
 
 // Where a question of the server's own, in behalf of a stream, finds the rows of a table, with
-// their ids under kRowIdOfOthers. A stream that asks for differences sees all rows of its own state. After
-// Cursor::look_at_state().
+// their ids under kRowIdOfOthers. A stream that asks for differences sees all rows of its own
+// state. After Cursor::look_at_state().
 std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table);
 
 // The rows on a line of Session::lines.

@@ -119,4 +119,20 @@ int64_t ChangedRows::last_change(int64_t row) {
   return state;
 }
 
+// --- Tables with versions or branches ---
+
+VersionedPtr versioned_table(Session& s, std::u16string_view table) {
+  for (const VersionedPtr& known : versioned_tables(s))
+    if (is_same_name(known->name, table)) return known;
+  return nullptr;
+}
+VersionedPtr multiversion_table(Session& s, std::u16string_view table) {
+  VersionedPtr found = versioned_table(s, table);
+  return found && !found->has_branches ? found : nullptr;
+}
+VersionedPtr multibranch_table(Session& s, std::u16string_view table) {
+  VersionedPtr found = versioned_table(s, table);
+  return found && found->has_branches ? found : nullptr;
+}
+
 }  // namespace kob::store
