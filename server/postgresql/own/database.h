@@ -86,8 +86,8 @@ class Database {
   };
   KeyColumn key_column(std::u16string_view table, std::u16string_view column);
 
-  // Of tables that are named without one, and the keys by which rows are found.
-  Lately<std::u16string, std::u16string> schemas, keys;
+  // The tables that names mean (names.cpp), and the keys by which rows are found.
+  Lately<std::u16string, std::u16string> tables, keys;
   // Are the server's own tables there? Known as of this moment, while they are not.
   struct {
     bool is_there = false;

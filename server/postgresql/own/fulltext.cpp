@@ -98,7 +98,7 @@ int32_t create_fulltext_index(Session& s, const TableName& table,
 int32_t delete_fulltext_index(Session& s, const TableName& table, const Text& name) {
   if (!table.empty()) {
     const Index index = index_of(s, table);
-    const bool is_it = name.empty() || is_same_name(index.name, name);
+    const bool is_it = name.empty() || is_same_word(index.name, name);
     return index.columns.empty() || !is_it ? s.heed(GXE_INDEX_NOT_FOUND)
                                            : drop_index(s, index.index);
   }

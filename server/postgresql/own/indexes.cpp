@@ -1,5 +1,7 @@
 #include "server/store/tables/indexes.h"
 
+#include "server/store/tables/relations.h"
+
 namespace kob::store {
 
 // A record has room for columns only. Without its expressions or its condition an index would be
@@ -25,19 +27,29 @@ std::vector<Index> indexes_of(Session& s, std::u16string_view table) {
   return indexes;
 }
 
-bool has_index(Session& s, std::u16string_view index) {
-  Statement found = s.database.prepare(
-      "SELECT 1 FROM pg_catalog.pg_class WHERE relkind IN ('i', 'I') AND relname = ?");
-  return found.bind(1, path_of(index).table).step();
+// An index lies where its table does, beside all tables there.
+bool has_index(Session& s, std::u16string_view table, std::u16string_view index) {
+  return exists(s, TablePath{path_of(table).schema, std::u16string(index)}.name());
 }
 
-bool has_users_index(Session& s, std::u16string_view table, std::u16string_view index) {
+std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
+                                     std::u16string_view given) {
+  const TablePath path = path_of(given, Capitals::kKept);
   Statement found = s.database.prepare(
-      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid WHERE "
-      "relname = ?1 AND relname !~ '^kob_' AND (?2 = '' OR indrelid = to_regclass(?2))");
-  return found.bind(1, path_of(index).table)
-      .bind(2, table.empty() ? std::string() : quoted_table(table))
-      .step();
+      std::string("SELECT (SELECT ") + kTableNameSql +
+      " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE "
+      "t.oid = indrelid), " +
+      kTableNameSql +
+      " FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid JOIN "
+      "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE relname !~ '^kob_' AND "
+      "lower(relname) IN (lower(?1 COLLATE \"C\"), lower(?2 COLLATE \"C\")) AND CASE WHEN ?3 <> '' "
+      "THEN indrelid = to_regclass(?3) WHEN ?4 <> '' THEN nspname = ?4 ELSE "
+      "pg_table_is_visible(c.oid) END ORDER BY relname = ?1 DESC, relname = ?2 DESC, relname = "
+      "lower(?2 COLLATE \"C\") DESC LIMIT 1");
+  found.bind(1, given).bind(2, path.table);
+  found.bind(3, table.empty() ? std::string() : quoted_table(table)).bind(4, path.schema);
+  if (!found.step()) return std::nullopt;
+  return NamedIndex{found.text(0), found.text(1)};
 }
 
 int32_t remake_indexes(Session& s, std::u16string_view table) {
@@ -60,7 +72,7 @@ bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_
 }
 
 int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index) {
-  if (!index.empty() && !has_users_index(s, table, index)) return GXE_INDEX_NOT_FOUND;
+  if (!index.empty() && !find_index(s, table, index)) return s.heed(GXE_INDEX_NOT_FOUND);
   return s.run(("ANALYZE " + quoted_table(table)).c_str());
 }
 

@@ -9,13 +9,21 @@ namespace {
 // Each session has a thread of its own, and names in records come without their session.
 thread_local Session* session_of_thread = nullptr;
 
-// Of a table that is given without one: where it is found, or would be made.
-std::u16string schema_of(Session& s, const std::u16string& table) {
-  return s.database.schemas.get(table, s.database.changes_of_tables(), [&] {
+// The table that is meant, with its schema: the one with these very letters, else the one that SQL
+// would take, which folds what has no quotes. One that is not there is where it would be made.
+std::u16string full_name(Session& s, const std::u16string& given) {
+  return s.database.tables.get(given, s.database.changes_of_tables(), [&] {
+    const TablePath written = path_of(given, Capitals::kKept);
+    TablePath path = path_of(given);
+    if (!path.schema.empty() && written == path) return path.name();
     Statement found = s.database.prepare(
-        "SELECT coalesce((SELECT nspname FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n "
-        "ON n.oid = relnamespace WHERE c.oid = to_regclass(?)), current_schema(), 'public')");
-    return found.bind(1, quoted(table)).step() ? found.text(0) : std::u16string(u"public");
+        "SELECT nspname, relname, coalesce(current_schema(), 'public') FROM (SELECT "
+        "coalesce(to_regclass(?), to_regclass(?)) AS id) meant LEFT JOIN pg_catalog.pg_class c ON "
+        "c.oid = id LEFT JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace");
+    const bool is_known = found.bind(1, written.sql()).bind(2, path.sql()).step();
+    if (is_known && !found.is_null(0)) return TablePath{found.text(0), found.text(1)}.name();
+    if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
+    return path.name();
   });
 }
 
@@ -35,18 +43,16 @@ NamesOfSession::~NamesOfSession() {
 
 std::u16string table_name(std::u16string_view given) {
   if (given.empty()) return {};
-  TablePath path = path_of(given);
-  if (path.schema.empty() && session_of_thread)
-    path.schema = schema_of(*session_of_thread, path.table);
-  return path.name();
+  return session_of_thread ? full_name(*session_of_thread, std::u16string(given))
+                           : path_of(given).name();
 }
 
 std::u16string told_name(std::u16string_view table) {
-  TablePath path = path_of(table);
+  const TablePath path = path_of(table);
+  std::u16string bare = TablePath{{}, path.table}.name();
   const bool is_known_without =
-      session_of_thread && schema_of(*session_of_thread, path.table) == path.schema;
-  if (is_known_without) path.schema.clear();
-  return path.name();
+      session_of_thread && full_name(*session_of_thread, bare) == path.name();
+  return is_known_without ? bare : path.name();
 }
 
 int32_t check_users_table(Session& s, std::u16string_view table) {
@@ -70,16 +76,18 @@ int32_t check_new_table(std::u16string_view table) {
              : GXE_SUCCESS;
 }
 
+// "Name" before name, whichever is written without quotes, and both before NAME. SQL folds ASCII
+// only, whatever the language of the database.
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given) {
   Statement column = s.database.prepare(
       "SELECT attname FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?1) AND attnum > 0 "
-      "AND NOT attisdropped AND lower(attname) = lower(?2) ORDER BY attname = ?2 DESC LIMIT 1");
-  for (const std::u16string& name : {std::u16string(given), new_column_name(table, given)}) {
-    if (column.bind(1, quoted_table(table)).bind(2, name).step()) return column.text(0);
-    column.reset();
-  }
-  return std::nullopt;
+      "AND NOT attisdropped AND (attname = ?2 OR lower(attname) IN (lower(?2 COLLATE \"C\"), "
+      "lower(?3 COLLATE \"C\"))) ORDER BY attname = ?2 DESC, attname = ?3 DESC, attname = lower(?3 "
+      "COLLATE \"C\") DESC, attnum LIMIT 1");
+  column.bind(1, quoted_table(table)).bind(2, given);
+  column.bind(3, without_quotes(without_table(table, given)));
+  return column.step() ? std::optional(column.text(0)) : std::nullopt;
 }
 
 }  // namespace kob::store

@@ -36,11 +36,11 @@ std::u16string as_part(std::u16string_view letters) {
 
 }  // namespace
 
-std::u16string letters_of_part(std::u16string_view part) {
+std::u16string letters_of_part(std::u16string_view part, Capitals capitals) {
   std::u16string letters;
   const bool is_quoted = part.size() > 2 && part.front() == u'"' && part.back() == u'"';
   if (!is_quoted) {
-    for (const char16_t c : part) letters += folded(c);
+    for (const char16_t c : part) letters += capitals == Capitals::kKept ? c : folded(c);
     return letters;
   }
   const std::u16string_view inside = part.substr(1, part.size() - 2);
@@ -51,14 +51,14 @@ std::u16string letters_of_part(std::u16string_view part) {
   return letters;
 }
 
-TablePath path_of(std::u16string_view name) {
+TablePath path_of(std::u16string_view name, Capitals capitals) {
   const size_t dot = last_dot(name);
-  if (dot == name.npos) return {{}, letters_of_part(name)};
+  if (dot == name.npos) return {{}, letters_of_part(name, capitals)};
   std::u16string_view schema = name.substr(0, dot);
   // A database may stand in front, which can only be the present one.
   if (const size_t other = last_dot(schema); other != schema.npos)
     schema = schema.substr(other + 1);
-  return {letters_of_part(schema), letters_of_part(name.substr(dot + 1))};
+  return {letters_of_part(schema, capitals), letters_of_part(name.substr(dot + 1), capitals)};
 }
 
 std::u16string TablePath::name() const {

@@ -15,14 +15,17 @@ struct TablePath {
   std::u16string name() const;
   // As SQL takes it, whatever it holds.
   std::string sql() const;
+
+  bool operator==(const TablePath&) const = default;
 };
 // PostgreSQL cuts a longer name without a word, and takes whatever is called by the rest.
 bool is_too_long(std::u16string_view letters);
 
-// Takes a name apart. Letters without quotes are folded, as SQL does it.
-TablePath path_of(std::u16string_view name);
-// One part of a name: without its quotes, or folded.
-std::u16string letters_of_part(std::u16string_view part);
+// Takes a name apart. Letters without quotes are folded, as SQL does it, unless they are kept.
+enum class Capitals { kFolded, kKept };
+TablePath path_of(std::u16string_view name, Capitals capitals = Capitals::kFolded);
+// One part of a name, without its quotes.
+std::u16string letters_of_part(std::u16string_view part, Capitals capitals = Capitals::kFolded);
 
 // The same name in SQL, of a row of pg_class with that of pg_namespace.
 inline constexpr char kTableNameSql[] =

@@ -140,8 +140,13 @@ class Search {
   }
   std::string found(const std::u16string& text, bool may_go_on) {
     std::string sql;
+    const bool is_there =
+        std::ranges::find(columns_, column_, &SearchedColumn::name) != columns_.end();
+    const auto is_meant = [&](const std::u16string& name) {
+      return column_.empty() || (is_there ? name == column_ : is_same_word(name, column_));
+    };
     for (const SearchedColumn& column : columns_)
-      if (column_.empty() || is_same_name(column.name, column_))
+      if (is_meant(column.name))
         sql += (sql.empty() ? "" : " OR ") + column.words(row_) + " @@ " +
                query_for(column, text, may_go_on);
     return sql.empty() ? fail(u"no such column: " + column_) : "(" + sql + ")";

@@ -357,8 +357,10 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
       "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?");
   if (present.bind(1, table.changes()).bind(2, column).step()) return GXE_SUCCESS;
   present.reset();
-  return s.run(("CREATE INDEX kob_vindex_" + std::to_string(layer.id()) + " ON " + table.changes() +
-                " USING gist (" + quoted(column) + ")")
+  // No index of a user is called so. A layer that nobody has registered has no number of its own.
+  const std::u16string name = TablePath{{}, u"kob_" + std::u16string(column)}.name();
+  return s.run(("CREATE INDEX " + quoted(path_of(index_of_changes(table, name)).table) + " ON " +
+                table.changes() + " USING gist (" + quoted(column) + ")")
                    .c_str());
 }
 

@@ -1,5 +1,7 @@
 #include "server/store/tables/indexes.h"
 
+#include "server/store/session/names.h"
+
 namespace kob::store {
 
 std::vector<Index> indexes_of(Session& s, std::u16string_view table) {
@@ -26,17 +28,21 @@ std::vector<Index> indexes_of(Session& s, std::u16string_view table) {
   return indexes;
 }
 
-bool has_index(Session& s, std::u16string_view index) {
+bool has_index(Session& s, std::u16string_view /* table */, std::u16string_view index) {
   Statement found = s.database.prepare(
       "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE");
   return found.bind(1, index).step();
 }
 
-bool has_users_index(Session& s, std::u16string_view table, std::u16string_view index) {
+std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
+                                     std::u16string_view given) {
   Statement found = s.database.prepare(
-      "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ?1 COLLATE NOCASE AND name NOT "
-      "GLOB 'kob_*' AND (?2 = '' OR tbl_name = ?2 COLLATE NOCASE)");
-  return found.bind(1, index).bind(2, table).step();
+      "SELECT tbl_name, name FROM sqlite_schema WHERE type = 'index' AND name COLLATE NOCASE IN "
+      "(?1, ?2) AND name NOT GLOB 'kob_*' AND (?3 = '' OR tbl_name = ?3 COLLATE NOCASE) ORDER BY "
+      "name <> ?1 COLLATE NOCASE");
+  if (!found.bind(1, given).bind(2, without_quotes(given)).bind(3, table).step())
+    return std::nullopt;
+  return NamedIndex{found.text(0), found.text(1)};
 }
 
 int32_t remake_indexes(Session& s, std::u16string_view table) {
@@ -60,13 +66,9 @@ bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_
 
 int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index) {
   if (index.empty()) return s.run(("ANALYZE " + stored_table(table)).c_str());
-  Statement row = s.database.prepare(
-      "SELECT name FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE AND "
-      "tbl_name = ? COLLATE NOCASE");
-  if (!row.bind(1, index).bind(2, table).step()) return GXE_INDEX_NOT_FOUND;
-  const std::string name = stored_table(row.text(0));
-  row.reset();
-  return s.run(("ANALYZE " + name).c_str());
+  const auto found = find_index(s, table, index);
+  return found ? s.run(("ANALYZE " + stored_table(found->name)).c_str())
+               : s.heed(GXE_INDEX_NOT_FOUND);
 }
 
 }  // namespace kob::store

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "client/base/system/wide_string.h"
+#include "own/dialect.h"
 
 namespace kob::store {
 
@@ -38,9 +39,17 @@ std::string quoted(std::u16string_view name) {
   return result + '"';
 }
 
-bool is_same_name(std::u16string_view a, std::u16string_view b) {
+bool is_same_word(std::u16string_view a, std::u16string_view b) {
   return a.size() == b.size() &&
          GXS_wstrcasecmp(std::u16string(a).c_str(), std::u16string(b).c_str()) == 0;
+}
+
+// Where SQL folds what has no quotes, it takes what has them to the letter.
+bool is_same_name(std::u16string_view a, std::u16string_view b) {
+  return kFoldsNames ? a == b : is_same_word(a, b);
+}
+bool is_same_quoted(std::string_view a, std::string_view b) {
+  return kFoldsNames ? a == b : is_same_word(a, b);
 }
 
 namespace {

@@ -14,8 +14,12 @@ std::u16string from_utf8(std::string_view text);
 
 // A name as SQL takes it, whatever characters it holds.
 std::string quoted(std::u16string_view name);
-// SQL does not tell upper from lower case.
+// Do two names that the database has mean one thing? For SQLite capitals don't matter, for others
+// "Name" and name are two. What callers write is looked for first (names.h).
 bool is_same_name(std::u16string_view a, std::u16string_view b);
+bool is_same_quoted(std::string_view a, std::string_view b);  // the same, as quoted() has them
+// Words whose capitals never matter.
+bool is_same_word(std::u16string_view a, std::u16string_view b);
 bool is_same_word(std::string_view a, std::string_view b);      // of ASCII, as SQL has its own
 bool comes_before(const std::string& a, const std::string& b);  // in that order
 

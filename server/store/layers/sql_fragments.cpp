@@ -16,12 +16,15 @@ namespace {
 
 // A column as clients name it: `table.column` or `column`, with quotes or without.
 struct GivenColumn {
-  GivenColumn(Session& s, std::u16string_view given) {
+  // Its table may be known besides.
+  GivenColumn(Session& s, std::u16string_view given, std::u16string_view of = {}) {
     const size_t dot = last_unquoted(given, u'.');
-    column = letters_of_name(given.substr(dot == given.npos ? 0 : dot + 1));
+    const std::u16string_view bare = given.substr(dot == given.npos ? 0 : dot + 1);
+    if (dot != given.npos) table = table_name(given.substr(0, dot));
+    const std::u16string_view known = of.empty() ? table : of;
+    column = known.empty() ? letters_of_name(bare) : column_name(s, known, bare);
     sql = quoted(column);
     if (dot == given.npos) return;
-    table = table_name(given.substr(0, dot));
     // Statements may have a name of their own for a table.
     source =
         (exists(s, table) ? quoted_table(table) : quoted(letters_of_name(given.substr(0, dot)))) +
@@ -88,7 +91,7 @@ void tell_no_templates(Session& s) {
 }
 
 void name_property(Session& s, const TableName& table, const Text& column, int32_t property) {
-  const GivenColumn given(s, column);
+  const GivenColumn given(s, column, table);
   const LayerPtr layer = find_layer(s, table, given.column);
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const bool is_id = property == GX_SHAPE_ATTRIBUTE_FID;

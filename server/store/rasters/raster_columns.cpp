@@ -166,8 +166,10 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
 
 int32_t alter(Session& s, const GX_RASCOLINFO& info) {
   const std::u16string table = table_name(view(info.table_name));
-  const auto column = info.column_id > 0 ? find_raster_column(s, info.column_id)
-                                         : find_raster_column(s, table, view(info.column_name));
+  const auto column =
+      info.column_id > 0
+          ? find_raster_column(s, info.column_id)
+          : find_raster_column(s, table, column_name(s, table, view(info.column_name)));
   if (!column) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
   // Ids are never given again.
   std::string markers = "?, ?, CASE WHEN minimum_id > ?3 THEN minimum_id ELSE ?3 END";

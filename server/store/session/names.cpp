@@ -55,11 +55,15 @@ int32_t check_text(std::u16string_view name) {
   return !name.empty() && to_utf8(name).empty() ? GXE_CODEPAGE_CONVERSION : GXE_SUCCESS;
 }
 
-std::u16string new_column_name(std::u16string_view table, std::u16string_view given) {
+std::u16string_view without_table(std::u16string_view table, std::u16string_view given) {
   const size_t dot = last_dot(given);
   const bool is_qualified =
       dot != given.npos && is_same_name(table_name(given.substr(0, dot)), table);
-  return letters_of_name(is_qualified ? given.substr(dot + 1) : given);
+  return is_qualified ? given.substr(dot + 1) : given;
+}
+
+std::u16string new_column_name(std::u16string_view table, std::u16string_view given) {
+  return letters_of_name(without_table(table, given));
 }
 
 std::u16string column_name(Session& s, std::u16string_view table, std::u16string_view given) {

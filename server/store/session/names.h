@@ -47,9 +47,11 @@ int32_t check_new_table(std::u16string_view table);
 int32_t check_text(std::u16string_view name);
 
 // The column that is meant, as the table has it: by its name as it stands, in quotes, or as
-// `table.column`.
+// `table.column`. One that has these very letters comes before those with other capitals.
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given);
+// What stands behind the table, when it is this one.
+std::u16string_view without_table(std::u16string_view table, std::u16string_view given);
 // The name of a column that is to be made, without quotes and table.
 std::u16string new_column_name(std::u16string_view table, std::u16string_view given);
 // For commands that take no expressions: the column that is there, or as it would be made.

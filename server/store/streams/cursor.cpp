@@ -244,9 +244,9 @@ int32_t Cursor::describe_result(Session& s) {
 
 // SQLite would take one of the two values, and lose the other without a word.
 static int32_t check_repeated(Session& s, std::vector<std::string> columns) {
-  std::ranges::sort(columns, LessIgnoringCase());
-  const auto twice = std::ranges::adjacent_find(
-      columns, [](const auto& a, const auto& b) { return is_same_word(a, b); });
+  std::ranges::sort(columns);
+  std::ranges::stable_sort(columns, LessIgnoringCase());
+  const auto twice = std::ranges::adjacent_find(columns, is_same_quoted);
   if (twice == columns.end()) return GXE_SUCCESS;
   return s.error(GXE_INVALID_PARAMETER, kWrongSql,
                  u"column " + from_utf8(*twice) + u" is named twice");

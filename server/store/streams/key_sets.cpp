@@ -18,7 +18,7 @@ void create_key_table(Session& s) {
 
 void remove_key_table(Session& s) {
   const std::u16string table = told_name(read_table(s));
-  s.answer(is_same_name(table, kName) ? s.run("DROP TABLE temp.kob_keys") : GXE_TABLE_NOT_FOUND);
+  s.answer(is_same_word(table, kName) ? s.run("DROP TABLE temp.kob_keys") : GXE_TABLE_NOT_FOUND);
 }
 
 void get_key_set(Session& s) {

@@ -34,6 +34,7 @@ int32_t LayerFilters::make(Session& s, Cursor& cursor) {
     first_layer(s, query_, &layer);
   } else {
     layer = find_layer(s, table, column);
+    if (!layer) layer = find_layer(s, table, column_name(s, table, given_.column()));
     if (!layer && !s.has_failed) layer = layer_of_view(s, table, column);
   }
   if (!layer && s.has_failed) return s.error_status;

@@ -96,8 +96,7 @@ std::string all_columns(const std::vector<Query::Source>& sources) {
 std::optional<std::u16string> find_column(Session& s, const Query::Source& source,
                                           std::u16string_view given) {
   // The table may go by another name here.
-  const std::u16string name = new_column_name(table_name(from_utf8(source.name)), given);
-  return find_column(s, source.table, name);
+  return find_column(s, source.table, without_table(table_name(from_utf8(source.name)), given));
 }
 
 // The column of a table that is meant, as the statement calls it.

@@ -298,8 +298,8 @@ std::string StreamTable::row(const std::string& gone,
   for (const ColumnOfTable& column : versions_->columns) {
     if (column.is_computed) continue;
     const std::string name = quoted(column.name);
-    const auto given =
-        std::ranges::find_if(columns, [&](const std::string& c) { return is_same_word(c, name); });
+    const auto given = std::ranges::find_if(
+        columns, [&](const std::string& c) { return is_same_quoted(c, name); });
     names += ", " + name;
     values +=
         ", " + (given == columns.end() ? name : "?" + std::to_string(given - columns.begin() + 1));
@@ -319,7 +319,7 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
   for (size_t i = 0; i < markers.size(); ++i) markers[i] = "?" + std::to_string(i + 1);
   if (!has_callers_id) return into + "VALUES (" + state + ", " + joined(markers) + ")";
   const std::string id = quoted(versions_->row_id);
-  const auto is_id = [&](const std::string& c) { return is_same_word(c, id); };
+  const auto is_id = [&](const std::string& c) { return is_same_quoted(c, id); };
   const size_t place = std::ranges::find_if(columns, is_id) - columns.begin();
   // A row that was deleted in this state may come again.
   std::string again = "kob_gone = 0";
@@ -357,7 +357,7 @@ int32_t StreamTable::check_update(const std::vector<std::string>& columns) const
   if (int32_t status = check_change()) return status;
   const std::string id = versions_ ? quoted(versions_->row_id) : "";
   for (const std::string& column : columns)
-    if (versions_ && is_same_word(column, id)) return GXE_COLUMN_IS_READ_ONLY;
+    if (versions_ && is_same_quoted(column, id)) return GXE_COLUMN_IS_READ_ONLY;
   return GXE_SUCCESS;
 }
 

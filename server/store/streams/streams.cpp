@@ -111,11 +111,14 @@ int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
 namespace {
 
 // The columns that are written. They are no expressions, whatever their names hold.
+std::u16string column_to_write(Session& s, const StreamTable& table, const std::u16string& given) {
+  return is_word(given) ? given : column_name(s, table.name(), given);
+}
 std::vector<std::string> columns_sql(Session& s, const StreamTable& table,
                                      const std::vector<std::u16string>& names) {
   std::vector<std::string> columns;
   for (const std::u16string& given : names)
-    columns.push_back(quoted(is_word(given) ? given : column_name(s, table.name(), given)));
+    columns.push_back(quoted(column_to_write(s, table, given)));
   return columns;
 }
 
@@ -372,14 +375,17 @@ void insert_table(Session& s) {
   const OneLook look(s.database);
   // An id that the caller does not give is taken from those that are reserved for his client.
   const RowIdColumn id = row_id_column(s, table.name());
-  for (std::u16string& name : names)  // by the name that it has in every table
-    if (id.type != GX_ROWID_NONE && is_same_name(name, kNameOfRowIds)) name = id.name;
+  for (std::u16string& name : names) {
+    const bool is_id = id.type != GX_ROWID_NONE && is_same_word(name, kNameOfRowIds);
+    name = is_id ? id.name : column_to_write(s, table, name);  // it has that name in every table
+  }
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
   if (id.is_maintained() && !gives_id) {
     cursor.reserved_ids = static_cast<int16_t>(names.size());
     names.push_back(id.name);
   }
-  std::vector<std::string> columns = columns_sql(s, table, names);
+  std::vector<std::string> columns;
+  for (const std::u16string& name : names) columns.push_back(quoted(name));
   cursor.mean_table(s, table.name());
   int32_t status = table.check_insertion();
   if (!status) status = cursor.look_at_state(s);

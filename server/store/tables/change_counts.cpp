@@ -15,14 +15,14 @@ void write(Session& s, uint32_t number) {
 // 0 for a table of the server's that is yet to come.
 void tell_changes(Session& s, const TableName& table) {
   const std::u16string asked = told_name(table);
-  const auto is_meant = [&](const char* name) { return is_same_name(asked, from_utf8(name)); };
+  const auto is_meant = [&](const char* name) { return is_same_word(asked, from_utf8(name)); };
   if (std::ranges::none_of(kCounted, is_meant)) return s.answer(GXE_TABLE_NOT_FOUND);
   std::vector<ChangeCount> counts;
   const int32_t status = read_counts(s, &counts);
   s.answer(status);
   if (status) return;
   const auto found = std::ranges::find_if(
-      counts, [&](const ChangeCount& c) { return is_same_name(asked, c.table); });
+      counts, [&](const ChangeCount& c) { return is_same_word(asked, c.table); });
   write(s, found == counts.end() ? 0 : found->changes);
 }
 

@@ -15,24 +15,29 @@
 namespace kob::store {
 namespace {
 
-int32_t create(Session& s, std::u16string_view table, std::u16string_view index, bool unique,
+int32_t create(Session& s, std::u16string_view table, std::u16string_view given, bool unique,
                const std::string& columns) {
   if (int32_t status = check_users_table(s, table)) return status;
-  if (has_index(s, index)) return GXE_INDEX_EXISTS;
+  const std::u16string index = letters_of_name(given);
+  if (has_index(s, table, index)) return GXE_INDEX_EXISTS;
   const VersionedPtr versions = versioned_table(s, table);
   if (versions && unique) return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   const int32_t status = s.run((std::string("CREATE ") + (unique ? "UNIQUE " : "") + "INDEX " +
                                 quoted(index) + " ON " + quoted_table(table) + " (" + columns + ")")
                                    .c_str());
-  return status || !versions ? status : copy_index(s, *versions, index);
+  if (status || !versions) return status;
+  const auto made = find_index(s, table, index);
+  return made ? copy_index(s, *versions, made->name) : s.heed(GXE_INDEX_NOT_FOUND);
 }
 
-std::string ordered(std::u16string_view column, bool ascending) {
-  return quoted(column) + (ascending ? " ASC" : " DESC");
+std::string ordered(Session& s, std::u16string_view table, std::u16string_view column,
+                    bool ascending) {
+  return quoted(column_name(s, table, column)) + (ascending ? " ASC" : " DESC");
 }
 
 // "a, b" as it comes from the caller. A comma in double quotes belongs to a name.
-std::string ordered_list(std::u16string_view names, bool ascending) {
+std::string ordered_list(Session& s, std::u16string_view table, std::u16string_view names,
+                         bool ascending) {
   std::string list;
   while (!names.empty()) {
     bool is_quoted = false;
@@ -41,8 +46,7 @@ std::string ordered_list(std::u16string_view names, bool ascending) {
       is_quoted ^= names[end] == u'"';
     std::u16string name(names.substr(0, end));
     GXS_RemoveSpaces(name.data());
-    GXS_strip_delimiters(name.data());
-    add_to(list, ordered(name.c_str(), ascending));
+    add_to(list, ordered(s, table, name.c_str(), ascending));
     names.remove_prefix(std::min(end + 1, names.size()));
   }
   return list;
@@ -69,7 +73,7 @@ int32_t write(CHANLSYS* channel, std::vector<Index>& indexes) {
 // There is only one place where indexes can lie.
 int32_t create_index(Session& s, const TableName& table, const Text& columns, int32_t unique,
                      int32_t ascending, const Text& index, const Text& /* where it is to lie */) {
-  return create(s, table, index, unique != 0, ordered_list(columns, ascending != 0));
+  return create(s, table, index, unique != 0, ordered_list(s, table, columns, ascending != 0));
 }
 
 int32_t create_indexes(Session& s, const TableName& table, int16_t, const IndexList& list,
@@ -78,7 +82,7 @@ int32_t create_indexes(Session& s, const TableName& table, int16_t, const IndexL
     for (const GX_INDEX_DEF& index : std::span(list.indexes, std::max<int16_t>(list.count, 0))) {
       std::string columns;
       for (int16_t i = 0; i < index.num_columns; ++i)
-        columns += (i ? ", " : "") + ordered(view(index.column_names[i]), index.ascending[i] != 0);
+        add_to(columns, ordered(s, table, view(index.column_names[i]), index.ascending[i] != 0));
       if (int32_t status = create(s, table, view(index.index_name), index.unique != 0, columns))
         return status;
     }
@@ -87,12 +91,14 @@ int32_t create_indexes(Session& s, const TableName& table, int16_t, const IndexL
 }
 
 int32_t delete_index(Session& s, const TableName& table, const Text& index) {
-  if (!has_users_index(s, table, index)) return GXE_INDEX_NOT_FOUND;
-  const VersionedPtr versions = versioned_table(s, table);
+  const auto found = find_index(s, table, index);
+  if (!found) return s.heed(GXE_INDEX_NOT_FOUND);
+  const VersionedPtr versions = versioned_table(s, found->table);
   const std::string copy =
-      versions ? "DROP INDEX IF EXISTS " + quoted_table(index_of_changes(*versions, index)) + ";"
-               : "";
-  return s.run((copy + "DROP INDEX " + quoted_table(index)).c_str());
+      versions
+          ? "DROP INDEX IF EXISTS " + quoted_table(index_of_changes(*versions, found->name)) + ";"
+          : "";
+  return s.run((copy + "DROP INDEX " + quoted_table(found->name)).c_str());
 }
 
 void describe_indexes(Session& s, const TableName& table) {

@@ -3,6 +3,7 @@
 #ifndef KOB_SERVER_STORE_TABLES_INDEXES_H_
 #define KOB_SERVER_STORE_TABLES_INDEXES_H_
 
+#include <optional>
 #include <vector>
 
 #include "server/store/session/session.h"
@@ -17,10 +18,16 @@ struct Index {
 };
 
 std::vector<Index> indexes_of(Session& s, std::u16string_view table);
-// Is the name taken?
-bool has_index(Session& s, std::u16string_view index);
+// Is the name taken for a new index of the table?
+bool has_index(Session& s, std::u16string_view table, std::u16string_view index);
+// An index with its table, both by the names that the server has for them (own/dialect.h).
+struct NamedIndex {
+  std::u16string table, name;
+};
+// The index that is meant: one with these very letters comes before those with other capitals.
 // Without a table: on whichever it is.
-bool has_users_index(Session& s, std::u16string_view table, std::u16string_view index);
+std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
+                                     std::u16string_view given);
 int32_t remake_indexes(Session& s, std::u16string_view table);
 
 // The names of those that allow no two equal values, as a list for people. An application's own SQL

@@ -110,19 +110,21 @@ class ReceivedMetadata {
 };
 
 int32_t alter(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& from,
-              const GX_COLUMN_METADATA& to) {
+              GX_COLUMN_METADATA to) {
   const auto stays = [&](auto field) { return !(from.*field) == !(to.*field); };
   const bool has_other_default = view(from.default_value) != view(to.default_value);
   if (!stays(&GX_COLUMN_METADATA::auto_incrementing) ||
       !stays(&GX_COLUMN_METADATA::is_virtual_column) || (has_other_default && to.is_virtual_column))
     return GXE_DBMS_UNSUPPORTED;
   if (view(from.column_name) != view(to.column_name))
-    if (int32_t status = rename(s, table, view(from.column_name), view(to.column_name)))
+    if (int32_t status =
+            rename(s, table, column_name(s, table, view(from.column_name)), view(to.column_name)))
       return status;
+  const std::u16string name = column_name(s, table, view(to.column_name));
+  put(to.column_name, name);
   int32_t status = change_type(s, table, definition_of(to));
   if (!status && has_other_default) status = change_default(s, table, to);
   if (status || stays(&GX_COLUMN_METADATA::unique)) return status;
-  const std::u16string name = column_name(s, table, view(to.column_name));
   if (!to.unique) return end_unique(s, table, name);
   return versioned_table(s, table) ? int32_t{GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION}
                                    : make_unique(s, table, name);

@@ -115,8 +115,8 @@ int32_t delete_branch_rows(Session& s, const VersionedTable& table, const Branch
 int32_t check_set_clause(Session& s, const VersionedTable& table, const std::string& clause) {
   bool begins = true;
   for (Tokens token(clause); token;) {
-    const std::u16string name = begins ? table_name(from_utf8(*token)) : u"";
-    if (begins && (table.is_row_id(name) || is_same_name(name.substr(0, 4), u"kob_") ||
+    const std::u16string name = begins ? letters_of_name(from_utf8(*token)) : u"";
+    if (begins && (table.is_row_id(name) || is_same_word(name.substr(0, 4), u"kob_") ||
                    place_of(table.columns, name) < 0))
       return place_of(table.columns, name) < 0 ? GXE_COLUMN_NOT_FOUND : GXE_COLUMN_IS_READ_ONLY;
     begins = token.is(",");

@@ -128,7 +128,7 @@ void tell_rows(Session& s, const TableName& table, const Text* user) {
   int32_t status =
       exists(s, table) ? s.locks.list(LockKind::kRow, &on, &locks) : int32_t{GXE_TABLE_NOT_FOUND};
   if (user)
-    std::erase_if(locks, [&](const Lock& lock) { return !is_same_name(lock.owner, *user); });
+    std::erase_if(locks, [&](const Lock& lock) { return !is_same_word(lock.owner, *user); });
   std::vector<int64_t> ids;
   for (const Lock& lock : locks) ids.push_back(lock.row);
   const auto count = static_cast<int64_t>(ids.size());
@@ -313,7 +313,7 @@ void list_object_locks(Session& s, const GX_OBJECTLOCKINFO& like) {
         return convert(lock, record) && record->application_id == like.application_id &&
                fits(like.server_id, record->server_id) && fits(like.object_id, record->object_id) &&
                fits(like.object_type, record->object_type) &&
-               (view(like.owner).empty() || is_same_name(view(like.owner), lock.owner)) &&
+               (view(like.owner).empty() || is_same_word(view(like.owner), lock.owner)) &&
                (like.lock_mode == kAnyMode || like.lock_mode == record->lock_mode);
       });
 }

@@ -1,0 +1,123 @@
+// Names with capitals: PostgreSQL has "Name" beside name, and small letters for what SQL says
+// without quotes.
+#include <gmock/gmock.h>
+
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class PostgresqlNames : public kob::test::Store {
+ protected:
+  int32_t write(const char* table, std::vector<const char*> columns,
+                const std::vector<int32_t>& values) {
+    int32_t status = GX_stream_insert_table(stream_, table, static_cast<int16_t>(columns.size()),
+                                            columns.data());
+    for (size_t i = 0; i < values.size() && !status; ++i)
+      status = GX_stream_set_integer(stream_, static_cast<int16_t>(i + 1), &values[i]);
+    if (!status) status = GX_stream_execute(stream_);
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
+  // By a query that the library makes of names, of the first row.
+  int32_t read(const char* table, const char* column) {
+    GX_SQL_CONSTRUCT_A* construct = nullptr;
+    EXPECT_EQ(GX_sql_construct_alloc(1, &construct), GXE_SUCCESS);
+    strcpy(construct->tables[0], table);
+    int32_t value = -1;
+    EXPECT_EQ(GX_stream_query(stream_, 1, &column, construct), GXE_SUCCESS) << column;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &value), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    GX_sql_construct_free(construct);
+    return value;
+  }
+  std::string why_failed() {
+    GX_ERROR_A error{};
+    GX_connection_get_ext_error(handle_, &error);
+    return error.err_msg1;
+  }
+  int32_t create_index(const char* table, const char* columns, const char* index) {
+    return GX_table_create_index(handle_, table, columns, 0, 1, index, nullptr);
+  }
+};
+
+TEST_F(PostgresqlNames, MeanTheColumnWithTheseVeryLettersFirst) {
+  store_.psql("CREATE TABLE towns (\"Name\" int, name int, \"AREA\" int, \"GRÖSSE\" int)");
+  ASSERT_EQ(write("towns", {"Name", "name", "Area", "GRÖSSE"}, {1, 2, 3, 4}), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT * FROM towns"), "1|2|3|4");
+  EXPECT_EQ(read("towns", "Name"), 1);
+  EXPECT_EQ(read("towns", "towns.Name"), 1);
+  EXPECT_EQ(read("towns", "\"Name\""), 1);
+  EXPECT_EQ(read("towns", "name"), 2);
+  EXPECT_EQ(read("towns", "NAME"), 2);  // as SQL takes it
+  EXPECT_EQ(read("towns", "Area"), 3);
+  EXPECT_EQ(read("towns", "GRÖSSE"), 4);
+  EXPECT_EQ(write("towns", {"name", "NAME"}, {1, 2}), GXE_INVALID_PARAMETER);
+}
+
+TEST_F(PostgresqlNames, MeanTheTableWithTheseVeryLettersFirst) {
+  store_.psql("CREATE TABLE towns AS SELECT 1 AS n; CREATE TABLE \"Towns\" AS SELECT 2 AS n");
+  for (const auto& [table, n] : {std::pair("towns", 1),
+                                 {"TOWNS", 1},
+                                 {"Towns", 2},
+                                 {"\"Towns\"", 2},
+                                 {"public.Towns", 2},
+                                 {"Public.TOWNS", 1}})
+    EXPECT_EQ(read(table, "n"), n) << table;
+  EXPECT_THAT(tables(), ElementsAre("\"Towns\"", "towns"));
+  ASSERT_EQ(GX_table_delete(handle_, "Towns"), GXE_SUCCESS);
+  EXPECT_EQ(read("Towns", "n"), 1);
+}
+
+TEST_F(PostgresqlNames, FindIndexesAndTheirColumns) {
+  store_.psql(
+      "CREATE TABLE towns (id int PRIMARY KEY, \"Name\" text, name text, n int);"
+      "CREATE SCHEMA old CREATE TABLE towns (n int); CREATE INDEX taken ON old.towns (n)");
+  const auto indexes = [&] {
+    return store_.psql(
+        "SELECT pg_get_indexdef(indexrelid) FROM pg_index WHERE indrelid = "
+        "'towns'::regclass AND NOT indisprimary ORDER BY 1");
+  };
+  EXPECT_EQ(create_index("towns", "Name, N", "By_Name"), GXE_SUCCESS);
+  EXPECT_EQ(create_index("Towns", "name", "by_name"), GXE_INDEX_EXISTS);
+  EXPECT_EQ(create_index("towns", "name", "taken"), GXE_SUCCESS);  // in another schema
+  EXPECT_EQ(indexes(),
+            "CREATE INDEX by_name ON public.towns USING btree (\"Name\", n)\n"
+            "CREATE INDEX taken ON public.towns USING btree (name)");
+  store_.psql("CREATE INDEX \"Taken\" ON towns (n)");
+  EXPECT_EQ(GX_table_delete_index(handle_, "towns", "Taken"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete_index(handle_, nullptr, "BY_NAME"), GXE_SUCCESS);
+  EXPECT_EQ(indexes(), "CREATE INDEX taken ON public.towns USING btree (name)");
+  EXPECT_EQ(create_index("old.towns", "n", "again"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete_index(handle_, "old.towns", "Again"), GXE_SUCCESS);  // no search path
+}
+
+// A layer, row ids and states go by names, too.
+TEST_F(PostgresqlNames, TellTheColumnsOfTheEngineFromOthers) {
+  store_.psql(
+      "CREATE TABLE towns (id int NOT NULL, \"Id\" int, \"Shape\" int, shape "
+      "geometry(Point, 4326))");
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS)
+      << why_failed();
+  ASSERT_EQ(write("towns", {"Id", "Shape"}, {7, 8}), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT id, \"Id\", \"Shape\" FROM towns"), "1|7|8");
+  int16_t count = 0;
+  GX_COLUMN_DEF_A* columns = nullptr;
+  ASSERT_EQ(GX_table_describe(handle_, "towns", &count, &columns), GXE_SUCCESS);
+  std::vector<int32_t> types, ids;
+  for (int16_t i = 0; i < count; ++i) {
+    types.push_back(columns[i].kob_type);
+    ids.push_back(columns[i].row_id_type);
+  }
+  EXPECT_THAT(types, ElementsAre(GX_INT32_TYPE, GX_INT32_TYPE, GX_INT32_TYPE, GX_SHAPE_TYPE));
+  EXPECT_THAT(ids, ElementsAre(GX_ROWID_ENGINE, GX_ROWID_NONE, GX_ROWID_NONE, GX_ROWID_NONE));
+  GX_table_free_descriptions(columns);
+}
+
+}  // namespace
