@@ -117,9 +117,7 @@ TEST_F(PostgresqlShapes, WhatTheGridCantHoldIsToldByRow) {
   store_.psql(
       "CREATE TABLE odd (id integer PRIMARY KEY, shape geometry); INSERT INTO odd VALUES "
       "(1, 'POINT (1 2)'), (2, 'POINT (1e30 0)'), (3, 'CIRCULARSTRING (0 0, 1 1, 2 0)'), "
-      "(4, NULL), (5, 'POINT EMPTY'); CREATE TABLE mixed (id integer, shape geometry); "
-      "INSERT INTO mixed SELECT i, ST_MakePoint(i, i) FROM generate_series(1, 100) i; "
-      "INSERT INTO mixed VALUES (101, 'POINT Z (1 2 3)')");
+      "(4, NULL), (5, 'POINT EMPTY')");
   const Texts rows = read("odd", "id", "shape");
   ASSERT_EQ(rows.size(), 5u);
   EXPECT_EQ(rows[0], "1: POINT (1 2)");
@@ -131,9 +129,30 @@ TEST_F(PostgresqlShapes, WhatTheGridCantHoldIsToldByRow) {
       "CREATE TABLE untyped AS SELECT 1 AS id, ST_SetSRID(ST_MakePoint(1, 2), 4326) AS shape");
   ASSERT_EQ(change("untyped", "shape", "id = 1", "POINT (3 4)"), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT ST_AsEWKT(shape) FROM untyped"), "SRID=4326;POINT(3 4)");
-  // Without a word its height would be lost.
-  EXPECT_EQ(read("mixed", "id", "shape", nullptr, 0, "id > 99"),
-            (Texts{"100: POINT (100 100)", "101: " + std::to_string(GXE_INVALID_COLUMN_VALUE)}));
+}
+
+// A column without a type has shapes of all dimensions and systems beside each other. Each comes as
+// it is, and what would lie somewhere else does not come.
+TEST_F(PostgresqlShapes, AColumnWithoutATypeHasShapesOfAllKinds) {
+  store_.psql(
+      "CREATE TABLE mixed (id integer PRIMARY KEY, shape geometry); INSERT INTO mixed VALUES "
+      "(1, 'SRID=4326;POINT (7 47)'), (2, 'SRID=4326;POINT Z (7 47 0)'), "
+      "(3, 'SRID=2056;POINT (2600000 1200000)'), (4, 'POINT (1 2)')");
+  const std::string refused = std::to_string(GXE_INVALID_COLUMN_VALUE);
+  Texts rows = {"1: POINT (7 47)", "2: POINT Z (7 47 0)", "3: " + refused, "4: " + refused};
+  EXPECT_EQ(read("mixed", "id", "shape"), rows);
+  ASSERT_EQ(change("mixed", "shape", "id = 1", "POINT Z (1 2 3)"), GXE_SUCCESS);
+  ASSERT_EQ(change("mixed", "shape", "id = 2", "POINT (3 4)"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT string_agg(ST_AsEWKT(shape), ', ' ORDER BY id) FROM mixed WHERE "
+                        "id < 3"),
+            "SRID=4326;POINT(1 2 3), SRID=4326;POINT(3 4)");
+  GX_ENVELOPE reach{};
+  for (const int32_t by_index : {0, 1}) {
+    EXPECT_EQ(GX_layer_calculate_extent(handle_, "mixed", "shape", by_index, &reach, nullptr,
+                                        nullptr, nullptr),
+              GXE_SUCCESS);
+    EXPECT_EQ(reach.maxx, 3);
+  }
 }
 
 // Where rows are counted the ids of those that pass are found first; a table may have none.
@@ -379,6 +398,75 @@ TEST_F(PostgresqlLayers, FollowWhatOthersDoToTheirColumns) {
   EXPECT_EQ(GX_layer_get_info(handle_, "wells", "place", layer), GXE_LAYER_NOT_FOUND);
   GX_layerinfo_free(layer);
   ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+}
+
+// Other programs change what a column takes while connections are open.
+TEST_F(PostgresqlLayers, FollowTheTypesOfTheirColumns) {
+  ASSERT_EQ(run("CREATE TABLE wells (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+  store_.psql("INSERT INTO wells VALUES (1, 'SRID=4326;POINT(1 2)')");
+  EXPECT_EQ(read("wells", "id", "place"), Texts{"1: POINT (1 2)"});
+  const struct {
+    const char *type, *shape, *read, *written;
+  } cases[] = {
+      {"PointZ", "ST_Force3D(place)", "1: POINT Z (1 2 0)", "POINT Z (1 2 3)"},
+      {"MultiPoint", "ST_Multi(ST_Force2D(place))", "1: POINT (1 2)", "MULTIPOINT ((1 2), (3 4))"},
+      {"Polygon", "ST_Envelope(place)", "1: POLYGON ((1 2, 3 2, 3 4, 1 4, 1 2))",
+       "POLYGON ((0 0, 1 0, 1 1, 0 0))"}};
+  for (const auto& c : cases) {
+    others(std::string("ALTER TABLE wells ALTER place TYPE geometry(") + c.type + ",4326) USING " +
+           c.shape);
+    EXPECT_EQ(read("wells", "id", "place"), Texts{c.read});
+    EXPECT_EQ(change("wells", "place", "id = 1", c.written), GXE_SUCCESS) << c.type;
+    EXPECT_EQ(read("wells", "id", "place"), Texts{std::string("1: ") + c.written});
+  }
+}
+
+// What the layer knows of its system is not lost where the column tells none.
+TEST_F(PostgresqlLayers, KnowASystemThatTheirColumnsDoNot) {
+  store_.psql(
+      "CREATE TABLE wells (id integer PRIMARY KEY, place geometry(Point)); INSERT INTO wells "
+      "VALUES (1, 'POINT(1 2)')");
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+  int32_t id = 0;
+  EXPECT_EQ(GX_coordref_get_id(coordref_, &id), GXE_SUCCESS);
+  EXPECT_EQ(id, 4326);
+  ASSERT_EQ(run("INSERT INTO wells (id) VALUES (2)"), GXE_SUCCESS);
+  ASSERT_EQ(change("wells", "place", "id = 2", "POINT (3 4)"), GXE_SUCCESS);
+  EXPECT_EQ(read("wells", "id", "place"), (Texts{"1: POINT (1 2)", "2: POINT (3 4)"}));
+  // PostGIS refuses to compare shapes of two systems.
+  EXPECT_EQ(store_.psql("SELECT ST_AsText(ST_Collect(place)) FROM wells"),
+            "MULTIPOINT((1 2),(3 4))");
+}
+
+// Whatever has become of some of them, the others are listed.
+TEST_F(PostgresqlLayers, AreListedWhateverOthersDo) {
+  const auto list = [&] {
+    GX_LAYERINFO** layers = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(GX_layer_get_info_list(handle_, &layers, &count), GXE_SUCCESS);
+    std::string all;
+    for (int32_t i = 0; i < count; ++i) {
+      char table[1300] = "", column[400] = "";
+      EXPECT_EQ(GX_layerinfo_get_spatial_column(layers[i], table, column), GXE_SUCCESS);
+      all += std::string(table) + " " + column + " " +
+             std::to_string(static_cast<int>(layers[i]->envelope.maxx)) + ";";
+    }
+    GX_layer_free_info_list(count, layers);
+    return all;
+  };
+  store_.psql(
+      "CREATE TABLE a (id integer); CREATE TABLE b (id integer); CREATE TABLE c (id integer); "
+      "CREATE TABLE \"d\"\"\" (id integer)");
+  for (const char* table : {"a", "b", "c", "\"d\"\"\""})
+    ASSERT_NO_FATAL_FAILURE(make_layer(table, "place"));
+  store_.psql(
+      "INSERT INTO a VALUES (1, 'SRID=4326;POINT(5 6)'); INSERT INTO \"d\"\"\" SELECT * FROM a");
+  sleep(1);
+  const std::string empty = std::to_string(static_cast<int>(GX_EMPTY_MAX));
+  EXPECT_EQ(list(), "a place 5;b place " + empty + ";c place " + empty + ";\"d\"\"\" place 5;");
+  others("ALTER TABLE a DROP place; DROP TABLE b; ALTER TABLE c RENAME place TO spot");
+  EXPECT_EQ(list(), "c spot " + empty + ";\"d\"\"\" place 5;");
 }
 
 // The index remembers all rows that it ever had.

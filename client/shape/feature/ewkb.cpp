@@ -296,11 +296,12 @@ int32_t EwkbReader::take_values(const Input& in, size_t offset, bool are_measure
   return 0;
 }
 
-bool EwkbReader::has_measures(const Input& in) const {
+// Does any point have one so far behind it?
+bool EwkbReader::has_values(const Input& in, size_t offset) const {
   bool has_any = false;
-  for (size_t i = 0; in.has_m && i < runs_.size() && !has_any; ++i)
+  for (size_t i = 0; i < runs_.size() && !has_any; ++i)
     for_each_point(in, runs_[i], [&](const char* point) {
-      has_any = in.value(point + in.point_size - 8) > kNoData;
+      has_any = in.value(point + offset) > kNoData;
       return !has_any;
     });
   return has_any;
@@ -336,8 +337,8 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   std::memset(start, 0, feature::kHeaderSize);
   Written to{start + feature::kHeaderSize, {}, {}};
   runs_.clear();
-  const bool has_z = in.has_z, is_swapped = in.is_swapped;
-  bool has_m = in.has_m;
+  const bool is_swapped = in.is_swapped;
+  bool has_z = in.has_z, has_m = in.has_m;
   if (type >= kPoint && type <= kPolygon) {
     if (int32_t code = take_member(in, type, &to)) return code;
   } else {
@@ -354,10 +355,11 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   }
   if (in.left() > 0) return TQ_WKB_SIZE;
   if (to.num_points == 0 && to.has_lost) return TQ_SHELL_WITHOUT_AREA;
+  // A column may demand heights and measures of shapes that have none.
+  has_z = has_z && has_values(in, 16);
+  has_m = has_m && has_values(in, in.point_size - 8);
   if (has_z)
     if (int32_t code = take_values(in, 16, false, &to)) return code;
-  // A column may demand measures of shapes that have none.
-  has_m &= has_measures(in);
   if (has_m)
     if (int32_t code = take_values(in, in.point_size - 8, true, &to)) return code;
 

@@ -8,7 +8,7 @@
 //     3 polygon      number of rings 4; for each the number of its points 4, points
 //     4, 5, 6        several of these: their number 4, each as a geometry by itself
 //
-// A measure that is not there is no number.
+// A measure that is not there is no number, and so are heights of a shape that has none.
 #ifndef KOB_CLIENT_SHAPE_FEATURE_EWKB_H_
 #define KOB_CLIENT_SHAPE_FEATURE_EWKB_H_
 
@@ -75,7 +75,7 @@ class GX_CLASS EwkbReader {
   int32_t take_ring(const Input& in, Run run, Written* to);
   bool settle(Run* run);
   int32_t take_values(const Input& in, size_t offset, bool are_measures, Written* to) const;
-  bool has_measures(const Input& in) const;
+  bool has_values(const Input& in, size_t offset) const;
   int32_t refuse(const Input& in, const char* point) const;
   bool is_simple(const StoredFeature& line);
 

@@ -440,6 +440,18 @@ int32_t follow_locks(Session& s) {
 
 }  // namespace
 
+void follow_before_list(Session& s) {
+  if (s.database.is_read_only()) return;
+  const int64_t before = s.names_stamp;
+  if (follow_foreign_changes(s)) {
+    s.database.forget_failure();
+    s.has_failed = false;
+  }
+  if (s.names_stamp == before) return;
+  s.layers.clear();
+  s.database.distrust_tables();
+}
+
 int32_t look_for_foreign_changes(Session& s) {
   s.database.distrust_tables();
   return s.database.is_read_only() ? GXE_SUCCESS : follow_foreign_changes(s);

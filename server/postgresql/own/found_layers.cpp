@@ -71,10 +71,10 @@ LayerPtr make(Session& s, std::u16string_view table, const ShapeType& type) {
   return layer;
 }
 
-bool is_closed(Session& s, const Layer& layer) {
-  const std::vector<ShapeType> types = shape_types_of(s, view(layer.info.table));
-  const auto type = std::ranges::find(types, view(layer.info.spatial_column), &ShapeType::column);
-  return type != types.end() && type->is_closed;
+// Does the layer have what its column tells of its shapes?
+bool agree(const ShapeType& type, const GX_LAYERINFO& layer) {
+  return layer.eflags == eflags_within(type, layer.eflags) &&
+         (!type.has_one_srid || type.srid == layer.coordref->srid);
 }
 
 std::vector<LayerPtr> all_of(Session& s, std::u16string_view table) {
@@ -97,26 +97,34 @@ void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPt
   if (!is_lost && !(s.database.moment() == before)) return void(*layers = layers_of(s, table));
   for (const LayerPtr& found : all) {
     const LayerPtr known = layer_of(*layers, view(found->info.spatial_column));
-    if (!known) {
+    if (!known)
       layers->push_back(found);
-    } else if (known->info.coordref->srid != found->info.coordref->srid && is_closed(s, *known)) {
-      s.layers.erase(known->id());
-      if (const LayerPtr now = layer_by_id(s, known->id()))
-        std::ranges::replace(*layers, known, now);
-    }
+    else if (const LayerPtr now = present_layer(s, known); now && now != known)
+      std::ranges::replace(*layers, known, now);
   }
 }
 
 void follow_column(Session& s, GX_LAYERINFO* info) {
-  for (const ShapeType& type : shape_types_of(s, view(info->table))) {
-    const bool is_it = is_same_name(type.column, view(info->spatial_column));
-    if (!is_it || !type.is_closed || type.srid == info->coordref->srid) continue;
-    const Reference coordref = reference_for(s, type.srid);
-    GX_COORDREF* own = nullptr;
-    if (!coordref || TqCoordRefCreate(&own)) return;
-    TqCoordRefFree(std::exchange(info->coordref, own));
-    take_reference(*coordref, type.srid, own);
-  }
+  const std::optional<ShapeType> type = shape_type_of(s, *info);
+  if (!type || agree(*type, *info)) return;
+  info->eflags = eflags_within(*type, info->eflags);
+  if (!type->has_one_srid || type->srid == info->coordref->srid) return;
+  // Where PostGIS knows no system the layer still does.
+  info->coordref->srid = 0;
+  if (!type->srid) return;
+  const Reference coordref = reference_for(s, type->srid);
+  GX_COORDREF* own = nullptr;
+  if (!coordref || TqCoordRefCreate(&own)) return;
+  TqCoordRefFree(std::exchange(info->coordref, own));
+  take_reference(*coordref, type->srid, own);
+}
+
+LayerPtr present_layer(Session& s, const LayerPtr& layer) {
+  if (!is_registered(*layer)) return layer;
+  const std::optional<ShapeType> type = shape_type_of(s, layer->info);
+  if (!type || agree(*type, layer->info)) return layer;
+  s.layers.erase(layer->id());
+  return layer_by_id(s, layer->id());
 }
 
 LayerPtr found_layer(Session& s, int64_t id) {

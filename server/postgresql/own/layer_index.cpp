@@ -72,7 +72,7 @@ int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
 namespace {
 
 // The shapes that a column has, as another type of column takes them.
-std::string converted(const std::string& column, uint32_t from, const GX_LAYERINFO& to,
+std::string converted(const std::string& column, const GX_LAYERINFO& from, const GX_LAYERINFO& to,
                       int32_t srid) {
   constexpr uint32_t kDimensions = GX_3D_MASK | GX_MEASURE_MASK;
   std::string shape = column;
@@ -82,7 +82,7 @@ std::string converted(const std::string& column, uint32_t from, const GX_LAYERIN
   else if (!type.starts_with("Geometry"))
     shape = "CASE WHEN ST_NumGeometries(" + shape + ") = 1 THEN ST_GeometryN(" + shape +
             ", 1) ELSE " + shape + " END";
-  if ((from ^ to.eflags) & kDimensions) {
+  if ((from.eflags ^ to.eflags) & kDimensions) {
     const bool has_z = to.eflags & GX_3D_MASK, has_m = to.eflags & GX_MEASURE_MASK;
     shape = std::string(has_z && has_m ? "ST_Force4D("
                         : has_z        ? "ST_Force3DZ("
@@ -90,7 +90,9 @@ std::string converted(const std::string& column, uint32_t from, const GX_LAYERIN
                                        : "ST_Force2D(") +
             shape + ")";
   }
-  return "ST_SetSRID(" + shape + ", " + std::to_string(srid) + ")";
+  // PostgreSQL refuses those of other systems.
+  return "CASE WHEN ST_SRID(" + column + ") IN (0, " + std::to_string(from.coordref->srid) +
+         ") THEN ST_SetSRID(" + shape + ", " + std::to_string(srid) + ") ELSE " + column + " END";
 }
 
 }  // namespace
@@ -99,7 +101,7 @@ int32_t change_shape_column(Session& s, const Layer& old, const GX_LAYERINFO& in
   if (old.info.eflags & layer_flag::kGeography) return GXE_SUCCESS;
   const std::string type = type_of_column(s, info), column = sql_of_column(info);
   if (type != type_of_column(s, old.info)) {
-    const std::string shapes = converted(column, old.info.eflags, info, srid_of(s, *info.coordref));
+    const std::string shapes = converted(column, old.info, info, srid_of(s, *info.coordref));
     if (int32_t status = s.run(("ALTER TABLE " + quoted_table(view(info.table)) + " ALTER COLUMN " +
                                 column + " TYPE " + type + " USING " + shapes)
                                    .c_str()))
@@ -118,7 +120,15 @@ int32_t check_layer_table(Session& s, std::u16string_view table) {
 }
 
 bool is_left_over(Session& s, const Layer& layer) {
-  return !declaration_in(s, view(layer.info.table), view(layer.info.spatial_column));
+  return !has_column(s, layer);
+}
+bool has_column(Session& s, const Layer& layer) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?) AND attname = ? AND "
+      "NOT "
+      "attisdropped");
+  row.bind(1, quoted_table(view(layer.info.table))).bind(2, view(layer.info.spatial_column));
+  return row.step();
 }
 
 // --- The index ----------------------------------------------------------------------------------
@@ -199,10 +209,18 @@ std::vector<std::string> tables_with_shapes(Session& s, const Layer& layer) {
   return tables;
 }
 
+// A condition for the shapes that are read, where the column takes those of other systems, too.
+std::string of_its_system(Session& s, const Layer& layer) {
+  const std::optional<ShapeType> type = shape_type_of(s, layer.info);
+  if (!type || type->names_srid || type->has_one_srid) return "TRUE";
+  return "ST_SRID(" + sql_of_column(layer.info) + "::geometry) IN (" +
+         std::to_string(layer.info.coordref->srid) + (is_registered(layer) ? ", 0)" : ")");
+}
+
 GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& table) {
-  Statement row =
-      s.database.prepare(std::string(kSides) + "(SELECT ST_Extent(" + sql_of_column(layer.info) +
-                         "::geometry) AS e FROM " + table + ") counted");
+  Statement row = s.database.prepare(std::string(kSides) + "(SELECT ST_Extent(" +
+                                     sql_of_column(layer.info) + "::geometry) AS e FROM " + table +
+                                     " WHERE " + of_its_system(s, layer) + ") counted");
   return envelope_in(row);
 }
 
@@ -211,7 +229,8 @@ GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& 
 GX_ENVELOPE reach_of_index(Session& s, const Layer& layer, const std::string& table) {
   Statement row = s.database.prepare(
       std::string(kSides) +
-      "(SELECT ST_EstimatedExtent(nspname, relname, ?2) AS e FROM pg_catalog.pg_class c JOIN "
+      "(SELECT ST_EstimatedExtent(replace(nspname, '\"', '\"\"'), replace(relname, '\"', '\"\"'), "
+      "?2) AS e FROM pg_catalog.pg_class c JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1) AND relkind "
       "= 'r') known");
   row.bind(1, table).bind(2, view(layer.info.spatial_column));
@@ -229,9 +248,9 @@ GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& ta
   // An index without shapes has a point there, too.
   const bool is_sure = all.minx < all.maxx || all.miny < all.maxy;
   if (!is_sure) return counted_envelope(s, layer, table);
-  const std::string shape = sql_of_column(layer.info), from = " FROM " + table + " WHERE " + shape +
-                                                              " IS NOT NULL ORDER BY " + shape +
-                                                              " <#> ST_MakeEnvelope(";
+  const std::string shape = sql_of_column(layer.info),
+                    from = " FROM " + table + " WHERE " + shape + " IS NOT NULL AND " +
+                           of_its_system(s, layer) + " ORDER BY " + shape + " <#> ST_MakeEnvelope(";
   const auto nearest = [&](const char* function, const char* side) {
     return "(SELECT " + std::string(function) + "(" + shape + ")" + from + side + ") LIMIT 1)";
   };

@@ -2,6 +2,8 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_LAYER_INDEX_H_
 #define KOB_SERVER_POSTGRESQL_OWN_LAYER_INDEX_H_
 
+#include <chrono>
+
 #include "client/protocol/layer_record.h"
 #include "own/found_layers.h"
 #include "own/shape_type.h"
@@ -21,6 +23,12 @@ void follow_column(Session& s, GX_LAYERINFO* info);
 int32_t check_layer_table(Session& s, std::u16string_view table);
 // Has another program dropped the column?
 bool is_left_over(Session& s, const Layer& layer);
+bool has_column(Session& s, const Layer& layer);
+// Of rows that others change PostgreSQL tells nobody: another number each second.
+inline int64_t moment_of_extents() {
+  using namespace std::chrono;
+  return duration_cast<seconds>(steady_clock::now().time_since_epoch()).count();
+}
 // Whoever changes an entry has told it already.
 inline int32_t tell_others_of_layers(Session&) {
   return GXE_SUCCESS;

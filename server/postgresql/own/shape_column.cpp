@@ -1,31 +1,26 @@
 #include "own/shape_column.h"
 
-#include <algorithm>
-
-#include "own/shape_type.h"
-
 namespace kob::store {
-namespace {
-
-EwkbColumn column_of(Session& s, const Layer& layer) {
-  for (const ShapeType& type : shape_types_of(s, view(layer.info.table)))
-    if (is_same_name(type.column, view(layer.info.spatial_column)))
-      return {type.type, type.dimensions, type.is_closed ? 0 : layer.info.coordref->srid};
-  return {};
-}
-
-}  // namespace
 
 ShapeColumn::ShapeColumn(Session& s, const Layer& layer)
     : session_(s),
-      dimensions_(layer.info.eflags & (GX_3D_MASK | GX_MEASURE_MASK)),
+      type_(shape_type_of(s, layer.info).value_or(ShapeType())),
+      eflags_(layer.info.eflags),
+      srid_(layer.info.coordref->srid),
+      is_registered_(is_registered(layer)),
       has_extras_(has_extras(layer.info)),
       reader_(*layer.info.coordref, layer.info.eflags),
-      writer_(*layer.info.coordref, column_of(s, layer)) {}
+      writer_(*layer.info.coordref,
+              {type_.type, type_.dimensions, type_.names_srid ? 0 : layer.info.coordref->srid}) {}
+
+uint32_t ShapeColumn::flags_to_write() const {
+  const bool takes_all = !type_.is_closed && !is_registered_;
+  return eflags_ | (takes_all ? uint32_t{GX_3D_MASK | GX_MEASURE_MASK} : 0);
+}
 
 int32_t ShapeColumn::find(std::string_view value, StoredFeature* feature) {
   const int32_t status = reader_.read(value, feature);
-  if (!status) return check_dimensions(*feature);
+  if (!status) return check_system(*feature);
   if (status != GXE_INVALID_GEOMETRY_TYPE) return status;
   // PostGIS has curves, too, and knows how to make lines of them.
   Statement lines = session_.database.prepare(
@@ -34,7 +29,7 @@ int32_t ShapeColumn::find(std::string_view value, StoredFeature* feature) {
   if (!lines.lend_bytes(1, value).step()) return status;
   lines_ = lines.bytes(0);
   const int32_t read = reader_.read(lines_, feature);
-  return read ? read : check_dimensions(*feature);
+  return read ? read : check_system(*feature);
 }
 
 int32_t ShapeColumn::find(std::string_view value, const Result& row, int column,
@@ -50,12 +45,12 @@ int32_t ShapeColumn::make(GX_SHAPE* shape, std::string_view* value) {
   return status;
 }
 
-// Clients take what the layer has, and would drop all other heights and measures.
-int32_t ShapeColumn::check_dimensions(const StoredFeature& feature) const {
-  const uint32_t type = feature.header.geometry_type;
-  const uint32_t found =
-      (type & 2 ? uint32_t{GX_3D_MASK} : 0) | (type & 1 ? uint32_t{GX_MEASURE_MASK} : 0);
-  return found & ~dimensions_ ? GXE_ENTITY_TYPE_NOT_ALLOWED : GXE_SUCCESS;
+// By the layer's reference a shape of another system would lie somewhere else. One that names none
+// has that of the layer, if somebody has made it one.
+int32_t ShapeColumn::check_system(const StoredFeature& feature) const {
+  const auto srid = static_cast<int32_t>(feature.header.srid);
+  const bool is_of_layer = type_.names_srid || srid == srid_ || (srid == 0 && is_registered_);
+  return is_of_layer ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS;
 }
 
 }  // namespace kob::store

@@ -9,6 +9,7 @@
 #include "client/shape/feature/ewkb.h"
 #include "own/result.h"
 #include "own/shape_extras.h"
+#include "own/shape_type.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {
@@ -26,12 +27,19 @@ class ShapeColumn {
   int32_t make(GX_SHAPE* shape, std::string_view* value);
   // What the column beside it gets for that shape; empty for NULL.
   std::string_view extras() const { return extras_; }
+  // What clients are told of the shapes that they read or write. A column without a type has shapes
+  // with heights beside others; where a layer has heights clients would give these some, too.
+  uint32_t flags_to_read() const { return eflags_ & ~(type_.is_closed ? 0 : uint32_t{GX_3D_MASK}); }
+  uint32_t flags_to_write() const;
 
  private:
-  int32_t check_dimensions(const StoredFeature& feature) const;
+  int32_t check_system(const StoredFeature& feature) const;
 
   Session& session_;
-  const uint32_t dimensions_;
+  const ShapeType type_;
+  const uint32_t eflags_;
+  const int32_t srid_;
+  const bool is_registered_;
   const bool has_extras_;
   EwkbReader reader_;
   EwkbWriter writer_;

@@ -7,6 +7,7 @@
 #include "own/foreign_changes.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {
@@ -17,18 +18,21 @@ constexpr std::string_view kTypes[] = {"Geometry",   "Point",           "LineStr
 constexpr uint32_t kLines = GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK;
 constexpr uint32_t kOfOnePart[] = {0, GX_POINT_TYPE_MASK, kLines, GX_AREA_TYPE_MASK};
 
-// A column that takes any shapes is known by its first rows.
+// A column that takes any shapes is known by its first rows, for those who may read them.
 void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
+  if (!(permissions_on(s, table) & GX_SELECT_PRIVILEGE)) return;
   const std::string shape = quoted(type->column);
   Statement row = s.database.prepare(
-      "SELECT bool_or(flag >= 2), bool_or(flag % 2 = 1), min(srid), max(srid) FROM (SELECT "
-      "ST_Zmflag(" +
-      shape + "::geometry) AS flag, ST_SRID(" + shape + "::geometry) AS srid FROM " +
-      quoted_table(table) + " WHERE " + shape + " IS NOT NULL LIMIT 100) first_ones");
-  if (!row.step()) return;
-  if (row.number(0)) type->found |= GX_3D_MASK;
-  if (row.number(1)) type->found |= GX_MEASURE_MASK;
-  if (row.number(2) == row.number(3)) type->srid = static_cast<int32_t>(row.number(2));
+      "SELECT bool_or(flag >= 2), bool_or(flag % 2 = 1), mode() WITHIN GROUP (ORDER BY srid DESC), "
+      "count(DISTINCT srid) FROM (SELECT ST_Zmflag(shape) AS flag, ST_SRID(shape) AS srid FROM "
+      "(SELECT " +
+      shape + "::geometry AS shape FROM " + quoted_table(table) +
+      " LIMIT 1000) some_rows WHERE shape IS NOT NULL LIMIT 100) first_ones");
+  if (!row.step() || !row.number(3)) return;
+  if (!type->is_closed && row.number(0)) type->found |= GX_3D_MASK;
+  if (!type->is_closed && row.number(1)) type->found |= GX_MEASURE_MASK;
+  type->srid = static_cast<int32_t>(row.number(2));
+  type->has_one_srid = row.number(3) == 1;
 }
 
 // Another program may have dropped the table and made one of that name, which has nothing of what
@@ -67,12 +71,13 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
     const auto* known = std::ranges::find(kTypes, name);
     type.type = known == std::end(kTypes) ? 0 : static_cast<uint32_t>(known - kTypes);
     type.srid = static_cast<int32_t>(row.number(2));
+    type.names_srid = type.has_one_srid = type.srid != 0;
     type.is_closed = row.number(3) != 0;
     type.is_geography = row.number(4) != 0;
   }
   row.reset();
   for (ShapeType& type : types)
-    if (!type.is_closed) look_at_rows(s, table, &type);
+    if (!type.is_closed || !type.names_srid) look_at_rows(s, table, &type);
   return types;
 }
 
@@ -82,6 +87,12 @@ std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table) {
   return *s.shape_types.get(std::u16string(table), s.database.changes_of_tables(), [&] {
     return std::make_shared<const std::vector<ShapeType>>(read_shape_types(s, table));
   });
+}
+
+std::optional<ShapeType> shape_type_of(Session& s, const GX_LAYERINFO& layer) {
+  for (const ShapeType& type : shape_types_of(s, view(layer.table)))
+    if (is_same_name(type.column, view(layer.spatial_column))) return type;
+  return std::nullopt;
 }
 
 std::string type_of_shapes(uint32_t eflags) {
@@ -102,6 +113,20 @@ uint32_t eflags_of(const ShapeType& type) {
   if (!type.type || type.type > 3) eflags |= GX_MULTIPART_TYPE_MASK;
   const auto of = [](uint32_t part) { return kOfOnePart[part] & ~GX_SIMPLE_LINE_TYPE_MASK; };
   return eflags | (type.type ? of((type.type - 1) % 3 + 1) : of(1) | of(2) | of(3));
+}
+
+uint32_t eflags_within(const ShapeType& type, uint32_t eflags) {
+  constexpr uint32_t kDimensions = GX_3D_MASK | GX_MEASURE_MASK,
+                     kGeography = layer_flag::kGeography,
+                     kAll =
+                         GX_POINT_TYPE_MASK | kLines | GX_AREA_TYPE_MASK | GX_MULTIPART_TYPE_MASK;
+  eflags = (eflags & ~kGeography) | (type.is_geography ? kGeography : 0);
+  if (!type.is_closed) return eflags;
+  eflags = (eflags & ~kDimensions) | type.dimensions;
+  if (!type.type) return eflags;
+  const uint32_t of_column = eflags_of(type) & kAll,
+                 both = eflags & kOfOnePart[(type.type - 1) % 3 + 1];
+  return (eflags & ~kAll) | (both ? both | (of_column & GX_MULTIPART_TYPE_MASK) : of_column);
 }
 
 int32_t srid_of(Session& s, const GX_COORDREF& coordref) {

@@ -44,6 +44,15 @@ inline void add_found_layers(Session&, std::u16string_view, std::vector<LayerPtr
 inline LayerPtr found_layer(Session&, int64_t) {
   return nullptr;
 }
+inline LayerPtr present_layer(Session&, const LayerPtr& layer) {
+  return layer;
+}
+inline bool has_column(Session&, const Layer&) {
+  return true;
+}
+inline int64_t moment_of_extents() {
+  return 0;
+}
 inline constexpr uint32_t kStorageFlags = 0;  // of all layers
 inline int32_t srid_of(Session&, const GX_COORDREF& coordref) {
   return coordref.srid;

@@ -56,7 +56,9 @@ int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* exten
   StoredShape shape(s, layer);
   while (row.step()) {
     if (row.is_null(0)) continue;
-    if (int32_t status = shape.read(row, 0)) return status;
+    const int32_t status = shape.read(row, 0);
+    if (status == GXE_INCOMPATIBLE_COORDREFS) continue;  // it lies in no place of the layer
+    if (status) return status;
     extend(extent, shape.shape(), window);
   }
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();

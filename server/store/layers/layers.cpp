@@ -9,6 +9,7 @@
 #include "client/protocol/layer_record.h"
 #include "client/stream/input_shape.h"
 #include "own/catalogue.h"
+#include "own/foreign_changes.h"
 #include "own/layer_index.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
@@ -355,10 +356,12 @@ void delete_layer(Session& s) {
 
 namespace {
 
+// Whoever may not read the shapes is not told either how far they reach.
 GX_LAYERINFO described(Session& s, const Layer& layer) {
   GX_LAYERINFO info = layer.info;  // the references stay the layer's
   put(info.table, told_name(view(info.table)));
-  const Extent x = known_extent(s, layer);
+  info.privileges = static_cast<uint32_t>(permissions_on(s, view(layer.info.table)));
+  const Extent x = info.privileges & GX_SELECT_PRIVILEGE ? known_extent(s, layer) : Extent();
   info.envelope = x.envelope;
   info.min_z = x.min_z;
   info.max_z = x.max_z;
@@ -368,10 +371,11 @@ GX_LAYERINFO described(Session& s, const Layer& layer) {
 }
 
 void answer(Session& s, LayerPtr layer) {
-  if (layer && !exists(s, view(layer->info.table))) layer = nullptr;
-  s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
-  if (!layer) return;
+  if (layer) layer = present_layer(s, layer);
+  if (layer && !(exists(s, view(layer->info.table)) && has_column(s, *layer))) layer = nullptr;
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const GX_LAYERINFO info = described(s, *layer);
+  s.answer(GXE_SUCCESS);
   s.pass(CH_write_layer, &info);
 }
 
@@ -402,6 +406,7 @@ void get_layer_by_id(Session& s) {
 void list_layers(Session& s) {
   std::vector<LayerPtr> layers;
   std::vector<GX_LAYERINFO> all;
+  follow_before_list(s);
   forget_if_changed(s);
   Statement row = ask_catalogue(
       s,
@@ -410,7 +415,10 @@ void list_layers(Session& s) {
           kAllTables + ") ORDER BY layer_id");
   if (row.ok()) layers = read_layers(s, row);
   if (s.has_failed) return s.answer(s.error_status);
-  for (const LayerPtr& layer : layers) all.push_back(described(s, *layer));
+  for (LayerPtr& layer : layers) {
+    layer = present_layer(s, layer);
+    if (layer && has_column(s, *layer)) all.push_back(described(s, *layer));
+  }
   s.answer_list(CH_write_layer_list, all);
 }
 
@@ -418,9 +426,10 @@ void list_layers(Session& s) {
 // anything, in this session or outside.
 void get_layers_stamp(Session& s) {
   constexpr int64_t kPrime = 1'000'003;
-  const int64_t version =
-      (s.database.version_of_tables() * kPrime + s.database.commits_of_others()) * kPrime +
-      s.database.num_changed_ever();
+  const int64_t version = (s.database.version_of_tables() * kPrime +
+                           s.database.commits_of_others() + moment_of_extents()) *
+                              kPrime +
+                          s.database.num_changed_ever();
   if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
   s.write(int32_t{s.layers_stamp});
 }

@@ -5,6 +5,7 @@
 #include "client/protocol/raster_record.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
+#include "own/foreign_changes.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
@@ -236,6 +237,7 @@ void get_by_name(Session& s) {
 }
 
 void list(Session& s) {
+  follow_before_list(s);
   std::vector<ColumnInfo> columns;
   std::vector<GX_RASCOLINFO> sent;
   Statement row = ask_infos(s, "ORDER BY column_id");

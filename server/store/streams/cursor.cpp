@@ -279,7 +279,9 @@ void Cursor::write_columns(Session& s, For what) const {
   for (int16_t i = 0; i < row.num_columns; ++i) {
     if (what == For::kQuery && rasters_[i]) s.write(rasters_[i]);
     if (!layers_[i]) continue;
-    s.pass(CH_write_ulong, row.entity_flags[i]);
+    const ShapeColumn& shapes = *shapes_[i];
+    s.pass(CH_write_ulong,
+           what == For::kWriting ? shapes.flags_to_write() : shapes.flags_to_read());
     // No second reference follows.
     if (what != For::kWriting)
       s.write(static_cast<int32_t>(layers_[i]->info.options & layer_option::kEndsWithMap));
@@ -467,8 +469,8 @@ int32_t refuse_other_table(Session& s, std::u16string_view table) {
 // The client has row ids of its table, and the statement names what the server keeps beside it:
 // both would be another table's when two have taken each other's names.
 int32_t Cursor::check_names(Session& s) {
-  // Some databases forget with a rollback what was told of the state (show_lines), and rows that are
-  // written don't look at it anew.
+  // Some databases forget with a rollback what was told of the state (show_lines), and rows that
+  // are written don't look at it anew.
   if (meant_.registration && !seen.is_file() && looked_at_stamp_ != s.states_stamp)
     if (int32_t status = look_at_state(s)) return status;
   if (names_stamp_ == s.names_stamp) return GXE_SUCCESS;

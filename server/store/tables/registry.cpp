@@ -197,6 +197,7 @@ void get_registration_by_id(Session& s, int32_t id) {
 }
 
 void list_registrations(Session& s) {
+  follow_before_list(s);
   std::vector<GX_REGINFO> all;
   // Another program may have dropped a table.
   Statement row =
