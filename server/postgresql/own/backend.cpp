@@ -58,11 +58,9 @@ Failure Backend::open(const Parameters& parameters) {
   return refusal_of(connection_);
 }
 
-void Backend::listen() {
-  if (!tenant_ && !PQconsumeInput(connection_)) ++num_heard_;  // nobody can know
-}
-
 int64_t Backend::num_heard() {
+  if (std::exchange(may_have_news_, false) && !tenant_ && !PQconsumeInput(connection_))
+    ++num_heard_;  // nobody can know
   while (PGnotify* heard = PQnotifies(connection_)) {
     PQfreemem(heard);
     ++num_heard_;
@@ -240,7 +238,7 @@ void Backend::keep_plan(bool keeps) {
 
 bool Backend::begin(Tenant& tenant, const Run& run) {
   if (!begin_trip(run.act, run.only_reads)) return false;
-  if (run.act == Act::kWork) keep_plan(run.keeps_plan);
+  if (run.act == Act::kWork && !run.values.starts.empty()) keep_plan(run.keeps_plan);
   PQsendQueryPrepared(connection_, run.name.c_str(), static_cast<int>(run.values.starts.size()),
                       run.values.starts.data(), run.values.lengths.data(),
                       run.values.formats.data(), run.is_binary);

@@ -105,7 +105,7 @@ class Backend {
     const Values& values;
     bool is_binary, only_reads;
     Act act;
-    bool keeps_plan;  // whatever its values are
+    bool keeps_plan;  // whatever its values are; without any it always does
   };
   // Runs a prepared one for a tenant, who takes its rows by next().
   bool begin(Tenant& tenant, const Run& run);
@@ -124,10 +124,10 @@ class Backend {
   // The rows that the last statement has changed, and all.
   int64_t num_changed() const { return num_changed_; }
   int64_t num_changed_ever() const { return num_changed_ever_; }
-  // How often others have told something by NOTIFY. Free of a trip: it comes with answers, and
-  // listen() looks for more.
+  // How often others have told something by NOTIFY. Free of a trip: it comes with answers, and the
+  // first question behind listen() looks for more.
   int64_t num_heard();
-  void listen();
+  void listen() { may_have_news_ = true; }
 
   // --- Failures that nobody has asked about ---
   // One that passes for "there is none" is the worst answer: a name that is free, a table without
@@ -168,7 +168,7 @@ class Backend {
   int num_ahead_ = 0;       // statements that travel in front of it
   bool is_inside_ = false;  // a transaction, when the trip began
   std::optional<bool> keeps_plan_ = false;  // nothing when it may have been undone
-  bool has_mark_ = false;
+  bool has_mark_ = false, may_have_news_ = false;
   Failure failure_, last_failure_, noted_, loss_;
   bool is_transaction_lost_ = false;
   int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0;

@@ -10,20 +10,22 @@ Origin Origins::find(StatementCache& ask, Oid table, int place) {
   const auto known = known_.get(table, ask.around().changes_of_tables, [&] {
     auto found = std::make_shared<Relation>();
     Statement column(&ask,
-                     "SELECT nspname, relname, attnum, attname, attcompression = 'p' FROM "
+                     "SELECT nspname, relname, attnum, attname, attcompression = 'p', relkind IN "
+                     "('r', 'p', 'm') AND NOT relrowsecurity FROM "
                      "pg_catalog.pg_class c JOIN "
                      "pg_catalog.pg_namespace n ON n.oid = relnamespace JOIN "
                      "pg_catalog.pg_attribute ON attrelid = c.oid WHERE c.oid = ? AND attnum > 0");
     column.bind(1, int64_t{table});
     while (column.step()) {
       if (found->name.empty()) found->name = TablePath{column.text(0), column.text(1)}.name();
+      found->is_stored = column.number(5) != 0;
       found->columns[column.number(2)] = {column.text(3), column.number(4) != 0};
     }
     return found;
   });
   const auto column = known->columns.find(place);
   if (column == known->columns.end()) return {};
-  return {known->name, column->second.name, column->second.has_nstrings};
+  return {known->name, column->second.name, column->second.has_nstrings, known->is_stored};
 }
 
 }  // namespace kob::store

@@ -17,6 +17,7 @@ class StatementCache;
 struct Origin {
   std::u16string table, column;  // empty for what is computed
   bool has_nstrings = false;     // see declaration_of() in columns.cpp
+  bool is_stored = false;        // in a table whose rows everybody finds alike, not in a view
   explicit operator bool() const { return !table.empty() && !column.empty(); }
 };
 
@@ -28,6 +29,7 @@ class Origins {
  private:
   struct Relation {
     std::u16string name;  // as the server calls it, see table_path.h
+    bool is_stored = false;
     struct Column {
       std::u16string name;
       bool has_nstrings = false;

@@ -119,16 +119,23 @@ int QueryFilters::shape_in_select() const {
   return begin < query_.select.size() && is_shape(query_.select.substr(begin)) ? column : -1;
 }
 
+// Where windows alone choose the rows of a table, their index finds them whatever the windows are.
+// Other conditions, and the tables behind a view, want another plan for a window that holds all.
+bool QueryFilters::has_one_plan(const Statement& statement, int shape) const {
+  return query_.sources.size() == 1 && query_.where.empty() && query_.logs.empty() &&
+         statement.origin(shape).is_stored;
+}
+
 // What rows must have to pass, for the index.
 std::string QueryFilters::windows_sql(const std::string& shape, int first_marker) const {
-  std::string sql = shape + " IS NOT NULL";
+  std::string sql;
   for (const auto& filter : filters_) {
     if (!filter->has_box()) continue;
     std::string sides;
     for (int i = 0; i < 4; ++i) add_to(sides, "$" + std::to_string(first_marker++), ", ");
-    sql += " AND " + meets_window(*layer_, shape, sides);
+    add_to(sql, meets_window(*layer_, shape, sides), " AND ");
   }
-  return sql;
+  return sql.empty() ? shape + " IS NOT NULL" : sql;
 }
 int32_t QueryFilters::bind_windows(Statement& statement, int first_marker) const {
   for (const auto& filter : filters_)
@@ -190,6 +197,7 @@ int32_t QueryFilters::begin(Session& s, Cursor& cursor, Result& result) {
   }
   if (!tests_rows_ && masks_.empty()) return GXE_SUCCESS;
   const int shape = has_own_shape_ ? cursor.statement.num_columns() - 1 : shape_;
+  if (tests_rows_ && has_one_plan(cursor.statement, shape)) cursor.statement.keep_plan();
   result.test_rows([this, shape](const Statement& row) { return let_pass(row.cell(shape)); });
   return GXE_SUCCESS;
 }

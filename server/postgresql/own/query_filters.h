@@ -34,6 +34,7 @@ class QueryFilters : public LayerFilters {
  private:
   bool has_query() const { return !filters_.empty() && !query_.select.empty(); }
   bool takes_each_row() const;
+  bool has_one_plan(const Statement& statement, int shape) const;
   int shape_in_select() const;
   std::string windows_sql(const std::string& shape, int first_marker) const;
   int32_t bind_windows(Statement& statement, int first_marker) const;

@@ -50,6 +50,9 @@ class Prepared final : public Tenant {
   void refuse(Failure failure);  // a value that can't be bound lets it fail when it is run
   void clear();
 
+  // One plan serves whatever values come: to make another takes as long as to find a few rows.
+  void keep_plan() { keeps_plan_ = true; }
+
   // --- Rows that are copied ---
   // From now on each run adds a row to a copy, if the statement allows that.
   bool begin_copy();
@@ -174,6 +177,10 @@ class Statement {
   // A blob. Lent bytes are not copied: they must stay until the statement is reset.
   Statement& bind_bytes(int place, std::string_view bytes);
   Statement& lend_bytes(int place, std::string_view bytes);
+
+  void keep_plan() {
+    if (statement_) statement_->keep_plan();
+  }
 
   // True while there is a row. A failure is noted (Backend::note).
   bool step() {
