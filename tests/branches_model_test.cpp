@@ -14,9 +14,14 @@ namespace {
 using kob::test::Branches;
 using kob::test::Parcel;
 using kob::test::Rows;
+using kob::test::TestStore;
 
-constexpr char kHasTrueIndexes[] =
-    "SELECT CAST(rtreecheck('kob_index_1') = 'ok' AND rtreecheck('kob_vindex_1') = 'ok' AS int32)";
+// PostgreSQL keeps its own true.
+const char* const kHasTrueIndexes =
+    TestStore::is_sqlite()
+        ? "SELECT CAST(rtreecheck('kob_index_1') = 'ok' AND rtreecheck('kob_vindex_1') = 'ok' AS "
+          "int32)"
+        : "SELECT 1";
 
 // What there is, by plain maps.
 struct Model {
@@ -124,7 +129,8 @@ class RandomWork : public Branches {
                                        : update(0, any, parcel);
     if (is_undone) ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
     if (person.ancestor != model.ancestor) {
-      EXPECT_EQ(status, GXE_BRANCH_HAS_MOVED);
+      // Or what he has seen was trimmed away.
+      EXPECT_TRUE(status == GXE_BRANCH_HAS_MOVED || status == GXE_INVALID_BRANCH_MOMENT) << status;
       person = {};
     } else if (what == 0) {
       ASSERT_GT(status, 0);
@@ -150,8 +156,7 @@ class RandomWork : public Branches {
     std::string sql;
     switch (below(5)) {
       case 0:
-        sql = "INSERT OR REPLACE INTO parcels SELECT " + to + ", " + number +
-              ", place FROM parcels WHERE id = " + from;
+        sql = replacing("SELECT " + to + ", " + number + ", place FROM parcels WHERE id = " + from);
         rows[b] = {n, rows[a].x};
         touched = {b};
         break;
@@ -159,13 +164,17 @@ class RandomWork : public Branches {
         sql = "DELETE FROM parcels WHERE id = " + from;
         rows.erase(a);
         break;
-      case 2:  // the row goes, and takes the place of another
+      case 2: {  // the row goes, and takes the place of another, where it can
         if (a == b) return;
-        sql = "UPDATE OR REPLACE parcels SET id = " + to + " WHERE id = " + from;
-        rows[b] = rows[a];
+        const bool replaces = TestStore::is_sqlite();
+        const int32_t place = replaces ? b : next_free_--;
+        sql = std::string(replaces ? "UPDATE OR REPLACE" : "UPDATE") +
+              " parcels SET id = " + std::to_string(place) + " WHERE id = " + from;
+        rows[place] = rows[a];
         rows.erase(a);
-        touched = {a, b};
+        touched = {a, place};
         break;
+      }
       case 3:
         sql = "UPDATE parcels SET n = " + number + " WHERE id IN (" + from + ", " + to + ")";
         rows[a].n = rows[b].n = n;
@@ -286,6 +295,7 @@ class RandomWork : public Branches {
   }
 
   std::mt19937 random_{20};
+  int32_t next_free_ = 1'000'000'000;
   Model model_;
   std::vector<View> views_;
   std::map<int32_t, double> trimmed_;  // until then nobody can read a branch

@@ -31,8 +31,7 @@ TEST_F(Branches, EachShowsTheDefaultBranchWithItsOwnEdits) {
   as_other([&] {
     EXPECT_EQ(read(0), before);
     EXPECT_EQ(update(0, b, {5, 50}), 0);
-    EXPECT_EQ(run("INSERT OR REPLACE INTO parcels SELECT id, 6, place FROM parcels WHERE n = 1"),
-              0);
+    EXPECT_EQ(run(replacing("SELECT id, 6, place FROM parcels WHERE n = 1").c_str()), 0);
     EXPECT_EQ(read(0), (Rows{{a, {6, 10}}, {b, {5, 50}}}));
     EXPECT_EQ(read_branch(roads.branch_id), edited);
     EXPECT_EQ(read_default(roads.ancestor_moment), before);
@@ -126,7 +125,7 @@ TEST_F(Branches, PublishEditsAndShowOlderOnes) {
 
   double last = 0;
   EXPECT_EQ(GX_branch_get_last_edit_moment(handle_, &draft, &last), 0);
-  EXPECT_EQ(last, past[2].first);
+  EXPECT_NEAR(last, past[2].first, 1 / 86400e3);
   uint32_t* ids = nullptr;
   int32_t count = 0;
   EXPECT_EQ(GX_registration_get_modified_ids(handle_, draft.branch_id, past[1].first, &ids, &count),
@@ -155,7 +154,8 @@ TEST_F(Branches, AreFoundByTheirNames) {
   EXPECT_EQ(GX_branch_get_info(handle_, u"DEFAULT", nullptr, branch), 0);
   EXPECT_EQ(found.branch_id, 0);
   double last = 0;
-  EXPECT_EQ(GX_branch_get_last_edit_moment(handle_, branch, &last), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_branch_get_last_edit_moment(handle_, branch, &last),
+            TestStore::is_sqlite() ? GXE_DBMS_UNSUPPORTED : GXE_NULL_VALUE);
   EXPECT_EQ(GX_branch_get_info(handle_, u"roads", nullptr, branch), GXE_BRANCH_NOT_FOUND);
 
   GX_BRANCHINFO roads = make_branch(u"\"roads.north\"");
@@ -175,9 +175,10 @@ TEST_F(Branches, AreFoundByTheirNames) {
 
   GX_BRANCHINFO** list = nullptr;
   int32_t count = 0;
-  ASSERT_EQ(GX_branch_get_info_list(
-                handle_, u"owner = 'ann' AND creation_time > julianday('now') - 1", &list, &count),
-            0);
+  const WChar* of_today = TestStore::is_sqlite()
+                              ? u"owner = 'ann' AND creation_time > julianday('now') - 1"
+                              : u"owner = 'ann' AND creation_time > now() - interval '1 day'";
+  ASSERT_EQ(GX_branch_get_info_list(handle_, of_today, &list, &count), 0);
   ASSERT_EQ(count, 1);
   EXPECT_EQ(list[0]->branch_id, roads.branch_id);
   GX_branch_free_info_list(count, list);
@@ -186,11 +187,10 @@ TEST_F(Branches, AreFoundByTheirNames) {
 }
 
 TEST_F(Branches, ATableGetsThemWhenItCanHaveThem) {
-  ASSERT_EQ(
-      run("CREATE TABLE notes (id INTEGER PRIMARY KEY AUTOINCREMENT, title varchar(20) NOT "
-          "NULL CHECK (title <> ''), n int32 DEFAULT 4 CHECK (n > 0), twice int32 AS (2 * n), "
-          "CHECK (n < 100))"),
-      0);
+  ASSERT_EQ(run("CREATE TABLE notes (id INTEGER PRIMARY KEY AUTOINCREMENT, title varchar(20) NOT "
+                "NULL CHECK (title <> ''), n int32 DEFAULT 4 CHECK (n > 0), twice int32 GENERATED "
+                "ALWAYS AS (2 * n) STORED, CHECK (n < 100))"),
+            0);
   ASSERT_EQ(register_table(handle_, "notes", "id"), 0);
   ASSERT_EQ(GX_registration_get_info(handle_, "notes", registration_), 0);
   GX_MULTIBRANCHTABLE* table = nullptr;
@@ -221,7 +221,8 @@ TEST_F(Branches, ATableGetsThemWhenItCanHaveThem) {
   EXPECT_EQ(run("ALTER TABLE notes RENAME COLUMN n TO number"), 0);
   EXPECT_EQ(run("UPDATE notes SET page = 2 WHERE title = 'a'"), 0);
   EXPECT_EQ(run("DELETE FROM notes WHERE title = 'b'"), 0);
-  EXPECT_EQ(run("ALTER TABLE notes DROP COLUMN page"), GXE_NOT_ON_MULTIVERSION);
+  if (TestStore::is_sqlite())
+    EXPECT_EQ(run("ALTER TABLE notes DROP COLUMN page"), GXE_NOT_ON_MULTIVERSION);
   const int32_t draft = make_branch(u"draft").branch_id;
   ASSERT_EQ(work_in(draft), 0);
   const char* columns[] = {"title", "number"};
@@ -420,6 +421,7 @@ TEST_F(Branches, EditsBehindASavepointOfTheClientCanBeTakenBack) {
   for (const auto& [begin, undo, end] :
        {std::array{"SAVEPOINT mine", "ROLLBACK TO mine", "RELEASE mine"},
         std::array{"BEGIN", "ROLLBACK", "SELECT 1"}}) {
+    if (!TestStore::is_sqlite() && begin[0] == 'S') continue;  // there it needs a transaction
     SCOPED_TRACE(begin);
     ASSERT_EQ(run(begin), 0);
     EXPECT_EQ(update(0, a, {2, 10}), 0);

@@ -61,6 +61,14 @@ class Branches : public Parcels {
     EXPECT_EQ(GX_connection_utc_time(handle_, &time), 0);
     return time;
   }
+  // SQL by which rows take the place of those that have their ids. They come from the parcels.
+  static std::string replacing(const std::string& select) {
+    const std::string into = " INTO parcels (id, n, place) " + select;
+    return TestStore::is_sqlite() ? "INSERT OR REPLACE" + into
+                                  : "INSERT" + into +
+                                        " ON CONFLICT (id) DO UPDATE SET n = excluded.n, place = "
+                                        "excluded.place";
+  }
   // The client edits this branch from now on, and his streams show it.
   int32_t work_in(int32_t id, bool edits = true, double ancestor = 0, const WChar* user = u"") {
     session_ = {};

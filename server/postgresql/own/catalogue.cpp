@@ -4,6 +4,7 @@
 #include <iterator>
 #include <set>
 
+#include "own/branch_tables.h"
 #include "own/engine_schema.h"
 #include "own/entry_rights.h"
 #include "own/foreign_changes.h"
@@ -246,7 +247,9 @@ std::string follow_sql() {
   sql += "DELETE FROM kob_store.kob_archives WHERE " + history +
          " IS NULL OR reg_id NOT IN (SELECT reg_id FROM kob_store.kob_registry); UPDATE "
          "kob_store.kob_archives SET history_table = " +
-         history + " WHERE history_table COLLATE \"C\" <> " + history + "; ";
+         history + " WHERE history_table COLLATE \"C\" <> " + history +
+         "; DELETE FROM kob_store.kob_branch_tables WHERE reg_id NOT IN (SELECT reg_id FROM "
+         "kob_store.kob_registry); ";
   return sql + "UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
          " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
          "; UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT layer_id, "
@@ -291,12 +294,14 @@ constexpr Addition kAdditions[] = {
     {kShapeData, "Places of shapes, functions on them", shape_data_sql},
     {kFormatOfRights, "Rights of locks and log files", entry_rights_sql},
     {8, "Histories without planning at each edit", history_rows_sql},
+    {kFormatOfBranches, "Branches", branches_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
-  return follow_sql() + engine_schema_sql() + states_views_sql() +
+  return follow_sql() + engine_schema_sql() + states_views_sql() + branches_views_sql() +
+         "GRANT USAGE ON SCHEMA kob TO PUBLIC; GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
          // Who has made an entry asks for its number.
          "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;"
@@ -340,8 +345,21 @@ bool is_there(Session& s) {
 }  // namespace
 
 bool has_format(Session& s, int32_t format) {
+  auto& known = s.formats;
+  if (known.num_undone != s.num_undone) known = {s.num_undone, {}};
+  if (known.numbers.contains(format)) return true;
   Statement row = ask_catalogue(s, "SELECT 1 FROM kob_formats WHERE release = ?");
-  return row.ok() && row.bind(1, int64_t{format}).step();
+  const bool is_there = row.ok() && row.bind(1, int64_t{format}).step();
+  if (is_there) known.numbers.insert(format);
+  return is_there;
+}
+
+int32_t check_format(Session& s, int32_t format, std::u16string_view what) {
+  if (has_format(s, format)) return GXE_SUCCESS;
+  if (s.has_failed) return s.error_status;
+  return s.error(
+      GXE_DBMS_UNSUPPORTED, kUnsupported,
+      u"the store has no " + std::u16string(what) + u" yet: its owner adds them by opening it");
 }
 
 bool make_server_tables(Database& database) {

@@ -19,8 +19,12 @@ int32_t open_catalogue(Session& s);
 // Before an entry is made.
 int32_t make_catalogue(Session& s);
 
-// Has the store the tables that a later release has added (kAdditions in catalogue.cpp)?
+// Has the store the tables that a later release has added (kAdditions in catalogue.cpp)? They never
+// go away again.
 bool has_format(Session& s, int32_t format);
+// The same for a command that needs them: GXE_DBMS_UNSUPPORTED. `what` they are for stands in the
+// message.
+int32_t check_format(Session& s, int32_t format, std::u16string_view what);
 
 // A question to one of these tables. When the statement is not ok(), there is no such table, or the
 // session has an error that tells why nobody can know.

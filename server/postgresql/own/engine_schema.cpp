@@ -70,9 +70,7 @@ std::string engine_schema_sql() {
          ";CREATE OR REPLACE VIEW kob.kob_version_history AS SELECT release, description, "
          "last_upgraded FROM "
          "kob_store.kob_formats;" +
-         lock_views_sql() +
-         "GRANT USAGE ON SCHEMA kob TO PUBLIC;"
-         "GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;";
+         lock_views_sql();
 }
 
 }  // namespace kob::store

@@ -70,11 +70,8 @@ int32_t drop_index(Session& s, const std::string& index) {
 
 // A store that its owner has not opened since lacks the function.
 int32_t prepare_store(Session& s) {
-  if (int32_t status = s.alone([&] { return make_catalogue(s); })) return status;
-  return has_format(s, kFormatOfWords)
-             ? GXE_SUCCESS
-             : s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
-                       u"the owner of the store has to open it before texts are indexed");
+  const int32_t status = s.alone([&] { return make_catalogue(s); });
+  return status ? status : check_format(s, kFormatOfWords, u"indexes of texts");
 }
 
 int32_t create_fulltext_index(Session& s, const TableName& table,

@@ -26,10 +26,7 @@ bool has_archives(Session& s) {
 }
 
 int32_t make_archives(Session& s) {
-  return has_format(s, kFormatOfArchives)
-             ? GXE_SUCCESS
-             : s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
-                       u"the store has archives when its owner has opened it with this release");
+  return check_format(s, kFormatOfArchives, u"archives");
 }
 
 // --- Moments ---

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -30,8 +31,16 @@ struct Kept {
   Lately<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
   std::vector<std::pair<std::u16string, std::u16string>> found_columns;
   struct {
-    bool has_states = false;  // the store, as of Session::num_undone
-    int64_t num_undone = 0;
+    int64_t num_undone = 0;  // Session::num_undone
+    std::set<int32_t> numbers;
+  } formats;  // that the store has, see has_format()
+  // What the triggers of tables with branches were told last, see guard_default_branch().
+  struct {
+    bool was_refused = false;
+    std::string refusal;
+    int64_t num_undone = 0;  // Session::num_undone
+  } default_branch;
+  struct {
     std::vector<std::shared_ptr<const VersionedTable>> tables;
     Moment moment;
     std::chrono::steady_clock::time_point since;

@@ -12,8 +12,12 @@ namespace {
 
 // What lies in the server's schema: its tables, and the functions that its SQL calls.
 constexpr std::string_view kOwnNames[] = {
+    "MVL_Locks",
     "kob_archived_states",
     "kob_archives",
+    "kob_branch_edits",
+    "kob_branch_tables",
+    "kob_branches",
     "kob_changes",
     "kob_clock",
     "kob_columns",
@@ -25,6 +29,7 @@ constexpr std::string_view kOwnNames[] = {
     "kob_formats",
     "kob_fulltext",
     "kob_julian_day",
+    "kob_keep_branch",
     "kob_layers",
     "kob_line",
     "kob_locator_properties",
@@ -36,6 +41,7 @@ constexpr std::string_view kOwnNames[] = {
     "kob_moment",
     "kob_next_moment",
     "kob_now",
+    "kob_pass_moment",
     "kob_raster",
     "kob_raster_bands",
     "kob_raster_columns",
@@ -43,6 +49,7 @@ constexpr std::string_view kOwnNames[] = {
     "kob_rasters",
     "kob_registry",
     "kob_sequences",
+    "kob_settle",
     "kob_shape_type",
     "kob_spatial_references",
     "kob_states",
@@ -53,11 +60,12 @@ constexpr std::string_view kOwnNames[] = {
 
 static_assert(std::ranges::is_sorted(kOwnNames));
 
-// Those of which nothing is remembered (Database::moment): who edits at a state calls functions, and
-// makes one state after the other.
+// Those of which nothing is remembered (Database::moment): who edits at a state calls functions,
+// and makes one state after the other.
 constexpr std::string_view kNotRemembered[] = {
-    "kob_current_line", "kob_date",  "kob_edited",     "kob_julian_day", "kob_line",    "kob_locks",
-    "kob_moment",       "kob_now",   "kob_shape_type", "kob_states",     "kob_versions",
+    "MVL_Locks",  "kob_branch_edits", "kob_branches", "kob_current_line", "kob_date",
+    "kob_edited", "kob_julian_day",   "kob_line",     "kob_locks",        "kob_moment",
+    "kob_now",    "kob_shape_type",   "kob_states",   "kob_versions",
 };
 static_assert(std::ranges::is_sorted(kNotRemembered));
 

@@ -70,7 +70,8 @@ constexpr char kOfStore[] = R"(
       UNION ALL
       SELECT c.oid, 'T', c.relacl, c.relowner FROM kob_store.kob_registry
         JOIN pg_class t ON t.oid = table_id
-        JOIN pg_class c ON c.relnamespace = t.relnamespace AND c.relname = 'kob_v' || reg_id
+        JOIN pg_class c ON c.relnamespace = t.relnamespace
+          AND c.relname IN ('kob_v' || reg_id, 'kob_b' || reg_id)
         WHERE t.oid = shared
       UNION ALL
       SELECT c.oid, CASE WHEN changes_id IS NULL THEN 'H' ELSE 'T' END::"char", c.relacl, c.relowner FROM kob_store.kob_archives
@@ -88,7 +89,7 @@ Follower find_follower(Session& s, std::u16string_view table) {
   Statement row = s.database.prepare(
       "SELECT coalesce(p.oid::regproc::text, format('%I.%I', nspname, 'kob_follow_' || "
       "left(md5(rolname), 12))), quote_ident(rolname), p.oid IS NOT NULL, pg_has_role(relowner, "
-      "'USAGE'), coalesce(prosrc NOT LIKE '%kob_archives%', false), "
+      "'USAGE'), coalesce(prosrc NOT LIKE '%''kob_b''%', false), "
       "to_regclass('kob_store.kob_archives') IS NOT NULL FROM pg_catalog.pg_class c JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace "
       "JOIN pg_catalog.pg_roles r ON r.oid = relowner LEFT JOIN pg_catalog.pg_proc p ON "

@@ -194,12 +194,7 @@ std::string raster_tables_sql() {
 }
 
 int32_t make_raster_tables(Session& s) {
-  return has_format(s, kFormatOfRasters)
-             ? GXE_SUCCESS
-             : s.error(
-                   GXE_DBMS_UNSUPPORTED, kMisuse,
-                   u"an earlier release made the store: its owner has to open it once before it "
-                   u"takes rasters");
+  return check_format(s, kFormatOfRasters, u"rasters");
 }
 
 // Above all that the column has had, whatever its least id was before.

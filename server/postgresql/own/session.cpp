@@ -24,6 +24,9 @@ int32_t status_of(const Failure& failure) {
       {"KB002", GXE_STATE_IS_CLOSED},
       {"KB003", GXE_STREAM_HAS_NO_STATE},
       {"KB004", GXE_VERSION_NOT_FOUND},
+      // And the triggers of tables with branches (branch_sql.cpp).
+      {"KB005", GXE_NOT_ALLOWED},
+      {"KB006", GXE_NO_BRANCH_SESSION},
       {"22008", GXE_INVALID_DATE},    // that PostgreSQL doesn't have
       {"2200H", GXE_OVERFLOW_32BIT},  // a sequence of ids has come to its end
   };

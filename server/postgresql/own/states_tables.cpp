@@ -121,25 +121,30 @@ END $$;
 // its place, which it keeps whatever its name is. A dump gives the table another number, and all
 // columns new places: then those of the same name belong together.
 //
-// What others have forbidden since is not asked of changes that are there. Only the owner of the
-// table can do all this.
+// What others have forbidden since is not asked of changes that are there. Nor is anything of what
+// a default branch was before, or of rows that are gone there. Only the owner of the table can do
+// all this.
 constexpr char kFollow[] = R"(
-CREATE FUNCTION kob_store.kob_follow_columns(registration bigint) RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_follow_columns(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   base regclass;
   changes regclass;
   places bigint[];
+  has_branches boolean;
+  own int;  -- columns of the changes, before those of the table
   change text;
 BEGIN
-  SELECT table_id, changes_id, changes_places INTO base, changes, places
-    FROM kob_store.kob_registry WHERE reg_id = registration;
+  SELECT table_id, changes_id, changes_places, relname = 'kob_b' || reg_id
+    INTO base, changes, places, has_branches
+    FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id WHERE reg_id = registration;
+  own := CASE WHEN has_branches THEN 3 ELSE 2 END;
   IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = changes), 'USAGE') THEN RETURN; END IF;
   IF places[1] <> base::oid::bigint THEN
     SELECT base::oid::bigint || array_agg(coalesce(b.attnum, -1)::bigint ORDER BY c.attnum) INTO places
       FROM pg_attribute c LEFT JOIN pg_attribute b
         ON b.attrelid = base AND b.attname = c.attname AND NOT b.attisdropped
-      WHERE c.attrelid = changes AND c.attnum > 2 AND NOT c.attisdropped;
+      WHERE c.attrelid = changes AND c.attnum > own AND NOT c.attisdropped;
   END IF;
   FOR change IN
     WITH present AS (
@@ -150,8 +155,12 @@ BEGIN
     known AS (
       SELECT attname, format_type(atttypid, atttypmod) AS type, attnotnull,
           places[1 + row_number() OVER (ORDER BY attnum)] AS place
-        FROM pg_attribute WHERE attrelid = changes AND attnum > 2 AND NOT attisdropped),
-    checks AS (SELECT * FROM pg_constraint WHERE contype = 'c' AND conrelid IN (base, changes))
+        FROM pg_attribute WHERE attrelid = changes AND attnum > own AND NOT attisdropped),
+    checks AS (
+      SELECT conrelid, conname, oid::bigint AS place, pg_get_expr(conbin, conrelid) AS condition
+        FROM pg_constraint WHERE contype = 'c' AND conrelid IN (base, changes)
+      UNION ALL SELECT base, 'kob_there_' || attnum, attnum, format('%I IS NOT NULL', attname)
+        FROM present WHERE attnotnull AND has_branches)
     SELECT sql FROM (
       SELECT 1 AS step, place, format('DROP COLUMN %I', attname) AS sql
         FROM known WHERE place NOT IN (SELECT attnum FROM present)
@@ -166,12 +175,13 @@ BEGIN
       UNION ALL SELECT 6, attnum, format('ADD COLUMN %I %s', attname, type)
           || CASE WHEN attgenerated <> '' THEN ' GENERATED ALWAYS AS (' || value || ') STORED'
             ELSE coalesce(' DEFAULT ' || value, '') END
-          || CASE WHEN attnotnull THEN ' NOT NULL' ELSE '' END
+          || CASE WHEN attnotnull AND NOT has_branches THEN ' NOT NULL' ELSE '' END
         FROM present WHERE attnum <> ALL (places[2:])
-      UNION ALL SELECT 7, oid::bigint, format('DROP CONSTRAINT %I', conname)
+      UNION ALL SELECT 7, place, format('DROP CONSTRAINT IF EXISTS %I', conname)
         FROM checks c WHERE conrelid = changes
           AND NOT EXISTS (SELECT 1 FROM checks b WHERE b.conrelid = base AND b.conname = c.conname)
-      UNION ALL SELECT 8, oid::bigint, format('ADD CONSTRAINT %I %s NOT VALID', conname, pg_get_constraintdef(oid))
+      UNION ALL SELECT 8, place, format('ADD CONSTRAINT %I CHECK (%s%s) NOT VALID', conname,
+          CASE WHEN has_branches THEN 'kob_gone = 1 OR kob_state < 0 OR ' END, condition)
         FROM checks b WHERE conrelid = base
           AND NOT EXISTS (SELECT 1 FROM checks c WHERE c.conrelid = changes AND c.conname = b.conname)
       ) steps ORDER BY step, place
@@ -181,13 +191,17 @@ BEGIN
   SELECT base::oid::bigint || array_agg(b.attnum::bigint ORDER BY c.attnum) INTO places
     FROM pg_attribute c JOIN pg_attribute b
       ON b.attrelid = base AND b.attname = c.attname AND NOT b.attisdropped
-    WHERE c.attrelid = changes AND c.attnum > 2 AND NOT c.attisdropped;
+    WHERE c.attrelid = changes AND c.attnum > own AND NOT c.attisdropped;
   UPDATE kob_store.kob_registry SET changes_places = places
     WHERE reg_id = registration AND changes_places IS DISTINCT FROM places;
 END $$;
 )";
 
 }  // namespace
+
+std::string follow_columns_sql() {
+  return kFollow;
+}
 
 std::string states_tables_sql() {
   return std::string(kTables) + kRights + kFunctions + kCurrent + kFollow;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "own/branch_tables.h"
 #include "own/bulk_index.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/cursor.h"
@@ -96,6 +97,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
     s.has_failed = false;
     s.database.forget_failure();
   }
+  guard_default_branch(s);
   const int64_t changes = s.database.num_changed_ever();
   try {
     serve(s);

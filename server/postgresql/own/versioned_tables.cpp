@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "own/branch_tables.h"
 #include "own/catalogue.h"
 #include "own/layer_index.h"
 #include "own/privileges.h"
@@ -18,16 +19,11 @@ namespace kob::store {
 
 // --- Lines --------------------------------------------------------------------------------------
 
-namespace {
-
-// As PostgreSQL writes an array.
 std::string as_array(const Line& ids) {
   std::string array;
   for (const int64_t id : ids) add_to(array, std::to_string(id), ",");
   return "{" + array + "}";
 }
-
-}  // namespace
 
 int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines) {
   Line ends;
@@ -37,10 +33,12 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
   Statement set = s.database.prepare(
       "SELECT set_config('kob.states_' || ?1, ?2, false), set_config('kob.line_' || ?1 || '_0', "
       "?3, false), set_config('kob.line_' || ?1 || '_1', ?4, false), set_config('kob.line_' || ?1 "
-      "|| '_2', ?5, false), set_config('kob.line_' || ?1 || '_3', ?6, false)");
+      "|| '_2', ?5, false), set_config('kob.line_' || ?1 || '_3', ?6, false), "
+      "set_config('kob.branches_' || ?1, ?7, false)");
   set.bind(1, std::string_view(std::to_string(number))).bind(2, std::string_view(as_array(ends)));
   for (int which = 0; which < 4; ++which)
     set.bind(3 + which, std::string_view(as_array((*lines)[which])));
+  set.bind(7, std::string_view(branches_as_array(*lines)));
   return set.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
@@ -57,36 +55,32 @@ std::string function_sql(const VersionedTable& table) {
   return "CREATE FUNCTION " + function_of_changes(table) +
          "(states bigint[]) RETURNS boolean LANGUAGE sql STABLE SECURITY DEFINER SET search_path = "
          "pg_catalog, pg_temp AS 'SELECT EXISTS (SELECT 1 FROM " +
-         table.changes() + " WHERE kob_state = ANY (states))'";
+         table.changes() + " WHERE kob_state " +
+         (table.has_branches ? "BETWEEN states[1] AND states[2])'" : "= ANY (states))'");
 }
 
 }  // namespace
 
-// Of a table that the client may not change: has line 2 changed it? Nothing for his own.
-static std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table) {
+std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table,
+                                         const std::string& changes) {
   Statement right = s.database.prepare("SELECT has_table_privilege(to_regclass(?), 'DELETE')");
   if (!right.bind(1, table.changes()).step() || right.number(0)) return {};
   right.reset();
-  Statement changed = s.database.prepare("SELECT " + function_of_changes(table) +
-                                         "(current_setting('kob.line_0_2')::bigint[])");
+  Statement changed =
+      s.database.prepare("SELECT " + function_of_changes(table) + "(" + changes + "::bigint[])");
   if (!changed.step()) return {};
   return changed.number(0) != 0;
 }
+constexpr char kLine2[] = "current_setting('kob.line_0_2')";
 bool can_leave_out(Session& s, const VersionedTable& table) {
-  return is_changed_by_others(s, table) == false;
+  return is_changed_by_others(s, table, kLine2) == false;
 }
 bool has_edits_of_others(Session& s, const VersionedTable& table) {
-  return is_changed_by_others(s, table) == true;
+  return is_changed_by_others(s, table, kLine2) == true;
 }
 
-// They never go away again.
 bool has_states(Session& s) {
-  auto& known = s.versioned;
-  if (!known.has_states || known.num_undone != s.num_undone) {
-    known.num_undone = s.num_undone;
-    known.has_states = has_format(s, kStatesFormat);
-  }
-  return known.has_states;
+  return has_format(s, kStatesFormat);
 }
 
 int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
@@ -102,10 +96,8 @@ int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
 }
 
 int32_t make_states(Session& s) {
-  if (int32_t status = make_catalogue(s)) return status;
-  if (has_states(s)) return GXE_SUCCESS;
-  return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
-                 u"the store has no versions yet: its owner adds them by opening it");
+  const int32_t status = make_catalogue(s);
+  return status ? status : check_format(s, kStatesFormat, u"versions");
 }
 
 namespace {
@@ -121,7 +113,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables) {
       "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
       "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
       "has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') > has_table_privilege(changes_id, "
-      "'INSERT') FROM kob_registry JOIN "
+      "'INSERT'), c.relname = 'kob_b' || reg_id FROM kob_registry JOIN "
       "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
       "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 AND "
       "NOT "
@@ -135,6 +127,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables) {
       table->name = row.text(1);
       table->row_id = row.text(2);
       table->changes_sql = to_utf8(row.text(3));
+      table->has_branches = row.number(9) != 0;
       tables->push_back(table);
       if (row.number(8)) not_followed.push_back(table->name);
     }
@@ -152,12 +145,15 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables) {
 // Gives the changes of tables the columns that these have now.
 int32_t follow_columns(Session& s) {
   constexpr const char* kColumns[] = {"table_id", "changes_id"};
+  constexpr char kNumOwnColumns[] =
+      "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN 'kob_b' || "
+      "reg_id THEN 3 ELSE 2 END";
   std::string compared;
   for (const std::string table : kColumns)
     add_to(compared,
            "(SELECT array_agg((attname, atttypid, atttypmod)::text ORDER BY attnum) FROM "
            "pg_catalog.pg_attribute WHERE attrelid = " +
-               table + " AND attnum > " + (table == kColumns[0] ? "0" : "2") +
+               table + " AND attnum > " + (table == kColumns[0] ? "0" : kNumOwnColumns) +
                " AND NOT attisdropped)",
            " IS DISTINCT FROM ");
   Statement row =
@@ -203,7 +199,7 @@ bool finds(Session& s, std::string_view sql, std::u16string_view table) {
 }
 
 // Edits at a state would pass these by.
-int32_t check_suitable(Session& s, std::u16string_view table) {
+int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches) {
   const std::optional<Relation> found = find_relation(s, table);
   if (found && found->is_view) return GXE_NOT_ON_A_VIEW;
   const RowIdColumn ids = row_id_column(s, table);
@@ -229,7 +225,8 @@ int32_t check_suitable(Session& s, std::u16string_view table) {
             "(conrelid, confrelid)",
             table) ||
       !raster_columns_of(s, table).empty();
-  if (int32_t status = check_no_history(s, table)) return status;
+  if (int32_t status = has_branches ? check_no_archive(s, table) : check_no_history(s, table))
+    return status;
   return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
 }
 
@@ -246,66 +243,77 @@ int32_t copy_indexes(Session& s, const VersionedTable& table) {
   return GXE_SUCCESS;
 }
 
-// The changes belong to whom the table belongs, who may be a role of which the user is a member.
-int32_t give_to_owner(Session& s, const VersionedTable& table) {
+}  // namespace
+
+int32_t give_to_owner(Session& s, const VersionedTable& table,
+                      const std::vector<std::string>& objects) {
   Statement owner = s.database.prepare(
       "SELECT quote_ident(pg_get_userbyid(relowner)), pg_get_userbyid(relowner) <> current_user "
       "FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
   if (!owner.bind(1, quoted_table(table.name)).step()) return s.dbms_error();
   if (!owner.number(1)) return GXE_SUCCESS;
-  const std::string to = " OWNER TO " + to_utf8(owner.text(0));
+  const std::string to = " OWNER TO " + to_utf8(owner.text(0)) + ";";
   owner.reset();
-  return s.run(("ALTER TABLE " + table.changes() + to + ";ALTER FUNCTION " +
-                function_of_changes(table) + "(bigint[])" + to)
-                   .c_str());
+  std::string sql;
+  for (const std::string& object : objects) sql += "ALTER " + object + to;
+  return s.run(sql.c_str());
 }
-
-}  // namespace
 
 int32_t give_versions(Session& s, int32_t registration, std::u16string_view name,
                       bool has_branches) {
-  if (has_branches) return GXE_DBMS_UNSUPPORTED;
-  if (int32_t status = make_states(s)) return status;
-  if (int32_t status = check_suitable(s, name)) return status;
+  if (int32_t status = has_branches ? make_branches(s) : make_states(s)) return status;
+  if (int32_t status = check_suitable(s, name, has_branches)) return status;
   for (const LayerPtr& layer : layers_of(s, name))
     if (layer->info.eflags & layer_flag::kLoadMode) return GXE_LOAD_ONLY_CONFLICT;
   const std::string id = std::to_string(registration);
-  const VersionedTable table{registration,
-                             std::u16string(name),
-                             row_id_column(s, name).name,
-                             {},
-                             false,
-                             TablePath{path_of(name).schema, u"kob_v" + from_utf8(id)}.sql()};
-  int32_t status = s.run(("CREATE TABLE " + table.changes() +
-                          " (kob_state bigint NOT NULL, kob_gone integer NOT NULL);"
-                          "UPDATE kob_registry SET changes_id = " +
-                          as_value(from_utf8(table.changes())) +
-                          "::regclass, changes_places = ARRAY[table_id::oid::bigint] WHERE reg_id "
-                          "= " +
-                          id)
-                             .c_str());
+  const VersionedTable table{
+      registration,
+      std::u16string(name),
+      row_id_column(s, name).name,
+      {},
+      has_branches,
+      TablePath{path_of(name).schema, (has_branches ? u"kob_b" : u"kob_v") + from_utf8(id)}.sql()};
+  int32_t status =
+      s.run(("CREATE TABLE " + table.changes() +
+             " (kob_state bigint NOT NULL, kob_gone integer NOT NULL" +
+             (has_branches ? ", kob_post bigint);" : ");") +
+             "UPDATE kob_registry SET changes_id = " + as_value(from_utf8(table.changes())) +
+             "::regclass, changes_places = ARRAY[table_id::oid::bigint] WHERE reg_id "
+             "= " +
+             id)
+                .c_str());
   if (!status) status = follow_columns(s);
   if (!status)
     status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" + quoted(table.row_id) +
-                    ", kob_state);" + function_sql(table) +
-                    ";"
-                    "CREATE TRIGGER kob_vbase BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " +
-                    quoted_table(name) +
-                    " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_base()")
+                    ", kob_state);" + function_sql(table))
                        .c_str());
+  if (!status)
+    status = has_branches
+                 ? watch_default_branch(s, table)
+                 : s.run(("CREATE TRIGGER kob_vbase BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE "
+                          "ON " +
+                          quoted_table(name) +
+                          " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_base()")
+                             .c_str());
   if (!status) status = copy_indexes(s, table);
   for (const LayerPtr& layer : layers_of(s, name))
     if (!status) status = index_changes(s, table, *layer);
-  if (!status) status = give_to_owner(s, table);
+  if (!status)
+    status = give_to_owner(
+        s, table,
+        {"TABLE " + table.changes(), "FUNCTION " + function_of_changes(table) + "(bigint[])"});
   if (!status) let_rights_follow(s, name);
   return status;
 }
 
 bool has_changes(Session& s, const VersionedTable& table) {
-  return s.database.prepare("SELECT 1 FROM " + table.changes() + " LIMIT 1").step();
+  const char* open = table.has_branches ? " WHERE kob_state > 0 AND kob_post IS NULL" : "";
+  return s.database.prepare("SELECT 1 FROM " + table.changes() + open + " LIMIT 1").step();
 }
 
 int32_t drop_changes(Session& s, const VersionedTable& table) {
+  if (int32_t status = table.has_branches ? leave_default_branch(s, table) : GXE_SUCCESS)
+    return status;
   std::string sql = "DROP TRIGGER IF EXISTS kob_vbase ON " + quoted_table(table.name) + ";";
   const std::u16string view = multiversion_view(s, table);
   if (!view.empty()) sql += "DROP VIEW " + quoted_table(view) + ";";
@@ -371,11 +379,22 @@ int32_t follow_versioned_tables(Session& s) {
   return has_states(s) ? follow_columns(s) : GXE_SUCCESS;
 }
 
-BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable&) : session_(s) {
-  s.run("INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
+BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable& table)
+    : session_(s),
+      has_branches_(table.has_branches),
+      was_open_(
+          std::exchange(s.branch.default_is_open, s.branch.default_is_open || has_branches_)) {
+  if (has_branches_)
+    tell_triggers(s, s.branch.posted);
+  else
+    s.run("INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
 }
 BaseIsOpen::~BaseIsOpen() {
-  session_.database.run("DELETE FROM kob_states WHERE state_id = -1");
+  session_.branch.default_is_open = was_open_;
+  if (has_branches_)
+    tell_triggers(session_, 0);
+  else
+    session_.database.run("DELETE FROM kob_states WHERE state_id = -1");
 }
 
 }  // namespace kob::store

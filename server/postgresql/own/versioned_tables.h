@@ -7,6 +7,9 @@
 //   kob_gone    1 when the row was deleted there; its values stay, so that NOT NULL and CHECK hold
 //   ...         the columns of the table
 //
+// A table has either versions or branches (branch_tables.h), whose entries lie in kob_b7 in much
+// the same way. What is said here of versions holds for both, if nothing else is said.
+//
 // Its registration knows it by its number in pg_class, whatever becomes of names and schemas.
 // stream_table.h tells how streams read and change the rows as a state has them, states_tables.cpp
 // what the database has for that.
@@ -14,6 +17,7 @@
 #define KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -29,9 +33,13 @@ inline std::string sees_state(int32_t lines, int which, const std::string& state
   return state + " = ANY ((SELECT kob_line('" + std::to_string(lines) + "', '" +
          std::to_string(which) + "'))::bigint[])";
 }
+// The same for an entry of a table with branches, whose columns stand behind `row`.
+std::string sees_entry(int32_t lines, int which, const std::string& row);
 // From now on these lines are number `number`, 0 those of the command at work. SQL finds them in
 // settings of the session.
 int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines);
+// As PostgreSQL writes an array.
+std::string as_array(const Line& ids);
 
 struct VersionedTable {
   int32_t registration = 0;
@@ -42,12 +50,15 @@ struct VersionedTable {
 
   const std::string& changes() const { return changes_sql; }
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
-    return sees_state(lines, which, row + (row.empty() ? "" : ".") + "kob_state");
+    const std::string dot = row.empty() ? "" : row + ".";
+    return has_branches ? sees_entry(lines, which, dot)
+                        : sees_state(lines, which, dot + "kob_state");
   }
   // The state that a stream edits, for the changes that it makes. It can't be closed until the
   // transaction ends.
   std::string edited_state(int32_t /* stream */, int64_t state) const {
-    return "(SELECT kob_edited(" + std::to_string(state) + "))";
+    return has_branches ? "(SELECT current_setting('kob.edit')::bigint)"
+                        : "(SELECT kob_edited(" + std::to_string(state) + "))";
   }
   // The condition that the current version of the session has a change: DEFAULT, or what it has
   // chosen by kob.kob_set_current_version().
@@ -65,6 +76,7 @@ using VersionedPtr = std::shared_ptr<const VersionedTable>;
 inline constexpr int32_t kStatesFormat = 2;
 std::string states_tables_sql();
 std::string states_views_sql();  // in the schema `kob`, for clients
+std::string follow_columns_sql();
 bool has_states(Session& s);
 // GXE_DBMS_UNSUPPORTED for a store that its owner has not opened since.
 int32_t make_states(Session& s);
@@ -87,6 +99,14 @@ int32_t take_versions(Session& s, const VersionedTable& table);
 bool has_changes(Session& s, const VersionedTable& table);
 // With all changes that the table has.
 int32_t drop_changes(Session& s, const VersionedTable& table);
+// Of a table that the client may not change: has it any of these changes, which an array in SQL
+// names? Nothing for his own.
+std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table,
+                                         const std::string& changes);
+// What the server has made beside the table belongs to whom the table belongs, who may be a role of
+// which the user is a member.
+int32_t give_to_owner(Session& s, const VersionedTable& table,
+                      const std::vector<std::string>& objects);
 // An index of the user is on both tables: the name of the second one, and its making.
 std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index);
 int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index);
@@ -97,7 +117,8 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
 // After columns were added, dropped, or got other names or types.
 int32_t follow_versioned_tables(Session& s);
 
-// While it lives, the tables of the store can be changed although there are states.
+// While it lives, the tables of the store can be changed although there are states, or the client
+// edits another branch.
 class BaseIsOpen {
  public:
   BaseIsOpen(Session& s, const VersionedTable& table);
@@ -106,6 +127,7 @@ class BaseIsOpen {
 
  private:
   Session& session_;
+  const bool has_branches_, was_open_;
 };
 
 }  // namespace kob::store

@@ -1,8 +1,13 @@
 #include "own/branch_tables.h"
 
+#include <algorithm>
+
+#include "own/catalogue.h"
 #include "own/history_table.h"
 #include "own/sql_function.h"
 #include "own/sql_tokens.h"
+#include "server/store/tables/relations.h"
+#include "server/store/versions/branches.h"
 
 namespace kob::store {
 namespace {
@@ -188,6 +193,49 @@ int32_t enter_new_rows(Session& s, const VersionedTable& table, const RowRanges&
                                        "kob_post IS NOT NULL AND " +
                                        id + " IN (" + rows + ")",
                                    ranges);
+}
+
+// --- What others do in another way (branches.h) ---
+
+bool has_branches(Session& s) {
+  return exists(s, u"kob_branches");
+}
+
+// Whoever writes is the only one.
+int32_t keep_branch(Session&, int32_t) {
+  return GXE_SUCCESS;
+}
+int32_t keep_rows(Session&, const VersionedTable&, const std::string&) {
+  return GXE_SUCCESS;
+}
+
+// They have it since they were made.
+int32_t settle_changes(Session&, double) {
+  return GXE_SUCCESS;
+}
+
+int32_t pass_moment(Session& s, double moment) {
+  if (s.moment <= moment) s.moment = 0;
+  return change_catalogue(s, "UPDATE kob_clock SET last = ?1 WHERE last < ?1", moment);
+}
+
+int32_t show_edit(Session&) {
+  return GXE_SUCCESS;  // kob_edit() looks there
+}
+
+int64_t last_edit(Session& s, int32_t) {
+  return s.database.last_id();
+}
+
+bool is_left_out(Session&, const VersionedTable&, int32_t) {
+  return false;
+}
+
+std::string is_one_of(Session& s, const std::string& column, std::vector<int64_t> ids) {
+  constexpr int32_t kChosen = -1;  // no stream has this number
+  std::ranges::sort(ids);
+  s.lines[kChosen] = std::make_shared<const Lines>(std::move(ids), Line());
+  return sees_state(kChosen, 0, column);
 }
 
 void add_branch_functions(Session& s) {

@@ -30,10 +30,12 @@
 
 namespace kob::store {
 
-constexpr bool kHasBranches = true;  // this database
+// Streams see the edits of a branch by their list (BranchLine::edits).
+inline constexpr bool kListsEdits = true;
+// Where clients find branches by conditions of their own, with moments as the store has dates.
+inline constexpr char kBranchesWithDates[] = "kob_branches";
 
-// The tables of branches, which are there as soon as anything has some. GXE_DBMS_UNSUPPORTED where
-// the database has none.
+// The tables of branches, which are there as soon as anything has some.
 int32_t make_branches(Session& s);
 
 // What stands in a CREATE TABLE, for rows that may be gone: these have nothing but their id. `part`

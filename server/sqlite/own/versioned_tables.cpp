@@ -13,6 +13,7 @@
 #include "server/store/tables/drop_column.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/branches.h"
 #include "server/store/versions/held_states.h"
 
 namespace kob::store {
@@ -157,7 +158,7 @@ std::string edited_tables_sql(Session& s) {
 
 // Views that tell which state has changed which table. Clients ask for states by it.
 int32_t list_changes(Session& s) {
-  if (exists(s, u"kob_branches")) {
+  if (store::has_branches(s)) {
     const int32_t status = s.run(("DROP VIEW IF EXISTS kob_branch_tables_modified; CREATE VIEW "
                                   "kob_branch_tables_modified AS " +
                                   edited_tables_sql(s))
@@ -231,16 +232,6 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   while (row.ok() && row.step()) s.versioned.push_back(read_table(s, row));
   s.versioned_schema = row.code() == SQLITE_DONE ? version : -1;
   return s.versioned;
-}
-
-// For the default branch the table itself has no history before now.
-static int32_t enter_table_with_branches(Session& s, int32_t registration) {
-  const double moment = take_moment(s);
-  if (!moment) return s.dbms_error();
-  return change_catalogue(s,
-                          "INSERT INTO kob_branch_tables (reg_id, start_moment, behavior_0, "
-                          "behavior_1) VALUES (?, ?, 0, 0)",
-                          int64_t{registration}, moment);
 }
 
 int32_t give_versions(Session& s, int32_t registration, std::u16string_view name,

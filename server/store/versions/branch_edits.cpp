@@ -24,6 +24,7 @@ int32_t add_edits(Session& s, int32_t branch, double until, Line* edits) {
 }
 
 int32_t find_edits(Session& s, int32_t branch, double until, std::shared_ptr<const Line>* edits) {
+  if (!kListsEdits) return GXE_SUCCESS;
   BranchSession& session = s.branch;
   const bool is_shared = branch == session.id && !until;
   std::shared_ptr<Line> all = is_shared ? session.all_edits : nullptr;
@@ -54,13 +55,14 @@ int32_t take_edit(Session& s) {
   if (session.edit && session.edit_kept == s.num_commands && session.edit_undone == s.num_undone)
     return GXE_SUCCESS;
   Branch branch;
-  if (int32_t status = find_branch(s, session.id, &branch)) return status;
+  if (int32_t status = find_named_branch(s, session.id, &branch)) return status;
   if (branch.info.ancestor_moment != session.ancestor) return GXE_BRANCH_HAS_MOVED;
   const bool is_known = session.edit && session.edit_undone == s.num_undone;
   if (!is_known || newest_edit(s, session.id, session.moment) != session.edit) {
     int32_t status = enter_edit(s, session.id, session.moment, session.user, &session.edit);
     std::shared_ptr<const Line> shared;  // so its streams see it at once
     if (!status) status = find_edits(s, session.id, 0, &shared);
+    if (!status) status = show_edit(s);
     if (status) return status;
   }
   session.edit_kept = s.num_commands;
@@ -74,14 +76,11 @@ bool is_same_moment(double a, double b) {
   return std::fabs(a - b) < kMillisecond;
 }
 
-// The moment is that of the next change.
+// The moment is that of the next change. One that has been overtaken by others is moved.
 int32_t begin_default(Session& s, double moment, BranchSession* session) {
-  if (moment && !s.moment && moment > last_moment(s)) {
-    s.wanted_moment = moment;
-    s.is_wanted_now = s.database.in_transaction();
-  }
+  const int32_t status = moment ? want_moment(s, moment) : GXE_SUCCESS;
   session->moment = s.moment ? s.moment : next_moment(s);
-  return GXE_SUCCESS;
+  return status == GXE_INVALID_DATE ? GXE_SUCCESS : status;
 }
 
 int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* session) {
@@ -99,7 +98,6 @@ int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* s
 }
 
 int32_t begin_session(Session& s, GX_BRANCHSESSION* given) {
-  if (!kHasBranches) return GXE_DBMS_UNSUPPORTED;
   BranchSession session;
   session.is_set = true;
   session.id = given->branch_id;
@@ -128,15 +126,11 @@ void show_branch_of_session(Session& s) {
 }  // namespace
 
 int32_t check_given(Session& s, double* moment) {
+  if (int32_t status = settle_changes(s, *moment)) return status;
   const double last = last_moment(s);
   if (*moment > std::max(now() + kMillisecond, last)) return GXE_INVALID_BRANCH_MOMENT;
   if (*moment && last > *moment && last - *moment < kMillisecond) *moment = last;
   return GXE_SUCCESS;
-}
-
-int32_t pass_moment(Session& s, double moment) {
-  if (s.moment <= moment) s.moment = 0;
-  return change_catalogue(s, "UPDATE kob_clock SET last = ?1 WHERE last < ?1", moment);
 }
 
 int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,
@@ -145,7 +139,7 @@ int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_vie
       "INSERT INTO kob_branch_edits (branch_id, moment, user_name) VALUES (?, ?, ?)");
   if (!row.ok() || !row.bind(1, int64_t{branch}).bind(2, moment).bind(3, user).run())
     return s.dbms_error();
-  *id = s.database.last_id();
+  *id = last_edit(s, branch);
   return GXE_SUCCESS;
 }
 
@@ -175,6 +169,8 @@ int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines) {
   const int64_t ancestor = whole_moment(seen.ancestor),
                 until = seen.until ? whole_moment(seen.until) : BranchLine::kNever;
   line[0].edits = line[2].edits = edits;
+  line[0].branch = line[2].branch = seen.branch;
+  line[0].last = line[2].last = seen.until ? whole_moment(seen.until) : 0;
   line[0].posted = line[0].since = line[3].since = ancestor;
   line[1].since = line[2].posted = line[3].until = until;
   line[3].except = seen.branch;
@@ -184,8 +180,7 @@ int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines) {
 int32_t take_branch_lines(Session& s, const Seen& seen) {
   auto lines = std::make_shared<Lines>();
   const int32_t status = find_branch_lines(s, seen, lines.get());
-  if (!status) s.lines[0] = std::move(lines);
-  return status;
+  return status ? status : show_lines(s, 0, std::move(lines));
 }
 
 Seen seen_of(const Branch& branch, double until) {

@@ -32,7 +32,7 @@ int32_t reconcile(Session& s, const Branch& branch, double moment) {
   if (moment < ancestor) return GXE_INVALID_BRANCH_MOMENT;
   // At the same moment it would change what the branch has shown until now.
   if (moment != ancestor)
-    if (int32_t status = for_each_multibranch(s, [&](const VersionedTable& table) {
+    if (int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
           return count_as_posted(s, table, branch, moment);
         }))
       return status;
@@ -48,7 +48,7 @@ int32_t reconcile(Session& s, const Branch& branch, double moment) {
 int32_t trim(Session& s, const Branch& branch, double moment) {
   const double ancestor = branch.info.ancestor_moment,
                published = std::min(moment, branch.info.branch_moment);
-  const int32_t status = for_each_multibranch(s, [&](const VersionedTable& table) {
+  const int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
     const std::string id = quoted(table.row_id), entries = table.changes(),
                       seen = edits_of(branch.id(), "moment <= ?2");
     return change_catalogue(
@@ -123,7 +123,7 @@ int32_t cut_branch_back(Session& s, const GX_BRANCHINFO& given, const GivenMomen
     // What the rows were then may have been trimmed away.
     if (moment.day < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
     const std::string later = edits_of(branch.id(), "moment > ?");
-    const int32_t status = for_each_multibranch(s, [&](const VersionedTable& table) {
+    const int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
       return change_catalogue(s, "DELETE FROM " + table.changes() + " WHERE kob_state IN " + later,
                               moment.day);
     });

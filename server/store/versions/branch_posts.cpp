@@ -14,13 +14,6 @@
 
 namespace kob::store {
 
-std::string choose_rows(Session& s, const VersionedTable& table, std::vector<int64_t> ids) {
-  constexpr int32_t kChosen = -1;  // no stream has this number
-  std::ranges::sort(ids);
-  s.lines[kChosen] = std::make_shared<const Lines>(std::move(ids), Line());
-  return "kob_sees(" + std::to_string(kChosen) + ", v." + quoted(table.row_id) + ", 0)";
-}
-
 int32_t find_multibranch(Session& s, std::u16string_view table, VersionedPtr* found) {
   *found = multibranch_table(s, table);
   return *found ? GXE_SUCCESS : why_not_found(s, GXE_TABLE_NOT_MULTIBRANCH);
@@ -62,6 +55,10 @@ class Posting {
 // Published or not: the poster sees it.
 int32_t post(Session& s, const VersionedTable& table, const Branch& branch,
              const std::string& chosen) {
+  if (int32_t status = keep_rows(s, table,
+                                 "(SELECT v." + quoted(table.row_id) + " FROM " + table.changes() +
+                                     " v WHERE " + is_open(table) + " AND " + chosen + ")"))
+    return status;
   if (int32_t status = check_conflicts(s, table, chosen)) return status;
   const double moment = take_moment(s);
   if (!moment) return s.dbms_error();
@@ -90,6 +87,7 @@ int32_t post_whole(Session& s, const GX_BRANCHINFO& given, double moment, Work&&
     int32_t status = take_branch_lines(s, seen_of(branch));
     if (!status) status = work(branch);
     s.wanted_moment = s.moment ? 0 : wanted_before;
+    if (!status) status = settle_changes(s);
     return status ? status : end_edits(s, branch.id());
   });
 }
@@ -162,11 +160,11 @@ int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& b
   auto lines = std::make_shared<Lines>();
   if (int32_t status = find_branch_lines(s, seen_of(branch), lines.get())) return status;
   lines->branches[1].since = whole_moment(moment);
-  s.lines[0] = lines;
+  if (int32_t status = show_lines(s, 0, std::move(lines))) return status;
   std::string is_same;
   for (const ColumnOfTable& column : table.columns) {
     const std::string name = quoted(column.name);
-    if (!column.is_computed) is_same += " AND d." + name + " IS NOT DISTINCT FROM v." + name;
+    if (!column.is_computed) is_same += " AND " + has_same_value("d." + name, "v." + name);
   }
   const std::string id = quoted(table.row_id), entries = table.changes(),
                     row = "SELECT 1 FROM (" + rows_on_line(table, 0, 1) + ") d WHERE d." + id +
@@ -208,7 +206,7 @@ void post_rows(Session& s) {
   const Argument<GivenMoment> moment(s);
   s.answer(post_whole(s, given.get(), moment.get().day, [&](const Branch& branch) {
     size_t num_found = 0;
-    const int32_t status = for_each_multibranch(s, [&](const VersionedTable& table) {
+    const int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
       const auto chosen = rows.find(table.registration);
       if (chosen == rows.end()) return GXE_SUCCESS;
       ++num_found;

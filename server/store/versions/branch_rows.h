@@ -30,16 +30,21 @@ inline std::string is_latest(const VersionedTable& table, int which) {
 }
 
 // Rows that a command chooses by their ids.
-std::string choose_rows(Session& s, const VersionedTable& table, std::vector<int64_t> ids);
+inline std::string choose_rows(Session& s, const VersionedTable& table, std::vector<int64_t> ids) {
+  return is_one_of(s, "v." + quoted(table.row_id), std::move(ids));
+}
 
 // GXE_TABLE_NOT_MULTIBRANCH for another one.
 int32_t find_multibranch(Session& s, std::u16string_view table, VersionedPtr* found);
 
+// Those that a branch may have changed.
 template <class Change>
-int32_t for_each_multibranch(Session& s, Change&& change) {
+int32_t for_each_multibranch(Session& s, int32_t branch, Change&& change) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (const VersionedPtr& table : tables)
-    if (int32_t status = table->has_branches ? change(*table) : GXE_SUCCESS) return status;
+  for (const VersionedPtr& table : tables) {
+    if (!table->has_branches || is_left_out(s, *table, branch)) continue;
+    if (int32_t status = change(*table)) return status;
+  }
   return GXE_SUCCESS;
 }
 

@@ -115,7 +115,7 @@ int32_t delete_branch_rows(Session& s, const VersionedTable& table, const Branch
 int32_t check_set_clause(Session& s, const VersionedTable& table, const std::string& clause) {
   bool begins = true;
   for (Tokens token(clause); token;) {
-    const std::u16string name = begins ? letters_of_name(from_utf8(*token)) : u"";
+    const std::u16string name = begins ? column_name(s, table.name, from_utf8(*token)) : u"";
     if (begins && (table.is_row_id(name) || is_same_word(name.substr(0, 4), u"kob_") ||
                    place_of(table.columns, name) < 0))
       return place_of(table.columns, name) < 0 ? GXE_COLUMN_NOT_FOUND : GXE_COLUMN_IS_READ_ONLY;
@@ -143,13 +143,13 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
   see_branch_of_session(s, &cursor.seen);
   if (int32_t status = begin_edit(s, cursor)) return status;
   if (int32_t status = take_branch_lines(s, cursor.seen)) return status;
-  const std::string id = quoted(table.row_id), name = quoted_table(table.name),
+  const std::string id = quoted(table.row_id), name = name_of_expression(table.name),
                     rows = "WITH " + name + " AS (" + rows_on_line(table, 0, 0) + ") ",
                     columns = names_of_stored(table.columns), entries = table.changes(),
                     edit = std::to_string(s.branch.edit);
   std::vector<int64_t> ids;
-  if (int32_t status = choose_ids(
-          s, rows + "SELECT " + id + " FROM " + name + condition.where() + condition.tail(), &ids))
+  const std::string where = for_expression(condition.where() + condition.tail(), table.name);
+  if (int32_t status = choose_ids(s, rows + "SELECT " + id + " FROM " + name + where, &ids))
     return status;
   const std::string chosen = choose_rows(s, table, std::move(ids));
   const int32_t status =
@@ -158,8 +158,9 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
              id + ", kob_state) DO NOTHING")
                 .c_str());
   return status ? status
-                : s.run((rows + "UPDATE " + entries + " AS v SET " + clause +
-                         " WHERE v.kob_state = " + edit + " AND " + chosen)
+                : s.run((rows + "UPDATE " + entries + " AS v SET " +
+                         for_expression(clause, table.name) + " WHERE v.kob_state = " + edit +
+                         " AND " + chosen)
                             .c_str());
 }
 
@@ -180,7 +181,8 @@ void tell_last_edit(Session& s, const VersionedTable& table, bool with_extent, d
   const OneLook look(s.database);
   double last = 0;
   Extent x;
-  int32_t status = find_last_edit(s, table, &last);
+  int32_t status = settle_changes(s);
+  if (!status) status = find_last_edit(s, table, &last);
   if (!status && with_extent) status = measure_edits(s, table, since, &x);
   s.answer(status);
   if (status) return;

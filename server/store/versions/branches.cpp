@@ -8,6 +8,7 @@
 #include "server/store/session/catalogue_row.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/branch_rows.h"
 #include "server/store/versions/held_states.h"
 #include "server/store/versions/owned_name.h"
 
@@ -41,7 +42,7 @@ constexpr const char* kFirstBranch =
     "validation_moment, NULL AS trimmed_moment, NULL AS trimmed_ancestor) first_branch";
 
 std::string table_of_branches(Session& s) {
-  return exists(s, u"kob_branches") ? "kob_branches" : kFirstBranch;
+  return has_branches(s) ? "kob_branches" : kFirstBranch;
 }
 std::string select_sql(Session& s) {
   return "SELECT branch_id, " + columns_of<Branch>().names + " FROM " + table_of_branches(s);
@@ -136,15 +137,11 @@ int32_t create(Session& s, const GX_BRANCHINFO& given, Branch* branch) {
 int32_t drop(Session& s, int32_t id) {
   Branch branch;
   if (int32_t status = find_named_branch(s, id, &branch)) return status;
-  if (int32_t status = take_branch_lines(s, seen_of(branch))) return status;
-  const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (const VersionedPtr& table : tables) {
-    if (!table->has_branches) continue;
-    if (int32_t status = s.run(("DELETE FROM " + table->changes() +
-                                " WHERE kob_state > 0 AND kob_sees(0, kob_state, 0, NULL)")
-                                   .c_str()))
-      return status;
-  }
+  if (int32_t status = for_each_multibranch(s, id, [&](const VersionedTable& table) {
+        return s.run(
+            ("DELETE FROM " + table.changes() + " WHERE kob_state IN " + edits_of(id)).c_str());
+      }))
+    return status;
   ++s.states_stamp;  // streams of this session see that it has gone
   for (const char* of_branch : {"kob_branch_edits", "MVL_Locks", "kob_branches"})
     if (int32_t status = change_catalogue(
@@ -162,7 +159,18 @@ int32_t find_branch(Session& s, int32_t id, Branch* branch) {
 }
 
 int32_t find_named_branch(Session& s, int32_t id, Branch* branch) {
-  return id ? find_branch(s, id, branch) : GXE_NOT_ALLOWED;
+  if (!id) return GXE_NOT_ALLOWED;
+  const int32_t status = keep_branch(s, id);
+  return status ? status : find_branch(s, id, branch);
+}
+
+int32_t enter_table_with_branches(Session& s, int32_t registration) {
+  const double moment = take_moment(s);
+  if (!moment) return s.dbms_error();
+  return change_catalogue(s,
+                          "INSERT INTO kob_branch_tables (reg_id, start_moment, behavior_0, "
+                          "behavior_1) VALUES (?, ?, 0, 0)",
+                          int64_t{registration}, moment);
 }
 
 void get_branch(Session& s, const Text& name, const Text& service) {
@@ -180,7 +188,8 @@ void list_branches(Session& s, const Text& clause) {
   const Condition condition(clause);
   const OneLook look(s.database);
   std::vector<int32_t> ids;
-  Statement row = s.database.prepare("SELECT branch_id FROM " + table_of_branches(s) +
+  Statement row = s.database.prepare(std::string("SELECT branch_id FROM ") +
+                                     (has_branches(s) ? kBranchesWithDates : kFirstBranch) +
                                      condition.where() + condition.tail());
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) ids.push_back(static_cast<int32_t>(row.number(0)));

@@ -49,8 +49,30 @@ int32_t pass_moment(Session& s, double moment);
 // When and where the default branch of a table was changed last, as the answer to a client.
 void tell_last_edit(Session& s, const VersionedTable& table, bool with_extent, double since);
 
+// --- What each database does in its own way ---
+
+// Has the store had any until now?
+bool has_branches(Session& s);
+// Nobody else edits the branch until the transaction ends.
+int32_t keep_branch(Session& s, int32_t id);
+// Nor these rows of the default branch; `ids` stands behind IN.
+int32_t keep_rows(Session& s, const VersionedTable& table, const std::string& ids);
+// What the open transaction has changed in default branches until now gets its moment now, if it
+// has none yet: `wanted`, if that is later than all others.
+int32_t settle_changes(Session& s, double wanted = 0);
+// SQL finds the edit of the session from now on.
+int32_t show_edit(Session& s);
+// The id of the one that was entered just now.
+int64_t last_edit(Session& s, int32_t branch);
+// A table that the user may not change, and that the branch has not changed.
+bool is_left_out(Session& s, const VersionedTable& table, int32_t branch);
+// The condition that a column has one of these ids.
+std::string is_one_of(Session& s, const std::string& column, std::vector<int64_t> ids);
+
 // --- Edits ---
 
+// The table has branches from now on: for the default one it has no history before.
+int32_t enter_table_with_branches(Session& s, int32_t registration);
 // All or nothing, by the edit `id` that follows those that there are.
 int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,
                    int64_t* id);

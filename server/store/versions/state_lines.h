@@ -52,6 +52,10 @@ struct BranchLine {
 
   std::shared_ptr<const Line> edits;  // of the branch, in their order,
   int64_t posted = 0;                 // but those that the default branch has since then or before
+  // The same edits for a database that finds them by itself: those of this branch, up to a moment
+  // when there is one.
+  int32_t branch = 0;
+  int64_t last = 0;
   // Changes of the default branch behind `since`, up to `until`, which are undone; but those that
   // came with a post of this branch.
   int64_t since = kNever, until = kNever;

@@ -1,0 +1,255 @@
+// What the database itself has for tables with branches.
+#include "own/branch_tables.h"
+
+namespace kob::store {
+namespace {
+
+// The moments are Julian days, as that of kob_clock. `kept_by` is the transaction that has changed
+// the branch last.
+constexpr char kTables[] =
+    "CREATE TABLE kob_branches (branch_id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT NOT NULL, "
+    "owner TEXT NOT NULL, flags INTEGER NOT NULL, description TEXT NOT NULL, "
+    "service_name TEXT NOT NULL, branch_guid TEXT NOT NULL, creation_time REAL, "
+    "branch_moment REAL, ancestor_moment REAL, previous_ancestor_moment REAL, "
+    "reconcile_moment REAL, validation_moment REAL, trimmed_moment REAL, trimmed_ancestor REAL, "
+    "kept_by xid8);"
+    "CREATE UNIQUE INDEX kob_branches_name ON kob_branches (owner COLLATE NOCASE, name COLLATE "
+    "NOCASE);"
+    "INSERT INTO kob_branches (branch_id, name, owner, flags, description, service_name, "
+    "branch_guid, creation_time) VALUES (0, 'DEFAULT', 'kob', 1, '', '', '', kob_now());"
+    "CREATE TABLE kob_branch_edits (edit_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+    "branch_id INTEGER NOT NULL, moment REAL NOT NULL, user_name TEXT NOT NULL);"
+    "CREATE INDEX kob_edits_of_branch ON kob_branch_edits (branch_id, edit_id);"
+    "CREATE TABLE kob_branch_tables (reg_id INTEGER PRIMARY KEY, start_moment REAL NOT NULL, "
+    "last_pruned REAL, behavior_0 INTEGER NOT NULL, behavior_1 INTEGER NOT NULL);"
+    // Clients note there which ids of rows they have reserved for a session.
+    "CREATE TABLE kob_store.mvl_locks (type integer, registration_id integer, branch_id integer, "
+    "num_ids integer, base_id_64 bigint, session_id varchar(40), user_identity varchar(255), "
+    "service_name varchar(512));";
+
+constexpr char kBranches[] = R"(
+-- The branch belongs to the present transaction until it ends. Its row changes with the first call,
+-- so that transactions that look at an older state of the database are told that theirs has been
+-- overtaken: their edits would lie under those of others. Restored from a dump, it may name a
+-- transaction that is yet to come, but is then older than that.
+CREATE FUNCTION kob_store.kob_keep_branch(branch bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_branches SET kept_by = pg_current_xact_id() WHERE branch_id = branch
+    AND (kept_by IS DISTINCT FROM pg_current_xact_id()
+      OR age(xmin) > age(pg_current_xact_id()::xid));
+END $$;
+
+CREATE FUNCTION kob_store.kob_place_edit() RETURNS trigger LANGUAGE plpgsql AS $$
+BEGIN
+  NEW.edit_id := NEW.branch_id * 1099511627776 + NEW.edit_id;
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_place BEFORE INSERT ON kob_store.kob_branch_edits
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_place_edit();
+
+-- Nobody remembers anything of branches but streams: that what they read is there.
+CREATE TRIGGER kob_tell_trim AFTER UPDATE OF trimmed_moment, trimmed_ancestor
+  ON kob_store.kob_branches FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_tell();
+CREATE TRIGGER kob_tell_end AFTER DELETE ON kob_store.kob_branches
+  FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_tell();
+
+-- Whoever may change any table has branches, and reserves ids for them.
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_branches
+  FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_branch_edits
+  FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.mvl_locks
+  FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
+
+CREATE FUNCTION kob_store.kob_check_branch_table() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE registration bigint;
+BEGIN
+  IF TG_OP = 'DELETE' THEN registration := OLD.reg_id; ELSE registration := NEW.reg_id; END IF;
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
+      WHERE reg_id = registration AND NOT pg_has_role(relowner, 'USAGE'))
+    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'only the owner of a table changes what is known of its branches';
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_branch_tables
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_branch_table();
+)";
+
+// --- The history of the default branch ---
+
+// What a row was before the first change of a transaction is entered with -9223372036854775807 in
+// place of the moment. That comes with the commit: whoever took it earlier would keep all others
+// from committing until then.
+constexpr char kHistory[] = R"(
+-- By what the server has told (guard_default_branch).
+CREATE FUNCTION kob_store.kob_check_default_branch() RETURNS void LANGUAGE plpgsql AS $$
+DECLARE refusal CONSTANT text := coalesce(current_setting('kob.default_branch', true), '');
+BEGIN
+  IF refusal = 'KB005' THEN
+    RAISE SQLSTATE 'KB005' USING MESSAGE = 'kob: the connection edits another branch';
+  ELSIF refusal <> '' THEN
+    RAISE SQLSTATE 'KB006' USING MESSAGE = 'kob: the branch session only reads';
+  END IF;
+END $$;
+
+-- The statement that enters what another one has changed. Is a row changed otherwise in the
+-- transaction in which it was posted, then that is no mere post.
+CREATE FUNCTION kob_store.kob_entering_sql(registration bigint, operation text) RETURNS text
+LANGUAGE plpgsql AS $$
+DECLARE
+  shared regclass;
+  entries regclass;
+  row_id text;
+  columns text;
+  nothing text;  -- of a row that was not there, but its id
+  known text[];
+  changed text;
+BEGIN
+  FOR i IN 1 .. 2 LOOP
+    SELECT table_id, changes_id, quote_ident(i.attname),
+        string_agg(quote_ident(t.attname), ', ' ORDER BY t.attnum) FILTER (WHERE t.attgenerated = ''),
+        string_agg(CASE WHEN t.attnum = i.attnum THEN 'kob_row.' || quote_ident(t.attname)
+          ELSE 'NULL::' || format_type(t.atttypid, t.atttypmod) END, ', ' ORDER BY t.attnum)
+          FILTER (WHERE t.attgenerated = ''),
+        array_agg(ROW(t.attname, t.atttypid, t.atttypmod)::text ORDER BY t.attnum)
+      INTO shared, entries, row_id, columns, nothing, known
+      FROM kob_store.kob_registry JOIN pg_attribute i
+        ON i.attrelid = table_id AND i.attnum = rowid_place
+      JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
+      WHERE reg_id = registration GROUP BY table_id, changes_id, i.attname;
+    EXIT WHEN known = (SELECT array_agg(ROW(attname, atttypid, atttypmod)::text ORDER BY attnum)
+      FROM pg_attribute WHERE attrelid = entries AND attnum > 3 AND NOT attisdropped);
+    -- Another program has changed the table since.
+    PERFORM kob_store.kob_follow_columns(registration);
+  END LOOP;
+  changed := CASE operation
+    WHEN 'INSERT' THEN format('SELECT 1, %s FROM kob_new kob_row', nothing)
+    WHEN 'DELETE' THEN format('SELECT 0, %s FROM kob_old', columns)
+    WHEN 'UPDATE' THEN format('SELECT 0, %s FROM kob_old UNION ALL SELECT 1, %s FROM kob_new kob_row '
+      'WHERE NOT EXISTS (SELECT 1 FROM kob_old WHERE kob_old.%3$s = kob_row.%3$s)',
+      columns, nothing, row_id)
+    ELSE format('SELECT 0, %s FROM %s', columns, shared) END;
+  RETURN format('INSERT INTO %s AS entry (kob_state, kob_post, kob_gone, %s) '
+    'SELECT -9223372036854775807, nullif(current_setting(''kob.posting'', true), '''')::bigint, '
+    'changed.* FROM (%s) changed ON CONFLICT (%s, kob_state) DO UPDATE SET kob_post = NULL '
+    'WHERE entry.kob_post IS NOT NULL AND entry.kob_post IS DISTINCT FROM excluded.kob_post',
+    entries, columns, changed, row_id);
+END $$;
+
+-- Gives the entries of the open transaction its moment. Those that have had it before count: they
+-- tell what the rows were before all of it.
+CREATE FUNCTION kob_store.kob_settle_entries(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  unsettled CONSTANT bigint := -9223372036854775807;
+  had_moment CONSTANT boolean := kob_store.kob_has_moment();
+  settled bigint;
+  entries regclass;
+  row_id text;
+  schema text;
+BEGIN
+  SELECT changes_id, quote_ident(attname), quote_ident(nspname) INTO entries, row_id, schema
+    FROM kob_store.kob_registry JOIN pg_index ON indrelid = changes_id AND indisprimary
+    JOIN pg_attribute ON attrelid = indrelid AND attnum = indkey[0]
+    JOIN pg_class c ON c.oid = changes_id JOIN pg_namespace n ON n.oid = relnamespace
+    WHERE reg_id = registration;
+  IF NOT FOUND THEN RETURN; END IF;
+  settled := -round(kob_store.kob_take_moment() * 2147483648)::bigint;
+  IF had_moment THEN
+    EXECUTE format('UPDATE %1$s earlier SET kob_post = NULL FROM %1$s later '
+      'WHERE earlier.kob_state = $1 AND later.kob_state = $2 AND later.%2$s = earlier.%2$s '
+      'AND earlier.kob_post IS NOT NULL AND earlier.kob_post IS DISTINCT FROM later.kob_post',
+      entries, row_id) USING settled, unsettled;
+    EXECUTE format('DELETE FROM %1$s later USING %1$s earlier WHERE earlier.kob_state = $1 '
+      'AND later.kob_state = $2 AND later.%2$s = earlier.%2$s', entries, row_id)
+      USING settled, unsettled;
+  END IF;
+  EXECUTE format('UPDATE %s SET kob_state = $1 WHERE kob_state = $2', entries)
+    USING settled, unsettled;
+  EXECUTE format('DELETE FROM %s.kob_unsettled_%s WHERE tx = pg_current_xact_id()', schema,
+    registration);
+END $$;
+
+-- The same for all tables, before the transaction ends. `wanted` is the moment that it shall have
+-- when it has none: who takes that up means to see his own changes, too.
+CREATE FUNCTION kob_store.kob_settle(wanted double precision) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  triggers CONSTANT text := (SELECT string_agg(format('%I.%I', nspname, conname), ', ')
+    FROM pg_constraint JOIN pg_namespace n ON n.oid = connamespace
+    WHERE contype = 't' AND conname ~ '^kob_settle_[0-9]+$' AND has_schema_privilege(n.oid, 'USAGE'));
+  is_free CONSTANT boolean := wanted > 0
+    AND coalesce(current_setting('kob.wanted_moment', true), '') = '';
+BEGIN
+  IF triggers IS NULL THEN RETURN; END IF;
+  IF is_free THEN PERFORM set_config('kob.wanted_moment', wanted::text, false); END IF;
+  EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', triggers);
+  EXECUTE format('SET CONSTRAINTS %s DEFERRED', triggers);
+  IF is_free THEN PERFORM set_config('kob.wanted_moment', '', false); END IF;
+END $$;
+
+-- All changes that follow are later than this moment, also those of the open transaction. It is none
+-- to come, but for the rest of a millisecond: a table as of now would lack what others do until then.
+CREATE FUNCTION kob_store.kob_pass_moment(moment double precision) RETURNS void LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp SET lock_timeout = 0 AS $$
+BEGIN
+  UPDATE kob_store.kob_clock SET
+    last = greatest(last, least(moment, kob_store.kob_now() + 1 / 86400e3::float8)),
+    taken_by = CASE WHEN last > moment THEN taken_by END;
+END $$;
+)";
+
+// --- What clients ask for ---
+
+constexpr char kViews[] = R"(
+CREATE OR REPLACE VIEW kob.kob_branches AS
+  SELECT branch_id::integer, name::varchar(64), owner::varchar(256), flags::integer,
+    description::varchar(67), service_name::varchar(512), branch_guid::varchar(42),
+    kob_store.kob_date(creation_time) AS creation_time,
+    kob_store.kob_date(branch_moment) AS branch_moment,
+    kob_store.kob_date(ancestor_moment) AS ancestor_moment,
+    kob_store.kob_date(previous_ancestor_moment) AS previous_ancestor_moment,
+    kob_store.kob_date(reconcile_moment) AS reconcile_moment,
+    kob_store.kob_date(validation_moment) AS validation_moment
+  FROM kob_store.kob_branches;
+
+CREATE OR REPLACE VIEW kob.mvl_locks AS SELECT * FROM kob_store.mvl_locks;
+GRANT INSERT, UPDATE, DELETE ON kob.mvl_locks TO PUBLIC;
+
+-- Nothing of tables that the user may not read.
+CREATE OR REPLACE FUNCTION kob_store.kob_last_edits(entries regclass)
+RETURNS TABLE (branch bigint, day double precision) LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF has_table_privilege(entries, 'SELECT') THEN
+    RETURN QUERY EXECUTE format('SELECT branch_id, max(moment) FROM kob_store.kob_branch_edits '
+      'WHERE edit_id IN (SELECT kob_state FROM %1$s WHERE kob_state > 0) GROUP BY branch_id '
+      'UNION ALL SELECT 0, last FROM (SELECT min(kob_state) / -2147483648::float8 AS last FROM %1$s '
+      'WHERE kob_state < 0 AND kob_state > -9223372036854775807) changes WHERE last IS NOT NULL',
+      entries);
+  END IF;
+END $$;
+CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
+  SELECT branch::integer AS branch_id, reg_id::integer AS registration_id,
+    kob_store.kob_date(day) AS edit_moment
+  FROM kob_store.kob_branch_tables JOIN kob_store.kob_registry USING (reg_id),
+    kob_store.kob_last_edits(changes_id);
+)";
+
+}  // namespace
+
+std::string branches_sql() {
+  return std::string(kTables) + kBranches + kHistory + follow_columns_sql();
+}
+
+std::string branches_views_sql() {
+  return kViews;
+}
+
+}  // namespace kob::store
