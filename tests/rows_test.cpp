@@ -287,6 +287,69 @@ TEST_F(Rows, HoldDocuments) {
   EXPECT_EQ(ask("SELECT count(*) FROM docs WHERE CAST(doc AS text) LIKE '%größer%'"), Ids{1});
 }
 
+// PostgreSQL has no such letter, and must not cut the text.
+TEST_F(Rows, HaveAllOfATextWithAZero) {
+  ASSERT_EQ(run("CREATE TABLE texts (c clob)"), GXE_SUCCESS);
+  const char* names[] = {"c"};
+  WChar wide[] = u"ab\0cd";
+  char narrow[] = "ab\0cd";
+  GX_CLOB_INFO texts[] = {{10, reinterpret_cast<char*>(wide)}, {5, narrow}};
+  uint16_t present = GX_VALUE_PRESENT;
+  const bool is_sqlite = kob::test::TestStore::is_sqlite();
+  for (GX_CLOB_INFO& text : texts) {
+    const auto bind = &text == texts ? GX_stream_bind_input_columnW : GX_stream_bind_input_column;
+    ASSERT_EQ(GX_stream_insert_table(stream_, "texts", 1, names), GXE_SUCCESS);
+    ASSERT_EQ(bind(stream_, 1, &text, &present), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), is_sqlite ? GXE_SUCCESS : GXE_CODEPAGE_CONVERSION);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  if (!is_sqlite) return;
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT c FROM texts"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  for (int i = 0; i < 2; ++i) {
+    GX_CLOB_INFO read{};
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_clobW(stream_, 1, &read), GXE_SUCCESS);
+    EXPECT_EQ(std::string(read.clob_buffer, static_cast<size_t>(read.clob_length)),
+              std::string(reinterpret_cast<char*>(wide), 10));
+    GX_clob_freeW(&read);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
+// Also those that SQL writes, and of years with few digits.
+TEST_F(Rows, HaveMomentsWithTheirZone) {
+  ASSERT_EQ(run("CREATE TABLE moments (id INTEGER PRIMARY KEY, m timestamptz)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO moments VALUES (1, '2024-01-31 12:00:00+01:00'), (2, '2024-01-31 "
+                "11:00'), (3, '2024-01-31')"),
+            GXE_SUCCESS);
+  const char* names[] = {"id", "m"};
+  constexpr double kNoon = 45322.5, kYear24 = -685000.5;
+  GX_DBTIMESTAMPTZINFO* moment = nullptr;
+  ASSERT_EQ(GX_timestamptzinfo_create(&moment), GXE_SUCCESS);
+  ASSERT_EQ(GX_timestamptzinfo_set_timestamp(moment, kYear24), GXE_SUCCESS);
+  const int32_t id = 4;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "moments", 2, names), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_timestamptz(stream_, 2, moment), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT m FROM moments ORDER BY id"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  for (const double expected : {kNoon - 1 / 24.0, kNoon - 1 / 24.0, kNoon - 0.5, kYear24}) {
+    double timestamp = 0;
+    int16_t hours = 0, minutes = 0;
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_timestamptz(stream_, 1, moment), GXE_SUCCESS);
+    ASSERT_EQ(GX_timestamptzinfo_get_timestamp(moment, &timestamp), GXE_SUCCESS);
+    ASSERT_EQ(GX_timestamptzinfo_get_tz_offset(moment, &hours, &minutes), GXE_SUCCESS);
+    EXPECT_NEAR(timestamp - hours / 24.0, expected, 1e-8);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  GX_timestamptzinfo_free(moment);
+}
+
 // Applications that know one kind of text get and give all others as that one.
 TEST_F(Rows, PassEveryTextForAString) {
   const std::u16string long_text(100000, u'ß');

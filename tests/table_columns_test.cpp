@@ -257,15 +257,19 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
 }
 
 TEST_F(TableColumns, HaveDigitsBehindThePoint) {
-  KOB_ONLY_SQLITE("a number of PostgreSQL has digits only as a decimal one");
-  ASSERT_EQ(run("ALTER TABLE t ADD COLUMN price double(12, 3)"), GXE_SUCCESS);
+  GX_COLUMN_DEF_A definitions[] = {column("price", GX_FLOAT64_TYPE, 12),
+                                   column("count", GX_INT16_TYPE, 3)};
+  definitions[0].decimal_digits = 3;
+  ASSERT_EQ(GX_table_create(handle_, "goods", 2, definitions, nullptr), GXE_SUCCESS);
+  EXPECT_THAT(columns("goods"), ElementsAre("price 4/12", "count 1/3"));
+  ASSERT_EQ(add(definitions[0]), GXE_SUCCESS);
   GX_COLUMNINFO price = info("price");
+  EXPECT_EQ(price.decimal_digits, 3);
   EXPECT_EQ(GX_columninfo_set_decimal_digits(&price, 2), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &price), GXE_SUCCESS);
-  int32_t digits = 0;
   price = info("price");
-  EXPECT_EQ(GX_columninfo_get_decimal_digits(&price, &digits), GXE_SUCCESS);
-  EXPECT_EQ(digits, 2);
+  EXPECT_EQ(price.size, 12);
+  EXPECT_EQ(price.decimal_digits, 2);
 }
 
 TEST_F(TableColumns, TakeTheirLayersAlong) {

@@ -232,6 +232,14 @@ TEST_F(Rules, RowsOfAnotherState) {
   EXPECT_EQ(see(here, there, 3), 0);
   EXPECT_EQ(copy(), 0);
   EXPECT_EQ(read(here).size(), 3u);
+  // One that was never there stops them all.
+  const int64_t none[] = {rows_.rbegin()->first, 999};
+  EXPECT_EQ(see(here, there, 3), 0);
+  EXPECT_EQ(GX_stream_copy_state_rows64(stream_, "parcels", none, 2), GXE_ROW_NOT_FOUND);
+  EXPECT_EQ(GX_stream_restore_rows_from_lineage_by_rowid64(stream_, "parcels", none, 2),
+            GXE_ROW_NOT_FOUND);
+  EXPECT_EQ(GX_stream_restore_rows64(stream_, "parcels", none, 2), 0);
+  EXPECT_EQ(GX_stream_delete_by_id_list64(stream_, "parcels", none + 1, 1), 0);
   EXPECT_EQ(see(here), 0);
   EXPECT_EQ(restore(), 0);
   EXPECT_EQ(read(here), rows_);

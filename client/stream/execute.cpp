@@ -121,8 +121,10 @@ int32_t take_clob(Stream& stream, int16_t column) {
   const auto& object = *static_cast<const GX_BLOB_INFO*>(info.value);
   if (info.form != StreamColumn::kNarrow) return check_object(stream, column, object);
   if (!object.blob_buffer || object.blob_length < 0) return GXE_INVALID_COLUMN_VALUE;
-  const auto wide = widen(
-      {object.blob_buffer, strnlen(object.blob_buffer, static_cast<size_t>(object.blob_length))});
+  // Its terminator may be counted. Another zero is a letter of the text, as in wide ones.
+  std::string_view text(object.blob_buffer, static_cast<size_t>(object.blob_length));
+  while (text.ends_with('\0')) text.remove_suffix(1);
+  const auto wide = widen(text);
   if (!wide) return GXE_INVALID_COLUMN_VALUE;
   return hold_text(stream, column, *wide);
 }

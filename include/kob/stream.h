@@ -243,10 +243,14 @@ GX_API int32_t GX_stream_update_orderedW(GX_STREAM* stream, const WChar* table, 
 GX_API int32_t GX_stream_update_sdodim_tableW(GX_STREAM* stream, const WChar* table_name);
 
 /*
- * Rows of a list of ids, all at once. Deletions are done when the call returns, and leave the
- * stream free for its next definition. So are copies into the state that is edited, of rows as they
- * are at the other state of GX_stream_set_state64 (of any type but 0), and rows that are taken back
- * from a state before it.
+ * Rows of a list of ids, all at once or, after a failure, none. Deletions are done when the call
+ * returns, and leave the stream free for its next definition. So are copies into the state that is
+ * edited, of rows as they are at the other state of GX_stream_set_state64 (of any type but 0), and
+ * rows that are taken back from a state before it.
+ *
+ * A row that is gone at the other state will be so here, too. GXE_ROW_NOT_FOUND is for an id that
+ * no row has had on either line. Deletions and GX_stream_restore_rows64, which drops what the state
+ * itself has changed, take it for done.
  */
 GX_API int32_t GX_stream_delete_by_id_list64(GX_STREAM* stream, const char* table,
                                              const int64_t* id_list, int64_t id_count);
@@ -417,6 +421,10 @@ GX_API int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update
  *   large objects     GX_BLOB_INFO, GX_CLOB_INFO, GX_NCLOB_INFO, with lengths in bytes. Texts are
  *                     in UTF-16, but a CLOB is in the code page for a function without W
  *   all other types   GX_SHAPE, GX_XMLDOC, GX_DBTIMESTAMPTZINFO, made by the caller
+ *
+ * GX_stream_set_clob takes a text up to its first zero, whatever length it has. In all other large
+ * texts a zero is a letter, which SQLite stores and PostgreSQL refuses with
+ * GXE_CODEPAGE_CONVERSION.
  */
 GX_API int32_t GX_stream_set_stringW(GX_STREAM* stream, int16_t column, const WChar* string_val);
 GX_API int32_t GX_stream_set_string(GX_STREAM* stream, int16_t column, const char* string_val);

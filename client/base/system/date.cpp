@@ -297,13 +297,14 @@ int32_t GXS_ISO8601_date_to_timestamptz(const WChar* text, GX_DBTIMESTAMPTZINFO*
   return GXE_SUCCESS;
 }
 
+// All four digits of the year: databases take 24 for 2024.
 int32_t GXS_timestamptz_to_ISO8601_date(const GX_DBTIMESTAMPTZINFO* timestamp, WChar* text) {
   GX_TM date;
   int32_t milliseconds;
   GXS_TmFromOleDate(timestamp->timestamp, &milliseconds, &date);
   const bool west = timestamp->offset_hours < 0 ||
                     (timestamp->offset_hours == 0 && timestamp->offset_minutes < 0);
-  return GXS_wsprintf(text, "%4d-%02d-%02dT%02d:%02d:%02d.%03d%c%02d:%02d", date.tm_year + 1900,
+  return GXS_wsprintf(text, "%04d-%02d-%02dT%02d:%02d:%02d.%03d%c%02d:%02d", date.tm_year + 1900,
                       date.tm_mon + 1, date.tm_mday, date.tm_hour, date.tm_min, date.tm_sec,
                       milliseconds, west ? '-' : '+', std::abs(timestamp->offset_hours),
                       std::abs(timestamp->offset_minutes));

@@ -2,6 +2,7 @@
 
 #include "own/columns.h"
 #include "own/history_table.h"
+#include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
@@ -17,7 +18,30 @@ int32_t status_of_values(Session& s, int32_t status) {
   return s.error(GXE_INVALID_COLUMN_VALUE, s.error_number, s.error_message);
 }
 
+// Only `numeric` has digits, and rounds to them. Those of other numbers are a mere description,
+// which stands where it moves nothing and goes along with the column: as the number of different
+// values that PostgreSQL takes for granted when other tables inherit from this one. "10.2" are 10
+// digits, 2 of them behind the point.
+std::string digits_sql(const std::string& name, const GX_COLUMN_DEF& column) {
+  constexpr int32_t kMost = 9999;
+  const bool has_digits = is_number(column.kob_type) && column.size > 0 && column.size <= kMost &&
+                          column.decimal_digits >= 0 && column.decimal_digits <= kMost;
+  return "ALTER COLUMN " + name +
+         (has_digits ? " SET (n_distinct_inherited = " + std::to_string(column.size) + "." +
+                           std::to_string(column.decimal_digits) + ")"
+                     : " RESET (n_distinct_inherited)");
+}
+
 }  // namespace
+
+int32_t note_digits(Session& s, std::u16string_view table, std::span<const GX_COLUMN_DEF> columns) {
+  std::string changes;
+  for (const GX_COLUMN_DEF& column : columns)
+    if (is_number(column.kob_type) && column.size > 0)
+      add_to(changes, digits_sql(quoted(new_column_name(table, view(column.column_name))), column));
+  return changes.empty() ? GXE_SUCCESS
+                         : s.run(("ALTER TABLE " + quoted_table(table) + " " + changes).c_str());
+}
 
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
@@ -40,6 +64,7 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   const std::string alter = "ALTER COLUMN " + name;
   std::string sql = "ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type + how +
                     ", " + alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL";
+  if (is_number(from) || is_number(to)) sql += ", " + digits_sql(name, column);
   if (from == GX_NSTRING_TYPE || to == GX_NSTRING_TYPE)
     sql += ", " + alter + " SET COMPRESSION " + (to == GX_NSTRING_TYPE ? "pglz" : "default");
   int32_t status = s.run(sql.c_str());

@@ -2,6 +2,8 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_COLUMN_CHANGES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_COLUMN_CHANGES_H_
 
+#include <span>
+
 #include "server/store/session/session.h"
 #include "server/store/tables/declared_columns.h"
 
@@ -11,6 +13,8 @@ namespace kob::store {
 // values would lose their meaning, GXE_INVALID_COLUMN_VALUE when one of them does not fit.
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column);
+// Notes how many digits clients have given to the numbers of new columns.
+int32_t note_digits(Session& s, std::u16string_view table, std::span<const GX_COLUMN_DEF> columns);
 // A new column without nulls, in which each row, old or new, has its own UUID.
 int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column);
 int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "client/base/system/date.h"
+#include "server/store/database/moments.h"
 #include "server/store/database/text_values.h"
 
 namespace kob::store {
@@ -222,14 +223,6 @@ int32_t take_number(Cell cell, int32_t kob_type, void* place) {
   }
 }
 
-// "2024-01-31 12:00:00+01": PostgreSQL leaves out a part of a second that is zero.
-int32_t take_moment_with_zone(Cell cell, void* place) {
-  std::u16string text = cell.units();
-  const size_t zone = text.find_first_of(u"+-", text.find(u':'));
-  if (zone != text.npos && text.find(u'.') == text.npos) text.insert(zone, u".0");
-  return GXS_ISO8601_date_to_timestamptz(text.c_str(), static_cast<GX_DBTIMESTAMPTZINFO*>(place));
-}
-
 const unsigned char* start_of(std::string_view text) {
   return reinterpret_cast<const unsigned char*>(text.data());
 }
@@ -324,7 +317,7 @@ int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row) {
                          : put_text(start_of(text), text.size(), column, row);
     }
     case GX_TIMESTAMP_TZ:
-      return take_moment_with_zone(cell, buffer);
+      return read_moment(cell.units(), static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
     case GX_XML_TYPE:
       return put_document(cell.bytes(), static_cast<GX_XMLDOC*>(buffer));
     default:

@@ -14,10 +14,17 @@ namespace kob::store {
 
 class StatementCache;
 
+// What PostgreSQL's types don't tell of a column, see declaration_of() and note_digits().
+struct ColumnMarks {
+  bool has_nstrings = false;
+  int32_t digits = 0;
+  int16_t decimal_digits = 0;
+};
+
 struct Origin {
   std::u16string table, column;  // empty for what is computed
-  bool has_nstrings = false;     // see declaration_of() in columns.cpp
-  bool is_stored = false;        // in a table whose rows everybody finds alike, not in a view
+  ColumnMarks marks;
+  bool is_stored = false;  // in a table whose rows everybody finds alike, not in a view
   explicit operator bool() const { return !table.empty() && !column.empty(); }
 };
 
@@ -32,7 +39,7 @@ class Origins {
     bool is_stored = false;
     struct Column {
       std::u16string name;
-      bool has_nstrings = false;
+      ColumnMarks marks;
     };
     std::unordered_map<int64_t, Column> columns;
   };

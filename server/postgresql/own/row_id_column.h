@@ -8,6 +8,7 @@
 
 #include <functional>
 
+#include "server/store/tables/declared_columns.h"
 #include "server/store/tables/registered_ids.h"
 
 namespace kob::store {
@@ -42,9 +43,13 @@ constexpr int64_t kLongIds = 0;
 inline bool has_long_ids(Session&, std::u16string_view, std::u16string_view) {
   return false;
 }
-// But not whether its texts are GX_NSTRING_TYPE.
-inline bool has_nstrings(const Origin& origin) {
-  return origin.has_nstrings;
+// But not whether its texts are GX_NSTRING_TYPE, and how many digits its numbers have.
+inline void take_marks(const Origin& origin, GX_COLUMN_DEF* column) {
+  const ColumnMarks& marks = origin.marks;
+  if (marks.has_nstrings && column->kob_type == GX_STRING_TYPE) column->kob_type = GX_NSTRING_TYPE;
+  if (!marks.digits || !is_number(column->kob_type)) return;
+  column->size = marks.digits;
+  column->decimal_digits = marks.decimal_digits;
 }
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
 

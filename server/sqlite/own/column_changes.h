@@ -3,6 +3,7 @@
 #define KOB_SERVER_SQLITE_OWN_COLUMN_CHANGES_H_
 
 #include <optional>
+#include <span>
 
 #include "kob/column.h"
 #include "server/store/session/session.h"
@@ -14,6 +15,10 @@ namespace kob::store {
 // values would lose their meaning, GXE_INVALID_COLUMN_VALUE when one of them does not fit.
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column);
+// The declaration of a column has the digits of its numbers.
+inline int32_t note_digits(Session&, std::u16string_view, std::span<const GX_COLUMN_DEF>) {
+  return GXE_SUCCESS;
+}
 // A new column without nulls, in which each row, old or new, has its own UUID.
 int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column);
 int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column);

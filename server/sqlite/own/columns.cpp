@@ -13,6 +13,7 @@
 #include "kob/status.h"
 #include "kob/xml.h"
 #include "own/database.h"
+#include "server/store/database/moments.h"
 #include "server/store/database/text_values.h"
 
 namespace kob::store {
@@ -321,6 +322,17 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
 
 namespace {
 
+// A text, or a Julian day, as SQLite's own functions have moments. That is in UTC.
+int32_t take_moment(sqlite3_value* cell, int type, GX_DBTIMESTAMPTZINFO* moment) {
+  if (type == SQLITE_INTEGER || type == SQLITE_FLOAT) {
+    *moment = {"TtZ", 0, 0, 0};
+    const int32_t status = take_date(cell, type, &moment->timestamp);
+    return status || GXS_timestamptz_is_valid(moment) ? status : int32_t{GXE_INVALID_COLUMN_VALUE};
+  }
+  const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
+  return text ? read_moment(text, moment) : int32_t{GXE_OUT_OF_MEMORY};
+}
+
 int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
   const unsigned char* bytes = sqlite3_value_text(cell);
   const int length = sqlite3_value_bytes(cell);
@@ -359,12 +371,8 @@ int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
       return take_text(cell, column, row);
-    case GX_TIMESTAMP_TZ: {
-      const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
-      return text
-                 ? GXS_ISO8601_date_to_timestamptz(text, static_cast<GX_DBTIMESTAMPTZINFO*>(buffer))
-                 : GXE_OUT_OF_MEMORY;
-    }
+    case GX_TIMESTAMP_TZ:
+      return take_moment(cell, type, static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
     case GX_XML_TYPE:
       return take_document(cell, static_cast<GX_XMLDOC*>(buffer));
     default:

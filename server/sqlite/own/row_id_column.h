@@ -37,10 +37,8 @@ int32_t count_from(Session& s, std::u16string_view table, int64_t first);
 // keeps a mark when that are 64 bits.
 constexpr int64_t kLongIds = 0x1000;  // in kob_columns
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
-// A column of such texts is declared as one.
-inline bool has_nstrings(const Origin&) {
-  return false;
-}
+// All else its declaration tells.
+inline void take_marks(const Origin&, GX_COLUMN_DEF*) {}
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
 
 // Reserves ids behind all that were ever given. The last of them comes back, or 0; the session or

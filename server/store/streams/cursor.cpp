@@ -172,8 +172,7 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
     column.size = type.size;
     column.decimal_digits = type.decimal_digits;
     const Origin origin = result.origin(i);
-    if (column.kob_type == GX_STRING_TYPE && has_nstrings(origin))
-      column.kob_type = GX_NSTRING_TYPE;
+    take_marks(origin, &column);
     if (origin && row_id.table != origin.table) {
       row_id = row_id_column(s, origin.table);
       layers = layers_of(s, origin.table);

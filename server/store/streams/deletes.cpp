@@ -157,8 +157,14 @@ bool is_open(Session& s, int64_t state) {
   return row.ok() && row.bind(1, state).step();
 }
 
+struct Needs {
+  bool other = false;  // the stream must see another state
+  bool row = false;    // GXE_ROW_NOT_FOUND for one that neither the table nor a state has
+};
+
 template <class Change>
-void settle(Session& s, bool needs_other, Change&& change) {
+void settle(Session& s, Needs needs, Change&& change) {
+  const bool needs_other = needs.other;
   const ChosenRows rows(s);
   if (int32_t status = rows.check(s, needs_other)) return s.answer(status);
   s.answer(s.whole([&]() -> int32_t {
@@ -175,6 +181,9 @@ void settle(Session& s, bool needs_other, Change&& change) {
     for (const int64_t id : rows.ids) {
       if (!statement.bind(1, id).run()) return s.dbms_error();
       statement.reset();
+      if (needs.row && !s.database.num_changed())
+        return s.error(GXE_ROW_NOT_FOUND, kMisuse,
+                       rows.table->name + u" has no row " + from_utf8(std::to_string(id)));
     }
     return GXE_SUCCESS;
   }));
@@ -203,14 +212,14 @@ std::string take_over_sql(const VersionedTable& table, int64_t state, const std:
 }  // namespace
 
 void copy_rows_of_other_state(Session& s) {
-  settle(s, true, [](const VersionedTable& table, int64_t state) {
+  settle(s, {.other = true, .row = true}, [](const VersionedTable& table, int64_t state) {
     return take_over_sql(table, state, table.sees(0, 1));
   });
 }
 
-// What this state itself has changed is dropped.
+// What this state itself has changed is dropped. Nothing is to be done for a row that it hasn't.
 void restore_rows(Session& s) {
-  settle(s, false, [](const VersionedTable& table, int64_t state) {
+  settle(s, {}, [](const VersionedTable& table, int64_t state) {
     return "DELETE FROM " + table.changes() + " WHERE " + quoted(table.row_id) +
            " = ?1 AND kob_state = " + std::to_string(state);
   });
@@ -218,7 +227,7 @@ void restore_rows(Session& s) {
 
 // Rows come back as they last were on the line, before anybody deleted them.
 void restore_rows_of_line(Session& s) {
-  settle(s, false, [](const VersionedTable& table, int64_t state) {
+  settle(s, {.row = true}, [](const VersionedTable& table, int64_t state) {
     return take_over_sql(table, state, "kob_gone = 0 AND " + table.sees(0, 0));
   });
 }

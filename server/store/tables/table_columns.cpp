@@ -38,8 +38,11 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
   const int place = place_of(columns_of(s, table), view(column.column_name));
   if (place < 0 || place >= cursor.row.num_columns) return GXE_COLUMN_NOT_FOUND;
   const GX_COLUMN_DEF& present = cursor.row.columns[place];
+  const bool has_same_digits =
+      !is_number(present.kob_type) ||
+      (present.size == column.size && present.decimal_digits == column.decimal_digits);
   if (!present.nulls_allowed == !column.nulls_allowed && present.kob_type == column.kob_type &&
-      declaration_of(present) == declaration_of(column))
+      declaration_of(present) == declaration_of(column) && has_same_digits)
     return GXE_SUCCESS;
   const bool is_kept = present.kob_type == GX_SHAPE_TYPE || present.kob_type == GX_RASTER_TYPE;
   return is_kept ? GXE_INVALID_COLUMN_TYPE : change_declaration(s, table, place, present, column);
@@ -95,6 +98,8 @@ int32_t add(Session& s, std::u16string_view table, GX_COLUMN_METADATA column) {
   std::string declaration;
   if (int32_t status = declare(column, &declaration)) return status;
   if (int32_t status = add_column(s, table, name, declaration)) return status;
+  const GX_COLUMN_DEF definition = definition_of(column);
+  if (int32_t status = note_digits(s, table, {&definition, 1})) return status;
   return is_unique ? make_unique(s, table, name) : GXE_SUCCESS;
 }
 
@@ -188,7 +193,10 @@ void add_described_column(Session& s) {
     const std::u16string name = new_column_name(table, view(columns->column_name));
     const bool has_uuids = columns->kob_type == GX_UUID_TYPE && !columns->nulls_allowed;
     status = s.alone([&] {
-      if (!has_uuids) return add_column(s, table, name, declaration);
+      if (!has_uuids) {
+        const int32_t added = add_column(s, table, name, declaration);
+        return added ? added : note_digits(s, table, {columns, 1});
+      }
       const int32_t refused = check_users_table(s, table);
       return refused ? refused : add_uuids(s, table, name);
     });

@@ -5,6 +5,7 @@
 
 #include "client/protocol/column_record.h"
 #include "own/catalogue.h"
+#include "own/column_changes.h"
 #include "own/columns.h"
 #include "own/foreign_changes.h"
 #include "own/fulltext.h"
@@ -139,7 +140,12 @@ void create_table(Session& s) {
   }
   if (!status) status = check_new_table(table);
   if (!status && exists(s, table)) status = GXE_TABLE_EXISTS;
-  if (!status) status = s.run(("CREATE TABLE " + quoted_table(table) + " (" + sql + ")").c_str());
+  if (!status)
+    status = s.whole([&] {
+      const int32_t made =
+          s.run(("CREATE TABLE " + quoted_table(table) + " (" + sql + ")").c_str());
+      return made ? made : note_digits(s, table, {columns, static_cast<size_t>(count)});
+    });
   s.answer(status);
 }
 
