@@ -1,5 +1,6 @@
 #include "own/state_functions.h"
 
+#include "own/changed_rows.h"
 #include "own/sql_function.h"
 #include "server/store/streams/cursor.h"
 
@@ -26,8 +27,7 @@ void sees_entry(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (!line) return sqlite3_result_int(context, 0);
   const int64_t state = sqlite3_value_int64(arguments[1]), post = sqlite3_value_int64(arguments[3]);
   const bool is_posted = sqlite3_value_type(arguments[3]) != SQLITE_NULL;
-  sqlite3_result_int(
-      context, state < 0 ? line->undoes(-state, post) : line->has_edit(state, is_posted, post));
+  sqlite3_result_int(context, line->sees(state, is_posted, post));
 }
 
 // NULL when that depends on the post.
@@ -39,14 +39,35 @@ void surely_sees_entry(sqlite3_context* context, int, sqlite3_value** arguments)
   if (!may_see || (state < 0 && !line->except)) sqlite3_result_int(context, may_see);
 }
 
-// The state of the last change of a row that the stream sees, or NULL.
-void last_change(sqlite3_context* context, int, sqlite3_value** arguments) {
+// What the stream sees of a table. SQLite keeps it with the function until the statement ends.
+ChangedRows* rows_of(sqlite3_context* context, sqlite3_value** arguments) {
+  using Kept = std::shared_ptr<ChangedRows>;
+  if (const void* kept = sqlite3_get_auxdata(context, 0))
+    return static_cast<const Kept*>(kept)->get();
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
-  if (cursor == s.cursors.end()) return;
-  const int64_t state = cursor->second->changed_rows(s, sqlite3_value_int(arguments[1]))
-                            .last_change(sqlite3_value_int64(arguments[2]));
-  if (state) sqlite3_result_int64(context, state);
+  const int32_t stream = sqlite3_value_int(arguments[0]);
+  const auto lines = s.lines.find(stream);
+  const auto cursor = s.cursors.find(stream);
+  if (lines == s.lines.end() || cursor == s.cursors.end()) return nullptr;
+  Kept rows = changed_rows(s, lines->second, sqlite3_value_int(arguments[1]));
+  if (!rows) return nullptr;
+  rows->begin(cursor->second->filters.layer() != nullptr);
+  sqlite3_set_auxdata(context, 0, new Kept(std::move(rows)),
+                      [](void* kept) { delete static_cast<Kept*>(kept); });
+  const void* kept = sqlite3_get_auxdata(context, 0);  // none without memory
+  return kept ? static_cast<const Kept*>(kept)->get() : nullptr;
+}
+
+void tell(sqlite3_context* context, std::optional<bool> answer) {
+  if (answer) sqlite3_result_int(context, *answer);
+}
+void is_unchanged(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (ChangedRows* rows = rows_of(context, arguments))
+    tell(context, rows->is_unchanged(sqlite3_value_int64(arguments[2])));
+}
+void is_latest(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (ChangedRows* rows = rows_of(context, arguments))
+    tell(context, rows->is_latest(sqlite3_value_int64(arguments[2])));
 }
 
 void state(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -59,7 +80,8 @@ void state(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 void add_state_functions(Session& s) {
   constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
-  add_function<last_change>(s.database.get(), "kob_last_change", 3, kForQueries, &s);
+  add_function<is_unchanged>(s.database.get(), "kob_unchanged", 3, kForQueries, &s);
+  add_function<is_latest>(s.database.get(), "kob_latest", 3, kForQueries, &s);
   add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
   add_function<sees_entry>(s.database.get(), "kob_sees", 4, kForQueries, &s);
   add_function<surely_sees_entry>(s.database.get(), "kob_surely_sees", 3, kForQueries, &s);

@@ -68,21 +68,21 @@ struct VersionedTable {
            "version_id = 1 UNION ALL SELECT parent_state_id FROM line JOIN kob_states ON state_id "
            "= id AND parent_state_id < id) SELECT id FROM line)";
   }
-  // What a query asks faster than whether a row, which SQL calls so, has changes that its stream
-  // sees: that there are none, and for one of the changes that it is the last of them. It does not
-  // follow those that its own statement makes.
+  // What a query asks before it looks for changes that its stream sees: has a row none, by its id,
+  // and is one of them, by its kob_vid, the last of its row? NULL when nobody knows without a look
+  // (changed_rows.h). Neither follows what its own statement changes.
   std::string is_unchanged(int32_t stream, const std::string& row) const {
-    return last_change(stream, row) + " IS NULL";
+    return known("kob_unchanged", stream, row);
   }
-  std::string is_latest(int32_t stream, const std::string& row) const {
-    return row + ".kob_state = " + last_change(stream, row);
+  std::string is_latest(int32_t stream, const std::string& change) const {
+    return known("kob_latest", stream, change);
   }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 
  private:
-  std::string last_change(int32_t stream, const std::string& row) const {
-    return "kob_last_change(" + std::to_string(stream) + ", " + std::to_string(registration) +
-           ", " + row + "." + store::quoted(row_id) + ")";
+  std::string known(const char* what, int32_t stream, const std::string& id) const {
+    return what + ("(" + std::to_string(stream)) + ", " + std::to_string(registration) + ", " + id +
+           ")";
   }
 };
 using VersionedPtr = std::shared_ptr<const VersionedTable>;

@@ -67,7 +67,6 @@ void Cursor::close() {
   inserts_at_state = has_callers_id = keeps_ids = has_changed_id = edits_branch = is_own_sql =
       false;
   reserved_ids = -1;
-  changed_rows_.clear();
   meant_ = {};
   target.clear();
   refused = {};
@@ -106,16 +105,6 @@ int32_t Cursor::prepare_query(Session& s, ReadBy reader) {
   std::string sql;
   if (int32_t status = filters.make_sql(s, *this, reader, &sql)) return status;
   return prepare_known(s, with_states(s, *this, sql));
-}
-
-ChangedRows& Cursor::changed_rows(Session& s, int32_t registration) {
-  const auto known = changed_rows_.find(registration);
-  if (known != changed_rows_.end()) return known->second;
-  VersionedTable none;
-  const VersionedTable* table = &none;
-  for (const VersionedPtr& versions : versioned_tables(s))
-    if (versions->registration == registration) table = versions.get();
-  return changed_rows_.try_emplace(registration, s, id, *table).first->second;
 }
 
 int32_t Cursor::look_at_state(Session& s) {
@@ -395,7 +384,6 @@ int32_t Cursor::run(Session& s) {
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
   if (int32_t status = has_lines ? look_at_state(s) : GXE_SUCCESS) return status;
-  changed_rows_.clear();
   rows_out_.begin();
   if (int32_t status = bind_parameters(statement)) return status;
   if (int32_t status = filters.begin(s, *this, result_)) return status;

@@ -5,7 +5,6 @@
 #include <chrono>
 #include <memory>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "kob/query.h"
@@ -84,8 +83,6 @@ class Cursor {
   int32_t look_at_state(Session& s);
   // With a definition: the table that the client means by this name, whatever it is called later.
   void mean_table(Session& s, std::u16string_view name);
-  // What was changed in a table with versions since the result was run.
-  ChangedRows& changed_rows(Session& s, int32_t registration);
 
   // --- Results ---
   int32_t run(Session& s);  // to the first row, or to its end
@@ -187,7 +184,6 @@ class Cursor {
   std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
   int32_t raster_ = 0;
   std::vector<int32_t> masks_;
-  std::unordered_map<int32_t, ChangedRows> changed_rows_;
   Seen looked_at_;  // when the lines were read, and what the store was then
   int64_t looked_at_version_ = -1, looked_at_stamp_ = -1;
   std::u16string object_;  // the text that was sent last as a large object

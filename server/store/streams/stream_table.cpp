@@ -55,28 +55,37 @@ std::string at_state(size_t source) {
 namespace {
 
 // `sees` gives the condition that a state is on the line, for a row of the changes. With a stream
-// there may be faster ones than to look for the other changes of each row.
+// it may be known already what its changes are, so that nobody looks for those of each row.
 template <class Sees>
 std::string rows_by(const VersionedTable& table, const std::string& columns_of_changes,
                     const std::string& columns, const std::vector<Window>& windows, Sees&& sees,
                     int32_t stream = 0) {
-  const std::string key = quoted(table.row_id), changes = table.changes(),
-                    is_latest = stream ? table.is_latest(stream, "v") : "",
-                    is_unchanged = stream ? table.is_unchanged(stream, "p") : "";
-  const auto changed = [&](const std::string& row, const std::string& later) {
-    return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + "." + key +
-           later + " AND " + sees("w") + ")";
+  const std::string key = quoted(table.row_id), changes = table.changes();
+  const auto has_no = [&](const std::string& row, const std::string& later) {
+    return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + later +
+           " AND " + sees("w") + ")";
+  };
+  const auto known_or = [](const std::string& known, const std::string& look) {
+    return known.empty() ? look : "coalesce(" + known + ", " + look + ")";
   };
   const Limits changed_rows(windows, &Window::changes, "v", "kob_vid"),
       other_rows(windows, &Window::rows, "p", key);
+  // The index of a window has the ids, so that nobody reads rows that are not wanted.
+  const std::string found = "kob_found.id", row = windows.empty() ? "p." + key : found,
+                    is_latest = stream ? table.is_latest(stream, "v.kob_vid") : "",
+                    is_unchanged = stream ? table.is_unchanged(stream, row) : "",
+                    may_be_latest =
+                        is_latest.empty() || windows.empty()
+                            ? ""
+                            : "coalesce(" + table.is_latest(stream, found) + ", 1) = 1 AND ";
   // The table comes last: SQLite then tells its name and columns as those of the result.
   return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" +
-         changed_rows.from + " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " +
-         (is_latest.empty() ? sees("v") + " AND " + changed("v", " AND w.kob_state > v.kob_state")
-                            : is_latest) +
+         changed_rows.from + " WHERE " + may_be_latest + changed_rows.where +
+         "v.kob_gone = 0 AND " +
+         known_or(is_latest,
+                  sees("v") + " AND " + has_no("v." + key, " AND w.kob_state > v.kob_state")) +
          " UNION ALL " + kTold + "SELECT " + columns + " FROM " + stored_table(table.name) + " p" +
-         other_rows.from + " WHERE " + other_rows.where +
-         (is_unchanged.empty() ? changed("p", "") : is_unchanged);
+         other_rows.from + " WHERE " + other_rows.where + known_or(is_unchanged, has_no(row, ""));
 }
 
 // For the rows on the line of a stream.
@@ -146,8 +155,7 @@ std::string OtherRows::select(const Cursor& cursor, For what,
   const int32_t differences =
       versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
   if (differences) return differing_rows(*versions, cursor.id, differences, windows);
-  const bool is_large = what == For::kQuery && windows.empty();
-  return rows_on_line(*versions, cursor.id, 0, windows, is_large ? cursor.id : 0);
+  return rows_on_line(*versions, cursor.id, 0, windows, what == For::kQuery ? cursor.id : 0);
 }
 
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {

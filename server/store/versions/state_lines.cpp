@@ -84,41 +84,6 @@ bool Lines::has(int which, int64_t state) const {
   return std::ranges::binary_search(lines_[which & 3], state);
 }
 
-ChangedRows::ChangedRows(Session& s, int32_t stream, const VersionedTable& table)
-    : session_(s),
-      id_(quoted(table.row_id)),
-      from_(" FROM " + table.changes() + " WHERE " + table.sees(stream, 0)),
-      one_(s.database.prepare("SELECT kob_state" + from_ + " AND " + id_ +
-                              " = ? ORDER BY kob_state DESC LIMIT 1")) {}
-
-void ChangedRows::look_up_all() {
-  Statement all = session_.database.prepare("SELECT " + id_ + ", kob_state" + from_);
-  while (all.step()) all_.push_back({all.number(0), all.number(1)});
-  const auto key = [](const Change& change) { return std::pair(change.row, -change.state); };
-  std::ranges::sort(all_, {}, key);
-  const auto earlier = std::ranges::unique(all_, {}, &Change::row);
-  all_.erase(earlier.begin(), earlier.end());
-}
-
-int64_t ChangedRows::find_among_all(int64_t row) {
-  constexpr size_t kNear = 8;
-  if (next_ && all_[next_ - 1].row >= row) next_ = 0;
-  for (size_t i = 0; i < kNear && next_ < all_.size() && all_[next_].row < row; ++i) ++next_;
-  if (next_ < all_.size() && all_[next_].row < row)
-    next_ = std::ranges::lower_bound(all_.begin() + next_, all_.end(), row, {}, &Change::row) -
-            all_.begin();
-  return next_ < all_.size() && all_[next_].row == row ? all_[next_].state : 0;
-}
-
-int64_t ChangedRows::last_change(int64_t row) {
-  constexpr int kFew = 1000;
-  if (looked_up_ == kFew) look_up_all();
-  if (looked_up_++ >= kFew) return find_among_all(row);
-  const int64_t state = one_.bind(1, row).step() ? one_.number(0) : 0;
-  one_.reset();  // it must not keep the file
-  return state;
-}
-
 // --- Tables with versions or branches ---
 
 VersionedPtr versioned_table(Session& s, std::u16string_view table) {

@@ -20,8 +20,6 @@
 
 namespace kob::store {
 
-struct VersionedTable;
-
 // A state and all from which it grew, without the base, by their ids.
 using Line = std::vector<int64_t>;
 // GXE_STATE_NOT_FOUND for one that is not there.
@@ -48,6 +46,10 @@ struct BranchLine {
   }
   bool undoes(int64_t moment, int64_t posted_by) const {
     return moment > since && moment <= until && (!except || posted_by != except);
+  }
+  // An entry, by its kob_state, and its kob_post if it has one.
+  bool sees(int64_t state, bool is_posted, int64_t post) const {
+    return state < 0 ? undoes(-state, post) : has_edit(state, is_posted, post);
   }
 
   std::shared_ptr<const Line> edits;  // of the branch, in their order,
@@ -92,29 +94,6 @@ struct Seen {
   bool operator==(const Seen&) const = default;
   bool shows_state() const { return state > 0 || differences; }
   bool is_file() const { return !shows_state() && !moment && !branch; }
-};
-
-// Which rows of a table were changed on the line that a stream reads. Few rows are looked up one by
-// one; for a whole table it pays to have them all at hand.
-class ChangedRows {
- public:
-  ChangedRows(Session& s, int32_t stream, const VersionedTable& table);
-  // The state in which a row was changed last, or 0.
-  int64_t last_change(int64_t row);
-
- private:
-  struct Change {
-    int64_t row, state;
-  };
-  void look_up_all();
-  int64_t find_among_all(int64_t row);
-
-  Session& session_;
-  const std::string id_, from_;
-  Statement one_;
-  int64_t looked_up_ = 0;
-  std::vector<Change> all_;  // in the order of their rows, as these mostly come: from `next_` on
-  size_t next_ = 0;
 };
 
 }  // namespace kob::store

@@ -1,0 +1,90 @@
+// What a stream sees of the changes of a table with versions or branches, at hand.
+//
+// A query may look for the changes of each row that it comes to, or know them all before. That pays
+// when there are few of them, when a map is drawn again and again, or when all rows are read. What
+// is known holds until anybody has changed anything (Database::moment).
+#ifndef KOB_SERVER_SQLITE_OWN_CHANGED_ROWS_H_
+#define KOB_SERVER_SQLITE_OWN_CHANGED_ROWS_H_
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <utility>
+
+#include "own/versioned_tables.h"
+
+namespace kob::store {
+
+// Ids, of which most have others beside them.
+class IdSet {
+ public:
+  // False when it is there.
+  bool add(int64_t id) {
+    uint64_t& part = parts_[id >> kBits];
+    last_ = kNone;
+    return std::exchange(part, part | bit(id)) != part;
+  }
+  bool has(int64_t id) {
+    if (const int64_t number = id >> kBits; number != last_) {
+      const auto part = parts_.find(number);
+      last_ = number;
+      bits_ = part == parts_.end() ? 0 : part->second;
+    }
+    return (bits_ & bit(id)) != 0;
+  }
+
+ private:
+  static constexpr int kBits = 6;
+  static constexpr int64_t kNone = INT64_MIN;  // no part has this number
+  static uint64_t bit(int64_t id) { return uint64_t{1} << (id & 63); }
+
+  std::unordered_map<int64_t, uint64_t> parts_;  // of 64 ids, by their number
+  int64_t last_ = kNone;                         // the part that was asked for last
+  uint64_t bits_ = 0;
+};
+
+class ChangedRows {
+ public:
+  ChangedRows(Session& s, std::shared_ptr<const Lines> lines, VersionedPtr table)
+      : session_(s), lines_(std::move(lines)), table_(std::move(table)) {}
+
+  bool are_of(const std::shared_ptr<const Lines>& lines, int32_t registration) const {
+    return lines_ == lines && table_->registration == registration;
+  }
+  // A query begins that asks of the rows in a window, or in the whole table.
+  void begin(bool has_window) { has_window_ = has_window; }
+
+  // Nothing as long as it doesn't pay to know it.
+  std::optional<bool> is_unchanged(int64_t row) {
+    return knows() ? std::optional(!rows_.has(row)) : std::nullopt;
+  }
+  // A change, by its kob_vid: does the stream see it, and none of its row that is later?
+  std::optional<bool> is_latest(int64_t change) {
+    return knows() ? std::optional(latest_.has(change)) : std::nullopt;
+  }
+
+ private:
+  bool knows() { return is_known_ || (++num_asked_ >= next_look_ && look()); }
+  bool look();
+  bool are_few(int64_t most);
+  bool read();
+  template <class Work>
+  bool for_each_range(const std::string& sql, Work&& work);
+
+  Session& session_;
+  const std::shared_ptr<const Lines> lines_;
+  const VersionedPtr table_;
+  bool has_window_ = false, is_known_ = false;
+  int64_t num_asked_ = 0, next_look_ = 8;
+  IdSet rows_, latest_;
+};
+
+// For the stream with these lines, which has begun a query. Null when the table has gone.
+std::shared_ptr<ChangedRows> changed_rows(Session& s, const std::shared_ptr<const Lines>& lines,
+                                          int32_t registration);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_CHANGED_ROWS_H_
