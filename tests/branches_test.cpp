@@ -47,6 +47,55 @@ TEST_F(Branches, EachShowsTheDefaultBranchWithItsOwnEdits) {
   EXPECT_EQ(read_default().size(), 2u);
 }
 
+// Who reads again and again has at hand what the branch has changed.
+TEST_F(Branches, AreReadAnewAfterEachChange) {
+  Rows rows;
+  for (int32_t i = 0; i < 30; ++i) {
+    const Parcel parcel{i, 10. + i};
+    rows[insert(0, parcel)] = parcel;
+  }
+  give_branches();
+  const GX_BRANCHINFO mine = make_branch(u"mine");
+  ASSERT_EQ(work_in(mine.branch_id), 0);
+  const int32_t a = rows.begin()->first, b = a + 1;
+  const Parcel first = rows[a];
+  const auto expect_rows = [&](const char* what) {
+    SCOPED_TRACE(what);
+    Rows inside = rows;
+    std::erase_if(inside, [](const auto& row) { return row.second.x < 20; });
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(read(0), rows);
+      EXPECT_EQ(read(0, 20), inside);
+    }
+  };
+  expect_rows("nothing is changed");
+  EXPECT_EQ(update(0, a, rows[a] = {100, 50}), 0);
+  expect_rows("a row has moved into the window");
+  EXPECT_EQ(remove(0, b), 0);
+  rows.erase(b);
+  expect_rows("one has gone");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  const Parcel before = std::exchange(rows[a], {101, 5});
+  EXPECT_EQ(update(0, a, rows[a]), 0);
+  expect_rows("within a transaction");
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  rows[a] = before;
+  expect_rows("it was undone");
+  as_other([&] { EXPECT_EQ(update(0, a, {102, 6}), 0); });
+  expect_rows("somebody has changed the default branch");
+  as_other([&] {
+    ASSERT_EQ(work_in(mine.branch_id), 0);
+    EXPECT_EQ(update(0, a + 2, rows[a + 2] = {103, 7}), 0);
+  });
+  expect_rows("somebody has changed this one");
+  const int64_t given_up[] = {a};
+  as_other([&] {
+    EXPECT_EQ(GX_table_purge_branch_by_id_list(handle_, u"parcels", &mine, given_up, 1), 0);
+  });
+  rows[a] = first;
+  expect_rows("somebody has given up an edit");
+}
+
 // The parcel's new owner is entered in a branch, while somebody corrects its place for all.
 TEST_F(Branches, AConflictIsSeenAndSettledForEitherSide) {
   const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
