@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "kob/analysis_info.h"
 #include "tests/support/store.h"
 #include "tests/support/test_shape.h"
 
@@ -161,8 +162,13 @@ TEST_F(PostgresqlShapes, RowsOfAWindowCanBeCounted) {
       "CREATE TABLE grid AS SELECT ST_SetSRID(ST_MakePoint(x, y), 4326) AS place FROM "
       "generate_series(1, 30) x, generate_series(1, 30) y; ALTER TABLE grid ALTER COLUMN place "
       "TYPE geometry(Point,4326); CREATE TABLE keyed AS SELECT row_number() OVER () AS id, place "
-      "FROM grid; ALTER TABLE keyed ADD PRIMARY KEY (id)");
-  for (const char* table : {"grid", "keyed"}) {
+      "FROM grid; ALTER TABLE keyed ADD PRIMARY KEY (id); CREATE VIEW seen AS SELECT place FROM "
+      "grid; "
+      "CREATE TABLE parts (x float8 GENERATED ALWAYS AS (ST_X(place)) STORED, place "
+      "geometry(Point,4326)); CREATE TABLE more () INHERITS (parts); INSERT INTO parts (place) "
+      "SELECT place FROM grid WHERE ST_X(place) < 5; INSERT INTO more (place) SELECT place FROM "
+      "grid WHERE ST_X(place) >= 5");
+  for (const char* table : {"grid", "keyed", "seen", "parts"}) {
     const char* columns[] = {"COUNT(*)"};
     char* tables[] = {const_cast<char*>(table)};
     const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
@@ -188,7 +194,46 @@ TEST_F(PostgresqlShapes, RowsOfAWindowCanBeCounted) {
       EXPECT_EQ(count, 45) << table;
     }
     ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    const std::u16string name(table, table + strlen(table));
+    const GX_ENVELOPE window{20.5, 0, 40, 2.5};
+    GX_ENVELOPE found{};
+    EXPECT_EQ(
+        GX_table_get_spatial_selection_extent(handle_, name.c_str(), u"place", &window, &found),
+        GXE_SUCCESS)
+        << table;
+    EXPECT_EQ(found.minx, 21);
   }
+}
+
+// The parts of a table have their rows at the same places.
+TEST_F(PostgresqlShapes, ACalculationChangesTheRowsThatItNames) {
+  store_.psql(
+      "CREATE TABLE parts (id integer, name text) PARTITION BY LIST (id); CREATE TABLE one "
+      "PARTITION OF parts FOR VALUES IN (1); CREATE TABLE two PARTITION OF parts FOR VALUES IN "
+      "(2); INSERT INTO parts VALUES (1, 'a'), (2, 'b')");
+  GX_DBCALCULATEFIELDINFO* info = nullptr;
+  ASSERT_EQ(GX_dbcalculatefieldinfo_create(&info), GXE_SUCCESS);
+  GX_dbcalculatefieldinfo_set_tgt_table_name(info, u"parts");
+  GX_dbcalculatefieldinfo_set_tgt_column_name(info, u"name");
+  GX_dbcalculatefieldinfo_set_tgt_where_clause(info, u"id = 1");
+  GX_dbcalculatefieldinfo_set_field_value_expression(info, u"'c'");
+  EXPECT_EQ(GX_connection_calculate_field_value(handle_, info), GXE_SUCCESS);
+  GX_dbcalculatefieldinfo_free(info);
+  EXPECT_EQ(store_.psql("SELECT string_agg(name, ',' ORDER BY id) FROM parts"), "c,b");
+}
+
+// An administrator may have put its functions where no path leads.
+TEST_F(PostgresqlShapes, PostgisMayLieInAnySchema) {
+  store_.psql(
+      "DROP EXTENSION postgis CASCADE; CREATE SCHEMA gis; CREATE EXTENSION postgis SCHEMA gis; "
+      "CREATE DOMAIN place AS gis.geometry(Point,4326); CREATE TABLE wells (id integer PRIMARY "
+      "KEY, place place); INSERT INTO wells VALUES (1, gis.ST_GeomFromEWKT('SRID=4326;POINT(1 "
+      "2)'))");
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  EXPECT_EQ(read("wells", "id", "place", "POINT (1 2)", SM_ET_OR_AI), Texts{"1: POINT (1 2)"});
 }
 
 // The type of the column says what the layer takes, and its system is the one that others know.

@@ -185,8 +185,9 @@ class Check {
     if (!status && column.kob_type != GX_SHAPE_TYPE) return GXE_NO_ROW_ID_OR_SHAPE;
     if (!status) status = GX_stream_set_coordref(made, 2, coordref_.get());
     if (!status && table_.dbms == kHana) status = GX_stream_set_srid_filter(made, table_.srid);
-    // SQLite's shapes have what they were stored with.
-    if (!status && table_.dimensions > 0 && table_.dbms != kSqlite)
+    // There shapes have what they were stored with, and a repair must not give them heights.
+    const bool keeps_dimensions = table_.dbms == kSqlite || table_.dbms == kPostgresql;
+    if (!status && table_.dimensions > 0 && !keeps_dimensions)
       status = GX_stream_set_shape_dimension(made, 2, table_.dimensions);
     return status ? fail(made, status) : status;
   }

@@ -111,7 +111,7 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   if (!status) status = take(s, source, target, &near);
   if (status) return s.answer(status);
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
-  const std::string place = target.table + "." + kPlaceOfRows;
+  const std::string place = place_of_rows(s, target.name, target.table);
   answer_statement(s, "WITH kob_near AS MATERIALIZED (SELECT " + near + " AS shape FROM " +
                           source.table + " WHERE " + source.shape + " IS NOT NULL" +
                           also(info->src_where) + ") SELECT " +

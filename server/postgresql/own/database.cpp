@@ -19,7 +19,12 @@ constexpr char kSettings[] =
     "'UTC'), "
     "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
     "('extra_float_digits', '1'), ('client_min_messages', 'warning'), "
-    "('client_connection_check_interval', '5000')) settings (name, value)";
+    "('client_connection_check_interval', '5000')) settings (name, value) UNION ALL "
+    // Its functions are called by their names alone, also where nobody has put its schema into the
+    // path.
+    "SELECT set_config('search_path', concat_ws(', ', nullif(current_setting('search_path'), ''), "
+    "quote_ident(nspname)), false) FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON "
+    "n.oid = extnamespace WHERE extname = 'postgis' AND nspname <> ALL (current_schemas(true))";
 
 std::string_view without_blanks(std::string_view text) {
   const size_t start = text.find_first_not_of("; \t\r\n");

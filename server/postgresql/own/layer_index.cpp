@@ -303,10 +303,11 @@ std::string meets_window(const Layer& layer, const std::string& shape, const std
   return plane_sql(layer, shape) + " && ST_MakeEnvelope(" + sides + ")";
 }
 
-std::string ids_in_window(Session& s, const Layer& layer) {
-  return "SELECT " + row_id_of(s, view(layer.info.table)) + " FROM " +
-         quoted_table(view(layer.info.table)) + " WHERE " +
-         meets_window(layer, sql_of_column(layer.info), "?, ?, ?, ?");
+std::string rows_in_windows(Session&, const Layer& layer, const std::string& table, size_t count) {
+  const std::string shape = table + "." + sql_of_column(layer.info);
+  std::string all;
+  for (size_t i = 0; i < count; ++i) add_to(all, meets_window(layer, shape, "?, ?, ?, ?"), " OR ");
+  return "(" + all + ")";
 }
 
 }  // namespace kob::store

@@ -70,9 +70,9 @@ inline std::string forget_index_sql(const Layer&) {
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
 // The same, counted: that of the index never shrinks.
 GX_ENVELOPE present_envelope(Session& s, const Layer& layer);
-// A SELECT of the ids of the rows whose envelopes meet a window. Its four markers are the least x,
-// the least y, the greatest x and the greatest y.
-std::string ids_in_window(Session& s, const Layer& layer);
+// A condition for the rows whose envelopes meet one of some windows. Each has four markers: the
+// least x, the least y, the greatest x and the greatest y. `table` is what the statement calls it.
+std::string rows_in_windows(Session& s, const Layer& layer, const std::string& table, size_t count);
 // The shape of a row as the plane has it. The edges of a geography are the shortest ways on the
 // earth, and get points there.
 std::string plane_sql(const Layer& layer, const std::string& shape);

@@ -68,14 +68,18 @@ class Markers {
   bool has_places_ = false;
 };
 
-// Rows are found by what the system has for each of them where the table has no ids.
+// By which rows are found again, and its type. Where the table has neither ids nor places it is the
+// shape itself: all rows that have this one pass. `before` is what the statement calls the table,
+// with its dot.
 struct RowKey {
-  std::string column, type;
+  std::string sql, type;
 };
-RowKey key_of(Session& s, const Layer& layer) {
+RowKey key_of(Session& s, const Layer& layer, const std::string& before) {
   const std::u16string_view table = view(layer.info.table);
-  return has_row_ids(s, table) ? RowKey{row_id_of(s, table), "bigint"}
-                               : RowKey{kPlaceOfRows, "tid"};
+  if (has_row_ids(s, table)) return {before + row_id_of(s, table), "bigint"};
+  if (has_places(s, table)) return {before + "ctid", "tid"};
+  return {"md5(ST_AsEWKB(" + before + quoted(view(layer.info.spatial_column)) + "::geometry))",
+          "text"};
 }
 
 bool meets(const SpatialFilter& filter, const GX_ENVELOPE& e) {
@@ -168,16 +172,14 @@ int32_t QueryFilters::make_sql(Session& s, Cursor& cursor, ReadBy reader, std::s
       const auto has_box = [](const auto& filter) { return filter->has_box(); };
       num_markers_ = 4 * static_cast<int>(std::ranges::count_if(filters_, has_box));
     } else {
-      const RowKey key = key_of(s, *layer_);
+      const RowKey key = key_of(s, *layer_, filtered_table() + ".");
       std::string ids = "$" + std::to_string(first_marker_);
       num_markers_ = is_for_result;
       if (!is_for_result) {
         if (int32_t status = find_ids(s, cursor, &ids)) return status;
         ids = "'" + ids + "'";
       }
-      add_to(where,
-             filtered_table() + "." + key.column + " = ANY (" + ids + "::" + key.type + "[])",
-             " AND ");
+      add_to(where, key.sql + " = ANY (" + ids + "::" + key.type + "[])", " AND ");
     }
   }
   *sql = select + from + (where.empty() ? "" : " WHERE " + where) + tail;
@@ -204,9 +206,9 @@ int32_t QueryFilters::begin(Session& s, Cursor& cursor, Result& result) {
 
 // As PostgreSQL writes an array: {1,2}.
 int32_t QueryFilters::find_ids(Session& s, const Cursor& cursor, std::string* ids) {
-  const RowKey key = key_of(s, *layer_);
+  const RowKey key = key_of(s, *layer_, "");
   const std::string shape = quoted(view(layer_->info.spatial_column));
-  Statement row = s.database.prepare("SELECT " + key.column + ", " + plane_sql(*layer_, shape) +
+  Statement row = s.database.prepare("SELECT " + key.sql + ", " + plane_sql(*layer_, shape) +
                                      " FROM " + rows_seen(s, cursor, view(layer_->info.table)) +
                                      " WHERE " + windows_sql(shape, 1));
   if (!row.ok()) return s.dbms_error();

@@ -134,6 +134,28 @@ bool has_row_ids(Session& s, std::u16string_view table) {
   return name_of_ids(s, table) != kNone;
 }
 
+namespace {
+
+bool is_of_kind(Session& s, std::u16string_view table, const char* condition) {
+  Statement row = s.database.prepare(
+      std::string("SELECT 1 FROM pg_catalog.pg_class WHERE oid = to_regclass(?) AND ") + condition);
+  return row.bind(1, quoted_table(table)).step();
+}
+
+}  // namespace
+
+bool has_places(Session& s, std::u16string_view table) {
+  return is_of_kind(s, table, "relkind IN ('r', 'm') AND NOT relhassubclass");
+}
+
+std::string place_of_rows(Session& s, std::u16string_view table, const std::string& name) {
+  const std::string place = name + ".ctid";
+  if (has_places(s, table)) return place;
+  if (is_of_kind(s, table, "relkind IN ('r', 'p')"))
+    return "(" + name + ".tableoid::text || " + place + "::text)";
+  return "md5((" + name + ".*)::text)";  // rows that are alike meet the same conditions
+}
+
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column) {
   *column = row_id_of(s, table);
   if (s.has_failed) return s.error_status;

@@ -1,10 +1,20 @@
 #include "own/shape_column.h"
 
 namespace kob::store {
+namespace {
+
+// Of a column that SQL doesn't tell nothing can be said against its shapes.
+ShapeType type_of_column(Session& s, const Layer& layer) {
+  ShapeType unknown;
+  unknown.is_closed = unknown.names_srid = true;
+  return shape_type_of(s, layer.info).value_or(unknown);
+}
+
+}  // namespace
 
 ShapeColumn::ShapeColumn(Session& s, const Layer& layer)
     : session_(s),
-      type_(shape_type_of(s, layer.info).value_or(ShapeType())),
+      type_(type_of_column(s, layer)),
       eflags_(layer.info.eflags),
       srid_(layer.info.coordref->srid),
       is_registered_(is_registered(layer)),

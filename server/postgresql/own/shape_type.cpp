@@ -54,10 +54,13 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   if (!s.database.has_shapes()) return types;
   notice_new_table(s, table);
   Statement row = s.database.prepare(
-      "SELECT attname, postgis_typmod_type(atttypmod), postgis_typmod_srid(atttypmod), atttypmod "
-      ">= 0, typname = 'geography' FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid "
-      "= atttypid WHERE attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped AND typname "
-      "IN ('geometry', 'geography') ORDER BY attnum");
+      "SELECT attname, postgis_typmod_type(typmod), postgis_typmod_srid(typmod), typmod >= 0, "
+      "typname = 'geography' FROM (SELECT attname, attnum, CASE typtype WHEN 'd' THEN typbasetype "
+      "ELSE t.oid END AS type_id, CASE typtype WHEN 'd' THEN typtypmod ELSE atttypmod END AS "
+      "typmod "
+      "FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid = "
+      "to_regclass(?) AND attnum > 0 AND NOT attisdropped) known JOIN pg_catalog.pg_type ON oid = "
+      "type_id WHERE typname IN ('geometry', 'geography') ORDER BY attnum");
   row.bind(1, quoted_table(table));
   while (row.step()) {
     ShapeType& type = types.emplace_back();

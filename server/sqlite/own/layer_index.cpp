@@ -191,9 +191,13 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
   return s.run(changes_index_sql(table.changes(), layer.info, std::to_string(layer.id())).c_str());
 }
 
-std::string ids_in_window(Session&, const Layer& layer) {
-  return "SELECT id FROM kob_index_" + std::to_string(layer.id()) +
-         " WHERE maxx >= ? AND maxy >= ? AND minx <= ? AND miny <= ?";
+std::string rows_in_windows(Session& s, const Layer& layer, const std::string& table,
+                            size_t count) {
+  const std::string ids = "SELECT id FROM kob_index_" + std::to_string(layer.id()) +
+                          " WHERE maxx >= ? AND maxy >= ? AND minx <= ? AND miny <= ?";
+  std::string all;
+  for (size_t i = 0; i < count; ++i) add_to(all, ids, " UNION ");
+  return table + "." + row_id_of(s, view(layer.info.table)) + " IN (" + all + ")";
 }
 
 bool has_spatial_index(const Layer& layer) {

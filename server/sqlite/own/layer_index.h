@@ -34,9 +34,9 @@ int32_t set_index_flag(Session& s, const Layer& layer, bool has_index);
 // Another program may have dropped the table, and made it anew.
 bool is_left_over(Session& s, const Layer& layer);
 
-// A SELECT of the ids of the rows whose envelopes meet a window. Its four markers are the least x,
-// the least y, the greatest x and the greatest y.
-std::string ids_in_window(Session& s, const Layer& layer);
+// A condition for the rows whose envelopes meet one of some windows. Each has four markers: the
+// least x, the least y, the greatest x and the greatest y. `table` is what the statement calls it.
+std::string rows_in_windows(Session& s, const Layer& layer, const std::string& table, size_t count);
 
 // --- What SQLite doesn't tell of a column of shapes: nothing is found but layers ---
 

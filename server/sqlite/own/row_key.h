@@ -11,8 +11,11 @@ namespace kob::store {
 // The column of the registered ids, or `rowid`, which every table has. GXE_NO_ROW_ID_OR_SHAPE for a
 // view without registered ids: SQLite would take its `rowid` for NULL, and find nothing.
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column);
-// By which a statement finds the rows of each table again.
-inline constexpr char kPlaceOfRows[] = "rowid";
+// By which a statement finds the rows of each table again. `name` is what it calls the table.
+inline std::string place_of_rows(Session&, std::u16string_view /* table */,
+                                 const std::string& name) {
+  return name + ".rowid";
+}
 // Does a table have ids at all?
 inline bool has_row_ids(Session&, std::u16string_view) {
   return true;

@@ -94,14 +94,15 @@ int32_t keep_result(Session& s, const Text& query, const TableName& name, int16_
 // conditions hold each for its own table.
 void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
   const std::u16string name = table_name(view(info->tgt_table_name));
-  const std::string table = quoted_table(name), place = std::string(".") + kPlaceOfRows;
+  const std::string table = quoted_table(name);
   if (int32_t status = check_users_table(s, name)) return s.answer(status);
-  const auto rows = [&](const std::string& of, const WChar* clause) {
+  const auto rows = [&](std::u16string_view other, const WChar* clause) {
     const Condition condition(view(clause));
-    return of + place + " IN (SELECT " + of + place + " FROM " + of + condition.where() +
-           condition.tail() + ")";
+    const std::string of = quoted_table(other), place = place_of_rows(s, other, of);
+    return place + " IN (SELECT " + place + " FROM " + of + condition.where() + condition.tail() +
+           ")";
   };
-  std::string from, where = " WHERE " + rows(table, info->tgt_where);
+  std::string from, where = " WHERE " + rows(name, info->tgt_where);
   if (!view(info->logfile).empty()) {
     const LogFile log = find_log(s, view(info->logfile));
     if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
@@ -113,7 +114,7 @@ void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
     const std::u16string other = table_name(view(info->join_table_name));
     const std::string joined = quoted_table(other);
     from = " FROM " + joined;
-    where += " AND " + rows(joined, info->join_where) + " AND " + table + "." +
+    where += " AND " + rows(other, info->join_where) + " AND " + table + "." +
              quoted(column_name(s, name, view(info->join_primary_key))) + " = " + joined + "." +
              quoted(column_name(s, other, view(info->join_foreign_key)));
   }

@@ -217,10 +217,9 @@ void get_table_extent(Session& s, const LayerPtr& layer, int32_t /* type */, int
 void get_selection_extent(Session& s, const LayerPtr& layer, double minx, double miny, double maxx,
                           double maxy) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
-  const std::u16string_view table = view(layer->info.table);
-  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " +
-                                     quoted_table(table) + " WHERE " + row_id_of(s, table) +
-                                     " IN (" + ids_in_window(s, *layer) + ")");
+  const std::string table = quoted_table(view(layer->info.table));
+  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
+                                     " WHERE " + rows_in_windows(s, *layer, table, 1));
   row.bind(1, minx).bind(2, miny).bind(3, maxx).bind(4, maxy);
   Extent x;
   const GX_ENVELOPE window{minx, miny, maxx, maxy};  // the index has it rounded outwards

@@ -9,6 +9,7 @@
 #include "client/protocol/release_query.h"
 #include "own/catalogue.h"
 #include "own/layer_index.h"
+#include "own/row_key.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
 #include "server/store/layers/stored_shape.h"
@@ -29,10 +30,17 @@ int32_t visit(Session& s, Statement& row, const LayerPtr& layer, const Visit& se
   StoredShape shape(s, layer);
   while (row.step()) {
     if (row.is_null(0)) continue;
-    if (int32_t status = shape.read(row, 0)) return status;
+    const int32_t status = shape.read(row, 0);
+    if (status == GXE_INCOMPATIBLE_COORDREFS) continue;  // it lies in no place of the layer
+    if (status) return status;
     see(shape.shape(), row.number(1));
   }
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// The id of a row. `name` is what the statement calls its table, which may have none.
+std::string id_sql(Session& s, const std::string& name, std::u16string_view table) {
+  return has_row_ids(s, table) ? name + "." + row_id_of(s, table) : "0";
 }
 
 // The least and the greatest of some numbers, and their mean; all 0 without any.
@@ -127,8 +135,8 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   const std::string column = first_layer(s, cursor.query, layer);
   const std::string table = column.substr(0, column.rfind('.'));
   if (*layer)
-    cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " + table + "." +
-                          row_id_of(s, view((*layer)->info.table));
+    cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " +
+                          id_sql(s, table, view((*layer)->info.table));
   if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
   cursor.query.has_row_ids = false;
   if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
@@ -202,11 +210,9 @@ int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
       !cursor.query.tail.empty() || extents.size() > kMost ||
       searched > kFewOfAll * area(indexed_envelope(s, layer)))
     return GXE_SUCCESS;
-  std::string rows;
-  for (size_t i = 0; i < extents.size(); ++i) add_to(rows, ids_in_window(s, layer), " UNION ");
   std::string& where = cursor.query.where;
-  where = (where.empty() ? "" : where + " AND ") + source->name + "." +
-          row_id_of(s, source->table) + " IN (" + rows + ")";
+  where = (where.empty() ? "" : where + " AND ") +
+          rows_in_windows(s, layer, source->name, extents.size());
   if (int32_t status = cursor.prepare_query(s, ReadBy::kServer)) return status;
   int place = 0;
   for (const Cells& extent : extents) {
@@ -222,9 +228,9 @@ void count_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  const std::string from = quoted_table(view(layer->info.table));
   Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + ", " +
-                                     row_id_of(s, view(layer->info.table)) + " FROM " +
-                                     quoted_table(view(layer->info.table)));
+                                     id_sql(s, from, view(layer->info.table)) + " FROM " + from);
   Count count(*layer);
   const int32_t status =
       visit(s, row, layer, [&](const GX_SHAPE* shape, int64_t id) { count.add(shape, id); });

@@ -7,6 +7,7 @@
 #include "client/shape/shape.h"
 #include "client/stream/input_shape.h"
 #include "kob/shape_relations.h"
+#include "own/row_key.h"
 #include "platform/shape/tq.h"
 
 namespace kob::store {
@@ -83,6 +84,7 @@ int32_t StoredShape::take(const StoredFeature& feature) {
 }
 
 int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
+  if (!has_row_ids(s, view(to->info.table))) return GXE_INVALID_ROW_ID_COLUMN;
   const std::string table = quoted_table(view(to->info.table)),
                     column = quoted(view(to->info.spatial_column)),
                     id = row_id_of(s, view(to->info.table));
