@@ -446,7 +446,8 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
   for (int i = 0; i < 300; ++i) open(cases[i % 2].instance);
   for (int i = 0; i < 50; ++i)
     GX_connection_free(open("kob:sqlite:" + folder.file("good.db")).handle);
-  EXPECT_EQ(count_descriptors(), before);
+  // Fewer when the server of an earlier test, whose query was given up, has ended only now.
+  EXPECT_LE(count_descriptors(), before);
 }
 
 TEST(ConnectionFailures, OfAProcessWithoutDescriptorsEndWithTheLack) {

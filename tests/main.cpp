@@ -15,6 +15,15 @@ extern "C" [[gnu::visibility("default")]] const char* __lsan_default_options() {
   return "print_suppressions=0";
 }
 
+// DuckDB comes without the thread sanitizer, which sees its threads work and not how they wait for
+// each other.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
+  return "race:libduckdb.so";
+}
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
+  return "print_suppressions=0";
+}
+
 int main(int argc, char** argv) {
   // In the environment, too, for the programs that tests start. The folder has this one language.
   setenv("LOCPATH", KOB_LOCALES, 1);

@@ -197,6 +197,9 @@ TEST(Sessions, EndWithoutHarmInEveryWay) {
 
 // SQLite would lose rows of both.
 TEST(Sessions, RefuseAFileThatTheParentHadOpenAtTheFork) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "With this sanitizer a child of a process with threads can't start its own.";
+#endif
   const TempFolder folder;
   const std::string path = folder.file("city.db"), other = folder.file("other.db");
   const auto try_to_open = [](const std::string& instance, GX_ERROR_A* error) {

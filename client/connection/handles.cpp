@@ -5,7 +5,6 @@
 #include <chrono>
 #include <deque>
 #include <mutex>
-#include <shared_mutex>
 #include <thread>
 #include <unordered_set>
 
@@ -26,7 +25,7 @@ class Handles {
   }
 
   GX_CONNECTION* take() {
-    const std::unique_lock guard(mutex_);
+    const std::lock_guard guard(mutex_);
     if (!spare_.empty()) {
       GX_CONNECTION* handle = spare_.front();
       spare_.pop_front();
@@ -37,26 +36,29 @@ class Handles {
     return handle;
   }
   void give_back(GX_CONNECTION* handle) {
-    const std::unique_lock guard(mutex_);
+    const std::lock_guard guard(mutex_);
     spare_.push_back(handle);
   }
   // A pointer is looked up before anything behind it is touched: it may lead anywhere.
   bool knows(const GX_CONNECTION* handle) {
     thread_local const GX_CONNECTION* last = nullptr;
     if (handle == last) return handle;
-    const std::shared_lock guard(mutex_);
+    const std::lock_guard guard(mutex_);
     if (!known_.contains(handle)) return false;
     last = handle;
     return true;
   }
 
   void end_all() {
-    std::vector<std::unique_ptr<Connection>> ended;  // outside the lock, since it takes its time
-    const std::unique_lock guard(mutex_);
-    for (GX_CONNECTION& handle : all_) {
-      if (handle.kind == kOfParent) continue;
-      if (handle.state && connection_hooks.before_end) connection_hooks.before_end(&handle);
-      ended.push_back(let_go(&handle));
+    std::vector<GX_CONNECTION*> handles;
+    {
+      const std::lock_guard guard(mutex_);
+      for (GX_CONNECTION& handle : all_) handles.push_back(&handle);
+    }
+    for (GX_CONNECTION* handle : handles) {
+      if (handle->kind == kOfParent) continue;
+      if (handle->state && connection_hooks.before_end) connection_hooks.before_end(handle);
+      let_go(handle);  // and ends the connection
     }
   }
 
@@ -69,10 +71,10 @@ class Handles {
     for (GX_CONNECTION& handle : all_) {
       if (handle.kind & kWithServer) handle.kind = kOfParent;
     }
-    new (&mutex_) std::shared_mutex;  // the thread that holds it has another id now
+    mutex_.unlock();
   }
 
-  std::shared_mutex mutex_;
+  std::mutex mutex_;  // none that knows its owner, who has another id in a child
   std::deque<GX_CONNECTION> all_;
   std::unordered_set<const GX_CONNECTION*> known_;
   std::deque<GX_CONNECTION*> spare_;  // the one that rested longest first

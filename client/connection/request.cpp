@@ -72,6 +72,9 @@ RecordFrame::~RecordFrame() {
 }
 
 void tell(GX_CONNECTION* handle, int32_t status) {
+  // A request has told this already. Another thread may have ended its connection for that, and
+  // nobody looks behind the handle again.
+  if (status == GXE_NETWORK_IO) return;
   const ConnectionLock lock(handle, kAnyConnection);
   if (lock.status() || handle->state->error.kob_error == status) return;
   clear(&handle->state->error);

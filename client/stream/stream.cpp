@@ -186,9 +186,23 @@ void before_end(GX_CONNECTION* handle) {
 }
 
 void keep_refusal(GX_STREAM* handle, int32_t status) {
-  const Stream* stream = find_stream(handle);
-  if (stream && stream->error.kob_error == status) return;  // with more to say
+  if (status == GXE_NETWORK_IO) return;  // see tell() in request.cpp
+  GX_CONNECTION* connection = connection_of(handle);
+  if (!connection) return;
+  const ConnectionLock lock(connection, kAnyConnection);
+  const Stream* stream = lock.status() ? nullptr : find_stream_of(connection, handle);
+  if (!stream || stream->error.kob_error == status) return;  // it is there, with more to say
   any_stream_call(handle, [status](Stream&, Request&) { return status; });
+}
+
+trace::ShownStream shown(const GX_STREAM* handle) {
+  GX_CONNECTION* connection = connection_of(handle);
+  if (!connection) return {};
+  const ConnectionLock lock(connection, kAnyConnection, ConnectionLock::kAlways);
+  const Stream* stream = lock.status() ? nullptr : find_stream_of(connection, handle);
+  if (!stream) return {};
+  return {stream->id,         stream->operation,      stream->status,      stream->row.num_columns,
+          stream->connection, stream->buffered_write, stream->logfile_only};
 }
 
 const bool hooks_are_set = [] {
@@ -198,13 +212,7 @@ const bool hooks_are_set = [] {
   connection_hooks.before_end = before_end;
   connection_hooks.move_streams = move_streams;
   connection_hooks.end_streams = end_streams;
-  trace::handles.stream = [](const GX_STREAM* handle) {
-    const Stream* stream = find_stream(handle);
-    if (!stream) return trace::ShownStream{};
-    return trace::ShownStream{
-        stream->id,         stream->operation,      stream->status,      stream->row.num_columns,
-        stream->connection, stream->buffered_write, stream->logfile_only};
-  };
+  trace::handles.stream = shown;
   return true;
 }();
 
