@@ -3,7 +3,7 @@
  * of tables (archive.h) have their record here, too. Moments are OLE dates in UTC.
  *
  * A table takes part when its registration is multibranch (GX_reginfo_set_multibranch) and the
- * engine gives its row ids. In a SQLite store it can't have versions (state.h), an archive,
+ * engine gives its row ids. In SQLite and PostgreSQL it can't have versions (state.h), an archive,
  * rasters, triggers, unique indexes or foreign keys. What everybody sees of it is the default
  * branch, with the id 0: an ordinary table, which any SQL reads and changes. A named branch shows
  * it as of its ancestor moment, with its own edits on top. An editor does this:
@@ -32,8 +32,7 @@
  * rows that the branch still has for itself win:
  *
  *   GX_branch_reconcile(store, branch, now);
- *   GX_branch_get_info_by_id(store, id, branch);                           its moments are others
- * now
+ *   GX_branch_get_info_by_id(store, id, branch);                        by now it has other moments
  *
  * A deletion that the default branch has, too, is no longer the branch's own after a reconcile:
  * when somebody brings the row back there, the branch shows it again from the next one on.
@@ -44,6 +43,7 @@
  * Whoever has read only up to the branch moment of a record sees new edits when
  * GX_branch_change_moment has published them. While a connection edits a named branch, statements
  * of SQL can't change tables with branches (GXE_NOT_ALLOWED); they always read the default branch.
+ * In PostgreSQL whoever edits a branch has it for himself until his transaction ends; others wait.
  */
 #ifndef KOB_BRANCH_H
 #define KOB_BRANCH_H

@@ -40,9 +40,12 @@ BEGIN
       OR age(xmin) > age(pg_current_xact_id()::xid));
 END $$;
 
+-- Those that come from a dump have their place.
 CREATE FUNCTION kob_store.kob_place_edit() RETURNS trigger LANGUAGE plpgsql AS $$
 BEGIN
-  NEW.edit_id := NEW.branch_id * 1099511627776 + NEW.edit_id;
+  IF NEW.edit_id < 1099511627776 THEN
+    NEW.edit_id := NEW.branch_id * 1099511627776 + NEW.edit_id;
+  END IF;
   RETURN NEW;
 END $$;
 CREATE TRIGGER kob_place BEFORE INSERT ON kob_store.kob_branch_edits

@@ -115,7 +115,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables) {
       "has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') > has_table_privilege(changes_id, "
       "'INSERT'), c.relname = 'kob_b' || reg_id FROM kob_registry JOIN "
       "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
-      "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 AND "
+      "relnamespace JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 AND "
       "NOT "
       "attisdropped ORDER BY reg_id, attnum");
   std::vector<std::u16string> not_followed;  // by the rights that somebody has given by SQL

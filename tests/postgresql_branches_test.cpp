@@ -1,0 +1,239 @@
+// Branches in PostgreSQL, where many edit at once, with any program, and where others change tables
+// without a word to the library.
+#include <atomic>
+#include <functional>
+#include <thread>
+
+#include "kob/privileges.h"
+#include "tests/support/branches.h"
+
+namespace {
+
+using kob::test::Parcel;
+using kob::test::Rows;
+using kob::test::TestStore;
+
+class PostgresqlBranches : public kob::test::Branches {
+ protected:
+  void SetUp() override {
+    if (TestStore::is_sqlite()) GTEST_SKIP();
+    Branches::SetUp();
+    for (int32_t i = 1; i <= 6; ++i) ASSERT_EQ(insert(0, {i, 10.0 * i}), i);
+    give_branches();
+  }
+  // As this role, with a connection of his own.
+  template <class Work>
+  void as(const std::string& role, Work&& work) {
+    GX_ERROR_A error{};
+    GX_CONNECTION* handle = nullptr;
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, role.c_str(),
+                                   nullptr, &error, &handle),
+              0)
+        << error.err_msg2;
+    ASSERT_EQ(GX_stream_create(handle, &stream), 0);
+    std::swap(handle, handle_);
+    std::swap(stream, stream_);
+    work();
+    std::swap(handle, handle_);
+    std::swap(stream, stream_);
+    GX_stream_free(stream);
+    GX_connection_free(handle);
+  }
+  // While another program has changed something, and not committed it yet.
+  void while_open(const std::string& sql, const std::function<void()>& work) {
+    std::thread other([&] { store_.psql("BEGIN; " + sql + "; SELECT pg_sleep(0.7); COMMIT"); });
+    usleep(300'000);
+    work();
+    other.join();
+  }
+};
+
+// Whoever begins first may commit last: what was read of a moment stays so all the same.
+TEST_F(PostgresqlBranches, NeverChangeThePastWhileSeveralEdit) {
+  std::atomic<bool> ends = false;
+  std::vector<std::thread> editors;
+  for (const char* id : {"1", "2", "3"})
+    editors.emplace_back([&, id] {
+      const std::string add = std::string("UPDATE parcels SET n = n + 1 WHERE id = ") + id + ";";
+      while (!ends)
+        store_.psql("BEGIN; " + add + " SELECT pg_sleep(random() / 50); COMMIT; " + add);
+    });
+  const int32_t draft = make_branch(u"draft").branch_id;
+  std::vector<std::pair<double, Rows>> past;
+  for (int i = 0; i < 20; ++i) {
+    const GX_BRANCHINFO branch = info(draft);
+    ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+    const double moment = info(draft).ancestor_moment;
+    past.push_back({moment, read_branch(draft)});
+    EXPECT_EQ(read_default(moment), past.back().second);
+  }
+  ends = true;
+  for (std::thread& editor : editors) editor.join();
+  for (const auto& [moment, rows] : past) {
+    EXPECT_EQ(read_default(moment), rows);
+    EXPECT_EQ(read_branch(draft, moment), rows);
+  }
+  EXPECT_GT(read_default().at(1).n, past.front().second.at(1).n);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_unsettled_1"), "0");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_b1 WHERE kob_state < -9e18"), "0");
+}
+
+// Nobody's change is lost because it was not committed yet when somebody looked for conflicts.
+TEST_F(PostgresqlBranches, PostsWaitForWhoeverChangesTheirRows) {
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  EXPECT_EQ(update(0, 2, {20, 20}), 0);
+  EXPECT_EQ(update(0, 3, {30, 30}), 0);
+  while_open("UPDATE parcels SET n = 5 WHERE id = 2", [&] {
+    EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()),
+              GXE_ROWS_UPDATED_SINCE_RECONCILE);
+  });
+  EXPECT_EQ(read_default().at(2).n, 5);
+  EXPECT_EQ(read_default().at(3).n, 3);
+}
+
+TEST_F(PostgresqlBranches, TwoEditOneBranchInTurn) {
+  const int32_t draft = make_branch(u"draft").branch_id;
+  ASSERT_EQ(work_in(draft), 0);
+  as_other([&] { ASSERT_EQ(work_in(draft), 0); });
+  for (int i = 0; i < 4; ++i) {
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(update(0, 1, {10 + i, 10}), 0);
+    std::thread other([&] {
+      GX_stream_close(others_[0].second, 1);
+      EXPECT_EQ(GX_table_update_branch_by_set(others_[0].first, u"parcels", u"n = n + 100",
+                                              u"id = 1", 0, 0, 0),
+                0);
+    });
+    usleep(100'000);
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    other.join();
+    EXPECT_EQ(read(0).at(1).n, 110 + i);
+  }
+  // Who looks at an older state of the database would put old values over newer ones.
+  ASSERT_EQ(run("SET default_transaction_isolation = 'repeatable read'"), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(read(0).at(1).n, 113);
+  as_other([&] { EXPECT_EQ(update(0, 1, {7, 10}), 0); });
+  EXPECT_EQ(GX_table_update_branch_by_set(handle_, u"parcels", u"n = n + 1", u"id = 1", 0, 0, 0),
+            GXE_DEADLOCK_VICTIM);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(read(0).at(1).n, 7);
+}
+
+// What a transaction has changed is there for itself, too, and only what is committed for others.
+TEST_F(PostgresqlBranches, TakeUpWhatTheirOwnTransactionHasChanged) {
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(update(0, 1, {11, 10}), 0);
+  const GX_BRANCHINFO draft = make_branch(u"draft");
+  EXPECT_EQ(update(0, 2, {22, 20}), 0);
+  EXPECT_EQ(read_branch(draft.branch_id).at(1).n, 11);
+  EXPECT_EQ(read_branch(draft.branch_id).at(2).n, 2);
+  ASSERT_EQ(GX_branch_reconcile(handle_, &draft, now()), 0);
+  EXPECT_EQ(read_branch(draft.branch_id).at(2).n, 22);
+  EXPECT_EQ(update(0, 2, {23, 20}), 0);
+  EXPECT_EQ(remove(0, 3), 0);
+  EXPECT_EQ(read_branch(draft.branch_id).at(2).n, 22);
+  as_other([&] { EXPECT_EQ(read_default().at(2).n, 2); });
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  const Rows shown = read_branch(draft.branch_id);
+  EXPECT_EQ(shown.at(2).n, 22);
+  EXPECT_EQ(shown.at(3).n, 3);
+  EXPECT_EQ(read_default().at(2).n, 23);
+}
+
+TEST_F(PostgresqlBranches, FollowWhatOtherProgramsDoToTables) {
+  const int32_t draft = make_branch(u"draft").branch_id;
+  const Rows before = read_default();
+  ASSERT_EQ(work_in(draft), 0);
+  EXPECT_EQ(update(0, 1, {100, 10}), 0);
+  Rows edited = before;
+  edited[1].n = 100;
+  for (const char* change : {
+           "UPDATE parcels SET n = -n WHERE id < 4",
+           "ALTER TABLE parcels ADD COLUMN note text DEFAULT 'new'; UPDATE parcels SET note = n, n "
+           "= 0",
+           "ALTER TABLE parcels ADD CHECK (n < 50); DELETE FROM parcels WHERE id = 2",
+           "INSERT INTO parcels (id, n, place) SELECT id, 1, place FROM parcels WHERE id = 3 ON "
+           "CONFLICT (id) DO UPDATE SET n = 7",
+           "UPDATE parcels SET id = id + 1000",
+           "ALTER TABLE parcels RENAME TO lots; UPDATE lots SET n = 8; ALTER TABLE lots RENAME TO "
+           "parcels",
+           "TRUNCATE parcels",
+       }) {
+    SCOPED_TRACE(change);
+    store_.psql(change);
+    EXPECT_EQ(read_branch(draft), edited);
+    EXPECT_EQ(read_default(info(draft).ancestor_moment), before);
+  }
+  EXPECT_EQ(read_default(), Rows());
+  // The table goes, and its branches know nothing of it any more.
+  store_.psql("DROP TABLE parcels");
+  usleep(1'100'000);  // so long facts hold of which nobody tells
+  const GX_BRANCHINFO branch = info(draft);
+  EXPECT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+  EXPECT_EQ(GX_branch_delete(handle_, &branch), 0);
+}
+
+TEST_F(PostgresqlBranches, GiveTheRightsOfTheirTables) {
+  const std::string editor = store_.database() + "_editor", reader = store_.database() + "_reader";
+  ASSERT_EQ(run("CREATE TABLE secrets (id INTEGER PRIMARY KEY, n int32)"), 0);
+  ASSERT_EQ(register_table(handle_, "secrets", "id"), 0);
+  ASSERT_EQ(GX_registration_get_info(handle_, "secrets", registration_), 0);
+  give_branches();
+  store_.psql("CREATE ROLE " + editor + " LOGIN; CREATE ROLE " + reader +
+              " LOGIN; GRANT SELECT, INSERT, UPDATE, DELETE ON parcels TO " + editor +
+              "; GRANT SELECT ON parcels TO " + reader);
+  int32_t draft = 0;
+  as(editor, [&] {
+    draft = make_branch(u"draft").branch_id;
+    ASSERT_EQ(work_in(draft), 0);
+    EXPECT_EQ(update(0, 1, {100, 10}), 0);
+    EXPECT_GT(insert(0, {7, 70}), 6);
+    // Though he may not even read another table with branches.
+    GX_BRANCHINFO branch = info(draft);
+    EXPECT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+    branch = info(draft);
+    EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+    EXPECT_EQ(read_default().at(1).n, 100);
+    ASSERT_EQ(work_in(draft), 0);
+    EXPECT_EQ(update(0, 1, {101, 10}), 0);
+  });
+  as(reader, [&] {
+    EXPECT_EQ(read_branch(draft).at(1).n, 101);
+    GX_BRANCHINFO branch{};
+    memcpy(branch.tag, "BrA", 4);
+    EXPECT_EQ(GX_branchinfo_set_name(&branch, u"mine"), 0);
+    EXPECT_EQ(GX_branch_create(handle_, &branch, &branch), GXE_NO_PERMISSION);
+    ASSERT_EQ(work_in(draft), 0);
+    EXPECT_EQ(update(0, 1, {0, 10}), GXE_NO_PERMISSION);
+    branch = info(draft);
+    EXPECT_EQ(GX_branch_delete(handle_, &branch), GXE_NO_PERMISSION);
+    EXPECT_EQ(GX_table_purge_branch(handle_, u"parcels", &branch), GXE_NO_PERMISSION);
+  });
+  for (const char* forbidden : {"UPDATE kob_b1 SET n = 1", "DELETE FROM kob_unsettled_1",
+                                "UPDATE kob_store.kob_branch_tables SET start_moment = 0"}) {
+    SCOPED_TRACE(forbidden);
+    EXPECT_EQ(store_.psql("DO $$ BEGIN SET ROLE " + reader + "; EXECUTE '" + forbidden +
+                          "'; RAISE 'he may'; EXCEPTION WHEN insufficient_privilege THEN END $$"),
+              "");
+  }
+  EXPECT_EQ(read_branch(draft).at(1).n, 101);
+  store_.psql("DROP OWNED BY " + editor + ", " + reader + "; DROP ROLE " + editor + ", " + reader);
+}
+
+// SQL of clients and of other programs reads them with dates.
+TEST_F(PostgresqlBranches, ShowThemselvesToOtherPrograms) {
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  EXPECT_EQ(update(0, 1, {100, 10}), 0);
+  EXPECT_EQ(store_.psql("SELECT n FROM parcels WHERE id = 1"), "1");
+  EXPECT_EQ(store_.psql("SELECT name, (now() AT TIME ZONE 'UTC') - branch_moment < '1 hour' FROM "
+                        "kob.kob_branches WHERE branch_id > 0"),
+            "draft|t");
+  EXPECT_EQ(store_.psql("SELECT branch_id, registration_id FROM kob.kob_branch_tables_modified"),
+            std::to_string(branch.branch_id) + "|1");
+}
+
+}  // namespace
