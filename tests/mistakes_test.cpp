@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "tests/support/places.h"
 
@@ -190,6 +191,52 @@ TEST_F(EverydayMistakes, WithOneBlockOfMany) {
     ASSERT_EQ(run("DELETE FROM t WHERE id = 100"), GXE_SUCCESS);
     ASSERT_EQ(run("DELETE FROM strict"), GXE_SUCCESS);
   }
+}
+
+// Of a load it is told later, of several blocks at once, and whatever else happens in between.
+TEST_F(EverydayMistakes, WithBlocksOfALoad) {
+  ASSERT_EQ(run("CREATE TABLE strict (n integer NOT NULL)"), GXE_SUCCESS);
+  GX_STREAM* reader = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &reader), GXE_SUCCESS);
+  constexpr int32_t kRows = 400'000, kWrong[] = {7, 100'000, 150'000, kRows - 7};
+  const char* columns[] = {"n"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "strict", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  std::vector<int32_t> blamed;
+  int32_t missing = 0;
+  const auto hear = [&] {
+    const std::string told = error();
+    for (size_t at = 0; (at = told.find("rows ", at)) != told.npos; ++at) {
+      int32_t first = 0, last = 0, row = 0;
+      if (std::sscanf(told.c_str() + at, "rows %d to %d were not stored; row %d", &first, &last,
+                      &row) < 3)
+        continue;
+      blamed.push_back(row);
+      missing += last - first + 1;
+      EXPECT_LE(first, row);
+      EXPECT_GE(last, row);
+    }
+  };
+  for (int32_t i = 1; i <= kRows; ++i) {
+    const bool is_wrong = std::ranges::find(kWrong, i) != std::end(kWrong);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, is_wrong ? nullptr : &i), GXE_SUCCESS);
+    if (GX_stream_execute(stream_)) {
+      hear();
+      ++missing;  // this one
+    }
+    if (i != kRows / 2) continue;
+    ASSERT_EQ(GX_stream_prepare_sql(reader, "SELECT max(n) FROM strict"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(reader), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(reader), GXE_SUCCESS);
+  }
+  if (GX_stream_flush_buffered_writes(stream_)) hear();
+  std::ranges::sort(blamed);
+  EXPECT_TRUE(std::ranges::equal(blamed, kWrong)) << blamed.size();
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  GX_stream_free(reader);
+  ASSERT_EQ(run("INSERT INTO t (id, n) SELECT 100, count(*) FROM strict"), GXE_SUCCESS);
+  EXPECT_EQ(count("id = 100 AND n = " + std::to_string(kRows - missing)), 1);
 }
 
 // What is wrong stands in the stream's error record.

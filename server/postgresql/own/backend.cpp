@@ -85,7 +85,7 @@ void Backend::prepare_marks() {
   num_ahead_ += PQsendPrepare(connection_, "kob_savepoint", "SAVEPOINT kob_mark", 0, nullptr);
 }
 
-bool Backend::begin_trip(Act act, bool only_reads) {
+bool Backend::may_begin(Act act, bool only_reads) {
   if (Tenant* tenant = std::exchange(tenant_, nullptr)) tenant->make_room();
   failure_ = {};
   act_ = act;
@@ -102,7 +102,12 @@ bool Backend::begin_trip(Act act, bool only_reads) {
   } else if (act == Act::kCopies) {
     failure_ = {kUnsupported, u"COPY from or to the client is not supported"};
   }
-  if (failure_) return last_failure_ = failure_, false;
+  if (failure_) last_failure_ = failure_;
+  return !failure_;
+}
+
+bool Backend::begin_trip(Act act, bool only_reads) {
+  if (!may_begin(act, only_reads)) return false;
   PQenterPipelineMode(connection_);
   if (act == Act::kWork)
     for (const std::string& name : std::exchange(forgotten_, {}))
@@ -127,6 +132,9 @@ void Backend::stop() {
 
 void Backend::wait() {
   while (PQisBusy(connection_)) {
+    // Behind a row there mostly are others already, and to ask whether takes as long as to take
+    // them.
+    if (std::exchange(has_row_, false) && PQconsumeInput(connection_)) continue;
     const bool is_wanted = unwanted_from_ == Clock::time_point::max();
     pollfd socket{PQsocket(connection_), POLLIN, 0};
     if (poll(&socket, 1, is_wanted ? kOften : 1) == 0 &&
@@ -207,6 +215,7 @@ void Backend::settle() {
   }
   const bool may_be_undone = failure_ || act_ == Act::kRollback || act_ == Act::kReturn;
   if (may_be_undone && keeps_plan_ == true) keeps_plan_.reset();
+  num_unlocked_ += may_be_undone || !in_transaction();
   if (failure_) last_failure_ = failure_;
 }
 
@@ -252,7 +261,8 @@ bool Backend::begin(Tenant& tenant, const Run& run) {
 Answer Backend::next() {
   Answer answer = take();
   const ExecStatusType status = PQresultStatus(answer.get());
-  if (status == PGRES_SINGLE_TUPLE) return answer;
+  has_row_ = status == PGRES_SINGLE_TUPLE;
+  if (has_row_) return answer;
   if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK)
     hear_end(answer.get());
   else if (status != PGRES_EMPTY_QUERY || !answer)
@@ -274,9 +284,12 @@ void Backend::drop_rest(bool only_reads) {
 // --- COPY ---------------------------------------------------------------------------------------
 
 bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
-  is_inside_ = in_transaction();
-  failure_ = {};
-  const Answer answer(PQexec(connection_, sql.c_str()));
+  if (!may_begin(Act::kWork, false)) return false;
+  std::string mark;
+  if (is_inside_)
+    mark = has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
+  has_mark_ = is_inside_;
+  const Answer answer(PQexec(connection_, (mark + sql).c_str()));
   if (PQresultStatus(answer.get()) != PGRES_COPY_IN) {
     failure_ = failure_of(connection_, answer.get());
     settle();
@@ -302,6 +315,7 @@ int64_t line_in(const PGresult* answer) {
 }  // namespace
 
 bool Backend::end_copy(const char* why_not) {
+  failure_ = {};
   failed_line_ = 0;
   PQputCopyEnd(connection_, why_not);
   while (const Answer answer = take()) {

@@ -115,8 +115,8 @@ class Backend {
   const Failure& failure() const { return failure_; }
   const Failure& last_failure() const { return last_failure_; }  // whatever went well since
 
-  // For a COPY, which can't travel with others: the connection by itself, behind the mark of the
-  // trip that was made just before. Whoever has it ends it by end_copy().
+  // For a COPY, which can't travel as others do: the connection by itself. Whoever has it ends it
+  // by end_copy().
   bool begin_copy(Tenant& tenant, const std::string& sql);
   bool end_copy(const char* why_not = nullptr);         // with a reason nothing is copied
   int64_t failed_line() const { return failed_line_; }  // of the last copy, from 1, or 0
@@ -124,6 +124,8 @@ class Backend {
   // The rows that the last statement has changed, and all.
   int64_t num_changed() const { return num_changed_; }
   int64_t num_changed_ever() const { return num_changed_ever_; }
+  // As long as it is the same, this session has all locks that it got.
+  int64_t num_unlocked() const { return num_unlocked_; }
   // How often others have told something by NOTIFY. Free of a trip: it comes with answers, and the
   // first question behind listen() looks for more.
   int64_t num_heard();
@@ -149,6 +151,7 @@ class Backend {
  private:
   using Clock = std::chrono::steady_clock;
 
+  bool may_begin(Act act, bool only_reads);
   bool begin_trip(Act act, bool only_reads = false);
   void keep_plan(bool keeps);
   void send(const char* sql);
@@ -164,14 +167,15 @@ class Backend {
 
   PGconn* connection_ = nullptr;
   Tenant* tenant_ = nullptr;
-  Act act_ = Act::kWork;    // of the trip under way
-  int num_ahead_ = 0;       // statements that travel in front of it
-  bool is_inside_ = false;  // a transaction, when the trip began
+  Act act_ = Act::kWork;                    // of the trip under way
+  int num_ahead_ = 0;                       // statements that travel in front of it
+  bool is_inside_ = false;                  // a transaction, when the trip began
   std::optional<bool> keeps_plan_ = false;  // nothing when it may have been undone
   bool has_mark_ = false, may_have_news_ = false;
+  bool has_row_ = false;  // the last answer
   Failure failure_, last_failure_, noted_, loss_;
   bool is_transaction_lost_ = false;
-  int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0;
+  int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0, num_unlocked_ = 0;
   Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
   bool has_stopped_ = false;
   int num_purges_ = 0, marks_made_for_ = -1;

@@ -46,21 +46,44 @@ WrittenRows::WrittenRows(Session&, const Statement& statement, std::string_view 
   statement_->note_ids(id);
 }
 
-CopiedRows::CopiedRows(Session& s, Statement& statement, int32_t rows) : session_(s) {
+CopiedRows::CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follow)
+    : session_(s),
+      cursor_(cursor),
+      statement_(cursor.statement.get()),
+      first_row_(cursor.rows_written + 1) {
   constexpr int32_t kWorthIt = 10;
-  if (rows >= kWorthIt && statement.ok() && statement.get()->begin_copy())
-    statement_ = statement.get();
+  if (!statement_ || cursor.raster_column()) return;
+  const bool goes_on = rows > 0 && statement_->copy() && statement_->copy()->is_open();
+  is_copying_ = (goes_on || rows >= kWorthIt) && statement_->begin_block(first_row_);
+  are_whole_ = is_copying_ && s.database.in_transaction() && !cursor.edits_branch &&
+               !statement_->copy()->has_first();
+  goes_on_ = are_whole_ && more_follow;
 }
 CopiedRows::~CopiedRows() {
-  if (statement_) statement_->abandon_copy();
+  if (is_copying_) statement_->copy()->drop_block();
 }
 
-int32_t CopiedRows::finish(int64_t* failed_row) {
-  if (!statement_) return GXE_SUCCESS;
-  int64_t failed = 0;
-  const bool has_failed = std::exchange(statement_, nullptr)->end_copy(&failed) != 0;
-  if (failed) *failed_row = failed;
-  return has_failed ? session_.dbms_error(session_.database.take_failure()) : GXE_SUCCESS;
+int32_t CopiedRows::finish() {
+  if (!std::exchange(is_copying_, false)) return GXE_SUCCESS;
+  CopyIn& copy = *statement_->copy();
+  copy.end_block();
+  if (are_whole_) return GXE_SUCCESS;
+  copy.finish();
+  const bool is_refused = !copy.refused().empty() && copy.refused().back().first == first_row_;
+  return is_refused ? session_.dbms_error(copy.refused().back().failure) : GXE_SUCCESS;
+}
+
+int32_t CopiedRows::end(int32_t status) {
+  CopyIn* copy = statement_ ? statement_->copy() : nullptr;
+  if (!copy) return status;
+  if (std::exchange(is_copying_, false)) copy->drop_block();
+  if (!goes_on_ || copy->is_long()) copy->finish();
+  for (CopyIn::Refused& refused : copy->take_refused()) {
+    cursor_.lost_rows.push_back(
+        {refused.first, refused.last, refused.row, refused.failure.message});
+    if (!status) status = session_.dbms_error(std::move(refused.failure));
+  }
+  return status;
 }
 
 }  // namespace kob::store

@@ -46,18 +46,27 @@ class WrittenRows {
   const std::vector<int64_t> none_;
 };
 
-// While it lives, rows that the statement inserts are copied all at once, where that is possible
-// and worth it. Then they are there only when finish() has gone well.
+// While it lives, the rows of a block that a stream inserts are copied all at once, where that is
+// possible and worth it. Where more blocks follow their copies may be one.
 class CopiedRows {
  public:
-  CopiedRows(Session& s, Statement& statement, int32_t rows);
+  CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follow);
   ~CopiedRows();
   CopiedRows(const CopiedRows&) = delete;
-  int32_t finish(int64_t* failed_row);  // from 1; it stays where nobody knows
+  // Does nothing else have to be undone when they are refused?
+  bool are_whole() const { return are_whole_; }
+  // When all have come. Those that are not whole by themselves are there then, or refused.
+  int32_t finish();
+  // Behind all that belongs to the block, with its status. That of rows which were refused, also of
+  // earlier blocks, if it is the first failure; the cursor is told which.
+  int32_t end(int32_t status);
 
  private:
   Session& session_;
-  Prepared* statement_ = nullptr;
+  Cursor& cursor_;
+  Prepared* const statement_;
+  const int64_t first_row_;
+  bool is_copying_ = false, are_whole_ = false, goes_on_ = false;
 };
 
 }  // namespace kob::store

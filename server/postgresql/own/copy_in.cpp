@@ -97,7 +97,7 @@ bool CopyIn::put(const BoundValue& value, Oid type) {
   const auto whole = [&]<class T>(T) {
     const T number = static_cast<T>(value.whole);
     if (value.kind != BoundValue::kWhole || number != value.whole) return false;
-    append_value(buffer_, number);
+    append_value(rows_, number);
     return true;
   };
   const bool is_number = value.kind == BoundValue::kWhole || value.kind == BoundValue::kReal;
@@ -105,7 +105,7 @@ bool CopyIn::put(const BoundValue& value, Oid type) {
       value.kind == BoundValue::kWhole ? static_cast<double>(value.whole) : value.real;
   const bool is_moment = value.kind == BoundValue::kMoment;
   const int64_t day = value.whole / kDay - (value.whole % kDay < 0);
-  if (value.kind == BoundValue::kNull) return append(buffer_, int32_t{-1}), true;
+  if (value.kind == BoundValue::kNull) return append(rows_, int32_t{-1}), true;
   switch (type) {
     case kInt2:
       return whole(int16_t{});
@@ -114,54 +114,96 @@ bool CopyIn::put(const BoundValue& value, Oid type) {
     case kInt8:
       return whole(int64_t{});
     case kFloat4:
-      if (is_number) append_value(buffer_, static_cast<float>(real));
+      if (is_number) append_value(rows_, static_cast<float>(real));
       return is_number;
     case kFloat8:
-      if (is_number) append_value(buffer_, real);
+      if (is_number) append_value(rows_, real);
       return is_number;
     case kTimestamp:
-      if (is_moment) append_value(buffer_, value.whole);
+      if (is_moment) append_value(rows_, value.whole);
       return is_moment;
     case kDate:
-      if (is_moment) append_value(buffer_, static_cast<int32_t>(day));
+      if (is_moment) append_value(rows_, static_cast<int32_t>(day));
       return is_moment;
     case kTime:
-      if (is_moment) append_value(buffer_, value.whole - day * kDay);
+      if (is_moment) append_value(rows_, value.whole - day * kDay);
       return is_moment;
     case kUuid: {
       std::string bytes;
       if (value.kind != BoundValue::kText || !read_uuid(value.own, &bytes)) return false;
-      append_text(buffer_, bytes);
+      append_text(rows_, bytes);
       return true;
     }
     case kTextType:
     case kVarchar:
     case kXml:
-      if (value.kind == BoundValue::kText) append_text(buffer_, value.own);
+      if (value.kind == BoundValue::kText) append_text(rows_, value.own);
       return value.kind == BoundValue::kText;
     default:
-      if (value.kind == BoundValue::kBytes) append_text(buffer_, value.lent);
+      if (value.kind == BoundValue::kBytes) append_text(rows_, value.lent);
       return value.kind == BoundValue::kBytes;
   }
 }
 
+// --- Blocks -------------------------------------------------------------------------------------
+
+CopyIn::~CopyIn() {
+  if (is_open_) close("given up");
+}
+
+void CopyIn::begin_block(int64_t first_row, int64_t changes) {
+  // Whoever has looked at a table keeps others from changing its columns, until his transaction
+  // ends.
+  const std::pair now(backend_.num_unlocked(), changes);
+  if (has_first() || known_as_of_ != now) {
+    finish();
+    types_.clear();
+    first_.clear();
+  }
+  known_as_of_ = now;
+  failure_ = {};
+  block_ = {.begin = rows_.size(), .end = rows_.size(), .first_row = first_row};
+  is_in_block_ = true;
+}
+
 int CopyIn::add(const std::vector<BoundValue>& row) {
-  constexpr size_t kEnough = 16 * 1024;  // for PostgreSQL to begin with
-  if (failure_) return failure_.number;
-  if (!is_open_ && !begin()) return failure_.number;
-  ++rows_;
-  append(buffer_, static_cast<int16_t>(num_first_ + static_cast<int16_t>(row.size())));
-  buffer_ += first_;
+  constexpr size_t kEnough = 16 * 1024;  // for PostgreSQL to go on with
+  if (failure_ || (types_.empty() && !learn_columns())) return failure_.number;
+  ++block_.num_rows;
+  append(rows_, static_cast<int16_t>(num_first_ + static_cast<int16_t>(row.size())));
+  rows_ += first_;
   for (size_t i = 0; i < row.size(); ++i) {
     if (put(row[i], types_[i])) continue;
     failure_ = {sqlstate("22003"), u"a value is none of its column, or too large for it"};
-    failed_row_ = rows_before_ + rows_;
     return failure_.number;
   }
-  return buffer_.size() < kEnough || send() ? 0 : failure_.number;
+  block_.end = rows_.size();
+  return block_.end - sent_ < kEnough || send_new() ? 0 : failure_.number;
 }
 
-// --- The copy: a head, the rows, and a mark at the end ---
+void CopyIn::end_block() {
+  const bool is_sent = block_.num_rows == 0 || send_new();
+  is_in_block_ = false;
+  if (!is_sent) {
+    refuse({block_}, failure_);
+    rows_.resize(block_.begin);
+  } else if (block_.num_rows) {
+    blocks_.push_back(block_);
+  }
+}
+
+// PostgreSQL can't give back a part of a copy.
+void CopyIn::drop_block() {
+  if (!std::exchange(is_in_block_, false)) return;
+  if (sent_ > block_.begin) {
+    is_in_block_ = true;
+    finish();
+    is_in_block_ = false;
+  }
+  rows_.resize(block_.begin);
+}
+
+// --- What is known of the table -----------------------------------------------------------------
 
 bool CopyIn::ask_for_first() {
   const std::string name = "kob_first";
@@ -179,62 +221,107 @@ bool CopyIn::ask_for_first() {
   return !backend_.failure();
 }
 
-// Other programs may have changed the types since the INSERT was prepared, and bytes of one must not
-// be taken for another's. From here on nobody can, until the transaction ends.
+// Other programs may have changed the types since the INSERT was prepared, and bytes of one must
+// not be taken for another's.
 bool CopyIn::find_types() {
   const Answer columns = backend_.prepare("", sql_.columns);
   if (!columns) return failure_ = backend_.failure(), false;
-  types_.clear();
   for (int i = num_first_; i < PQnfields(columns.get()); ++i)
     types_.push_back(PQftype(columns.get(), i));
-  if (!can_take(types_, shapes_))
-    failure_ = {kSchemaChanged, u"the table has columns of other types by now"};
-  return !failure_;
+  if (can_take(types_, shapes_)) return true;
+  types_.clear();
+  failure_ = {kSchemaChanged, u"the table has columns of other types by now"};
+  return false;
 }
 
-bool CopyIn::begin() {
-  if (!sql_.first.empty() && !num_first_ && !ask_for_first())
-    return failure_ = backend_.failure(), false;
-  if (!find_types()) return false;
-  is_open_ = backend_.begin_copy(*this, sql_.copy);
-  if (!is_open_) return failure_ = backend_.failure(), false;
-  buffer_.assign("PGCOPY\n\377\r\n\0", 11);
-  append(buffer_, int32_t{0});  // flags
-  append(buffer_, int32_t{0});  // nothing more in the head
+bool CopyIn::learn_columns() {
+  if (has_first() && !ask_for_first()) return failure_ = backend_.failure(), false;
+  return find_types();
+}
+
+// --- The copy: a head, the rows, and a mark at the end ------------------------------------------
+
+bool CopyIn::open() {
+  if (!backend_.begin_copy(*this, sql_.copy)) return failure_ = backend_.failure(), false;
+  is_open_ = true;
+  opened_ = std::chrono::steady_clock::now();
+  std::string head("PGCOPY\n\377\r\n\0", 11);
+  append(head, int32_t{0});  // flags
+  append(head, int32_t{0});  // nothing more in the head
+  PQputCopyData(backend_.get(), head.data(), static_cast<int>(head.size()));
   return true;
 }
 
-bool CopyIn::send() {
-  const bool is_sent =
-      PQputCopyData(backend_.get(), buffer_.data(), static_cast<int>(buffer_.size())) == 1;
-  buffer_.clear();
-  return is_sent || end();
+// What goes wrong is told at the end.
+void CopyIn::send(size_t from, size_t to) const {
+  constexpr size_t kMost = 1 << 30;  // libpq counts in 32 bits
+  for (; from < to; from += std::min(to - from, kMost))
+    PQputCopyData(backend_.get(), rows_.data() + from,
+                  static_cast<int>(std::min(to - from, kMost)));
 }
 
-bool CopyIn::end() {
-  if (!std::exchange(is_open_, false)) return !failure_;
-  append(buffer_, int16_t{-1});
-  PQputCopyData(backend_.get(), buffer_.data(), static_cast<int>(buffer_.size()));
-  buffer_.clear();
-  if (!backend_.end_copy() && !failure_) {
-    failure_ = backend_.failure();
-    if (const int64_t line = backend_.failed_line()) failed_row_ = rows_before_ + line;
+bool CopyIn::send_new() {
+  if (!is_open_ && !open()) return false;
+  send(sent_, block_.end);
+  sent_ = block_.end;
+  return true;
+}
+
+bool CopyIn::close(const char* why_not) {
+  is_open_ = false;
+  std::string end;
+  append(end, int16_t{-1});
+  if (!why_not) PQputCopyData(backend_.get(), end.data(), static_cast<int>(end.size()));
+  return backend_.end_copy(why_not);
+}
+
+bool CopyIn::is_long() const {
+  constexpr size_t kMost = 4 << 20;         // bytes, which are kept until it ends
+  constexpr std::chrono::seconds kSoon(1);  // whoever writes slowly wants to know, too
+  return rows_.size() > kMost || std::chrono::steady_clock::now() - opened_ > kSoon;
+}
+
+// A block that still comes stays for the next copy.
+void CopyIn::finish() {
+  if (!is_open_) return;
+  const size_t end = is_in_block_ ? block_.begin : rows_.size();
+  const bool has_part = sent_ > end;
+  const std::vector<Block> blocks = std::exchange(blocks_, {});
+  if (!close(has_part ? "its last rows are still to come" : nullptr)) {
+    const Failure failure = backend_.failure();
+    // Each of them would wait again for whoever is in the way.
+    const bool waited = failure.is("55P03") || failure.is("57014");
+    if (has_part || (blocks.size() > 1 && !waited))
+      for (const Block& block : blocks) store(block);
+    else
+      refuse(blocks, failure);
   }
-  rows_before_ += std::exchange(rows_, 0);
-  return !failure_;
+  rows_.erase(0, end);
+  block_.begin -= std::min(block_.begin, end);
+  block_.end -= std::min(block_.end, end);
+  sent_ = 0;
 }
 
-int CopyIn::finish() {
-  end();
-  return failure_.number;
+void CopyIn::store(const Block& block) {
+  const Failure before = std::exchange(failure_, {});
+  if (open()) {
+    send(block.begin, block.end);
+    if (!close()) failure_ = backend_.failure();
+  }
+  if (failure_) refuse({block}, failure_);
+  failure_ = before;
 }
 
-void CopyIn::abandon() {
-  if (std::exchange(is_open_, false)) backend_.end_copy("given up");
-}
-
-void CopyIn::make_room() {
-  end();
+void CopyIn::refuse(const std::vector<Block>& blocks, const Failure& failure) {
+  if (blocks.empty()) return;
+  const Block& last = blocks.back();
+  Refused refused{blocks.front().first_row, last.first_row + last.num_rows - 1, 0, failure};
+  int64_t line = backend_.failed_line();
+  for (const Block& block : blocks) {
+    if (line > 0 && line <= block.num_rows) refused.row = block.first_row + line - 1;
+    line -= block.num_rows;
+  }
+  refused_.push_back(std::move(refused));
 }
 
 }  // namespace kob::store

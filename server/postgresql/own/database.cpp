@@ -36,9 +36,12 @@ std::string_view without_blanks(std::string_view text) {
 Failure Database::open(const Parameters& parameters) {
   if (Failure failure = around_.backend.open(parameters)) return failure;
   if (Failure failure = set_up()) return failure;
+  // libpq takes from the socket what its buffer has room for, and that grows with the longest
+  // message and stays so. Long results come with a quarter of the calls then.
   Statement fact = prepare(
       "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) FILTER "
-      "(WHERE typname = 'geography'), 0), pg_is_in_recovery() FROM pg_catalog.pg_type WHERE "
+      "(WHERE typname = 'geography'), 0), pg_is_in_recovery(), repeat(' ', 60000) FROM "
+      "pg_catalog.pg_type WHERE "
       "typname "
       "IN ('geometry', 'geography') AND typtype = 'b' AND typinput <> 0");
   if (!fact.step()) return take_failure();

@@ -134,7 +134,7 @@ int Prepared::begin() {
   end();
   failure_ = std::exchange(refused_, {});
   if (failure_) return failure_.number;
-  if (copy_) {
+  if (copy_ && copy_->is_in_block()) {
     if (copy_->add(values_)) failure_ = copy_->failure();
     return failure_.number;
   }
@@ -254,20 +254,24 @@ void Prepared::make_room() {
   kept_ = std::move(kept);
 }
 
-bool Prepared::begin_copy() {
-  auto sql = CopyIn::sql_for(sql_);
-  if (!sql || !CopyIn::can_take(types_, around_.shapes.geometry)) return false;
+bool Prepared::begin_block(int64_t first_row) {
+  if (!copy_) {
+    auto sql = CopyIn::sql_for(sql_);
+    if (!sql || !CopyIn::can_take(types_, around_.shapes.geometry)) return false;
+    copy_ = std::make_unique<CopyIn>(around_.backend, std::move(*sql), around_.shapes.geometry);
+  }
   end();
-  copy_ = std::make_unique<CopyIn>(around_.backend, std::move(*sql), around_.shapes.geometry);
+  copy_->begin_block(first_row, around_.changes_of_tables);
   return true;
 }
 
-int Prepared::end_copy(int64_t* failed_row) {
-  const std::unique_ptr<CopyIn> copy = std::move(copy_);
-  copy->finish();
-  failure_ = copy->failure();
-  *failed_row = copy->failed_row();
-  return failure_.number;
+// Rows that nobody has asked about yet are stored, too, or their failure is noted.
+void Prepared::end_copies() {
+  if (!copy_) return;
+  copy_->finish();
+  for (CopyIn::Refused& refused : copy_->take_refused())
+    around_.backend.note(std::move(refused.failure));
+  copy_.reset();
 }
 
 void Prepared::note_ids(const std::string& id) {
@@ -298,6 +302,7 @@ Prepared* StatementCache::take(std::string_view sql, Failure* failure) {
 
 void StatementCache::give_back(Prepared* statement) noexcept {
   std::unique_ptr<Prepared> owner(statement);
+  statement->end_copies();
   statement->end();
   statement->clear();
   if (statement->made_for != around_.changes_of_tables || statement->notes_ids()) return;

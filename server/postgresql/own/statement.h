@@ -54,15 +54,15 @@ class Prepared final : public Tenant {
   void keep_plan() { keeps_plan_ = true; }
 
   // --- Rows that are copied ---
-  // From now on each run adds a row to a copy, if the statement allows that.
-  bool begin_copy();
-  // 0, or the number of the failure, which tells the row, from 1.
-  int end_copy(int64_t* failed_row);
-  void abandon_copy() { copy_.reset(); }
+  // From now on each run adds a row to a block of copy(), until that ends. False where the
+  // statement doesn't allow it.
+  bool begin_block(int64_t first_row);
+  CopyIn* copy() const { return copy_.get(); }  // null when there was none
+  void end_copies();
 
   // --- The rows that it writes ---
-  // From now on each run notes their ids, by the name that the table has for them. It writes them one
-  // by one then.
+  // From now on each run notes their ids, by the name that the table has for them. It writes them
+  // one by one then.
   void note_ids(const std::string& id);
   void note_row() {
     if (notes_ids_) noted_ids_.push_back(row_.front().number());

@@ -53,8 +53,10 @@ class WrittenRows {
 // Rows are inserted one by one, which takes no trip here.
 class CopiedRows {
  public:
-  CopiedRows(Session&, Statement&, int32_t /* rows */) {}
-  int32_t finish(int64_t* /* failed_row */) { return GXE_SUCCESS; }
+  CopiedRows(Session&, const Cursor&, int32_t /* rows */, bool /* more_follow */) {}
+  static constexpr bool are_whole() { return false; }
+  static int32_t finish() { return GXE_SUCCESS; }
+  static int32_t end(int32_t status) { return status; }
 };
 
 }  // namespace kob::store

@@ -70,7 +70,8 @@ void Cursor::close() {
   meant_ = {};
   target.clear();
   refused = {};
-  rows_written = rows_refused = failed_row = 0;
+  rows_written = rows_refused = 0;
+  lost_rows.clear();
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;
   rows_out_.begin();
@@ -756,8 +757,9 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
   return GXE_SUCCESS;
 }
 
-// All rows of a block or none.
-int32_t Cursor::write_block(Session& s) {
+// All rows of a block or none. Of rows that are copied more than a block may be under way, and what
+// becomes of it is told later.
+int32_t Cursor::write_block(Session& s, bool is_last) {
   rows_in_.receive_block(s);
   const Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
   int32_t status = prepare_bulk(s, gathering);
@@ -766,15 +768,18 @@ int32_t Cursor::write_block(Session& s) {
     // The trigger of a changed row takes its entry out of the index, not out of what was gathered.
     if (!inserts() && !silent.are_silent()) status = end_bulk(s);
     const GatheredBefore before(s);
-    if (!status) status = s.whole([&] { return write_received(s); });
+    CopiedRows copied(s, *this, status ? 0 : rows_in_.num_left(), copies && !is_last);
+    const auto write = [&] { return write_received(s, copied); };
+    if (!status) status = copied.are_whole() ? s.heed(write()) : s.whole(write);
     if (status) before.restore();
+    status = copied.end(status);
   }
   if (!status) status = write_full_loads(s);
   rows_in_.skip_rest(s);  // of a block for which not even a transaction could begin
   return status;
 }
 
-int32_t Cursor::write_received(Session& s) {
+int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   const bool may_have_rasters = raster_column() != 0;
   // Nothing of the block is stored then: a warning, as for a single row, would say that it did its
   // work.
@@ -787,18 +792,17 @@ int32_t Cursor::write_received(Session& s) {
   int32_t status = check_names(s), got = GXE_SUCCESS;
   if (!status) status = check_layers(s);
   if (!status && edits_branch) status = begin_edit(s, *this);
-  const int64_t before = rows_written;
-  CopiedRows copied(s, statement, status || may_have_rasters ? 0 : rows_in_.num_left());
+  LostRows lost{.first = rows_written + 1};
   while (rows_in_.next_row(s, &got)) {
     ++rows_written;
     if (status) continue;
     status = got ? got : store();
-    if (status) failed_row = rows_written;
+    if (status) lost.row = rows_written;
   }
-  if (status) return status;
-  int64_t failed = 0;
-  status = copied.finish(&failed);
-  if (status) failed_row = before + failed;
+  if (!status) return copied.finish();
+  lost.last = rows_written;
+  lost.reason = s.has_failed ? s.error_message : u"";
+  if (lost.row) lost_rows.push_back(std::move(lost));
   return status;
 }
 

@@ -29,6 +29,14 @@ struct Refusal {
   std::u16string message;
 };
 
+// Rows of blocks that were not stored, by their numbers from 1.
+struct LostRows {
+  int64_t first = 0, last = 0, row = 0;  // the one for whose sake, or 0
+  std::u16string reason = {};            // that the database gives
+};
+
+class CopiedRows;
+
 class Cursor {
  public:
   explicit Cursor(CHANLSYS* channel, int32_t id = 0)
@@ -99,7 +107,7 @@ class Cursor {
   // Takes a row with its large objects off the channel.
   int32_t read_row(Session& s);
   int32_t write_row(Session& s, int32_t when_none);
-  int32_t write_block(Session& s);
+  int32_t write_block(Session& s, bool is_last);
 
   const int32_t id;  // by which the client and SQL call the stream
   Statement statement;
@@ -111,8 +119,8 @@ class Cursor {
   bool buffered = false;
   bool copies = false;  // rows come in bulk
   Refusal refused;
-  int64_t rows_written = 0;  // of blocks since the definition, also what was refused
-  int64_t failed_row = 0;    // which of them was refused, from 1
+  int64_t rows_written = 0;         // of blocks since the definition, also what was refused
+  std::vector<LostRows> lost_rows;  // that the client has not been told of
   // Executions that were told of a block before: their rows never come, and were to stand behind
   // the next block.
   int64_t rows_refused = 0;
@@ -153,7 +161,7 @@ class Cursor {
   int32_t store_row(Session& s, int32_t when_none);
   int32_t store_row_of_block(Session& s, int32_t when_none);
   bool takes_another_id(Session& s);
-  int32_t write_received(Session& s);
+  int32_t write_received(Session& s, CopiedRows& copied);
   int32_t bind_row();
   void bind_extras();
   int32_t prepare_bulk(Session& s, const Gathering& gathering);
@@ -174,7 +182,7 @@ class Cursor {
   } meant_;
   int64_t names_stamp_ = 0;  // Session::names_stamp when the statement was right
   std::vector<GX_COLUMN_DEF> columns_;
-  std::vector<std::string> declarations_;  // of their types, empty where one is computed
+  std::vector<std::string> declarations_;             // of their types, empty where one is computed
   std::vector<LayerPtr> layers_;                      // of shape columns
   std::vector<std::unique_ptr<ShapeColumn>> shapes_;  // ... and what reads and writes them
   std::string_view shape_value_;                      // that was bound last

@@ -516,21 +516,31 @@ int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {
   return status;
 }
 
+// A conflict asks the client to try again, and that would not bring back rows that he has no more.
+int32_t of_lost_rows(int32_t status) {
+  return status == GXE_LOCK_CONFLICT ? int32_t{GXE_DBMS_ERROR} : status;
+}
+
 // A block that is refused takes good rows along. The text of the failure tells which rows are
 // missing, and for the sake of which one.
-int32_t write_block(Session& s, Cursor& cursor) {
+int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
   const int64_t before = cursor.rows_written;
-  cursor.failed_row = 0;
+  cursor.lost_rows.clear();
   s.has_failed = false;
-  const int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s); });
-  const int64_t last = cursor.rows_written;
+  int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s, is_last); });
   cursor.rows_written += std::exchange(cursor.rows_refused, 0);
   if (!status) keep_last_id(s, cursor);
-  if (!status || !cursor.failed_row) return status;
-  const std::string rows = "rows " + std::to_string(before + 1) + " to " + std::to_string(last) +
-                           " were not stored; row " + std::to_string(cursor.failed_row);
-  const std::u16string reason = s.has_failed ? u": " + s.error_message : u"";
-  return s.error(status, s.has_failed ? s.error_number : 0, from_utf8(rows) + reason);
+  if (!status || cursor.lost_rows.empty()) return status;
+  std::u16string text;
+  for (const LostRows& lost : cursor.lost_rows) {
+    std::string rows = text.empty() ? "" : "; ";
+    rows += "rows " + std::to_string(lost.first) + " to " + std::to_string(lost.last) +
+            " were not stored";
+    if (lost.row) rows += "; row " + std::to_string(lost.row);
+    text += from_utf8(rows) + (lost.reason.empty() ? u"" : u": ") + lost.reason;
+    if (lost.first <= before) status = of_lost_rows(status);
+  }
+  return s.error(status, s.has_failed ? s.error_number : 0, text);
 }
 
 // With the raster behind it, if it has one. Gives what it has answered.
@@ -542,12 +552,7 @@ int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
   return status;
 }
 
-// A conflict asks the client to try again, and that would not bring back rows that he has no more.
-int32_t of_lost_rows(int32_t status) {
-  return status == GXE_LOCK_CONFLICT ? int32_t{GXE_DBMS_ERROR} : status;
-}
-
-// A row is answered. A block is announced, and what becomes of it is told with the next one or with
+// A row is answered. A block is announced, and what becomes of it is told with a later one or with
 // the flush.
 void take_rows(Session& s, int32_t when_none) {
   Cursor& cursor = cursor_of(s);
@@ -563,7 +568,7 @@ void take_rows(Session& s, int32_t when_none) {
     ++cursor.rows_refused;
     return;
   }
-  cursor.refused = refusal(s, write_block(s, cursor));
+  cursor.refused = refusal(s, write_block(s, cursor, false));
   cursor.refused.status = of_lost_rows(cursor.refused.status);
   // The failure is the stream's now. But one that has ended the transaction is told by its commit.
   if (cursor.refused.status && !s.database.has_lost_transaction()) s.forget_error();
@@ -621,7 +626,7 @@ void flush_rows(Session& s) {
   s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
   if (cursor.copies) begin_copy(s);
   const int64_t written = cursor.rows_written, never_sent = cursor.rows_refused;
-  int32_t status = write_block(s, cursor);
+  int32_t status = write_block(s, cursor, true);
   if (status == GXE_LOCK_CONFLICT && !refused.status) {
     // The client has kept the rows, and sends them again with the next flush.
     cursor.rows_written = written;
