@@ -54,6 +54,17 @@ TEST_F(Transactions, AreCommittedAtAnInterval) {
   EXPECT_EQ(number("SELECT max(n) FROM t"), 17);
 }
 
+TEST_F(Transactions, KeepTheirRowsWhenASavepointIsNotThere) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  for (const char* wrong : {"ROLLBACK TO nowhere", "RELEASE nowhere"}) {
+    ASSERT_EQ(run("INSERT INTO t VALUES (1)"), GXE_SUCCESS);
+    EXPECT_EQ(run(wrong), GXE_DBMS_ERROR) << wrong;
+  }
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT sum(n) FROM t"), 2);
+}
+
 // Also of rows that a stream still holds.
 TEST_F(Transactions, UndoOnlyWhatWasWrittenInThem) {
   ASSERT_EQ(run("CREATE TABLE t (n int32 UNIQUE)"), GXE_SUCCESS);

@@ -114,11 +114,10 @@ bool Backend::begin_trip(Act act, bool only_reads) {
       send(("DEALLOCATE " + name).c_str());
   if (!is_inside_ || act == Act::kCommit || act == Act::kRollback) return true;
   // The mark lies behind all that was done, and before what is done now.
-  const bool needs_new = act == Act::kWork || act == Act::kAlone || !has_mark_;
   prepare_marks();
-  if (has_mark_ && (needs_new || act == Act::kSavepoint)) send_prepared("kob_release");
+  if (has_mark_) send_prepared("kob_release");
   has_mark_ = act != Act::kSavepoint;
-  if (has_mark_ && needs_new) send_prepared("kob_savepoint");
+  if (has_mark_) send_prepared("kob_savepoint");
   return true;
 }
 
@@ -284,6 +283,7 @@ void Backend::drop_rest(bool only_reads) {
 // --- COPY ---------------------------------------------------------------------------------------
 
 bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
+  failed_line_ = 0;
   if (!may_begin(Act::kWork, false)) return false;
   std::string mark;
   if (is_inside_)

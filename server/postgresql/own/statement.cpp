@@ -277,6 +277,7 @@ void Prepared::end_copies() {
 void Prepared::note_ids(const std::string& id) {
   noted_ids_.clear();
   if (std::exchange(notes_ids_, true)) return;
+  end_copies();  // which tell no ids
   end();
   sql_ += " RETURNING " + id;
   prepare_again();  // what is wrong with it is told when it is run
