@@ -127,6 +127,9 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
       "ALTER TABLE parcels ADD COLUMN twice integer GENERATED ALWAYS AS (height * 2) STORED",
       "ALTER TABLE parcels ADD COLUMN key uuid DEFAULT gen_random_uuid()",
       "ALTER TABLE parcels ALTER COLUMN number TYPE text",
+      "ALTER TABLE parcels ADD COLUMN place geometry(Point,4326) DEFAULT 'SRID=4326;POINT(1 2)'",
+      "ALTER TABLE parcels ALTER COLUMN place TYPE geometry(MultiPointZ,4326) USING "
+      "ST_Multi(ST_Force3D(place))",
       "ALTER TABLE parcels DROP COLUMN note",
       "ALTER TABLE parcels ADD COLUMN note integer",  // which was a text
       "ALTER TABLE parcels ADD COLUMN until integer",
@@ -140,6 +143,8 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
     EXPECT_EQ(past(last_moment()), present());
   }
   EXPECT_EQ(store_.psql("SELECT count(*) FROM past WHERE note_4 = 'first'"), "20");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM past WHERE ST_Zmflag(place) IS DISTINCT FROM 2"),
+            "0");
   // Without its history a table is changed like any other.
   store_.psql("DROP TABLE past; UPDATE parcels SET height = 7");
   GX_CONNECTION* another = new_connection();

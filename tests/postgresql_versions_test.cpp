@@ -148,6 +148,12 @@ TEST_F(PostgresqlVersions, FollowWhatOthersDoToTheTable) {
   usleep(1'100'000);
   EXPECT_EQ(update(state, a, {3, 30}), 0);
   store_.psql(
+      "ALTER TABLE parcels ALTER COLUMN place TYPE geometry(MultiPointZ) USING "
+      "ST_Multi(ST_Force3D(place))");
+  usleep(1'100'000);
+  EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
+  EXPECT_EQ(update(state, a, {3, 30}), 0);
+  store_.psql(
       "ALTER TABLE parcels DROP COLUMN gone; ALTER TABLE parcels RENAME COLUMN kind TO gone;"
       "ALTER TABLE parcels ADD COLUMN kind integer; CREATE SCHEMA old;"
       "ALTER TABLE parcels SET SCHEMA old; ALTER TABLE old.parcels RENAME TO lots;"

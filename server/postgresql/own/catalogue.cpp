@@ -13,6 +13,7 @@
 #include "own/history_table.h"
 #include "own/log_tables.h"
 #include "own/raster_tables.h"
+#include "own/retyped_columns.h"
 #include "own/server_tables.h"
 #include "own/shape_extras.h"
 #include "own/shape_sql.h"
@@ -295,6 +296,7 @@ constexpr Addition kAdditions[] = {
     {kFormatOfRights, "Rights of locks and log files", entry_rights_sql},
     {8, "Histories without planning at each edit", history_rows_sql},
     {kFormatOfBranches, "Branches", branches_sql},
+    {10, "Shapes of other types in states and histories", retyped_columns_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

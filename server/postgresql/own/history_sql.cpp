@@ -173,7 +173,11 @@ BEGIN
   END IF;
 END $$;
 
-CREATE FUNCTION kob_store.kob_follow_history(registration bigint, must boolean) RETURNS void
+)";
+
+constexpr char kFollow[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_follow_history(registration bigint, must boolean)
+RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   archive kob_store.kob_archives;
@@ -209,6 +213,7 @@ BEGIN
 
   -- Other types. Texts that become numbers have to be told so; what doesn't fit is refused.
   FOR c IN SELECT h.attnum, h.attname, format_type(t.atttypid, t.atttypmod) AS type,
+      format_type(h.atttypid, h.atttypmod) AS old_type,
       (SELECT typcategory FROM pg_type WHERE oid = h.atttypid) = 'S'
       AND (SELECT typcategory FROM pg_type WHERE oid = t.atttypid) = 'N' AS is_read
     FROM pg_attribute h JOIN pg_attribute t ON t.attrelid = shared AND t.attnum > 0
@@ -218,11 +223,13 @@ BEGIN
   LOOP
     BEGIN
       EXECUTE format('ALTER TABLE %s ALTER COLUMN %I TYPE %s%s', archive.history_id, c.attname,
-        c.type, CASE WHEN c.is_read THEN format(' USING %I::%s', c.attname, c.type) END);
+        c.type, CASE WHEN c.is_read OR c.old_type LIKE '%.geometry%' THEN
+          ' USING ' || kob_store.kob_retyped(c.attname, c.old_type, c.type) END);
     EXCEPTION WHEN OTHERS THEN
       IF must THEN RAISE; END IF;
       PERFORM kob_store.kob_make_way(archive.history_id, c.attname, archive.copies, false);
       archive.copies[c.attnum] := 0;
+      comes_back := true;  -- what rows have now is their entry from now on
     END;
   END LOOP;
 
@@ -503,7 +510,11 @@ END $$)";
 }  // namespace
 
 std::string archives_sql() {
-  return std::string(kTables) + kMoments + kGuard + kColumns + kTriggers;
+  return std::string(kTables) + kMoments + kGuard + kColumns + kFollow + kTriggers;
+}
+
+std::string follow_history_sql() {
+  return kFollow;
 }
 
 std::string history_rows_sql() {

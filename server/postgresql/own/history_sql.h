@@ -20,6 +20,8 @@ namespace kob::store {
 // The server's tables and functions for archives, and the number of the format that has them.
 std::string archives_sql();
 inline constexpr int32_t kFormatOfArchives = 3;
+// The function by which a history follows the columns of its table.
+std::string follow_history_sql();
 // The functions that note rows and write histories.
 std::string history_rows_sql();
 

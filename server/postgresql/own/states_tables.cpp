@@ -168,7 +168,8 @@ BEGIN
         FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
       UNION ALL SELECT 3, place, format('RENAME COLUMN kob_renamed_%s TO %I', place, p.attname)
         FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
-      UNION ALL SELECT 4, place, format('ALTER COLUMN %I TYPE %s USING %1$I::%2$s', p.attname, p.type)
+      UNION ALL SELECT 4, place, format('ALTER COLUMN %I TYPE %s USING %s', p.attname, p.type,
+          kob_store.kob_retyped(p.attname, k.type, p.type))
         FROM known k JOIN present p ON attnum = place WHERE k.type <> p.type
       UNION ALL SELECT 5, place, format('ALTER COLUMN %I DROP NOT NULL', p.attname)
         FROM known k JOIN present p ON attnum = place WHERE k.attnotnull AND NOT p.attnotnull

@@ -211,6 +211,8 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   changed.creation_date = old->info.creation_date;
   if (int32_t status = store(s, changed, old->id())) return status;
   if (int32_t status = change_shape_column(s, *old, changed)) return status;
+  if (versions)
+    if (int32_t status = follow_versioned_tables(s)) return status;
   if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
   s.layers.clear();
   const bool moves = !TqsHasSameGrid(old->info.coordref, info.coordref);
