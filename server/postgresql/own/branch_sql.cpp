@@ -134,9 +134,8 @@ BEGIN
   changed := CASE operation
     WHEN 'INSERT' THEN format('SELECT 1, %s FROM kob_new kob_row', nothing)
     WHEN 'DELETE' THEN format('SELECT 0, %s FROM kob_old', columns)
-    WHEN 'UPDATE' THEN format('SELECT 0, %s FROM kob_old UNION ALL SELECT 1, %s FROM kob_new kob_row '
-      'WHERE NOT EXISTS (SELECT 1 FROM kob_old WHERE kob_old.%3$s = kob_row.%3$s)',
-      columns, nothing, row_id)
+    WHEN 'UPDATE' THEN format('SELECT 0, %s FROM kob_old UNION ALL SELECT 1, %s FROM '
+      '(SELECT %3$s FROM kob_new EXCEPT SELECT %3$s FROM kob_old) kob_row', columns, nothing, row_id)
     ELSE format('SELECT 0, %s FROM %s', columns, shared) END;
   RETURN format('INSERT INTO %s AS entry (kob_state, kob_post, kob_gone, %s) '
     'SELECT -9223372036854775807, nullif(current_setting(''kob.posting'', true), '''')::bigint, '
@@ -145,38 +144,69 @@ BEGIN
     entries, columns, changed, row_id);
 END $$;
 
--- Gives the entries of the open transaction its moment. Those that have had it before count: they
--- tell what the rows were before all of it.
-CREATE FUNCTION kob_store.kob_settle_entries(registration bigint) RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
+-- After the moment was given to entries of the open transaction there may be new ones for the same
+-- rows. The first ones count: they tell what the rows were before all of it.
+CREATE FUNCTION kob_store.kob_join_entries(registration bigint, settled bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   unsettled CONSTANT bigint := -9223372036854775807;
-  had_moment CONSTANT boolean := kob_store.kob_has_moment();
-  settled bigint;
   entries regclass;
   row_id text;
-  schema text;
 BEGIN
-  SELECT changes_id, quote_ident(attname), quote_ident(nspname) INTO entries, row_id, schema
+  SELECT changes_id, quote_ident(attname) INTO entries, row_id
     FROM kob_store.kob_registry JOIN pg_index ON indrelid = changes_id AND indisprimary
-    JOIN pg_attribute ON attrelid = indrelid AND attnum = indkey[0]
+    JOIN pg_attribute ON attrelid = indrelid AND attnum = indkey[0] WHERE reg_id = registration;
+  EXECUTE format('UPDATE %1$s earlier SET kob_post = NULL FROM %1$s later '
+    'WHERE earlier.kob_state = $1 AND later.kob_state = $2 AND later.%2$s = earlier.%2$s '
+    'AND earlier.kob_post IS NOT NULL AND earlier.kob_post IS DISTINCT FROM later.kob_post',
+    entries, row_id) USING settled, unsettled;
+  EXECUTE format('DELETE FROM %1$s later USING %1$s earlier WHERE earlier.kob_state = $1 '
+    'AND later.kob_state = $2 AND later.%2$s = earlier.%2$s', entries, row_id)
+    USING settled, unsettled;
+END $$;
+
+-- Makes the function behind all triggers of a table: those for each statement, and the one that
+-- comes with the commit and gives the entries its moment. Statements in its text are planned once,
+-- but any program may change names at any time: so it runs them only while they are the right ones.
+-- An owner who may make no functions any more goes on with the one that he has.
+CREATE FUNCTION kob_store.kob_write_branch_trigger(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  schema text;
+  known text := '';
+  entering text;
+BEGIN
+  SELECT quote_ident(nspname) INTO schema FROM kob_store.kob_registry
     JOIN pg_class c ON c.oid = changes_id JOIN pg_namespace n ON n.oid = relnamespace
     WHERE reg_id = registration;
-  IF NOT FOUND THEN RETURN; END IF;
-  settled := -round(kob_store.kob_take_moment() * 2147483648)::bigint;
-  IF had_moment THEN
-    EXECUTE format('UPDATE %1$s earlier SET kob_post = NULL FROM %1$s later '
-      'WHERE earlier.kob_state = $1 AND later.kob_state = $2 AND later.%2$s = earlier.%2$s '
-      'AND earlier.kob_post IS NOT NULL AND earlier.kob_post IS DISTINCT FROM later.kob_post',
-      entries, row_id) USING settled, unsettled;
-    EXECUTE format('DELETE FROM %1$s later USING %1$s earlier WHERE earlier.kob_state = $1 '
-      'AND later.kob_state = $2 AND later.%2$s = earlier.%2$s', entries, row_id)
-      USING settled, unsettled;
-  END IF;
-  EXECUTE format('UPDATE %s SET kob_state = $1 WHERE kob_state = $2', entries)
-    USING settled, unsettled;
-  EXECUTE format('DELETE FROM %s.kob_unsettled_%s WHERE tx = pg_current_xact_id()', schema,
-    registration);
+  FOR entering IN SELECT kob_store.kob_entering_sql(registration, operation)
+    FROM unnest('{INSERT,UPDATE,DELETE}'::text[]) operation
+  LOOP
+    known := known || format('WHEN %L THEN %s; ', entering, entering);
+  END LOOP;
+  EXECUTE format('CREATE OR REPLACE FUNCTION %s.kob_branch_%s() RETURNS trigger LANGUAGE plpgsql '
+    'SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS %L', schema, registration,
+    format('#variable_conflict use_column
+    DECLARE
+      kob_entering text;
+      kob_had_moment boolean;
+      kob_settled bigint;
+    BEGIN
+      IF TG_LEVEL = ''STATEMENT'' THEN
+        PERFORM kob_store.kob_check_default_branch();
+        kob_entering := kob_store.kob_entering_sql(%1$s, TG_OP);
+        CASE kob_entering %2$s ELSE EXECUTE kob_entering; END CASE;
+        INSERT INTO %3$s.kob_unsettled_%1$s VALUES (pg_current_xact_id()) ON CONFLICT DO NOTHING;
+        RETURN NULL;
+      END IF;
+      kob_had_moment := kob_store.kob_has_moment();
+      kob_settled := -round(kob_store.kob_take_moment() * 2147483648)::bigint;
+      IF kob_had_moment THEN PERFORM kob_store.kob_join_entries(%1$s, kob_settled); END IF;
+      UPDATE %3$s.kob_b%1$s SET kob_state = kob_settled WHERE kob_state = -9223372036854775807;
+      DELETE FROM %3$s.kob_unsettled_%1$s WHERE tx = pg_current_xact_id();
+      RETURN NULL;
+    END', registration, known, schema));
+EXCEPTION WHEN insufficient_privilege THEN
 END $$;
 
 -- The same for all tables, before the transaction ends. `wanted` is the moment that it shall have

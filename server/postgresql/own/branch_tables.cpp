@@ -26,19 +26,6 @@ std::string name_beside(const VersionedTable& table, const char* kind) {
   return TablePath{changes.schema, from_utf8(kind + std::to_string(table.registration))}.sql();
 }
 
-// One function is behind all triggers: those of the table, for each statement, and the one that
-// comes with the commit.
-std::string function_sql(const VersionedTable& table, const std::string& unsettled) {
-  const std::string number = std::to_string(table.registration);
-  return "() RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, "
-         "pg_temp AS 'BEGIN IF TG_LEVEL = ''ROW'' THEN PERFORM kob_store.kob_settle_entries(" +
-         number +
-         "); ELSE PERFORM kob_store.kob_check_default_branch(); EXECUTE "
-         "kob_store.kob_entering_sql(" +
-         number + ", TG_OP); INSERT INTO " + unsettled +
-         " VALUES (pg_current_xact_id()) ON CONFLICT DO NOTHING; END IF; RETURN NULL; END';";
-}
-
 std::string triggers_sql(const VersionedTable& table, const std::string& function) {
   const std::string number = std::to_string(table.registration);
   const auto trigger = [&](const std::string& kind, const std::string& event,
@@ -65,8 +52,8 @@ int32_t watch_default_branch(Session& s, const VersionedTable& table) {
   const int32_t status = s.run(
       ("LOCK TABLE " + quoted_table(table.name) + " IN SHARE ROW EXCLUSIVE MODE; CREATE INDEX ON " +
        table.changes() + " (kob_state); CREATE UNLOGGED TABLE " + unsettled +
-       " (tx xid8 PRIMARY KEY); CREATE FUNCTION " + function + function_sql(table, unsettled) +
-       "REVOKE ALL ON FUNCTION " + function +
+       " (tx xid8 PRIMARY KEY); SELECT kob_store.kob_write_branch_trigger(" + number +
+       "); REVOKE ALL ON FUNCTION " + function +
        "() FROM PUBLIC; CREATE CONSTRAINT TRIGGER kob_settle_" + number + " AFTER INSERT ON " +
        unsettled + " DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION " + function +
        "();" + triggers_sql(table, function))
@@ -104,7 +91,8 @@ std::string branches_as_array(const Lines& lines) {
   return "{" + array + "}";
 }
 
-// Sub-selects are run once, and not for each row.
+// Sub-selects are run once, and not for each row. "+ 0" keeps PostgreSQL from looking for the
+// states in their index, which would mostly give it all history where a window has some rows.
 std::string sees_entry(int32_t lines, int which, const std::string& row) {
   const auto number = [&](int place) {
     return "(SELECT (current_setting('kob.branches_" + std::to_string(lines) + "')::bigint[])[" +
@@ -112,8 +100,8 @@ std::string sees_entry(int32_t lines, int which, const std::string& row) {
   };
   const std::string state = row + "kob_state", post = row + "kob_post",
                     is_edit = " BETWEEN " + number(4) + " AND " + number(5);
-  return "(" + state + " < " + number(1) + " AND " + state + " >= " + number(2) + " AND " + post +
-         " IS DISTINCT FROM " + number(3) + " OR " + state + is_edit + " AND (" + post +
+  return "(" + state + " + 0 < " + number(1) + " AND " + state + " >= " + number(2) + " AND " +
+         post + " IS DISTINCT FROM " + number(3) + " OR " + state + is_edit + " AND (" + post +
          " IS NULL OR " + post + " > " + number(6) + ") AND (" + number(7) + " = 0 OR " + state +
          " IN (SELECT edit_id FROM kob_branch_edits WHERE edit_id" + is_edit +
          " AND moment * 2147483648 <= " + number(7) + ")))";

@@ -195,6 +195,11 @@ BEGIN
     WHERE c.attrelid = changes AND c.attnum > own AND NOT c.attisdropped;
   UPDATE kob_store.kob_registry SET changes_places = places
     WHERE reg_id = registration AND changes_places IS DISTINCT FROM places;
+  IF EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = base
+    AND tgname = 'kob_branch_insert_' || registration)
+  THEN
+    PERFORM kob_store.kob_write_branch_trigger(registration);
+  END IF;
 END $$;
 )";
 
