@@ -4,6 +4,7 @@
 #include <functional>
 #include <thread>
 
+#include "kob/connection_pool.h"
 #include "kob/privileges.h"
 #include "tests/support/branches.h"
 
@@ -221,6 +222,24 @@ TEST_F(PostgresqlBranches, GiveTheRightsOfTheirTables) {
   }
   EXPECT_EQ(read_branch(draft).at(1).n, 101);
   store_.psql("DROP OWNED BY " + editor + ", " + reader + "; DROP ROLE " + editor + ", " + reader);
+}
+
+// Whoever gets a connection that was parked works in no branch of somebody else.
+TEST_F(PostgresqlBranches, EndWithTheUseOfAConnection) {
+  const int32_t draft = make_branch(u"draft").branch_id;
+  ASSERT_EQ(GX_connpool_enable(300, 10), 0);
+  as_other([&] {
+    ASSERT_EQ(work_in(draft), 0);
+    EXPECT_EQ(update(0, 1, {100, 10}), 0);
+    ASSERT_EQ(GX_connection_release_to_pool(handle_), 0);
+    ASSERT_EQ(GX_connection_acquire_from_pool(handle_), 0);
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+    EXPECT_EQ(read(0).at(1).n, 1);
+    EXPECT_EQ(run("UPDATE parcels SET n = 2 WHERE id = 1"), 0);
+  });
+  EXPECT_EQ(read_default().at(1).n, 2);
+  EXPECT_EQ(read_branch(draft).at(1).n, 100);
+  EXPECT_EQ(GX_connpool_disable(), 0);
 }
 
 // SQL of clients and of other programs reads them with dates.

@@ -5,6 +5,7 @@
 #include "own/release.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/versions/branches.h"
 
 namespace kob::store {
 namespace {
@@ -103,6 +104,7 @@ int32_t test_connection(Session& s) {
 
 // The connection rests until somebody else takes it, who must find nothing of this user.
 int32_t release_connection(Session& s) {
+  end_branch_session(s);
   s.database.roll_back();
   s.forget_tables();
   if (int32_t status = s.locks.free_all()) return status;
