@@ -62,12 +62,7 @@ TEST_F(Ids, NeverComeTwice) {
     EXPECT_EQ(state, 0);
   }
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
-  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT count(*) - count(DISTINCT uuid) FROM t"), 0);
-  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-  int32_t doubles = -1;
-  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &doubles), GXE_SUCCESS);
-  EXPECT_EQ(doubles, 0);
+  EXPECT_EQ(number("SELECT count(*) - count(DISTINCT uuid) FROM t"), 0);
   Store::TearDown();
 }
 

@@ -38,7 +38,7 @@ class Networks : public kob::test::Places {
   void lay(const Pipe& pipe) {
     const std::string id = std::to_string(pipe.id);
     insert(pipe.id, ("POINT (" + id + " 1)").c_str());
-    ASSERT_EQ(run(("UPDATE places SET guid = '{" + id + "}', from_node = " +
+    ASSERT_EQ(run(("UPDATE places SET guid = '" + guid_of(pipe.id) + "', from_node = " +
                    std::to_string(pipe.from) + ", to_node = " + std::to_string(pipe.to) +
                    ", open = " + std::to_string(pipe.is_open) + " WHERE id = " + id)
                       .c_str()),
@@ -46,15 +46,16 @@ class Networks : public kob::test::Places {
     pipes_.push_back(pipe);
   }
   void begin_at(int32_t pipe, const WChar* filter = nullptr) {
-    const std::u16string guid = u"{" + to_wide(pipe) + u"}";
+    const std::string text = guid_of(pipe);
+    const std::u16string guid(text.begin(), text.end());
     const WChar* guids = guid.c_str();
     ASSERT_EQ(
         GX_queryinfo_set_cte_root_filter(handle_, query_, u"guid", &guids, 1, filter, 0, nullptr),
         GXE_SUCCESS);
   }
-  static std::u16string to_wide(int32_t number) {
-    const std::string text = std::to_string(number);
-    return {text.begin(), text.end()};
+  static std::string guid_of(int32_t pipe) {
+    const std::string number = std::to_string(pipe);
+    return "{00000000-0000-4000-8000-" + std::string(12 - number.size(), '0') + number + "}";
   }
   void go(const WChar* filter = nullptr) {
     ASSERT_EQ(GX_queryinfo_set_cte_traversal_filter(query_, u"to_node", u"\"from_node\"", filter),

@@ -254,6 +254,33 @@ TEST_F(Postgresql, RegisteredRowIdsAreKept) {
   ids_are("key");
 }
 
+// Without them it is a table like others. Nobody tells of it, so what was known holds for a second.
+TEST_F(Postgresql, ATableGoesOnWithoutItsRowIds) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  const char* columns[] = {"name"};
+  const auto write = [&] {
+    int32_t status = GX_stream_insert_table(stream_, "t", 1, columns);
+    if (!status) status = GX_stream_set_string(stream_, 1, "last");
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  EXPECT_EQ(write(), GXE_SUCCESS);
+  store_.psql("ALTER TABLE t DROP COLUMN id");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  EXPECT_EQ(write(), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t WHERE name = 'last'"), "2");
+  EXPECT_EQ(GX_stream_fetch_row(stream_, "t", 1, 1, columns), GXE_INVALID_ROW_ID_COLUMN);
+  GX_REGINFO* registration = nullptr;
+  char column[400] = "";
+  int32_t type = 0;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  EXPECT_EQ(GX_registration_get_info(handle_, "t", registration), GXE_SUCCESS);
+  EXPECT_EQ(GX_reginfo_get_rowid_column(registration, column, &type), GXE_SUCCESS);
+  EXPECT_EQ(type, GX_ROWID_NONE);
+  GX_reginfo_free(registration);
+}
+
 TEST_F(Postgresql, LocksFollowTheirTables) {
   constexpr int32_t kExclusive = 2;
   ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);

@@ -70,6 +70,8 @@ class Processes : public kob::test::Store {
 
 TEST_F(Processes, TakeTurnsFromTheFirstMomentOfAStore) {
   constexpr int kProcesses = 5, kTurns = 8;
+  // PostgreSQL lets none of two that make one table at the same time have it.
+  if (!kob::test::TestStore::is_sqlite()) store_.psql("CREATE TABLE t (n integer)");
   for (int i = 0; i < kProcesses; ++i) {
     start([&, i] {
       ASSERT_EQ(run("CREATE TABLE IF NOT EXISTS t (n integer)"), 0);
@@ -79,9 +81,10 @@ TEST_F(Processes, TakeTurnsFromTheFirstMomentOfAStore) {
       for (int turn = 0; turn < kTurns; ++turn) {
         insert("t", i * 1000, 10);
         ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
-        const int64_t before = ask("SELECT count(*) FROM t");
+        const std::string count = "SELECT count(*) FROM t WHERE n / 1000 = " + std::to_string(i);
+        const int64_t before = ask(count.c_str());
         insert("t", i * 1000, 10);
-        ASSERT_EQ(ask("SELECT count(*) FROM t"), before + 10);
+        ASSERT_EQ(ask(count.c_str()), before + 10);
         ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
       }
     });
@@ -93,10 +96,15 @@ TEST_F(Processes, TakeTurnsFromTheFirstMomentOfAStore) {
   }
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
   EXPECT_EQ(ask("SELECT count(*) FROM t"), kProcesses * kTurns * 20);
-  EXPECT_EQ(ask("SELECT count(*) FROM kob_layers"), kProcesses);
+  GX_LAYERINFO** layers = nullptr;
+  int32_t count = 0;
+  EXPECT_EQ(GX_layer_get_info_list(handle_, &layers, &count), 0);
+  EXPECT_EQ(count, kProcesses);
+  GX_layer_free_info_list(count, layers);
 }
 
 TEST_F(Processes, AreToldThatAnotherWritesForLong) {
+  KOB_ONLY_SQLITE("PostgreSQL locks rows, not the store");
   int ready[2], done[2];
   ASSERT_EQ(pipe(ready) | pipe(done), 0);
   char byte = 0;

@@ -12,6 +12,7 @@ using testing::ElementsAre;
 
 class TableMetadata : public kob::test::Store {
  protected:
+  static bool is_sqlite() { return kob::test::TestStore::is_sqlite(); }
   void SetUp() override {
     Store::SetUp();
     ASSERT_EQ(GX_table_metadata_create(&table_), GXE_SUCCESS);
@@ -63,16 +64,23 @@ class TableMetadata : public kob::test::Store {
 };
 
 TEST_F(TableMetadata, MakesTheTableAgain) {
-  ASSERT_EQ(run("CREATE TABLE t (a int32 NOT NULL, \"b c\" varchar(20) DEFAULT 'it''s', "
-                "d realdate(-2) DEFAULT CURRENT_DATE, n double UNIQUE DEFAULT -1.5, "
-                "twice int32 AS (a * (1 + 1)), PRIMARY KEY (\"b c\", a))"),
-            GXE_SUCCESS);
+  const std::string day = is_sqlite() ? "realdate(-2)" : "date",
+                    real = is_sqlite() ? "double" : "double precision",
+                    twice = is_sqlite() ? "AS (a * (1 + 1))"
+                                        : "GENERATED ALWAYS AS (a * (1 + 1)) STORED";
+  ASSERT_EQ(
+      run(("CREATE TABLE t (a integer NOT NULL, \"b c\" varchar(20) NOT NULL DEFAULT 'it''s', d " +
+           day + " DEFAULT CURRENT_DATE, n " + real + " UNIQUE DEFAULT -1.5, twice int32 " + twice +
+           ", PRIMARY KEY (\"b c\", a))")
+              .c_str()),
+      GXE_SUCCESS);
   for (const char* name : {"t", "copy"}) {
     SCOPED_TRACE(name);
     ASSERT_EQ(get(name), GXE_SUCCESS);
     EXPECT_THAT(columns(),
-                ElementsAre("a 2 not null", "b c 5/20 default it's", "d 7 default CURRENT_DATE 2",
-                            "n 4 unique default -1.5", "twice 2 = a * (1 + 1)"));
+                ElementsAre("a 2 not null", "b c 5/20 not null default it's",
+                            "d 7 default CURRENT_DATE 2", "n 4 unique default -1.5",
+                            is_sqlite() ? "twice 2 = a * (1 + 1)" : "twice 2 = (a * (1 + 1))"));
     EXPECT_THAT(key(), ElementsAre("b c", "a"));
     int32_t permissions = 0;
     EXPECT_EQ(GX_table_metadata_get_permissions(table_, &permissions), GXE_SUCCESS);
@@ -88,10 +96,13 @@ TEST_F(TableMetadata, MakesTheTableAgain) {
 
 TEST_F(TableMetadata, TellsTheNameOfTheKey) {
   const std::pair<const char*, const char*> kTables[] = {
-      {"CREATE TABLE t (a int32 CONSTRAINT x NOT NULL PRIMARY KEY)", "pk_t"},
+      {"CREATE TABLE t (a int32 CONSTRAINT x NOT NULL PRIMARY KEY)",
+       is_sqlite() ? "pk_t" : "t_pkey"},
       {"CREATE TABLE t (a int32 CONSTRAINT x NOT NULL CONSTRAINT \"its key\" PRIMARY KEY)",
        "its key"},
-      {"CREATE TABLE t (a int32, b int32, CONSTRAINT [both] PRIMARY KEY (a, b))", "both"},
+      {is_sqlite() ? "CREATE TABLE t (a int32, b int32, CONSTRAINT [both] PRIMARY KEY (a, b))"
+                   : "CREATE TABLE t (a int32, b int32, CONSTRAINT \"both\" PRIMARY KEY (a, b))",
+       "both"},
   };
   for (const auto& [sql, name] : kTables) {
     ASSERT_EQ(run(sql), GXE_SUCCESS);
@@ -107,6 +118,7 @@ TEST_F(TableMetadata, TellsTheNameOfTheKey) {
 }
 
 TEST_F(TableMetadata, TellsWhatHasNoTypeByItsValues) {
+  KOB_ONLY_SQLITE("all columns of PostgreSQL have a type");
   ASSERT_EQ(run("CREATE TABLE t (a int32, more AS (a + 1))"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t VALUES (1), (NULL)"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE VIEW v AS SELECT a, a * 0.5 AS half, a || 'x' AS s FROM t"), GXE_SUCCESS);
@@ -119,10 +131,12 @@ TEST_F(TableMetadata, TellsWhatHasNoTypeByItsValues) {
 // A value is never taken for SQL, nor SQL for a value.
 TEST_F(TableMetadata, CopiesDefaultsAsTheyAre) {
   ASSERT_EQ(
-      run("CREATE TABLE t (id int32, a varchar(20) DEFAULT ('x' || 'y'), b int32 DEFAULT (2 * 3), "
-          "c varchar(20) DEFAULT NULL, d varchar(20) DEFAULT word, "
-          "e varchar(20) DEFAULT \"two \"\"words\", f varchar(20) DEFAULT '1 + 1', "
-          "g varchar(20) DEFAULT ('x' || 'z'))"),
+      run(("CREATE TABLE t (id int32, a varchar(20) DEFAULT ('x' || 'y'), b int32 DEFAULT (2 * 3), "
+           "c varchar(20) DEFAULT NULL, d varchar(20) DEFAULT " +
+           std::string(is_sqlite() ? "word, e varchar(20) DEFAULT \"two \"\"words\""
+                                   : "'word', e varchar(20) DEFAULT 'two \"words'") +
+           ", f varchar(20) DEFAULT '1 + 1', g varchar(20) DEFAULT ('x' || 'z'))")
+              .c_str()),
       GXE_SUCCESS);
   ASSERT_EQ(get("t"), GXE_SUCCESS);
   int32_t count = 0;
@@ -135,9 +149,9 @@ TEST_F(TableMetadata, CopiesDefaultsAsTheyAre) {
   ASSERT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_SUCCESS);
 
   ASSERT_EQ(run("INSERT INTO copy (id) VALUES (1)"), GXE_SUCCESS);
-  ASSERT_EQ(
-      GX_stream_prepare_sql(stream_, "SELECT a || b || quote(c) || d || e || f || g FROM copy"),
-      GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(
+                stream_, "SELECT a || b || coalesce(c, 'NULL') || d || e || f || g FROM copy"),
+            GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
   WChar* row = nullptr;
@@ -173,7 +187,8 @@ TEST_F(TableMetadata, MakesALayerWithItsReference) {
   EXPECT_EQ(layer->coordref->falsex, -400);
   GX_layerinfo_free(layer);
   ASSERT_EQ(get("places"), GXE_SUCCESS);
-  EXPECT_THAT(columns(), ElementsAre("id 2 counts", "shape 8 65539"));
+  EXPECT_THAT(columns(), ElementsAre(is_sqlite() ? "id 2 counts" : "id 2 not null unique counts",
+                                     "shape 8 65539"));
   EXPECT_THAT(key(), ElementsAre("id"));
 
   GX_coordref_free(coordref);
@@ -196,7 +211,8 @@ TEST_F(TableMetadata, CountsIn64Bits) {
   ASSERT_EQ(run("INSERT INTO large VALUES (5000000000)"), GXE_SUCCESS);
   for (const char* name : {"large", "renamed"}) {
     ASSERT_EQ(get(name), GXE_SUCCESS);
-    EXPECT_THAT(columns(), ElementsAre("id 11 counts"));
+    EXPECT_THAT(columns(),
+                ElementsAre(is_sqlite() ? "id 11 counts" : "id 11 not null unique counts"));
     const char* ids[] = {"id"};
     char table[10] = "", *tables[] = {table};
     strcpy(table, name);
@@ -241,7 +257,8 @@ TEST_F(TableMetadata, RowsAreCountedWhereThatIsCheap) {
   EXPECT_EQ(is_empty, 0);
   EXPECT_EQ(GX_table_is_empty(handle_, u"missing", &is_empty), GXE_TABLE_NOT_FOUND);
   int64_t count = 0;
-  EXPECT_EQ(GX_table_estimated_row_count(handle_, u"a b", &count), GXE_NOT_IMPLEMENTED);
+  EXPECT_EQ(GX_table_estimated_row_count(handle_, u"a b", &count),
+            is_sqlite() ? GXE_NOT_IMPLEMENTED : GXE_NO_STATISTICS);
 }
 
 }  // namespace

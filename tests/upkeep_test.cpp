@@ -12,14 +12,9 @@ class Upkeep : public kob::test::Store {
     Store::SetUp();
     ASSERT_EQ(run("CREATE TABLE city (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT)"), 0);
   }
-  int32_t ask(const char* sql) {
-    int32_t number = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
-    EXPECT_EQ(GX_stream_execute(stream_), 0);
-    EXPECT_EQ(GX_stream_fetch(stream_), 0);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
-    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
-    return number;
+  // What SQLite has no use for.
+  static int32_t only_in_postgresql(int32_t status) {
+    return kob::test::TestStore::is_sqlite() ? status : GXE_SUCCESS;
   }
   uint32_t count_changes(const char* table) {
     GX_MVLTABLE_TIMESTAMP_A count{};
@@ -51,8 +46,9 @@ TEST_F(Upkeep, NoQuestionEndsTheTransactionOfWhoeverAsks) {
             0);
   EXPECT_EQ(answer, 1);
   EXPECT_EQ(GX_connection_check_setup_configurationW(handle_, GX_SETUP_CREATE, &answer, nullptr),
-            GXE_NOT_IMPLEMENTED);
-  EXPECT_EQ(GX_connection_can_upgrade_instanceW(handle_, &answer, nullptr), GXE_NOT_IMPLEMENTED);
+            only_in_postgresql(GXE_NOT_IMPLEMENTED));
+  EXPECT_EQ(GX_connection_can_upgrade_instanceW(handle_, &answer, nullptr),
+            only_in_postgresql(GXE_NOT_IMPLEMENTED));
   EXPECT_EQ(
       GX_connection_check_user_schema_configurationW(handle_, GX_SETUP_UPGRADE, &answer, nullptr),
       0);
@@ -63,9 +59,9 @@ TEST_F(Upkeep, NoQuestionEndsTheTransactionOfWhoeverAsks) {
   EXPECT_EQ(answer, 0);
   EXPECT_EQ(GX_mvl_util_functions_create(handle_), 0);
   EXPECT_EQ(GX_connection_is_storage_type_installedW(handle_, "geometry", &answer),
-            GXE_DBMS_UNSUPPORTED);
+            only_in_postgresql(GXE_DBMS_UNSUPPORTED));
   EXPECT_EQ(GX_connection_is_instance_xml_enabledW(handle_, &answer, &message.text), 0);
-  EXPECT_EQ(answer, 1);
+  EXPECT_NE(answer, 0);
   EXPECT_EQ(GX_connection_enable_snapshot(handle_, &message.text), 0);
   EXPECT_EQ(GX_connection_set_inline_cad(handle_, 1), 0);
   EXPECT_EQ(message.text, nullptr);
@@ -75,7 +71,7 @@ TEST_F(Upkeep, NoQuestionEndsTheTransactionOfWhoeverAsks) {
   EXPECT_EQ(GX_table_nva_truncate(handle_, u"city", nullptr), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_table_reset_rowid_sequence(handle_, u"city"), 0);
   EXPECT_EQ(GX_table_set_column_default_value(handle_, u"city", u"name", u"'x'"),
-            GXE_NOT_IMPLEMENTED);
+            only_in_postgresql(GXE_NOT_IMPLEMENTED));
   EXPECT_EQ(GX_stream_set_cursor_type(stream, 3), 0);
   EXPECT_EQ(GX_stream_set_schema_edit_mode(stream, 1), 0);
   EXPECT_EQ(GX_stream_set_sync_deletes(stream, 1), 0);
@@ -94,7 +90,7 @@ TEST_F(Upkeep, NoQuestionEndsTheTransactionOfWhoeverAsks) {
   EXPECT_EQ(GX_stream_free(stream), 0);
   GX_branchinfo_free(branch);
   ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
-  EXPECT_EQ(ask("SELECT count(*) FROM city"), 1);
+  EXPECT_EQ(number("SELECT count(*) FROM city"), 1);
 }
 
 TEST_F(Upkeep, ALockThatCantLastIsNone) {
@@ -112,11 +108,12 @@ TEST_F(Upkeep, NewRowsComeBehindAllOthers) {
   ASSERT_EQ(run("INSERT INTO city VALUES (1, 'Ulm')"), 0);
   ASSERT_EQ(run("UPDATE city SET id = 500"), 0);
   ASSERT_EQ(GX_table_reset_rowid_sequence(handle_, u"CITY"), 0);
-  EXPECT_EQ(ask("SELECT seq FROM sqlite_sequence WHERE name = 'city'"), 500);
+  if (kob::test::TestStore::is_sqlite())
+    EXPECT_EQ(number("SELECT seq FROM sqlite_sequence WHERE name = 'city'"), 500);
   ASSERT_EQ(GX_table_get_ids64(handle_, "city", 100, &reserved, &count), 0);
   ASSERT_EQ(GX_table_reset_rowid_sequence(handle_, u"city"), 0);  // must not give them out again
   ASSERT_EQ(run("INSERT INTO city (name) VALUES ('Bonn')"), 0);
-  EXPECT_EQ(ask("SELECT max(id) FROM city"), 601);
+  EXPECT_EQ(number("SELECT max(id) FROM city"), 601);
   EXPECT_EQ(GX_table_reset_rowid_sequence(handle_, u"town"), GXE_TABLE_NOT_FOUND);
 }
 

@@ -58,7 +58,7 @@ T number_behind(char sign, std::string_view type) {
   return number;
 }
 
-bool is_text(int32_t type) {
+bool is_short_text(int32_t type) {
   return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
 }
 
@@ -327,12 +327,12 @@ int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row) {
 
 uint16_t write_value(Cell cell, const GX_COLUMN_DEF& column, RowWriter& out) {
   if (cell.is_null()) return GX_VALUE_NULL;
-  if (is_text(column.kob_type) && cell.form() == Form::kText)
+  if (is_short_text(column.kob_type) && cell.form() == Form::kText)
     return put_text(start_of(cell.bytes()), cell.bytes().size(), out);
-  if (is_text(column.kob_type) || column.kob_type == GX_UUID_TYPE) {
+  if (is_short_text(column.kob_type) || column.kob_type == GX_UUID_TYPE) {
     const std::string text = cell.text();
-    return is_text(column.kob_type) ? put_text(start_of(text), text.size(), out)
-                                    : put_uuid(start_of(text), text.size(), out);
+    return is_short_text(column.kob_type) ? put_text(start_of(text), text.size(), out)
+                                          : put_uuid(start_of(text), text.size(), out);
   }
   if (out.left() < sizeof(double)) return 0;
   if (take_number(cell, column.kob_type, out.at())) return kUnfitValue;

@@ -25,6 +25,7 @@ struct Kept {
   void forget_tables() {}
 
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Lately<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
   Remembered<bool> has_archives;  // the store, any
   Lately<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
   // Columns of shapes that are no layers, by their tables, and what gives them their ids.

@@ -5,6 +5,7 @@
 #include "client/protocol/registration_record.h"
 #include "own/catalogue.h"
 #include "own/privileges.h"
+#include "own/raster_tables.h"
 #include "own/row_key.h"
 #include "server/store/tables/columns_of_table.h"
 
@@ -94,6 +95,19 @@ int32_t count_from(Session& s, std::u16string_view table, std::u16string_view co
   if (!counter.ok()) return s.dbms_error();
   return counter.bind(1, sequence).bind(2, std::max<int64_t>(first, 1)).run() ? GXE_SUCCESS
                                                                               : s.dbms_error();
+}
+
+bool has_lost_ids(Session& s, const RowIdColumn& ids) {
+  return s.lost_ids.get({ids.table, ids.name}, s.database.changes_of_tables(), [&] {
+    // One that has another name by now is there.
+    if (!has_format(s, kFormatOfRasters)) return false;
+    Statement row = ask_catalogue(
+        s,
+        "SELECT 1 FROM kob_registry WHERE table_name = ? AND table_id <> 0 AND NOT EXISTS (SELECT 1 "
+        "FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND NOT attisdropped AND (attnum = "
+        "rowid_place OR attname = rowid_column))");
+    return row.ok() && row.bind(1, ids.table).step();
+  });
 }
 
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {

@@ -33,6 +33,9 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
 int32_t count_from(Session& s, std::u16string_view table, std::u16string_view column,
                    int64_t first);
 
+// Has another program dropped the column? Then the table is like one without a registration.
+bool has_lost_ids(Session& s, const RowIdColumn& ids);
+
 // For a row whose id somebody else has taken. Whatever was refused has ended its block here.
 inline int64_t another_row_id(Session&, const std::u16string& /* table */) {
   return 0;

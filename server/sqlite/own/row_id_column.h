@@ -37,6 +37,10 @@ int32_t count_from(Session& s, std::u16string_view table, int64_t first);
 // keeps a mark when that are 64 bits.
 constexpr int64_t kLongIds = 0x1000;  // in kob_columns
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
+// SQLite drops no key.
+inline bool has_lost_ids(Session&, const RowIdColumn&) {
+  return false;
+}
 // All else its declaration tells.
 inline void take_marks(const Origin&, GX_COLUMN_DEF*) {}
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);

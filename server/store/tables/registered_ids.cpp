@@ -2,6 +2,7 @@
 
 #include "client/protocol/registration_record.h"
 #include "own/catalogue.h"
+#include "own/row_id_column.h"
 #include "server/store/session/commands.h"
 
 namespace kob::store {
@@ -31,8 +32,10 @@ RowIdColumn read_row_id_column(Session& s, std::u16string_view table) {
 }  // namespace
 
 RowIdColumn row_id_column(Session& s, std::u16string_view table) {
-  return *s.row_id_columns.get(
+  RowIdColumn ids = *s.row_id_columns.get(
       s, table, [&] { return std::make_shared<const RowIdColumn>(read_row_id_column(s, table)); });
+  if (ids.type != GX_ROWID_NONE && has_lost_ids(s, ids)) ids.type = GX_ROWID_NONE;
+  return ids;
 }
 
 std::u16string registered_table(Session& s, int32_t registration_id) {

@@ -15,7 +15,8 @@ struct RowIdColumn {
   bool is(std::u16string_view column) const;
   bool is_maintained() const { return type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64; }
 };
-// None, too, when nobody can know; then the session has an error.
+// None, too, where another program has dropped the column, and when nobody can know; then the session
+// has an error.
 RowIdColumn row_id_column(Session& s, std::u16string_view table);
 
 // The table of a registration, or nothing.

@@ -62,6 +62,10 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   const std::u16string table(view(r.table_name));
   put(r.table_name, told_name(table));
   r.object_flags &= ~kNotStored;
+  if ((r.object_flags & kRowId) && row_id_column(s, table).type == GX_ROWID_NONE) {
+    r.object_flags &= ~(kRowId | kMaintained | kRowId64);
+    put(r.rowid_column, u"");
+  }
   if (!layers_of(s, table).empty()) r.object_flags |= kLayer;
   if (!raster_columns_of(s, table).empty()) r.object_flags |= kRaster;
   if (const VersionedPtr versions = versioned_table(s, table)) {

@@ -1,6 +1,8 @@
 // The commands on descriptions of whole tables.
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
@@ -10,6 +12,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/column_details.h"
+#include "server/store/tables/indexes.h"
 #include "server/store/tables/table_columns.h"
 #include "server/store/tables/tables.h"
 
@@ -179,12 +182,17 @@ int32_t create(Session& s, const NewTable& table) {
   for (const std::u16string& name : table.key)
     add_to(key, quoted(new_column_name(table.name, name)));
   if (!key.empty() && !has_counter) {
-    if (!table.key_name.empty()) body += ", CONSTRAINT " + quoted(table.key_name);
-    body += (table.key_name.empty() ? ", " : " ") + ("PRIMARY KEY (" + key + ")");
+    // Where a key is an index, that of the table which was described may still have the name.
+    const bool is_named = !table.key_name.empty() && !has_index(s, table.name, table.key_name);
+    body += is_named ? ", CONSTRAINT " + quoted(table.key_name) + " " : ", ";
+    body += "PRIMARY KEY (" + key + ")";
   }
   Statement statement =
       s.database.prepare("CREATE TABLE " + quoted_table(table.name) + " (" + body + ")");
   if (!statement.ok() || !statement.run()) return s.dbms_error();
+  std::vector<GX_COLUMN_DEF> definitions;
+  std::ranges::transform(table.columns, std::back_inserter(definitions), definition_of);
+  if (int32_t status = note_digits(s, table.name, definitions)) return status;
   for (const GX_COLUMN_METADATA& column : table.columns)
     if (column.auto_incrementing && column.kob_type == GX_INT64_TYPE)
       if (int32_t status =
