@@ -245,6 +245,7 @@ bool CopyIn::open() {
   if (!backend_.begin_copy(*this, sql_.copy)) return failure_ = backend_.failure(), false;
   is_open_ = true;
   opened_ = std::chrono::steady_clock::now();
+  rows_.reserve(kLong + kLong / 4);  // with the block that makes it so long
   std::string head("PGCOPY\n\377\r\n\0", 11);
   append(head, int32_t{0});  // flags
   append(head, int32_t{0});  // nothing more in the head
@@ -276,9 +277,8 @@ bool CopyIn::close(const char* why_not) {
 }
 
 bool CopyIn::is_long() const {
-  constexpr size_t kMost = 4 << 20;         // bytes, which are kept until it ends
   constexpr std::chrono::seconds kSoon(1);  // whoever writes slowly wants to know, too
-  return rows_.size() > kMost || std::chrono::steady_clock::now() - opened_ > kSoon;
+  return rows_.size() > kLong || std::chrono::steady_clock::now() - opened_ > kSoon;
 }
 
 // A block that still comes stays for the next copy.

@@ -63,6 +63,8 @@ class CopyIn final : public Tenant {
   std::vector<Refused> take_refused() { return std::exchange(refused_, {}); }
 
  private:
+  static constexpr size_t kLong = 4 << 20;  // bytes, which are kept until the copy ends
+
   struct Block {
     size_t begin = 0, end = 0;  // of its bytes
     int64_t first_row = 0, num_rows = 0;

@@ -8,7 +8,21 @@
 
 namespace kob::store {
 
+namespace {
+
+// Names and most other texts are ASCII, which has the same numbers in both.
+template <class To, class From>
+bool take_ascii(std::basic_string_view<From> text, std::basic_string<To>* result) {
+  std::make_unsigned_t<From> all = 0;
+  for (const From c : text) all |= static_cast<std::make_unsigned_t<From>>(c);
+  if (all < 0x80) result->assign(text.begin(), text.end());
+  return all < 0x80;
+}
+
+}  // namespace
+
 std::string to_utf8(std::u16string_view text) {
+  if (std::string ascii; take_ascii(text, &ascii)) return ascii;
   std::string result(3 * text.size() + 1, '\0');
   int32_t length = 0;
   if (GXS_wstrtoUTF8(result.data(), static_cast<int32_t>(result.size()),
@@ -20,6 +34,7 @@ std::string to_utf8(std::u16string_view text) {
 }
 
 std::u16string from_utf8(std::string_view text) {
+  if (std::u16string ascii; take_ascii(text, &ascii)) return ascii;
   std::u16string wide(text.size() + 1, u'\0');
   int32_t length = 0;
   GXS_wstrfromUTF8(wide.data(), static_cast<int32_t>(wide.size()), text.data(),
