@@ -156,6 +156,16 @@ TEST_F(PostgresqlShapes, AColumnWithoutATypeHasShapesOfAllKinds) {
   }
 }
 
+// Older programs give a column conditions in place of a type.
+TEST_F(PostgresqlShapes, ConditionsOfAColumnAreKept) {
+  store_.psql(
+      "CREATE TABLE lots (id integer PRIMARY KEY); SELECT AddGeometryColumn('lots', 'shape', 2056, "
+      "'MULTIPOLYGON', 2, false); INSERT INTO lots VALUES (1, NULL)");
+  ASSERT_EQ(change("lots", "shape", "id = 1", "POLYGON ((0 0, 1 0, 1 1, 0 0))"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT ST_AsEWKT(shape) FROM lots"),
+            "SRID=2056;MULTIPOLYGON(((0 0,1 0,1 1,0 0)))");
+}
+
 // Where rows are counted the ids of those that pass are found first; a table may have none.
 TEST_F(PostgresqlShapes, RowsOfAWindowCanBeCounted) {
   store_.psql(

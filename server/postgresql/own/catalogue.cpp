@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <set>
+#include <utility>
 
 #include "own/branch_tables.h"
 #include "own/engine_schema.h"
@@ -461,13 +462,20 @@ int32_t follow_locks(Session& s) {
 }  // namespace
 
 void follow_before_list(Session& s) {
-  if (s.database.is_read_only()) return;
   const int64_t before = s.names_stamp;
-  if (follow_foreign_changes(s)) {
+  if (!s.database.is_read_only() && follow_foreign_changes(s)) {
     s.database.forget_failure();
     s.has_failed = false;
   }
-  if (s.names_stamp == before) return;
+  // One question for all layers: is each column as it was?
+  Statement row = ask_catalogue(
+      s,
+      "SELECT md5(string_agg(ROW(layer_id, atttypid, atttypmod)::text, '' ORDER BY layer_id)) FROM "
+      "kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = spatial_column "
+      "AND NOT attisdropped");
+  const std::u16string columns = row.ok() && row.step() ? row.text(0) : u"";
+  row.reset();
+  if (std::exchange(s.columns_of_layers, columns) == columns && s.names_stamp == before) return;
   s.layers.clear();
   s.database.distrust_tables();
 }

@@ -47,6 +47,7 @@ struct Kept {
     std::chrono::steady_clock::time_point since;
   } versioned;  // with versions or branches, see versioned_tables()
   Lately<int, std::shared_ptr<const std::vector<ViewExpression>>> views;
+  std::u16string columns_of_layers;  // as follow_before_list() has found them
 };
 
 }  // namespace kob::store

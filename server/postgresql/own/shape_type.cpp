@@ -1,6 +1,7 @@
 #include "own/shape_type.h"
 
 #include <algorithm>
+#include <map>
 
 #include "client/protocol/layer_record.h"
 #include "own/catalogue.h"
@@ -35,6 +36,25 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   type->has_one_srid = row.number(3) == 1;
 }
 
+// The number of a type by its name; 0 for all others. Behind it stand letters for its dimensions.
+uint32_t number_of(std::string_view name) {
+  const auto* known = std::ranges::find_if(
+      kTypes, [name](std::string_view type) { return is_same_word(type, name); });
+  return known == std::end(kTypes) ? 0 : static_cast<uint32_t>(known - kTypes);
+}
+
+// Columns of older programs have conditions in place of a type (AddGeometryColumn).
+void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) {
+  Statement row = s.database.prepare(
+      "SELECT rtrim(type, 'M'), srid FROM geometry_columns JOIN pg_catalog.pg_class c ON relname = "
+      "f_table_name JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace AND nspname = "
+      "f_table_schema WHERE c.oid = to_regclass(?) AND f_geometry_column = ? AND srid <> 0");
+  if (!row.bind(1, quoted_table(table)).bind(2, type->column).step()) return;
+  type->type = number_of(to_utf8(row.text(0)));
+  type->srid = static_cast<int32_t>(row.number(1));
+  type->has_one_srid = true;
+}
+
 // Another program may have dropped the table and made one of that name, which has nothing of what
 // is known of the old one.
 void notice_new_table(Session& s, std::u16string_view table) {
@@ -49,38 +69,50 @@ void notice_new_table(Session& s, std::u16string_view table) {
   s.database.distrust_tables();
 }
 
+// The columns of shapes in some tables, which a domain may declare, too.
+std::string types_sql(const std::string& tables) {
+  return "SELECT attname, postgis_typmod_type(typmod), postgis_typmod_srid(typmod), typmod >= 0, "
+         "typname = 'geography', attrelid FROM (SELECT attrelid, attname, attnum, "
+         "CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS type_id, CASE typtype WHEN 'd' "
+         "THEN typtypmod ELSE atttypmod END AS typmod FROM pg_catalog.pg_attribute JOIN "
+         "pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +
+         tables +
+         " AND attnum > 0 AND NOT attisdropped) known JOIN pg_catalog.pg_type ON oid = type_id "
+         "WHERE typname IN ('geometry', 'geography') ORDER BY attrelid, attnum";
+}
+
+ShapeType type_in(const Statement& row) {
+  ShapeType type;
+  type.column = row.text(0);
+  std::string name = to_utf8(row.text(1));
+  for (const auto& [letter, bit] : {std::pair{'M', GX_MEASURE_MASK}, {'Z', GX_3D_MASK}})
+    if (name.ends_with(letter)) {
+      type.dimensions |= bit;
+      name.pop_back();
+    }
+  type.type = number_of(name);
+  type.srid = static_cast<int32_t>(row.number(2));
+  type.names_srid = type.has_one_srid = type.srid != 0;
+  type.is_closed = row.number(3) != 0;
+  type.is_geography = row.number(4) != 0;
+  return type;
+}
+bool tells_all(const ShapeType& type) {
+  return type.is_closed && type.names_srid;
+}
+
 std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   std::vector<ShapeType> types;
   if (!s.database.has_shapes()) return types;
   notice_new_table(s, table);
-  Statement row = s.database.prepare(
-      "SELECT attname, postgis_typmod_type(typmod), postgis_typmod_srid(typmod), typmod >= 0, "
-      "typname = 'geography' FROM (SELECT attname, attnum, CASE typtype WHEN 'd' THEN typbasetype "
-      "ELSE t.oid END AS type_id, CASE typtype WHEN 'd' THEN typtypmod ELSE atttypmod END AS "
-      "typmod "
-      "FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid = "
-      "to_regclass(?) AND attnum > 0 AND NOT attisdropped) known JOIN pg_catalog.pg_type ON oid = "
-      "type_id WHERE typname IN ('geometry', 'geography') ORDER BY attnum");
+  Statement row = s.database.prepare(types_sql("= to_regclass(?)"));
   row.bind(1, quoted_table(table));
-  while (row.step()) {
-    ShapeType& type = types.emplace_back();
-    type.column = row.text(0);
-    std::string name = to_utf8(row.text(1));
-    for (const auto& [letter, bit] : {std::pair{'M', GX_MEASURE_MASK}, {'Z', GX_3D_MASK}})
-      if (name.ends_with(letter)) {
-        type.dimensions |= bit;
-        name.pop_back();
-      }
-    const auto* known = std::ranges::find(kTypes, name);
-    type.type = known == std::end(kTypes) ? 0 : static_cast<uint32_t>(known - kTypes);
-    type.srid = static_cast<int32_t>(row.number(2));
-    type.names_srid = type.has_one_srid = type.srid != 0;
-    type.is_closed = row.number(3) != 0;
-    type.is_geography = row.number(4) != 0;
-  }
+  while (row.step()) types.push_back(type_in(row));
   row.reset();
-  for (ShapeType& type : types)
-    if (!type.is_closed || !type.names_srid) look_at_rows(s, table, &type);
+  for (ShapeType& type : types) {
+    if (!type.is_closed && !type.is_geography) look_at_conditions(s, table, &type);
+    if (!tells_all(type)) look_at_rows(s, table, &type);
+  }
   return types;
 }
 
@@ -90,6 +122,21 @@ std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table) {
   return *s.shape_types.get(std::u16string(table), s.database.changes_of_tables(), [&] {
     return std::make_shared<const std::vector<ShapeType>>(read_shape_types(s, table));
   });
+}
+
+void ask_for_shape_types(Session& s) {
+  if (!s.database.has_shapes()) return;
+  std::map<int64_t, std::u16string> names;
+  std::map<int64_t, std::vector<ShapeType>> all;
+  Statement name = ask_catalogue(s, "SELECT table_id::oid, table_name FROM kob_layers");
+  while (name.ok() && name.step()) names[name.number(0)] = name.text(1);
+  Statement row = ask_catalogue(s, types_sql("IN (SELECT table_id FROM kob_layers)"));
+  while (row.ok() && row.step()) all[row.number(5)].push_back(type_in(row));
+  for (auto& [table, types] : all)
+    if (std::ranges::all_of(types, tells_all))
+      s.shape_types.get(names[table], s.database.changes_of_tables(), [&types = types] {
+        return std::make_shared<const std::vector<ShapeType>>(std::move(types));
+      });
 }
 
 std::optional<ShapeType> shape_type_of(Session& s, const GX_LAYERINFO& layer) {

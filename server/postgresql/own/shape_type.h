@@ -24,6 +24,8 @@ struct ShapeType {
 };
 // Those of a table or a view, in the order of its columns.
 std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table);
+// Before they are wanted of all layers: asks for them at once.
+void ask_for_shape_types(Session& s);
 // That of a layer's column; nothing for one that is none.
 std::optional<ShapeType> shape_type_of(Session& s, const GX_LAYERINFO& layer);
 

@@ -47,6 +47,7 @@ inline LayerPtr found_layer(Session&, int64_t) {
 inline LayerPtr present_layer(Session&, const LayerPtr& layer) {
   return layer;
 }
+inline void ask_for_shape_types(Session&) {}
 inline bool has_column(Session&, const Layer&) {
   return true;
 }

@@ -409,6 +409,7 @@ void list_layers(Session& s) {
   std::vector<LayerPtr> layers;
   std::vector<GX_LAYERINFO> all;
   follow_before_list(s);
+  ask_for_shape_types(s);
   forget_if_changed(s);
   Statement row = ask_catalogue(
       s,
@@ -417,10 +418,10 @@ void list_layers(Session& s) {
           kAllTables + ") ORDER BY layer_id");
   if (row.ok()) layers = read_layers(s, row);
   if (s.has_failed) return s.answer(s.error_status);
-  for (LayerPtr& layer : layers) {
-    layer = present_layer(s, layer);
-    if (layer && has_column(s, *layer)) all.push_back(described(s, *layer));
-  }
+  // Where nobody may write, entries stay that are about nothing any more.
+  const bool may_lack_columns = s.database.is_read_only();
+  for (const LayerPtr& layer : layers)
+    if (!may_lack_columns || has_column(s, *layer)) all.push_back(described(s, *layer));
   s.answer_list(CH_write_layer_list, all);
 }
 
