@@ -496,6 +496,18 @@ TEST_F(Branches, TheClockDoesNotDependOnThem) {
   EXPECT_EQ(run("SELECT n FROM parcels"), 0);
 }
 
+// Clients know whole milliseconds, and many changes fit into one.
+TEST_F(Branches, ATimeLiesBetweenWhatIsDoneBeforeAndBehindIt) {
+  const int32_t a = insert(0, {0, 10});
+  give_branches();
+  for (int32_t i = 1; i < 50; ++i) {
+    const double time = now();
+    EXPECT_EQ(update(0, a, {i, 10}), 0);
+    EXPECT_EQ(read_default(time), (Rows{{a, {i - 1, 10}}}));
+    EXPECT_EQ(read_default(now()), (Rows{{a, {i, 10}}}));
+  }
+}
+
 TEST_F(Branches, TakeUpMomentsOfBothSidesAndGoBack) {
   const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
   give_branches();

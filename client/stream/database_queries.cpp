@@ -1,5 +1,7 @@
 // What a connection finds out by SQL: the time in UTC, and the schemas of SQL Server.
+#include <chrono>
 #include <cstdio>
+#include <thread>
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/date.h"
@@ -104,6 +106,9 @@ int32_t get_utc_time(GX_CONNECTION* handle, double* time) {
   date.tm_year -= 1900;
   date.tm_mon -= 1;
   GXS_OleDateFromTm(&date, milliseconds, time);
+  // Whoever reads a table as of this time must not see what he does next. Moments of changes may be
+  // those of whole milliseconds, too, so this one has to be over.
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
   return GXE_SUCCESS;
 }
 
