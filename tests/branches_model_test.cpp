@@ -110,6 +110,16 @@ class RandomWork : public Branches {
     EXPECT_EQ(read_branch(view.branch, view.ancestor, view.until, 0, 50), inside);
   }
 
+  // By a stream that reads this branch alone, and remembers what it has seen there.
+  template <class Read>
+  void as_reader(int32_t branch, Read&& read) {
+    GX_STREAM*& reader = readers_[branch];
+    if (!reader) ASSERT_EQ(GX_stream_create(handle_, &reader), 0);
+    std::swap(stream_, reader);
+    read();
+    std::swap(stream_, reader);
+  }
+
   // One edit by a stream, as either of two people.
   void edit(Person& person, int32_t branch) {
     Model::Branch& model = model_.branches[branch];
@@ -300,6 +310,7 @@ class RandomWork : public Branches {
   std::vector<View> views_;
   std::map<int32_t, double> trimmed_;  // until then nobody can read a branch
   GX_STREAM* plain_ = nullptr;
+  std::map<int32_t, GX_STREAM*> readers_;  // by their branches
 };
 
 TEST_F(RandomWork, IsWhatPlainMapsSay) {
@@ -338,7 +349,7 @@ TEST_F(RandomWork, IsWhatPlainMapsSay) {
       ASSERT_EQ(GX_branch_change_moment(handle_, &record, now()), 0);
     }
     const Model::Branch& model = model_.branches[branch];
-    expect_view({branch, model.ancestor, 0});
+    as_reader(branch, [&] { expect_view({branch, model.ancestor, 0}); });
     const double last = model.edits.empty() ? 0 : model.edits.back().moment;
     if (last >= trimmed_[branch]) views_.push_back({branch, model.ancestor, last});
     views_.push_back({0, model_.past.rbegin()->first, 0});
@@ -347,6 +358,7 @@ TEST_F(RandomWork, IsWhatPlainMapsSay) {
   for (size_t i = 0; i < views_.size() && !HasFailure(); i += 5) expect_view(views_[i]);
   EXPECT_EQ(read_default(), model_.now());
   EXPECT_EQ(ask_plain(kHasTrueIndexes), 1);
+  for (const auto& [branch, reader] : readers_) GX_stream_free(reader);
   GX_stream_free(plain_);
   GX_connection_free(other);
 }

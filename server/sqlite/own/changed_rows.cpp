@@ -1,10 +1,18 @@
 #include "own/changed_rows.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 namespace kob::store {
+
+ChangedRows::ChangedRows(Session& s, int32_t stream, std::shared_ptr<const Lines> lines,
+                         VersionedPtr table)
+    : session_(s),
+      stream_(stream),
+      lines_(std::move(lines)),
+      table_(std::move(table)),
+      moment_(s.database.moment()),
+      num_undone_(s.num_undone) {}
 
 // The changes that the stream can see at all lie within two ranges of kob_state: its edits, and
 // what it undoes. `sql` has the ends of one as ?1 and ?2. False after a failure.
@@ -38,13 +46,14 @@ bool ChangedRows::are_few(int64_t most) {
 }
 
 // A look at the changes of one row takes as long as to read some. So it is never in vain for long:
-// what is read is in proportion to what was asked. But whoever reads the whole table will ask for
-// all rows.
+// what is read is in proportion to what was asked, and more where it holds longer. But whoever
+// reads the whole table will ask for all rows.
 bool ChangedRows::look() {
-  constexpr int64_t kReadMeanwhile = 4, kMany = 1000;
+  constexpr int64_t kMany = 1000;
+  const int64_t read_meanwhile = table_->has_branches ? 64 : 4;
   next_look_ = 2 * num_asked_;
   const bool reads_all = !has_window_ && num_asked_ >= kMany;
-  is_known_ = (reads_all || are_few(kReadMeanwhile * num_asked_)) && read();
+  is_known_ = (reads_all || are_few(read_meanwhile * num_asked_)) && read();
   return is_known_;
 }
 
@@ -53,7 +62,7 @@ bool ChangedRows::read() {
   const bool has_branches = table_->has_branches;
   const std::string row_id = quoted(table_->row_id);
   rows_ = latest_ = {};
-  return for_each_range(
+  const bool has_read = for_each_range(
       "SELECT " + row_id + ", kob_vid, kob_state" + (has_branches ? ", kob_post" : "") + " FROM " +
           table_->changes() + " WHERE kob_state BETWEEN ?1 AND ?2 ORDER BY " +
           (has_branches ? "" : row_id + " DESC, ") + "kob_state DESC",
@@ -64,22 +73,115 @@ bool ChangedRows::read() {
                               : lines_->has(0, state);
         if (sees && rows_.add(row.number(0))) latest_.add(row.number(1));
       });
+  return has_read && (!has_branches || set_mark());
 }
 
-std::shared_ptr<ChangedRows> changed_rows(Session& s, const std::shared_ptr<const Lines>& lines,
-                                          int32_t registration) {
+// --- What is new --------------------------------------------------------------------------------
+//
+// Entries of the default branch have ever later moments, and those of a named one belong to its
+// newest edit. Whoever takes entries of a branch away, or marks them, gives it another edit
+// (end_edits), and then all are read again; but for one that this session has begun to write into.
+
+bool ChangedRows::hold(const std::shared_ptr<const Lines>& lines, const VersionedPtr& table) {
+  const Moment now = session_.database.moment();
+  if (lines_ == lines && moment_ == now) return true;
+  if (!table->has_branches || table_ != table || num_undone_ != session_.num_undone) return false;
+  const BranchLine &before = lines_->branches[0], &present = lines->branches[0];
+  if (before.branch != present.branch || before.last != present.last ||
+      before.since != present.since || before.posted != present.posted)
+    return false;
+  lines_ = lines;
+  moment_ = now;
+  return !is_known_ || follow();
+}
+
+int64_t ChangedRows::ask(const std::string& sql, int64_t value) {
+  Statement row = session_.database.prepare(sql);
+  return row.ok() && row.bind(1, value).step() ? row.number(0) : 0;
+}
+
+bool ChangedRows::set_mark() {
+  const std::string from = " FROM " + table_->changes() + " WHERE kob_state ";
+  const BranchLine& line = lines_->branches[0];
+  mark_.edit = ask("SELECT max(edit_id) FROM kob_branch_edits WHERE branch_id = ?", line.branch);
+  mark_.last = ask("SELECT max(kob_vid)" + from + "= ?", mark_.edit);
+  mark_.newest = ask("SELECT min(kob_state)" + from + "< ?", 0);
+  mark_.oldest = ask("SELECT max(kob_state)" + from + "< ?", -line.since);
+  // More may come with the moment of an open transaction.
+  if (session_.moment) mark_.newest = std::max(mark_.newest, 1 - whole_moment(session_.moment));
+  return !session_.database.has_failure();
+}
+
+// Gives the edit that this session has begun, or 0.
+bool ChangedRows::has_only_own_edit(int64_t* edit) {
+  const BranchSession& session = session_.branch;
+  const int32_t branch = lines_->branches[0].branch;
+  Statement row = session_.database.prepare(
+      "SELECT edit_id FROM kob_branch_edits WHERE branch_id = ?1 AND edit_id >= ?2 ORDER BY "
+      "edit_id");
+  row.bind(1, int64_t{branch}).bind(2, mark_.edit);
+  if (mark_.edit && !(row.step() && row.number(0) == mark_.edit)) return false;
+  if (!row.step()) return row.is_done();
+  *edit = row.number(0);
+  return session.id == branch && session.edit == *edit && !row.step() && row.is_done();
+}
+
+bool ChangedRows::follow() {
+  const std::string changes = table_->changes(), entries = "SELECT " + quoted(table_->row_id) +
+                                                           ", kob_vid, kob_state, kob_post FROM " +
+                                                           changes + " WHERE kob_state ";
+  const int64_t since = lines_->branches[0].since;
+  int64_t own = 0;
+  if (!has_only_own_edit(&own)) return false;
+  if (mark_.oldest &&
+      ask("SELECT max(kob_state) FROM " + changes + " WHERE kob_state < ?", -since) != mark_.oldest)
+    return false;
+  const auto enter_edit = [&](int64_t edit, int64_t last) {
+    Statement row = session_.database.prepare(entries + "= ?1 AND kob_vid > ?2");
+    row.bind(1, edit).bind(2, last);
+    return enter(row);
+  };
+  Statement later = session_.database.prepare(entries + "< ? ORDER BY kob_state DESC");
+  later.bind(1, mark_.newest);
+  return enter(later) && (!mark_.edit || enter_edit(mark_.edit, mark_.last)) &&
+         (!own || enter_edit(own, 0)) && set_mark();
+}
+
+// A change of the default branch counts only for a row that has none yet, an edit always.
+bool ChangedRows::enter(Statement& entry) {
+  while (entry.step()) {
+    const int64_t row = entry.number(0), change = entry.number(1), state = entry.number(2);
+    if (!lines_->branches[0].sees(state, !entry.is_null(3), entry.number(3))) continue;
+    const bool is_first = rows_.add(row);
+    if (state > 0 && !is_first && !forget_latest(row)) return false;
+    if (state > 0 || is_first) latest_.add(change);
+  }
+  return entry.is_done();
+}
+
+bool ChangedRows::forget_latest(int64_t row) {
+  Statement change = session_.database.prepare("SELECT kob_vid FROM " + table_->changes() +
+                                               " WHERE " + quoted(table_->row_id) + " = ?");
+  change.bind(1, row);
+  while (change.step()) latest_.remove(change.number(0));
+  return change.is_done();
+}
+
+std::shared_ptr<ChangedRows> changed_rows(Session& s, int32_t stream, int32_t registration) {
   constexpr size_t kMost = 8;  // tables and streams, each with perhaps a million changes
   std::vector<std::shared_ptr<ChangedRows>>& known = s.changed_tables;
-  const Moment now = s.database.moment();
-  if (std::exchange(s.changed_tables_moment, now) != now) known.clear();
-  const auto found = std::ranges::find_if(
-      known, [&](const auto& rows) { return rows->are_of(lines, registration); });
-  if (found != known.end()) return *found;
+  const auto lines = s.lines.find(stream);
   const std::vector<VersionedPtr>& tables = versioned_tables(s);
   const auto table = std::ranges::find(tables, registration, &VersionedTable::registration);
-  if (table == tables.end()) return nullptr;
+  if (lines == s.lines.end() || table == tables.end()) return nullptr;
+  const auto found = std::ranges::find_if(
+      known, [&](const auto& rows) { return rows->are_of(stream, registration); });
+  if (found != known.end()) {
+    if ((*found)->hold(lines->second, *table)) return *found;
+    known.erase(found);
+  }
   if (known.size() == kMost) known.erase(known.begin());
-  return known.emplace_back(std::make_shared<ChangedRows>(s, lines, *table));
+  return known.emplace_back(std::make_shared<ChangedRows>(s, stream, lines->second, *table));
 }
 
 }  // namespace kob::store

@@ -1,8 +1,12 @@
 // What a stream sees of the changes of a table with versions or branches, at hand.
 //
 // A query may look for the changes of each row that it comes to, or know them all before. That pays
-// when there are few of them, when a map is drawn again and again, or when all rows are read. What
-// is known holds until anybody has changed anything (Database::moment).
+// when there are few of them, when a map is drawn again and again, or when all rows are read.
+//
+// What is known holds until anybody has changed anything (Database::moment). Then others have
+// mostly committed to other tables or branches, and SQLite has forgotten what it had read of the
+// file: so for a table with branches one finds out what is new, which takes no more than to look
+// for the changes of a few rows.
 #ifndef KOB_SERVER_SQLITE_OWN_CHANGED_ROWS_H_
 #define KOB_SERVER_SQLITE_OWN_CHANGED_ROWS_H_
 
@@ -26,6 +30,11 @@ class IdSet {
     last_ = kNone;
     return std::exchange(part, part | bit(id)) != part;
   }
+  void remove(int64_t id) {
+    const auto part = parts_.find(id >> kBits);
+    if (part != parts_.end()) part->second &= ~bit(id);
+    last_ = kNone;
+  }
   bool has(int64_t id) {
     if (const int64_t number = id >> kBits; number != last_) {
       const auto part = parts_.find(number);
@@ -47,13 +56,14 @@ class IdSet {
 
 class ChangedRows {
  public:
-  ChangedRows(Session& s, std::shared_ptr<const Lines> lines, VersionedPtr table)
-      : session_(s), lines_(std::move(lines)), table_(std::move(table)) {}
+  ChangedRows(Session& s, int32_t stream, std::shared_ptr<const Lines> lines, VersionedPtr table);
 
-  bool are_of(const std::shared_ptr<const Lines>& lines, int32_t registration) const {
-    return lines_ == lines && table_->registration == registration;
+  bool are_of(int32_t stream, int32_t registration) const {
+    return stream_ == stream && table_->registration == registration;
   }
-  // A query begins that asks of the rows in a window, or in the whole table.
+  // A query begins for what the stream sees now. False when it must be read anew.
+  bool hold(const std::shared_ptr<const Lines>& lines, const VersionedPtr& table);
+  // Will it ask of the rows in a window, or in the whole table?
   void begin(bool has_window) { has_window_ = has_window; }
 
   // Nothing as long as it doesn't pay to know it.
@@ -66,6 +76,14 @@ class ChangedRows {
   }
 
  private:
+  // How far the entries of a table with branches were read.
+  struct Mark {
+    int64_t edit = 0, last = 0;  // the newest edit of the branch, and its last entry by kob_vid
+    // Changes of the default branch, by their kob_state: what follows is less than the newest. The
+    // oldest one goes first when its history is pruned.
+    int64_t newest = 0, oldest = 0;
+  };
+
   bool knows() { return is_known_ || (++num_asked_ >= next_look_ && look()); }
   bool look();
   bool are_few(int64_t most);
@@ -73,17 +91,27 @@ class ChangedRows {
   template <class Work>
   bool for_each_range(const std::string& sql, Work&& work);
 
+  bool follow();
+  bool has_only_own_edit(int64_t* edit);
+  bool set_mark();
+  bool enter(Statement& entry);
+  bool forget_latest(int64_t row);
+  int64_t ask(const std::string& sql, int64_t value);
+
   Session& session_;
-  const std::shared_ptr<const Lines> lines_;
+  const int32_t stream_;
+  std::shared_ptr<const Lines> lines_;
   const VersionedPtr table_;
+  Moment moment_;
+  const int64_t num_undone_;
   bool has_window_ = false, is_known_ = false;
   int64_t num_asked_ = 0, next_look_ = 8;
   IdSet rows_, latest_;
+  Mark mark_;
 };
 
-// For the stream with these lines, which has begun a query. Null when the table has gone.
-std::shared_ptr<ChangedRows> changed_rows(Session& s, const std::shared_ptr<const Lines>& lines,
-                                          int32_t registration);
+// For a stream that has begun a query. Null when the table has gone.
+std::shared_ptr<ChangedRows> changed_rows(Session& s, int32_t stream, int32_t registration);
 
 }  // namespace kob::store
 

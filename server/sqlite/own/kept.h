@@ -51,9 +51,7 @@ struct Kept {
   // The tables with versions, and what stands for views at a state.
   std::vector<std::shared_ptr<const VersionedTable>> versioned;
   int64_t versioned_schema = -1;  // for which they are known
-  // What streams see of their changes, and until when that holds (changed_rows.h).
-  std::vector<std::shared_ptr<ChangedRows>> changed_tables;
-  Moment changed_tables_moment;
+  std::vector<std::shared_ptr<ChangedRows>> changed_tables;  // what streams see of their changes
   std::shared_ptr<const std::vector<ViewExpression>> views;
   int64_t views_schema = -1;
   bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)

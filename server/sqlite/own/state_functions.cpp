@@ -46,10 +46,9 @@ ChangedRows* rows_of(sqlite3_context* context, sqlite3_value** arguments) {
     return static_cast<const Kept*>(kept)->get();
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const int32_t stream = sqlite3_value_int(arguments[0]);
-  const auto lines = s.lines.find(stream);
   const auto cursor = s.cursors.find(stream);
-  if (lines == s.lines.end() || cursor == s.cursors.end()) return nullptr;
-  Kept rows = changed_rows(s, lines->second, sqlite3_value_int(arguments[1]));
+  if (cursor == s.cursors.end()) return nullptr;
+  Kept rows = changed_rows(s, stream, sqlite3_value_int(arguments[1]));
   if (!rows) return nullptr;
   rows->begin(cursor->second->filters.layer() != nullptr);
   sqlite3_set_auxdata(context, 0, new Kept(std::move(rows)),

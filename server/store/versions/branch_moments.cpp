@@ -123,13 +123,14 @@ int32_t cut_branch_back(Session& s, const GX_BRANCHINFO& given, const GivenMomen
     // What the rows were then may have been trimmed away.
     if (moment.day < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
     const std::string later = edits_of(branch.id(), "moment > ?");
-    const int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
+    int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
       return change_catalogue(s, "DELETE FROM " + table.changes() + " WHERE kob_state IN " + later,
                               moment.day);
     });
-    return status ? status
-                  : change_catalogue(s, "DELETE FROM kob_branch_edits WHERE edit_id IN " + later,
-                                     moment.day);
+    if (!status)
+      status =
+          change_catalogue(s, "DELETE FROM kob_branch_edits WHERE edit_id IN " + later, moment.day);
+    return status ? status : end_edits(s, branch.id());
   });
 }
 

@@ -149,7 +149,9 @@ int32_t purge(Session& s, std::u16string_view name, const GX_BRANCHINFO& given, 
     Branch branch;
     if (int32_t status = find_multibranch(s, name, &table)) return status;
     if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
-    return s.run((deletion(*table, edits_of(branch.id())) + " AND " + chosen(*table)).c_str());
+    const int32_t status =
+        s.run((deletion(*table, edits_of(branch.id())) + " AND " + chosen(*table)).c_str());
+    return status ? status : end_edits(s, branch.id());
   });
 }
 
@@ -253,7 +255,9 @@ int32_t cut_table_back(Session& s, const TableName& name, int32_t id, const Give
     if (int32_t status = check_given(s, &moment)) return status;
     if (!id) return take_default_back(s, *table, moment);
     if (moment < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
-    return change_catalogue(s, deletion(*table, edits_of(id, "moment > ?")), moment);
+    const int32_t status =
+        change_catalogue(s, deletion(*table, edits_of(id, "moment > ?")), moment);
+    return status ? status : end_edits(s, id);
   });
 }
 

@@ -76,8 +76,9 @@ int32_t enter_table_with_branches(Session& s, int32_t registration);
 // All or nothing, by the edit `id` that follows those that there are.
 int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,
                    int64_t* id);
-// Whatever marks entries as posted ends with this. Else a session would write on into them, and
-// these edits would vanish with the next reconcile.
+// Whatever marks entries as posted, or takes some away, ends with this. Else a session would write
+// on into them, and these edits would vanish with the next reconcile; and who remembers the entries
+// of a branch knows by its newest edit that they are others.
 int32_t end_edits(Session& s, int32_t branch);
 
 // What a stream sees by `seen`, or a command as number 0 of Session::lines. GXE_BRANCH_NOT_FOUND,
