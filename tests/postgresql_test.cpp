@@ -271,6 +271,9 @@ TEST_F(Postgresql, ATableGoesOnWithoutItsRowIds) {
   EXPECT_EQ(write(), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM t WHERE name = 'last'"), "2");
   EXPECT_EQ(GX_stream_fetch_row(stream_, "t", 1, 1, columns), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_EQ(GX_stream_set_row(stream_, "t", 1, 1, columns), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_row(stream_, "t", 1), GXE_INVALID_ROW_ID_COLUMN);
   GX_REGINFO* registration = nullptr;
   char column[400] = "";
   int32_t type = 0;

@@ -37,6 +37,7 @@ std::optional<IndexLoad> load_for_deletion(Session& s, const StreamTable& table,
 }
 
 int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int64_t>& ids) {
+  if (int32_t status = check_ids_of(s, table.name())) return status;
   std::optional<IndexLoad> load = load_for_deletion(s, table, ids.size());
   {
     std::optional<SilentTriggers> silent;

@@ -42,6 +42,11 @@ Cursor& cursor_of(Session& s) {
   return *(s.cursors[id] = std::make_shared<Cursor>(s.channel()));
 }
 
+int32_t check_ids_of(Session& s, std::u16string_view table) {
+  std::string key;
+  return has_row_ids(s, table) ? GXE_SUCCESS : find_row_key(s, table, &key);
+}
+
 bool is_word(std::u16string_view name) {
   const bool is_number = !name.empty() && name[0] >= u'0' && name[0] <= u'9';
   return !is_number && std::ranges::all_of(name, [](char16_t c) {
@@ -134,6 +139,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
                        bool with_id = false) {
   std::vector<std::string> columns = columns_sql(s, table, names);
   cursor.mean_table(s, table.name());
+  if (int32_t status = with_id ? check_ids_of(s, table.name()) : GXE_SUCCESS) return status;
   if (int32_t status = cursor.look_at_state(s)) return status;
   if (int32_t status = cursor.describe_target(s, columns, quoted_table(table.name()),
                                               with_id ? row_id_of(s, table.name()) : ""))
@@ -479,8 +485,10 @@ void set_row(Session& s) {
   const OneLook look(s.database);
   cursor.when_none = GXE_ROW_NOT_FOUND;
   // The id is bound once and stays, so that the text, and with it the statement, is the one before.
-  const int32_t status =
-      prepare_update(s, cursor, table, names, " WHERE " + row_id_of(s, table.name()) + " = ?");
+  int32_t status = check_ids_of(s, table.name());
+  if (!status)
+    status =
+        prepare_update(s, cursor, table, names, " WHERE " + row_id_of(s, table.name()) + " = ?");
   cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras() + 1;
   if (!status) cursor.statement.bind(cursor.parameter_offset, id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
@@ -646,6 +654,7 @@ void delete_row(Session& s) {
   const StreamTable table(s, cursor, read_table(s));
   const int64_t id = s.read<int64_t>();
   s.answer(change_rows(s, cursor, table, [&] {
+    if (int32_t status = check_ids_of(s, table.name())) return status;
     Statement statement =
         s.database.prepare(table.deletion(" WHERE " + row_id_of(s, table.name()) + " = ?"));
     if (!statement.ok() || !statement.bind(1, id).run()) return s.dbms_error();
