@@ -601,6 +601,13 @@ TEST_F(PostgresqlLayers, HaveTheirShapesCheckedAndRepaired) {
       "CREATE TABLE fields (id integer PRIMARY KEY, shape geometry(Polygon,4326)); INSERT INTO "
       "fields VALUES (1, 'SRID=4326;POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))'), (2, 'SRID=4326;POLYGON "
       "((0 0, 9 9, 9 0, 0 9, 0 0))'), (3, NULL)");
+  GX_SHAPESCHECKREPAIRSUMMARY* globe = nullptr;
+  store_.psql(
+      "CREATE TABLE seas (id integer PRIMARY KEY, shape geography(Polygon)); INSERT INTO seas "
+      "VALUES (1, 'POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))')");
+  ASSERT_EQ(GX_table_check_shapes(handle_, u"seas", &globe), GXE_SUCCESS);
+  EXPECT_EQ(globe->invalidcount, 0);
+  GX_shapecheckrepairsummary_free(globe);
   for (const int32_t invalid : {1, 0}) {
     GX_SHAPESCHECKREPAIRSUMMARY* summary = nullptr;
     ASSERT_EQ(GX_table_check_shapes(handle_, u"fields", &summary), GXE_SUCCESS);

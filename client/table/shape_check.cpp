@@ -10,6 +10,7 @@
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/request.h"
+#include "client/shape/search_filter.h"
 #include "client/shape/shape.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
@@ -139,7 +140,11 @@ class Check {
     }
     if (table_.dbms == kSqlite)
       if (int32_t status = ask_text(table_, u"select MapvaultType()", &kind, error_)) return status;
-    *condition = schema + validity->before + table_.shape_sql + validity->behind + u" = " +
+    // PostGIS tests shapes of the plane only.
+    const bool is_on_globe =
+        table_.dbms == kPostgresql && table_.spatial_type == GXS_POSTGIS_GEOGRAPHY;
+    const Text cast = is_on_globe ? u"::" + schema + u".geometry" : Text();
+    *condition = schema + validity->before + table_.shape_sql + cast + validity->behind + u" = " +
                  validity->invalid;
     if (upper(kind) == u"GEOPACKAGE")
       *condition += u" OR CheckGpkgGeometry(" + table_.shape_sql + u") != 'OK'";

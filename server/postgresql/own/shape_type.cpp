@@ -28,7 +28,7 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
       "count(DISTINCT srid) FROM (SELECT ST_Zmflag(shape) AS flag, ST_SRID(shape) AS srid FROM "
       "(SELECT " +
       shape + "::geometry AS shape FROM " + quoted_table(table) +
-      " LIMIT 1000) some_rows WHERE shape IS NOT NULL LIMIT 100) first_ones");
+      ") shapes WHERE shape IS NOT NULL LIMIT 100) first_ones");
   if (!row.step() || !row.number(3)) return;
   if (!type->is_closed && row.number(0)) type->found |= GX_3D_MASK;
   if (!type->is_closed && row.number(1)) type->found |= GX_MEASURE_MASK;

@@ -7,6 +7,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "own/column_changes.h"
+#include "own/layer_index.h"
 #include "own/row_id_column.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/commands.h"
@@ -45,7 +46,6 @@ struct Described {
 Described describe(Session& s, std::u16string_view table, const GX_COLUMN_DEF& definition,
                    uint32_t entity_flags) {
   using enum column_modifier::Modifier;
-  constexpr int32_t kGeometry = 11;
   Described result;
   GX_COLUMN_METADATA& column = result.column;
   memcpy(column.tag, "CoL", 4);
@@ -55,7 +55,7 @@ Described describe(Session& s, std::u16string_view table, const GX_COLUMN_DEF& d
   column.precision = std::max(definition.size, 0);
   column.decimal_digits = definition.decimal_digits;
   if (definition.kob_type == GX_SHAPE_TYPE) {
-    column.gx_spatial_type = kGeometry;
+    column.gx_spatial_type = spatial_type_of(entity_flags);
     column.shape_types = static_cast<int32_t>(entity_flags & kShapeBits);
   } else if (definition.kob_type == GX_DATE_TYPE && definition.size < 0) {
     column.shape_types = definition.size == GX_SIZE_DATE_ONLY ? kDateOnly : kTimeOnly;
