@@ -281,6 +281,12 @@ void Cursor::write_columns(Session& s, For what) const {
 
 // --- Shapes -------------------------------------------------------------------------------------
 
+int64_t Cursor::id_of_row() const {
+  if (query.has_row_ids) return result_.cell(row.num_columns).number();
+  const bool is_there = query.row_ids_at >= 0 && query.row_ids_at < row.num_columns;
+  return is_there ? result_.cell(query.row_ids_at).number() : 0;
+}
+
 int32_t Cursor::take_shape(int16_t column) {
   const Cell cell = result_.cell(column);
   const std::string_view value = cell.bytes();
@@ -295,7 +301,7 @@ int32_t Cursor::take_shape(int16_t column) {
   if (int32_t status = shapes_[column]->find(value, result_, column, &feature)) return status;
   if (int32_t status = take_feature(feature, shape)) return status;
   if (shape->anno) take_anno_text(feature, shape);
-  shape->feature_id = query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0};
+  shape->feature_id = id_of_row();
   return GXE_SUCCESS;
 }
 
@@ -308,7 +314,7 @@ uint16_t Cursor::write_shape(int16_t column, RowWriter& out) const {
   if (shapes_[column]->find(value, result_, column, &shape)) return kUnfitValue;
   constexpr size_t kNumbers = 18;
   if (out.left() < kNumbers + static_cast<size_t>(shape.size)) return 0;
-  out.number(query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0});
+  out.number(id_of_row());
   out.number(shape.header.num_points);
   out.number(shape.header.entity_type);
   out.number(shape.size);

@@ -153,6 +153,7 @@ class Cursor {
   int32_t check_layers(Session& s) const;
   static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
+  int64_t id_of_row() const;  // of the result, or 0
   int32_t take_shape(int16_t column);
   uint16_t write_shape(int16_t column, RowWriter& out) const;
   bool write_to(RowWriter& out) const;  // the current row

@@ -17,8 +17,8 @@ struct ListedRows {
   std::string for_few;
 };
 
-// Who takes the rows of a query: a client, from the result of its stream, or the server itself, from
-// the statement.
+// Who takes the rows of a query: a client, from the result of its stream, or the server itself,
+// from the statement.
 enum class ReadBy { kResult, kServer };
 
 struct Query {
@@ -32,6 +32,7 @@ struct Query {
   std::vector<ListedRows> logs;  // besides `where`
   std::vector<Source> sources;
   bool has_row_ids = false;  // as a last column of which the client does not know
+  int16_t row_ids_at = -1;   // the column of the client's own with them
   bool can_join = false;     // another table in FROM, of one row for each, changes nothing
   bool is_count = false;     // of all rows of one table, if no condition is added
   std::vector<bool> counts;  // which columns are COUNT(...)

@@ -1,5 +1,8 @@
 #include "server/store/streams/query_sql.h"
 
+#include <algorithm>
+#include <array>
+
 #include "own/catalogue.h"
 #include "own/fulltext.h"
 #include "own/row_key.h"
@@ -327,6 +330,18 @@ int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
   return make_condition(s, log, source.table, source.name, &cursor.query.logs.emplace_back());
 }
 
+// Mostly the client asks for them himself. Behind "*" nobody knows where they are.
+static void add_row_ids(Session& s, const std::vector<std::string>& columns, Query& query) {
+  const Query::Source& source = query.sources[0];
+  const std::string id = row_id_of(s, source.table);
+  const auto known = std::ranges::find_first_of(columns, std::array<std::string, 2>{id, "*"});
+  query.has_row_ids = known == columns.end() || *known == "*";
+  if (query.has_row_ids)
+    query.select += ", " + source.name + "." + id;
+  else
+    query.row_ids_at = static_cast<int16_t>(known - columns.begin());
+}
+
 int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   s.database.notice_changed_tables();
   if (int32_t status = check_support(query)) return status;
@@ -341,9 +356,11 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   cursor.query.select = select_sql(view(query.prefixclause));
   bool is_plain =
       !(cursor.query.select.starts_with("SELECT ") && has_word(cursor.query.select, "DISTINCT"));
+  std::vector<std::string> columns;
   for (int32_t i = 0; i < query.num_columns; ++i) {
     const std::u16string_view given = query.columns[i];
     const auto column = find_column(s, cursor.query.sources, given);
+    columns.push_back(column.value_or("*"));
     const bool is_all = given == u"*" && has_versions(cursor.query.sources);
     cursor.query.select += (i ? ", " : "") + (is_all ? all_columns(cursor.query.sources)
                                                      : column.value_or(piece_of_sql(given)));
@@ -357,9 +374,7 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   cursor.query.has_row_ids = is_plain && cursor.query.sources.size() == 1 &&
                              !layers_of(s, cursor.query.sources[0].table).empty() &&
                              has_row_ids(s, cursor.query.sources[0].table);
-  if (cursor.query.has_row_ids)
-    cursor.query.select +=
-        ", " + cursor.query.sources[0].name + "." + row_id_of(s, cursor.query.sources[0].table);
+  if (cursor.query.has_row_ids) add_row_ids(s, columns, cursor.query);
   if (!view(query.logfile).empty())
     if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
   if (!view(query.fulltext_queries).empty())
