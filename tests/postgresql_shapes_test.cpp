@@ -548,7 +548,9 @@ TEST_F(PostgresqlLayers, AreListedWhateverOthersDo) {
   sleep(1);
   const std::string empty = std::to_string(static_cast<int>(GX_EMPTY_MAX));
   EXPECT_EQ(list(), "a place 5;b place " + empty + ";c place " + empty + ";\"d\"\"\" place 5;");
-  others("ALTER TABLE a DROP place; DROP TABLE b; ALTER TABLE c RENAME place TO spot");
+  others(
+      "ALTER TABLE a DROP place; ALTER TABLE a ADD place bytea; DROP TABLE b; ALTER TABLE c RENAME "
+      "place TO spot");
   EXPECT_EQ(list(), "c spot " + empty + ";\"d\"\"\" place 5;");
 }
 

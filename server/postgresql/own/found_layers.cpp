@@ -122,7 +122,8 @@ void follow_column(Session& s, GX_LAYERINFO* info) {
 LayerPtr present_layer(Session& s, const LayerPtr& layer) {
   if (!is_registered(*layer)) return layer;
   const std::optional<ShapeType> type = shape_type_of(s, layer->info);
-  if (!type || agree(*type, layer->info)) return layer;
+  if (!type) return nullptr;
+  if (agree(*type, layer->info)) return layer;
   s.layers.erase(layer->id());
   return layer_by_id(s, layer->id());
 }

@@ -10,7 +10,8 @@ namespace kob::store {
 
 // Adds those of a table or a view to its registered ones, which follow their columns.
 void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPtr>* layers);
-// A layer as its column is by now, which any program may have given another type.
+// A layer as its column is by now, which any program may have given another type. Null when that is
+// none for shapes.
 LayerPtr present_layer(Session& s, const LayerPtr& layer);
 // Null when the column has gone.
 LayerPtr found_layer(Session& s, int64_t id);

@@ -124,9 +124,11 @@ bool is_left_over(Session& s, const Layer& layer) {
 }
 bool has_column(Session& s, const Layer& layer) {
   Statement row = s.database.prepare(
-      "SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?) AND attname = ? AND "
-      "NOT "
-      "attisdropped");
+      "SELECT 1 FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type declared ON declared.oid = "
+      "atttypid JOIN pg_catalog.pg_type t ON t.oid IN (declared.oid, declared.typbasetype) WHERE "
+      "attrelid = to_regclass(?) AND attname = ? AND NOT attisdropped AND t.typname IN "
+      "('geometry', "
+      "'geography')");
   row.bind(1, quoted_table(view(layer.info.table))).bind(2, view(layer.info.spatial_column));
   return row.step();
 }

@@ -418,10 +418,8 @@ void list_layers(Session& s) {
           kAllTables + ") ORDER BY layer_id");
   if (row.ok()) layers = read_layers(s, row);
   if (s.has_failed) return s.answer(s.error_status);
-  // Where nobody may write, entries stay that are about nothing any more.
-  const bool may_lack_columns = s.database.is_read_only();
   for (const LayerPtr& layer : layers)
-    if (!may_lack_columns || has_column(s, *layer)) all.push_back(described(s, *layer));
+    if (const LayerPtr now = present_layer(s, layer)) all.push_back(described(s, *now));
   s.answer_list(CH_write_layer_list, all);
 }
 
