@@ -1,6 +1,6 @@
 // A million points in a branch that has changed 100,000 of them, while 200,000 were changed in the
-// default branch, beside the same table without branches: windows, rows by their ids, all rows.
-// Then a load into the default branch, and a post.
+// default branch, beside the same table without branches: windows, also while somebody else commits
+// to another table, rows by their ids, all rows. Then a load into the default branch, and a post.
 #include "bench/store.h"
 
 namespace {
@@ -27,6 +27,37 @@ void work_in(Library& store, int32_t branch) {
   GX_branchsession_free(session);
 }
 
+// Somebody else who works in the same store.
+class Neighbour {
+ public:
+  explicit Neighbour(const Instance& instance) {
+    GX_ERROR_A error{};
+    Library::check(GX_connection_create(nullptr, instance.text.c_str(), nullptr, nullptr, nullptr,
+                                        &error, &connection_));
+    Library::check(GX_stream_create(connection_, &stream_));
+    run("CREATE TABLE other (n integer)");
+  }
+  ~Neighbour() {
+    GX_stream_free(stream_);
+    GX_connection_free(connection_);
+  }
+  void commit() { run("INSERT INTO other VALUES (1)"); }
+
+ private:
+  void run(const char* sql) {
+    Library::check(GX_stream_prepare_sql(stream_, sql));
+    Library::check(GX_stream_execute(stream_));
+    Library::check(GX_stream_close(stream_, 1));
+  }
+  GX_CONNECTION* connection_ = nullptr;
+  GX_STREAM* stream_ = nullptr;
+};
+
+GX_ENVELOPE window(int i) {
+  const Place corner = place(i + 1);
+  return {corner.x, corner.y, corner.x + 4, corner.y + 4};
+}
+
 void fetch_some(Library& store) {
   const char* columns[] = {"name", "number", "shape"};
   for (int i = 0; i < 2000; ++i) {
@@ -39,7 +70,9 @@ void fetch_some(Library& store) {
 }  // namespace
 
 int main() {
-  Library store, plain("kob-bench-plain.db");
+  const Instance here{"kob:sqlite:" + store_path("kob-bench.db")},
+      there{"kob:sqlite:" + store_path("kob-bench-plain.db")};
+  Library store(here), plain(there);
   for (Library* each : {&store, &plain}) {
     each->load(kCount);
     each->register_table(false);
@@ -60,10 +93,12 @@ int main() {
     compare(
         name, "without branches", [&] { work(store); }, [&] { work(plain); }, rounds);
   };
-  by_turns("branches: windows", 5, [](Library& each) {
-    keep(each.read_windows(300, [](int i) {
-      const Place corner = place(i + 1);
-      return GX_ENVELOPE{corner.x, corner.y, corner.x + 4, corner.y + 4};
+  by_turns("branches: windows", 5, [](Library& each) { keep(each.read_windows(300, window)); });
+  Neighbour neighbour(here), other(there);
+  by_turns("branches: windows while others commit", 5, [&](Library& each) {
+    keep(each.read_windows(100, [&](int i) {
+      (&each == &store ? neighbour : other).commit();
+      return window(i);
     }));
   });
   by_turns("branches: rows by id", 5, fetch_some);

@@ -113,13 +113,17 @@ int32_t Cursor::look_at_state(Session& s) {
   const int64_t version = s.database.commits_of_others();
   if (looked_at_ == seen && looked_at_version_ == version && looked_at_stamp_ == s.states_stamp)
     return GXE_SUCCESS;
+  const auto known = s.lines.find(id);
+  const bool is_by_others =
+      looked_at_ == seen && looked_at_stamp_ == s.states_stamp && known != s.lines.end();
   looked_at_stamp_ = -1;
   Line here, there;
   int32_t status = find_line(s, seen.state, &here);
   if (!status && seen.differences) status = find_line(s, seen.other, &there);
   if (status) return status;
   auto lines = std::make_shared<Lines>(std::move(here), std::move(there));
-  status = find_branch_lines(s, seen, lines.get());
+  status =
+      find_branch_lines(s, seen, lines.get(), is_by_others ? &known->second->branches[0] : nullptr);
   if (status) return status;
   if ((status = show_lines(s, id, std::move(lines)))) return status;
   looked_at_ = seen;

@@ -23,8 +23,21 @@ int32_t add_edits(Session& s, int32_t branch, double until, Line* edits) {
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
-int32_t find_edits(Session& s, int32_t branch, double until, std::shared_ptr<const Line>* edits) {
+// Behind a list of all that were there until a moment.
+bool has_more_edits(Session& s, int32_t branch, double until, const Line& edits) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM kob_branch_edits WHERE branch_id = ? AND edit_id > ? AND moment <= ? LIMIT 1");
+  row.bind(1, int64_t{branch}).bind(2, edits.empty() ? 0 : edits.back()).bind(3, until);
+  return row.step() || !row.is_done();
+}
+
+int32_t find_edits(Session& s, int32_t branch, double until, const BranchLine* before,
+                   std::shared_ptr<const Line>* edits) {
   if (!kListsEdits) return GXE_SUCCESS;
+  if (until && before && before->edits && !has_more_edits(s, branch, until, *before->edits)) {
+    *edits = before->edits;
+    return GXE_SUCCESS;
+  }
   BranchSession& session = s.branch;
   const bool is_shared = branch == session.id && !until;
   std::shared_ptr<Line> all = is_shared ? session.all_edits : nullptr;
@@ -61,7 +74,7 @@ int32_t take_edit(Session& s) {
   if (!is_known || newest_edit(s, session.id, session.moment) != session.edit) {
     int32_t status = enter_edit(s, session.id, session.moment, session.user, &session.edit);
     std::shared_ptr<const Line> shared;  // so its streams see it at once
-    if (!status) status = find_edits(s, session.id, 0, &shared);
+    if (!status) status = find_edits(s, session.id, 0, nullptr, &shared);
     if (!status) status = show_edit(s);
     if (status) return status;
   }
@@ -154,7 +167,7 @@ int32_t end_edits(Session& s, int32_t branch) {
 // The lines are those of differing_rows(): the branch, the default branch, what the branch alone
 // has by its open edits, and what others have changed in the default branch since the ancestor
 // moment.
-int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines) {
+int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines, const BranchLine* before) {
   std::array<BranchLine, 4>& line = lines->branches;
   if (!seen.branch) {
     if (seen.moment) line[0].since = whole_moment(seen.moment);
@@ -165,7 +178,7 @@ int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines) {
   if (seen.ancestor < branch.trimmed_ancestor || (seen.until && seen.until < branch.trimmed_moment))
     return GXE_INVALID_BRANCH_MOMENT;
   std::shared_ptr<const Line> edits;
-  if (int32_t status = find_edits(s, seen.branch, seen.until, &edits)) return status;
+  if (int32_t status = find_edits(s, seen.branch, seen.until, before, &edits)) return status;
   const int64_t ancestor = whole_moment(seen.ancestor),
                 until = seen.until ? whole_moment(seen.until) : BranchLine::kNever;
   line[0].edits = line[2].edits = edits;

@@ -82,8 +82,10 @@ int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_vie
 int32_t end_edits(Session& s, int32_t branch);
 
 // What a stream sees by `seen`, or a command as number 0 of Session::lines. GXE_BRANCH_NOT_FOUND,
-// or GXE_INVALID_BRANCH_MOMENT when that was trimmed away.
-int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines);
+// or GXE_INVALID_BRANCH_MOMENT when that was trimmed away. `before` is the first of these lines
+// when only others have committed since: then the edits need not be listed again.
+int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines,
+                          const BranchLine* before = nullptr);
 int32_t take_branch_lines(Session& s, const Seen& seen);
 // A named branch with all its edits, beside the default branch as of a moment, or as it is.
 Seen seen_of(const Branch& branch, double until = 0);
