@@ -146,8 +146,24 @@ bool Slot::post(const void* bytes, size_t size) {
   return show() && (!waits || settle());
 }
 
+// To be called before the reader is told of it by the counter.
+void Slot::write_news() {
+  const uint32_t from = next_ - held_, at = from % kRing;
+  // The reader may still be copying the last ones. If it gets any of these, it also gets this mark,
+  // or the new place behind it.
+  news_from_.store(kNoNews, std::memory_order_relaxed);
+  if (held_ > sizeof news_ || at + held_ > kRing) return;
+  for (uint32_t i = 0; i < held_ / sizeof news_[0]; ++i) {
+    uint64_t word;
+    std::memcpy(&word, ring_ + at + i * sizeof word, sizeof word);
+    news_[i].store(word, std::memory_order_release);
+  }
+  news_from_.store(from, std::memory_order_release);
+}
+
 bool Slot::show() {
   has_shown_ |= held_ > 0;
+  if (held_ > 0) write_news();
   return !(add(written_, std::exchange(held_, 0)) & kClosed);
 }
 
@@ -189,6 +205,23 @@ void Slot::abandon() {
   close();
 }
 
+// Where the reader finds what stands at a place of the ring: in the news if they begin there, or in
+// its copy of them.
+const char* Slot::find_bytes(uint32_t at, uint32_t written) {
+  if (at - copied_from_ >= copied_) {
+    copied_ = 0;
+    const uint32_t from = news_from_.load(std::memory_order_acquire);
+    const uint32_t size = position(written) - from;
+    if (from != at || size > sizeof copy_) return ring_ + at % kRing;
+    for (uint32_t i = 0; i < size / sizeof copy_[0]; ++i)
+      copy_[i] = news_[i].load(std::memory_order_acquire);
+    if (news_from_.load(std::memory_order_relaxed) != from) return ring_ + at % kRing;
+    copied_from_ = from;
+    copied_ = size;
+  }
+  return reinterpret_cast<const char*>(copy_) + (at - copied_from_);
+}
+
 // Waits for the next post and makes it the one to take from.
 bool Slot::find_post() {
   for (;;) {
@@ -196,7 +229,7 @@ bool Slot::find_post() {
     const uint32_t written = wait(written_, readers_patience_,
                                   [at](uint32_t w) { return position(w) != at || (w & kClosed); });
     if ((written & kAbandoned) || position(written) == at) return false;
-    const char* from = ring_ + at % kRing;
+    const char* from = find_bytes(at, written);
     Head head;
     std::memcpy(&head, from, sizeof head);
     if (head.kind == kStartAnew) {

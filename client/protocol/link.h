@@ -87,7 +87,8 @@ class Slot {
     kSleeping = 2,   // somebody sleeps until the counter changes
     kAbandoned = 4,  // of written_
     kHeld = 4,       // of read_: the reader is in lent memory
-    kFlags = 7
+    kFlags = 7,
+    kNoNews = 1  // no place of a post
   };
   static constexpr uint32_t kRing = 128 * 1024, kLongestCopy = 32 * 1024;
   // Before each post. One that would not fit in one piece starts the ring anew, behind a mark.
@@ -119,18 +120,29 @@ class Slot {
 
   char* reserve(uint32_t size, uint32_t* total);
   bool show();
+  void write_news();
+  const char* find_bytes(uint32_t at, uint32_t written);
   bool find_post();
   const char* begin_take(size_t size);
   void end_take(size_t size);
 
-  Slot* opposite_ = nullptr;  // lives as long: each side has a share in both directions
+  static constexpr uint32_t kMostNews = 6;
 
-  // Each side writes a line of its own.
+  // The line at which the reader looks while it waits. Whoever writes to it then waits for the line
+  // itself, so it has only what the reader is to see.
   alignas(64) std::atomic<uint32_t> written_{0};
   std::atomic<int> writers_processor_{-1};  // where the writer was when it waited last
-  uint32_t next_ = 0;                       // the writer's place in the ring
-  uint32_t seen_read_ = 0;                  // how far the reader was when it mattered last
-  uint32_t held_ = 0;                       // bytes in the ring that the reader does not see yet
+  // What was shown last, if it is short, and where it begins. A request or an answer so comes with
+  // the counter: to fetch another line from another processor takes as long as a hundred
+  // instructions or more.
+  std::atomic<uint32_t> news_from_{kNoNews};
+  std::atomic<uint64_t> news_[kMostNews];
+
+  alignas(64) Slot* opposite_ = nullptr;  // lives as long: each side has a share in both directions
+
+  alignas(64) uint32_t next_ = 0;  // the writer's place in the ring
+  uint32_t seen_read_ = 0;         // how far the reader was when it mattered last
+  uint32_t held_ = 0;              // bytes in the ring that the reader does not see yet
   bool is_holding_ = false, has_shown_ = false, settles_next_ = false;
   Patience writers_patience_;
 
@@ -141,6 +153,9 @@ class Slot {
   uint32_t room_ = 0;  // what it takes in the ring
   bool is_lent_ = false;
   Patience readers_patience_;
+  // The reader's copy of the news: so many bytes from that place on.
+  uint32_t copied_from_ = 0, copied_ = 0;
+  uint64_t copy_[kMostNews];
 
   alignas(64) char ring_[kRing];
 };

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <thread>
@@ -50,6 +52,31 @@ TEST(Slot, KeepsTheOrderOfManyPosts) {
     if (i % 7000 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(3));
   }
   EXPECT_FALSE(slot.has_data());
+  writer.join();
+}
+
+// Short posts, which the reader copies while the writer may write the next ones over them, alone
+// and several at once.
+TEST(Slot, KeepsShortPostsWhole) {
+  Slot slot;
+  constexpr uint32_t kPosts = 500'000;
+  const auto size_of = [](uint32_t i) { return 4 * (1 + i * 7 % 10); };
+  std::thread writer([&] {
+    uint32_t words[10];
+    for (uint32_t i = 0; i < kPosts; ++i) {
+      if (i % 8 == 0) ASSERT_TRUE(slot.hold());
+      std::fill(std::begin(words), std::end(words), i);
+      ASSERT_TRUE(slot.post(words, size_of(i)));
+      if (i % 8 == i / 8 % 4) ASSERT_TRUE(slot.publish());
+    }
+    slot.publish();
+  });
+  for (uint32_t i = 0; i < kPosts; ++i) {
+    uint32_t words[10];
+    std::fill(std::begin(words), std::end(words), i);
+    ASSERT_TRUE(slot.take(words, size_of(i)));
+    for (const uint32_t word : words) ASSERT_EQ(word, i);
+  }
   writer.join();
 }
 

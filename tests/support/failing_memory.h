@@ -18,7 +18,7 @@
 namespace kob::test::memory {
 
 // The loader uses it before there is a sanitizer to report to.
-#define UNCHECKED __attribute__((no_sanitize("address", "undefined")))
+#define UNCHECKED __attribute__((no_sanitize("address", "undefined", "thread")))
 inline bool is_within_call, fails_for_good;
 inline long allocations, fails_at;
 inline dl_find_object loader;

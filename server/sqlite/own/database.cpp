@@ -94,7 +94,9 @@ bool Database::open(const std::string& path) {
   if (!run("SELECT count(*) FROM sqlite_master")) return false;
   if (!is_read_only() && !prepare_writing()) return false;
   Statement mode = prepare("PRAGMA journal_mode");
-  cache_.results.has_log = mode.step() && mode.text(0) == u"wal";
+  cache_.results.has_log =
+      mode.step() && mode.text(0) == u"wal" &&
+      sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &main_file_) == SQLITE_OK;
   rollback_ = prepare("ROLLBACK");
   return rollback_.ok();
 }
@@ -131,12 +133,10 @@ Moment Database::moment() {
 // Of all processes. No function of SQLite tells it while a result is open, but it stands in the
 // index of the log, which they share, in bytes 8 to 11 (https://sqlite.org/walformat.html).
 uint32_t Database::num_commits() const {
-  sqlite3_file* file = nullptr;
   volatile void* index = nullptr;
   constexpr int kPartSize = 32768;
   if (!cache_.results.has_log ||
-      sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file) ||
-      file->pMethods->xShmMap(file, 0, kPartSize, 0, &index) || !index) {
+      main_file_->pMethods->xShmMap(main_file_, 0, kPartSize, 0, &index) || !index) {
     return 0;
   }
   return static_cast<volatile uint32_t*>(index)[2];

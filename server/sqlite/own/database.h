@@ -103,6 +103,7 @@ class Database {
   OpenFile file_;
   bool is_inherited_ = false;  // see open_files.h
   sqlite3* database_ = nullptr;
+  sqlite3_file* main_file_ = nullptr;  // SQLite's own, for as long as the database is open
   Queue queue_;
   StatementCache cache_;
   Statement rollback_;  // before it is needed, when memory may have ended
