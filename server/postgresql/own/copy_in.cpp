@@ -1,5 +1,7 @@
 #include "own/copy_in.h"
 
+#include <poll.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -278,7 +280,10 @@ bool CopyIn::close(const char* why_not) {
 
 bool CopyIn::is_long() const {
   constexpr std::chrono::seconds kSoon(1);  // whoever writes slowly wants to know, too
-  return rows_.size() > kLong || std::chrono::steady_clock::now() - opened_ > kSoon;
+  // Before the end PostgreSQL has nothing to say but what is wrong.
+  pollfd socket{PQsocket(backend_.get()), POLLIN, 0};
+  return rows_.size() > kLong || std::chrono::steady_clock::now() - opened_ > kSoon ||
+         poll(&socket, 1, 0) != 0;
 }
 
 // A block that still comes stays for the next copy.
