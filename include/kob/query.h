@@ -219,6 +219,16 @@ GX_API int32_t GX_queryinfo_get_tables(const GX_QUERYINFO* query_info, int32_t* 
 GX_API void GX_queryinfo_free_tablesW(WChar** tables);
 GX_API void GX_queryinfo_free_tables(char** tables);
 
+/*
+ * Conditions and orders, here and wherever a function takes them, are SQL as the database has it.
+ * The same text may find other rows, or give them in another order:
+ *
+ *                      SQLite                       PostgreSQL
+ *   ORDER BY area      NULLs come first             NULLs come last, unless it says NULLS FIRST
+ *   ORDER BY name      "Zug" before "bern"          as the language of the database has them
+ *   name LIKE 'b%'     finds "Bern", too            only small letters; ILIKE finds both
+ *   Name = 'x'         any column called so         the column name; "Name" only in double quotes
+ */
 GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WChar* where_clause);
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);
 GX_API int32_t GX_queryinfo_get_where_clauseW(const GX_QUERYINFO* query_info, WChar* where_clause);

@@ -40,7 +40,8 @@ typedef struct GX_TABLE_ROWID {
 } GX_TABLE_ROWID;
 GX_RECORD_SIZE(GX_TABLE_ROWID, 16);
 
-/* Who gives the row ids of a table. 4 and 5 are the first two for ids of 64 bits. */
+/* Who gives the row ids of a table. In PostgreSQL it has none any more when another program has
+ * dropped their column, and goes on without. 4 and 5 are the first two for ids of 64 bits. */
 enum {
   GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB = 1,
   GX_REGISTRATION_ROW_ID_COLUMN_TYPE_USER = 2,

@@ -324,8 +324,9 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
  * Definitions of rows to read: by columns, tables and a where clause, by the description of a query
  * (query.h), by a statement of SQL, which may also write, or by the number of a query that the
  * server keeps. A log file limits a query to the rows whose ids it holds. The order of the rows is
- * no part of a where clause: GX_queryinfo_set_by_clause takes it. A reference for the results
- * (GX_stream_set_output_coordref) is set before the definition.
+ * no part of a where clause: GX_queryinfo_set_by_clause takes it. NULLs, LIKE and capitals are not
+ * the same to all databases (query.h). A reference for the results (GX_stream_set_output_coordref)
+ * is set before the definition.
  *
  * A query for 100 ids ("id IN (...)") is 7 times as fast as 100 calls of GX_stream_fetch_row64. In
  * a SQLite store a result that isn't read to its end keeps what others write meanwhile in
@@ -408,10 +409,10 @@ GX_API int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update
  * Values for the next row, by the number of their column, from 1. Null stands for NULL, and so does
  * a large object without bytes, unless it is bound. A setter copies the value; bound storage is
  * read with each execution, and its indicator says whether there is a value (GX_VALUE_NULL,
- * GX_VALUE_PRESENT). A column has either. What was set is gone once the row was sent: each row wants
- * all its columns set, or it is refused with GXE_COLUMN_NOT_BOUND. What was set of a row that is
- * refused so, before it is sent, stays: set what is missing and execute it again, or set all columns
- * anew. A value that a setter refuses leaves its column without any.
+ * GX_VALUE_PRESENT). A column has either. What was set is gone once the row was sent: each row
+ * wants all its columns set, or it is refused with GXE_COLUMN_NOT_BOUND. What was set of a row that
+ * is refused so, before it is sent, stays: set what is missing and execute it again, or set all
+ * columns anew. A value that a setter refuses leaves its column without any.
  *
  * Bound storage is of the column's type, for rows that are written and for results:
  *

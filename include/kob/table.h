@@ -1,4 +1,10 @@
-/* Tables: made, described, renamed, listed, deleted. */
+/*
+ * Tables: made, described, renamed, listed, deleted.
+ *
+ * PostgreSQL tells capitals apart. A table, column or index that a function is given without double
+ * quotes is the one with these very letters, or else the one in small letters, as SQL has it. What
+ * is made gets small letters, unless its name comes in quotes.
+ */
 #ifndef KOB_TABLE_H
 #define KOB_TABLE_H
 
