@@ -21,9 +21,9 @@
 #include <string>
 #include <vector>
 
-#include "server/store/layers/layers.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/versions/state_lines.h"
+#include "server/store/versions/versions_of_tables.h"
 
 namespace kob::store {
 
@@ -70,35 +70,13 @@ struct VersionedTable {
   std::string is_latest(int32_t /* stream */, const std::string& /* row */) const { return {}; }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
-using VersionedPtr = std::shared_ptr<const VersionedTable>;
 
 // The tables of states and versions, which come with the format kStatesFormat.
 inline constexpr int32_t kStatesFormat = 2;
 std::string states_tables_sql();
 std::string states_views_sql();  // in the schema `kob`, for clients
 std::string follow_columns_sql();
-bool has_states(Session& s);
-// GXE_DBMS_UNSUPPORTED for a store that its owner has not opened since.
-int32_t make_states(Session& s);
 
-// All of the store. None, too, when nobody can know; then the session has an error.
-const std::vector<VersionedPtr>& versioned_tables(Session& s);
-// Null for one without versions or branches.
-VersionedPtr versioned_table(Session& s, std::u16string_view table);
-// Null for one without versions, or without branches.
-VersionedPtr multiversion_table(Session& s, std::u16string_view table);
-VersionedPtr multibranch_table(Session& s, std::u16string_view table);
-
-// --- What becomes of tables ---
-
-// The table is registered, with ids that the engine gives.
-int32_t give_versions(Session& s, int32_t registration, std::u16string_view table,
-                      bool has_branches);
-// GXE_DELTA_TABLES_NOT_EMPTY while it has changes.
-int32_t take_versions(Session& s, const VersionedTable& table);
-bool has_changes(Session& s, const VersionedTable& table);
-// With all changes that the table has.
-int32_t drop_changes(Session& s, const VersionedTable& table);
 // Of a table that the client may not change: has it any of these changes, which an array in SQL
 // names? Nothing for his own.
 std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table,
@@ -107,29 +85,6 @@ std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table
 // which the user is a member.
 int32_t give_to_owner(Session& s, const VersionedTable& table,
                       const std::vector<std::string>& objects);
-// An index of the user is on both tables: the name of the second one, and its making.
-std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index);
-int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index);
-// The view of the version DEFAULT that clients have made, or nothing.
-std::u16string multiversion_view(Session& s, const VersionedTable& table);
-// The index for the changes of a layer, which is on a table with versions.
-int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer);
-// After columns were added, dropped, or got other names or types.
-int32_t follow_versioned_tables(Session& s);
-
-// While it lives, the tables of the store can be changed although there are states, or the client
-// edits another branch.
-class BaseIsOpen {
- public:
-  BaseIsOpen(Session& s, const VersionedTable& table);
-  ~BaseIsOpen();
-  BaseIsOpen(const BaseIsOpen&) = delete;
-
- private:
-  Session& session_;
-  const bool has_branches_, was_open_;
-};
-
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_

@@ -21,8 +21,8 @@
 #include <vector>
 
 #include "own/table_definition.h"
-#include "server/store/layers/layers.h"
 #include "server/store/versions/state_lines.h"
+#include "server/store/versions/versions_of_tables.h"
 
 namespace kob::store {
 
@@ -85,57 +85,11 @@ struct VersionedTable {
            ")";
   }
 };
-using VersionedPtr = std::shared_ptr<const VersionedTable>;
 
-// The tables of states and versions, which are there as soon as anything has versions.
-bool has_states(Session& s);
-int32_t make_states(Session& s);
-
-// All of the store. None, too, when nobody can know; then the session has an error.
-const std::vector<VersionedPtr>& versioned_tables(Session& s);
-// Null for one without versions or branches.
-VersionedPtr versioned_table(Session& s, std::u16string_view table);
-// Null for one without versions, or without branches.
-VersionedPtr multiversion_table(Session& s, std::u16string_view table);
-VersionedPtr multibranch_table(Session& s, std::u16string_view table);
-
-// --- What becomes of tables ---
-
-// The table is registered, with ids that the engine gives.
-int32_t give_versions(Session& s, int32_t registration, std::u16string_view table,
-                      bool has_branches);
-// GXE_DELTA_TABLES_NOT_EMPTY while it has changes.
-int32_t take_versions(Session& s, const VersionedTable& table);
-// The history of the default branch is none, nor what was posted there.
-bool has_changes(Session& s, const VersionedTable& table);
-// With all changes that the table has.
-int32_t drop_changes(Session& s, const VersionedTable& table);
-// An index of the user is on both tables: the name of the second one, and its making.
-std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index);
-int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index);
-// The view of the version DEFAULT that clients have made, or nothing.
-std::u16string multiversion_view(Session& s, const VersionedTable& table);
-// The index for the changes of a layer, which is on a table with versions.
-int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer);
-// After columns were added or got other names. GXE_NOT_ON_MULTIVERSION when one has gone.
-int32_t follow_versioned_tables(Session& s);
-// After another program has dropped columns, before that.
+// After another program has dropped columns, before follow_versioned_tables().
 int32_t drop_lost_columns(Session& s);
 // The table has gone, or another one has its name. Its changes stay in the file, as plain rows.
 int32_t leave_changes(Session& s, int64_t registration);
-
-// While it lives, the table of the file can be changed although there are states, or its client
-// edits another branch.
-class BaseIsOpen {
- public:
-  BaseIsOpen(Session& s, const VersionedTable& table);
-  ~BaseIsOpen();
-  BaseIsOpen(const BaseIsOpen&) = delete;
-
- private:
-  Session& session_;
-  const bool has_branches_, was_open_;
-};
 
 }  // namespace kob::store
 

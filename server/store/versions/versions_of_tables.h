@@ -1,0 +1,66 @@
+// What becomes of tables when they get versions or branches. Each database has it in its own way:
+// own/versioned_tables.h tells where the changes lie. What is said here of versions holds for
+// branches, too, if nothing else is said.
+#ifndef KOB_SERVER_STORE_VERSIONS_VERSIONS_OF_TABLES_H_
+#define KOB_SERVER_STORE_VERSIONS_VERSIONS_OF_TABLES_H_
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "server/store/layers/layers.h"
+
+namespace kob::store {
+
+struct VersionedTable;
+using VersionedPtr = std::shared_ptr<const VersionedTable>;
+
+// The tables of states and versions: are they there, and their making. GXE_DBMS_UNSUPPORTED for a
+// store that only its owner can give them.
+bool has_states(Session& s);
+int32_t make_states(Session& s);
+
+// All of the store. None, too, when nobody can know; then the session has an error.
+const std::vector<VersionedPtr>& versioned_tables(Session& s);
+// Null for one without versions or branches.
+VersionedPtr versioned_table(Session& s, std::u16string_view table);
+// Null for one without versions, or without branches.
+VersionedPtr multiversion_table(Session& s, std::u16string_view table);
+VersionedPtr multibranch_table(Session& s, std::u16string_view table);
+
+// The table is registered, with ids that the engine gives.
+int32_t give_versions(Session& s, int32_t registration, std::u16string_view table,
+                      bool has_branches);
+// GXE_DELTA_TABLES_NOT_EMPTY while it has changes.
+int32_t take_versions(Session& s, const VersionedTable& table);
+// The history of the default branch is none, nor what was posted there.
+bool has_changes(Session& s, const VersionedTable& table);
+// With all changes that the table has.
+int32_t drop_changes(Session& s, const VersionedTable& table);
+// An index of the user is on both tables: the name of the second one, and its making.
+std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index);
+int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index);
+// The view of the version DEFAULT that clients have made, or nothing.
+std::u16string multiversion_view(Session& s, const VersionedTable& table);
+// The index for the changes of a layer, which is on a table with versions.
+int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer);
+// After columns were added, or got other names or types. GXE_NOT_ON_MULTIVERSION when one has gone
+// and the database can't follow that.
+int32_t follow_versioned_tables(Session& s);
+
+// While it lives, the rows of the table itself can be changed although there are states, or the
+// client edits another branch.
+class BaseIsOpen {
+ public:
+  BaseIsOpen(Session& s, const VersionedTable& table);
+  ~BaseIsOpen();
+  BaseIsOpen(const BaseIsOpen&) = delete;
+
+ private:
+  Session& session_;
+  const bool has_branches_, was_open_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_VERSIONS_VERSIONS_OF_TABLES_H_
