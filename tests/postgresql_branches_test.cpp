@@ -144,6 +144,44 @@ TEST_F(PostgresqlBranches, TakeUpWhatTheirOwnTransactionHasChanged) {
   EXPECT_EQ(read_default().at(2).n, 23);
 }
 
+// A change that was made behind a moment is none of it, whatever is done with that moment later.
+TEST_F(PostgresqlBranches, ChangesAreNotDatedBack) {
+  const GX_BRANCHINFO draft = make_branch(u"draft");
+  ASSERT_EQ(work_in(draft.branch_id), 0);
+  EXPECT_EQ(update(0, 1, {100, 10}), 0);
+  ASSERT_EQ(work_in(0), 0);
+  const double before = now();
+  const Rows shown = read_default(before);
+  usleep(20'000);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(update(0, 1, {11, 10}), 0);
+  ASSERT_EQ(GX_branch_reconcile(handle_, &draft, before), 0);
+  int64_t count = 0;
+  ASSERT_EQ(GX_table_prune_branch_history(handle_, u"parcels", before, 1, &count), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(read_default(before), shown);
+  const GX_BRANCHINFO branch = info(draft.branch_id);
+  EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()),
+            GXE_ROWS_UPDATED_SINCE_RECONCILE);
+}
+
+// Somebody gives rows the ids that the client has reserved for his next ones.
+TEST_F(PostgresqlBranches, NewRowsNeverReplaceOthers) {
+  const GX_BRANCHINFO draft = make_branch(u"draft");
+  for (const int32_t branch : {draft.branch_id, 0}) {
+    SCOPED_TRACE(branch);
+    ASSERT_EQ(work_in(branch), 0);
+    const int32_t mine = insert(0, {7, 70});
+    ASSERT_GT(mine, 6);
+    store_.psql("INSERT INTO parcels (id, n, place) SELECT " + std::to_string(mine) +
+                " + i, 50, place FROM parcels, generate_series(1, 2) i WHERE id = 1");
+    EXPECT_GT(insert(0, {8, 80}), mine + 2);
+    EXPECT_EQ(read_default().at(mine + 1).n, 50);
+    ASSERT_EQ(GX_branch_reconcile(handle_, &draft, now()), 0);
+    EXPECT_EQ(read_branch(draft.branch_id).at(mine + 1).n, 50);
+  }
+}
+
 TEST_F(PostgresqlBranches, FollowWhatOtherProgramsDoToTables) {
   const int32_t draft = make_branch(u"draft").branch_id;
   const Rows before = read_default();
@@ -169,9 +207,21 @@ TEST_F(PostgresqlBranches, FollowWhatOtherProgramsDoToTables) {
     EXPECT_EQ(read_default(info(draft).ancestor_moment), before);
   }
   EXPECT_EQ(read_default(), Rows());
+  // Connections that are open know a table by its new name.
+  store_.psql("ALTER TABLE parcels RENAME TO lots");
+  usleep(1'100'000);  // so long facts hold of which nobody tells
+  const char *columns[] = {"n"}, *tables[] = {"lots"};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_stream_set_branch_moment(stream_, draft, info(draft).ancestor_moment, 0, 0), 0);
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(GX_stream_fetch(stream_), 0);
+  GX_stream_close(stream_, 1);
+  store_.psql("ALTER TABLE lots RENAME TO parcels");
   // The table goes, and its branches know nothing of it any more.
   store_.psql("DROP TABLE parcels");
-  usleep(1'100'000);  // so long facts hold of which nobody tells
+  usleep(1'100'000);
   const GX_BRANCHINFO branch = info(draft);
   EXPECT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
   EXPECT_EQ(GX_branch_delete(handle_, &branch), 0);

@@ -43,6 +43,9 @@
  * Whoever has read only up to the branch moment of a record sees new edits when
  * GX_branch_change_moment has published them. While a connection edits a named branch, statements
  * of SQL can't change tables with branches (GXE_NOT_ALLOWED); they always read the default branch.
+ * Edits have the moment at which their session was set, however long it goes on: so they are seen,
+ * published and taken back. What the default branch showed at a moment is certain only up to the
+ * branch moment of its record: who reads it "as of now" may miss what is being committed.
  * In PostgreSQL whoever edits a branch has it for himself until his transaction ends; others wait.
  */
 #ifndef KOB_BRANCH_H

@@ -197,6 +197,9 @@ BEGIN
         kob_entering := kob_store.kob_entering_sql(%1$s, TG_OP);
         CASE kob_entering %2$s ELSE EXECUTE kob_entering; END CASE;
         INSERT INTO %3$s.kob_unsettled_%1$s VALUES (pg_current_xact_id()) ON CONFLICT DO NOTHING;
+        IF coalesce(current_setting(''kob.changed_since'', true), '''') = '''' THEN
+          PERFORM set_config(''kob.changed_since'', kob_store.kob_now()::text, true);
+        END IF;
         RETURN NULL;
       END IF;
       kob_had_moment := kob_store.kob_has_moment();
@@ -209,22 +212,28 @@ BEGIN
 EXCEPTION WHEN insufficient_privilege THEN
 END $$;
 
--- The same for all tables, before the transaction ends. `wanted` is the moment that it shall have
--- when it has none: who takes that up means to see his own changes, too.
+-- The same for all tables, before the transaction ends. `wanted` is the moment that it shall have when
+-- it has none, and has changed nothing behind that: who takes up "now" means to see his own changes,
+-- too. Whoever has a moment keeps the others from committing. So he has the right to change as well
+-- (Database::keep_others_off), which is taken first, else two could wait for each other.
 CREATE FUNCTION kob_store.kob_settle(wanted double precision) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
-  triggers CONSTANT text := (SELECT string_agg(format('%I.%I', nspname, conname), ', ')
-    FROM pg_constraint JOIN pg_namespace n ON n.oid = connamespace
-    WHERE contype = 't' AND conname ~ '^kob_settle_[0-9]+$' AND has_schema_privilege(n.oid, 'USAGE'));
-  is_free CONSTANT boolean := wanted > 0
+  since CONSTANT double precision := nullif(current_setting('kob.changed_since', true), '');
+  triggers text;
+  gives_moment CONSTANT boolean := wanted >= since
     AND coalesce(current_setting('kob.wanted_moment', true), '') = '';
 BEGIN
-  IF triggers IS NULL THEN RETURN; END IF;
-  IF is_free THEN PERFORM set_config('kob.wanted_moment', wanted::text, false); END IF;
+  IF since IS NULL THEN RETURN; END IF;
+  PERFORM pg_advisory_xact_lock(7040866);
+  SELECT string_agg(format('%I.%I', nspname, conname), ', ') INTO triggers
+    FROM pg_constraint JOIN pg_namespace n ON n.oid = connamespace
+    WHERE contype = 't' AND conname ~ '^kob_settle_[0-9]+$' AND has_schema_privilege(n.oid, 'USAGE');
+  IF gives_moment THEN PERFORM set_config('kob.wanted_moment', wanted::text, false); END IF;
   EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', triggers);
   EXECUTE format('SET CONSTRAINTS %s DEFERRED', triggers);
-  IF is_free THEN PERFORM set_config('kob.wanted_moment', '', false); END IF;
+  IF gives_moment THEN PERFORM set_config('kob.wanted_moment', '', false); END IF;
+  PERFORM set_config('kob.changed_since', '', true);
 END $$;
 
 -- All changes that follow are later than this moment, also those of the open transaction. It is none

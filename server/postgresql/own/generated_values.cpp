@@ -78,13 +78,16 @@ void return_named_ids(Session& s) {
   s.answer(find_counted(s, name).status);
 }
 
-// Whoever loads asks again and again, and each time he gets more.
+// Whoever loads asks again and again, and each time he gets more. PostgreSQL counts on whatever ids
+// others have given their rows themselves.
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kFirst = 400, kMost = 100'000;
   ReservedIds& ids = s.row_ids[id];
-  if (ids.next > ids.last) {
+  const CountedTable table = find_counted(s, registered_table(s, id));
+  FreeIds free{ids.next, ids.last};
+  if (free.first <= free.last) free = free_ids(s, table.name, ids);
+  while (free.first > free.last) {
     const int64_t before = ids.last - ids.first + 1;
-    const CountedTable table = find_counted(s, registered_table(s, id));
     const Reserved found =
         table.status ? Reserved() : reserve(s, table, std::clamp(4 * before, kFirst, kMost));
     if (!found.count) {
@@ -92,9 +95,10 @@ void reserve_row_ids(Session& s, int32_t id) {
       return s.answer(table.status ? table.status : s.dbms_error());
     }
     ids = {found.first, found.first, found.first + found.count - 1};
+    free = free_ids(s, table.name, ids);
   }
-  const int64_t next = std::exchange(ids.next, ids.last + 1);
-  s.answer(GXE_SUCCESS, next, ids.last - next + 1);
+  ids.next = free.last + 1;
+  s.answer(GXE_SUCCESS, free.first, free.last - free.first + 1);
 }
 
 // New rows get their ids behind all that are there.
@@ -130,12 +134,12 @@ int32_t fill_changes(Session& s, const VersionedTable& table, const std::string&
                      const std::string& is_empty, const std::string& new_uuid) {
   const std::string changes = table.changes(), id = quoted(table.row_id);
   const auto of_row = [&](const std::string& rows) {
-    return "(SELECT " + column + " FROM " + rows + " w WHERE w." + id + " = v." + id + " AND NOT (" +
-           is_empty + ") LIMIT 1)";
+    return "(SELECT " + column + " FROM " + rows + " w WHERE w." + id + " = v." + id +
+           " AND NOT (" + is_empty + ") LIMIT 1)";
   };
   return s.run(("WITH made AS MATERIALIZED (SELECT " + id + ", " + new_uuid +
-                " AS kob_uuid FROM (SELECT DISTINCT " + id + " FROM " + changes + " WHERE " + is_empty +
-                ") lacking) UPDATE " + changes + " v SET " + column + " = coalesce(" +
+                " AS kob_uuid FROM (SELECT DISTINCT " + id + " FROM " + changes + " WHERE " +
+                is_empty + ") lacking) UPDATE " + changes + " v SET " + column + " = coalesce(" +
                 of_row(quoted_table(table.name)) + ", " + of_row(changes) +
                 ", made.kob_uuid) FROM made WHERE made." + id + " = v." + id + " AND " + is_empty)
                    .c_str());

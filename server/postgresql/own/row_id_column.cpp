@@ -7,6 +7,7 @@
 #include "own/privileges.h"
 #include "own/raster_tables.h"
 #include "own/row_key.h"
+#include "own/versioned_tables.h"
 #include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
@@ -97,13 +98,30 @@ int32_t count_from(Session& s, std::u16string_view table, std::u16string_view co
                                                                               : s.dbms_error();
 }
 
+int32_t check_new_ids(Session& s, std::u16string_view table, const std::vector<int64_t>& ids) {
+  if (ids.empty()) return GXE_SUCCESS;
+  // Mostly no other row lies between them.
+  const auto [least, greatest] = std::ranges::minmax(ids);
+  const std::string id = quoted(row_id_column(s, table).name),
+                    row = "SELECT " + id + " FROM " + quoted_table(table) + " WHERE " + id;
+  Statement near = s.database.prepare(row + " BETWEEN ? AND ? LIMIT 1");
+  if (!near.bind(1, least).bind(2, greatest).step())
+    return near.is_done() ? GXE_SUCCESS : s.dbms_error();
+  near.reset();
+  Statement taken = s.database.prepare(row + " = ANY (?::bigint[]) LIMIT 1");
+  if (!taken.bind(1, std::string_view(as_array(ids))).step())
+    return taken.is_done() ? GXE_SUCCESS : s.dbms_error();
+  return s.error(GXE_DBMS_ERROR, kIdIsTaken, u"another row has the id " + taken.text(0));
+}
+
 bool has_lost_ids(Session& s, const RowIdColumn& ids) {
   return s.lost_ids.get({ids.table, ids.name}, s.database.changes_of_tables(), [&] {
     // One that has another name by now is there.
     if (!has_format(s, kFormatOfRasters)) return false;
     Statement row = ask_catalogue(
         s,
-        "SELECT 1 FROM kob_registry WHERE table_name = ? AND table_id <> 0 AND NOT EXISTS (SELECT 1 "
+        "SELECT 1 FROM kob_registry WHERE table_name = ? AND table_id <> 0 AND NOT EXISTS (SELECT "
+        "1 "
         "FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND NOT attisdropped AND (attnum = "
         "rowid_place OR attname = rowid_column))");
     return row.ok() && row.bind(1, ids.table).step();

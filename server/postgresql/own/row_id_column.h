@@ -33,10 +33,16 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
 int32_t count_from(Session& s, std::u16string_view table, std::u16string_view column,
                    int64_t first);
 
+// The ids of rows that are new at a state or in a branch were reserved before. Has somebody else
+// given one of them to a row meanwhile? In a table PostgreSQL would refuse the new one, too; among
+// the changes it would take the place of the other.
+int32_t check_new_ids(Session& s, std::u16string_view table, const std::vector<int64_t>& ids);
+
 // Has another program dropped the column? Then the table is like one without a registration.
 bool has_lost_ids(Session& s, const RowIdColumn& ids);
 
-// For a row whose id somebody else has taken. Whatever was refused has ended its block here.
+// For a row of a block whose id somebody else has taken. The block has ended there, and its client
+// asks for free ones.
 inline int64_t another_row_id(Session&, const std::u16string& /* table */) {
   return 0;
 }

@@ -5,6 +5,7 @@
 
 #include "own/branch_tables.h"
 #include "own/catalogue.h"
+#include "own/foreign_changes.h"
 #include "own/layer_index.h"
 #include "own/privileges.h"
 #include "own/row_id_column.h"
@@ -102,9 +103,11 @@ int32_t make_states(Session& s) {
 
 namespace {
 
-// False when the session has an error.
-bool read_tables(Session& s, std::vector<VersionedPtr>* tables) {
+// False when the session has an error. `is_renamed`: another program has given a table another
+// name.
+bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed) {
   tables->clear();
+  *is_renamed = false;
   Statement row = ask_catalogue(
       s,
       "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, attnum "
@@ -113,11 +116,15 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables) {
       "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
       "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
       "has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') > has_table_privilege(changes_id, "
-      "'INSERT'), c.relname = 'kob_b' || reg_id FROM kob_registry JOIN "
-      "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
-      "relnamespace JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 AND "
-      "NOT "
-      "attisdropped ORDER BY reg_id, attnum");
+      "'INSERT'), c.relname = 'kob_b' || reg_id, table_name COLLATE \"C\" <> (SELECT " +
+          std::string(kTableNameSql) +
+          " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+          "WHERE t.oid = table_id) FROM kob_registry JOIN "
+          "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
+          "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
+          "AND "
+          "NOT "
+          "attisdropped ORDER BY reg_id, attnum");
   std::vector<std::u16string> not_followed;  // by the rights that somebody has given by SQL
   std::shared_ptr<VersionedTable> table;
   while (row.ok() && row.step()) {
@@ -128,6 +135,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables) {
       table->row_id = row.text(2);
       table->changes_sql = to_utf8(row.text(3));
       table->has_branches = row.number(9) != 0;
+      *is_renamed |= row.number(10) != 0;
       tables->push_back(table);
       if (row.number(8)) not_followed.push_back(table->name);
     }
@@ -179,9 +187,16 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   if (known.moment == moment && now - known.since < kHolds) return known.tables;
   known.tables.clear();
   known.moment = {};
+  const auto read = [&] {
+    bool is_renamed = false;
+    if (!read_tables(s, &known.tables, &is_renamed)) return false;
+    if (!is_renamed || s.database.is_read_only()) return true;
+    follow_before_list(s);
+    return read_tables(s, &known.tables, &is_renamed);
+  };
   const bool is_known =
-      !has_states(s) || (read_tables(s, &known.tables) &&
-                         (known.tables.empty() || s.database.is_read_only() || !follow_columns(s)));
+      !has_states(s) ||
+      (read() && (known.tables.empty() || s.database.is_read_only() || !follow_columns(s)));
   if (is_known && !s.has_failed) {
     known.moment = s.database.moment();
     known.since = now;
@@ -212,7 +227,9 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
     return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   unique.reset();
   const bool is_watched =
-      finds(s, "SELECT 1 FROM pg_catalog.pg_class WHERE oid = to_regclass(?) AND relkind <> 'r'",
+      finds(s,
+            "SELECT 1 FROM pg_catalog.pg_class WHERE oid = to_regclass(?) AND (relkind <> 'r' OR "
+            "relrowsecurity)",
             table) ||
       finds(s, "SELECT 1 FROM pg_catalog.pg_inherits WHERE to_regclass(?) IN (inhrelid, inhparent)",
             table) ||

@@ -182,32 +182,6 @@ int32_t fill_uuids(Session& s, const ColumnName& filled) {
 
 // --- By the registration of the table ---
 
-namespace {
-
-// The first of the ids that nobody has, and the last before the next one that somebody has. SQL may
-// have given any of them to a row since they were reserved.
-struct FreeIds {
-  int64_t first, last;
-};
-FreeIds free_ids(Session& s, const std::u16string& table, const ReservedIds& ids) {
-  constexpr const char* kAmongThem = " BETWEEN ?1 AND ?2";
-  std::string sql = "SELECT rowid FROM main." + quoted(table) + " WHERE rowid" + kAmongThem;
-  if (const VersionedPtr versions = versioned_table(s, table)) {
-    const std::string id = quoted(versions->row_id);
-    sql += " UNION SELECT " + id + " FROM " + versions->changes() + " WHERE " + id + kAmongThem;
-  }
-  Statement row = s.database.prepare(sql + " ORDER BY 1");
-  row.bind(1, ids.next).bind(2, ids.last);
-  FreeIds free{ids.next, ids.last};
-  while (row.step()) {
-    if (row.number(0) > free.first) return {free.first, row.number(0) - 1};
-    ++free.first;
-  }
-  return free;
-}
-
-}  // namespace
-
 // Outside of a transaction every reservation is one of its own, which takes as long as a row.
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kCount = 400;

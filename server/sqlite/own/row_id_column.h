@@ -37,6 +37,12 @@ int32_t count_from(Session& s, std::u16string_view table, int64_t first);
 // keeps a mark when that are 64 bits.
 constexpr int64_t kLongIds = 0x1000;  // in kob_columns
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
+// The ids of rows that are new at a state or in a branch were reserved before. Has somebody else
+// given one of them to a row meanwhile? Here the counter knows of that.
+inline int32_t check_new_ids(Session&, std::u16string_view /* table */,
+                             const std::vector<int64_t>& /* ids */) {
+  return GXE_SUCCESS;
+}
 // SQLite drops no key.
 inline bool has_lost_ids(Session&, const RowIdColumn&) {
   return false;

@@ -634,6 +634,9 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   const auto write = [&] {
     int32_t status = check_layers(s);
     if (!status && edits_branch) status = begin_edit(s, *this);
+    std::vector<int64_t> new_id;
+    note_new_id(&new_id);
+    if (!status) status = check_new_ids(s, target, new_id);
     return status ? status : store_row(s, when_none);
   };
   const bool has_layer = shape_column() < row.num_columns;
@@ -697,6 +700,15 @@ bool Cursor::takes_another_id(Session& s) {
   }
   row.values[reserved_ids] = buffer;
   return has_changed_id;
+}
+
+// Of a row that gets it from those that are reserved, and which goes to the changes of its table.
+void Cursor::note_new_id(std::vector<int64_t>* ids) const {
+  if (!inserts_at_state || has_callers_id || reserved_ids < 0) return;
+  const void* value = row.values[reserved_ids];
+  const bool is_long = columns_[reserved_ids].kob_type == GX_INT64_TYPE;
+  ids->push_back(is_long ? *static_cast<const int64_t*>(value)
+                         : *static_cast<const int32_t*>(value));
 }
 
 int16_t Cursor::shape_column() const {
@@ -803,16 +815,24 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   if (!status) status = check_layers(s);
   if (!status && edits_branch) status = begin_edit(s, *this);
   LostRows lost{.first = rows_written + 1};
+  std::vector<int64_t> new_ids;
   while (rows_in_.next_row(s, &got)) {
     ++rows_written;
     if (status) continue;
     status = got ? got : store();
     if (status) lost.row = rows_written;
+    if (!status) note_new_id(&new_ids);
   }
-  if (!status) return copied.finish();
+  bool are_taken = false;
+  if (!status) {
+    if (int32_t refused = copied.finish()) return refused;
+    status = check_new_ids(s, target, new_ids);
+    are_taken = status != GXE_SUCCESS;
+  }
+  if (!status) return GXE_SUCCESS;
   lost.last = rows_written;
   lost.reason = s.has_failed ? s.error_message : u"";
-  if (lost.row) lost_rows.push_back(std::move(lost));
+  if (lost.row || are_taken) lost_rows.push_back(std::move(lost));
   return status;
 }
 

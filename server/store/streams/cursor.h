@@ -162,6 +162,7 @@ class Cursor {
   int32_t store_row(Session& s, int32_t when_none);
   int32_t store_row_of_block(Session& s, int32_t when_none);
   bool takes_another_id(Session& s);
+  void note_new_id(std::vector<int64_t>* ids) const;
   int32_t write_received(Session& s, CopiedRows& copied);
   int32_t bind_row();
   void bind_extras();

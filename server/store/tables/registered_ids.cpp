@@ -3,6 +3,7 @@
 #include "client/protocol/registration_record.h"
 #include "own/catalogue.h"
 #include "own/row_id_column.h"
+#include "own/versioned_tables.h"
 #include "server/store/session/commands.h"
 
 namespace kob::store {
@@ -36,6 +37,25 @@ RowIdColumn row_id_column(Session& s, std::u16string_view table) {
       s, table, [&] { return std::make_shared<const RowIdColumn>(read_row_id_column(s, table)); });
   if (ids.type != GX_ROWID_NONE && has_lost_ids(s, ids)) ids.type = GX_ROWID_NONE;
   return ids;
+}
+
+FreeIds free_ids(Session& s, const std::u16string& table, const ReservedIds& ids) {
+  constexpr const char* kAmongThem = " BETWEEN ?1 AND ?2";
+  const std::string key = row_id_of(s, table);
+  std::string sql =
+      "SELECT " + key + " AS id FROM " + stored_table(table) + " WHERE " + key + kAmongThem;
+  if (const VersionedPtr versions = versioned_table(s, table)) {
+    const std::string id = quoted(versions->row_id);
+    sql += " UNION SELECT " + id + " FROM " + versions->changes() + " WHERE " + id + kAmongThem;
+  }
+  Statement row = s.database.prepare(sql + " ORDER BY 1");
+  row.bind(1, ids.next).bind(2, ids.last);
+  FreeIds free{ids.next, ids.last};
+  while (row.step()) {
+    if (row.number(0) > free.first) return {free.first, row.number(0) - 1};
+    ++free.first;
+  }
+  return free;
 }
 
 std::u16string registered_table(Session& s, int32_t registration_id) {

@@ -15,9 +15,16 @@ struct RowIdColumn {
   bool is(std::u16string_view column) const;
   bool is_maintained() const { return type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64; }
 };
-// None, too, where another program has dropped the column, and when nobody can know; then the session
-// has an error.
+// None, too, where another program has dropped the column, and when nobody can know; then the
+// session has an error.
 RowIdColumn row_id_column(Session& s, std::u16string_view table);
+
+// Of ids that were reserved: the first that nobody has, and the last before the next one that
+// somebody has. SQL may have given any of them to a row since then.
+struct FreeIds {
+  int64_t first, last;
+};
+FreeIds free_ids(Session& s, const std::u16string& table, const ReservedIds& ids);
 
 // The table of a registration, or nothing.
 std::u16string registered_table(Session& s, int32_t registration_id);

@@ -78,7 +78,7 @@ int32_t post(Session& s, const VersionedTable& table, const Branch& branch,
 // one already.
 template <class Work>
 int32_t post_whole(Session& s, const GX_BRANCHINFO& given, double moment, Work&& work) {
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     Branch branch;
     if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
     if (int32_t status = check_given(s, &moment)) return status;

@@ -37,12 +37,12 @@ inline std::string choose_rows(Session& s, const VersionedTable& table, std::vec
 // GXE_TABLE_NOT_MULTIBRANCH for another one.
 int32_t find_multibranch(Session& s, std::u16string_view table, VersionedPtr* found);
 
-// Those that a branch may have changed.
+// Those that a branch may have changed. One without columns was dropped by another program.
 template <class Change>
 int32_t for_each_multibranch(Session& s, int32_t branch, Change&& change) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    if (!table->has_branches || is_left_out(s, *table, branch)) continue;
+    if (!table->has_branches || table->columns.empty() || is_left_out(s, *table, branch)) continue;
     if (int32_t status = change(*table)) return status;
   }
   return GXE_SUCCESS;

@@ -58,7 +58,7 @@ int32_t keep_branch(Session& s, int32_t id);
 // Nor these rows of the default branch; `ids` stands behind IN.
 int32_t keep_rows(Session& s, const VersionedTable& table, const std::string& ids);
 // What the open transaction has changed in default branches until now gets its moment now, if it
-// has none yet: `wanted`, if that is later than all others.
+// has none yet: `wanted`, if nothing was changed behind that.
 int32_t settle_changes(Session& s, double wanted = 0);
 // SQL finds the edit of the session from now on.
 int32_t show_edit(Session& s);
