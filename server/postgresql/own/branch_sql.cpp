@@ -1,5 +1,6 @@
 // What the database itself has for tables with branches.
 #include "own/branch_tables.h"
+#include "own/history_sql.h"
 
 namespace kob::store {
 namespace {
@@ -65,19 +66,13 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_bran
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.mvl_locks
   FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
 
-CREATE FUNCTION kob_store.kob_check_branch_table() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-DECLARE registration bigint;
+CREATE FUNCTION kob_store.kob_check_branch_table() RETURNS trigger LANGUAGE plpgsql AS $$
 BEGIN
-  IF TG_OP = 'DELETE' THEN registration := OLD.reg_id; ELSE registration := NEW.reg_id; END IF;
-  IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
-      WHERE reg_id = registration AND NOT pg_has_role(relowner, 'USAGE'))
-    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
-  THEN
-    RAISE insufficient_privilege
-      USING MESSAGE = 'only the owner of a table changes what is known of its branches';
+  IF TG_OP = 'DELETE' THEN
+    PERFORM kob_store.kob_check_owner(OLD.reg_id, TG_RELID);
+    RETURN OLD;
   END IF;
-  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  PERFORM kob_store.kob_check_owner(NEW.reg_id, TG_RELID);
   RETURN NEW;
 END $$;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_branch_tables
@@ -287,7 +282,7 @@ CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
 }  // namespace
 
 std::string branches_sql() {
-  return std::string(kTables) + kBranches + kHistory + follow_columns_sql();
+  return kTables + check_owner_sql() + kBranches + kHistory + follow_columns_sql();
 }
 
 std::string branches_views_sql() {

@@ -72,21 +72,30 @@ CREATE FUNCTION kob_store.kob_moment() RETURNS timestamp LANGUAGE sql AS $$
 $$;
 )";
 
-// Only the owner of a table changes what is known of its archive.
+// For triggers of tables that know others by their registration.
+constexpr char kCheckOwner[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_owner(registration bigint, entries oid) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
+      WHERE reg_id = registration AND NOT pg_has_role(relowner, 'USAGE'))
+    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = entries), 'USAGE')
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'only the owner of a table changes what is known of it';
+  END IF;
+END $$;
+)";
+
 constexpr char kGuard[] = R"(
 CREATE FUNCTION kob_store.kob_note_archive() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
-DECLARE registration bigint;
 BEGIN
-  IF TG_OP = 'DELETE' THEN registration := OLD.reg_id; ELSE registration := NEW.reg_id; END IF;
-  IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
-      WHERE reg_id = registration AND NOT pg_has_role(relowner, 'USAGE'))
-    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
-  THEN
-    RAISE insufficient_privilege
-      USING MESSAGE = 'only the owner of a table changes what is known of its archive';
+  IF TG_OP = 'DELETE' THEN
+    PERFORM kob_store.kob_check_owner(OLD.reg_id, TG_RELID);
+    RETURN OLD;
   END IF;
-  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  PERFORM kob_store.kob_check_owner(NEW.reg_id, TG_RELID);
   IF TG_OP = 'INSERT' THEN NEW.history_id := kob_store.kob_find_table(NEW.history_table); END IF;
   RETURN NEW;
 END $$;
@@ -509,8 +518,12 @@ END $$)";
 
 }  // namespace
 
+std::string check_owner_sql() {
+  return kCheckOwner;
+}
+
 std::string archives_sql() {
-  return std::string(kTables) + kMoments + kGuard + kColumns + kFollow + kTriggers;
+  return std::string(kTables) + kMoments + kCheckOwner + kGuard + kColumns + kFollow + kTriggers;
 }
 
 std::string follow_history_sql() {

@@ -20,6 +20,9 @@ namespace kob::store {
 // The server's tables and functions for archives, and the number of the format that has them.
 std::string archives_sql();
 inline constexpr int32_t kFormatOfArchives = 3;
+// kob_check_owner(registration, entries): only the owner of a table, or of the store, changes what the
+// table `entries` knows of it.
+std::string check_owner_sql();
 // The function by which a history follows the columns of its table.
 std::string follow_history_sql();
 // The functions that note rows and write histories.

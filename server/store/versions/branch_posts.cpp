@@ -181,7 +181,7 @@ int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& b
 
 int32_t reconcile_table(Session& s, const TableName& name, const GX_BRANCHINFO& given,
                         const GivenMoment& wanted) {
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     VersionedPtr table;
     Branch branch;
     double moment = wanted.day;
@@ -232,7 +232,7 @@ int32_t post_table(Session& s, const TableName& name, int32_t log, const GX_BRAN
 // Would the whole table go, and which rows are these?
 int32_t prepare_post(Session& s, const TableName& name, int32_t log, const GX_BRANCHINFO& given,
                      const GivenMoment& wanted) {
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     VersionedPtr table;
     Branch branch;
     double moment = wanted.day;
@@ -246,7 +246,7 @@ int32_t prepare_post(Session& s, const TableName& name, int32_t log, const GX_BR
 }
 
 int32_t cut_table_back(Session& s, const TableName& name, int32_t id, const GivenMoment& wanted) {
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     VersionedPtr table;
     Branch branch;
     double moment = wanted.day;
