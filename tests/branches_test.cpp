@@ -481,6 +481,22 @@ TEST_F(Branches, EditsBehindASavepointOfTheClientCanBeTakenBack) {
   }
 }
 
+// What a stream remembers of a branch goes by its edits, and those that were undone give their ids
+// to others.
+TEST_F(Branches, ShowWhatIsLeftBehindARollback) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const GX_BRANCHINFO draft = make_branch(u"draft");
+  ASSERT_EQ(work_in(draft.branch_id), 0);
+  EXPECT_EQ(update(0, a, {2, 20}), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_GT(insert(0, {3, 30}), a);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(read_branch(draft.branch_id), (Rows{{a, {2, 20}}}));
+  as_other([&] { EXPECT_EQ(GX_table_purge_branch(handle_, u"parcels", &draft), 0); });
+  EXPECT_EQ(read_branch(draft.branch_id), (Rows{{a, {1, 10}}}));
+}
+
 // A session goes on after somebody has tidied the branch, though it must be set anew to edit there.
 TEST_F(Branches, TheClockDoesNotDependOnThem) {
   insert(0, {1, 10});

@@ -224,6 +224,7 @@ BEGIN
   SELECT string_agg(format('%I.%I', nspname, conname), ', ') INTO triggers
     FROM pg_constraint JOIN pg_namespace n ON n.oid = connamespace
     WHERE contype = 't' AND conname ~ '^kob_settle_[0-9]+$' AND has_schema_privilege(n.oid, 'USAGE');
+  IF triggers IS NULL THEN RETURN; END IF;  -- he may not look there, and has his moment at the end
   IF gives_moment THEN PERFORM set_config('kob.wanted_moment', wanted::text, false); END IF;
   EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', triggers);
   EXECUTE format('SET CONSTRAINTS %s DEFERRED', triggers);

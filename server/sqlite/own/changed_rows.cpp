@@ -123,7 +123,9 @@ bool ChangedRows::has_only_own_edit(int64_t* edit) {
   if (mark_.edit && !(row.step() && row.number(0) == mark_.edit)) return false;
   if (!row.step()) return row.is_done();
   *edit = row.number(0);
-  return session.id == branch && session.edit == *edit && !row.step() && row.is_done();
+  // Ids of edits that were undone are given again.
+  return session.id == branch && session.edit == *edit &&
+         session.edit_undone == session_.num_undone && !row.step() && row.is_done();
 }
 
 bool ChangedRows::follow() {

@@ -705,10 +705,15 @@ bool Cursor::takes_another_id(Session& s) {
 // Of a row that gets it from those that are reserved, and which goes to the changes of its table.
 void Cursor::note_new_id(std::vector<int64_t>* ids) const {
   if (!inserts_at_state || has_callers_id || reserved_ids < 0) return;
-  const void* value = row.values[reserved_ids];
+  int32_t narrow = 0;
+  int64_t id = 0;
   const bool is_long = columns_[reserved_ids].kob_type == GX_INT64_TYPE;
-  ids->push_back(is_long ? *static_cast<const int64_t*>(value)
-                         : *static_cast<const int32_t*>(value));
+  // The value may lie anywhere in its block.
+  if (is_long)
+    memcpy(&id, row.values[reserved_ids], sizeof id);
+  else
+    memcpy(&narrow, row.values[reserved_ids], sizeof narrow);
+  ids->push_back(is_long ? id : narrow);
 }
 
 int16_t Cursor::shape_column() const {

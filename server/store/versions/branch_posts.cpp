@@ -249,10 +249,12 @@ int32_t cut_table_back(Session& s, const TableName& name, int32_t id, const Give
   return s.alone([&]() -> int32_t {
     VersionedPtr table;
     Branch branch;
-    double moment = wanted.day;
+    // Taken up nowhere: what was changed a moment later goes, too.
+    const double moment = wanted.day;
+    double checked = moment;
     if (int32_t status = find_multibranch(s, name, &table)) return status;
     if (int32_t status = find_branch(s, id, &branch)) return status;
-    if (int32_t status = check_given(s, &moment)) return status;
+    if (int32_t status = check_given(s, &checked)) return status;
     if (!id) return take_default_back(s, *table, moment);
     if (moment < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
     const int32_t status =
