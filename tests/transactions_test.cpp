@@ -54,6 +54,30 @@ TEST_F(Transactions, AreCommittedAtAnInterval) {
   EXPECT_EQ(number("SELECT max(n) FROM t"), 17);
 }
 
+// A row that is told as stored waits for no load of another stream.
+TEST_F(Transactions, OfALoadHaveOnlyItsRows) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  GX_STREAM* load = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &load), GXE_SUCCESS);
+  std::swap(load, stream_);
+  ASSERT_NO_FATAL_FAILURE(begin_rows(true));
+  ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, 1), GXE_SUCCESS);
+  for (int32_t n = 1; n <= 50'000; ++n) ASSERT_NO_FATAL_FAILURE(write(n));
+  std::swap(load, stream_);
+  insert(-1, -1);
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* reader = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &reader), GXE_SUCCESS);
+  std::swap(reader, stream_);
+  EXPECT_EQ(number("SELECT count(*) FROM t WHERE n = -1"), 1);
+  EXPECT_EQ(GX_stream_close(load, 1), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 50'001);
+  std::swap(reader, stream_);
+  GX_stream_free(reader);
+  GX_stream_free(load);
+  GX_connection_free(other);
+}
+
 TEST_F(Transactions, KeepTheirRowsWhenASavepointIsNotThere) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);

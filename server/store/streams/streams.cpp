@@ -564,7 +564,14 @@ int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
 // the flush.
 void take_rows(Session& s, int32_t when_none) {
   Cursor& cursor = cursor_of(s);
-  if (cursor.copies) begin_copy(s);
+  if (cursor.copies) {
+    begin_copy(s);
+  } else if (s.copies) {
+    // What is told of these rows must hold, and not only when the load of another stream has ended.
+    s.copy_failure = end_copy(s);
+    s.has_failed = false;
+    s.database.forget_failure();
+  }
   if (!cursor.buffered) {
     const int32_t read = cursor.read_row(s);
     write_one(s, cursor, read, when_none);
