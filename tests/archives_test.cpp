@@ -5,6 +5,7 @@
 #include "kob/archive.h"
 #include "kob/table_branches.h"
 #include "kob/table_upkeep.h"
+#include "tests/support/archive.h"
 #include "tests/support/parcels.h"
 
 namespace {
@@ -20,15 +21,8 @@ class Archives : public kob::test::Parcels {
     begin_archive("parcels_past");
   }
   void begin_archive(const char* history) {
-    GX_ARCHIVEINFO* archive = nullptr;
-    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
-    ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
-    ASSERT_EQ(GX_archiveinfo_set_history_table(archive, history), 0);
-    ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
-    ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "oid"), 0);
-    ASSERT_EQ(GX_archive_create(handle_, archive), 0);
-    EXPECT_EQ(GX_archive_create(handle_, archive), GXE_ARCHIVING_ENABLED);
-    GX_archiveinfo_free(archive);
+    ASSERT_EQ(kob::test::archive_table(handle_, "parcels", history, "oid"), 0);
+    EXPECT_EQ(kob::test::archive_table(handle_, "parcels", history, "oid"), GXE_ARCHIVING_ENABLED);
   }
   void give_versions() {
     ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);

@@ -4,6 +4,7 @@
 
 #include "kob/archive.h"
 #include "kob/privileges.h"
+#include "tests/support/archive.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -16,14 +17,7 @@ class PostgresqlArchives : public kob::test::Store {
     ASSERT_EQ(run("CREATE TABLE parcels (id integer PRIMARY KEY, n integer, note text)"), 0);
     ASSERT_EQ(run("INSERT INTO parcels SELECT i, 0, 'first' FROM generate_series(1, 20) i"), 0);
     ASSERT_EQ(register_table(handle_, "parcels", "id", GX_ROWID_USER), 0);
-    GX_ARCHIVEINFO* archive = nullptr;
-    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
-    EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
-    EXPECT_EQ(GX_archiveinfo_set_history_table(archive, "past"), 0);
-    EXPECT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
-    EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
-    ASSERT_EQ(GX_archive_create(handle_, archive), 0);
-    GX_archiveinfo_free(archive);
+    ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
   }
   // What the table was at a moment, in the words of another program.
   static std::string at(const std::string& moment, const std::string& what = "sum(n)") {

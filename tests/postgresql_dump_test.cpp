@@ -4,6 +4,7 @@
 
 #include "kob/archive.h"
 #include "kob/table_branches.h"
+#include "tests/support/archive.h"
 #include "tests/support/raster_table.h"
 
 namespace {
@@ -118,14 +119,7 @@ TEST_F(PostgresqlDump, HasHistories) {
   // The columns of both behind one that was dropped get other numbers.
   ASSERT_EQ(run("CREATE TABLE parcels (old integer, id integer PRIMARY KEY, n integer)"), 0);
   ASSERT_EQ(register_table(handle_, "parcels", "id", GX_ROWID_USER), 0);
-  GX_ARCHIVEINFO* archive = nullptr;
-  ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
-  EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
-  EXPECT_EQ(GX_archiveinfo_set_history_table(archive, "past"), 0);
-  EXPECT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
-  EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
-  ASSERT_EQ(GX_archive_create(handle_, archive), 0);
-  GX_archiveinfo_free(archive);
+  ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
   ASSERT_EQ(run("INSERT INTO parcels (id, n) VALUES (1, 1), (2, 2)"), 0);
   ASSERT_EQ(run("ALTER TABLE parcels DROP COLUMN old"), 0);
   ASSERT_EQ(run("ALTER TABLE past DROP COLUMN old"), 0);

@@ -7,6 +7,7 @@
 #include "kob/archive.h"
 #include "kob/privileges.h"
 #include "kob/table_index.h"
+#include "tests/support/archive.h"
 #include "tests/support/parcels.h"
 
 namespace {
@@ -303,14 +304,7 @@ TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {
   ASSERT_EQ(run("CREATE TABLE secrets (text varchar(20))"), 0);
   ASSERT_EQ(register_table(handle_, "secrets", "id", GX_ROWID_ENGINE, true), 0);
   for (const std::string table : {"parcels", "secrets"}) {
-    GX_ARCHIVEINFO* archive = nullptr;
-    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
-    EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, table.c_str()), 0);
-    EXPECT_EQ(GX_archiveinfo_set_history_table(archive, (table + "_past").c_str()), 0);
-    EXPECT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
-    EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
-    ASSERT_EQ(GX_archive_create(handle_, archive), 0);
-    GX_archiveinfo_free(archive);
+    ASSERT_EQ(kob::test::archive_table(handle_, table, table + "_past"), 0);
   }
   const int64_t state = edit(0);
   const char* column = "text";

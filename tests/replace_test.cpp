@@ -1,5 +1,6 @@
 // Rows that REPLACE takes away, of which no trigger hears: nothing that is kept beside the table
 // goes on without them.
+#include "tests/support/archive.h"
 #include "tests/support/raster_table.h"
 
 namespace {
@@ -38,14 +39,7 @@ class Replace : public kob::test::RasterTable {
     }
     GX_coordref_free(plane);
     ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_USER), 0);
-    GX_ARCHIVEINFO* archive = nullptr;
-    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
-    ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "towns"), 0);
-    ASSERT_EQ(GX_archiveinfo_set_history_table(archive, "past"), 0);
-    ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
-    ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
-    ASSERT_EQ(GX_archive_create(handle_, archive), 0);
-    GX_archiveinfo_free(archive);
+    ASSERT_EQ(kob::test::archive_table(handle_, "towns", "past"), 0);
     GX_FULLTEXTINDEXINFO* words = nullptr;
     const WChar* columns[] = {u"name"};
     ASSERT_EQ(GX_fulltextindexinfo_create(&words), 0);

@@ -21,10 +21,7 @@ void keep_last_id(Session& s, const Cursor& cursor) {
   for (int16_t i = 0; i < row.num_columns && !cursor.target.empty(); ++i) {
     if (row.columns[i].row_id_type == GX_ROWID_NONE || row.indicators[i] != GX_VALUE_PRESENT)
       continue;
-    int64_t id = 0;
-    memcpy(&id, row.values[i],
-           row.columns[i].kob_type == GX_INT64_TYPE ? sizeof id : sizeof(int32_t));
-    s.last_ids[to_utf8(cursor.target)] = id;
+    s.last_ids[to_utf8(cursor.target)] = id_in(row, i);
   }
 }
 

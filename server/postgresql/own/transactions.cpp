@@ -5,7 +5,7 @@
 #include "own/branch_tables.h"
 #include "own/bulk_index.h"
 #include "server/store/session/commands.h"
-#include "server/store/streams/cursor.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {
@@ -92,11 +92,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   s.database.backend().listen();
   // The indexes that were put off are there again after a roll-back.
   if (command == Command::RollbackTransaction && !s.copies) s.bulk.clear();
-  if ((s.copies || !s.bulk.empty()) && !loads(command)) {
-    s.copy_failure = end_copy(s);
-    s.has_failed = false;
-    s.database.forget_failure();
-  }
+  if ((s.copies || !s.bulk.empty()) && !loads(command)) end_load_of_others(s);
   guard_default_branch(s);
   const int64_t changes = s.database.num_changed_ever();
   try {

@@ -705,15 +705,7 @@ bool Cursor::takes_another_id(Session& s) {
 // Of a row that gets it from those that are reserved, and which goes to the changes of its table.
 void Cursor::note_new_id(std::vector<int64_t>* ids) const {
   if (!inserts_at_state || has_callers_id || reserved_ids < 0) return;
-  int32_t narrow = 0;
-  int64_t id = 0;
-  const bool is_long = columns_[reserved_ids].kob_type == GX_INT64_TYPE;
-  // The value may lie anywhere in its block.
-  if (is_long)
-    memcpy(&id, row.values[reserved_ids], sizeof id);
-  else
-    memcpy(&narrow, row.values[reserved_ids], sizeof narrow);
-  ids->push_back(is_long ? id : narrow);
+  ids->push_back(id_in(row, reserved_ids));
 }
 
 int16_t Cursor::shape_column() const {
@@ -828,16 +820,16 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
     if (status) lost.row = rows_written;
     if (!status) note_new_id(&new_ids);
   }
-  bool are_taken = false;
   if (!status) {
     if (int32_t refused = copied.finish()) return refused;
     status = check_new_ids(s, target, new_ids);
-    are_taken = status != GXE_SUCCESS;
+    if (!status) return GXE_SUCCESS;
+  } else if (!lost.row) {
+    return status;  // none of them was to blame
   }
-  if (!status) return GXE_SUCCESS;
   lost.last = rows_written;
   lost.reason = s.has_failed ? s.error_message : u"";
-  if (lost.row || are_taken) lost_rows.push_back(std::move(lost));
+  lost_rows.push_back(std::move(lost));
   return status;
 }
 

@@ -3,6 +3,7 @@
 #define KOB_SERVER_STORE_STREAMS_CURSOR_H_
 
 #include <chrono>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <vector>
@@ -36,6 +37,14 @@ struct LostRows {
 };
 
 class CopiedRows;
+
+// The id in a column of a row, whose value may lie anywhere in its block.
+inline int64_t id_in(const GX_STREAM_ROW& row, int16_t column) {
+  int64_t id = 0;
+  memcpy(&id, row.values[column],
+         row.columns[column].kob_type == GX_INT64_TYPE ? sizeof id : sizeof(int32_t));
+  return id;
+}
 
 class Cursor {
  public:

@@ -529,6 +529,16 @@ int32_t of_lost_rows(int32_t status) {
   return status == GXE_LOCK_CONFLICT ? int32_t{GXE_DBMS_ERROR} : status;
 }
 
+}  // namespace
+
+void end_load_of_others(Session& s) {
+  s.copy_failure = end_copy(s);
+  s.has_failed = false;
+  s.database.forget_failure();
+}
+
+namespace {
+
 // A block that is refused takes good rows along. The text of the failure tells which rows are
 // missing, and for the sake of which one.
 int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
@@ -568,9 +578,7 @@ void take_rows(Session& s, int32_t when_none) {
     begin_copy(s);
   } else if (s.copies) {
     // What is told of these rows must hold, and not only when the load of another stream has ended.
-    s.copy_failure = end_copy(s);
-    s.has_failed = false;
-    s.database.forget_failure();
+    end_load_of_others(s);
   }
   if (!cursor.buffered) {
     const int32_t read = cursor.read_row(s);
