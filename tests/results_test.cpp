@@ -676,3 +676,18 @@ TEST_F(Model, HoldsForWhateverIsDone) {
   EXPECT_EQ(read(stream_, &stored), GXE_STREAM_FINISHED);
   EXPECT_EQ(stored, rows_);
 }
+
+// A hundred sessions in one process must not each keep as much of the file as one alone.
+TEST_F(Results, ShareMemoryWithThoseOfOtherSessions) {
+  const int64_t alone = -number("PRAGMA cache_size");
+  GX_CONNECTION* others[100];
+  for (GX_CONNECTION*& other : others) other = new_connection();
+  EXPECT_LT(100 * -number("PRAGMA cache_size"), 4 * alone);
+  for (GX_CONNECTION* other : others) GX_connection_free(other);
+  EXPECT_EQ(-number("PRAGMA cache_size"), alone);
+  // What the client has set stays.
+  ASSERT_EQ(run("PRAGMA cache_size = 100"), 0);
+  GX_CONNECTION* other = new_connection();
+  EXPECT_EQ(number("PRAGMA cache_size"), 100);
+  GX_connection_free(other);
+}

@@ -102,11 +102,18 @@ bool Database::open(const std::string& path) {
 }
 
 bool Database::prepare_writing() {
+  limit_memory();
   // What was committed survives the end of the process and of the machine.
-  // Windows of a map come one beside the other, and their pages are the same again and again. This
-  // is a limit in KB, not what is taken.
-  run("PRAGMA cache_size = -64000");
   return begin_log(*this) && run("PRAGMA synchronous = FULL") && run("PRAGMA foreign_keys = ON");
+}
+
+void Database::limit_memory() {
+  const int64_t limit = -PageMemory::share(), before = std::exchange(memory_limit_, limit);
+  if (before == limit) return;
+  Statement present = prepare("PRAGMA cache_size");
+  const bool is_clients = before && present.step() && present.number(0) != before;
+  present.reset();
+  if (!is_clients) run(("PRAGMA cache_size = " + std::to_string(limit)).c_str());
 }
 
 int64_t Database::commits_of_others() {
@@ -160,6 +167,7 @@ void Database::see_others() {
 }
 
 void Database::notice_changed_tables() {
+  limit_memory();
   const Moment now = moment();
   if (std::exchange(noticed_, now) == now) return;
   const int64_t version = version_of_tables();

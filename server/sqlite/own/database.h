@@ -3,6 +3,7 @@
 #define KOB_SERVER_SQLITE_OWN_DATABASE_H_
 
 #include "own/open_files.h"
+#include "own/page_memory.h"
 #include "own/statement.h"
 
 namespace kob::store {
@@ -97,10 +98,13 @@ class Database {
 
  private:
   bool prepare_writing();
+  void limit_memory();
   static int begin_commit(void* self);
 
   std::string path_;
   OpenFile file_;
+  PageMemory pages_;
+  int64_t memory_limit_ = 0;  // as it was set last, in SQLite's way
   bool is_inherited_ = false;  // see open_files.h
   sqlite3* database_ = nullptr;
   sqlite3_file* main_file_ = nullptr;  // SQLite's own, for as long as the database is open

@@ -333,8 +333,11 @@ int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
 // Mostly the client asks for them himself. Behind "*" nobody knows where they are.
 static void add_row_ids(Session& s, const std::vector<std::string>& columns, Query& query) {
   const Query::Source& source = query.sources[0];
-  const std::string id = row_id_of(s, source.table);
-  const auto known = std::ranges::find_first_of(columns, std::array<std::string, 2>{id, "*"});
+  const VersionedPtr& versions = source.others.versions;
+  const std::string id = row_id_of(s, source.table),
+                    column = versions ? quoted(versions->row_id) : id;
+  const auto known =
+      std::ranges::find_first_of(columns, std::array<std::string, 3>{id, column, "*"});
   query.has_row_ids = known == columns.end() || *known == "*";
   if (query.has_row_ids)
     query.select += ", " + source.name + "." + id;
