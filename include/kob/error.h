@@ -15,7 +15,7 @@ typedef struct GX_ERROR {
   int32_t
       ext_error; /* the DBMS's own error number, or the days left after GXE_PASSWORD_EXPIRES_SOON */
   WChar err_msg1[512];
-  WChar err_msg2[4096];
+  WChar err_msg2[4096]; /* with the whole of a message that is too long for the other */
 } GX_ERROR;
 GX_RECORD_SIZE(GX_ERROR, 9224);
 

@@ -54,8 +54,12 @@ void tell_error(Session& s) {
   s.write(s.error_status);
   if (!s.error_status) return;
   s.write(int32_t{s.error_number});
-  s.write(s.error_message.substr(0, 500).c_str());
-  s.write(state_of(s.error_number).c_str());
+  // The second text has more room: a message that is cut in the first one is whole there.
+  constexpr size_t kFirst = 500, kSecond = 4095;
+  std::u16string more = state_of(s.error_number);
+  if (s.error_message.size() > kFirst) more += (more.empty() ? u"" : u": ") + s.error_message;
+  s.write(s.error_message.substr(0, kFirst).c_str());
+  s.write(more.substr(0, kSecond).c_str());
 }
 
 void tell_stream_error(Session& s) {
