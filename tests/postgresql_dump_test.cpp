@@ -110,6 +110,12 @@ TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
     GX_shape_free(shape);
     GX_stream_close(stream_, 1);
   }
+  // The layer knows its column, though that has another place by now.
+  restore();
+  ASSERT_EQ(run("ALTER TABLE places RENAME shape TO site"), 0);
+  ASSERT_EQ(run("ALTER TABLE places ADD COLUMN shape geometry(Point, 4326)"), 0);
+  ASSERT_EQ(GX_layer_get_info(handle_, "places", "site", layer), 0);
+  EXPECT_EQ(layer->layer_id, 1);
   GX_layerinfo_free(layer);
   GX_coordref_free(degrees);
 }

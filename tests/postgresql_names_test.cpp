@@ -82,6 +82,22 @@ TEST_F(PostgresqlNames, MeanTheTableWithTheseVeryLettersFirst) {
   EXPECT_EQ(read("Towns", "n"), 1);
 }
 
+// Its schema says nothing of the letters of the table.
+TEST_F(PostgresqlNames, MeanTheSameTableWithItsSchema) {
+  store_.psql(
+      "CREATE TABLE haus AS SELECT 1 AS n; CREATE TABLE \"HAUS\" AS SELECT 2 AS n;"
+      "CREATE SCHEMA \"Alt\"; CREATE TABLE \"Alt\".haus AS SELECT 3 AS n;"
+      "CREATE TABLE \"Alt\".\"HOF\" AS SELECT 4 AS n");
+  for (const auto& [table, n] : {std::pair("HAUS", 2),
+                                 {"PUBLIC.HAUS", 2},
+                                 {"public.HAUS", 2},
+                                 {"PUBLIC.haus", 1},
+                                 {"PUBLIC.Haus", 1},
+                                 {"Alt.HAUS", 3},
+                                 {"Alt.HOF", 4}})
+    EXPECT_EQ(read(table, "n"), n) << table;
+}
+
 TEST_F(PostgresqlNames, FindIndexesAndTheirColumns) {
   store_.psql(
       "CREATE TABLE towns (id int PRIMARY KEY, \"Name\" text, name text, n int);"

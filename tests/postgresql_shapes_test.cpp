@@ -448,11 +448,6 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   ASSERT_EQ(GX_layer_shape_attribute_name(handle_, "notes", "place", 12, name), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT string_agg(" + std::string(name) + ", ',') FROM notes"),
             "Höfe 😀,Höfe 😀");
-  // After a dump the columns may have other places than the store knows.
-  store_.psql(
-      "ALTER TABLE kob_store.kob_layers DISABLE TRIGGER USER; UPDATE kob_store.kob_layers SET "
-      "column_place = 1; ALTER TABLE kob_store.kob_layers ENABLE TRIGGER USER");
-  GX_connection_free(new_connection());
   // Another program moves a shape, and gives the column another name.
   others(
       "UPDATE notes SET name = 'x', place = CASE id WHEN 1 THEN ST_Translate(place, 1, 0) ELSE "
@@ -481,6 +476,61 @@ TEST_F(PostgresqlLayers, FollowWhatOthersDoToTheirColumns) {
   EXPECT_EQ(GX_layer_get_info(handle_, "wells", "place", layer), GXE_LAYER_NOT_FOUND);
   GX_layerinfo_free(layer);
   ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+}
+
+// They are the same layers under their new names at once, whoever has the old ones by now.
+TEST_F(PostgresqlLayers, KeepTheirEntriesWhateverOthersCallThem) {
+  const auto id_of = [&](const char* table, const char* column) {
+    GX_LAYERINFO* layer = nullptr;
+    EXPECT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+    const int32_t status = GX_layer_get_info(handle_, table, column, layer);
+    const int32_t id = status ? status : layer->layer_id;
+    GX_layerinfo_free(layer);
+    return id;
+  };
+  ASSERT_EQ(run("CREATE TABLE wells (old integer, id integer PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_EQ(run("ALTER TABLE wells DROP COLUMN old"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE mills (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "area"));
+  ASSERT_NO_FATAL_FAILURE(make_layer("mills", "place"));
+  for (const char* table : {"wells", "mills"}) {
+    GX_ERROR_A error{};
+    const int32_t status = register_table(handle_, table, "id");
+    GX_connection_get_ext_error(handle_, &error);
+    ASSERT_EQ(status, 0) << error.err_msg1;
+  }
+  const int32_t place = id_of("wells", "place"), area = id_of("wells", "area"),
+                mill = id_of("mills", "place");
+  store_.psql("ALTER TABLE wells RENAME place TO site");
+  EXPECT_EQ(id_of("wells", "site"), place);
+  EXPECT_EQ(id_of("wells", "place"), GXE_LAYER_NOT_FOUND);
+  store_.psql(
+      "ALTER TABLE wells RENAME site TO spot; ALTER TABLE wells ADD site geometry(Point, 4326)");
+  EXPECT_LT(id_of("wells", "site"), 0);
+  EXPECT_EQ(id_of("wells", "spot"), place);
+  store_.psql(
+      "ALTER TABLE wells RENAME spot TO x; ALTER TABLE wells RENAME area TO spot; ALTER TABLE "
+      "wells RENAME x TO area; ALTER TABLE wells RENAME TO x; ALTER TABLE mills RENAME TO wells; "
+      "ALTER TABLE x RENAME TO mills");
+  GX_connection_free(new_connection());
+  EXPECT_EQ(id_of("mills", "area"), place);
+  EXPECT_EQ(id_of("mills", "spot"), area);
+  EXPECT_EQ(id_of("wells", "place"), mill);
+  store_.psql("ALTER TABLE mills RENAME TO dams");
+  EXPECT_EQ(id_of("dams", "area"), place);
+
+  // A store of an earlier release had places that a dump could make wrong.
+  store_.psql(
+      "DELETE FROM kob_store.kob_formats WHERE release = 11; ALTER TABLE kob_store.kob_layers DROP "
+      "column_place, ADD column_place smallint; ALTER TABLE dams RENAME area TO site2");
+  store_.psql(
+      "ALTER TABLE kob_store.kob_layers DISABLE TRIGGER USER; UPDATE kob_store.kob_layers SET "
+      "column_place = (SELECT attnum FROM pg_attribute WHERE attrelid = table_id AND attname = "
+      "'site2'); ALTER TABLE kob_store.kob_layers ENABLE TRIGGER USER");
+  GX_connection_free(new_connection());
+  EXPECT_EQ(id_of("dams", "site2"), place);
+  EXPECT_EQ(id_of("dams", "spot"), area);
 }
 
 // Other programs change what a column takes while connections are open.

@@ -98,26 +98,6 @@ EXCEPTION WHEN OTHERS THEN
   RETURN NULL;
 END $$;
 
-CREATE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF TG_OP = 'INSERT' THEN
-    NEW.table_id := kob_store.kob_find_table(NEW.table_name);
-  ELSIF TG_OP = 'UPDATE' THEN
-    NEW.table_id := CASE WHEN NEW.table_name = OLD.table_name THEN OLD.table_id
-      ELSE kob_store.kob_find_table(NEW.table_name) END;
-  END IF;
-  IF EXISTS (SELECT 1 FROM pg_class WHERE NOT pg_has_role(relowner, 'USAGE') AND
-      (TG_OP <> 'INSERT' AND oid = OLD.table_id OR TG_OP <> 'DELETE' AND oid = NEW.table_id))
-    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
-  THEN
-    RAISE insufficient_privilege
-      USING MESSAGE = 'only the owner of a table changes what is known of it';
-  END IF;
-  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
-  RETURN NEW;
-END $$;
-
 CREATE FUNCTION kob_store.kob_note_maker() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -144,6 +124,30 @@ BEGIN
   PERFORM pg_notify('kob_store', '');
   RETURN NULL;
 END $$)";
+
+// An entry may be called "kob 16400" for a moment, see follow_sql().
+constexpr char kNoteTable[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP = 'INSERT' THEN
+    NEW.table_id := kob_store.kob_find_table(NEW.table_name);
+  ELSIF TG_OP = 'UPDATE' THEN
+    NEW.table_id := CASE
+      WHEN NEW.table_name IN (OLD.table_name, 'kob ' || OLD.table_id::oid) THEN OLD.table_id
+      ELSE kob_store.kob_find_table(NEW.table_name) END;
+  END IF;
+  IF EXISTS (SELECT 1 FROM pg_class WHERE NOT pg_has_role(relowner, 'USAGE') AND
+      (TG_OP <> 'INSERT' AND oid = OLD.table_id OR TG_OP <> 'DELETE' AND oid = NEW.table_id))
+    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'only the owner of a table changes what is known of it';
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  RETURN NEW;
+END $$;
+)";
 
 // Beside the name of a column with row ids stands its number in the table. A dump gives other ones
 // to the columns behind a dropped one, so the new database has to find them: they are computed,
@@ -212,17 +216,17 @@ constexpr char kPresentRowIds[] =
     "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
     "rowid_place AND NOT attisdropped)";
 
-// Layers whose column is there, but at another place: so it is when a dump has made the table anew.
-constexpr char kMovedShapes[] =
-    "kob_store.kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = "
-    "spatial_column AND NOT attisdropped AND attnum IS DISTINCT FROM column_place";
-
-// Layers whose column has another name by now.
+// Layers whose column has another name by now, even if a new one has the old name.
 constexpr char kRenamedShapes[] =
-    "kob_store.kob_layers JOIN pg_catalog.pg_attribute present ON attrelid = table_id AND attnum = "
-    "column_place AND NOT attisdropped WHERE NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute "
-    "known WHERE known.attrelid = table_id AND known.attname = spatial_column AND NOT "
-    "known.attisdropped)";
+    "kob_store.kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum = "
+    "column_place AND NOT attisdropped AND attname COLLATE \"C\" <> spatial_column";
+
+// Layers whose column, or what lies beside it, was made anew under the same name. That of a column
+// which has only another name is none, once that was followed.
+constexpr char kMovedShapes[] =
+    "kob_store.kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND NOT attisdropped "
+    "AND (attname = spatial_column AND attnum IS DISTINCT FROM column_place OR attname = "
+    "spatial_column || '_kob' AND attnum IS DISTINCT FROM extras_place)";
 
 // Layers whose column has gone. Those that have another name by now are no longer among them when
 // that was followed.
@@ -241,8 +245,14 @@ std::string follow_sql() {
   for (const auto& [name, format] : kNamed) {
     const std::string table = name;
     sql += "DELETE FROM kob_store." + table + " WHERE table_id <> 0 AND " + present_name() +
-           " IS NULL; UPDATE kob_store." + table + " SET table_name = " + present_name() +
-           " WHERE table_name COLLATE \"C\" <> " + present_name() + "; ";
+           " IS NULL; ";
+    const auto call = [&](const std::string& new_name) {
+      sql += "UPDATE kob_store." + table + " SET table_name = " + new_name +
+             " WHERE table_name COLLATE \"C\" <> " + present_name() + "; ";
+    };
+    // Two tables may have taken each other's names, and where these are keys none is there twice.
+    if (table != "kob_logfiles") call("'kob ' || table_id::oid");
+    call(present_name());
   }
   // An archive ends with its table, and with its history.
   const std::string history = present_name("history_id");
@@ -270,10 +280,18 @@ std::string follow_sql() {
 
 std::string first_tables_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
-                    ";" + log_tables_sql(false) + kFunctions + ";";
+                    ";" + log_tables_sql(false) + kFunctions + ";" + kNoteTable;
   for (const auto& [table, format] : kNamed)
     if (format == 1) sql += watch_sql(table);
   return sql;
+}
+
+// The columns of two layers may have taken each other's names, too.
+std::string names_and_places_sql() {
+  return kNoteTable + computed_places_sql() +
+         "ALTER TABLE kob_store.kob_layers DROP CONSTRAINT "
+         "kob_layers_table_name_spatial_column_key, "
+         "ADD UNIQUE (table_name, spatial_column) DEFERRABLE;";
 }
 
 std::string rasters_and_places_sql() {
@@ -298,6 +316,7 @@ constexpr Addition kAdditions[] = {
     {8, "Histories without planning at each edit", history_rows_sql},
     {kFormatOfBranches, "Branches", branches_sql},
     {10, "Shapes of other types in states and histories", retyped_columns_sql},
+    {11, "Names that were exchanged", names_and_places_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

@@ -79,6 +79,9 @@ class Database {
   bool is_read_only() const;
   bool is_standby() const { return is_standby_; }
   bool has_shapes() const { return around_.shapes.geometry != 0; }  // PostGIS
+  bool is_of_shapes(Oid type) const {
+    return type && (type == around_.shapes.geometry || type == around_.shapes.geography);
+  }
 
   // Does the table give ids in this column?
   struct KeyColumn {

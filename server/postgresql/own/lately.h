@@ -27,6 +27,13 @@ class Lately {
     return fact;
   }
 
+  // What is known, true or not any more, or null.
+  const Fact* peek(const Key& key) const {
+    const auto known = facts_.find(key);
+    return known == facts_.end() ? nullptr : &known->second.fact;
+  }
+  void forget(const Key& key) { facts_.erase(key); }
+
  private:
   struct Known {
     Fact fact;

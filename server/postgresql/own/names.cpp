@@ -2,6 +2,7 @@
 
 #include "own/names_of_session.h"
 #include "own/own_sql.h"
+#include "own/shape_type.h"
 
 namespace kob::store {
 namespace {
@@ -16,11 +17,16 @@ std::u16string full_name(Session& s, const std::u16string& given) {
     const TablePath written = path_of(given, Capitals::kKept);
     TablePath path = path_of(given);
     if (!path.schema.empty() && written == path) return path.name();
+    // The schema is chosen by its letters, too, and whatever they are the table is.
+    const TablePath folded_table{written.schema, path.table},
+        folded_schema{path.schema, written.table};
     Statement found = s.database.prepare(
         "SELECT nspname, relname, coalesce(current_schema(), 'public') FROM (SELECT "
-        "coalesce(to_regclass(?), to_regclass(?)) AS id) meant LEFT JOIN pg_catalog.pg_class c ON "
-        "c.oid = id LEFT JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace");
-    const bool is_known = found.bind(1, written.sql()).bind(2, path.sql()).step();
+        "coalesce(to_regclass(?), to_regclass(?), to_regclass(?), to_regclass(?)) AS id) meant "
+        "LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN pg_catalog.pg_namespace n ON "
+        "n.oid = relnamespace");
+    found.bind(1, written.sql()).bind(2, folded_table.sql()).bind(3, folded_schema.sql());
+    const bool is_known = found.bind(4, path.sql()).step();
     if (is_known && !found.is_null(0)) return TablePath{found.text(0), found.text(1)}.name();
     if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
     return path.name();
@@ -81,13 +87,21 @@ int32_t check_new_table(std::u16string_view table) {
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given) {
   Statement column = s.database.prepare(
-      "SELECT attname FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?1) AND attnum > 0 "
+      "SELECT attname, atttypid, attnum FROM pg_catalog.pg_attribute WHERE attrelid = "
+      "to_regclass(?1) AND "
+      "attnum > 0 "
       "AND NOT attisdropped AND (attname = ?2 OR lower(attname) IN (lower(?2 COLLATE \"C\"), "
       "lower(?3 COLLATE \"C\"))) ORDER BY attname = ?2 DESC, attname = ?3 DESC, attname = lower(?3 "
       "COLLATE \"C\") DESC, attnum LIMIT 1");
   column.bind(1, quoted_table(table)).bind(2, given);
   column.bind(3, without_quotes(without_table(table, given)));
-  return column.step() ? std::optional(column.text(0)) : std::nullopt;
+  if (!column.step()) return std::nullopt;
+  std::u16string name = column.text(0);
+  const bool has_shapes = s.database.is_of_shapes(static_cast<Oid>(column.number(1)));
+  const int64_t place = column.number(2);
+  column.reset();
+  if (has_shapes) notice_shapes(s, table, name, place);
+  return name;
 }
 
 }  // namespace kob::store

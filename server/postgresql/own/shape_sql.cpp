@@ -96,8 +96,7 @@ END $kob$;
 )";
 
 // Beside the name of a layer's column stands its place, as beside the name of its table the table's
-// number. A store that was restored may have other places, so only a column that is not there any
-// more is looked for by them.
+// number.
 constexpr char kPlaces[] = R"(
 ALTER TABLE kob_store.kob_layers ADD COLUMN column_place smallint, ADD COLUMN extras_place smallint;
 CREATE FUNCTION kob_store.kob_note_shapes() RETURNS trigger LANGUAGE plpgsql
@@ -116,6 +115,36 @@ END $$;
 CREATE TRIGGER kob_note_shapes BEFORE INSERT OR UPDATE ON kob_store.kob_layers
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_shapes();
 UPDATE kob_store.kob_layers SET spatial_column = spatial_column;
+)";
+
+// A dump gives other places to the columns behind a dropped one, so they are computed from the
+// names (kob_place_of): a restored store has those of its own columns. What lies beside the shapes
+// has no entry, and keeps its place while the shapes have another name than it.
+constexpr char kComputedPlaces[] = R"(
+UPDATE kob_store.kob_layers l SET spatial_column = attname FROM pg_attribute
+  WHERE attrelid = table_id AND attnum = column_place AND NOT attisdropped AND NOT EXISTS (
+    SELECT 1 FROM pg_attribute known WHERE known.attrelid = table_id
+      AND known.attname = l.spatial_column AND NOT known.attisdropped);
+DROP TRIGGER kob_note_shapes ON kob_store.kob_layers;
+ALTER TABLE kob_store.kob_layers DROP COLUMN column_place;
+ALTER TABLE kob_store.kob_layers ADD COLUMN column_place smallint
+  GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, spatial_column)) STORED;
+CREATE OR REPLACE FUNCTION kob_store.kob_note_shapes() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  -- The place is computed anew with each change of the entry, whatever the column is called by now.
+  IF TG_OP = 'UPDATE' AND NEW.spatial_column = OLD.spatial_column AND NEW.table_id = OLD.table_id
+  THEN
+    NEW.spatial_column := coalesce((SELECT attname FROM pg_attribute
+      WHERE attrelid = OLD.table_id AND attnum = OLD.column_place AND NOT attisdropped),
+      OLD.spatial_column);
+  END IF;
+  NEW.extras_place := coalesce(
+    kob_store.kob_place_of(NEW.table_id, NEW.spatial_column || '_kob'), NEW.extras_place);
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_note_shapes BEFORE INSERT OR UPDATE ON kob_store.kob_layers
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_shapes();
 )";
 
 std::string call(const char* function, const std::string& arguments) {
@@ -141,6 +170,10 @@ static_assert(GX_LINE_TYPE_MASK == 4 &&
 
 std::string shape_data_sql() {
   return std::string(kPlainFunctions) + kShapeFunctions + kPlaces;
+}
+
+std::string computed_places_sql() {
+  return kComputedPlaces;
 }
 
 // A store may be older than this server's functions, or than PostGIS in its database.

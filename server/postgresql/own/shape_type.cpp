@@ -6,6 +6,7 @@
 #include "client/protocol/layer_record.h"
 #include "own/catalogue.h"
 #include "own/foreign_changes.h"
+#include "own/shape_sql.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/tables/relations.h"
@@ -56,14 +57,20 @@ void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) 
 }
 
 // Another program may have dropped the table and made one of that name, which has nothing of what
-// is known of the old one.
-void notice_new_table(Session& s, std::u16string_view table) {
-  Statement left = ask_catalogue(
-      s,
-      "SELECT 1 FROM kob_layers WHERE table_name = ? AND table_id <> 0 AND table_id::oid IS "
-      "DISTINCT FROM to_regclass(?)::oid LIMIT 1");
-  if (!left.ok() || !left.bind(1, table).bind(2, quoted_table(table)).step()) return;
-  left.reset();
+// is known of the old one. Or the table, or a column of its shapes, has another name by now: its
+// layer must not pass for a column that is none.
+void notice_other_names(Session& s, std::u16string_view table) {
+  std::string sql =
+      "SELECT 1 FROM kob_layers WHERE (table_name = ?1 AND table_id <> 0 AND table_id::oid IS "
+      "DISTINCT FROM to_regclass(?2)::oid) OR (table_id = to_regclass(?2) AND table_name <> ?1)";
+  if (has_format(s, kShapeData))
+    sql +=
+        " UNION ALL SELECT 1 FROM kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id "
+        "AND attnum = column_place AND NOT attisdropped WHERE table_id = to_regclass(?2) AND "
+        "attname COLLATE \"C\" <> spatial_column";
+  Statement changed = ask_catalogue(s, sql + " LIMIT 1");
+  if (!changed.ok() || !changed.bind(1, table).bind(2, quoted_table(table)).step()) return;
+  changed.reset();
   if (s.database.is_read_only() || follow_foreign_changes(s)) return;
   s.layers.clear();
   s.database.distrust_tables();
@@ -72,7 +79,7 @@ void notice_new_table(Session& s, std::u16string_view table) {
 // The columns of shapes in some tables, which a domain may declare, too.
 std::string types_sql(const std::string& tables) {
   return "SELECT attname, postgis_typmod_type(typmod), postgis_typmod_srid(typmod), typmod >= 0, "
-         "typname = 'geography', attrelid FROM (SELECT attrelid, attname, attnum, "
+         "typname = 'geography', attrelid, attnum FROM (SELECT attrelid, attname, attnum, "
          "CASE typtype WHEN 'd' THEN typbasetype ELSE t.oid END AS type_id, CASE typtype WHEN 'd' "
          "THEN typtypmod ELSE atttypmod END AS typmod FROM pg_catalog.pg_attribute JOIN "
          "pg_catalog.pg_type t ON t.oid = atttypid WHERE attrelid " +
@@ -84,6 +91,7 @@ std::string types_sql(const std::string& tables) {
 ShapeType type_in(const Statement& row) {
   ShapeType type;
   type.column = row.text(0);
+  type.place = row.number(6);
   std::string name = to_utf8(row.text(1));
   for (const auto& [letter, bit] : {std::pair{'M', GX_MEASURE_MASK}, {'Z', GX_3D_MASK}})
     if (name.ends_with(letter)) {
@@ -104,7 +112,7 @@ bool tells_all(const ShapeType& type) {
 std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   std::vector<ShapeType> types;
   if (!s.database.has_shapes()) return types;
-  notice_new_table(s, table);
+  notice_other_names(s, table);
   Statement row = s.database.prepare(types_sql("= to_regclass(?)"));
   row.bind(1, quoted_table(table));
   while (row.step()) types.push_back(type_in(row));
@@ -122,6 +130,18 @@ std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table) {
   return *s.shape_types.get(std::u16string(table), s.database.changes_of_tables(), [&] {
     return std::make_shared<const std::vector<ShapeType>>(read_shape_types(s, table));
   });
+}
+
+void notice_shapes(Session& s, std::u16string_view table, std::u16string_view column,
+                   int64_t place) {
+  const std::u16string name(table);
+  const auto known = s.shape_types.peek(name);
+  const auto is_it = [&](const ShapeType& type) {
+    return type.column == column && type.place == place;
+  };
+  if (!known || std::ranges::any_of(**known, is_it)) return;
+  s.shape_types.forget(name);
+  s.found_layers.forget(name);
 }
 
 void ask_for_shape_types(Session& s) {

@@ -13,6 +13,7 @@ namespace kob::store {
 
 struct ShapeType {
   std::u16string column;
+  int64_t place = 0;          // its attnum
   uint32_t type = 0;          // 1 to 6 as in well-known binary, 0 for all
   uint32_t dimensions = 0;    // that all its shapes have: GX_3D_MASK, GX_MEASURE_MASK
   uint32_t found = 0;         // the same of its first rows, where others may differ
@@ -24,6 +25,9 @@ struct ShapeType {
 };
 // Those of a table or a view, in the order of its columns.
 std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table);
+// Such a column is there now, which other programs may have made or renamed a moment ago.
+void notice_shapes(Session& s, std::u16string_view table, std::u16string_view column,
+                   int64_t place);
 // Before they are wanted of all layers: asks for them at once.
 void ask_for_shape_types(Session& s);
 // That of a layer's column; nothing for one that is none.
