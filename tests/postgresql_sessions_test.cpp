@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <cstdio>
 #include <thread>
 
 #include "tests/support/store.h"
@@ -72,6 +73,51 @@ TEST_F(PostgresqlSessions, ALostConnectionIsToldAtOnce) {
     ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
     EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
   }
+}
+
+// With the transaction go the rows of all its blocks, and nobody has lost those that were
+// committed.
+TEST_F(PostgresqlSessions, ALostConnectionTellsTheRowsThatWentWithIt) {
+  const char* column = "n";
+  for (const bool in_transaction : {false, true})
+    for (const bool copies : {false, true})
+      for (const int32_t before : {1000, 100'000}) {
+        SCOPED_TRACE(std::to_string(before) + (in_transaction ? " in a transaction" : "") +
+                     (copies ? " copied" : ""));
+        if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+        ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, &column), 0);
+        ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, copies), 0);
+        ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+        std::vector<std::pair<int32_t, int32_t>> lost;
+        const auto hear = [&] {
+          GX_ERROR_A error{};
+          ASSERT_EQ(GX_stream_get_ext_error(stream_, &error), 0);
+          const bool is_cut = std::string_view(error.err_msg2).find("rows ") != std::string::npos;
+          const std::string told = is_cut ? error.err_msg2 : error.err_msg1;
+          for (size_t at = 0; (at = told.find("rows ", at)) != told.npos; ++at) {
+            int32_t first = 0, last = 0;
+            if (std::sscanf(&told[at], "rows %d to %d were not stored:", &first, &last) == 2)
+              lost.emplace_back(first, last);
+          }
+        };
+        const int32_t rows = before + 100'000;
+        for (int32_t n = 1; n <= rows; ++n) {
+          if (n == before) end_sessions();
+          if (insert(n)) hear();
+        }
+        EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_UNREACHABLE);
+        hear();
+        GX_ERROR_A error{};
+        ASSERT_EQ(GX_connection_reconnect(handle_, &error), 0) << error.err_msg1;
+        ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+        auto last = static_cast<int32_t>(number("SELECT count(*) FROM t"));
+        for (const auto& [from, to] : lost) {
+          EXPECT_EQ(from, last + 1);
+          last = to;
+        }
+        EXPECT_EQ(last, rows);
+        ASSERT_EQ(run("TRUNCATE t"), 0);
+      }
 }
 
 TEST_F(PostgresqlSessions, NothingIsLeftOfAQueryThatNobodyWants) {

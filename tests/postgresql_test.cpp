@@ -68,6 +68,59 @@ TEST_F(Postgresql, ABlockTellsItsBadRow) {
   EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");
 }
 
+// Whoever lets the table give the ids gets free ones, whatever another program has done with those
+// that were reserved for him.
+TEST_F(Postgresql, RowsGetOtherIdsWhereTheirsAreTaken) {
+  static const char* kColumns[] = {"name"};
+  ASSERT_EQ(run("CREATE TABLE places (id INTEGER PRIMARY KEY, name varchar(20) UNIQUE)"), 0);
+  ASSERT_EQ(register_table(handle_, "places", "id"), GXE_SUCCESS);
+  int32_t total = 0;
+  const auto write = [&](int32_t rows) {
+    for (const int32_t end = total + rows; total < end; ++total) {
+      ASSERT_EQ(GX_stream_set_string(stream_, 1, ("row " + std::to_string(total)).c_str()), 0);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+  };
+  for (const bool in_transaction : {false, true}) {
+    for (const bool copies : {false, true}) {
+      for (const int32_t rows : {4, 300, 60'000}) {
+        SCOPED_TRACE(std::to_string(rows) + (in_transaction ? " in a transaction" : "") +
+                     (copies ? " copied" : ""));
+        if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+        ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, kColumns), GXE_SUCCESS);
+        ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, copies), GXE_SUCCESS);
+        ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+        ASSERT_NO_FATAL_FAILURE(write(2));
+        // The next ids, as far as others can see.
+        store_.psql(
+            "INSERT INTO places SELECT (SELECT coalesce(max(id), 0) FROM places) + i FROM "
+            "generate_series(1, 3) i");
+        ASSERT_NO_FATAL_FAILURE(write(rows - 2));
+        int64_t id = 0;
+        if (rows == 300) ASSERT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_SUCCESS);
+        if (rows == 300) EXPECT_EQ(GX_stream_last_inserted_row_id64(stream_, &id), GXE_SUCCESS);
+        EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+        if (in_transaction) ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+        EXPECT_EQ(
+            store_.psql("SELECT count(name), count(*) FILTER (WHERE name IS NULL) % 3 FROM places"),
+            std::to_string(total) + "|0");
+        if (id)
+          EXPECT_EQ(store_.psql("SELECT name FROM places WHERE id = " + std::to_string(id)),
+                    "row " + std::to_string(total - 1));
+      }
+    }
+  }
+  // Another value that is taken is still refused.
+  total = 0;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, kColumns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  for (const int32_t rows : {4, 300}) {
+    ASSERT_NO_FATAL_FAILURE(write(rows));
+    EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
+  }
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
 // The conflict is known only when the rows have come to the server. Nobody loses them for it.
 TEST_F(Postgresql, RowsWaitOnWhereOthersHoldTheirKeys) {
   static const char* kColumns[] = {"id"};

@@ -26,6 +26,30 @@ class Transactions : public kob::test::Store {
     ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   }
+  // So many that one block is sent and another one is not, the first row being refused.
+  int32_t write_block(int32_t n) {
+    constexpr int32_t kRows = 60'000;
+    write(n);
+    for (int32_t i = 1; i < kRows; ++i) write(1000 + i);
+    return kRows;
+  }
+  std::string error() {
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+    return error.err_msg1;
+  }
+  // As others see it, while the stream is writing.
+  int64_t one_of_others(const std::string& sql) {
+    GX_CONNECTION* other = new_connection();
+    GX_STREAM* reader = nullptr;
+    EXPECT_EQ(GX_stream_create(other, &reader), GXE_SUCCESS);
+    std::swap(reader, stream_);
+    const int64_t found = number(sql);
+    std::swap(reader, stream_);
+    GX_stream_free(reader);
+    GX_connection_free(other);
+    return found;
+  }
   void insert(int32_t first, int32_t last, bool buffered = false) {
     ASSERT_NO_FATAL_FAILURE(begin_rows(buffered));
     for (int32_t n = first; n <= last; ++n) ASSERT_NO_FATAL_FAILURE(write(n));
@@ -102,6 +126,57 @@ TEST_F(Transactions, UndoOnlyWhatWasWrittenInThem) {
   EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_DBMS_ERROR);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT sum(n) FROM t"), 1);
+}
+
+// Without a transaction there is nothing to undo.
+TEST_F(Transactions, ThatAreNotThereTakeNoRowsAlong) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32 UNIQUE)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(begin_rows(true));
+  write(1);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_SUCCESS);
+  EXPECT_EQ(one_of_others("SELECT sum(n) FROM t"), 1);
+  // Nor are rows forgotten that were refused.
+  write_block(1);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
+  EXPECT_TRUE(error().starts_with("rows 2 to ")) << error();
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
+// Nobody has lost the rows that were refused in what is undone, and those that were never sent have
+// had their numbers.
+TEST_F(Transactions, TakeRefusedRowsAlong) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32 UNIQUE)"), GXE_SUCCESS);
+  for (const bool copies : {false, true}) {
+    for (const char* undo : {"", "ROLLBACK"}) {
+      SCOPED_TRACE(std::string(undo) + (copies ? " copies" : ""));
+      ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+      ASSERT_NO_FATAL_FAILURE(begin_rows(true));
+      ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, copies), GXE_SUCCESS);
+      write(2);
+      const int32_t rows = 1 + write_block(2);
+      GX_STREAM* sql = nullptr;
+      ASSERT_EQ(GX_stream_create(handle_, &sql), GXE_SUCCESS);
+      if (*undo) {
+        ASSERT_EQ(GX_stream_prepare_sql(sql, undo), GXE_SUCCESS);
+        ASSERT_EQ(GX_stream_execute(sql), GXE_SUCCESS);
+      } else {
+        ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+      }
+      GX_stream_free(sql);
+      EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+      for (const int32_t n : {1, 2, 2}) write(n);
+      EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
+      EXPECT_TRUE(error().starts_with("rows " + std::to_string(rows + 1) + " to " +
+                                      std::to_string(rows + 3) + " were not stored; row " +
+                                      std::to_string(rows + 3)))
+          << error() << rows;
+      ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+      EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
+    }
+  }
 }
 
 // The first entry makes the server's own tables, and its rollback takes them away again.

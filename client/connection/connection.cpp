@@ -151,8 +151,10 @@ int32_t commit(GX_CONNECTION* handle) {
 int32_t roll_back(GX_CONNECTION* handle) {
   return any_request(handle, [&](Request& r) {
     if (connection_hooks.before_rollback) connection_hooks.before_rollback(handle);
-    return after_end(handle, r.driver() ? r.driver()->rollback_transaction()
-                                        : r.call(Command::RollbackTransaction));
+    const int32_t status =
+        r.driver() ? r.driver()->rollback_transaction() : r.call(Command::RollbackTransaction);
+    if (!status && connection_hooks.after_rollback) connection_hooks.after_rollback(handle);
+    return after_end(handle, status);
   });
 }
 

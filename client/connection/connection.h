@@ -175,6 +175,7 @@ int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds = kWithServer);
 struct ConnectionHooks {
   int32_t (*before_commit)(GX_CONNECTION* handle) = nullptr;
   void (*before_rollback)(GX_CONNECTION* handle) = nullptr;
+  void (*after_rollback)(GX_CONNECTION* handle) = nullptr;
   void (*before_end)(GX_CONNECTION* handle) = nullptr;
   void (*forget_layers)(GX_CONNECTION* handle) = nullptr;  // the list that is kept of them
   // Streams go with their connection when it moves to another handle, or to none while it is

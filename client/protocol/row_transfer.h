@@ -39,6 +39,15 @@ namespace kob {
 // How a stream writes, as SetWriteMode says. Rows in blocks that lose their reserved ids to others
 // may get new ones, until the client has told one to its caller: other servers take that for 1.
 enum WriteMode : int32_t { kRowByRow = 0, kBlocks = 1, kBlocksWithToldIds = 2 };
+// The same command behind a rollback: so many rows wait in the client's block. They go with what
+// was undone, and have had their numbers. GXE_NEEDS_TRANSACTION when there was nothing to undo:
+// then they are wanted. Other servers take it for 1.
+constexpr int32_t behind_rollback(int32_t rows) {
+  return -1 - rows;
+}
+constexpr int32_t rows_behind_rollback(int32_t mode) {
+  return -1 - mode;
+}
 
 // Can a marker have a value of this type?
 bool is_parameter_type(int32_t type);

@@ -492,8 +492,7 @@ int32_t run_sql(Stream& stream, Request& r) {
     return status;
   }
   if (int32_t status = run_query(stream, r, Command::ExecuteSql)) return status;
-  // Only now: where there was nothing to undo, the rows that wait are wanted.
-  if (undoes) GXS_reset_write_streams(r.handle());
+  if (undoes) drop_undone_rows(r.handle());
   tell_kept_answers(r.handle(), statement);
   return GXE_SUCCESS;
 }

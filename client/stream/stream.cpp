@@ -158,7 +158,6 @@ int32_t before_commit(GX_CONNECTION* handle) {
   return GXS_flush_write_streams(handle, true, true);
 }
 void before_rollback(GX_CONNECTION* handle) {
-  GXS_reset_write_streams(handle);
   // The ids may have been reserved in the transaction, and others can get them behind it.
   Request r(handle);
   for (GX_STREAM* stream : handle->state->streams) {
@@ -209,6 +208,7 @@ const bool hooks_are_set = [] {
   refusal_hooks.by_stream = keep_refusal;
   connection_hooks.before_commit = before_commit;
   connection_hooks.before_rollback = before_rollback;
+  connection_hooks.after_rollback = drop_undone_rows;
   connection_hooks.before_end = before_end;
   connection_hooks.move_streams = move_streams;
   connection_hooks.end_streams = end_streams;
@@ -342,6 +342,21 @@ int32_t flush_pending_writes(Stream& stream, Request& r) {
   const bool waits = is_conflict && stream.refused != second;
   const int32_t refused = waits ? 0 : std::exchange(stream.refused, 0);
   return refused ? refused : second ? second : first;
+}
+
+void drop_undone_rows(GX_CONNECTION* handle) {
+  Request r(handle);
+  for (GX_STREAM* other : handle->state->streams) {
+    Stream& stream = *other->state;
+    if (!stream.writes_rows()) continue;
+    const int32_t rows = SB_get_object_count(stream.block.get());
+    const bool can_be_wanted = r.channel() && (rows || stream.refused);
+    if (can_be_wanted &&
+        r.call(Command::SetWriteMode, stream.id, behind_rollback(rows)) == GXE_NEEDS_TRANSACTION)
+      continue;
+    stream.refused = 0;
+    SB_reset(stream.block.get());
+  }
 }
 
 int32_t return_row_ids(Stream& stream, Request& r) {

@@ -187,6 +187,9 @@ struct Stream {
 
 // 0 when the server has taken the rows that wait in the block.
 int32_t flush_pending_writes(Stream& stream, Request& r);
+// After a rollback: rows that wait in any stream of the connection were a part of what is undone,
+// unless the server had nothing to undo. For use within a request.
+void drop_undone_rows(GX_CONNECTION* handle);
 int32_t return_row_ids(Stream& stream, Request& r);
 // With `reset` the settings go as well. While others write, the server may refuse the rows that
 // wait: with kKeepRows the stream then stays as it was, so that the close can be repeated.

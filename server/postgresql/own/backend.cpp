@@ -86,7 +86,7 @@ void Backend::prepare_marks() {
 }
 
 bool Backend::may_begin(Act act, bool only_reads) {
-  if (Tenant* tenant = std::exchange(tenant_, nullptr)) tenant->make_room();
+  make_room();
   failure_ = {};
   act_ = act;
   num_ahead_ = 0;

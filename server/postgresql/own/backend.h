@@ -89,6 +89,11 @@ class Backend {
     return status == PQTRANS_ACTIVE ? is_inside_ : status != PQTRANS_IDLE;
   }
 
+  // Whoever is a tenant puts aside what is still to come, or copies what has come.
+  void make_room() {
+    if (Tenant* tenant = std::exchange(tenant_, nullptr)) tenant->make_room();
+  }
+
   // --- Trips. Each begins with the tenant making room, and has failure() when it is over. ---
 
   // Runs a statement whose rows nobody wants.

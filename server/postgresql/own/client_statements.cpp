@@ -43,6 +43,33 @@ WrittenRows::WrittenRows(Session&, const Statement& statement, std::string_view 
   statement_->note_ids(id);
 }
 
+namespace {
+
+// Those of the rows that the client writes, unless he has told them already. At a state or in a
+// branch other rows count, too.
+CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
+  if (cursor.reserved_ids < 0 || cursor.keeps_ids || cursor.inserts_at_state || cursor.edits_branch)
+    return {};
+  const auto replace = [&s, table = cursor.target, stream = cursor.id](std::vector<int64_t>* ids) {
+    const int64_t last = ids->back();
+    if (!replace_taken_ids(s, table, ids)) return false;
+    if (ids->back() == last) return true;
+    // What is told of the last row holds for it still.
+    const auto given = s.last_ids.find(to_utf8(table));
+    if (given != s.last_ids.end() && given->second == last) given->second = ids->back();
+    const auto writer = s.cursors.find(stream);
+    if (writer == s.cursors.end()) return true;
+    Cursor& cursor = *writer->second;
+    const int16_t column = cursor.reserved_ids;
+    if (column >= 0 && column < cursor.row.num_columns && id_in(cursor.row, column) == last)
+      cursor.change_id(ids->back());
+    return true;
+  };
+  return {cursor.reserved_ids, replace};
+}
+
+}  // namespace
+
 CopiedRows::CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follow)
     : session_(s),
       cursor_(cursor),
@@ -51,7 +78,8 @@ CopiedRows::CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follo
   constexpr int32_t kWorthIt = 10;
   if (!statement_ || cursor.raster_column()) return;
   const bool goes_on = rows > 0 && statement_->copy() && statement_->copy()->is_open();
-  is_copying_ = (goes_on || rows >= kWorthIt) && statement_->begin_block(first_row_);
+  is_copying_ =
+      (goes_on || rows >= kWorthIt) && statement_->begin_block(first_row_, new_ids_of(s, cursor));
   are_whole_ = is_copying_ && s.database.in_transaction() && !cursor.edits_branch &&
                !statement_->copy()->has_first();
   goes_on_ = are_whole_ && more_follow;

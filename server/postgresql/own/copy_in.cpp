@@ -153,7 +153,7 @@ CopyIn::~CopyIn() {
   if (is_open_) close("given up");
 }
 
-void CopyIn::begin_block(int64_t first_row, int64_t changes) {
+void CopyIn::begin_block(int64_t first_row, int64_t changes, NewIds ids) {
   // Whoever has looked at a table keeps others from changing its columns, until his transaction
   // ends.
   const std::pair now(backend_.num_unlocked(), changes);
@@ -164,7 +164,11 @@ void CopyIn::begin_block(int64_t first_row, int64_t changes) {
   }
   known_as_of_ = now;
   failure_ = {};
-  block_ = {.begin = rows_.size(), .end = rows_.size(), .first_row = first_row};
+  block_ = {.begin = rows_.size(),
+            .end = rows_.size(),
+            .first_row = first_row,
+            .has_new_ids = ids.place >= 0};
+  if (block_.has_new_ids) new_ids_ = std::move(ids);
   is_in_block_ = true;
 }
 
@@ -296,7 +300,8 @@ void CopyIn::finish() {
     const Failure failure = backend_.failure();
     // Each of them would wait again for whoever is in the way.
     const bool waited = failure.is("55P03") || failure.is("57014");
-    if (has_part || (blocks.size() > 1 && !waited))
+    const bool is_one = !has_part && blocks.size() == 1;
+    if (is_one ? takes_other_ids(blocks.front(), failure) : has_part || !waited)
       for (const Block& block : blocks) store(block);
     else
       refuse(blocks, failure);
@@ -307,12 +312,47 @@ void CopyIn::finish() {
   sent_ = 0;
 }
 
+// The rows are as they are in spite of ids that somebody else has taken.
+bool CopyIn::takes_other_ids(const Block& block, const Failure& failure) {
+  if (!block.has_new_ids || failure.number != kIdIsTaken) return false;
+  const Oid type = types_[static_cast<size_t>(new_ids_.place)];
+  const auto each = [&](const auto& visit) {
+    for (size_t at = block.begin; at < block.end;) {
+      const int16_t count = number_at<int16_t>(&rows_[at]);
+      at += sizeof count;
+      for (int i = 0; i < count; ++i) {
+        const int32_t length = number_at<int32_t>(&rows_[at]);
+        at += sizeof length;
+        if (i == num_first_ + new_ids_.place && length > 0) visit(at);
+        at += static_cast<size_t>(std::max(length, 0));
+      }
+    }
+  };
+  std::vector<int64_t> ids;
+  each([&](size_t at) {
+    ids.push_back(type == kInt8 ? number_at<int64_t>(&rows_[at]) : number_at<int32_t>(&rows_[at]));
+  });
+  const bool has_room = type == kInt8 || type == kInt4;
+  if (!has_room || ids.empty() || !new_ids_.replace(&ids)) return false;
+  if (type == kInt4 && std::ranges::max(ids) > INT32_MAX) return false;
+  auto id = ids.begin();
+  each([&](size_t at) {
+    std::string bytes;
+    type == kInt8 ? append(bytes, *id) : append(bytes, static_cast<int32_t>(*id));
+    rows_.replace(at, bytes.size(), bytes);
+    ++id;
+  });
+  return true;
+}
+
 void CopyIn::store(const Block& block) {
   const Failure before = std::exchange(failure_, {});
-  if (open()) {
+  do {
+    failure_ = {};
+    if (!open()) break;
     send(block.begin, block.end);
     if (!close()) failure_ = backend_.failure();
-  }
+  } while (takes_other_ids(block, failure_));
   if (failure_) refuse({block}, failure_);
   failure_ = before;
 }

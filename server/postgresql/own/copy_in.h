@@ -9,6 +9,7 @@
 #define KOB_SERVER_POSTGRESQL_OWN_COPY_IN_H_
 
 #include <chrono>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -37,8 +38,15 @@ class CopyIn final : public Tenant {
   CopyIn(const CopyIn&) = delete;
   bool has_first() const { return !sql_.first.empty(); }
 
+  // The ids that were reserved for rows, as the value at this place. Somebody else may have given
+  // them away: `replace` puts others in the place of those, and is false when there are none.
+  struct NewIds {
+    int place = -1;
+    std::function<bool(std::vector<int64_t>* ids)> replace;
+  };
+
   // --- A block. `first_row` is the number of its first row; `changes` counts those of tables. ---
-  void begin_block(int64_t first_row, int64_t changes);
+  void begin_block(int64_t first_row, int64_t changes, NewIds ids);
   bool is_in_block() const { return is_in_block_; }
   // 0, or the number of the failure. What the database finds wrong it tells at the end.
   int add(const std::vector<BoundValue>& row);
@@ -68,6 +76,7 @@ class CopyIn final : public Tenant {
   struct Block {
     size_t begin = 0, end = 0;  // of its bytes
     int64_t first_row = 0, num_rows = 0;
+    bool has_new_ids = false;
   };
 
   bool learn_columns();
@@ -78,12 +87,14 @@ class CopyIn final : public Tenant {
   bool send_new();
   bool close(const char* why_not = nullptr);
   void store(const Block& block);
+  bool takes_other_ids(const Block& block, const Failure& failure);
   void refuse(const std::vector<Block>& blocks, const Failure& failure);
   bool put(const BoundValue& value, Oid type);
 
   Backend& backend_;
   const Sql sql_;
   const Oid shapes_;
+  NewIds new_ids_;
   std::vector<Oid> types_;  // of the columns for which values come
   std::pair<int64_t, int64_t> known_as_of_;
   int16_t num_first_ = 0;

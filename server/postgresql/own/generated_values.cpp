@@ -1,5 +1,6 @@
 // Numbers that a table gives: ids of rows, and UUIDs.
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "own/catalogue.h"
@@ -99,6 +100,38 @@ void reserve_row_ids(Session& s, int32_t id) {
   }
   ids.next = free.last + 1;
   s.answer(GXE_SUCCESS, free.first, free.last - free.first + 1);
+}
+
+int64_t another_row_id(Session& s, const std::u16string& table) {
+  const CountedTable counted = find_counted(s, table);
+  const int64_t id = counted.status ? 0 : reserve(s, counted, 1).first;
+  if (!id) s.database.forget_failure();  // the row is refused for what it was
+  return id;
+}
+
+bool replace_taken_ids(Session& s, const std::u16string& table, std::vector<int64_t>* ids) {
+  const CountedTable counted = find_counted(s, table);
+  if (counted.status) return false;
+  const std::string id = quoted(counted.column);
+  std::unordered_set<int64_t> taken;
+  Statement row = s.database.prepare("SELECT " + id + " FROM " + quoted_table(table) + " WHERE " +
+                                     id + " = ANY (?::bigint[])");
+  row.bind(1, std::string_view(as_array(*ids)));
+  while (row.step()) taken.insert(row.number(0));
+  row.reset();
+  auto wanted = static_cast<int64_t>(taken.size());
+  Reserved free;
+  for (int64_t& present : *ids) {
+    if (!taken.contains(present)) continue;
+    if (!free.count) free = reserve(s, counted, wanted);
+    if (!free.count) break;
+    present = free.first++;
+    --free.count;
+    --wanted;
+  }
+  const bool has_replaced = !taken.empty() && !wanted;
+  if (!has_replaced) s.database.forget_failure();  // the rows are refused for what they were
+  return has_replaced;
 }
 
 // New rows get their ids behind all that are there.

@@ -41,11 +41,10 @@ int32_t check_new_ids(Session& s, std::u16string_view table, const std::vector<i
 // Has another program dropped the column? Then the table is like one without a registration.
 bool has_lost_ids(Session& s, const RowIdColumn& ids);
 
-// For a row of a block whose id somebody else has taken. The block has ended there, and its client
-// asks for free ones.
-inline int64_t another_row_id(Session&, const std::u16string& /* table */) {
-  return 0;
-}
+// For a row of a block whose id somebody else has taken; 0 when there is none.
+int64_t another_row_id(Session& s, const std::u16string& table);
+// The same for many rows at once. False when nobody has taken any of their ids.
+bool replace_taken_ids(Session& s, const std::u16string& table, std::vector<int64_t>* ids);
 
 // The type of a column tells how long its ids are.
 constexpr int64_t kLongIds = 0;

@@ -254,14 +254,14 @@ void Prepared::make_room() {
   kept_ = std::move(kept);
 }
 
-bool Prepared::begin_block(int64_t first_row) {
+bool Prepared::begin_block(int64_t first_row, CopyIn::NewIds ids) {
   if (!copy_) {
     auto sql = CopyIn::sql_for(sql_);
     if (!sql || !CopyIn::can_take(types_, around_.shapes.geometry)) return false;
     copy_ = std::make_unique<CopyIn>(around_.backend, std::move(*sql), around_.shapes.geometry);
   }
   end();
-  copy_->begin_block(first_row, around_.changes_of_tables);
+  copy_->begin_block(first_row, around_.changes_of_tables, std::move(ids));
   return true;
 }
 

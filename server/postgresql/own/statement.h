@@ -56,7 +56,7 @@ class Prepared final : public Tenant {
   // --- Rows that are copied ---
   // From now on each run adds a row to a block of copy(), until that ends. False where the
   // statement doesn't allow it.
-  bool begin_block(int64_t first_row);
+  bool begin_block(int64_t first_row, CopyIn::NewIds ids);
   CopyIn* copy() const { return copy_.get(); }  // null when there was none
   void end_copies();
 

@@ -39,8 +39,16 @@ int32_t commit(Session& s, const std::function<int32_t()>& run) {
   return status;
 }
 
+// Rows that were copied until then, and what became of them.
+static void forget_copies(Session& s) {
+  for (const auto& [id, cursor] : s.cursors)
+    if (Prepared* statement = cursor->statement.get(); statement && statement->copy())
+      statement->copy()->take_refused();
+}
+
 int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
   if (int32_t status = rollback()) return status;
+  forget_copies(s);
   s.forget_tables();
   return GXE_SUCCESS;
 }
@@ -54,7 +62,9 @@ int32_t commit_transaction(Session& s) {
   return commit(s);
 }
 int32_t roll_back_transaction(Session& s) {
+  const bool has_one = s.database.in_transaction();
   s.database.roll_back();
+  if (has_one) forget_copies(s);
   s.forget_tables();
   s.database.forget_failure();
   return GXE_SUCCESS;
@@ -72,7 +82,8 @@ void end_transaction(Session& s) {
   s.lock_changes.settle(s);
 }
 
-// Commands with which a load goes on.
+// Commands with which a load goes on. Its end may fail, and who asks for an error means the one
+// before.
 static bool loads(Command command) {
   switch (command) {
     case Command::ExecuteInsertTable:
@@ -80,6 +91,8 @@ static bool loads(Command command) {
     case Command::CloseStream:
     case Command::RowIdsGetRange:
     case Command::RowIdsReturnRange:
+    case Command::GetConnectionError:
+    case Command::GetstreamError:
       return true;
     default:
       return false;
@@ -93,6 +106,9 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   // The indexes that were put off are there again after a roll-back.
   if (command == Command::RollbackTransaction && !s.copies) s.bulk.clear();
   if ((s.copies || !s.bulk.empty()) && !loads(command)) end_load_of_others(s);
+  // The ids that are told now can't change any more.
+  if (command == Command::SetWriteMode || command == Command::GetLastAincrId)
+    s.database.backend().make_room();
   guard_default_branch(s);
   const int64_t changes = s.database.num_changed_ever();
   try {

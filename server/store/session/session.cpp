@@ -3,12 +3,18 @@
 #include <utility>
 
 #include "own/transactions.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 
 void Session::run(Command command, Serve serve) {
   ++num_commands;
+  const bool is_rollback = command == Command::RollbackTransaction;
+  // One that a load has begun is none of the client's.
+  const bool has_transaction =
+      is_rollback && ((database.in_transaction() && !copies) || database.has_lost_transaction());
   serve_within_transaction(*this, command, serve);
+  if (is_rollback) end_rollback(*this, has_transaction && !database.in_transaction());
   activity.count_command(database.num_changed_ever());
 }
 

@@ -141,7 +141,8 @@ class Session : public server::Session, public Kept {
   Remembered<std::shared_ptr<const std::vector<RasterColumn>>> rasters_of_tables;
   // What streams see of tables with versions, see state_lines.h.
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
-  int64_t num_undone = 0;  // rollbacks, also of a part
+  int64_t num_undone = 0;   // rollbacks, also of a part
+  bool has_undone = false;  // the client's last rollback anything
   // Another one whenever tables may have other names, by whomever: what goes by a name that a
   // client gave before may mean another table now.
   int64_t names_stamp = 0;

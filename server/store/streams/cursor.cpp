@@ -70,7 +70,7 @@ void Cursor::close() {
   meant_ = {};
   target.clear();
   refused = {};
-  rows_written = rows_refused = 0;
+  rows_written = rows_refused = rows_settled = 0;
   lost_rows.clear();
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;
@@ -671,9 +671,11 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
 }
 
 int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {
+  // Another id is free. Who is refused with that, too, has another value that must be the only one.
+  constexpr int kMostTries = 3;
   has_changed_id = false;
   int32_t status = store_row(s, when_none);
-  while (status && takes_another_id(s)) {
+  for (int i = 0; i < kMostTries && status && takes_another_id(s); ++i) {
     s.has_failed = false;
     status = store_row(s, when_none);
   }
@@ -684,7 +686,10 @@ int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {
 bool Cursor::takes_another_id(Session& s) {
   const bool is_taken = s.has_failed && s.error_number == kIdIsTaken;
   if (!is_taken || reserved_ids < 0 || keeps_ids) return false;
-  const int64_t id = another_row_id(s, target);
+  return change_id(another_row_id(s, target));
+}
+
+bool Cursor::change_id(int64_t id) {
   void* const buffer = row.buffers[reserved_ids];
   switch (columns_[reserved_ids].kob_type) {
     case GX_INT32_TYPE:
@@ -794,7 +799,10 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
     status = copied.end(status);
   }
   if (!status) status = write_full_loads(s);
-  rows_in_.skip_rest(s);  // of a block for which not even a transaction could begin
+  // Of a block for which not even a transaction could begin.
+  LostRows rest{.first = rows_written + 1, .reason = s.has_failed ? s.error_message : u""};
+  for (int32_t ignored = GXE_SUCCESS; rows_in_.next_row(s, &ignored);) rest.last = ++rows_written;
+  if (rest.last) lost_rows.push_back(std::move(rest));
   return status;
 }
 

@@ -129,6 +129,7 @@ class Cursor {
   bool copies = false;  // rows come in bulk
   Refusal refused;
   int64_t rows_written = 0;         // of blocks since the definition, also what was refused
+  int64_t rows_settled = 0;         // of them: no end of a transaction undoes them any more
   std::vector<LostRows> lost_rows;  // that the client has not been told of
   // Executions that were told of a block before: their rows never come, and were to stand behind
   // the next block.
@@ -141,6 +142,8 @@ class Cursor {
   // given theirs away meanwhile, unless the client has told them.
   int16_t reserved_ids = -1;
   bool keeps_ids = false, has_changed_id = false;  // of the last row
+  // Gives the last row this one. False when its column can't hold it.
+  bool change_id(int64_t id);
   // Rows are inserted at a state, perhaps with an id that is taken.
   bool inserts_at_state = false, has_callers_id = false;
   bool edits_branch = false;  // its changes need an edit of the session, see begin_edit()

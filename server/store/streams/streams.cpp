@@ -101,7 +101,11 @@ Refusal refusal(const Session& s, int32_t status) {
 }
 
 int32_t tell(Session& s, const Refusal& refusal) {
-  return refusal.status ? s.error(refusal.status, refusal.number, refusal.message) : GXE_SUCCESS;
+  if (!refusal.status) return GXE_SUCCESS;
+  // What has failed since then must not take its place: that of a connection that has gone doesn't
+  // name the rows.
+  s.database.forget_failure();
+  return s.error(refusal.status, refusal.number, refusal.message);
 }
 
 int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
@@ -265,7 +269,11 @@ int32_t run_statement(Session& s, Cursor& cursor) {
   if (sql && changes_schema(sql)) return change_schema(s, run);
   if (!cursor.statement.ok()) return run();
   const Prepared& statement = cursor.statement.prepared();
-  if (statement.undoes()) return undo(s, run);
+  if (statement.undoes()) {
+    const int32_t status = undo(s, run);
+    if (!status) end_rollback(s, true);
+    return status;
+  }
   if (statement.is_commit) return commit(s, run);
   // The end of a savepoint may commit, and a return to it forgets what is gathered. So rows whose
   // index or history could not be written are not left behind one.
@@ -531,10 +539,51 @@ int32_t of_lost_rows(int32_t status) {
 
 }  // namespace
 
+namespace {
+
+std::u16string text_of(const LostRows& lost) {
+  std::string rows = "rows " + std::to_string(lost.first) + " to " + std::to_string(lost.last) +
+                     " were not stored";
+  if (lost.row) rows += "; row " + std::to_string(lost.row);
+  return from_utf8(rows) + (lost.reason.empty() ? u"" : u": ") + lost.reason;
+}
+
+// What the stream has written in a transaction that is gone, and has not told as lost yet.
+std::vector<LostRows> take_unsettled(const Session& s, Cursor& cursor) {
+  const int64_t first = std::exchange(cursor.rows_settled, cursor.rows_written) + 1;
+  if (first > cursor.rows_written) return {};
+  return {{first, cursor.rows_written, 0, s.has_failed ? s.error_message : u""}};
+}
+
+// Before rows come: those that are there already are settled, but for those of an open transaction.
+// At an interval this may have begun with the last command.
+void settle_rows(const Session& s, Cursor& cursor) {
+  const bool has_just_begun = s.autocommit > 0 && !s.changed_rows && !cursor.copies;
+  if (!s.database.in_transaction() || has_just_begun) cursor.rows_settled = cursor.rows_written;
+}
+
+}  // namespace
+
 void end_load_of_others(Session& s) {
+  const bool is_of_streams = s.copies;
   s.copy_failure = end_copy(s);
+  for (const auto& [id, cursor] : s.cursors) {
+    if (!is_of_streams || !s.copy_failure || !cursor->copies || cursor->refused.status) continue;
+    for (const LostRows& lost : take_unsettled(s, *cursor))
+      cursor->refused = {s.copy_failure, s.error_number, text_of(lost)};
+  }
   s.has_failed = false;
   s.database.forget_failure();
+}
+
+void end_rollback(Session& s, bool has_undone) {
+  s.has_undone = has_undone;
+  if (!has_undone) return;
+  s.copy_failure = GXE_SUCCESS;
+  for (const auto& [id, cursor] : s.cursors) {
+    cursor->refused = {};
+    cursor->lost_rows.clear();
+  }
 }
 
 namespace {
@@ -546,16 +595,15 @@ int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
   cursor.lost_rows.clear();
   s.has_failed = false;
   int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s, is_last); });
+  // No row is to blame, and what went well before is gone, too.
+  const bool is_lost = s.database.has_lost_transaction() || status == GXE_DBMS_UNREACHABLE;
+  if (status && is_lost) cursor.lost_rows = take_unsettled(s, cursor);
   cursor.rows_written += std::exchange(cursor.rows_refused, 0);
   if (!status) keep_last_id(s, cursor);
   if (!status || cursor.lost_rows.empty()) return status;
   std::u16string text;
   for (const LostRows& lost : cursor.lost_rows) {
-    std::string rows = text.empty() ? "" : "; ";
-    rows += "rows " + std::to_string(lost.first) + " to " + std::to_string(lost.last) +
-            " were not stored";
-    if (lost.row) rows += "; row " + std::to_string(lost.row);
-    text += from_utf8(rows) + (lost.reason.empty() ? u"" : u": ") + lost.reason;
+    text += (text.empty() ? u"" : u"; ") + text_of(lost);
     if (lost.first <= before) status = of_lost_rows(status);
   }
   return s.error(status, s.has_failed ? s.error_number : 0, text);
@@ -574,6 +622,7 @@ int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
 // the flush.
 void take_rows(Session& s, int32_t when_none) {
   Cursor& cursor = cursor_of(s);
+  settle_rows(s, cursor);
   if (cursor.copies) {
     begin_copy(s);
   } else if (s.copies) {
@@ -626,6 +675,11 @@ void update_rows(Session& s) {
 void set_write_mode(Session& s) {
   Cursor& cursor = cursor_of(s);
   const auto mode = s.read<int32_t>();
+  if (mode < kRowByRow) {
+    if (s.has_undone) cursor.rows_written += rows_behind_rollback(mode);
+    // No failure that somebody wants to have explained.
+    return s.write(s.has_undone ? int32_t{GXE_SUCCESS} : int32_t{GXE_NEEDS_TRANSACTION});
+  }
   cursor.buffered = mode != kRowByRow;
   cursor.keeps_ids = mode == kBlocksWithToldIds;
   s.answer(cursor.keeps_ids && cursor.has_changed_id ? GXE_OUT_OF_SEQUENCE : GXE_SUCCESS);
@@ -646,6 +700,7 @@ void flush_rows(Session& s) {
     return s.answer(GXE_LOCK_CONFLICT);
   }
   Refusal refused = std::exchange(cursor.refused, {});
+  settle_rows(s, cursor);
   s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
   if (cursor.copies) begin_copy(s);
   const int64_t written = cursor.rows_written, never_sent = cursor.rows_refused;
@@ -654,14 +709,24 @@ void flush_rows(Session& s) {
     // The client has kept the rows, and sends them again with the next flush.
     cursor.rows_written = written;
     cursor.rows_refused = never_sent;
+    cursor.rows_settled = std::min(cursor.rows_settled, written);
     return s.answer(status);
   }
   if (refused.status) {
     if (status) refused.message += u"; " + s.error_message;
     status = tell(s, refused);
   }
-  const int32_t ended = cursor.copies ? end_copy(s) : GXE_SUCCESS;
-  s.answer(status ? status : of_lost_rows(ended));
+  // Where that fails, too, the rows are what is told.
+  const Refusal first = refusal(s, status);
+  int32_t ended = cursor.copies ? end_copy(s) : GXE_SUCCESS;
+  if (status) {
+    tell(s, first);
+  } else if (ended) {
+    ended = of_lost_rows(ended);
+    for (const LostRows& lost : take_unsettled(s, cursor))
+      s.error(ended, s.has_failed ? s.error_number : 0, text_of(lost));
+  }
+  s.answer(status ? status : ended);
 }
 
 void delete_row(Session& s) {

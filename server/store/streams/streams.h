@@ -25,6 +25,9 @@ Refusal refusal(const Session& s, int32_t status);
 int32_t tell(Session& s, const Refusal& refusal);
 // The load of some stream ends before anything else is done. Who loads is told of a failure later.
 void end_load_of_others(Session& s);
+// Behind a rollback of the client's: did it undo anything? Then nobody has lost the rows that were
+// refused within it.
+void end_rollback(Session& s, bool has_undone);
 // For what finds rows by their ids: why the table has none.
 int32_t check_ids_of(Session& s, std::u16string_view table);
 // Letters, digits and underscores, which can't be anything but a name, and the one that it says.
