@@ -76,6 +76,10 @@ TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
   ASSERT_EQ(run("INSERT INTO places (name, shape) VALUES ('Bern', ST_SetSRID(ST_Point(7.45, "
                 "46.95), 4326))"),
             0);
+  ASSERT_EQ(run("CREATE TABLE wells (id integer)"), 0);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "wells", "place"), 0);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), 0);
+  store_.psql("ALTER TABLE wells RENAME place TO site");  // of which no connection hears
   const std::string reader = store_.database() + "_reader";
   store_.psql("CREATE ROLE " + reader + " LOGIN; GRANT SELECT ON photos, places TO " + reader);
 
@@ -110,6 +114,8 @@ TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
     GX_shape_free(shape);
     GX_stream_close(stream_, 1);
   }
+  ASSERT_EQ(GX_layer_get_info(handle_, "wells", "site", layer), 0);
+  EXPECT_EQ(layer->layer_id, 2);
   // The layer knows its column, though that has another place by now.
   restore();
   ASSERT_EQ(run("ALTER TABLE places RENAME shape TO site"), 0);

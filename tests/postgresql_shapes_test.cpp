@@ -523,7 +523,8 @@ TEST_F(PostgresqlLayers, KeepTheirEntriesWhateverOthersCallThem) {
   // A store of an earlier release had places that a dump could make wrong.
   store_.psql(
       "DELETE FROM kob_store.kob_formats WHERE release = 11; ALTER TABLE kob_store.kob_layers DROP "
-      "column_place, ADD column_place smallint; ALTER TABLE dams RENAME area TO site2");
+      "column_place, DROP dumped_place, ADD column_place smallint; ALTER TABLE dams RENAME area TO "
+      "site2");
   store_.psql(
       "ALTER TABLE kob_store.kob_layers DISABLE TRIGGER USER; UPDATE kob_store.kob_layers SET "
       "column_place = (SELECT attnum FROM pg_attribute WHERE attrelid = table_id AND attname = "

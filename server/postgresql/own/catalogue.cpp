@@ -228,12 +228,28 @@ constexpr char kMovedShapes[] =
     "AND (attname = spatial_column AND attnum IS DISTINCT FROM column_place OR attname = "
     "spatial_column || '_kob' AND attnum IS DISTINCT FROM extras_place)";
 
+// Layers that were restored with a name which their column no longer had.
+constexpr char kRestoredShapes[] =
+    "kob_store.kob_layers JOIN pg_catalog.pg_attribute a ON attrelid = table_id AND attnum = "
+    "dumped_place AND NOT attisdropped JOIN pg_catalog.pg_type ON pg_type.oid = atttypid AND "
+    "typname IN ('geometry', 'geography') WHERE column_place IS NULL AND NOT EXISTS (SELECT 1 FROM "
+    "kob_store.kob_layers other WHERE other.table_id = attrelid AND other.spatial_column = "
+    "attname)";
+
 // Layers whose column has gone. Those that have another name by now are no longer among them when
 // that was followed.
 constexpr char kLostShapes[] =
     "kob_store.kob_layers WHERE table_id <> 0 AND NOT EXISTS (SELECT 1 FROM "
     "pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = spatial_column AND NOT "
     "attisdropped)";
+
+// Gives such layers the names that their columns have.
+std::string take_names_sql(const char* layers) {
+  return std::string(
+             "UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT "
+             "layer_id, attname::text AS name FROM ") +
+         layers + ") renamed WHERE l.layer_id = renamed.layer_id; ";
+}
 
 // Runs as the owner of the store: whoever comes first finds that a table has another name, and may
 // not be its owner.
@@ -263,10 +279,8 @@ std::string follow_sql() {
          "; DELETE FROM kob_store.kob_branch_tables WHERE reg_id NOT IN (SELECT reg_id FROM "
          "kob_store.kob_registry); ";
   return sql + "UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
-         " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
-         "; UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT layer_id, "
-         "attname::text AS name FROM " +
-         kRenamedShapes + ") renamed WHERE l.layer_id = renamed.layer_id; DELETE FROM " +
+         " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds + "; " +
+         take_names_sql(kRenamedShapes) + take_names_sql(kRestoredShapes) + "DELETE FROM " +
          kLostShapes +
          // Their trigger looks for the place.
          "; UPDATE kob_store.kob_layers SET spatial_column = spatial_column WHERE layer_id IN "

@@ -118,17 +118,19 @@ UPDATE kob_store.kob_layers SET spatial_column = spatial_column;
 )";
 
 // A dump gives other places to the columns behind a dropped one, so they are computed from the
-// names (kob_place_of): a restored store has those of its own columns. What lies beside the shapes
-// has no entry, and keeps its place while the shapes have another name than it.
+// names (kob_place_of): a restored store has those of its own columns. Only where nobody had
+// followed a new name before the dump, the place that it brings along has to do. What lies beside
+// the shapes has no entry, and keeps its place while the shapes have another name than it.
 constexpr char kComputedPlaces[] = R"(
+DROP TRIGGER kob_note_shapes ON kob_store.kob_layers;
 UPDATE kob_store.kob_layers l SET spatial_column = attname FROM pg_attribute
   WHERE attrelid = table_id AND attnum = column_place AND NOT attisdropped AND NOT EXISTS (
     SELECT 1 FROM pg_attribute known WHERE known.attrelid = table_id
       AND known.attname = l.spatial_column AND NOT known.attisdropped);
-DROP TRIGGER kob_note_shapes ON kob_store.kob_layers;
 ALTER TABLE kob_store.kob_layers DROP COLUMN column_place;
 ALTER TABLE kob_store.kob_layers ADD COLUMN column_place smallint
-  GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, spatial_column)) STORED;
+  GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, spatial_column)) STORED,
+  ADD COLUMN dumped_place smallint;
 CREATE OR REPLACE FUNCTION kob_store.kob_note_shapes() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -139,12 +141,15 @@ BEGIN
       WHERE attrelid = OLD.table_id AND attnum = OLD.column_place AND NOT attisdropped),
       OLD.spatial_column);
   END IF;
+  NEW.dumped_place := coalesce(
+    kob_store.kob_place_of(NEW.table_id, NEW.spatial_column), NEW.dumped_place);
   NEW.extras_place := coalesce(
     kob_store.kob_place_of(NEW.table_id, NEW.spatial_column || '_kob'), NEW.extras_place);
   RETURN NEW;
 END $$;
 CREATE TRIGGER kob_note_shapes BEFORE INSERT OR UPDATE ON kob_store.kob_layers
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_shapes();
+UPDATE kob_store.kob_layers SET spatial_column = spatial_column;
 )";
 
 std::string call(const char* function, const std::string& arguments) {
