@@ -104,7 +104,7 @@ class Database {
   std::string path_;
   OpenFile file_;
   PageMemory pages_;
-  int64_t memory_limit_ = 0;  // as it was set last, in SQLite's way
+  int64_t memory_limit_ = 0;   // as it was set last, in SQLite's way
   bool is_inherited_ = false;  // see open_files.h
   sqlite3* database_ = nullptr;
   sqlite3_file* main_file_ = nullptr;  // SQLite's own, for as long as the database is open
