@@ -237,6 +237,24 @@ TEST_F(Connections, AreOpenedAnewInTheSameHandle) {
   EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
 }
 
+TEST_F(Connections, StayWithTheirFileWhenTheProcessGoesToAnotherFolder) {
+  const std::filesystem::path before = std::filesystem::current_path(),
+                              folder = folder_.file("a b");
+  std::filesystem::create_directories(folder / "inner");
+  std::filesystem::current_path(folder);
+  GX_ERROR_A error{};
+  GX_CONNECTION* handle = nullptr;
+  EXPECT_EQ(GX_connection_create(nullptr, "kob:sqlite:here.db", nullptr, nullptr, nullptr, &error,
+                                 &handle),
+            GXE_SUCCESS);
+  std::filesystem::current_path(folder / "inner");
+  EXPECT_EQ(GX_connection_reconnect(handle, &error), GXE_SUCCESS) << error.err_msg1;
+  GX_connection_free(handle);
+  std::filesystem::current_path(before);
+  EXPECT_TRUE(std::filesystem::exists(folder / "here.db"));
+  EXPECT_TRUE(std::filesystem::is_empty(folder / "inner"));
+}
+
 // Programs wait for a server that way.
 TEST_F(Connections, CanBeTriedAgainWhenTheyCouldNotBeOpenedAnew) {
   GX_ERROR_A error;

@@ -252,7 +252,9 @@ TEST_F(FullDisk, NeverKeepsHalfATransaction) {
     EXPECT_EQ(fill("plain", buffered, &rows), GXE_DATABASE_FULL);
     // What comes after the failure must not be all that is kept.
     EXPECT_EQ(run("INSERT INTO t (id) VALUES (8000)"), 0);
-    EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_DATABASE_FULL);
+    // Another try doesn't store it either.
+    for (int i = 0; i < 2; ++i)
+      EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_DATABASE_FULL);
     EXPECT_EQ(count(), 1);
     ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
     EXPECT_EQ(run("INSERT INTO t (id) VALUES (8000)"), 0);

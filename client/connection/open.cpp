@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
+#include <system_error>
 
 #include "client/base/system/codepage.h"
 #include "client/base/system/config_lines.h"
@@ -58,7 +60,7 @@ int32_t OpenedWith::get(ConnectionTexts* texts) const {
 namespace {
 
 constexpr const WChar* kProductRelease = u"13.7.0.1901";
-constexpr size_t kMaxText = 1023, kMaxUser = 128;
+constexpr size_t kMaxText = 1023, kMaxUser = 128, kMaxPath = 509;
 
 std::string host_name() {
   char name[256] = "";
@@ -83,6 +85,19 @@ int32_t check_texts(const ConnectionTexts& texts) {
 Text rest_of(const Text& instance, const ConnectString& parts) {
   const size_t word = instance.find(u':', url_prefix(instance) + parts.dbms.size());
   return word == Text::npos ? Text() : instance.substr(word + 1);
+}
+
+// A relative path means the folder in which the process is now: it may be in another one when the
+// connection is opened anew, or taken from the pool. It stays as it is where the whole path has no
+// room, or where an escape in the name of the folder would be resolved.
+void complete_path(const ConnectString& parts, Text* instance) {
+  const Text path = parts.dbms == "sqlite" ? rest_of(*instance, parts) : Text();
+  if (path.empty() || path[0] == u'/' || path[0] == u':' || path.starts_with(u"file:")) return;
+  std::error_code failed;
+  const Text folder = widen(std::filesystem::current_path(failed).string()).value_or(Text());
+  if (folder.empty() || folder.find(u'%') != folder.npos) return;
+  if (folder.size() + path.size() >= kMaxPath) return;
+  instance->insert(instance->size() - path.size(), folder + u'/');
 }
 
 bool has_long_database_names(const std::string& dbms) {
@@ -353,6 +368,7 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
     put(error->err_msg2, u"an instance looks like kob:sqlite:/data/x.db");
     return GXE_NOT_ALLOWED;
   }
+  complete_path(parts, &texts->instance);
   apply_settings(parts);
   const size_t max_database = has_long_database_names(parts.dbms) ? 511 : 128;
   if (texts->database.size() > max_database) return GXE_INVALID_PARAMETER;

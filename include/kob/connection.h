@@ -77,6 +77,9 @@ GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t pol
  * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait.
  * Rows that streams still hold are sent first, and wait on after such a conflict. A rollback takes
  * those along that were written in the transaction; without one they wait on.
+ *
+ * A commit that fails in another way, on a full disk say, has undone the transaction: another one
+ * gives the same status until the next start or rollback.
  */
 GX_API int32_t GX_connection_start_transaction(GX_CONNECTION* handle);
 GX_API int32_t GX_connection_commit_transaction(GX_CONNECTION* handle);

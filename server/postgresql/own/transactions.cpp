@@ -55,13 +55,15 @@ int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
 
 // A connection that has gone counts as one with a transaction (Backend::in_transaction).
 int32_t begin_transaction(Session& s) {
+  s.lost_commit = 0;
   const bool has_one = s.database.in_transaction() && !s.database.backend().is_lost();
   return has_one ? GXE_SUCCESS : begin(s);
 }
 int32_t commit_transaction(Session& s) {
-  return commit(s);
+  return s.end_by([&] { return commit(s); });
 }
 int32_t roll_back_transaction(Session& s) {
+  s.lost_commit = 0;
   const bool has_one = s.database.in_transaction();
   s.database.roll_back();
   if (has_one) forget_copies(s);

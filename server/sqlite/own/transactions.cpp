@@ -174,12 +174,14 @@ int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
 }
 
 int32_t begin_transaction(Session& s) {
+  s.lost_commit = 0;
   return s.database.in_transaction() ? GXE_SUCCESS : begin(s);
 }
 int32_t commit_transaction(Session& s) {
-  return commit(s);
+  return s.end_by([&] { return commit(s); });
 }
 int32_t roll_back_transaction(Session& s) {
+  s.lost_commit = 0;
   s.lost_transaction = 0;
   if (s.database.in_transaction()) roll_back(s);
   s.database.forget_failure();  // it is undone, whatever became of its counters

@@ -115,6 +115,16 @@ class Session : public server::Session, public Kept {
     return whole([&]() -> int32_t { return database.keep_others_off() ? work() : dbms_error(); });
   }
 
+  // A commit that the client asks for. One that fails may have undone its transaction: who then
+  // tries again, with nothing left to commit, must not be told that all is stored now.
+  template <class Commit>
+  int32_t end_by(Commit&& commit) {
+    if (lost_commit && !database.in_transaction()) return lost_commit;
+    const int32_t status = commit();
+    lost_commit = database.in_transaction() ? 0 : status;
+    return status;
+  }
+
   // After a rollback: what was made may be gone.
   void forget_tables() {
     layers.clear();
@@ -131,6 +141,7 @@ class Session : public server::Session, public Kept {
   int64_t num_commands = 0;  // that were served, with the present one
   int32_t autocommit = 0;    // after so many changed rows the server commits by itself
   int64_t changed_rows = 0;  // since the last commit
+  int32_t lost_commit = 0;   // until the client begins anew or rolls back
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
