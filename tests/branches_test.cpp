@@ -4,6 +4,8 @@
 #include <sqlite3.h>
 
 #include <array>
+#include <atomic>
+#include <thread>
 
 namespace {
 
@@ -497,6 +499,137 @@ TEST_F(Branches, ShowWhatIsLeftBehindARollback) {
   EXPECT_EQ(read_branch(draft.branch_id), (Rows{{a, {1, 10}}}));
 }
 
+// Of the edits of a row only the last one goes over to the default branch.
+TEST_F(Branches, WhoCutsBackGetsTheEditsUntilThen) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const int32_t id = make_branch(u"draft").branch_id;
+  const Rows first = {{a, {2, 20}}}, second = {{a, {3, 30}}};
+  for (const bool is_posted : {true, false}) {
+    SCOPED_TRACE(is_posted);
+    ASSERT_EQ(work_in(id), 0);
+    EXPECT_EQ(update(0, a, first.at(a)), 0);
+    const double moment = session_.edit_moment;
+    ASSERT_EQ(work_in(id), 0);
+    EXPECT_EQ(update(0, a, second.at(a)), 0);
+    GX_BRANCHINFO branch = info(id);
+    if (is_posted)
+      EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+    else  // somebody else has the same
+      as_other([&] { EXPECT_EQ(update(0, a, second.at(a)), 0); });
+    ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+    branch = info(id);
+    ASSERT_EQ(GX_branch_trim(handle_, &branch, now()), 0);
+    EXPECT_EQ(read_branch(id), second);
+    ASSERT_EQ(GX_table_truncate_branch(handle_, u"parcels", id, moment), 0);
+    EXPECT_EQ(read_branch(id), first);
+    EXPECT_EQ(read_branch(id, branch.ancestor_moment, 0, 2), first);
+    EXPECT_EQ(read_default(), second);
+    ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+    EXPECT_EQ(read_branch(id), first);
+    branch = info(id);
+    EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+    EXPECT_EQ(read_default(), first);
+  }
+}
+
+// At a moment before a row was posted, the default branch has it as little as whoever has deleted
+// it since.
+TEST_F(Branches, ADeletedRowStaysAwayWhenTheyTakeUpAnEarlierMoment) {
+  const Rows rows = {{insert(0, {1, 10}), {1, 10}}};
+  give_branches();
+  const int32_t id = make_branch(u"draft").branch_id;
+  const double early = now();
+  ASSERT_EQ(work_in(id), 0);
+  const int32_t b = insert(0, {2, 20});
+  GX_BRANCHINFO branch = info(id);
+  ASSERT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+  ASSERT_EQ(remove(0, b), 0);
+  for (const double moment : {early, now()}) {
+    ASSERT_EQ(GX_branch_reconcile(handle_, &branch, moment), 0);
+    branch = info(id);
+    EXPECT_EQ(read_branch(id), rows);
+  }
+}
+
+// A stream that has read the branch finds what its own connection has edited since.
+TEST_F(Branches, AreReadAnewAfterEditsOfTheSameConnection) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  const double ancestor = branch.ancestor_moment;
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  const double moment = session_.edit_moment;
+  as_other([&] {
+    ASSERT_EQ(work_in(branch.branch_id), 0);
+    EXPECT_EQ(update(0, a, {2, 20}), 0);
+  });
+  GX_STREAM* reader = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &reader), 0);
+  const auto shown = [&](double until) {
+    std::swap(stream_, reader);
+    const Rows rows = read_branch(branch.branch_id, ancestor, until);
+    std::swap(stream_, reader);
+    return rows;
+  };
+  EXPECT_EQ(shown(moment), (Rows{{a, {1, 10}}}));
+  EXPECT_EQ(update(0, a, {3, 30}), 0);
+  EXPECT_EQ(shown(moment), (Rows{{a, {3, 30}}}));
+  ASSERT_EQ(work_in(0), 0);
+  EXPECT_EQ(shown(0), (Rows{{a, {3, 30}}}));
+  ASSERT_EQ(GX_table_truncate_branch_auto_commit(handle_, u"parcels", &branch, now(), now()), 0);
+  EXPECT_EQ(shown(0), Rows());
+  GX_stream_free(reader);
+}
+
+// What everybody has as before was written all the same. All commands agree on that.
+TEST_F(Branches, ARowThatWasChangedAndRestoredIsAConflict) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_branches();
+  EXPECT_EQ(update(0, b, {3, 30}), 0);
+  EXPECT_EQ(update(0, b, {2, 20}), 0);
+  const double start = make_branch(u"early").ancestor_moment;
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  for (const int32_t row : {a, b}) EXPECT_EQ(update(0, row, {5, 50}), 0);
+  as_other([&] {
+    EXPECT_EQ(update(0, a, {4, 40}), 0);
+    for (int i = 0; i < 2; ++i)
+      EXPECT_EQ(GX_table_truncate_branch(handle_, u"parcels", 0, start), 0);
+    EXPECT_EQ(read_default(), (Rows{{a, {1, 10}}, {b, {2, 20}}}));
+  });
+  const double since = branch.ancestor_moment;
+  EXPECT_EQ(read_branch(branch.branch_id, since, 0, 3), (Rows{{a, {5, 50}}}));
+  EXPECT_EQ(read_branch(branch.branch_id, since, 0, 2), (Rows{{b, {5, 50}}}));
+  const GX_TABLE_ROWID rows[] = {{b, registration_->reg_id}, {a, registration_->reg_id}};
+  EXPECT_EQ(GX_branch_post_rows(handle_, &branch, rows, 2, now()),
+            GXE_ROWS_UPDATED_SINCE_RECONCILE);
+  EXPECT_EQ(GX_branch_post_rows(handle_, &branch, rows, 1, now()), 0);
+}
+
+// The history is written by a statement within the one that changes the table, while somebody else
+// waits for the right to write.
+TEST_F(Branches, NobodyWaitsForWhoWaitsForHim) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  GX_CONNECTION* other = new_connection();
+  std::atomic<bool> has_ended = false;
+  int32_t status = 0;
+  std::thread reconciles([&] {
+    while (!has_ended && !status)
+      status = GX_branch_set_validation_moment(other, &branch, branch.ancestor_moment);
+  });
+  EXPECT_EQ(run("UPDATE parcels SET n = (WITH RECURSIVE c(i) AS (SELECT 1 UNION ALL SELECT i + 1 "
+                "FROM c WHERE i < 500000) SELECT max(i) FROM c)"),
+            0);
+  has_ended = true;
+  reconciles.join();
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(read_default(), (Rows{{a, {500000, 10}}}));
+  GX_connection_free(other);
+}
+
 // A session goes on after somebody has tidied the branch, though it must be set anew to edit there.
 TEST_F(Branches, TheClockDoesNotDependOnThem) {
   insert(0, {1, 10});
@@ -543,6 +676,10 @@ TEST_F(Branches, TakeUpMomentsOfBothSidesAndGoBack) {
   EXPECT_EQ(read_branch(made.branch_id, changed, edited), both);
   ASSERT_EQ(GX_branch_synchronize(handle_, &branch, edited, changed, 1), 0);
   EXPECT_EQ(info(made.branch_id).reconcile_moment, changed);
+  for (const double moment : {changed, 0.}) {
+    EXPECT_EQ(GX_branch_set_validation_moment(handle_, &branch, moment), 0);
+    EXPECT_EQ(info(made.branch_id).validation_moment, moment);
+  }
   // By an old record the branch would go back.
   EXPECT_EQ(GX_branch_synchronize(handle_, &made, made.branch_moment, made.ancestor_moment, 0),
             GXE_INVALID_BRANCH_MOMENT);

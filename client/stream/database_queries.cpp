@@ -92,6 +92,11 @@ int32_t get_utc_time(GX_CONNECTION* handle, double* time) {
   Clock clock{};
   if (int32_t status = find_clock(handle, &clock)) return status;
   if (!clock.text) return GXE_DBMS_UNSUPPORTED;
+  // Whoever reads a table as of this time must see all that he has done, and nothing of what he
+  // does next. Moments of changes lie behind the begin of their millisecond when there are several.
+  // So this one begins later, and is over in the end.
+  const auto end_millisecond = [] { std::this_thread::sleep_for(std::chrono::milliseconds(1)); };
+  end_millisecond();
   Text read;
   if (int32_t status = read_first(handle, clock.text,
                                   [&](GX_STREAM* stream) { return read_text(stream, 1, &read); }))
@@ -106,9 +111,7 @@ int32_t get_utc_time(GX_CONNECTION* handle, double* time) {
   date.tm_year -= 1900;
   date.tm_mon -= 1;
   GXS_OleDateFromTm(&date, milliseconds, time);
-  // Whoever reads a table as of this time must not see what he does next. Moments of changes may be
-  // those of whole milliseconds, too, so this one has to be over.
-  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  end_millisecond();
   return GXE_SUCCESS;
 }
 

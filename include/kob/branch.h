@@ -34,6 +34,10 @@
  *   GX_branch_reconcile(store, branch, now);
  *   GX_branch_get_info_by_id(store, id, branch);                        by now it has other moments
  *
+ * A row counts as changed whenever somebody has written it, also when it has its old values again:
+ * so it may be a conflict in which both sides look alike. Whoever takes the default branch back to
+ * a moment (GX_table_truncate_branch) writes the rows that differ from what they were then.
+ *
  * A deletion that the default branch has, too, is no longer the branch's own after a reconcile:
  * when somebody brings the row back there, the branch shows it again from the next one on.
  *
@@ -150,6 +154,8 @@ GX_API int32_t GX_branch_change_moment(GX_CONNECTION* handle, const GX_BRANCHINF
 /* The branch grows from the default one as of this moment, which can't be one to come. */
 GX_API int32_t GX_branch_reconcile(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                    double reconcile_moment);
+/* What was edited after the moment goes, and each row is again as the branch had it then. What was
+ * posted of that stays in the default branch, and is seen from there. */
 GX_API int32_t GX_branch_delete_forward_edits(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                               double delete_moment);
 /* Rows of any tables, all or none. */

@@ -106,6 +106,7 @@ class Parcels : public Store {
     GX_SQL_CONSTRUCT_A construct{};
     construct.num_tables = 1;
     construct.tables = const_cast<char**>(tables);
+    construct.where = const_cast<char*>(where_);
     EXPECT_EQ(GX_stream_query(stream_, 3, columns, &construct), 0);
     if (from >= 0) {
       GX_FILTER_32_A filter{};
@@ -167,6 +168,7 @@ class Parcels : public Store {
   }
 
   bool keeps_moment_ = false;
+  const char* where_ = nullptr;  // limits what is read
   GX_COORDREF* plane_ = nullptr;
   GX_REGINFO* registration_ = nullptr;
   GX_STATEINFO* state_ = nullptr;

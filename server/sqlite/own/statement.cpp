@@ -84,7 +84,10 @@ int Results::begin(const Prepared& statement) {
   if (is_lost_ && !statement.is_rollback) return SQLITE_ABORT;
   if (is_alone && !sqlite3_stmt_readonly(statement.handle)) {
     if (failure_) return SQLITE_ABORT;
-    if (queue && (statement.writes_file || statement.is_transaction)) queue->let_first_pass();
+    // Functions of a statement that writes may write, too: then the first waits for this session.
+    const bool is_writing = sqlite3_txn_state(database, "main") == SQLITE_TXN_WRITE;
+    if (queue && !is_writing && (statement.writes_file || statement.is_transaction))
+      queue->let_first_pass();
   }
   is_rolling_back_ = statement.is_rollback;
   const int code = run_first_step(statement);

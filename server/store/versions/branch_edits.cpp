@@ -73,8 +73,6 @@ int32_t take_edit(Session& s) {
   const bool is_known = session.edit && session.edit_undone == s.num_undone;
   if (!is_known || newest_edit(s, session.id, session.moment) != session.edit) {
     int32_t status = enter_edit(s, session.id, session.moment, session.user, &session.edit);
-    std::shared_ptr<const Line> shared;  // so its streams see it at once
-    if (!status) status = find_edits(s, session.id, 0, nullptr, &shared);
     if (!status) status = show_edit(s);
     if (status) return status;
   }
@@ -148,6 +146,7 @@ int32_t check_given(Session& s, double* moment) {
 
 int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,
                    int64_t* id) {
+  ++s.states_stamp;  // streams of this session look at it, too, whatever they show of the branch
   Statement row = s.database.prepare(
       "INSERT INTO kob_branch_edits (branch_id, moment, user_name) VALUES (?, ?, ?)");
   if (!row.ok() || !row.bind(1, int64_t{branch}).bind(2, moment).bind(3, user).run())

@@ -50,14 +50,18 @@ int32_t trim(Session& s, const Branch& branch, double moment) {
                published = std::min(moment, branch.info.branch_moment);
   const int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
     const std::string id = quoted(table.row_id), entries = table.changes(),
-                      seen = edits_of(branch.id(), "moment <= ?2");
-    return change_catalogue(
-        s,
-        "DELETE FROM " + entries + " AS v WHERE v.kob_state IN " + edits_of(branch.id()) +
-            " AND (v.kob_post <= ?1 OR (v.kob_state IN " + seen + " AND EXISTS (SELECT 1 FROM " +
-            entries + " w WHERE w." + id + " = v." + id +
-            " AND w.kob_state > v.kob_state AND w.kob_state IN " + seen + ")))",
-        whole_moment(ancestor), published);
+                      seen = edits_of(branch.id(), "moment <= ?2"),
+                      is_posted = "v.kob_post <= ?1 AND NOT (" +
+                                  went_over_later(table, branch.id(), "?2") + ")",
+                      is_replaced = "v.kob_post IS NULL AND v.kob_state IN " + seen +
+                                    " AND EXISTS (SELECT 1 FROM " + entries + " w WHERE w." + id +
+                                    " = v." + id + " AND w.kob_state > v.kob_state AND " +
+                                    "w.kob_state IN " + seen + ")";
+    return change_catalogue(s,
+                            "DELETE FROM " + entries + " AS v WHERE v.kob_state IN " +
+                                edits_of(branch.id()) + " AND ((" + is_posted + ") OR (" +
+                                is_replaced + "))",
+                            whole_moment(ancestor), published);
   });
   return status ? status
                 : set(s, branch, "trimmed_moment = ?1, trimmed_ancestor = ?2", published, ancestor);
@@ -114,7 +118,7 @@ int32_t move_ancestor(Session& s, const GX_BRANCHINFO& given, const GivenMoment&
 
 int32_t set_validation_moment(Session& s, const GX_BRANCHINFO& given, const GivenMoment& moment) {
   return change(s, given, [&](const Branch& branch) {
-    return set(s, branch, "validation_moment = nullif(?, 0)", moment.day);
+    return set(s, branch, "validation_moment = nullif(?, 0.0)", moment.day);
   });
 }
 
@@ -122,14 +126,13 @@ int32_t cut_branch_back(Session& s, const GX_BRANCHINFO& given, const GivenMomen
   return change(s, given, [&](const Branch& branch) -> int32_t {
     // What the rows were then may have been trimmed away.
     if (moment.day < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
-    const std::string later = edits_of(branch.id(), "moment > ?");
     int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
-      return change_catalogue(s, "DELETE FROM " + table.changes() + " WHERE kob_state IN " + later,
-                              moment.day);
+      return cut_edits(s, table, branch.id(), moment.day);
     });
     if (!status)
-      status =
-          change_catalogue(s, "DELETE FROM kob_branch_edits WHERE edit_id IN " + later, moment.day);
+      status = change_catalogue(
+          s, "DELETE FROM kob_branch_edits WHERE edit_id IN " + edits_of(branch.id(), "moment > ?"),
+          moment.day);
     return status ? status : end_edits(s, branch.id());
   });
 }

@@ -125,6 +125,17 @@ int32_t log_open_rows(Session& s, int32_t handle, const VersionedTable& table) {
                   ids);
 }
 
+// Have two rows the same values?
+std::string has_same_values(const VersionedTable& table, const std::string& a,
+                            const std::string& b) {
+  std::string sql = a + "." + quoted(table.row_id) + " = " + b + "." + quoted(table.row_id);
+  for (const ColumnOfTable& column : table.columns) {
+    const std::string name = "." + quoted(column.name);
+    if (!column.is_computed) sql += " AND " + has_same_value(a + name, b + name);
+  }
+  return sql;
+}
+
 // What the table had at a moment, by a new change, which can be taken back in the same way.
 int32_t take_default_back(Session& s, const VersionedTable& table, double moment) {
   Statement row =
@@ -134,8 +145,12 @@ int32_t take_default_back(Session& s, const VersionedTable& table, double moment
   row.reset();
   Seen seen;
   seen.moment = moment;
-  const int32_t status = take_branch_lines(s, seen);
-  return status ? status : write_to_base(s, table, is_latest(table, 0));
+  if (int32_t status = take_branch_lines(s, seen)) return status;
+  // A row that has its values again is not changed once more: branches would have a conflict.
+  return write_to_base(s, table,
+                       is_latest(table, 0) + " AND (v.kob_gone = 1 OR NOT EXISTS (SELECT 1 FROM " +
+                           stored_table(table.name) + " d WHERE " +
+                           has_same_values(table, "d", "v") + "))");
 }
 
 std::string deletion(const VersionedTable& table, const std::string& edits) {
@@ -157,25 +172,33 @@ int32_t purge(Session& s, std::u16string_view name, const GX_BRANCHINFO& given, 
 
 }  // namespace
 
+int32_t cut_edits(Session& s, const VersionedTable& table, int32_t branch, double moment) {
+  const int32_t status = change_catalogue(
+      s,
+      "UPDATE " + table.changes() + " AS v SET kob_post = NULL WHERE v.kob_state IN " +
+          edits_of(branch) + " AND " + went_over_later(table, branch, "?1"),
+      moment);
+  return status ? status
+                : change_catalogue(s, deletion(table, edits_of(branch, "moment > ?")), moment);
+}
+
 int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& branch,
                         double moment) {
   auto lines = std::make_shared<Lines>();
   if (int32_t status = find_branch_lines(s, seen_of(branch), lines.get())) return status;
   lines->branches[1].since = whole_moment(moment);
   if (int32_t status = show_lines(s, 0, std::move(lines))) return status;
-  std::string is_same;
-  for (const ColumnOfTable& column : table.columns) {
-    const std::string name = quoted(column.name);
-    if (!column.is_computed) is_same += " AND " + has_same_value("d." + name, "v." + name);
-  }
   const std::string id = quoted(table.row_id), entries = table.changes(),
-                    row = "SELECT 1 FROM (" + rows_on_line(table, 0, 1) + ") d WHERE d." + id +
-                          " = v." + id;
-  return s.run(("UPDATE " + entries + " AS v SET kob_post = " +
-                std::to_string(whole_moment(moment)) + " WHERE " + is_open(table) + " AND v." + id +
-                " IN (SELECT v." + id + " FROM " + entries + " v WHERE " + is_open(table) +
-                " AND " + is_latest(table, 2) + " AND CASE WHEN v.kob_gone = 1 THEN NOT EXISTS (" +
-                row + ") ELSE EXISTS (" + row + is_same + ") END)")
+                    at = std::to_string(whole_moment(moment)),
+                    there = "EXISTS (SELECT 1 FROM (" + rows_on_line(table, 0, 1) + ") d WHERE ";
+  // What was posted later is yet to come there, and these edits go on from it.
+  return s.run(("UPDATE " + entries + " AS v SET kob_post = " + at + " WHERE " + is_open(table) +
+                " AND v." + id + " NOT IN (SELECT " + id + " FROM " + entries +
+                " WHERE kob_post > " + at + " AND kob_state IN " + edits_of(branch.id()) +
+                ") AND v." + id + " IN (SELECT v." + id + " FROM " + entries + " v WHERE " +
+                is_open(table) + " AND " + is_latest(table, 2) +
+                " AND CASE WHEN v.kob_gone = 1 THEN NOT " + there + "d." + id + " = v." + id +
+                ") ELSE " + there + has_same_values(table, "d", "v") + ") END)")
                    .c_str());
 }
 
@@ -257,8 +280,7 @@ int32_t cut_table_back(Session& s, const TableName& name, int32_t id, const Give
     if (int32_t status = check_given(s, &checked)) return status;
     if (!id) return take_default_back(s, *table, moment);
     if (moment < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
-    const int32_t status =
-        change_catalogue(s, deletion(*table, edits_of(id, "moment > ?")), moment);
+    const int32_t status = cut_edits(s, *table, id, moment);
     return status ? status : end_edits(s, id);
   });
 }

@@ -29,6 +29,22 @@ inline std::string is_latest(const VersionedTable& table, int which) {
          table.sees(0, which, "w") + ")";
 }
 
+// All entries of a row get their kob_post together, though only the last one went over to the
+// default branch. Is that edit later than the moment that SQL calls `until`? Then the older ones
+// were never there, and without it they are what the branch has for itself.
+inline std::string went_over_later(const VersionedTable& table, int32_t branch,
+                                   const std::string& until) {
+  const std::string id = quoted(table.row_id), entries = table.changes(),
+                    is_kept = "kob_state IN " + edits_of(branch, "moment <= " + until);
+  return "(v." + id + ", v.kob_post) IN (SELECT " + id + ", kob_post FROM " + entries +
+         " WHERE kob_post IS NOT NULL AND kob_state IN " + edits_of(branch) + " GROUP BY " + id +
+         ", kob_post HAVING count(*) > 1 AND max(kob_state) IN " +
+         edits_of(branch, "moment > " + until) + ") AND NOT EXISTS (SELECT 1 FROM " + entries +
+         " w WHERE w." + id + " = v." + id + " AND w.kob_post > v.kob_post AND w." + is_kept + ")";
+}
+// Edits of a named branch behind a moment go.
+int32_t cut_edits(Session& s, const VersionedTable& table, int32_t branch, double moment);
+
 // Rows that a command chooses by their ids.
 inline std::string choose_rows(Session& s, const VersionedTable& table, std::vector<int64_t> ids) {
   return is_one_of(s, "v." + quoted(table.row_id), std::move(ids));
