@@ -9,7 +9,8 @@
 //               whole number exactly. Named branch: the edit, by its id in kob_branch_edits
 //   kob_gone    1: the row was not there; or the edit has deleted it
 //   kob_post    default branch: the named one whose post made the change, or NULL. Named branch:
-//               the moment from which on the default branch has this, too, or NULL
+//               the moment from which on the default branch has this, too, or what the branch has
+//               put in its place; or NULL
 //   ...         the columns of the table
 //
 // Of the entries of a row that a stream sees (BranchLine), the one with the greatest kob_state
