@@ -352,6 +352,8 @@ TEST_F(Branches, AreTidied) {
   EXPECT_EQ(count, 1);
   EXPECT_EQ(read_branch(branch.branch_id), shown);
   EXPECT_EQ(read_default(middle), shown);
+  GX_BRANCHINFO moved = branch;
+  EXPECT_EQ(GX_branch_update_ancestor_moment(handle_, &moved, start), GXE_INVALID_BRANCH_MOMENT);
   EXPECT_EQ(GX_table_truncate_branch(handle_, u"parcels", 0, start), GXE_INVALID_BRANCH_MOMENT);
 
   // The default branch gets back what it had, and can lose it again.

@@ -67,6 +67,15 @@ int32_t trim(Session& s, const Branch& branch, double moment) {
                 : set(s, branch, "trimmed_moment = ?1, trimmed_ancestor = ?2", published, ancestor);
 }
 
+// What the default branch was at a moment is not known any more when the history of one of its
+// tables was pruned.
+bool is_pruned(Session& s, double moment) {
+  Statement row = ask_catalogue(
+      s,
+      "SELECT 1 FROM kob_branch_tables WHERE last_pruned IS NOT NULL AND start_moment > ? LIMIT 1");
+  return row.ok() && row.bind(1, moment).step();
+}
+
 }  // namespace
 
 // Who reads the branch up to its moment sees edits from now on.
@@ -109,7 +118,8 @@ int32_t move_ancestor(Session& s, const GX_BRANCHINFO& given, const GivenMoment&
   return change(s, given, [&](const Branch& branch) -> int32_t {
     double moment = wanted.day;
     if (int32_t status = check_given(s, &moment)) return status;
-    if (moment <= 0 || moment < branch.trimmed_ancestor) return GXE_INVALID_BRANCH_MOMENT;
+    if (moment <= 0 || moment < branch.trimmed_ancestor || is_pruned(s, moment))
+      return GXE_INVALID_BRANCH_MOMENT;
     const int32_t status =
         set(s, branch, "ancestor_moment = ?1, previous_ancestor_moment = ?1", moment);
     return status ? status : pass_moment(s, moment);
