@@ -38,6 +38,40 @@ TEST_F(RasterRows, OfManyBlocksComeBack) {
   EXPECT_TRUE(is_there(1, image));
 }
 
+TEST_F(RasterRows, OfASingleCellHavePixelsAndAPlace) {
+  const Picture cell = painted(1, 1, 7);
+  int64_t id = 0;
+  for (const GX_ENVELOPE& extent : {GX_ENVELOPE{10, 20, 10, 20}, GX_ENVELOPE{0, 0, 0, 0},
+                                    GX_ENVELOPE{-3, 2, 4, 5}, GX_ENVELOPE{1, 1, 0, 0}}) {
+    SCOPED_TRACE(++id);
+    Source source(cell);
+    const RasterPtr raster = new_raster();
+    source.describe(raster.get());
+    ASSERT_EQ(GX_rasterattr_set_extent(raster.get(), &extent), GXE_SUCCESS);
+    ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+    GX_ENVELOPE found{};
+    const bool is_empty = extent.minx > extent.maxx;
+    EXPECT_EQ(GX_rasterattr_get_extent(fetched(id).get(), &found),
+              is_empty ? GXE_NO_COORDREF : GXE_SUCCESS);
+    EXPECT_TRUE(is_empty || memcmp(&found, &extent, sizeof found) == 0);
+    EXPECT_TRUE(is_there(id, cell));
+  }
+}
+
+// A cell that changes one of an image.
+TEST_F(RasterRows, TakeASingleCell) {
+  Picture image = painted(4, 3, 1);
+  const Picture cell = painted(1, 1, 9);
+  ASSERT_EQ(write(Source(image)), GXE_SUCCESS);
+  Source source(cell);
+  const RasterPtr raster = new_raster();
+  source.describe(raster.get(), 2, -1);
+  ASSERT_EQ(GX_rasterattr_set_mosaic_mode(raster.get(), GX_MOSAIC_MERGE), GXE_SUCCESS);
+  ASSERT_EQ(write(raster.get(), 1), GXE_SUCCESS) << why_;
+  image.at(0, 2, 1) = cell.at(0, 0, 0);
+  EXPECT_TRUE(is_there(1, image));
+}
+
 TEST_F(RasterRows, WhoseSourceFailsLeaveNothing) {
   const Picture image = painted(1100, 800, 1), kept = painted(300, 200, 2);
   for (const Source::Way way : {Source::kLines, Source::kBlocks, Source::kTiles})

@@ -245,6 +245,13 @@ TEST_F(Rows, HoldDocuments) {
                                     "123"};
   // PostgreSQL looks at what it stores.
   if (!kob::test::TestStore::is_sqlite()) texts = {texts[0], "<b>" + texts[4] + "</b>", "<c/>"};
+  // With the line that tells the character set.
+  const std::u16string wide = u"\ufeff<?xml version=\"1.0\" encoding=\"UTF-16\"?><a>ü</a>";
+  for (const char* text : {"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<a>ü</a>",
+                           "<?xml version='1.0' encoding='ISO-8859-1'?><a>\xfc</a>",
+                           "<?xml version='1.0' encoding='us-ascii'?>\n\n<a/>"})
+    texts.emplace_back(text);
+  texts.emplace_back(reinterpret_cast<const char*>(wide.data()), 2 * wide.size());
   GX_XMLDOC* document = nullptr;
   ASSERT_EQ(GX_xmldoc_create(&document), GXE_SUCCESS);
   const char* names[] = {"id", "doc"};
@@ -285,6 +292,43 @@ TEST_F(Rows, HoldDocuments) {
   }
   GX_xmldoc_free(document);
   EXPECT_EQ(ask("SELECT count(*) FROM docs WHERE CAST(doc AS text) LIKE '%größer%'"), Ids{1});
+}
+
+TEST_F(Rows, HaveEachUuidOnceWhateverItsLetters) {
+  GX_COLUMN_DEF column{};
+  memcpy(column.column_name, u"u", 4);
+  column.kob_type = GX_UUID_TYPE;
+  ASSERT_EQ(GX_table_createW(handle_, u"keys", 1, &column, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_index(handle_, "keys", "u", 1, 1, "once", nullptr), GXE_SUCCESS);
+  const std::string small = "{0000000a-0000-4000-8000-abcdef012345}",
+                    capitals = "{0000000A-0000-4000-8000-ABCDEF012345}";
+  const char* names[] = {"u"};
+  const auto insert = [&](const char* table, const std::string& uuid) {
+    EXPECT_EQ(GX_stream_insert_table(stream_, table, 1, names), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_uuid(stream_, 1, uuid.c_str()), GXE_SUCCESS);
+    const int32_t status = GX_stream_execute(stream_);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status;
+  };
+  const auto count = [&](const std::string& table, const std::string& uuid) {
+    return ask(("SELECT count(*) FROM " + table + " WHERE u = '" + uuid + "'").c_str());
+  };
+  EXPECT_EQ(insert("keys", small), GXE_SUCCESS);
+  EXPECT_NE(insert("keys", capitals), GXE_SUCCESS);
+  EXPECT_EQ(count("keys", small), Ids{1});
+  EXPECT_EQ(count("keys", capitals), Ids{1});
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT u FROM keys"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  char uuid[39] = "";
+  EXPECT_EQ(GX_stream_get_uuid(stream_, 1, uuid), GXE_SUCCESS);
+  EXPECT_EQ(uuid, capitals);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  // A column of an earlier release, whose programs ask as they have written.
+  ASSERT_EQ(run("CREATE TABLE former (u uuid)"), GXE_SUCCESS);
+  EXPECT_EQ(insert("former", small), GXE_SUCCESS);
+  EXPECT_EQ(count("former", small), Ids{1});
 }
 
 // PostgreSQL has no such letter, and must not cut the text.

@@ -55,6 +55,7 @@ int32_t GXS_xmldoc_ok(const GX_XMLDOC* xml_doc) {
   return record::check(xml_doc);
 }
 int32_t GXS_initialize_xmldoc(GX_XMLDOC* xml_doc) {
+  if (!xml_doc) return record::check(xml_doc);
   record::set_tag(xml_doc);
   return GXE_SUCCESS;
 }

@@ -36,7 +36,8 @@ enum {
   GX_LOGFILE_UUID_COLUMN = 4
 };
 enum { GX_LOGFILE_DELETE_MODE_DEFER = 0, GX_LOGFILE_DELETE_MODE_IMMEDIATE = 1 };
-/* How one is opened. Writing begins with an empty log, which is made when it is not there. */
+/* How one is opened by its name. Writing begins with an empty log, which is made when it is not
+ * there. GX_log_open_log opens one that there is and leaves its ids, whatever the mode. */
 enum { GX_LOGFILE_WRITE = 1, GX_LOGFILE_READ = 2, GX_LOGFILE_APPEND = 3 };
 /* How two are combined. The difference has what only the first one has. */
 enum {
@@ -142,7 +143,8 @@ GX_API int32_t GX_log_get_uuid_list64(GX_CONNECTION* connection, int32_t log, in
 GX_API int32_t GX_log_get_uuid_list(GX_CONNECTION* connection, int32_t log, int32_t* num_ids,
                                     WChar*** uuid_list);
 
-/* Logs by their records, which the server completes. Lists go back with GX_loginfo_free_list. */
+/* Logs by their records, which the server completes. GX_log_create makes one. Lists go back with
+ * GX_loginfo_free_list. */
 GX_API int32_t GX_log_create(GX_CONNECTION* connection, GX_LOGINFO* loginfo);
 GX_API int32_t GX_log_alter(GX_CONNECTION* connection, const GX_LOGINFO* loginfo);
 GX_API int32_t GX_log_open_log(GX_CONNECTION* connection, GX_LOGINFO* loginfo, int32_t mode,

@@ -337,7 +337,8 @@ GX_API int32_t GX_branchjoin_add_join_table(GX_BRANCHJOIN* branch_join, const WC
 GX_API int32_t GX_queryinfo_set_branchjoin(GX_QUERYINFO* query_info,
                                            const GX_BRANCHJOIN* branch_join);
 
-/* One expression for each XML column; null or "" takes it away. */
+/* One expression for each XML column; null or "" takes it away. SQLite and PostgreSQL refuse a
+ * query with one (GXE_XPATH_UNSUPPORTED). In PostgreSQL a where clause may call xpath_exists(). */
 GX_API int32_t GX_queryinfo_set_xpath_constraintW(GX_QUERYINFO* query_info, const WChar* table,
                                                   const WChar* column, const WChar* xpath_expr);
 GX_API int32_t GX_queryinfo_set_xpath_constraint(GX_QUERYINFO* query_info, const char* table,

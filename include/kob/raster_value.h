@@ -15,8 +15,8 @@ enum {
 enum { GX_MOSAIC_NONE, GX_MOSAIC_MERGE, GX_MOSAIC_DELETE };
 
 /* Gives the next pixels of the image, in whole lines, and a bit for each that is valid where the
- * mask mode is set. Below 0: it failed. 0: the length says how many lines. Above 0: so many pixels.
- * A length of 0 ends the image. */
+ * mask mode is set. Below 0: it failed. 0: the length says how many lines; for pixels of 1 and 4
+ * bits it is one line. Above 0: so many pixels. A length of 0 ends the image. */
 typedef int32_t (*GX_RASTER_CALLBACK)(void* context, void** data, int32_t* length, void** mask,
                                       int32_t* mask_length);
 
@@ -90,8 +90,8 @@ GX_API int32_t GX_rasterattr_set_pyramid_property(GX_RASTERATTR* handle, const c
                                                   const int32_t* value);
 GX_API int32_t GX_rasterattr_get_compression_type(GX_RASTERATTR* handle, int32_t* type);
 GX_API int32_t GX_rasterattr_set_compression_type(GX_RASTERATTR* handle, int32_t type);
-/* "quality" of JPEG and JP2 (an int32_t of 0 to 255), "bitrate" of JP2 (a double of 0 to 16 bits
- * for a pixel). */
+/* "quality" of JPEG (an int32_t of 0 to 100; a raster with more is refused with its row) and JP2 (0
+ * to 255), "bitrate" of JP2 (a double of 0 to 16 bits for a pixel). */
 GX_API int32_t GX_rasterattr_get_compression_propertyW(GX_RASTERATTR* handle, const WChar* name,
                                                        void* value);
 GX_API int32_t GX_rasterattr_get_compression_property(GX_RASTERATTR* handle, const char* name,

@@ -407,12 +407,14 @@ GX_API int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update
 
 /*
  * Values for the next row, by the number of their column, from 1. Null stands for NULL, and so does
- * a large object without bytes, unless it is bound. A setter copies the value; bound storage is
- * read with each execution, and its indicator says whether there is a value (GX_VALUE_NULL,
- * GX_VALUE_PRESENT). A column has either. What was set is gone once the row was sent: each row
- * wants all its columns set, or it is refused with GXE_COLUMN_NOT_BOUND. What was set of a row that
- * is refused so, before it is sent, stays: set what is missing and execute it again, or set all
- * columns anew. A value that a setter refuses leaves its column without any.
+ * a large object with a length of 0, unless it is bound; one whose buffer is null is refused with
+ * GXE_INVALID_COLUMN_VALUE. SQLite has no NaN, and stores NULL for one, which a column without
+ * nulls refuses. A setter copies the value; bound storage is read with each execution, and its
+ * indicator says whether there is a value (GX_VALUE_NULL, GX_VALUE_PRESENT). A column has either.
+ * What was set is gone once the row was sent: each row wants all its columns set, or it is refused
+ * with GXE_COLUMN_NOT_BOUND. What was set of a row that is refused so, before it is sent, stays:
+ * set what is missing and execute it again, or set all columns anew. A value that a setter refuses
+ * leaves its column without any.
  *
  * Bound storage is of the column's type, for rows that are written and for results:
  *

@@ -21,6 +21,7 @@
 #include "raster/data/pixel_block.h"
 #include "raster/data/transforms.h"
 #include "raster/records/band_info.h"
+#include "raster/records/cell_extent.h"
 #include "raster/records/record_checks.h"
 
 using namespace kob;
@@ -63,9 +64,10 @@ constexpr int32_t kTakesMetadata = 94000;
 bool has_source(const Attr& image) {
   return image.callback || image.block_callback;
 }
+// As the server decides it, from the record that it gets.
 bool has_no_pixels(const Attr& image) {
-  const bool is_cell = image.band_width == 1 && image.band_height == 1;
-  return !has_source(image) || (is_cell && !GxEnvelope(image.extent).isEmpty());
+  return !has_source(image) ||
+         (is_cell_with_pixels(image) && !GxEnvelope(sent_extent(image)).isEmpty());
 }
 bool is_8_bit(int32_t type) {
   return type == GX_PIXEL_UINT8 || type == GX_PIXEL_INT8;
@@ -263,13 +265,15 @@ int32_t send_old_attributes(Stream& stream, Request& r, const Attr& image) {
              : GXE_SUCCESS;
 }
 
-int32_t send_attributes(Stream& stream, Request& r, Attr& image) {
-  if (r.needs(kTakesObjects)) return send_old_attributes(stream, r, image);
-  return write_attributes(r.channel(), image) ? r.lose() : GXE_SUCCESS;
+int32_t send_attributes(Stream& stream, Request& r, const Attr& image) {
+  Attr sent = image;
+  sent.extent = sent_extent(image);
+  if (r.needs(kTakesObjects)) return send_old_attributes(stream, r, sent);
+  return write_attributes(r.channel(), sent) ? r.lose() : GXE_SUCCESS;
 }
 
 int32_t send_behind_row(Stream& stream, Request& r, int16_t column) {
-  auto& image = *static_cast<Attr*>(stream.row.values[column]);
+  const auto& image = *static_cast<const Attr*>(stream.row.values[column]);
   const InTransfer guard(r.connection());
   try {
     if (CH_write_long(r.channel(), stream.columns[column].raster_column_id)) return r.lose();

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "client/base/system/date.h"
+#include "own/documents.h"
 #include "server/store/database/moments.h"
 #include "server/store/database/text_values.h"
 
@@ -236,7 +237,8 @@ void bind_text(Statement& statement, int place, const void* text, int32_t length
                                             static_cast<size_t>(length) / 2));
 }
 
-bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value) {
+bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
+                std::string_view /* declaration */) {
   const auto number = [value]<class T>(T) {
     T copy;
     memcpy(&copy, value, sizeof copy);  // values lie in a block of rows, at any address
@@ -275,8 +277,9 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
     }
     case GX_XML_TYPE: {
       const auto& document = *static_cast<const GX_XMLDOC*>(value);
-      statement.bind(place, std::string_view(document.length ? document.text : "",
-                                             static_cast<size_t>(document.length)));
+      const std::string_view bytes(document.length ? document.text : "",
+                                   static_cast<size_t>(document.length));
+      statement.bind(place, std::string_view(stored_document(bytes)));
       break;
     }
     default:
@@ -319,7 +322,7 @@ int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row) {
     case GX_TIMESTAMP_TZ:
       return read_moment(cell.units(), static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
     case GX_XML_TYPE:
-      return put_document(cell.bytes(), static_cast<GX_XMLDOC*>(buffer));
+      return put_document(document_of(cell.bytes()), static_cast<GX_XMLDOC*>(buffer));
     default:
       return GXE_SUCCESS;  // a large object, which follows the row
   }

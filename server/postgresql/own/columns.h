@@ -40,8 +40,9 @@ double julian_of(double ole_date);
 double ole_of(double julian_day);
 
 // Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
-// stored. (Without memory the statement fails.)
-bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value);
+// stored. (Without memory the statement fails.) PostgreSQL knows how its columns are declared.
+bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
+                std::string_view declaration = {});
 
 // Binds a text of so many bytes, which must stay, too.
 void bind_text(Statement& statement, int place, const void* text, int32_t length);

@@ -21,7 +21,6 @@ enum : Oid {
   kInt2 = 21,
   kInt4 = 23,
   kTextType = 25,
-  kXml = 142,
   kFloat4 = 700,
   kFloat8 = 701,
   kVarchar = 1043,
@@ -30,7 +29,9 @@ enum : Oid {
   kTimestamp = 1114,
   kUuid = 2950,
 };
-constexpr Oid kKnown[] = {kBytea,  kInt8,    kInt2, kInt4, kTextType,  kXml, kFloat4,
+// Not XML: in binary PostgreSQL would read its text by the character set that it tells, in which it
+// is no more (documents.h).
+constexpr Oid kKnown[] = {kBytea,  kInt8,    kInt2, kInt4, kTextType,  kFloat4,
                           kFloat8, kVarchar, kDate, kTime, kTimestamp, kUuid};
 
 // The highest byte comes first.
@@ -138,7 +139,6 @@ bool CopyIn::put(const BoundValue& value, Oid type) {
     }
     case kTextType:
     case kVarchar:
-    case kXml:
       if (value.kind == BoundValue::kText) append_text(rows_, value.own);
       return value.kind == BoundValue::kText;
     default:

@@ -63,6 +63,7 @@ bool Prepared::prepare_again() {
   // To plan rows at a state anew takes longer than to find those of a window.
   keeps_plan_ = effects.only_reads && sql_.find(kUntold) != sql_.npos;
   if (!columns.empty() && sql_.find(kUntold) != sql_.npos) find_tables();
+  ask_for_whole_documents();
   is_binary_ = result.are_binary;
   const int num_present = PQnparams(description.get());
   num_markers = markers_.empty() ? num_present : static_cast<int>(markers_.size());
@@ -92,6 +93,28 @@ void Prepared::find_tables() {
     column.table = PQftable(description.get(), column.received);
     column.place = PQftablecol(description.get(), column.received);
   }
+}
+
+// PostgreSQL leaves out the first line of an XML document, but not where it gives the document as a
+// text. The columns are those that it has told, with their types.
+void Prepared::ask_for_whole_documents() {
+  const auto is_document = [](const ResultColumn& column) { return column.type == "xml"; };
+  if (!effects.only_reads || std::ranges::none_of(columns, is_document)) return;
+  std::vector<bool> documents(columns.size());
+  for (const ResultColumn& column : columns)
+    documents[static_cast<size_t>(column.received)] = is_document(column);
+  std::string names, values;
+  for (size_t i = 0; i < documents.size(); ++i) {
+    const std::string name = (i ? ", c" : "c") + std::to_string(i);
+    names += name;
+    values += name + (documents[i] ? "::pg_catalog.text" : "");
+  }
+  const std::string whole = name_ + "_whole";
+  // What is no query by itself, such as EXPLAIN, gives its documents as before.
+  if (!around_.backend.prepare(
+          whole, "SELECT " + values + " FROM (" + sql_ + "\n) kob_whole(" + names + ")"))
+    return;
+  around_.backend.forget(std::exchange(name_, whole));
 }
 
 // --- Values ---

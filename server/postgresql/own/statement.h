@@ -104,6 +104,7 @@ class Prepared final : public Tenant {
     for (Cell& cell : row_) cell = Cell({}, cell.form());
   }
   void find_tables();
+  void ask_for_whole_documents();
 
   Surroundings& around_;
   std::string name_, sql_;

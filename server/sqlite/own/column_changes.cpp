@@ -97,8 +97,11 @@ int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view col
   if (int32_t status = find_definition(s, table, &definition)) return status;
   const std::vector<ColumnOfTable> columns = columns_of(s, table);
   if (place_of(columns, column) >= 0) return GXE_COLUMN_EXISTS;
-  definition.parts.insert(definition.parts.begin() + static_cast<ptrdiff_t>(columns.size()),
-                          quoted(column) + " uuid NOT NULL DEFAULT (" + kNewUuid + ")");
+  GX_COLUMN_DEF uuids{};
+  uuids.kob_type = GX_UUID_TYPE;
+  definition.parts.insert(
+      definition.parts.begin() + static_cast<ptrdiff_t>(columns.size()),
+      quoted(column) + " " + declaration_of(uuids) + " NOT NULL DEFAULT (" + kNewUuid + ")");
   const int32_t status = replace_table(s, table, definition);
   return status ? status : follow_archives(s);
 }

@@ -20,6 +20,10 @@ namespace kob::store {
 namespace {
 
 constexpr int32_t kLongestText = 65535;
+// Columns of UUIDs compare them whatever their letters, so that a unique index has each once, and
+// hold them in capitals. Earlier releases declared columns as "uuid", which hold and compare them
+// as they were sent: capitals there would be lost to programs that ask with small letters.
+constexpr char kUuids[] = "uuid(38)";
 constexpr double kOleEpoch = 2415018.5;  // 1899-12-30 as a Julian day number
 
 bool is_text(int32_t type) {
@@ -179,7 +183,7 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
       // With a size that tells a date alone or a time alone, as clients know them.
       return column.size < 0 ? "realdate(" + std::to_string(column.size) + ")" : "realdate";
     case GX_UUID_TYPE:
-      return "uuid";
+      return std::string(kUuids) + " COLLATE NOCASE";
     case GX_STRING_TYPE:
       return sized("varchar");
     case GX_NSTRING_TYPE:
@@ -268,7 +272,8 @@ int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
 
 }  // namespace
 
-bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value) {
+bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
+                std::string_view declaration) {
   const auto number = [value]<class T>(T) {
     T copy;
     memcpy(&copy, value, sizeof copy);  // values lie in a block of rows, at any address
@@ -297,9 +302,14 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       statement.bind(place, is_day ? std::floor(date - 0.5) + 0.5 : date);
       break;
     }
+    case GX_UUID_TYPE:
+      if (is_same_word(declaration, kUuids)) {
+        statement.bind(place, in_capitals(static_cast<const WChar*>(value)));
+        break;
+      }
+      [[fallthrough]];
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-    case GX_UUID_TYPE:
       bind_text(statement, place, value,
                 static_cast<int32_t>(2 * GXS_wstrlen(static_cast<const WChar*>(value))));
       break;

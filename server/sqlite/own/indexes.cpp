@@ -58,10 +58,16 @@ std::u16string unique_indexes(Session& s, std::u16string_view table) {
 }
 
 bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_view column) {
+  const char* collation = nullptr;
+  sqlite3_table_column_metadata(s.database.get(), nullptr, to_utf8(table).c_str(),
+                                to_utf8(column).c_str(), nullptr, &collation, nullptr, nullptr,
+                                nullptr);
+  const std::u16string compared = from_utf8(collation ? collation : "BINARY");
   Statement index = s.database.prepare(
       "SELECT 1 FROM pragma_index_list(?) list, pragma_index_xinfo(list.name) part WHERE NOT "
-      "list.partial AND part.seqno = 0 AND part.name = ? COLLATE NOCASE AND part.coll = 'BINARY'");
-  return index.bind(1, table).bind(2, column).step();
+      "list.partial AND part.seqno = 0 AND part.name = ? COLLATE NOCASE AND part.coll = ? COLLATE "
+      "NOCASE");
+  return index.bind(1, table).bind(2, column).bind(3, compared).step();
 }
 
 int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index) {

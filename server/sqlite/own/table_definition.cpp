@@ -123,6 +123,7 @@ std::string with_type(std::string_view column, const std::string& type, bool all
   Tokens token(column);
   std::string result = std::string(*token) + " " + type + " ";
   token.next();
+  const bool had_uuids = token.is("uuid");  // whose collation belongs to the type (columns.cpp)
   while (token && !begins_constraint(token)) token.skip();
   bool is_not_null = false;
   while (token) {
@@ -133,6 +134,10 @@ std::string with_type(std::string_view column, const std::string& type, bool all
       for (int i = 0; i < 3 && (i || token.is("ON")); ++i) token.skip();  // ON CONFLICT ...
       is_not_null = !allows_nulls;
       if (allows_nulls) continue;
+    } else if (had_uuids && token.is("COLLATE")) {
+      token.skip();
+      token.skip();
+      continue;
     } else {
       token.skip();
     }

@@ -52,6 +52,17 @@ inline uint16_t put_text(const unsigned char* bytes, size_t length, RowWriter& o
   return GX_VALUE_PRESENT;
 }
 
+// Of a UUID. Letters from `first` on become those from `to` on.
+inline std::u16string in_letters(std::u16string_view uuid, char16_t first, char16_t to) {
+  std::u16string text(uuid);
+  for (char16_t& c : text)
+    if (c >= first && c < first + 26) c = static_cast<char16_t>(c - first + to);
+  return text;
+}
+inline std::u16string in_capitals(std::u16string_view uuid) {
+  return in_letters(uuid, u'a', u'A');
+}
+
 // In 8 bits, as it travels.
 inline uint16_t put_uuid(const unsigned char* text, size_t length, RowWriter& out) {
   if (length > kUuidLength || out.left() < kUuidLength ||

@@ -16,6 +16,7 @@
 #include "raster/data/pyramid.h"
 #include "raster/data/statistics.h"
 #include "raster/records/band_info.h"
+#include "raster/records/cell_extent.h"
 #include "raster/records/transfer_buffer.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_tiles.h"
@@ -444,6 +445,7 @@ class RasterBehindRow {
     s.pass(read_attributes, image_, &has_bands);
     if (image_.num_bands > kMostBands) s.check(GXE_NETWORK_IO);
     follows_ = what_follows(image_, cursor.inserts(), has_bands);
+    image_.extent = received_extent(image_);
     if (follows_ == Follows::kBands) changes_ = std::vector<GxRasterBand>(image_.num_bands);
     for (GxRasterBand& band : changes_) s.pass(kob::read_band, band);
   }

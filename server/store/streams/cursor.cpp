@@ -606,7 +606,7 @@ int32_t Cursor::bind_row() {
       } else {
         bind_text(statement, place, object.blob_buffer, object.blob_length);
       }
-    } else if (!bind_value(statement, place, columns_[i], row.values[i])) {
+    } else if (!bind_value(statement, place, columns_[i], row.values[i], declarations_[i])) {
       return GXE_INVALID_COLUMN_TYPE;
     }
   }

@@ -6,6 +6,7 @@
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "own/row_key.h"
+#include "server/store/database/text_values.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
@@ -128,17 +129,6 @@ struct UuidSearch {
   std::u16string table, column;
   Uuids uuids;
 };
-
-// Letters from `first` on become those from `to` on.
-std::u16string in_letters(std::u16string_view uuid, char16_t first, char16_t to) {
-  std::u16string text(uuid);
-  for (char16_t& c : text)
-    if (c >= first && c < first + 26) c = static_cast<char16_t>(c - first + to);
-  return text;
-}
-std::u16string in_capitals(std::u16string_view uuid) {
-  return in_letters(uuid, u'a', u'A');
-}
 
 // An index knows texts only as they are. Who writes a UUID in letters of both cases must ask so.
 // The column may also be one of UUIDs, for which SQL has no letters: so they are changed here.
