@@ -21,8 +21,8 @@ enum {
   GX_CLOB_TYPE = 13,
   GX_NSTRING_TYPE = 14,
   GX_NCLOB_TYPE = 15,
-  GX_TIMESTAMP_TZ = 16,
-  GX_POINT_TYPE = 20, /* this and the next: shape columns of tables that are created with one */
+  GX_TIMESTAMP_TZ = 16, /* not for new columns in PostgreSQL (GXE_INVALID_COLUMN_TYPE) */
+  GX_POINT_TYPE = 20,   /* this and the next: shape columns of tables that are created with one */
   GX_CURVE_TYPE = 21,
   GX_LINESTRING_TYPE = 22,
   GX_SURFACE_TYPE = 23,
