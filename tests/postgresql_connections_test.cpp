@@ -4,6 +4,7 @@
 #include <functional>
 #include <thread>
 
+#include "kob/connection_pool.h"
 #include "tests/support/store.h"
 
 namespace kob::test {
@@ -89,6 +90,45 @@ TEST_F(PostgresqlConnections, ThatBreakOffAreToldAtOnce) {
     EXPECT_EQ(number("SELECT count(*) FROM t WHERE id < 10"), 2) << what;
     store_.psql("DELETE FROM t WHERE id >= 10");  // blocks that were stored before
   }
+}
+
+// Neither those that wait there when their server process ends, nor those that an application has.
+TEST_F(PostgresqlConnections, ThatHaveEndedLeaveThePool) {
+  constexpr int32_t kMost = 3;
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, kMost), GXE_SUCCESS);
+  const auto end_all = [&] {
+    store_.psql(std::string("SELECT pg_terminate_backend(pid)") + kOthers);
+  };
+  const auto works = [](GX_CONNECTION* handle) {
+    GX_STREAM* stream = nullptr;
+    int32_t status = GX_stream_create(handle, &stream);
+    if (!status) status = GX_stream_prepare_sql(stream, "SELECT 1");
+    if (!status) status = GX_stream_execute(stream);
+    GX_stream_free(stream);
+    return status;
+  };
+  std::vector<GX_CONNECTION*> handles, kept;
+  for (int i = 0; i < kMost; ++i) handles.push_back(new_connection());
+  for (GX_CONNECTION* handle : handles)
+    ASSERT_EQ(GX_connection_release_to_pool(handle), GXE_SUCCESS);
+  end_all();
+  EXPECT_EQ(GX_connection_acquire_from_pool(handles[0]), GXE_SUCCESS);
+  EXPECT_EQ(works(handles[0]), GXE_SUCCESS);
+  for (int i = 1; i < kMost; ++i) {
+    kept.push_back(new_connection());
+    EXPECT_EQ(works(kept.back()), GXE_SUCCESS);
+  }
+  kept.push_back(handles[0]);
+  end_all();
+  for (GX_CONNECTION* handle : kept) EXPECT_LT(GX_connection_release_to_pool(handle), 0);
+  for (int i = 0; i < kMost; ++i) {  // though nobody has freed the others
+    handles[i] = new_connection();
+    EXPECT_EQ(works(handles[i]), GXE_SUCCESS);
+    GX_connection_free(handles[i]);
+  }
+  for (GX_CONNECTION* handle : kept) GX_connection_free(handle);
+  GX_connpool_disable();
 }
 
 // Nothing is left at work for a client that has gone.

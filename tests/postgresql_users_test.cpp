@@ -5,14 +5,18 @@
 #include <filesystem>
 #include <fstream>
 
+#include "kob/branch.h"
 #include "kob/grantees.h"
+#include "kob/layer.h"
 #include "kob/lock.h"
 #include "kob/log_file.h"
 #include "kob/privileges.h"
 #include "kob/roles.h"
 #include "kob/row_ids.h"
 #include "kob/setup.h"
+#include "kob/state.h"
 #include "kob/table_lock.h"
+#include "kob/version.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -67,9 +71,9 @@ class User {
     GX_stream_close(stream_, 1);
     return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
   }
-  int32_t insert(const char* name) {
+  int32_t insert(const char* name, const char* table = "towns") {
     const char* columns[] = {"name"};
-    int32_t status = GX_stream_insert_table(stream_, "towns", 1, columns);
+    int32_t status = GX_stream_insert_table(stream_, table, 1, columns);
     if (!status) status = GX_stream_set_string(stream_, 1, name);
     if (!status) status = GX_stream_execute(stream_);
     int32_t id = 0;
@@ -222,7 +226,7 @@ TEST_F(PostgresqlUsers, CopiedRightsAreThoseOfTheTableThatTheNameMeans) {
 TEST_F(PostgresqlUsers, ChangeOnlyTheirOwnLocksAndLogFiles) {
   make_towns();
   const std::string anna = new_user("anna");
-  store_.psql("GRANT SELECT ON towns TO " + anna);
+  store_.psql("GRANT SELECT, UPDATE ON towns TO " + anna);
   char towns[420] = "towns";
   const int64_t row = 1, other_row = 2;
   int32_t mine = 0, log = 0;
@@ -269,7 +273,7 @@ TEST_F(PostgresqlUsers, SeeTheLocksOfAll) {
   EXPECT_EQ(count, 0);
   make_towns();
   const std::string anna = new_user("anna");
-  store_.psql("GRANT SELECT ON towns TO " + anna);
+  store_.psql("GRANT UPDATE ON towns TO " + anna);
   User user(connect(anna));
   ASSERT_EQ(GX_table_lock(user.handle, "towns", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), 0);
   ASSERT_EQ(GX_lockinfo_create(&filter), 0);
@@ -323,6 +327,143 @@ TEST_F(PostgresqlUsers, AreToldWhetherTheDatabaseIsReady) {
   User user(connect(new_user("anna")));
   EXPECT_NE(GX_connection_has_setup_privileges(user.handle, GX_SETUP_CREATE, &answer, nullptr), 0);
   EXPECT_EQ(answer, 0);
+}
+
+// What others may do with a version or a branch: see it, edit it, and what only its owner may do.
+TEST_F(PostgresqlUsers, ShareVersionsAndBranchesAsTheyWish) {
+  make_towns();
+  const std::string bob = new_user("bob"), anna = new_user("anna");
+  store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON towns TO " + bob + ", " + anna);
+  GX_VERSIONINFO *version = nullptr, *seen = nullptr;
+  GX_BRANCHINFO *branch = nullptr, *seen_branch = nullptr;
+  GX_versioninfo_create(&version);
+  GX_versioninfo_create(&seen);
+  GX_branchinfo_create(&branch);
+  GX_branchinfo_create(&seen_branch);
+  {
+    User owner(connect(bob)), other(connect(anna));
+    constexpr struct {
+      int32_t access, see, edit;
+    } kCases[] = {{0, GXE_SUCCESS, GXE_SUCCESS},
+                  {1, GXE_SUCCESS, GXE_NO_PERMISSION},
+                  {2, GXE_NO_PERMISSION, GXE_NO_PERMISSION}};
+    for (const auto& [access, see, edit] : kCases) {
+      SCOPED_TRACE(access);
+      const std::string name = "v" + std::to_string(access), full = bob + "." + name;
+      GX_versioninfo_set_name(version, name.c_str());
+      GX_versioninfo_set_owner(version, "");
+      GX_versioninfo_set_state_id64(version, 0);
+      GX_versioninfo_set_access(version, access);
+      ASSERT_EQ(GX_version_create(owner.handle, version, 0, version), GXE_SUCCESS);
+      EXPECT_EQ(GX_version_get_info(other.handle, full.c_str(), seen), see);
+      EXPECT_EQ(GX_version_change_state64(other.handle, version, 0), edit);
+      EXPECT_EQ(GX_version_lock(other.handle, full.c_str(), GX_VERSION_SHARED_LOCK), see);
+      EXPECT_EQ(GX_version_free_lock(other.handle, full.c_str()), see ? GXE_NO_LOCKS : GXE_SUCCESS);
+      EXPECT_EQ(GX_version_lock(other.handle, full.c_str(), GX_VERSION_EXCLUSIVE_LOCK), edit);
+      if (!edit) GX_version_free_lock(other.handle, full.c_str());
+      EXPECT_EQ(GX_version_alter(other.handle, version), GXE_NO_PERMISSION);
+      EXPECT_EQ(GX_version_rename(other.handle, full.c_str(), "mine"), GXE_NO_PERMISSION);
+      EXPECT_EQ(GX_version_delete(other.handle, full.c_str()), GXE_NO_PERMISSION);
+      EXPECT_EQ(GX_version_get_info(handle_, full.c_str(), seen), GXE_SUCCESS);  // administers it
+
+      const std::u16string branch_name(name.begin(), name.end());
+      GX_branchinfo_set_name(branch, branch_name.c_str());
+      GX_branchinfo_set_access(branch, access);
+      ASSERT_EQ(GX_branch_create(owner.handle, branch, branch), GXE_SUCCESS);
+      int32_t id = 0;
+      GX_branchinfo_get_id(branch, &id);
+      EXPECT_EQ(GX_branch_get_info_by_id(other.handle, id, seen_branch), see);
+      double moment = 0;
+      GX_branchinfo_get_ancestor_moment(branch, &moment);
+      EXPECT_EQ(GX_branch_reconcile(other.handle, branch, moment), edit);
+      EXPECT_EQ(GX_branch_alter(other.handle, branch), GXE_NO_PERMISSION);
+      EXPECT_EQ(GX_branch_delete(other.handle, branch), GXE_NO_PERMISSION);
+    }
+    GX_VERSIONINFO** versions = nullptr;
+    int32_t count = 0;
+    ASSERT_EQ(GX_version_get_info_list(other.handle, nullptr, &versions, &count), GXE_SUCCESS);
+    EXPECT_EQ(count, 3);  // DEFAULT, and two that are not private
+    GX_version_free_info_list(count, versions);
+    // Nor by SQL.
+    for (const char* sql :
+         {"DELETE FROM kob_store.kob_versions WHERE name = 'v0'",
+          "UPDATE kob_store.kob_versions SET flags = 1 WHERE name = 'v1'",
+          "UPDATE kob_store.kob_versions SET state_id = 0 WHERE name = 'v2'",
+          "DELETE FROM kob_store.kob_branches WHERE name = 'v0'",
+          "UPDATE kob_store.kob_branches SET branch_moment = 0 WHERE name = 'v1'"})
+      EXPECT_EQ(other.run(sql), GXE_NO_PERMISSION) << sql;
+    EXPECT_EQ(GX_version_delete(owner.handle, "v0"), GXE_SUCCESS);
+    EXPECT_EQ(GX_version_delete(handle_, (bob + ".v2").c_str()), GXE_SUCCESS);
+  }
+  GX_versioninfo_free(version);
+  GX_versioninfo_free(seen);
+  GX_branchinfo_free(branch);
+  GX_branchinfo_free(seen_branch);
+}
+
+// A lock would keep others from working who have rights.
+TEST_F(PostgresqlUsers, LockOnlyWhatTheyMayUse) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  const std::string eve = new_user("eve"), reader = new_user("reader"), writer = new_user("writer");
+  store_.psql("GRANT SELECT ON towns TO " + reader + "; GRANT UPDATE ON towns TO " + writer);
+  const struct {
+    std::string user;
+    int32_t shared, exclusive;
+  } cases[] = {{eve, GXE_NO_PERMISSION, GXE_NO_PERMISSION},
+               {reader, GXE_SUCCESS, GXE_NO_PERMISSION},
+               {writer, GXE_SUCCESS, GXE_SUCCESS}};
+  for (const auto& [name, shared, exclusive] : cases) {
+    SCOPED_TRACE(name);
+    const User user(connect(name));
+    GX_CONNECTION* const c = user.handle;
+    const int64_t row = 1;
+    EXPECT_EQ(GX_table_add_rowlocks64(c, "towns", 1, &row, 0, nullptr), exclusive);
+    EXPECT_EQ(GX_table_lock(c, "towns", GX_TABLE_SHARED_SCHEMA_LOCK), shared);
+    EXPECT_EQ(GX_table_lock(c, "towns", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), exclusive);
+    EXPECT_EQ(GX_version_lock(c, "DEFAULT", GX_VERSION_SHARED_LOCK), shared);
+    EXPECT_EQ(GX_version_lock(c, "DEFAULT", GX_VERSION_EXCLUSIVE_LOCK), exclusive);
+    EXPECT_EQ(GX_table_lock(c, "nothing", GX_TABLE_SHARED_SCHEMA_LOCK), GXE_TABLE_NOT_FOUND);
+    if (exclusive) EXPECT_EQ(GX_state_compress_tree(c), GXE_NO_PERMISSION);
+  }
+}
+
+// What lies in tables of others keeps nobody from tidying up behind himself.
+TEST_F(PostgresqlUsers, TidyTheTreeForTheirOwnTables) {
+  for (const char* table : {"towns", "others"}) {
+    ASSERT_EQ(run(("CREATE TABLE " + std::string(table) + " (name varchar(40))").c_str()), 0);
+    ASSERT_EQ(register_table(handle_, table, "id", GX_ROWID_ENGINE, true), 0);
+  }
+  const std::string anna = new_user("anna");
+  store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON towns TO " + anna);
+  User user(connect(anna));
+  GX_VERSIONINFO* version = nullptr;
+  GX_STATEINFO* state = nullptr;
+  GX_versioninfo_create(&version);
+  GX_stateinfo_create(&state);
+  int64_t id = 0;
+  ASSERT_EQ(GX_state_new_edit64(user.handle, state, 0, state), GXE_SUCCESS);
+  GX_stateinfo_get_id64(state, &id);
+  ASSERT_EQ(GX_state_close64(user.handle, id), GXE_SUCCESS);
+  ASSERT_EQ(GX_version_get_info(user.handle, "DEFAULT", version), GXE_SUCCESS);
+  ASSERT_EQ(GX_version_change_state64(user.handle, version, id), GXE_SUCCESS);
+  EXPECT_EQ(GX_state_compress_tree(user.handle), GXE_SUCCESS);
+  GX_versioninfo_free(version);
+  GX_stateinfo_free(state);
+}
+
+TEST_F(PostgresqlUsers, WhoMayOnlyAddRowsAddsThem) {
+  make_towns();
+  ASSERT_EQ(run("CREATE TABLE plain (name varchar(40))"), 0);
+  const std::string ina = new_user("ina");
+  store_.psql("GRANT INSERT ON towns, plain TO " + ina);
+  User user(connect(ina));
+  EXPECT_EQ(user.insert("Basel"), GXE_SUCCESS);
+  EXPECT_EQ(user.insert("Chur", "plain"), GXE_TABLE_NOT_REGISTERED)
+      << "which a plain table has none of";
+  EXPECT_EQ(user.run("SELECT name FROM towns"), GXE_NO_PERMISSION);
+  EXPECT_EQ(store_.psql("SELECT string_agg(name, ',' ORDER BY id) FROM towns"), "Bern,Basel");
+  EXPECT_EQ(store_.psql("SELECT name FROM plain"), "Chur");
 }
 
 }  // namespace

@@ -198,9 +198,16 @@ class Pool {
     if (handle->state->pool_id < 1) return GXE_BAD_CONNECTION;
     // Rows that streams still hold are stored before anybody else gets the connection.
     if (connection_hooks.before_commit) {
-      if (int32_t status = connection_hooks.before_commit(handle)) return status;
+      if (int32_t status = connection_hooks.before_commit(handle)) {
+        // Nobody can ever park it: it must not take the place of another.
+        if (status == GXE_NETWORK_IO || status == GXE_DBMS_UNREACHABLE) leave(handle->state.get());
+        return status;
+      }
     }
-    if (int32_t status = tell(handle->state.get(), Command::ReleaseConnection)) return status;
+    if (int32_t status = tell(handle->state.get(), Command::ReleaseConnection)) {
+      leave(handle->state.get());
+      return status;
+    }
     if (kept_answer_hooks.after_end) kept_answer_hooks.after_end(handle);  // of a transaction
 
     const std::lock_guard guard(mutex_);
@@ -232,14 +239,11 @@ class Pool {
         if (entry.parked && (!idle || entry.id == handle->pool_id)) idle = &entry;
       }
       if (!any) return GXE_NO_POOLED_CONNECTION;
+      if (int32_t status = any->key.get(&texts)) return status;
       if (idle) taken = take(idle);
-      if (!idle) {
-        if (int32_t status = any->key.get(&texts)) return status;
-      }
     }
-    if (taken) {
-      if (int32_t status = wake(taken.get())) return status;
-    } else {
+    if (taken && wake(taken.get())) taken.reset();
+    if (!taken) {
       GX_ERROR error{};
       const int32_t status = open_connection(&texts, &error, &taken);
       if (!taken) return status;

@@ -331,6 +331,7 @@ constexpr Addition kAdditions[] = {
     {kFormatOfBranches, "Branches", branches_sql},
     {10, "Shapes of other types in states and histories", retyped_columns_sql},
     {11, "Names that were exchanged", names_and_places_sql},
+    {kFormatOfAccess, "Access to versions and branches", access_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

@@ -195,6 +195,8 @@ const Commands kCommands = {
     {Command::GetSessionId, served<get_session_id>},
     {Command::ServerTest, served<test_connection>},
     {Command::ReleaseConnection, served<release_connection>},
+    // The database may have gone while nobody looked.
+    {Command::AcquireConnection, served<test_connection>},
     {Command::GetAppLock, served<lock_name>},
     {Command::ReleaseAppLock, served<unlock_name>},
     {Command::PurgeUnusedConnections, allow<>},  // what they had ends with them

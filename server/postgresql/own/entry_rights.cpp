@@ -1,7 +1,9 @@
 #include "own/entry_rights.h"
 
+#include "own/catalogue.h"
 #include "own/presence.h"
 #include "own/table_path.h"
+#include "server/store/versions/access.h"
 
 namespace kob::store {
 namespace {
@@ -76,6 +78,63 @@ CREATE TRIGGER kob_check_old AFTER DELETE ON kob_store.kob_logfile_data
 
 std::string entry_rights_sql() {
   return kLockMakers + check_lock_sql() + kLogMakers;
+}
+
+// A client may have given the owner in other letters than the role has.
+std::string acts_for_sql(const std::string& owner) {
+  return "(coalesce((SELECT pg_has_role(oid, 'USAGE') FROM pg_catalog.pg_roles WHERE rolname::text "
+         "IN (" +
+         owner + ", lower(" + owner + ")) ORDER BY rolname::text <> " + owner +
+         " LIMIT 1), false) OR pg_has_role((SELECT nspowner FROM pg_catalog.pg_namespace WHERE "
+         "nspname = 'kob_store'), 'USAGE'))";
+}
+
+namespace {
+
+std::string check_access_sql(const std::string& table, const std::string& is_default) {
+  const std::string function = "kob_store.kob_check_access_of_" + table;
+  return "CREATE FUNCTION " + function + R"(() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  is_default boolean := OLD.)" +
+         is_default + R"(;
+  may_change boolean := OLD.flags & 1 <> 0 OR is_default AND OLD.flags & 2 = 0;
+BEGIN
+  IF TG_OP = 'DELETE' THEN
+    may_change := false;
+  ELSIF (NEW.name, NEW.owner, NEW.flags) IS DISTINCT FROM (OLD.name, OLD.owner, OLD.flags) THEN
+    may_change := false;
+  END IF;
+  IF NOT may_change AND NOT )" +
+         acts_for_sql("(CASE WHEN is_default THEN '' ELSE OLD.owner END)") + R"( THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only the owner may do this: ' || OLD.owner;
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_check_access BEFORE UPDATE OR DELETE ON kob_store.)" +
+         table + " FOR EACH ROW EXECUTE FUNCTION " + function + "();";
+}
+
+}  // namespace
+
+std::string access_sql() {
+  return check_access_sql("kob_versions", "version_id = 1") +
+         check_access_sql("kob_branches", "branch_id = 0");
+}
+
+bool acts_for(Session& s, std::u16string_view owner) {
+  Statement row = s.database.prepare("SELECT " + acts_for_sql("?1::text"));
+  return row.ok() && row.bind(1, owner).step() && row.number(0);
+}
+
+// Where nothing is registered yet there is nobody to be kept from anything.
+bool has_tables(Session& s, bool to_change) {
+  Statement row = ask_catalogue(
+      s, std::string("SELECT count(*) = 0 OR bool_or(has_table_privilege(table_id, '") +
+             (to_change ? "" : "SELECT, ") + "INSERT, UPDATE, DELETE')) OR " + acts_for_sql("''") +
+             " FROM kob_registry");
+  return !row.ok() || !row.step() || row.number(0);
 }
 
 std::string withheld_rights_sql() {

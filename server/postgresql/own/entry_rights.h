@@ -13,6 +13,14 @@ std::string entry_rights_sql();
 // Behind each GRANT on all of the server's tables: what nobody else may write.
 std::string withheld_rights_sql();
 
+// The condition that the user is this one, given as an expression of text, or has his role, or owns
+// the store.
+std::string acts_for_sql(const std::string& owner);
+
+// Versions and branches are changed by those who may use them so (server/store/versions/access.h).
+inline constexpr int32_t kFormatOfAccess = 12;
+std::string access_sql();
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_ENTRY_RIGHTS_H_

@@ -9,6 +9,7 @@
 #include "own/row_key.h"
 #include "own/versioned_tables.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {
@@ -85,15 +86,19 @@ int32_t count_from(Session& s, std::u16string_view table, std::u16string_view co
                    int64_t first) {
   const std::string sequence = sequence_of(s, table, column);
   if (sequence.empty()) return GXE_INVALID_ROW_ID_COLUMN;
+  // Who may only add rows trusts the sequence, as his INSERT would.
+  const std::string greatest = permissions_on(s, table) & GX_SELECT_PRIVILEGE
+                                   ? "(SELECT max(" + quoted(column) + ")::bigint FROM " +
+                                         quoted_table(table) + ")"
+                                   : "0";
   // Others may have drawn numbers that no row has yet, and it never goes back. Behind the greatest
   // one there is none: whoever draws is told so.
   Statement counter = s.database.prepare(
       "SELECT CASE WHEN wanted > seqmax THEN setval(seqrelid::regclass, seqmax, true) WHEN wanted "
       "> "
       "last_value + is_called::int THEN setval(seqrelid::regclass, wanted, false) END FROM " +
-      sequence + ", pg_catalog.pg_sequence, (SELECT greatest(?2::bigint, coalesce(max(" +
-      quoted(column) + ")::bigint, 0) + 1) AS wanted FROM " + quoted_table(table) +
-      ") ids WHERE seqrelid = ?1::regclass");
+      sequence + ", pg_catalog.pg_sequence, (SELECT greatest(?2::bigint, coalesce(" + greatest +
+      ", 0) + 1) AS wanted) ids WHERE seqrelid = ?1::regclass");
   if (!counter.ok()) return s.dbms_error();
   return counter.bind(1, sequence).bind(2, std::max<int64_t>(first, 1)).run() ? GXE_SUCCESS
                                                                               : s.dbms_error();

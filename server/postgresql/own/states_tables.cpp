@@ -1,4 +1,5 @@
 // What the database itself has for tables with versions.
+#include "own/entry_rights.h"
 #include "own/versioned_tables.h"
 
 namespace kob::store {
@@ -215,7 +216,7 @@ std::string states_tables_sql() {
 
 // A version is chosen by its name, or by "owner.name", either in double quotes or not.
 std::string states_views_sql() {
-  return R"(
+  return std::string(R"(
 CREATE OR REPLACE VIEW kob.kob_states AS
   SELECT state_id, parent_state_id, owner::varchar(128), creation_time, closing_time, lineage_name
   FROM kob_store.kob_states WHERE state_id > 0;
@@ -238,6 +239,11 @@ BEGIN
       lower(v.owner || '."' || v.name || '"'), lower('"' || v.owner || '".' || v.name))
     ORDER BY lower(v.owner) <> lower(current_user), version_id LIMIT 1;
   IF version IS NULL THEN RETURN -126; END IF;
+  IF EXISTS (SELECT 1 FROM kob_store.kob_versions v WHERE version_id = version AND version > 1
+    AND flags & 3 = 0 AND NOT )") +
+         acts_for_sql("owner") + R"() THEN
+    RETURN -25;
+  END IF;
   PERFORM set_config('kob.version', version::text, false);
   RETURN 0;
 END $$;

@@ -107,6 +107,7 @@ const Commands kCommands = {
     {Command::GetDatabaseTime, served<get_database_time>},
     {Command::GetSessionId, served<get_session_id>},
     {Command::ReleaseConnection, served<release_connection>},
+    {Command::AcquireConnection, allow<>},
     {Command::ServerTest, allow<>},
     {Command::IsIsolationAllowed, served<is_isolation_allowed>},
 };

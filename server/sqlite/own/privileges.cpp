@@ -2,6 +2,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/relations.h"
+#include "server/store/versions/access.h"
 
 namespace kob::store {
 namespace {
@@ -21,6 +22,13 @@ void duplicate_privileges(Session& s) {
 }
 
 }  // namespace
+
+bool acts_for(Session&, std::u16string_view /* owner */) {
+  return true;
+}
+bool has_tables(Session&, bool /* to_change */) {
+  return true;
+}
 
 const Commands kCommands = {
     {Command::TableGetUserPermissions, served<get_user_permissions>},

@@ -127,7 +127,6 @@ const Commands kCommands = {
     {Command::RestorePrimarySession, refuse<>},
     {Command::ProcessTermntPriv, deny<>},
     {Command::IsPlexformConfigured, deny<>},
-    {Command::AcquireConnection, allow<>},
     {Command::DisableTLMCheck, allow<>},
     {Command::EnableTLMCheck, allow<>},
     {Command::ApplicationIdsSet, served<allow_applications>},

@@ -96,7 +96,9 @@ int32_t begin_default(Session& s, double moment, BranchSession* session) {
 
 int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* session) {
   Branch branch;
-  if (int32_t status = find_branch(s, session->id, &branch)) return status;
+  if (int32_t status =
+          find_branch(s, session->id, &branch, session->edits ? Use::kEdit : Use::kSee))
+    return status;
   session->ancestor = branch.info.ancestor_moment;
   if (ancestor && !is_same_moment(ancestor, session->ancestor)) return GXE_BRANCH_HAS_MOVED;
   Statement newest =

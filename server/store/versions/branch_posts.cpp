@@ -276,7 +276,7 @@ int32_t cut_table_back(Session& s, const TableName& name, int32_t id, const Give
     const double moment = wanted.day;
     double checked = moment;
     if (int32_t status = find_multibranch(s, name, &table)) return status;
-    if (int32_t status = find_branch(s, id, &branch)) return status;
+    if (int32_t status = find_branch(s, id, &branch, Use::kEdit)) return status;
     if (int32_t status = check_given(s, &checked)) return status;
     if (!id) return take_default_back(s, *table, moment);
     if (moment < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;

@@ -207,7 +207,7 @@ int32_t empty_table_of_branch(Session& s, const TableName& name, const GX_BRANCH
       Branch branch;
       double moment = wanted.day;
       if (int32_t failed = find_multibranch(s, name, &table)) return failed;
-      if (int32_t failed = find_branch(s, given.branch_id, &branch)) return failed;
+      if (int32_t failed = find_branch(s, given.branch_id, &branch, Use::kEdit)) return failed;
       if (int32_t failed = check_given(s, &moment)) return failed;
       return branch.id() ? delete_branch_rows(s, *table, branch, moment, most, &count)
                          : delete_default_rows(s, *table, most, &count);

@@ -48,12 +48,18 @@ std::string select_sql(Session& s) {
   return "SELECT branch_id, " + columns_of<Branch>().names + " FROM " + table_of_branches(s);
 }
 
-int32_t find(Session& s, Statement row, Branch* branch) {
+Shared shared(const Branch& branch) {
+  return {std::u16string(view(branch.info.owner)), branch.info.flags, !branch.id()};
+}
+
+int32_t find(Session& s, Statement row, Branch* branch, Use use) {
   if (!row.ok()) return s.dbms_error();
   if (!row.step()) return why_not_found(s, GXE_BRANCH_NOT_FOUND);
   *branch = {};
   branch->info.branch_id = static_cast<int32_t>(row.number(0));
   read_columns(row, 1, *branch);
+  row.reset();
+  if (int32_t status = check_use(s, shared(*branch), use)) return status;
   // Whatever others commit to the default branch is published.
   if (!branch->id()) branch->info.branch_moment = last_moment(s);
   return GXE_SUCCESS;
@@ -67,7 +73,7 @@ int32_t find(Session& s, const OwnedName& name, std::u16string_view service, Bra
       "AND (?4 = '' OR service_name = ?4) ORDER BY lower(owner) <> lower(?2), lower(owner) <> "
       "lower(?3), branch_id");
   if (row.ok()) row.bind(1, name.name).bind(2, name.owner).bind(3, user_of(s)).bind(4, service);
-  return find(s, std::move(row), branch);
+  return find(s, std::move(row), branch, Use::kSee);
 }
 
 // As clients know it.
@@ -130,13 +136,13 @@ int32_t create(Session& s, const GX_BRANCHINFO& given, Branch* branch) {
   row.bind(1, of.name).bind(2, of.owner).bind(3, int64_t{given.flags});
   row.bind(4, view(given.description)).bind(5, view(given.service_name)).bind(6, new_guid());
   if (!row.bind(7, moment).run()) return s.dbms_error();
-  return find_branch(s, static_cast<int32_t>(s.database.last_id()), branch);
+  return find_branch(s, static_cast<int32_t>(s.database.last_id()), branch, Use::kFind);
 }
 
 // With its edits in all tables.
 int32_t drop(Session& s, int32_t id) {
   Branch branch;
-  if (int32_t status = find_named_branch(s, id, &branch)) return status;
+  if (int32_t status = find_named_branch(s, id, &branch, Use::kOwn)) return status;
   if (int32_t status = for_each_multibranch(s, id, [&](const VersionedTable& table) {
         return s.run(
             ("DELETE FROM " + table.changes() + " WHERE kob_state IN " + edits_of(id)).c_str());
@@ -152,16 +158,16 @@ int32_t drop(Session& s, int32_t id) {
 
 }  // namespace
 
-int32_t find_branch(Session& s, int32_t id, Branch* branch) {
+int32_t find_branch(Session& s, int32_t id, Branch* branch, Use use) {
   Statement row = s.database.prepare(select_sql(s) + " WHERE branch_id = ?");
   if (row.ok()) row.bind(1, int64_t{id});
-  return find(s, std::move(row), branch);
+  return find(s, std::move(row), branch, use);
 }
 
-int32_t find_named_branch(Session& s, int32_t id, Branch* branch) {
+int32_t find_named_branch(Session& s, int32_t id, Branch* branch, Use use) {
   if (!id) return GXE_NOT_ALLOWED;
   const int32_t status = keep_branch(s, id);
-  return status ? status : find_branch(s, id, branch);
+  return status ? status : find_branch(s, id, branch, use);
 }
 
 int32_t enter_table_with_branches(Session& s, int32_t registration) {
@@ -196,8 +202,8 @@ void list_branches(Session& s, const Text& clause) {
   std::vector<GX_BRANCHINFO> branches;
   for (const int32_t id : ids) {
     Branch branch;
-    if (int32_t status = find_branch(s, id, &branch)) return s.answer(status);
-    branches.push_back(told(branch));
+    if (int32_t status = find_branch(s, id, &branch, Use::kFind)) return s.answer(status);
+    if (may_use(s, shared(branch), Use::kSee)) branches.push_back(told(branch));
   }
   s.answer_list(CH_write_branch_list, branches);
 }
@@ -213,7 +219,7 @@ int32_t alter_branch(Session& s, const GX_BRANCHINFO& given) {
     // The default branch is there before anything has branches.
     int32_t status = given.branch_id ? GXE_SUCCESS : make_branches(s);
     Branch branch;
-    if (!status) status = find_branch(s, given.branch_id, &branch);
+    if (!status) status = find_branch(s, given.branch_id, &branch, Use::kOwn);
     return status ? status
                   : change_catalogue(s,
                                      "UPDATE kob_branches SET flags = ?, description = ?, "
@@ -226,7 +232,7 @@ int32_t alter_branch(Session& s, const GX_BRANCHINFO& given) {
 int32_t rename_branch(Session& s, const GX_BRANCHINFO& given, const Text& name) {
   return s.alone([&]() -> int32_t {
     Branch branch;
-    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    if (int32_t status = find_named_branch(s, given.branch_id, &branch, Use::kOwn)) return status;
     OwnedName to(u"", name);
     to.owner = view(branch.info.owner);
     if (!has_room(to)) return GXE_INVALID_BRANCH_NAME;
@@ -239,7 +245,7 @@ int32_t rename_branch(Session& s, const GX_BRANCHINFO& given, const Text& name) 
 int32_t give_branch(Session& s, const GX_BRANCHINFO& given, const Text& owner) {
   return s.alone([&]() -> int32_t {
     Branch branch;
-    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    if (int32_t status = find_named_branch(s, given.branch_id, &branch, Use::kOwn)) return status;
     OwnedName to(owner, u"");
     to.name = view(branch.info.name);
     if (is_taken(s, to, branch.id())) return GXE_BRANCH_EXISTS;

@@ -11,6 +11,7 @@
 #include "server/common/records.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/stream_table.h"
+#include "server/store/versions/access.h"
 
 namespace kob::store {
 
@@ -33,9 +34,9 @@ struct Branch {
   int32_t id() const { return info.branch_id; }
 };
 // GXE_BRANCH_NOT_FOUND when it has gone.
-int32_t find_branch(Session& s, int32_t id, Branch* branch);
+int32_t find_branch(Session& s, int32_t id, Branch* branch, Use use = Use::kSee);
 // The same for what the default branch does not allow: GXE_NOT_ALLOWED.
-int32_t find_named_branch(Session& s, int32_t id, Branch* branch);
+int32_t find_named_branch(Session& s, int32_t id, Branch* branch, Use use = Use::kEdit);
 
 // --- Moments that a branch takes up ---
 

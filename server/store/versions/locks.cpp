@@ -68,11 +68,22 @@ int32_t look_for_table(Session& s, std::u16string_view table) {
   return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
 }
 
+// A shared lock is for readers and writers, an exclusive one, as that of a row, for who changes
+// something: PostgreSQL lets the same people lock a table.
+int32_t check_may_lock(Session& s, std::u16string_view table, bool is_exclusive) {
+  constexpr int32_t kChange = GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  if (permissions_on(s, table) & (is_exclusive ? kChange : kChange | GX_SELECT_PRIVILEGE))
+    return GXE_SUCCESS;
+  const int32_t status = look_for_table(s, table);
+  return status ? status : int32_t{GXE_NO_PERMISSION};
+}
+
 }  // namespace
 
 int32_t lock_table(Session& s, const TableName& table, int32_t mode) {
-  return take(s, [&] { return look_for_table(s, table); },
-              {lock_on(LockKind::kTable, table, 0, mode, mode == kExclusiveSchema)});
+  const bool is_exclusive = mode == kExclusiveSchema;
+  return take(s, [&] { return check_may_lock(s, table, is_exclusive); },
+              {lock_on(LockKind::kTable, table, 0, mode, is_exclusive)});
 }
 int32_t free_table(Session& s, const TableName& table) {
   return exists(s, table) ? s.locks.free({lock_on(LockKind::kTable, table)}) : GXE_TABLE_NOT_FOUND;
@@ -94,7 +105,7 @@ void share_tables(Session& s) {
   const auto look = [&] {
     int32_t status = GXE_SUCCESS;
     for (const Lock& lock : locks)
-      if (!status) status = look_for_table(s, lock.object);
+      if (!status) status = check_may_lock(s, lock.object, false);
     return status;
   };
   s.answer(take(s, look, locks));
@@ -106,14 +117,15 @@ namespace {
 
 // A refusal is followed by the row that was in the way, or 0.
 template <class Change>
-void change_rows(Session& s, Change&& change) {
+void change_rows(Session& s, bool takes, Change&& change) {
   const std::u16string table = read_table(s);
   const std::vector<int64_t> ids = read_ids(s);
   const auto state = s.read<int64_t>();
   std::vector<Lock> locks;
   for (const int64_t id : ids) locks.push_back(lock_on(LockKind::kRow, table, id, 1, true));
   const auto look = [&]() -> int32_t {
-    if (int32_t status = look_for_table(s, table)) return status;
+    if (int32_t status = takes ? check_may_lock(s, table, true) : look_for_table(s, table))
+      return status;
     return state == -1 ? GXE_SUCCESS : check_state(s, state);
   };
   size_t failed = ids.size();
@@ -142,12 +154,12 @@ void tell_rows(Session& s, const TableName& table, const Text* user) {
 }  // namespace
 
 void lock_rows(Session& s) {
-  change_rows(s, [&](const auto& look, const auto& locks, size_t* failed) {
+  change_rows(s, true, [&](const auto& look, const auto& locks, size_t* failed) {
     return take(s, look, locks, failed);
   });
 }
 void free_rows(Session& s) {
-  change_rows(s, [&](const auto& look, const auto& locks, size_t* failed) {
+  change_rows(s, false, [&](const auto& look, const auto& locks, size_t* failed) {
     const int32_t status = look();
     return status ? status : s.locks.free(locks, failed);
   });
@@ -206,7 +218,11 @@ int32_t lock_area(Session& s, const TableName& table, const Text& column, int32_
     if (std::isnan(side)) return GXE_INVALID_ENVELOPE;  // SQLite would keep it as 0
   LayerLock on = on_layer(s, table, column, mode);
   on.lock.area = area;
-  return take(s, [&] { return on_layer(s, table, column, mode).status; }, {on.lock});
+  const auto look = [&] {
+    const int32_t status = on_layer(s, table, column, mode).status;
+    return status ? status : check_may_lock(s, table, on.lock.is_exclusive);
+  };
+  return take(s, look, {on.lock});
 }
 int32_t lock_layer(Session& s, const TableName& table, const Text& column, int32_t mode) {
   return lock_area(s, table, column, mode, {Lock().area});
@@ -238,15 +254,17 @@ void list_layer_locks(Session& s, const TableName& table, const Text& column) {
 // --- Versions and states ------------------------------------------------------------------------
 
 int32_t lock_version(Session& s, const Text& name, int16_t mode) {
-  int32_t id = 0;
-  if (int32_t status = find_version_id(s, name, &id)) return status;
-  int32_t found = 0;
-  return take(s, [&] { return find_version_id(s, name, &found); },
-              {lock_on(LockKind::kVersion, u"", id, mode, mode == kExclusiveVersion)});
+  const bool is_exclusive = mode == kExclusiveVersion;
+  const Use use = is_exclusive ? Use::kEdit : Use::kSee;
+  int32_t id = 0, found = 0;
+  if (int32_t status = find_version_id(s, name, &id, use)) return status;
+  if (!has_tables(s, is_exclusive)) return GXE_NO_PERMISSION;
+  return take(s, [&] { return find_version_id(s, name, &found, use); },
+              {lock_on(LockKind::kVersion, u"", id, mode, is_exclusive)});
 }
 int32_t free_version(Session& s, const Text& name) {
-  int32_t id = 0;
-  const int32_t status = find_version_id(s, name, &id);
+  int32_t id = 0;  // also when the version was taken from the user since
+  const int32_t status = find_version_id(s, name, &id, Use::kFind);
   return status ? status : s.locks.free({lock_on(LockKind::kVersion, u"", id)});
 }
 void list_version_locks(Session& s, const Text& name) {
@@ -262,6 +280,7 @@ void list_version_locks(Session& s, const Text& name) {
 }
 
 int32_t lock_state(Session& s, int64_t state, int32_t mode) {
+  if (!has_tables(s, false)) return GXE_NO_PERMISSION;
   return take(s, [&] { return check_state(s, state); },
               {lock_on(LockKind::kState, u"", state, mode)});
 }

@@ -464,6 +464,8 @@ int32_t save_common(Session& s) {
       State state;
       if (child == kNothing || has_version(s, 0) || find_state(s, child, &state) || state.is_open())
         return GXE_SUCCESS;
+      // A table that the user may not change is left out when the state has none of its rows.
+      if (int32_t failed = choose_states(s, {child})) return failed;
       return for_each_table(s, [&](const VersionedTable& table) -> int32_t {
         const std::string of_state = "kob_state = " + std::to_string(child),
                           id = quoted(table.row_id);
@@ -587,6 +589,7 @@ void compress_tree(Session& s) {
   const bool has_table = s.read<int32_t>() & kOneTable;
   if (has_table) s.read_text();
   if (!has_states(s)) return s.answer(GXE_SUCCESS);
+  if (!has_tables(s, true)) return s.answer(GXE_NO_PERMISSION);
   TreeCompression& last = s.last_compression;
   last = {std::time(nullptr), count_states(s), 0, 0};
   int32_t status = s.alone([&] { return tidy(s); });

@@ -8,11 +8,12 @@
 
 #include "kob/state.h"
 #include "own/versioned_tables.h"
+#include "server/store/versions/access.h"
 
 namespace kob::store {
 
 // The state to which a version points, by "owner.name" or by its name alone.
-int32_t find_version_id(Session& s, std::u16string_view version, int32_t* id);
+int32_t find_version_id(Session& s, std::u16string_view version, int32_t* id, Use use = Use::kSee);
 int32_t find_version_state(Session& s, std::u16string_view version, int64_t* state);
 
 // Gives the command at work the lines of two states, as number 0 of Session::lines.

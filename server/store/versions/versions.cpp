@@ -11,6 +11,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/access.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/held_states.h"
 #include "server/store/versions/lock_changes.h"
@@ -54,28 +55,33 @@ GX_VERSIONINFO read_row(const Statement& row) {
   return v;
 }
 
-int32_t find(Session& s, Statement row, GX_VERSIONINFO* version) {
+Shared shared(const GX_VERSIONINFO& version) {
+  return {Name(view(version.owner), u"").owner, version.flags, version.version_id == kDefault};
+}
+
+int32_t find(Session& s, Statement row, GX_VERSIONINFO* version, Use use) {
   if (!row.ok()) return s.dbms_error();
   if (!row.step()) return why_not_found(s, GXE_VERSION_NOT_FOUND);
   *version = read_row(row);
-  return GXE_SUCCESS;
+  row.reset();
+  return check_use(s, shared(*version), use);
 }
 
 // Anybody finds DEFAULT. Of the others the caller's own comes first, then the oldest of that name.
-int32_t find(Session& s, const Name& name, GX_VERSIONINFO* version) {
+int32_t find(Session& s, const Name& name, GX_VERSIONINFO* version, Use use = Use::kSee) {
   Statement row = s.database.prepare(
       select_sql(s) +
       " WHERE v.name = ?1 COLLATE NOCASE AND (?2 = '' OR v.owner = ?2 COLLATE NOCASE OR "
       "v.version_id "
       "= 1) ORDER BY v.owner <> ?2 COLLATE NOCASE, v.owner <> ?3 COLLATE NOCASE, v.version_id");
   if (row.ok()) row.bind(1, name.name).bind(2, name.owner).bind(3, user_of(s));
-  return find(s, std::move(row), version);
+  return find(s, std::move(row), version, use);
 }
 
-int32_t find(Session& s, int32_t id, GX_VERSIONINFO* version) {
+int32_t find(Session& s, int32_t id, GX_VERSIONINFO* version, Use use = Use::kSee) {
   Statement row = s.database.prepare(select_sql(s) + " WHERE v.version_id = ?");
   if (row.ok()) row.bind(1, int64_t{id});
-  return find(s, std::move(row), version);
+  return find(s, std::move(row), version, use);
 }
 
 void answer(Session& s, int32_t status, const GX_VERSIONINFO& version) {
@@ -125,7 +131,7 @@ int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
   row.bind(5, view(version->description)).bind(6, int64_t{parent.version_id});
   row.bind(7, int64_t{std::time(nullptr)});
   if (!row.run()) return s.dbms_error();
-  return find(s, static_cast<int32_t>(s.database.last_id()), version);
+  return find(s, static_cast<int32_t>(s.database.last_id()), version, Use::kFind);
 }
 
 // What others have locked stays as it is, and until the change is committed nobody else locks it. A
@@ -140,15 +146,15 @@ int32_t check_locks(Session& s, const GX_VERSIONINFO& version, bool changes_name
 }
 
 // A record that the caller has read, or one that he has filled with a name.
-int32_t find_again(Session& s, const GX_VERSIONINFO& given, GX_VERSIONINFO* version) {
-  return given.version_id > 0 ? find(s, given.version_id, version)
-                              : find(s, Name(view(given.owner), view(given.name)), version);
+int32_t find_again(Session& s, const GX_VERSIONINFO& given, Use use, GX_VERSIONINFO* version) {
+  return given.version_id > 0 ? find(s, given.version_id, version, use)
+                              : find(s, Name(view(given.owner), view(given.name)), version, use);
 }
 
 int32_t alter(Session& s, const GX_VERSIONINFO& given) {
   if (int32_t status = make_states(s)) return status;
   GX_VERSIONINFO version{};
-  if (int32_t status = find_again(s, given, &version)) return status;
+  if (int32_t status = find_again(s, given, Use::kOwn, &version)) return status;
   if (int32_t status = check_locks(s, version, false)) return status;
   return change_catalogue(
       s, "UPDATE kob_versions SET flags = ?, description = ? WHERE version_id = ?",
@@ -171,7 +177,7 @@ int32_t check_edits_of_others(Session& s, const GX_VERSIONINFO& version, int64_t
 int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
   if (int32_t status = make_states(s)) return status;
   GX_VERSIONINFO version{};
-  if (int32_t status = find_again(s, given, &version)) return status;
+  if (int32_t status = find_again(s, given, Use::kEdit, &version)) return status;
   if (int32_t status = check_locks(s, version, false)) return status;
   if (int32_t status = check_state(s, state)) return status;
   if (version.state_id != given.state_id) return GXE_VERSION_HAS_MOVED;
@@ -185,7 +191,9 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
 
 int32_t check_changeable(Session& s, std::u16string_view name, GX_VERSIONINFO* version) {
   if (int32_t status = find(s, Name(name), version)) return status;
-  return version->version_id == kDefault ? GXE_NOT_ALLOWED : check_locks(s, *version, true);
+  if (version->version_id == kDefault) return GXE_NOT_ALLOWED;
+  const int32_t status = check_use(s, shared(*version), Use::kOwn);
+  return status ? status : check_locks(s, *version, true);
 }
 
 int32_t drop(Session& s, std::u16string_view name) {
@@ -215,9 +223,9 @@ int32_t rename(Session& s, std::u16string_view from, std::u16string_view to) {
 
 }  // namespace
 
-int32_t find_version_id(Session& s, std::u16string_view name, int32_t* id) {
+int32_t find_version_id(Session& s, std::u16string_view name, int32_t* id, Use use) {
   GX_VERSIONINFO version{};
-  const int32_t status = find(s, Name(name), &version);
+  const int32_t status = find(s, Name(name), &version, use);
   *id = version.version_id;
   return status;
 }
@@ -250,9 +258,9 @@ void list_versions(Session& s, const Text& clause) {
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) {
     GX_VERSIONINFO version{};
-    if (int32_t status = find(s, static_cast<int32_t>(row.number(0)), &version))
+    if (int32_t status = find(s, static_cast<int32_t>(row.number(0)), &version, Use::kFind))
       return s.answer(status);
-    versions.push_back(version);
+    if (may_use(s, shared(version), Use::kSee)) versions.push_back(version);
   }
   s.answer_list(CH_write_version_list, versions);
 }
