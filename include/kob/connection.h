@@ -7,8 +7,8 @@
  *                             &connection) == GXE_SUCCESS) { ... GX_connection_free(connection); }
  *
  * A connection serves one thread at a time, unless GX_connection_set_concurrency says otherwise.
- * Every function that takes one gives GXE_BAD_CONNECTION for what is none, GXE_NETWORK_IO when its
- * server is gone, and leaves what went wrong in the connection (GX_connection_get_ext_error).
+ * What is none gives GXE_BAD_CONNECTION, one whose database server is gone GXE_DBMS_UNREACHABLE, one
+ * without a channel GXE_NETWORK_IO. GX_connection_get_ext_error tells what went wrong there last.
  *
  * A connection belongs to the process that opened it. In a process that is forked every call with
  * it gives GXE_NETWORK_IO, and GX_connection_free only lets go of it. A SQLite file that was open

@@ -26,7 +26,7 @@ typedef struct GX_TABLE_LOCK_A {
 } GX_TABLE_LOCK_A;
 GX_RECORD_SIZE(GX_TABLE_LOCK_A, 140);
 
-/* On the form of a table. Whoever has a lock changes its mode by another one. */
+/* On the form of a table. Another lock changes the mode. Exclusive ones are for who may edit it. */
 GX_API int32_t GX_table_lockW(GX_CONNECTION* handle, const WChar* table, int32_t lock_mode);
 GX_API int32_t GX_table_lock(GX_CONNECTION* handle, const char* table, int32_t lock_mode);
 GX_API int32_t GX_table_free_lockW(GX_CONNECTION* handle, const WChar* table);

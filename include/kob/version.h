@@ -18,7 +18,7 @@ GX_API int32_t GX_versioninfo_duplicate(const GX_VERSIONINFO* src_version,
                                         GX_VERSIONINFO* tgt_version);
 GX_API void GX_versioninfo_free(GX_VERSIONINFO* version);
 
-/* Access is 0 public, 1 protected, 2 private. */
+/* 0 public; 1 protected: only its owner edits it; 2 private: nobody else sees it. */
 GX_API int32_t GX_versioninfo_get_access(const GX_VERSIONINFO* version, int32_t* access);
 GX_API int32_t GX_versioninfo_set_access(GX_VERSIONINFO* version, int32_t access);
 GX_API int32_t GX_versioninfo_get_id(const GX_VERSIONINFO* version, int32_t* id);
