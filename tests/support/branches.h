@@ -46,6 +46,7 @@ class Branches : public Parcels {
     GX_BRANCHINFO branch{};
     memcpy(branch.tag, "BrA", 4);
     EXPECT_EQ(GX_branchinfo_set_name(&branch, name), 0);
+    EXPECT_EQ(GX_branchinfo_set_access(&branch, 0), 0);  // as a record of the library's own has it
     EXPECT_EQ(GX_branch_create(handle_, &branch, &branch), 0);
     return branch;
   }
