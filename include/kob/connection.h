@@ -7,8 +7,8 @@
  *                             &connection) == GXE_SUCCESS) { ... GX_connection_free(connection); }
  *
  * A connection serves one thread at a time, unless GX_connection_set_concurrency says otherwise.
- * What is none gives GXE_BAD_CONNECTION, one whose database server is gone GXE_DBMS_UNREACHABLE, and
- * one without a channel GXE_NETWORK_IO. GX_connection_get_ext_error tells what went wrong there last.
+ * What is none gives GXE_BAD_CONNECTION, one whose database server is gone GXE_DBMS_UNREACHABLE,
+ * without a channel GXE_NETWORK_IO. GX_connection_get_ext_error tells what went wrong there last.
  *
  * A connection belongs to the process that opened it. In a process that is forked every call with
  * it gives GXE_NETWORK_IO, and GX_connection_free only lets go of it. A SQLite file that was open
