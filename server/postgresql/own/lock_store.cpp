@@ -1,11 +1,13 @@
 #include "own/lock_store.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "client/base/system/text.h"
 #include "kob/status.h"
 #include "own/server_tables.h"
 #include "own/table_path.h"
+#include "own/versioned_tables.h"
 
 namespace kob::store {
 namespace {
@@ -21,12 +23,41 @@ constexpr char kClaimOnce[] =
     "number, session) DO UPDATE SET mode = kob_locks.mode + 1, is_exclusive = "
     "kob_locks.is_exclusive OR excluded.is_exclusive";
 constexpr char kIsThis[] = " WHERE kind = ? AND object = ? AND number = ? AND session = ?";
+// Rows of a table are locked by the thousand: the others like the first.
+constexpr char kTakeLikeFirst[] =
+    "INSERT INTO kob_locks SELECT kind, object, id, session, owner, mode, is_exclusive, minx, "
+    "miny, maxx, maxy, table_id FROM kob_locks, (SELECT DISTINCT unnest(?5::bigint[])) rows (id) "
+    "WHERE kind = ?1 AND object = ?2 AND number = ?3 AND session = ?4 AND id <> number ON CONFLICT "
+    "(kind, object, number, session) DO UPDATE SET owner = excluded.owner, mode = excluded.mode, "
+    "is_exclusive = excluded.is_exclusive, table_id = excluded.table_id";
+// The first that somebody else has, by its place in the list, and the first that nobody has here.
+constexpr char kFirstOfOthers[] =
+    "SELECT place FROM unnest(?4::bigint[]) WITH ORDINALITY wanted (id, place) JOIN kob_locks ON "
+    "kind = ?1 AND object = ?2 AND number = id WHERE session <> ?3 AND ";
+constexpr char kFirstMissing[] =
+    "SELECT place FROM (SELECT id, place, row_number() OVER (PARTITION BY id ORDER BY place) AS "
+    "time FROM unnest(?4::bigint[]) WITH ORDINALITY given (id, place)) given WHERE time > 1 OR NOT "
+    "EXISTS (SELECT 1 FROM kob_locks WHERE kind = ?1 AND object = ?2 AND number = id AND session = "
+    "?3) ORDER BY place LIMIT 1";
 constexpr char kColumns[] =
     "SELECT kind, object, number, session, owner, mode, is_exclusive, minx, miny, maxx, maxy FROM "
     "kob_locks WHERE ";
 
 Statement& bind_object(Statement& statement, const Lock& lock) {
   return statement.bind(1, number(lock.kind)).bind(2, lock.object).bind(3, lock.row);
+}
+
+// Rows of one table, all to be locked in the same way?
+bool are_rows_of_one(const std::vector<Lock>& locks) {
+  return locks.size() > 1 && std::ranges::all_of(locks, [&](const Lock& lock) {
+           return lock.kind == LockKind::kRow && lock.object == locks[0].object &&
+                  lock.mode == locks[0].mode && lock.is_exclusive && lock.is_whole();
+         });
+}
+std::u16string ids_of(const std::vector<Lock>& rows) {
+  Line ids;
+  for (const Lock& row : rows) ids.push_back(row.row);
+  return from_utf8(as_array(ids));
 }
 
 Statement& bind_lock(Statement& entry, const Lock& lock, const Presence& presence) {
@@ -71,12 +102,18 @@ bool LockStore::make_table(Database& locks) {
 int32_t LockStore::open() {
   if (locks_) return GXE_SUCCESS;
   auto made = std::make_unique<Database>();
-  const bool is_open = !made->open_like(*session_) && made->run("SET lock_timeout = '2s'");
-  if (!is_open || !make_table(*made)) return GXE_READ_ONLY;
+  // The table is empty most of the time. Plans that were made for that would read all of it for
+  // each lock when there are many.
+  const bool is_open =
+      !made->open_like(*session_) && made->run("SET lock_timeout = '2s'; SET enable_seqscan = off");
+  const auto why = [&] {
+    return made->take_failure().is("55P03") ? GXE_LOCK_CONFLICT : GXE_READ_ONLY;
+  };
+  if (!is_open || !make_table(*made)) return why();
   // What a session has left that had the same number, and was killed, is none of this one's.
   if (!std::exchange(has_been_open_, true)) {
     Statement left = made->prepare("DELETE FROM kob_locks WHERE session = ?");
-    if (!left.bind(1, int64_t{presence_->place()}).run()) return GXE_READ_ONLY;
+    if (!left.bind(1, int64_t{presence_->place()}).run()) return why();
   }
   locks_ = std::move(made);
   return GXE_SUCCESS;
@@ -136,8 +173,43 @@ int32_t LockStore::check(const Lock& lock) {
   return status ? status : find_conflict(lock);
 }
 
+int32_t LockStore::find_first(const std::string& sql, const std::vector<Lock>& rows, int32_t status,
+                              size_t* failed) {
+  Statement first = prepare(sql);
+  first.bind(1, number(LockKind::kRow)).bind(2, rows[0].object);
+  first.bind(3, int64_t{presence_->place()}).bind(4, ids_of(rows));
+  if (!first.step()) return first.is_done() ? GXE_SUCCESS : failure();
+  if (failed) *failed = static_cast<size_t>(first.number(0)) - 1;
+  return status;
+}
+
+int32_t LockStore::take_rows(const std::vector<Lock>& rows, size_t* failed) {
+  if (failed) *failed = 0;
+  if (int32_t status = find_conflict_with(claimed(rows[0]))) return status;
+  const std::string others = kFirstOfOthers + Presence::is_there_sql("session::oid");
+  if (int32_t status =
+          find_first(others + " ORDER BY place LIMIT 1", rows, GXE_LOCK_CONFLICT, failed))
+    return status;
+  Statement first = prepare(kTake);
+  if (!bind_lock(first, rows[0], *presence_).bind(12, rows[0].object).run()) return failure();
+  Statement all = prepare(kTakeLikeFirst);
+  bind_object(all, rows[0]).bind(4, int64_t{presence_->place()}).bind(5, ids_of(rows));
+  return all.run() ? GXE_SUCCESS : failure();
+}
+
+int32_t LockStore::free_rows(const std::vector<Lock>& rows, size_t* failed) {
+  if (int32_t status = find_first(kFirstMissing, rows, GXE_NO_LOCKS, failed)) return status;
+  Statement all = prepare(
+      "DELETE FROM kob_locks WHERE kind = ? AND object = ? AND session = ? AND number = ANY "
+      "(?::bigint[])");
+  all.bind(1, number(LockKind::kRow)).bind(2, rows[0].object);
+  all.bind(3, int64_t{presence_->place()}).bind(4, ids_of(rows));
+  return all.run() ? GXE_SUCCESS : failure();
+}
+
 int32_t LockStore::take(const std::vector<Lock>& locks, size_t* failed) {
   return together([&]() -> int32_t {
+    if (are_rows_of_one(locks)) return take_rows(locks, failed);
     Statement entry = prepare(kTake);
     for (const Lock& lock : locks) {
       if (failed) *failed = &lock - locks.data();
@@ -152,6 +224,7 @@ int32_t LockStore::take(const std::vector<Lock>& locks, size_t* failed) {
 
 int32_t LockStore::free(const std::vector<Lock>& locks, size_t* failed) {
   return together([&]() -> int32_t {
+    if (are_rows_of_one(locks)) return free_rows(locks, failed);
     Statement entry = prepare(std::string("DELETE FROM kob_locks") + kIsThis);
     for (const Lock& lock : locks) {
       if (failed) *failed = &lock - locks.data();

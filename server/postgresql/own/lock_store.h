@@ -81,6 +81,11 @@ class LockStore {
   int32_t failure();
   int32_t find_conflict(const Lock& lock);
   int32_t find_conflict_with(const Lock& lock);
+  int32_t take_rows(const std::vector<Lock>& rows, size_t* failed);
+  int32_t free_rows(const std::vector<Lock>& rows, size_t* failed);
+  // The place of the first row that `sql` finds, and the status for that.
+  int32_t find_first(const std::string& sql, const std::vector<Lock>& rows, int32_t status,
+                     size_t* failed);
 
   Database* session_ = nullptr;
   const Presence* presence_ = nullptr;

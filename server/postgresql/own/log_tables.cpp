@@ -1,7 +1,10 @@
 #include "own/log_tables.h"
 
+#include <algorithm>
+
 #include "own/catalogue.h"
 #include "own/table_path.h"
+#include "own/versioned_tables.h"
 #include "server/store/session/names.h"
 
 namespace kob::store {
@@ -22,6 +25,17 @@ ListedValue listed_value(Session& s, const LogFile& log) {
       std::string("CAST(NULL AS bigint), ") +
           (is_uuid ? "'{' || upper(CAST(kob_logged AS text)) || '}'" : "CAST(kob_logged AS text)"),
       "CAST(coalesce(text, CAST(number AS text)) AS " + to_utf8(type.text(2)) + ")"};
+}
+
+std::vector<std::u16string> in_lists(const std::vector<int64_t>& ids) {
+  constexpr size_t kMost = 10'000;
+  std::vector<std::u16string> lists;
+  for (size_t at = 0; at < ids.size(); at += kMost) {
+    const auto first = ids.begin() + static_cast<ptrdiff_t>(at);
+    const Line part(first, first + static_cast<ptrdiff_t>(std::min(kMost, ids.size() - at)));
+    lists.push_back(from_utf8(as_array(part)));
+  }
+  return lists;
 }
 
 namespace {

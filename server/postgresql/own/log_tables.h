@@ -3,6 +3,9 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_LOG_TABLES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_LOG_TABLES_H_
 
+#include <string>
+#include <vector>
+
 #include "server/store/streams/log_files.h"
 
 namespace kob::store {
@@ -16,6 +19,12 @@ struct ListedValue {
   std::string taken = "kob_logged, CAST(NULL AS text)", compared = "number";
 };
 ListedValue listed_value(Session& s, const LogFile& log);
+
+// Ids that are added or taken away: a statement, whose rights are looked at each time, has many of
+// them, as one array.
+inline constexpr char kAddsIds[] = "SELECT ?::bigint, unnest(?::bigint[])",
+                      kIsAmongIds[] = "number = ANY (?::bigint[])";
+std::vector<std::u16string> in_lists(const std::vector<int64_t>& ids);
 
 // Those of a store are made with all others of the server (server_tables.h).
 std::string log_tables_sql(bool is_temporary);

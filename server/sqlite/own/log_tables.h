@@ -2,6 +2,8 @@
 #ifndef KOB_SERVER_SQLITE_OWN_LOG_TABLES_H_
 #define KOB_SERVER_SQLITE_OWN_LOG_TABLES_H_
 
+#include <vector>
+
 #include "server/store/streams/log_files.h"
 
 namespace kob::store {
@@ -16,6 +18,12 @@ struct ListedValue {
 };
 inline ListedValue listed_value(Session&, const LogFile&) {
   return {};
+}
+
+// Ids that are added or taken away: a statement, which costs little, has one of them.
+inline constexpr char kAddsIds[] = "VALUES (?, ?)", kIsAmongIds[] = "value = ?";
+inline const std::vector<int64_t>& in_lists(const std::vector<int64_t>& ids) {
+  return ids;
 }
 
 // Unless they are there.

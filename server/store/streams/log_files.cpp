@@ -177,13 +177,6 @@ int32_t type_flag(int32_t type) {
 
 inline constexpr char kAddsEntry[] = "VALUES (?, ?) ON CONFLICT DO NOTHING";
 
-const char* column_for(const std::vector<int64_t>&) {
-  return kListedId;
-}
-const char* column_for(const Uuids&) {
-  return kListedText;
-}
-
 // `sql` makes the statement for a log by its id.
 template <class Values, class Sql>
 int32_t change_values(Session& s, int32_t handle, const Values& values, Sql&& sql) {
@@ -200,17 +193,26 @@ int32_t change_values(Session& s, int32_t handle, const Values& values, Sql&& sq
     return GXE_SUCCESS;
   });
 }
-template <class Values>
-int32_t add_values(Session& s, int32_t handle, const Values& values) {
-  return change_values(s, handle, values,
-                       [&](int64_t id) { return entry_of(id, column_for(values)) + kAddsEntry; });
-}
-template <class Values>
-int32_t delete_values(Session& s, int32_t handle, const Values& values) {
-  return change_values(s, handle, values, [&](int64_t id) {
-    return "DELETE FROM " + data_of(id) + " WHERE logfile_id = ? AND " + column_for(values) +
-           " = ?";
+int32_t add_values(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
+  return change_values(s, handle, in_lists(ids), [](int64_t id) {
+    return entry_of(id, kListedId) + kAddsIds + " ON CONFLICT DO NOTHING";
   });
+}
+int32_t add_values(Session& s, int32_t handle, const Uuids& uuids) {
+  return change_values(s, handle, uuids,
+                       [](int64_t id) { return entry_of(id, kListedText) + kAddsEntry; });
+}
+
+std::string deletion(int64_t id, const std::string& which) {
+  return "DELETE FROM " + data_of(id) + " WHERE logfile_id = ? AND " + which;
+}
+int32_t delete_values(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
+  return change_values(s, handle, in_lists(ids),
+                       [](int64_t id) { return deletion(id, kIsAmongIds); });
+}
+int32_t delete_values(Session& s, int32_t handle, const Uuids& uuids) {
+  return change_values(s, handle, uuids,
+                       [](int64_t id) { return deletion(id, kListedText + std::string(" = ?")); });
 }
 
 }  // namespace
