@@ -227,6 +227,7 @@ class Pool {
     const ConnectionLock lock(handle, kEmptyHandle, ConnectionLock::kAlways);
     std::unique_ptr<Connection> taken;
     ConnectionTexts texts;
+    int32_t unreadable = GXE_SUCCESS;
     {
       const std::lock_guard guard(mutex_);
       if (!exists_) return GXE_POOL_NOT_FOUND;
@@ -239,11 +240,12 @@ class Pool {
         if (entry.parked && (!idle || entry.id == handle->pool_id)) idle = &entry;
       }
       if (!any) return GXE_NO_POOLED_CONNECTION;
-      if (int32_t status = any->key.get(&texts)) return status;
+      unreadable = any->key.get(&texts);
       if (idle) taken = take(idle);
     }
     if (taken && wake(taken.get())) taken.reset();
     if (!taken) {
+      if (unreadable) return unreadable;
       GX_ERROR error{};
       const int32_t status = open_connection(&texts, &error, &taken);
       if (!taken) return status;
