@@ -155,7 +155,13 @@ std::string OtherRows::select(const Cursor& cursor, For what,
   const int32_t differences =
       versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
   if (differences) return differing_rows(*versions, cursor.id, differences, windows);
-  return rows_on_line(*versions, cursor.id, 0, windows, what == For::kQuery ? cursor.id : 0);
+  if (what == For::kQuery) return rows_on_line(*versions, cursor.id, 0, windows, cursor.id);
+  auto& [table, sql] = cursor.rows_to_change;
+  if (table != versions) {
+    sql = rows_on_line(*versions, cursor.id, 0);
+    table = versions;
+  }
+  return sql;
 }
 
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
