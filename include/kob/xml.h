@@ -83,8 +83,8 @@ GX_FIELD_AT(GX_XMLSCHEMAINFO, documents, 2008);
 /*
  * Documents are bytes, of whatever character set; nothing ends them but their length. SQLite stores
  * any. PostgreSQL refuses what is no XML, and what is not in the character set that the document
- * names in its first line, or in UTF-8 without one. The caller of GX_xmldoc_get_text has room for the
- * text, and for at least one byte.
+ * names in its first line, or in UTF-8 without one. The caller of GX_xmldoc_get_text has room for
+ * the text, and for at least one byte.
  */
 GX_API int32_t GX_xmldoc_create(GX_XMLDOC** xml_doc);
 GX_API void GX_xmldoc_free(GX_XMLDOC* xml_doc);

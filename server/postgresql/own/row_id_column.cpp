@@ -87,10 +87,10 @@ int32_t count_from(Session& s, std::u16string_view table, std::u16string_view co
   const std::string sequence = sequence_of(s, table, column);
   if (sequence.empty()) return GXE_INVALID_ROW_ID_COLUMN;
   // Who may only add rows trusts the sequence, as his INSERT would.
-  const std::string greatest = permissions_on(s, table) & GX_SELECT_PRIVILEGE
-                                   ? "(SELECT max(" + quoted(column) + ")::bigint FROM " +
-                                         quoted_table(table) + ")"
-                                   : "0";
+  const std::string greatest =
+      permissions_on(s, table) & GX_SELECT_PRIVILEGE
+          ? "(SELECT max(" + quoted(column) + ")::bigint FROM " + quoted_table(table) + ")"
+          : "0";
   // Others may have drawn numbers that no row has yet, and it never goes back. Behind the greatest
   // one there is none: whoever draws is told so.
   Statement counter = s.database.prepare(
