@@ -186,10 +186,4 @@ bool RowsIn::next_row(Session& s, int32_t* status) {
   return true;
 }
 
-void RowsIn::skip_rest(Session& s) {
-  int32_t ignored = GXE_SUCCESS;
-  while (next_row(s, &ignored)) {
-  }
-}
-
 }  // namespace kob::server

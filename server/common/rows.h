@@ -84,7 +84,6 @@ class RowsIn {
   // A block. Its rows follow by next_row(), which gives the status of each, and false at the end.
   void receive_block(Session& s);
   bool next_row(Session& s, int32_t* status);
-  void skip_rest(Session& s);
   int32_t num_left() const { return SB_get_object_count(block_.get()); }  // of the block
 
   // The buffer of a column, which is malloc's and grows: it has the value of a large object, and

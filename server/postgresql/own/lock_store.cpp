@@ -54,10 +54,10 @@ bool are_rows_of_one(const std::vector<Lock>& locks) {
                   lock.mode == locks[0].mode && lock.is_exclusive && lock.is_whole();
          });
 }
-std::u16string ids_of(const std::vector<Lock>& rows) {
+std::string ids_of(const std::vector<Lock>& rows) {
   Line ids;
   for (const Lock& row : rows) ids.push_back(row.row);
-  return from_utf8(as_array(ids));
+  return as_array(ids);
 }
 
 Statement& bind_lock(Statement& entry, const Lock& lock, const Presence& presence) {
@@ -177,7 +177,7 @@ int32_t LockStore::find_first(const std::string& sql, const std::vector<Lock>& r
                               size_t* failed) {
   Statement first = prepare(sql);
   first.bind(1, number(LockKind::kRow)).bind(2, rows[0].object);
-  first.bind(3, int64_t{presence_->place()}).bind(4, ids_of(rows));
+  first.bind(3, int64_t{presence_->place()}).bind(4, std::string_view(ids_of(rows)));
   if (!first.step()) return first.is_done() ? GXE_SUCCESS : failure();
   if (failed) *failed = static_cast<size_t>(first.number(0)) - 1;
   return status;
@@ -193,7 +193,9 @@ int32_t LockStore::take_rows(const std::vector<Lock>& rows, size_t* failed) {
   Statement first = prepare(kTake);
   if (!bind_lock(first, rows[0], *presence_).bind(12, rows[0].object).run()) return failure();
   Statement all = prepare(kTakeLikeFirst);
-  bind_object(all, rows[0]).bind(4, int64_t{presence_->place()}).bind(5, ids_of(rows));
+  bind_object(all, rows[0])
+      .bind(4, int64_t{presence_->place()})
+      .bind(5, std::string_view(ids_of(rows)));
   return all.run() ? GXE_SUCCESS : failure();
 }
 
@@ -203,7 +205,7 @@ int32_t LockStore::free_rows(const std::vector<Lock>& rows, size_t* failed) {
       "DELETE FROM kob_locks WHERE kind = ? AND object = ? AND session = ? AND number = ANY "
       "(?::bigint[])");
   all.bind(1, number(LockKind::kRow)).bind(2, rows[0].object);
-  all.bind(3, int64_t{presence_->place()}).bind(4, ids_of(rows));
+  all.bind(3, int64_t{presence_->place()}).bind(4, std::string_view(ids_of(rows)));
   return all.run() ? GXE_SUCCESS : failure();
 }
 

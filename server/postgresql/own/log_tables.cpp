@@ -27,13 +27,13 @@ ListedValue listed_value(Session& s, const LogFile& log) {
       "CAST(coalesce(text, CAST(number AS text)) AS " + to_utf8(type.text(2)) + ")"};
 }
 
-std::vector<std::u16string> in_lists(const std::vector<int64_t>& ids) {
+std::vector<std::string> in_lists(const std::vector<int64_t>& ids) {
   constexpr size_t kMost = 10'000;
-  std::vector<std::u16string> lists;
+  std::vector<std::string> lists;
   for (size_t at = 0; at < ids.size(); at += kMost) {
     const auto first = ids.begin() + static_cast<ptrdiff_t>(at);
     const Line part(first, first + static_cast<ptrdiff_t>(std::min(kMost, ids.size() - at)));
-    lists.push_back(from_utf8(as_array(part)));
+    lists.push_back(as_array(part));
   }
   return lists;
 }

@@ -24,7 +24,7 @@ ListedValue listed_value(Session& s, const LogFile& log);
 // them, as one array.
 inline constexpr char kAddsIds[] = "SELECT ?::bigint, unnest(?::bigint[])",
                       kIsAmongIds[] = "number = ANY (?::bigint[])";
-std::vector<std::u16string> in_lists(const std::vector<int64_t>& ids);
+std::vector<std::string> in_lists(const std::vector<int64_t>& ids);
 
 // Those of a store are made with all others of the server (server_tables.h).
 std::string log_tables_sql(bool is_temporary);

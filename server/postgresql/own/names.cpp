@@ -88,9 +88,8 @@ std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given) {
   Statement column = s.database.prepare(
       "SELECT attname, atttypid, attnum FROM pg_catalog.pg_attribute WHERE attrelid = "
-      "to_regclass(?1) AND "
-      "attnum > 0 "
-      "AND NOT attisdropped AND (attname = ?2 OR lower(attname) IN (lower(?2 COLLATE \"C\"), "
+      "to_regclass(?1) AND attnum > 0 AND NOT attisdropped AND (attname = ?2 OR lower(attname) IN "
+      "(lower(?2 COLLATE \"C\"), "
       "lower(?3 COLLATE \"C\"))) ORDER BY attname = ?2 DESC, attname = ?3 DESC, attname = lower(?3 "
       "COLLATE \"C\") DESC, attnum LIMIT 1");
   column.bind(1, quoted_table(table)).bind(2, given);

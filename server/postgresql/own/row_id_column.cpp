@@ -126,9 +126,9 @@ bool has_lost_ids(Session& s, const RowIdColumn& ids) {
     if (!has_format(s, kFormatOfRasters)) return false;
     Statement row = ask_catalogue(
         s,
-        "SELECT 1 FROM kob_registry WHERE table_name = ? AND table_id <> 0 AND NOT EXISTS (SELECT "
-        "1 "
-        "FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND NOT attisdropped AND (attnum = "
+        "SELECT 1 FROM kob_registry WHERE table_name = ? AND table_id <> 0 AND NOT EXISTS "
+        "(SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND NOT attisdropped AND "
+        "(attnum = "
         "rowid_place OR attname = rowid_column))");
     return row.ok() && row.bind(1, ids.table).step();
   });

@@ -122,9 +122,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
           "WHERE t.oid = table_id) FROM kob_registry JOIN "
           "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
           "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
-          "AND "
-          "NOT "
-          "attisdropped ORDER BY reg_id, attnum");
+          "AND NOT attisdropped ORDER BY reg_id, attnum");
   std::vector<std::u16string> not_followed;  // by the rights that somebody has given by SQL
   std::shared_ptr<VersionedTable> table;
   while (row.ok() && row.step()) {

@@ -175,7 +175,12 @@ int32_t type_flag(int32_t type) {
 
 // --- Ids ---
 
-inline constexpr char kAddsEntry[] = "VALUES (?, ?) ON CONFLICT DO NOTHING";
+std::string addition(int64_t id, const char* column, const char* values = "VALUES (?, ?)") {
+  return entry_of(id, column) + values + " ON CONFLICT DO NOTHING";
+}
+std::string deletion(int64_t id, const std::string& which) {
+  return "DELETE FROM " + data_of(id) + " WHERE logfile_id = ? AND " + which;
+}
 
 // `sql` makes the statement for a log by its id.
 template <class Values, class Sql>
@@ -194,18 +199,13 @@ int32_t change_values(Session& s, int32_t handle, const Values& values, Sql&& sq
   });
 }
 int32_t add_values(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
-  return change_values(s, handle, in_lists(ids), [](int64_t id) {
-    return entry_of(id, kListedId) + kAddsIds + " ON CONFLICT DO NOTHING";
-  });
+  return change_values(s, handle, in_lists(ids),
+                       [](int64_t id) { return addition(id, kListedId, kAddsIds); });
 }
 int32_t add_values(Session& s, int32_t handle, const Uuids& uuids) {
-  return change_values(s, handle, uuids,
-                       [](int64_t id) { return entry_of(id, kListedText) + kAddsEntry; });
+  return change_values(s, handle, uuids, [](int64_t id) { return addition(id, kListedText); });
 }
 
-std::string deletion(int64_t id, const std::string& which) {
-  return "DELETE FROM " + data_of(id) + " WHERE logfile_id = ? AND " + which;
-}
 int32_t delete_values(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
   return change_values(s, handle, in_lists(ids),
                        [](int64_t id) { return deletion(id, kIsAmongIds); });
@@ -534,7 +534,7 @@ int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_
     const std::string digits = std::to_string(log.id);
     const std::u16string name = u"LOG_" + std::u16string(digits.begin(), digits.end());
     if (int32_t status = name_log(s, log.id, name)) return status;
-    Statement insert = s.database.prepare(entry_of(log.id, kListedId) + kAddsEntry);
+    Statement insert = s.database.prepare(addition(log.id, kListedId));
     for (const int64_t id : ids) {
       if (id > 0 && !insert.bind(1, log.id).bind(2, id).run()) return s.dbms_error();
       insert.reset();

@@ -537,10 +537,6 @@ int32_t of_lost_rows(int32_t status) {
   return status == GXE_LOCK_CONFLICT ? int32_t{GXE_DBMS_ERROR} : status;
 }
 
-}  // namespace
-
-namespace {
-
 std::u16string text_of(const LostRows& lost) {
   std::string rows = "rows " + std::to_string(lost.first) + " to " + std::to_string(lost.last) +
                      " were not stored";
