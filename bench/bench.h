@@ -3,6 +3,8 @@
 #ifndef KOB_BENCH_BENCH_H_
 #define KOB_BENCH_BENCH_H_
 
+#include <sched.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -13,6 +15,18 @@ namespace kob::bench {
 template <class T>
 void keep(const T& value) {
   asm volatile("" : : "r,m"(value) : "memory");
+}
+
+// A short request takes a quarter longer or less by where the threads of client and server have come
+// to lie, which they keep for the whole run. On the same two processors both that are compared have
+// the same luck.
+inline void stay_on_two_processors() {
+  cpu_set_t allowed, chosen;
+  CPU_ZERO(&chosen);
+  if (sched_getaffinity(0, sizeof allowed, &allowed)) return;
+  for (int i = 0; i < CPU_SETSIZE && CPU_COUNT(&chosen) < 2; ++i)
+    if (CPU_ISSET(i, &allowed)) CPU_SET(i, &chosen);
+  sched_setaffinity(0, sizeof chosen, &chosen);
 }
 
 template <class Work>

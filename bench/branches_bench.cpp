@@ -70,6 +70,7 @@ void fetch_some(Library& store) {
 }  // namespace
 
 int main() {
+  stay_on_two_processors();
   const Instance here{"kob:sqlite:" + store_path("kob-bench.db")},
       there{"kob:sqlite:" + store_path("kob-bench-plain.db")};
   Library store(here), plain(there);

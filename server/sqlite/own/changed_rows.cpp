@@ -1,6 +1,7 @@
 #include "own/changed_rows.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace kob::store {
@@ -13,6 +14,48 @@ ChangedRows::ChangedRows(Session& s, int32_t stream, std::shared_ptr<const Lines
       table_(std::move(table)),
       moment_(s.database.moment()),
       num_undone_(s.num_undone) {}
+
+// --- One row ------------------------------------------------------------------------------------
+
+std::string ChangedRows::entries_where() const {
+  return "SELECT " + quoted(table_->row_id) + ", kob_vid, kob_state" +
+         (table_->has_branches ? ", kob_post" : "") + " FROM " + table_->changes() + " WHERE ";
+}
+
+bool ChangedRows::sees(const Statement& entry) const {
+  const int64_t state = entry.number(kState);
+  return table_->has_branches
+             ? lines_->branches[0].sees(state, !entry.is_null(kPost), entry.number(kPost))
+             : lines_->has(0, state);
+}
+
+// The one that was found last is mostly asked for again: as a change, and as a row of the table.
+bool ChangedRows::find(int64_t row) {
+  if (found_ && found_->row == row) return true;
+  found_.reset();
+  Statement entry = session_.database.prepare(entries_where() + quoted(table_->row_id) +
+                                              " = ? ORDER BY kob_state DESC");
+  entry.bind(1, row);
+  Found found{row};
+  while (!found.change && entry.step())
+    if (sees(entry)) found.change = entry.number(kChange);
+  if (!found.change && !entry.is_done()) return false;
+  found_ = found;
+  return true;
+}
+
+std::optional<bool> ChangedRows::finds_change(int64_t row) {
+  return find(row) ? std::optional(found_->change != 0) : std::nullopt;
+}
+
+std::optional<bool> ChangedRows::finds_other(int64_t change) {
+  Statement entry = session_.database.prepare("SELECT " + quoted(table_->row_id) + " FROM " +
+                                              table_->changes() + " WHERE kob_vid = ?");
+  if (!entry.bind(1, change).step() || !find(entry.number(0))) return std::nullopt;
+  return found_->change != change;
+}
+
+// --- All rows -----------------------------------------------------------------------------------
 
 // The changes that the stream can see at all lie within two ranges of kob_state: its edits, and
 // what it undoes. `sql` has the ends of one as ?1 and ?2. False after a failure.
@@ -52,6 +95,7 @@ bool ChangedRows::look() {
   constexpr int64_t kMany = 1000;
   const int64_t read_meanwhile = table_->has_branches ? 64 : 4;
   next_look_ = 2 * num_asked_;
+  if (std::exchange(is_behind_, false) && follow()) return is_known_ = true;
   const bool reads_all = !has_window_ && num_asked_ >= kMany;
   is_known_ = (reads_all || are_few(read_meanwhile * num_asked_)) && read();
   return is_known_;
@@ -59,21 +103,14 @@ bool ChangedRows::look() {
 
 // The latest change of each row comes first, by the index that the table has.
 bool ChangedRows::read() {
-  const bool has_branches = table_->has_branches;
-  const std::string row_id = quoted(table_->row_id);
   rows_ = latest_ = {};
   const bool has_read = for_each_range(
-      "SELECT " + row_id + ", kob_vid, kob_state" + (has_branches ? ", kob_post" : "") + " FROM " +
-          table_->changes() + " WHERE kob_state BETWEEN ?1 AND ?2 ORDER BY " +
-          (has_branches ? "" : row_id + " DESC, ") + "kob_state DESC",
-      [&](const Statement& row) {
-        const int64_t state = row.number(2);
-        const bool sees = has_branches
-                              ? lines_->branches[0].sees(state, !row.is_null(3), row.number(3))
-                              : lines_->has(0, state);
-        if (sees && rows_.add(row.number(0))) latest_.add(row.number(1));
+      entries_where() + "kob_state BETWEEN ?1 AND ?2 ORDER BY " +
+          (table_->has_branches ? "" : quoted(table_->row_id) + " DESC, ") + "kob_state DESC",
+      [&](const Statement& entry) {
+        if (sees(entry) && rows_.add(entry.number(kRow))) latest_.add(entry.number(kChange));
       });
-  return has_read && (!has_branches || set_mark());
+  return has_read && (!table_->has_branches || set_mark());
 }
 
 // --- What is new --------------------------------------------------------------------------------
@@ -92,7 +129,13 @@ bool ChangedRows::hold(const std::shared_ptr<const Lines>& lines, const Versione
     return false;
   lines_ = lines;
   moment_ = now;
-  return !is_known_ || follow();
+  found_.reset();
+  if (std::exchange(is_known_, false)) is_behind_ = true;
+  if (is_behind_) {  // whoever changes row after row, and reads each before, asks for a few alone
+    num_asked_ = 0;
+    next_look_ = kFirstLook;
+  }
+  return true;
 }
 
 int64_t ChangedRows::ask(const std::string& sql, int64_t value) {
@@ -129,9 +172,7 @@ bool ChangedRows::has_only_own_edit(int64_t* edit) {
 }
 
 bool ChangedRows::follow() {
-  const std::string changes = table_->changes(), entries = "SELECT " + quoted(table_->row_id) +
-                                                           ", kob_vid, kob_state, kob_post FROM " +
-                                                           changes + " WHERE kob_state ";
+  const std::string changes = table_->changes(), entries = entries_where() + "kob_state ";
   const int64_t since = lines_->branches[0].since;
   int64_t own = 0;
   if (!has_only_own_edit(&own)) return false;
@@ -152,11 +193,11 @@ bool ChangedRows::follow() {
 // A change of the default branch counts only for a row that has none yet, an edit always.
 bool ChangedRows::enter(Statement& entry) {
   while (entry.step()) {
-    const int64_t row = entry.number(0), change = entry.number(1), state = entry.number(2);
-    if (!lines_->branches[0].sees(state, !entry.is_null(3), entry.number(3))) continue;
-    const bool is_first = rows_.add(row);
-    if (state > 0 && !is_first && !forget_latest(row)) return false;
-    if (state > 0 || is_first) latest_.add(change);
+    if (!sees(entry)) continue;
+    const int64_t row = entry.number(kRow);
+    const bool is_edit = entry.number(kState) > 0, is_first = rows_.add(row);
+    if (is_edit && !is_first && !forget_latest(row)) return false;
+    if (is_edit || is_first) latest_.add(entry.number(kChange));
   }
   return entry.is_done();
 }

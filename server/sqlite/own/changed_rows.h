@@ -1,7 +1,8 @@
 // What a stream sees of the changes of a table with versions or branches, at hand.
 //
-// A query may look for the changes of each row that it comes to, or know them all before. That pays
-// when there are few of them, when a map is drawn again and again, or when all rows are read.
+// A query asks for each row that it comes to. One may look for its changes, or know all of the
+// table before. That pays when there are few of them, when a map is drawn again and again, or when
+// all rows are read.
 //
 // What is known holds until anybody has changed anything (Database::moment). Then others have
 // mostly committed to other tables or branches, and SQLite has forgotten what it had read of the
@@ -66,13 +67,13 @@ class ChangedRows {
   // Will it ask of the rows in a window, or in the whole table?
   void begin(bool has_window) { has_window_ = has_window; }
 
-  // Nothing as long as it doesn't pay to know it.
-  std::optional<bool> is_unchanged(int64_t row) {
-    return knows() ? std::optional(!rows_.has(row)) : std::nullopt;
+  // Does the stream see a change of this row? Nothing after a failure.
+  std::optional<bool> has_change(int64_t row) {
+    return knows() ? std::optional(rows_.has(row)) : finds_change(row);
   }
-  // A change, by its kob_vid: does the stream see it, and none of its row that is later?
-  std::optional<bool> is_latest(int64_t change) {
-    return knows() ? std::optional(latest_.has(change)) : std::nullopt;
+  // A change, by its kob_vid: does the stream not see it, or a later one of its row?
+  std::optional<bool> is_outdated(int64_t change) {
+    return knows() ? std::optional(!latest_.has(change)) : finds_other(change);
   }
 
  private:
@@ -84,7 +85,18 @@ class ChangedRows {
     int64_t newest = 0, oldest = 0;
   };
 
+  static constexpr int64_t kFirstLook = 8;
+  struct Found {
+    int64_t row = 0, change = 0;  // which the stream sees of the row, if there is any
+  };
+
   bool knows() { return is_known_ || (++num_asked_ >= next_look_ && look()); }
+  std::optional<bool> finds_change(int64_t row);
+  std::optional<bool> finds_other(int64_t change);
+  bool find(int64_t row);
+  enum Column { kRow, kChange, kState, kPost };
+  std::string entries_where() const;  // a SELECT of these columns
+  bool sees(const Statement& entry) const;
   bool look();
   bool are_few(int64_t most);
   bool read();
@@ -105,7 +117,9 @@ class ChangedRows {
   Moment moment_;
   const int64_t num_undone_;
   bool has_window_ = false, is_known_ = false;
-  int64_t num_asked_ = 0, next_look_ = 8;
+  bool is_behind_ = false;  // what is known is from before the moment
+  int64_t num_asked_ = 0, next_look_ = kFirstLook;
+  std::optional<Found> found_;
   IdSet rows_, latest_;
   Mark mark_;
 };

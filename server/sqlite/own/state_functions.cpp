@@ -39,34 +39,32 @@ void surely_sees_entry(sqlite3_context* context, int, sqlite3_value** arguments)
   if (!may_see || (state < 0 && !line->except)) sqlite3_result_int(context, may_see);
 }
 
+using Kept = std::shared_ptr<ChangedRows>;
+
 // What the stream sees of a table. SQLite keeps it with the function until the statement ends.
-ChangedRows* rows_of(sqlite3_context* context, sqlite3_value** arguments) {
-  using Kept = std::shared_ptr<ChangedRows>;
-  if (const void* kept = sqlite3_get_auxdata(context, 0))
-    return static_cast<const Kept*>(kept)->get();
+const Kept* find_rows(sqlite3_context* context, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const int32_t stream = sqlite3_value_int(arguments[0]);
   const auto cursor = s.cursors.find(stream);
-  if (cursor == s.cursors.end()) return nullptr;
   Kept rows = changed_rows(s, stream, sqlite3_value_int(arguments[1]));
   if (!rows) return nullptr;
-  rows->begin(cursor->second->filters.layer() != nullptr);
+  rows->begin(cursor != s.cursors.end() && cursor->second->filters.layer());
   sqlite3_set_auxdata(context, 0, new Kept(std::move(rows)),
                       [](void* kept) { delete static_cast<Kept*>(kept); });
-  const void* kept = sqlite3_get_auxdata(context, 0);  // none without memory
-  return kept ? static_cast<const Kept*>(kept)->get() : nullptr;
+  return static_cast<const Kept*>(sqlite3_get_auxdata(context, 0));  // none without memory
 }
 
-void tell(sqlite3_context* context, std::optional<bool> answer) {
-  if (answer) sqlite3_result_int(context, *answer);
-}
-void is_unchanged(sqlite3_context* context, int, sqlite3_value** arguments) {
-  if (ChangedRows* rows = rows_of(context, arguments))
-    tell(context, rows->is_unchanged(sqlite3_value_int64(arguments[2])));
-}
-void is_latest(sqlite3_context* context, int, sqlite3_value** arguments) {
-  if (ChangedRows* rows = rows_of(context, arguments))
-    tell(context, rows->is_latest(sqlite3_value_int64(arguments[2])));
+// Each row of a table is asked for, and "no" is what SQLite takes for the answer when there is
+// none: NULL. Without knowing the statement must fail, since a row would be missing or be an old
+// one.
+template <std::optional<bool> (ChangedRows::*kHas)(int64_t)>
+void ask_changes(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const auto* rows = static_cast<const Kept*>(sqlite3_get_auxdata(context, 0));
+  if (!rows) rows = find_rows(context, arguments);
+  const std::optional<bool> has =
+      rows ? ((**rows).*kHas)(sqlite3_value_int64(arguments[2])) : std::nullopt;
+  if (!has) return sqlite3_result_error(context, "the changes of the table can't be read", -1);
+  if (*has) sqlite3_result_int(context, 1);
 }
 
 void state(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -79,8 +77,10 @@ void state(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 void add_state_functions(Session& s) {
   constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
-  add_function<is_unchanged>(s.database.get(), "kob_unchanged", 3, kForQueries, &s);
-  add_function<is_latest>(s.database.get(), "kob_latest", 3, kForQueries, &s);
+  add_function<ask_changes<&ChangedRows::has_change>>(s.database.get(), "kob_changed", 3,
+                                                      kForQueries, &s);
+  add_function<ask_changes<&ChangedRows::is_outdated>>(s.database.get(), "kob_outdated", 3,
+                                                       kForQueries, &s);
   add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
   add_function<sees_entry>(s.database.get(), "kob_sees", 4, kForQueries, &s);
   add_function<surely_sees_entry>(s.database.get(), "kob_surely_sees", 3, kForQueries, &s);

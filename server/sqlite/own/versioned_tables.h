@@ -68,21 +68,21 @@ struct VersionedTable {
            "version_id = 1 UNION ALL SELECT parent_state_id FROM line JOIN kob_states ON state_id "
            "= id AND parent_state_id < id) SELECT id FROM line)";
   }
-  // What a query asks before it looks for changes that its stream sees: has a row none, by its id,
-  // and is one of them, by its kob_vid, the last of its row? NULL when nobody knows without a look
-  // (changed_rows.h). Neither follows what its own statement changes.
+  // What a query asks of the changes that its stream sees: has a row none, by its id, and is one of
+  // them, by its kob_vid, the last of its row (changed_rows.h)? Neither follows what its own
+  // statement changes.
   std::string is_unchanged(int32_t stream, const std::string& row) const {
-    return known("kob_unchanged", stream, row);
+    return known("kob_changed", stream, row);
   }
   std::string is_latest(int32_t stream, const std::string& change) const {
-    return known("kob_latest", stream, change);
+    return known("kob_outdated", stream, change);
   }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 
  private:
   std::string known(const char* what, int32_t stream, const std::string& id) const {
     return what + ("(" + std::to_string(stream)) + ", " + std::to_string(registration) + ", " + id +
-           ")";
+           ") IS NULL";
   }
 };
 

@@ -54,8 +54,8 @@ std::string at_state(size_t source) {
 
 namespace {
 
-// `sees` gives the condition that a state is on the line, for a row of the changes. With a stream
-// it may be known already what its changes are, so that nobody looks for those of each row.
+// `sees` gives the condition that a state is on the line, for a row of the changes. Where the
+// database knows what a stream sees (VersionedTable::is_latest), nobody needs it.
 template <class Sees>
 std::string rows_by(const VersionedTable& table, const std::string& columns_of_changes,
                     const std::string& columns, const std::vector<Window>& windows, Sees&& sees,
@@ -65,27 +65,23 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
     return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + later +
            " AND " + sees("w") + ")";
   };
-  const auto known_or = [](const std::string& known, const std::string& look) {
-    return known.empty() ? look : "coalesce(" + known + ", " + look + ")";
-  };
   const Limits changed_rows(windows, &Window::changes, "v", "kob_vid"),
       other_rows(windows, &Window::rows, "p", key);
   // The index of a window has the ids, so that nobody reads rows that are not wanted.
-  const std::string found = "kob_found.id", row = windows.empty() ? "p." + key : found,
-                    is_latest = stream ? table.is_latest(stream, "v.kob_vid") : "",
-                    is_unchanged = stream ? table.is_unchanged(stream, row) : "",
-                    may_be_latest =
-                        is_latest.empty() || windows.empty()
-                            ? ""
-                            : "coalesce(" + table.is_latest(stream, found) + ", 1) = 1 AND ";
+  const bool has_window = !windows.empty();
+  const std::string found = "kob_found.id", row = has_window ? found : "p." + key,
+                    change = has_window ? found : "v.kob_vid";
+  std::string is_latest = stream ? table.is_latest(stream, change) : "",
+              is_unchanged = stream ? table.is_unchanged(stream, row) : "";
+  if (is_latest.empty())
+    is_latest = sees("v") + " AND " + has_no("v." + key, " AND w.kob_state > v.kob_state");
+  if (is_unchanged.empty()) is_unchanged = has_no(row, "");
   // The table comes last: SQLite then tells its name and columns as those of the result.
   return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" +
-         changed_rows.from + " WHERE " + may_be_latest + changed_rows.where +
-         "v.kob_gone = 0 AND " +
-         known_or(is_latest,
-                  sees("v") + " AND " + has_no("v." + key, " AND w.kob_state > v.kob_state")) +
-         " UNION ALL " + kTold + "SELECT " + columns + " FROM " + stored_table(table.name) + " p" +
-         other_rows.from + " WHERE " + other_rows.where + known_or(is_unchanged, has_no(row, ""));
+         changed_rows.from + " WHERE " + changed_rows.where + is_latest +
+         " AND v.kob_gone = 0 UNION ALL " + kTold + "SELECT " + columns + " FROM " +
+         stored_table(table.name) + " p" + other_rows.from + " WHERE " + other_rows.where +
+         is_unchanged;
 }
 
 // For the rows on the line of a stream.
@@ -155,10 +151,11 @@ std::string OtherRows::select(const Cursor& cursor, For what,
   const int32_t differences =
       versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
   if (differences) return differing_rows(*versions, cursor.id, differences, windows);
-  if (what == For::kQuery) return rows_on_line(*versions, cursor.id, 0, windows, cursor.id);
-  auto& [table, sql] = cursor.rows_to_change;
+  const int32_t stream = what == For::kQuery ? cursor.id : 0;
+  if (!windows.empty()) return rows_on_line(*versions, cursor.id, 0, windows, stream);
+  auto& [table, sql] = cursor.sql_of_rows[what == For::kQuery];
   if (table != versions) {
-    sql = rows_on_line(*versions, cursor.id, 0);
+    sql = rows_on_line(*versions, cursor.id, 0, {}, stream);
     table = versions;
   }
   return sql;
@@ -283,17 +280,16 @@ StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view t
       versions_(others_.versions),
       refusal_(check_branch(s, cursor.seen, table)) {}
 
-std::string StreamTable::with() const {
-  return others_
-             ? "WITH " + sql_ + " AS (" + others_.select(cursor_, OtherRows::For::kChange) + ") "
-             : "";
+std::string StreamTable::with(OtherRows::For what) const {
+  return others_ ? "WITH " + sql_ + " AS (" + others_.select(cursor_, what) + ") " : "";
 }
 
 std::string StreamTable::selection(Session& s, const std::string& columns,
                                    const std::string& where) const {
   const std::string query = "SELECT " + columns + " FROM " + sql_ + where;
   // A view may show others.
-  return others_ ? with() + for_expression(query, name_) : with_states(s, cursor_, query);
+  return others_ ? with(OtherRows::For::kQuery) + for_expression(query, name_)
+                 : with_states(s, cursor_, query);
 }
 
 std::string StreamTable::state() const {
@@ -340,7 +336,7 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
   for (const ColumnOfTable& column : versions_->columns)
     if (!column.is_computed)
       again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
-  return into + with() + "SELECT " + state + ", " + joined(markers) +
+  return into + with(OtherRows::For::kChange) + "SELECT " + state + ", " + joined(markers) +
          " WHERE NOT EXISTS (SELECT 1 FROM " + sql_ + " WHERE " + id + " = ?" +
          std::to_string(place + 1) + ") ON CONFLICT (" + id + ", kob_state) DO UPDATE SET " + again;
 }
@@ -353,14 +349,14 @@ std::string StreamTable::update(const std::vector<std::string>& columns,
     set +=
         (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
   if (!versions_) return "UPDATE " + sql_ + " SET " + set + where;
-  return with() + row("0", columns) + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-         ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
+  return with(OtherRows::For::kChange) + row("0", columns) + chosen(where) + " ON CONFLICT (" +
+         quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
 }
 
 std::string StreamTable::deletion(const std::string& where) const {
   if (!versions_) return "DELETE FROM " + sql_ + where;
-  return with() + row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-         ", kob_state) DO UPDATE SET kob_gone = 1";
+  return with(OtherRows::For::kChange) + row("1") + chosen(where) + " ON CONFLICT (" +
+         quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 1";
 }
 
 int32_t StreamTable::check_change() const {

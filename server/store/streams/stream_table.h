@@ -101,7 +101,7 @@ class StreamTable {
   bool is_in_branch() const { return versions_ && versions_->has_branches; }
 
  private:
-  std::string with() const;
+  std::string with(OtherRows::For what) const;
   std::string state() const;
   std::string chosen(const std::string& where) const;
   std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;
