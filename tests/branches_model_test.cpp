@@ -180,7 +180,22 @@ class RandomWork : public Branches {
     where_ = "id IN (3, 5, 14)";
     EXPECT_EQ(read_branch(view.branch, view.ancestor, view.until), chosen);
     where_ = nullptr;
+    EXPECT_EQ(GX_stream_set_branch_moment(stream_, view.branch, view.ancestor, view.until, 0), 0);
+    for (int i = 0; i < 4; ++i) expect_row(rows, 1 + below(20));
     std::swap(stream_, reader);
+  }
+  void expect_row(const Rows& rows, int32_t id) {
+    SCOPED_TRACE(testing::Message() << "row " << id);
+    const char* columns[] = {"n"};
+    const auto row = rows.find(id);
+    ASSERT_EQ(GX_stream_fetch_row64(stream_, "parcels", id, 1, columns),
+              row == rows.end() ? GXE_ROW_NOT_FOUND : 0);
+    int32_t n = 0;
+    if (row != rows.end()) {
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+      EXPECT_EQ(n, row->second.n);
+    }
+    GX_stream_close(stream_, 0);
   }
   void expect_differences(const Model& model, int32_t branch) {
     const double from = model.branches.at(branch).ancestor;

@@ -131,10 +131,10 @@ bool ChangedRows::hold(const std::shared_ptr<const Lines>& lines, const Versione
   moment_ = now;
   found_.reset();
   if (std::exchange(is_known_, false)) is_behind_ = true;
-  if (is_behind_) {  // whoever changes row after row, and reads each before, asks for a few alone
-    num_asked_ = 0;
-    next_look_ = kFirstLook;
-  }
+  // Whoever changes row after row asks for each alone, and what he would know doesn't last.
+  if (num_asked_ - num_counted_ < kFirstLook) num_asked_ = num_counted_;
+  num_counted_ = num_asked_;
+  next_look_ = std::max(is_behind_ ? 0 : next_look_, num_asked_ + kFirstLook);
   return true;
 }
 

@@ -119,6 +119,7 @@ class ChangedRows {
   bool has_window_ = false, is_known_ = false;
   bool is_behind_ = false;  // what is known is from before the moment
   int64_t num_asked_ = 0, next_look_ = kFirstLook;
+  int64_t num_counted_ = 0;  // of those before the moment
   std::optional<Found> found_;
   IdSet rows_, latest_;
   Mark mark_;

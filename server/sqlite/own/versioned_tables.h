@@ -70,7 +70,8 @@ struct VersionedTable {
   }
   // What a query asks of the changes that its stream sees: has a row none, by its id, and is one of
   // them, by its kob_vid, the last of its row (changed_rows.h)? Neither follows what its own
-  // statement changes.
+  // statement changes, nor need it: SQLite has read all rows before it writes into a table that it
+  // reads.
   std::string is_unchanged(int32_t stream, const std::string& row) const {
     return known("kob_changed", stream, row);
   }

@@ -97,9 +97,9 @@ class Cursor {
   // Of tables with versions it reads and changes the rows as they are at a state. That counts from
   // the next definition on, and stays when the cursor is closed.
   Seen seen;
-  // How SQL reads the rows of the table that was asked for last, to show or to change them
-  // (OtherRows::select). To write it takes as long as to read a row by its id.
-  mutable std::array<std::pair<VersionedPtr, std::string>, 2> sql_of_rows;
+  // How SQL reads the rows of the table that was asked for last (OtherRows). To write it takes as
+  // long as to read a row by its id.
+  mutable std::pair<VersionedPtr, std::string> sql_of_rows;
   // What there is of the state by now: GXE_STATE_NOT_FOUND when it has gone.
   int32_t look_at_state(Session& s);
   // With a definition: the table that the client means by this name, whatever it is called later.

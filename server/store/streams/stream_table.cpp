@@ -145,17 +145,15 @@ std::string rows_at_moment(const ArchivedTable& table, const Cursor& cursor,
 
 }  // namespace
 
-std::string OtherRows::select(const Cursor& cursor, For what,
-                              const std::vector<Window>& windows) const {
+std::string OtherRows::select(const Cursor& cursor, const std::vector<Window>& windows) const {
   if (archive) return rows_at_moment(*archive, cursor, windows);
   const int32_t differences =
       versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
   if (differences) return differing_rows(*versions, cursor.id, differences, windows);
-  const int32_t stream = what == For::kQuery ? cursor.id : 0;
-  if (!windows.empty()) return rows_on_line(*versions, cursor.id, 0, windows, stream);
-  auto& [table, sql] = cursor.sql_of_rows[what == For::kQuery];
+  if (!windows.empty()) return rows_on_line(*versions, cursor.id, 0, windows, cursor.id);
+  auto& [table, sql] = cursor.sql_of_rows;
   if (table != versions) {
-    sql = rows_on_line(*versions, cursor.id, 0, {}, stream);
+    sql = rows_on_line(*versions, cursor.id, 0, {}, cursor.id);
     table = versions;
   }
   return sql;
@@ -180,8 +178,7 @@ std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view tabl
     return "(" + with_states(s, cursor, "SELECT * FROM " + quoted_table(table)) + ") seen";
   if (!others) return quoted_table(table);
   return "(" +
-         (others.versions ? rows_on_line(*others.versions, cursor.id, 0)
-                          : others.select(cursor, OtherRows::For::kQuery)) +
+         (others.versions ? rows_on_line(*others.versions, cursor.id, 0) : others.select(cursor)) +
          ") seen";
 }
 
@@ -209,8 +206,7 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   const std::vector<Query::Source>& sources = cursor.query.sources;
   for (size_t i = 0; i < sources.size(); ++i) {
     if (!sources[i].others) continue;
-    add(at_state(i),
-        sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.filters.windows_of(s, i)));
+    add(at_state(i), sources[i].others.select(cursor, cursor.filters.windows_of(s, i)));
     own = for_expression(std::move(own), sources[i].table);
   }
   // Sub-selects and views see all rows, not those of a window.
@@ -238,7 +234,7 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
     // None when the registry can't be read.
     const OtherRows others = other_rows(s, cursor.seen, table);
     if (!others) return;
-    add(name_of_expression(table), others.select(cursor, OtherRows::For::kQuery));
+    add(name_of_expression(table), others.select(cursor));
     own = for_expression(std::move(own), table);
     for (std::string& view : shown) view = for_expression(std::move(view), table);
   };
@@ -280,16 +276,15 @@ StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view t
       versions_(others_.versions),
       refusal_(check_branch(s, cursor.seen, table)) {}
 
-std::string StreamTable::with(OtherRows::For what) const {
-  return others_ ? "WITH " + sql_ + " AS (" + others_.select(cursor_, what) + ") " : "";
+std::string StreamTable::with() const {
+  return others_ ? "WITH " + sql_ + " AS (" + others_.select(cursor_) + ") " : "";
 }
 
 std::string StreamTable::selection(Session& s, const std::string& columns,
                                    const std::string& where) const {
   const std::string query = "SELECT " + columns + " FROM " + sql_ + where;
   // A view may show others.
-  return others_ ? with(OtherRows::For::kQuery) + for_expression(query, name_)
-                 : with_states(s, cursor_, query);
+  return others_ ? with() + for_expression(query, name_) : with_states(s, cursor_, query);
 }
 
 std::string StreamTable::state() const {
@@ -336,7 +331,7 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
   for (const ColumnOfTable& column : versions_->columns)
     if (!column.is_computed)
       again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
-  return into + with(OtherRows::For::kChange) + "SELECT " + state + ", " + joined(markers) +
+  return into + with() + "SELECT " + state + ", " + joined(markers) +
          " WHERE NOT EXISTS (SELECT 1 FROM " + sql_ + " WHERE " + id + " = ?" +
          std::to_string(place + 1) + ") ON CONFLICT (" + id + ", kob_state) DO UPDATE SET " + again;
 }
@@ -349,14 +344,14 @@ std::string StreamTable::update(const std::vector<std::string>& columns,
     set +=
         (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
   if (!versions_) return "UPDATE " + sql_ + " SET " + set + where;
-  return with(OtherRows::For::kChange) + row("0", columns) + chosen(where) + " ON CONFLICT (" +
-         quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
+  return with() + row("0", columns) + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+         ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
 }
 
 std::string StreamTable::deletion(const std::string& where) const {
   if (!versions_) return "DELETE FROM " + sql_ + where;
-  return with(OtherRows::For::kChange) + row("1") + chosen(where) + " ON CONFLICT (" +
-         quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 1";
+  return with() + row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+         ", kob_state) DO UPDATE SET kob_gone = 1";
 }
 
 int32_t StreamTable::check_change() const {

@@ -38,8 +38,7 @@ struct OtherRows {
     return versions ? versions->columns : archive->columns;
   }
   // A SELECT of all columns, with the row id before them as `rowid`.
-  enum class For { kQuery, kChange };
-  std::string select(const Cursor& cursor, For what, const std::vector<Window>& windows = {}) const;
+  std::string select(const Cursor& cursor, const std::vector<Window>& windows = {}) const;
 };
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
 
@@ -101,7 +100,7 @@ class StreamTable {
   bool is_in_branch() const { return versions_ && versions_->has_branches; }
 
  private:
-  std::string with(OtherRows::For what) const;
+  std::string with() const;
   std::string state() const;
   std::string chosen(const std::string& where) const;
   std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;
