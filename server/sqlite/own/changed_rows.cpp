@@ -29,30 +29,39 @@ bool ChangedRows::sees(const Statement& entry) const {
              : lines_->has(0, state);
 }
 
-// The one that was found last is mostly asked for again: as a change, and as a row of the table.
-bool ChangedRows::find(int64_t row) {
-  if (found_ && found_->row == row) return true;
-  found_.reset();
-  Statement entry = session_.database.prepare(entries_where() + quoted(table_->row_id) +
-                                              " = ? ORDER BY kob_state DESC");
-  entry.bind(1, row);
-  Found found{row};
-  while (!found.change && entry.step())
-    if (sees(entry)) found.change = entry.number(kChange);
-  if (!found.change && !entry.is_done()) return false;
-  found_ = found;
-  return true;
+bool ChangedRows::find(By by, int64_t id, Statement* look) {
+  const bool is_first = !look->ok();
+  if (is_first) {
+    const std::string row = quoted(table_->row_id),
+                      row_of_change =
+                          "(SELECT " + row + " FROM " + table_->changes() + " WHERE kob_vid = ?)";
+    *look = session_.database.prepare(entries_where() + row + " = " +
+                                      (by == By::kRow ? "?" : row_of_change) +
+                                      " ORDER BY kob_state DESC");
+  }
+  found_ = {};
+  look->bind(1, id);
+  // The query that asks holds the file as it is, so after the first look no other can meet anybody.
+  bool has_entry = is_first ? look->step() : look->next();
+  for (; has_entry; has_entry = look->next()) {
+    found_.row = look->number(kRow);
+    if (!sees(*look)) continue;
+    found_.change = look->number(kChange);
+    break;
+  }
+  const bool has_looked = has_entry || look->is_done();
+  look->reset();
+  return has_looked;
 }
 
-std::optional<bool> ChangedRows::finds_change(int64_t row) {
-  return find(row) ? std::optional(found_->change != 0) : std::nullopt;
+std::optional<bool> ChangedRows::finds_change(int64_t row, Statement* look) {
+  // After the changes of a row the table is mostly asked for it, too.
+  const bool is_known = found_.change && found_.row == row;
+  return is_known || find(By::kRow, row, look) ? std::optional(found_.change != 0) : std::nullopt;
 }
 
-std::optional<bool> ChangedRows::finds_other(int64_t change) {
-  Statement entry = session_.database.prepare("SELECT " + quoted(table_->row_id) + " FROM " +
-                                              table_->changes() + " WHERE kob_vid = ?");
-  if (!entry.bind(1, change).step() || !find(entry.number(0))) return std::nullopt;
-  return found_->change != change;
+std::optional<bool> ChangedRows::finds_other(int64_t change, Statement* look) {
+  return find(By::kChange, change, look) ? std::optional(found_.change != change) : std::nullopt;
 }
 
 // --- All rows -----------------------------------------------------------------------------------
@@ -129,7 +138,7 @@ bool ChangedRows::hold(const std::shared_ptr<const Lines>& lines, const Versione
     return false;
   lines_ = lines;
   moment_ = now;
-  found_.reset();
+  found_ = {};
   if (std::exchange(is_known_, false)) is_behind_ = true;
   // Whoever changes row after row asks for each alone, and what he would know doesn't last.
   if (num_asked_ - num_counted_ < kFirstLook) num_asked_ = num_counted_;

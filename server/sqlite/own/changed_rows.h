@@ -67,13 +67,14 @@ class ChangedRows {
   // Will it ask of the rows in a window, or in the whole table?
   void begin(bool has_window) { has_window_ = has_window; }
 
-  // Does the stream see a change of this row? Nothing after a failure.
-  std::optional<bool> has_change(int64_t row) {
-    return knows() ? std::optional(rows_.has(row)) : finds_change(row);
+  // Does the stream see a change of this row? Nothing after a failure. `look` is the caller's to
+  // keep for his next questions of this kind, as long as his query lasts.
+  std::optional<bool> has_change(int64_t row, Statement* look) {
+    return knows() ? std::optional(rows_.has(row)) : finds_change(row, look);
   }
   // A change, by its kob_vid: does the stream not see it, or a later one of its row?
-  std::optional<bool> is_outdated(int64_t change) {
-    return knows() ? std::optional(!latest_.has(change)) : finds_other(change);
+  std::optional<bool> is_outdated(int64_t change, Statement* look) {
+    return knows() ? std::optional(!latest_.has(change)) : finds_other(change, look);
   }
 
  private:
@@ -86,14 +87,12 @@ class ChangedRows {
   };
 
   static constexpr int64_t kFirstLook = 8;
-  struct Found {
-    int64_t row = 0, change = 0;  // which the stream sees of the row, if there is any
-  };
 
   bool knows() { return is_known_ || (++num_asked_ >= next_look_ && look()); }
-  std::optional<bool> finds_change(int64_t row);
-  std::optional<bool> finds_other(int64_t change);
-  bool find(int64_t row);
+  std::optional<bool> finds_change(int64_t row, Statement* look);
+  std::optional<bool> finds_other(int64_t change, Statement* look);
+  enum class By { kRow, kChange };
+  bool find(By by, int64_t id, Statement* look);
   enum Column { kRow, kChange, kState, kPost };
   std::string entries_where() const;  // a SELECT of these columns
   bool sees(const Statement& entry) const;
@@ -120,7 +119,9 @@ class ChangedRows {
   bool is_behind_ = false;  // what is known is from before the moment
   int64_t num_asked_ = 0, next_look_ = kFirstLook;
   int64_t num_counted_ = 0;  // of those before the moment
-  std::optional<Found> found_;
+  struct {
+    int64_t row = 0, change = 0;  // which the stream sees of the row, if any
+  } found_;                       // that was looked for last
   IdSet rows_, latest_;
   Mark mark_;
 };

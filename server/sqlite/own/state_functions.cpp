@@ -39,30 +39,35 @@ void surely_sees_entry(sqlite3_context* context, int, sqlite3_value** arguments)
   if (!may_see || (state < 0 && !line->except)) sqlite3_result_int(context, may_see);
 }
 
-using Kept = std::shared_ptr<ChangedRows>;
+// Who asks for each row what a stream sees. SQLite keeps it with the function until the statement
+// ends.
+struct Asker {
+  std::shared_ptr<ChangedRows> rows;
+  Statement look;
+};
 
-// What the stream sees of a table. SQLite keeps it with the function until the statement ends.
-const Kept* find_rows(sqlite3_context* context, sqlite3_value** arguments) {
+Asker* make_asker(sqlite3_context* context, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const int32_t stream = sqlite3_value_int(arguments[0]);
   const auto cursor = s.cursors.find(stream);
-  Kept rows = changed_rows(s, stream, sqlite3_value_int(arguments[1]));
+  std::shared_ptr<ChangedRows> rows = changed_rows(s, stream, sqlite3_value_int(arguments[1]));
   if (!rows) return nullptr;
   rows->begin(cursor != s.cursors.end() && cursor->second->filters.layer());
-  sqlite3_set_auxdata(context, 0, new Kept(std::move(rows)),
-                      [](void* kept) { delete static_cast<Kept*>(kept); });
-  return static_cast<const Kept*>(sqlite3_get_auxdata(context, 0));  // none without memory
+  sqlite3_set_auxdata(context, 0, new Asker{std::move(rows), {}},
+                      [](void* asker) { delete static_cast<Asker*>(asker); });
+  return static_cast<Asker*>(sqlite3_get_auxdata(context, 0));  // none without memory
 }
 
-// Each row of a table is asked for, and "no" is what SQLite takes for the answer when there is
-// none: NULL. Without knowing the statement must fail, since a row would be missing or be an old
-// one.
-template <std::optional<bool> (ChangedRows::*kHas)(int64_t)>
+// "No" is what SQLite takes for the answer when there is none, NULL: that is quicker, and millions
+// of rows are asked for. Without knowing the statement must fail, since a row would be missing or
+// be an old one.
+template <std::optional<bool> (ChangedRows::*kHas)(int64_t, Statement*)>
 void ask_changes(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const auto* rows = static_cast<const Kept*>(sqlite3_get_auxdata(context, 0));
-  if (!rows) rows = find_rows(context, arguments);
+  auto* asker = static_cast<Asker*>(sqlite3_get_auxdata(context, 0));
+  if (!asker) asker = make_asker(context, arguments);
   const std::optional<bool> has =
-      rows ? ((**rows).*kHas)(sqlite3_value_int64(arguments[2])) : std::nullopt;
+      asker ? ((*asker->rows).*kHas)(sqlite3_value_int64(arguments[2]), &asker->look)
+            : std::nullopt;
   if (!has) return sqlite3_result_error(context, "the changes of the table can't be read", -1);
   if (*has) sqlite3_result_int(context, 1);
 }
