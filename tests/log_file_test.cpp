@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 #include <string>
 #include <thread>
 #include <utility>
@@ -110,6 +111,25 @@ TEST_F(Logs, AreFoundByTheirRecordAfterEachChange) {
   EXPECT_EQ(GX_log_set_type(handle_, name, GX_LOGFILE_PERSISTENT), GXE_SUCCESS);
   EXPECT_EQ(read(name), (Ids{2, 1}));
   GX_loginfo_free(info);
+}
+
+// A portion costs what it holds, however many ids come behind it.
+TEST_F(Logs, AreReadInPortions) {
+  constexpr int64_t kCount = 40'000, kPortion = 200;
+  Ids ids(kCount), found;
+  std::iota(ids.rbegin(), ids.rend(), 1);
+  const int32_t log = make("long", ids, GX_LOGFILE_PERSISTENT);
+  for (int32_t status = 0; !status;) {
+    int64_t portion[kPortion], count = 0;
+    status = GX_log_get_id_list64(handle_, log, kPortion, &count, portion);
+    found.insert(found.end(), portion, portion + count);
+  }
+  EXPECT_EQ(found, ids);
+  if (kob::test::TestStore::is_sqlite()) return;  // which counts nothing
+  ASSERT_EQ(run("SELECT pg_stat_force_next_flush()"), 0);
+  EXPECT_LT(std::stoll(store_.psql("SELECT seq_tup_read + idx_tup_fetch FROM pg_stat_user_tables "
+                                   "WHERE relname = 'kob_logfile_data'")),
+            4 * kCount);
 }
 
 // Two programs that write logs wait for each other, as all writers do.

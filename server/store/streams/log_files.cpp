@@ -491,11 +491,16 @@ void get_log_ids(Session& s, int32_t handle, int64_t wanted) {
   const int64_t id = open_log(s, handle).id;
   if (!id) return s.answer(GXE_LOGFILE_NOT_OPEN);
   int64_t& place = s.logs[handle].place;
-  // The index finds a log, but not in its order: all of it is sorted each time. Whoever reads on
-  // goes along the places instead, which the "+" brings about.
-  Statement row = s.database.prepare(
-      std::string("SELECT ") + kListedId + ", place FROM " + data_of(id) + " WHERE " +
-      (place > 0 ? "+" : "") + "logfile_id = ? AND place > ? AND " + kIsId + " ORDER BY place");
+  // The index finds a log, but not in its order: all of it is sorted. Whoever reads on goes along
+  // the places instead, in which databases are held by expressions that no index serves. For
+  // PostgreSQL "coalesce" is also true of many rows, so that it hopes to be done soon. One id more
+  // than wanted tells whether any follow.
+  const std::string which = place > 0 ? "coalesce(logfile_id = ?, false) AND place > ? AND "
+                                      : "logfile_id = ? AND place > ? AND ",
+                    order = place > 0 ? " ORDER BY place" : " ORDER BY +place";
+  Statement row = s.database.prepare(std::string("SELECT ") + kListedId + ", place FROM " +
+                                     data_of(id) + " WHERE " + which + kIsId + order + " LIMIT " +
+                                     std::to_string(wanted + 1));
   std::vector<int64_t> ids;
   row.bind(1, id).bind(2, place);
   bool is_there = row.step();
