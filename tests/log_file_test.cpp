@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 #include <string>
 #include <thread>
@@ -47,7 +48,7 @@ class Logs : public kob::test::Store {
     EXPECT_EQ(GX_log_close(handle_, log), GXE_LOGFILE_NOT_OPEN);
     return all;
   }
-  Ids column() {
+  Ids numbers() {
     Ids all;
     int32_t n = 0;
     while (GX_stream_fetch(stream_) == 0 && GX_stream_get_integer(stream_, 1, &n) == 0)
@@ -189,7 +190,7 @@ TEST_F(Logs, ChooseTheRowsOfQueriesDeletesAndUpdates) {
   construct.where = where;
   ASSERT_EQ(GX_stream_query_logfileW(stream_, u"some", 1, columns, &construct), 0);
   ASSERT_EQ(GX_stream_execute(stream_), 0);
-  EXPECT_EQ(column(), (Ids{40, 50}));
+  EXPECT_EQ(numbers(), (Ids{40, 50}));
 
   ASSERT_EQ(GX_stream_delete_table_by_logfile(stream_, log, u"city", u"n = 50 OR n = 10"), 0);
   ASSERT_EQ(GX_stream_execute(stream_), 0);
@@ -201,7 +202,7 @@ TEST_F(Logs, ChooseTheRowsOfQueriesDeletesAndUpdates) {
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n FROM city ORDER BY id"), 0);
   ASSERT_EQ(GX_stream_execute(stream_), 0);
-  EXPECT_EQ(column(), (Ids{10, 0, 30, 0}));
+  EXPECT_EQ(numbers(), (Ids{10, 0, 30, 0}));
 }
 
 TEST_F(Logs, TakeTheRowsOfAResult) {
@@ -216,7 +217,7 @@ TEST_F(Logs, TakeTheRowsOfAResult) {
   ASSERT_EQ(GX_stream_queryW(stream_, 1, columns, &construct), 0);
   ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), 0);
   ASSERT_EQ(GX_stream_execute(stream_), 0);
-  EXPECT_EQ(column(), (Ids{30, 40, 50}));
+  EXPECT_EQ(numbers(), (Ids{30, 40, 50}));
   EXPECT_EQ(read("result"), (Ids{3, 4, 5}));
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
 
@@ -293,7 +294,7 @@ TEST_F(Logs, ListWhatTheyAreFor) {
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n FROM city ORDER BY id"), 0);
   ASSERT_EQ(GX_stream_execute(stream_), 0);
-  EXPECT_EQ(column(), (Ids{10, 30}));
+  EXPECT_EQ(numbers(), (Ids{10, 30}));
 }
 
 // Views have no ids of their own, but can show some that are registered.
@@ -316,7 +317,53 @@ TEST_F(Logs, TakeRowsOfViewsByTheirRegisteredIds) {
   }
 }
 
+TEST_F(Logs, RefuseWhatNoQueryCouldUse) {
+  ASSERT_EQ(run("CREATE TABLE land (id INTEGER PRIMARY KEY, n integer)"), 0);
+  int32_t log = 0;
+  const auto open_as = [&](const char* name, const char* for_table, int32_t mode, int32_t type) {
+    char table[420];
+    strcpy(table, for_table);
+    return GX_log_open(handle_, name, table, mode, type, &log);
+  };
+  EXPECT_EQ(open_as("a", "none", GX_LOGFILE_WRITE, 2), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(open_as("", "city", GX_LOGFILE_WRITE, 2), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(open_as("a", "city", GX_LOGFILE_WRITE, 9), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(open_as("a", "city", GX_LOGFILE_READ, 2), GXE_LOGFILE_NOT_FOUND);
+  make("a", {1});
+  make("b", {2});
+  EXPECT_EQ(open_as("a", "city", 9, 2), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(open_as("a", "land", GX_LOGFILE_APPEND, 2), GXE_INVALID_PARAMETER);
+  ASSERT_EQ(open_as("other", "land", GX_LOGFILE_WRITE, 2), 0);
+  EXPECT_EQ(GX_log_combine(handle_, "a", "other", "ab", GX_LOGFILE_UNION), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_log_combine(handle_, "a", "b", "", GX_LOGFILE_UNION), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_log_copy(handle_, "a", ""), GXE_INVALID_PARAMETER);
+
+  GX_LOGINFO* info = nullptr;
+  ASSERT_EQ(GX_loginfo_create(&info), 0);
+  ASSERT_EQ(GX_loginfo_set_name(info, "c"), 0);
+  ASSERT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_USER_COLUMN, "city", "none"), 0);
+  EXPECT_EQ(GX_log_create(handle_, info), GXE_COLUMN_NOT_FOUND);
+  ASSERT_EQ(GX_log_get_by_name(handle_, "a", info), 0);
+  for (const bool by_name : {true, false}) {
+    const int64_t id = 3;
+    ASSERT_EQ(by_name ? open_as("a", "", GX_LOGFILE_READ, 2)
+                      : GX_log_open_log(handle_, info, GX_LOGFILE_READ, &log),
+              0);
+    EXPECT_EQ(GX_log_add_id64(handle_, log, id), GXE_LOGFILE_NO_ACCESS);
+    EXPECT_EQ(GX_log_delete_id_list64(handle_, log, 1, &id), GXE_LOGFILE_NO_ACCESS);
+    EXPECT_EQ(GX_stream_set_logfile(stream_, log, 0), GXE_LOGFILE_NO_ACCESS);
+  }
+  GX_loginfo_free(info);
+  EXPECT_EQ(read("a"), Ids{1});
+}
+
 TEST_F(Logs, HoldUuids) {
+  GX_COLUMN_DEF_A column{};
+  strcpy(column.column_name, "uuid");
+  column.kob_type = GX_UUID_TYPE;
+  column.nulls_allowed = 1;
+  ASSERT_EQ(GX_table_add_column(handle_, "city", &column), 0);
+  ASSERT_EQ(run("UPDATE city SET uuid = '{0000000B-0000-4000-8000-00000000ABCD}' WHERE n = 20"), 0);
   GX_LOGINFO* info = nullptr;
   ASSERT_EQ(GX_loginfo_create(&info), 0);
   ASSERT_EQ(GX_loginfo_set_name(info, "uuids"), 0);
@@ -327,17 +374,32 @@ TEST_F(Logs, HoldUuids) {
   EXPECT_EQ(GX_log_create(handle_, info), GXE_LOGFILE_EXISTS);
   int32_t log = 0, count = 0;
   ASSERT_EQ(GX_log_open_log(handle_, info, GX_LOGFILE_WRITE, &log), 0);
-  const WChar* uuids[] = {u"{B}", u"{A}", u"{C}"};
+  const WChar* uuids[] = {u"0000000b-0000-4000-8000-00000000abcd",
+                          u"{0000000A-0000-4000-8000-00000000ABCD}",
+                          u"{0000000c-0000-4000-8000-00000000abcd}"};
   ASSERT_EQ(GX_log_add_uuid_list(handle_, log, 3, uuids), 0);
   ASSERT_EQ(GX_log_delete_uuid_list(handle_, log, 1, uuids + 1), 0);
+  const WChar* nonsense[] = {u"nonsense", uuids[0]};
+  EXPECT_EQ(GX_log_add_uuid_list(handle_, log, 1, nonsense), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_log_add_id(handle_, log, 1), GXE_INVALID_PARAMETER);
   WChar** found = nullptr;
   ASSERT_EQ(GX_log_get_uuid_list(handle_, log, &count, &found), 0);
   ASSERT_EQ(count, 2);
-  EXPECT_EQ(std::u16string(found[0]), u"{B}");
-  EXPECT_EQ(std::u16string(found[1]), u"{C}");
+  EXPECT_EQ(std::u16string(found[0]), u"{0000000B-0000-4000-8000-00000000ABCD}");
+  EXPECT_EQ(std::u16string(found[1]), u"{0000000C-0000-4000-8000-00000000ABCD}");
   free(found);
   EXPECT_EQ(GX_log_count_ids(handle_, info), 2);
   GX_loginfo_free(info);
+
+  const char *n = "n", *tables[] = {"city"};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  ASSERT_EQ(GX_stream_query_logfile(stream_, "uuids", 1, &n, &construct), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(numbers(), Ids{20});
+  int64_t rows[2] = {-1, -1};
+  EXPECT_EQ(GX_stream_query_rowid_by_uuid_array64W(stream_, u"city", u"uuid", nonsense, 2, rows),
+            0);
+  EXPECT_EQ((Ids{rows[0], rows[1]}), (Ids{0, 2}));
 }
 
 }  // namespace

@@ -36,10 +36,11 @@ enum {
   GX_LOGFILE_UUID_COLUMN = 4
 };
 enum { GX_LOGFILE_DELETE_MODE_DEFER = 0, GX_LOGFILE_DELETE_MODE_IMMEDIATE = 1 };
-/* How one is opened by its name. Writing begins with an empty log, which is made when it is not
- * there. GX_log_open_log opens one that there is and leaves its ids, whatever the mode. */
+/* How one is opened by its name. Writing begins with an empty log. Writing and appending make one
+ * that is not there. GX_log_open_log opens one that there is and leaves its ids, whatever the mode.
+ * One that is open for reading takes no ids and gives none away (GXE_LOGFILE_NO_ACCESS). */
 enum { GX_LOGFILE_WRITE = 1, GX_LOGFILE_READ = 2, GX_LOGFILE_APPEND = 3 };
-/* How two are combined. The difference has what only the first one has. */
+/* How two for the same table, or the same column, are combined. The difference has what only the first one has. */
 enum {
   GX_LOGFILE_UNION = 1,
   GX_LOGFILE_INTERSECTION = 2,
@@ -76,8 +77,9 @@ GX_API int32_t GX_loginfo_set_delete_mode(GX_LOGINFO* loginfo, int32_t delete_mo
 GX_API int32_t GX_loginfo_is_persistent(const GX_LOGINFO* loginfo);
 GX_API int32_t GX_loginfo_set_persistence(GX_LOGINFO* loginfo, int32_t is_persistent);
 
-/* Logs by name. To read one gives its table, in 420 units; otherwise the table is the caller's. The
- * type is GX_LOGFILE_PERSISTENT or GX_LOGFILE_TEMPORARY. */
+/* Logs by name. To read one gives its table, in 420 units; otherwise the table is the caller's, and
+ * an empty name means any. The type, which a new log gets, is GX_LOGFILE_PERSISTENT or
+ * GX_LOGFILE_TEMPORARY. */
 GX_API int32_t GX_log_openW(GX_CONNECTION* handle, const WChar* lfname, WChar* table, int32_t mode,
                             int32_t type, int32_t* fd_ptr);
 GX_API int32_t GX_log_open(GX_CONNECTION* handle, const char* lfname, char* table, int32_t mode,
@@ -128,8 +130,8 @@ GX_API int32_t GX_log_get_id_list64(GX_CONNECTION* connection, int32_t log, int6
 GX_API int32_t GX_log_get_id_list(GX_CONNECTION* connection, int32_t log, int32_t max_num_ids,
                                   int32_t* num_ids, int32_t* idbuf);
 
-/* Lists of UUIDs, for tables whose rows have them, of at most 38 units. A list is given back with
- * one free(). */
+/* Lists of UUIDs, for tables whose rows have them, of at most 38 units. The braces may be missing.
+ * GXE_INVALID_PARAMETER: one of them is none. A list is given back with one free(). */
 GX_API int32_t GX_log_add_uuid_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
                                       const WChar* const* uuid_list);
 GX_API int32_t GX_log_add_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,

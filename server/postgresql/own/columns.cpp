@@ -237,6 +237,10 @@ void bind_text(Statement& statement, int place, const void* text, int32_t length
                                             static_cast<size_t>(length) / 2));
 }
 
+std::u16string held_uuid(std::u16string_view uuid, std::string_view /* declaration */) {
+  return in_capitals(uuid);
+}
+
 bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                 std::string_view /* declaration */) {
   const auto number = [value]<class T>(T) {

@@ -39,6 +39,9 @@ int64_t microseconds_of(double ole_date);
 double julian_of(double ole_date);
 double ole_of(double julian_day);
 
+// A UUID as log files hold it, whatever the declaration of its column.
+std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration);
+
 // Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
 // stored. (Without memory the statement fails.) PostgreSQL knows how its columns are declared.
 bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,

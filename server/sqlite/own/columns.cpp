@@ -272,6 +272,10 @@ int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
 
 }  // namespace
 
+std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration) {
+  return is_same_word(declaration, kUuids) ? in_capitals(uuid) : std::u16string(uuid);
+}
+
 bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                 std::string_view declaration) {
   const auto number = [value]<class T>(T) {
@@ -303,11 +307,8 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       break;
     }
     case GX_UUID_TYPE:
-      if (is_same_word(declaration, kUuids)) {
-        statement.bind(place, in_capitals(static_cast<const WChar*>(value)));
-        break;
-      }
-      [[fallthrough]];
+      statement.bind(place, held_uuid(static_cast<const WChar*>(value), declaration));
+      break;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
       bind_text(statement, place, value,

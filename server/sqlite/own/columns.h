@@ -44,6 +44,9 @@ int32_t common_type(int32_t type, Cell value);
 // ... for all that a result has read ahead of its time, or 0.
 int32_t type_ahead(const Result& result, int column);
 
+// A UUID as a column of them holds it that is declared so.
+std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration);
+
 // Binds a value of a row, for a column that may be declared. It must stay until the statement is
 // reset. False for a type that can't be stored. (Without memory the statement fails.)
 bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,

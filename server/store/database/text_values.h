@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/protocol/row_values.h"
 #include "client/protocol/row_writer.h"
@@ -61,6 +62,13 @@ inline std::u16string in_letters(std::u16string_view uuid, char16_t first, char1
 }
 inline std::u16string in_capitals(std::u16string_view uuid) {
   return in_letters(uuid, u'a', u'A');
+}
+
+// With its braces, without which one may be sent. Nothing for a text that is no UUID.
+inline std::u16string whole_uuid(std::u16string_view text) {
+  std::u16string uuid(text);
+  if (!text.starts_with(u'{')) uuid = u'{' + uuid + u'}';
+  return GXS_is_uuid_string(uuid.c_str()) ? uuid : u"";
 }
 
 // In 8 bits, as it travels.

@@ -58,6 +58,7 @@ struct LessIgnoringCase {
 // A log file that is open.
 struct OpenLog {
   int64_t id = 0;
+  bool is_read_only = false;
   int64_t place = 0;                  // of the id that was read last
   std::vector<std::u16string> uuids;  // that the client reads
 };

@@ -14,6 +14,8 @@
 #include "server/common/records.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
+#include "server/store/streams/uuids.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {
@@ -59,6 +61,17 @@ LogFile find(Session& s, const char* condition, const Value& value,
   return {};
 }
 
+int32_t check_name(std::u16string_view name) {
+  return name.empty() ? int32_t{GXE_INVALID_PARAMETER} : check_text(name);
+}
+// A log may be for rows of any table.
+int32_t check_target(Session& s, const LogFile& log) {
+  if (log.table.empty()) return GXE_SUCCESS;
+  if (!exists(s, log.table)) return why_not_found(s, GXE_TABLE_NOT_FOUND);
+  const bool is_there = log.column.empty() || find_column(s, log.table, log.column);
+  return is_there ? int32_t{GXE_SUCCESS} : why_not_found(s, GXE_COLUMN_NOT_FOUND);
+}
+
 // Without a name it can be found only by its id.
 int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int64_t* id) {
   const bool is_temporary = !(like.flags & kPersistent);
@@ -80,6 +93,14 @@ int32_t drop_log(Session& s, int64_t id) {
 
 bool is_persistent(const LogFile& log) {
   return (log.flags & kPersistent) != 0;
+}
+// Either may be for any table.
+bool is_of_table(const LogFile& log, std::u16string_view table) {
+  return log.table.empty() || table.empty() || is_same_name(table, log.table);
+}
+// The column whose values it lists; nothing for the ids of rows.
+std::u16string listed_column(Session& s, const LogFile& log) {
+  return log.flags & kColumns ? column_name(s, log.table, log.column) : u"";
 }
 
 int32_t name_log(Session& s, int64_t id, std::u16string_view name) {
@@ -164,9 +185,23 @@ LogFile find_log(Session& s, const GX_LOGINFO& info) {
   return log.id ? log : find_log(s, view(info.logfile_name));
 }
 
-int32_t add_handle(Session& s, int64_t id) {
-  s.logs[++s.last_log].id = id;
+int32_t add_handle(Session& s, int64_t id, int32_t mode) {
+  OpenLog& log = s.logs[++s.last_log];
+  log.id = id;
+  log.is_read_only = mode == GX_LOGFILE_READ;
   return s.last_log;
+}
+int32_t open_to_write(Session& s, int32_t handle, LogFile* log) {
+  *log = open_log(s, handle);
+  if (!log->id) return GXE_LOGFILE_NOT_OPEN;
+  return s.logs[handle].is_read_only
+             ? s.error(GXE_LOGFILE_NO_ACCESS, 0, u"the log file was opened for reading")
+             : int32_t{GXE_SUCCESS};
+}
+
+// 0 is no mode that a caller can choose for a new log, but opens one that is there.
+bool is_mode(int32_t mode) {
+  return mode >= 0 && mode <= GX_LOGFILE_APPEND;
 }
 
 int32_t type_flag(int32_t type) {
@@ -185,9 +220,9 @@ std::string deletion(int64_t id, const std::string& which) {
 // `sql` makes the statement for a log by its id.
 template <class Values, class Sql>
 int32_t change_values(Session& s, int32_t handle, const Values& values, Sql&& sql) {
-  const LogFile log = open_log(s, handle);
+  LogFile log;
+  if (int32_t status = open_to_write(s, handle, &log)) return status;
   const int64_t id = log.id;
-  if (!id) return GXE_LOGFILE_NOT_OPEN;
   return together(s, is_persistent(log), [&]() {
     Statement statement = s.database.prepare(sql(id));
     if (!statement.ok()) return s.dbms_error();
@@ -198,12 +233,24 @@ int32_t change_values(Session& s, int32_t handle, const Values& values, Sql&& sq
     return GXE_SUCCESS;
   });
 }
+// What the log's column can't hold would be in none of its rows, or have every query fail.
 int32_t add_values(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
+  const LogFile log = open_log(s, handle);
+  if (has_uuids(s, log.table, listed_column(s, log)))
+    return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for UUIDs");
   return change_values(s, handle, in_lists(ids),
                        [](int64_t id) { return addition(id, kListedId, kAddsIds); });
 }
+
+template <class Sql>
+int32_t change_uuids(Session& s, int32_t handle, const Uuids& given, Sql&& sql) {
+  const LogFile log = open_log(s, handle);
+  const std::vector<std::u16string> uuids = held_uuids(s, log.table, listed_column(s, log), given);
+  if (std::ranges::find(uuids, u"") != uuids.end()) return GXE_INVALID_PARAMETER;
+  return change_values(s, handle, uuids, sql);
+}
 int32_t add_values(Session& s, int32_t handle, const Uuids& uuids) {
-  return change_values(s, handle, uuids, [](int64_t id) { return addition(id, kListedText); });
+  return change_uuids(s, handle, uuids, [](int64_t id) { return addition(id, kListedText); });
 }
 
 int32_t delete_values(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
@@ -211,8 +258,8 @@ int32_t delete_values(Session& s, int32_t handle, const std::vector<int64_t>& id
                        [](int64_t id) { return deletion(id, kIsAmongIds); });
 }
 int32_t delete_values(Session& s, int32_t handle, const Uuids& uuids) {
-  return change_values(s, handle, uuids,
-                       [](int64_t id) { return deletion(id, kListedText + std::string(" = ?")); });
+  return change_uuids(s, handle, uuids,
+                      [](int64_t id) { return deletion(id, kListedText + std::string(" = ?")); });
 }
 
 }  // namespace
@@ -226,9 +273,8 @@ LogFile open_log(Session& s, int32_t handle) {
 }
 
 const Query::Source* source_of(const LogFile& log, const Query& query) {
-  const auto found = std::ranges::find_if(query.sources, [&](const Query::Source& source) {
-    return log.table.empty() || is_same_name(source.table, log.table);
-  });
+  const auto found = std::ranges::find_if(
+      query.sources, [&](const Query::Source& source) { return is_of_table(log, source.table); });
   return found == query.sources.end() ? nullptr : &*found;
 }
 int32_t refuse_other_table(Session& s, const LogFile& log) {
@@ -241,7 +287,7 @@ int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view t
   const RowIdColumn ids = row_id_column(s, log.table);
   const bool is_shown = ids.type != GX_ROWID_NONE && row_id_column(s, table).type == GX_ROWID_NONE;
   if (!(log.flags & kColumns) && !is_shown) return find_row_key(s, table, column);
-  *column = quoted(log.flags & kColumns ? column_name(s, log.table, log.column) : ids.name);
+  *column = quoted(log.flags & kColumns ? listed_column(s, log) : ids.name);
   return GXE_SUCCESS;
 }
 
@@ -279,11 +325,18 @@ void open_log_by_name(Session& s) {
   const bool writes = mode == GX_LOGFILE_WRITE, appends = mode == GX_LOGFILE_APPEND;
   const std::u16string table = writes || appends ? read_table(s) : u"";
   const auto type = s.read<int32_t>();
+  if (!is_mode(mode)) return s.answer(GXE_INVALID_PARAMETER);
   LogFile log = find_log(s, name);
   if (!log.id && !writes && !appends) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
+  if (appends && log.id && !is_of_table(log, table)) return s.answer(refuse_other_table(s, log));
   if (writes || !log.id) {
+    if (type != GX_LOGFILE_PERSISTENT && type != GX_LOGFILE_TEMPORARY)
+      return s.answer(GXE_INVALID_PARAMETER);
     const LogFile made{0, table, u"", type_flag(type) | kTable | kImmediate};
-    const int32_t status = together(s, is_persistent(made) || is_persistent(log), [&]() {
+    int32_t status = check_name(name);
+    if (!status) status = check_target(s, made);
+    if (status) return s.answer(status);
+    status = together(s, is_persistent(made) || is_persistent(log), [&]() {
       log = find_log(s, name);  // others may have made one
       if (log.id && !writes) return GXE_SUCCESS;
       if (int32_t failure = log.id ? drop_log(s, log.id) : 0) return failure;
@@ -291,18 +344,19 @@ void open_log_by_name(Session& s) {
     });
     if (status) return s.answer(status);
   }
-  const int32_t handle = add_handle(s, log.id);
+  const int32_t handle = add_handle(s, log.id, mode);
   if (mode == GX_LOGFILE_READ) return s.answer(GXE_SUCCESS, told_name(log.table).c_str(), handle);
   s.answer(GXE_SUCCESS, handle);
 }
 
 // The ids of a log file stay, whatever the mode.
-void open_log_by_info(Session& s, const GX_LOGINFO& info, int32_t /* mode */) {
+void open_log_by_info(Session& s, const GX_LOGINFO& info, int32_t mode) {
+  if (!is_mode(mode)) return s.answer(GXE_INVALID_PARAMETER);
   std::u16string name;
   const int64_t id = find_log(s, info).id;
   const LogFile log = find(s, "logfile_id", id, &name);
   answer_info(s, log, name, log.id ? GXE_SUCCESS : why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-  if (log.id) s.write(add_handle(s, log.id));
+  if (log.id) s.write(add_handle(s, log.id, mode));
 }
 
 int32_t close_log(Session& s, int32_t handle) {
@@ -311,8 +365,9 @@ int32_t close_log(Session& s, int32_t handle) {
 
 void create_log(Session& s, const GX_LOGINFO& info) {
   LogFile log = described(info);
-  std::u16string name(view(info.logfile_name));
-  int32_t status = name.empty() ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
+  const std::u16string name(view(info.logfile_name));
+  int32_t status = check_name(name);
+  if (!status) status = check_target(s, log);
   if (!status)
     status = together(s, is_persistent(log), [&] { return make_log(s, name, log, &log.id); });
   answer_info(s, log, name, status);
@@ -323,6 +378,8 @@ int32_t alter_log(Session& s, const GX_LOGINFO& info) {
   const LogFile old = find_log(s, info), wanted = described(info);
   if (!old.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
   const std::u16string_view name = view(info.logfile_name);
+  if (int32_t status = check_name(name)) return status;
+  if (int32_t status = check_target(s, wanted)) return status;
   const int64_t other = find_log(s, name).id;
   if (other && other != old.id) return GXE_LOGFILE_EXISTS;
   return together(s, is_persistent(old) || is_persistent(wanted), [&]() {
@@ -344,6 +401,7 @@ int32_t delete_log(Session& s, const Text& name) {
 int32_t copy_log(Session& s, const Text& from, const Text& to) {
   const LogFile log = find_log(s, from);
   if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  if (int32_t status = check_name(to)) return status;
   if (find_log(s, to).id) return GXE_LOGFILE_EXISTS;
   int64_t id = 0;
   return together(s, is_persistent(log),
@@ -355,6 +413,9 @@ void combine_logs(Session& s, const Text& first, const Text& second, const Text&
                   int32_t operation) {
   const LogFile a = find_log(s, first), b = find_log(s, second);
   if (!a.id || !b.id) return s.write(int64_t{GXE_LOGFILE_NOT_FOUND});
+  if (int32_t status = check_name(result)) return s.write(int64_t{status});
+  if (!is_of_table(a, b.table) || listed_column(s, a) != listed_column(s, b))
+    return s.write(int64_t{refuse_other_table(s, a)});
   const std::string x = values_of(a.id), y = values_of(b.id);
   std::string query;
   switch (operation) {
@@ -555,7 +616,8 @@ void set_result_log(Session& s) {
   Cursor& cursor = cursor_of(s);
   const auto handle = s.read<int32_t>();
   const bool is_all = s.read<int32_t>() != 0;
-  if (!open_log(s, handle).id) return s.answer(GXE_LOGFILE_NOT_OPEN);
+  LogFile log;
+  if (int32_t status = open_to_write(s, handle, &log)) return s.answer(status);
   cursor.log = handle;
   cursor.only_logs = is_all;
   s.answer(GXE_SUCCESS);

@@ -12,6 +12,7 @@
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/streams.h"
+#include "server/store/streams/uuids.h"
 #include "server/store/tables/indexes.h"
 #include "server/store/versions/branches.h"
 
@@ -124,10 +125,12 @@ namespace {
 
 struct UuidSearch {
   explicit UuidSearch(Session& s)
-      : table(read_table(s)), column(read_column(s, table)), uuids(s.read<Uuids>()) {}
+      : table(read_table(s)),
+        column(read_column(s, table)),
+        uuids(held_uuids(s, table, column, s.read<Uuids>())) {}
 
   std::u16string table, column;
-  Uuids uuids;
+  std::vector<std::u16string> uuids;
 };
 
 // An index knows texts only as they are. Who writes a UUID in letters of both cases must ask so.
@@ -137,6 +140,10 @@ int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& ke
   Statement row = s.database.prepare("SELECT min(" + key + ") FROM " + rows + " WHERE " +
                                      quoted(search.column) + " IN (?1, ?2, ?3)");
   for (const std::u16string_view uuid : search.uuids) {
+    if (uuid.empty()) {
+      ids->push_back(0);
+      continue;
+    }
     row.bind(1, uuid).bind(2, in_capitals(uuid)).bind(3, in_letters(uuid, u'A', u'a'));
     if (!row.step()) return s.dbms_error();
     ids->push_back(row.number(0));
