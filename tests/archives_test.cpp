@@ -226,6 +226,7 @@ TEST_F(Archives, KeepThePresentFromStreamsInThePast) {
   EXPECT_EQ(GX_stream_update_row(stream_, "parcels", &changed, 1, columns),
             GXE_INVALID_STREAM_OPERATION);
   EXPECT_EQ(GX_stream_set_row(stream_, "parcels", id, 1, columns), GXE_INVALID_STREAM_OPERATION);
+  EXPECT_EQ(GX_stream_insert_table(stream_, "parcels", 1, columns), GXE_INVALID_STREAM_OPERATION);
   EXPECT_EQ(read(0), present);
 }
 

@@ -497,8 +497,9 @@ GX_API int32_t GX_stream_set_spatial_constraints(GX_STREAM* stream, int16_t sear
 /*
  * Settings, which stay until the stream is closed with a reset. The first two choose what versioned
  * tables hold: the rows of a state, or how they differ from those of another one (a type other than
- * 0); the rows of a branch at a moment, an OLE date. In a SQLite store these are the types, for
- * rows that were changed on the way to `source_id` and not on that to `differences`:
+ * 0); the rows of a branch at a moment, an OLE date. A statement of SQL takes no notice of them: it
+ * reads and writes the tables themselves. In a SQLite store these are the types, for rows that were
+ * changed on the way to `source_id` and not on that to `differences`:
  *
  *                    there unchanged   there changed   there deleted
  *     new here              1

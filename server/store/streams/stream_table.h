@@ -88,11 +88,9 @@ class StreamTable {
   std::string update(const std::vector<std::string>& columns,
                      const std::vector<std::string>& values, const std::string& where) const;
   std::string deletion(const std::string& where) const;
-  // GXE_INVALID_STREAM_OPERATION for a table as it was: the present rows are others than the stream
-  // shows. GXE_NO_BRANCH_SESSION when the client edits another branch than that.
+  // Also for new rows. GXE_INVALID_STREAM_OPERATION for a table as it was: the present rows are
+  // others than the stream shows. GXE_NO_BRANCH_SESSION when the client edits another branch.
   int32_t check_change() const;
-  // New rows can come into an archived table all the same.
-  int32_t check_insertion() const { return refusal_; }
   // Ids of rows stay what they are at a state, too.
   int32_t check_update(const std::vector<std::string>& columns) const;
   bool is_at_state() const { return versions_ != nullptr; }

@@ -401,7 +401,7 @@ void insert_table(Session& s) {
   std::vector<std::string> columns;
   for (const std::u16string& name : names) columns.push_back(quoted(name));
   cursor.mean_table(s, table.name());
-  int32_t status = table.check_insertion();
+  int32_t status = table.check_change();
   if (!status) status = cursor.look_at_state(s);
   if (!status) status = cursor.describe_target(s, columns, quoted_table(table.name()));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
