@@ -102,6 +102,51 @@ TEST_F(Upkeep, ALockThatCantLastIsNone) {
   EXPECT_EQ(GX_table_lock_wait(handle_, "city", 1, nullptr, -1), GXE_INVALID_PARAMETER);
 }
 
+// In PostgreSQL others go on with their work, but for the table.
+TEST_F(Upkeep, ALockKeepsOthersFromEditingTheTable) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "who writes has the whole file";
+  ASSERT_EQ(run("INSERT INTO city (name) VALUES ('Ulm')"), 0);
+  GX_CONNECTION* const other = new_connection();
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &stream), 0);
+  const auto do_at_once = [&](const char* sql) {
+    int32_t status = GX_stream_prepare_sql(stream, sql);
+    if (!status) status = GX_stream_execute(stream);
+    GX_stream_close(stream, 1);
+    return status;
+  };
+  ASSERT_EQ(do_at_once("SET lock_timeout = 50"), 0);
+  constexpr int32_t kShared = GX_TABLE_SHARED_SCHEMA_LOCK,
+                    kExclusive = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
+  constexpr struct {
+    int32_t mine, edit, shared, exclusive;
+  } kCases[] = {{kShared, 0, 0, GXE_LOCK_CONFLICT},
+                {kExclusive, GXE_LOCK_CONFLICT, GXE_LOCK_CONFLICT, GXE_LOCK_CONFLICT}};
+  // The changes of a table with versions lie beside it.
+  for (const bool has_versions : {false, true}) {
+    if (has_versions) ASSERT_EQ(register_table(handle_, "city", "id", GX_ROWID_ENGINE, true), 0);
+    for (const auto& [mine, edit, shared, exclusive] : kCases) {
+      SCOPED_TRACE(testing::Message() << has_versions << " " << mine);
+      ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      ASSERT_EQ(GX_table_lock_wait(handle_, "city", mine, nullptr, 1), 0);
+      EXPECT_EQ(do_at_once("SELECT name FROM city"), 0);
+      const std::string changed =
+          has_versions ? store_.psql("SELECT relname FROM pg_class WHERE relname ~ '^kob_v[0-9]+$'")
+                       : "city";
+      EXPECT_EQ(do_at_once(("DELETE FROM " + changed).c_str()), edit);
+      ASSERT_EQ(GX_connection_start_transaction(other), 0);
+      EXPECT_EQ(GX_table_lock_wait(other, "city", kShared, nullptr, 0), shared);
+      EXPECT_EQ(GX_table_lock_wait(other, "city", kExclusive, nullptr, 1), exclusive);
+      ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+      EXPECT_EQ(GX_table_lock_wait(other, "city", kExclusive, nullptr, 0), 0);
+      ASSERT_EQ(GX_connection_rollback_transaction(other), 0);
+      ASSERT_EQ(do_at_once("SET lock_timeout = 50"), 0);
+    }
+  }
+  GX_stream_free(stream);
+  GX_connection_free(other);
+}
+
 // Another program has given a row an id by itself.
 TEST_F(Upkeep, NewRowsComeBehindAllOthers) {
   int64_t reserved = 0, count = 0;

@@ -5,9 +5,12 @@
 #include "kob/table.h"
 
 /*
- * Locks a table until the transaction ends, with a mode of table_lock.h. `wait` is how many seconds
- * to wait for whoever has it. A server may lock only the rows that the filter finds. On SQLite it
- * has to be called within a transaction, which has all of the file.
+ * Locks a table until the transaction ends, with a mode of table_lock.h; GXE_NEEDS_TRANSACTION
+ * outside of one. Unlike the locks there it also holds for those who don't ask: while one has an
+ * exclusive lock, others read the table and don't change it. Several who have shared ones edit as
+ * always, and keep others from an exclusive one. `wait` is how many seconds to wait for whoever is
+ * in the way, before GXE_LOCK_CONFLICT. A server may lock only the rows that the filter finds. On
+ * SQLite each transaction has all of the file.
  */
 GX_API int32_t GX_table_lock_waitW(GX_CONNECTION* handle, const WChar* table, int32_t mode,
                                    const WChar* row_filter, int32_t wait);

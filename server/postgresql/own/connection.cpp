@@ -2,9 +2,12 @@
 #include <algorithm>
 #include <array>
 
+#include "own/privileges.h"
 #include "own/release.h"
+#include "own/versioned_tables.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/relations.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {
@@ -114,6 +117,39 @@ int32_t release_connection(Session& s) {
   return s.presence.hold_place() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// --- Locks ---
+
+// Work that waits so long for what others have locked, or for ever if that is 0.
+template <class Work>
+int32_t with_patience(Session& s, int64_t milliseconds, Work&& work) {
+  const auto wait = [&](int64_t longest) {
+    return s.run(("SET lock_timeout = " + std::to_string(longest)).c_str());
+  };
+  if (int32_t status = wait(std::min<int64_t>(milliseconds, INT32_MAX))) return status;
+  const int32_t status = work(), restored = wait(Database::kPatience);
+  return status ? status : restored;
+}
+
+// PostgreSQL's own lock, so that edits wait for it, too. A shared one is that of an edit: several
+// may have it, and change rows. Edits in states and branches don't touch the table itself.
+int32_t lock_in_transaction(Session& s, const TableName& table, int32_t mode,
+                            const Text& /* row_filter */, int32_t seconds) {
+  constexpr int32_t kExclusive = 2;
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  if (!s.database.in_transaction()) return GXE_NEEDS_TRANSACTION;
+  const VersionedPtr versioned = versioned_table(s, table);
+  const std::string sql =
+      "LOCK TABLE " + quoted_table(table) + (versioned ? ", " + versioned->changes() : "") +
+      " IN " + (mode == kExclusive ? "" : "ROW ") + "EXCLUSIVE MODE" + (seconds ? "" : " NOWAIT");
+  const auto lock = [&] {
+    const int32_t status = s.run(sql.c_str());
+    // He may have got his rights by SQL.
+    const bool may_be_late = status == GXE_NO_PERMISSION && versioned;
+    return may_be_late && let_rights_follow(s, table) ? s.run(sql.c_str()) : status;
+  };
+  return seconds ? with_patience(s, seconds * int64_t{1000}, lock) : lock();
+}
+
 // --- Locks by a name, on which applications agree ---
 
 // Of type and name. They outlive a transaction, and end with the connection.
@@ -123,20 +159,13 @@ constexpr int32_t kShared = 1;
 // The time-out is in milliseconds; -1 waits for ever.
 int32_t lock_name(Session& s, int32_t type, int32_t mode, int32_t timeout, const Text& name) {
   const std::string shared = mode == kShared ? "_shared" : "";
-  const auto set_patience = [&](int32_t milliseconds) {
-    return s.run(("SET lock_timeout = " + std::to_string(milliseconds)).c_str());
+  const auto lock = [&] {
+    Statement lock = s.database.prepare("SELECT pg" + std::string(timeout ? "" : "_try") +
+                                        "_advisory_lock" + shared + kKey);
+    if (!lock.bind(1, int64_t{type}).bind(2, name).step()) return s.dbms_error();
+    return !timeout && !lock.number(0) ? int32_t{GXE_LOCK_CONFLICT} : int32_t{GXE_SUCCESS};
   };
-  if (int32_t status = timeout ? set_patience(std::max(timeout, 0)) : GXE_SUCCESS) return status;
-  Statement lock = s.database.prepare("SELECT pg" + std::string(timeout ? "" : "_try") +
-                                      "_advisory_lock" + shared + kKey);
-  lock.bind(1, int64_t{type}).bind(2, name);
-  const bool has_answer = lock.step();
-  const int32_t status = !has_answer                   ? s.dbms_error()
-                         : !timeout && !lock.number(0) ? int32_t{GXE_LOCK_CONFLICT}
-                                                       : GXE_SUCCESS;
-  lock.reset();
-  const int32_t restored = timeout ? set_patience(Database::kPatience) : GXE_SUCCESS;
-  return status ? status : restored;
+  return timeout ? with_patience(s, std::max(timeout, 0), lock) : lock();
 }
 int32_t unlock_name(Session& s, int32_t type, int32_t mode, const Text& name) {
   const std::string shared = mode == kShared ? "_shared" : "";
@@ -197,6 +226,7 @@ const Commands kCommands = {
     {Command::ReleaseConnection, served<release_connection>},
     // The database may have gone while nobody looked.
     {Command::AcquireConnection, served<test_connection>},
+    {Command::TableLockWait, served<lock_in_transaction>},
     {Command::GetAppLock, served<lock_name>},
     {Command::ReleaseAppLock, served<unlock_name>},
     {Command::PurgeUnusedConnections, allow<>},  // what they had ends with them

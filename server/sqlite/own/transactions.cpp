@@ -271,12 +271,20 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   if (!s.copies) commit_at_interval(s, changes);
 }
 
+// Whoever writes has the whole file until his transaction ends, which is more than was asked.
+// Outside of one the lock would end with its command, and be none.
+int32_t lock_in_transaction(Session& s, const TableName& table, int32_t, const Text&, int32_t) {
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  return s.database.is_writing() ? GXE_SUCCESS : GXE_NEEDS_TRANSACTION;
+}
+
 const Commands kCommands = {
     {Command::BeginTransaction, served<begin_transaction>},
     {Command::CommitTransaction, served<commit_transaction>},
     {Command::RollbackTransaction, served<roll_back_transaction>},
     {Command::SetAutoCommit, served<set_autocommit>},
     {Command::GetAutoCommit, served<get_autocommit>},
+    {Command::TableLockWait, served<lock_in_transaction>},
 };
 
 }  // namespace kob::store
