@@ -134,6 +134,25 @@ TEST_F(PostgresqlUsers, LogInWithTheirPassword) {
     }
 }
 
+TEST_F(PostgresqlUsers, WriteTheirNamesAsInSql) {
+  make_towns();
+  const std::string plain = new_user("anna"), odd = "\"Carl \"\"X\"\" " + store_.database() + '"';
+  store_.psql("CREATE ROLE " + odd + " LOGIN");
+  std::string capitals = plain;
+  for (char& c : capitals) c = static_cast<char>(toupper(c));
+  for (const std::string& name : {capitals, odd}) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(GX_table_grant_access(handle_, "towns", GX_SELECT_PRIVILEGE, 0, name.c_str()), 0);
+    GX_CONNECTION* const user = connect(name);
+    ASSERT_EQ(status_, GXE_SUCCESS) << error_.err_msg1 << error_.err_msg2;
+    EXPECT_EQ(User(user).run("SELECT name FROM towns"), 0);
+  }
+  EXPECT_EQ(connect("Carl X"), nullptr);
+  EXPECT_EQ(status_, GXE_BAD_LOGIN_USER);
+  EXPECT_THAT(error_.err_msg2, HasSubstr("double quotes"));
+  store_.psql("DROP OWNED BY " + odd + "; DROP ROLE " + odd);
+}
+
 TEST_F(PostgresqlUsers, AreToldWhyThereIsNoServer) {
   for (int i = 0; i < 2; ++i) {  // the second time without another attempt
     GX_CONNECTION* made = nullptr;
@@ -299,6 +318,10 @@ TEST_F(PostgresqlUsers, HaveRoles) {
   const char* grantees[] = {anna.c_str()};
   ASSERT_EQ(GX_connection_create_role(handle_, role.c_str(), nullptr), 0);
   EXPECT_EQ(GX_connection_create_role(handle_, role.c_str(), nullptr), GXE_DBMS_OBJECT_EXISTS);
+  const char* some[] = {anna.c_str(), "nobody"};
+  EXPECT_EQ(GX_connection_grant_role(handle_, role.c_str(), 2, some, 0), GXE_OBJECT_NOT_FOUND);
+  ASSERT_EQ(GX_connection_get_ext_error(handle_, &error_), 0);
+  EXPECT_THAT(error_.err_msg1, HasSubstr("\"nobody\""));
   EXPECT_EQ(GX_connection_grant_role(handle_, role.c_str(), 1, grantees, 0), 0);
   make_towns();
   ASSERT_EQ(GX_table_grant_access(handle_, "towns", GX_SELECT_PRIVILEGE, 0, role.c_str()), 0);

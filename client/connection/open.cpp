@@ -73,9 +73,11 @@ Text variable(const char* name) {
   return value ? widen(*value).value_or(Text()) : Text();
 }
 
-int32_t check_texts(const ConnectionTexts& texts) {
-  if (!texts.user.starts_with(u'"') && texts.user.find(u' ') != Text::npos)
+int32_t check_texts(const ConnectionTexts& texts, GX_ERROR* error) {
+  if (!texts.user.starts_with(u'"') && texts.user.find(u' ') != Text::npos) {
+    put(error->err_msg2, u"a user with a blank in the name stands in double quotes");
     return GXE_BAD_LOGIN_USER;
+  }
   if (texts.instance.size() > kMaxText || texts.server.size() > kMaxText)
     return GXE_INVALID_PARAMETER;
   return texts.user.size() > kMaxUser ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
@@ -116,7 +118,9 @@ ConnectionTexts with_defaults(const ConnectionTexts& texts, const ConnectString&
   if (result.database.empty()) result.database = variable("KOBDATABASE");
   if (result.user.empty()) result.user = variable("KOBUSER");
   if (result.password.empty()) result.password = variable("KOBPASSWORD");
-  if (parts.dbms == "postgresql") result.user = lower(result.user);
+  // In quotes a name has its very letters, as everywhere in SQL.
+  if (parts.dbms == "postgresql" && !result.user.starts_with(u'"'))
+    result.user = lower(result.user);
   return result;
 }
 
@@ -354,7 +358,7 @@ int32_t tell_product_release(Connection* connection) {
 
 int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
                         std::unique_ptr<Connection>* connection) {
-  if (int32_t status = check_texts(*texts)) return status;
+  if (int32_t status = check_texts(*texts, error)) return status;
   if (find_ignoring_case(texts->instance, u"DSID=")) {
     if (int32_t status = resolve_data_source(texts, error)) return status;
   }

@@ -30,7 +30,9 @@
  *             others read it, and stays there, but for names that begin with PG: in
  *             "kob:postgresql:host;PGDATABASE=city" they are for this connection only. Take no
  *             instance from strangers, since DUZEDAR there chooses what is loaded
- *   database, username, password   where the DBMS wants them, else KOBDATABASE and the like
+ *   database, username, password   where the DBMS wants them, else KOBDATABASE and the like. A user
+ *             is written as in SQL: one with a blank or, on PostgreSQL, with capitals in the name
+ *             stands in double quotes
  *
  * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left. After a failure
  * the record says what went wrong, and in `err_msg2` why, where that is known; it must not be null.

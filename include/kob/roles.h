@@ -19,7 +19,8 @@ GX_API int32_t GX_connection_create_role(GX_CONNECTION* connection, const char* 
 GX_API int32_t GX_connection_drop_roleW(GX_CONNECTION* connection, const WChar* rolename);
 GX_API int32_t GX_connection_drop_role(GX_CONNECTION* connection, const char* rolename);
 
-/* To users and other roles. SQL Server takes them one by one: those before a failure keep the role.
+/* To users and other roles. GXE_OBJECT_NOT_FOUND on PostgreSQL when one is not there: then nobody
+ * gets it. SQL Server takes them one by one: those before a failure keep the role.
  */
 GX_API int32_t GX_connection_grant_roleW(GX_CONNECTION* connection, const WChar* rolename,
                                          int32_t num_grantees, const WChar* const* grantees,

@@ -5,6 +5,7 @@
 #include "own/login_place.h"
 #include "own/names_of_session.h"
 #include "own/release.h"
+#include "own/table_path.h"
 #include "own/transactions.h"
 #include "server/common/login.h"
 #include "server/store/session/session.h"
@@ -18,13 +19,19 @@ using kob::store::Session;
 
 constexpr int32_t kMaxBlobSize = 1'000'000'000;  // what one value can hold
 
+// Clients have written it in quotes where SQL needs them.
+std::string login_name(std::string_view user) {
+  using namespace kob::store;
+  return to_utf8(letters_of_part(from_utf8(user), Capitals::kKept));
+}
+
 // What is empty libpq takes from the environment, from its service file or ~/.pgpass.
 Parameters parameters_of(const GXS_SERVER_ARGUMENTS& arguments, const char* password) {
   const kob::store::LoginPlace place(arguments.texts[3] ? arguments.texts[3] : "");
   return {{"host", place.host},
           {"port", place.port},
           {"dbname", place.database},
-          {"user", arguments.texts[4] ? arguments.texts[4] : ""},
+          {"user", login_name(arguments.texts[4] ? arguments.texts[4] : "")},
           {"password", password},
           {"client_encoding", "UTF8"},
           {"fallback_application_name", "kob"},

@@ -10,7 +10,7 @@ int32_t status_of(const Failure& failure) {
       {"42P07", GXE_TABLE_EXISTS},
       {"42703", GXE_COLUMN_NOT_FOUND},
       {"42701", GXE_COLUMN_EXISTS},
-      {"42704", GXE_INDEX_NOT_FOUND},
+      {"42704", GXE_OBJECT_NOT_FOUND},
       {"55P03", GXE_LOCK_CONFLICT},
       {"40001", GXE_DEADLOCK_VICTIM},
       {"40P01", GXE_DEADLOCK_VICTIM},
