@@ -174,4 +174,28 @@ TEST_F(PostgresqlSessions, EntriesFollowTheirTables) {
             "public|My Numbers|id");
 }
 
+TEST_F(PostgresqlSessions, OpenConnectionsFollowTablesOfOtherNames) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  ASSERT_EQ(run("INSERT INTO t (n) VALUES (5)"), 0);
+  GX_CONNECTION* other = new_connection();
+  constexpr int32_t kExclusive = 2;
+  ASSERT_EQ(GX_table_lock(handle_, "t", kExclusive), 0);
+  EXPECT_EQ(GX_table_lock(other, "t", kExclusive), GXE_LOCK_CONFLICT);
+  char table[420] = "t";
+  GX_LOG log = 0;
+  ASSERT_EQ(GX_log_open(handle_, "kept", table, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log), 0);
+  ASSERT_EQ(GX_log_close(handle_, log), 0);
+
+  store_.psql("ALTER TABLE t RENAME TO numbers; ALTER TABLE numbers RENAME id TO place");
+  EXPECT_EQ(GX_table_lock(other, "numbers", kExclusive), GXE_LOCK_CONFLICT);
+  const char* column = "n";
+  EXPECT_EQ(GX_stream_fetch_row(stream_, "numbers", 1, 1, &column), 0);
+  GX_stream_close(stream_, 1);
+
+  ASSERT_EQ(GX_table_rename(handle_, "numbers", "figures"), 0);
+  ASSERT_EQ(GX_log_open(other, "kept", table, GX_LOGFILE_READ, GX_LOGFILE_PERSISTENT, &log), 0);
+  EXPECT_STREQ(table, "figures");
+  GX_connection_free(other);
+}
+
 }  // namespace

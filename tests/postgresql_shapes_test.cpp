@@ -85,6 +85,27 @@ class PostgresqlShapes : public kob::test::Store {
   GX_SHAPE* shape_ = nullptr;
 };
 
+// What was known of the old table holds for a while, and its degrees are no metres.
+TEST_F(PostgresqlShapes, ATableThatWasMadeAnewTakesNoShapesOfTheOldSystem) {
+  store_.psql("CREATE TABLE spots (place geometry(Point, 4326))");
+  const char* column = "place";
+  const auto insert = [&] {
+    EXPECT_EQ(GX_shape_generate_from_text("POINT (8 47)", shape_), GXE_SUCCESS);
+    int32_t status = GX_stream_insert_table(stream_, "spots", 1, &column);
+    if (!status) status = GX_stream_set_shape(stream_, 1, shape_);
+    if (!status) status = GX_stream_execute(stream_);
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  };
+  ASSERT_EQ(GX_table_get_coordref(handle_, "spots", column, 0, coordref_), GXE_SUCCESS);
+  GX_shape_free(shape_);
+  ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
+  ASSERT_EQ(insert(), GXE_SUCCESS);
+  store_.psql("DROP TABLE spots; CREATE TABLE spots (place geometry(Point, 32633))");
+  EXPECT_NE(insert(), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM spots"), "0");
+}
+
 // A table that kob never saw, by way of a shape file, whose rings run the other way round.
 TEST_F(PostgresqlShapes, TablesOfOthersAreReadSearchedAndChanged) {
   if (system("which shp2pgsql pgsql2shp >/dev/null")) GTEST_SKIP() << "the package postgis lacks";

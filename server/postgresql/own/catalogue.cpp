@@ -514,6 +514,34 @@ void follow_before_list(Session& s) {
   s.database.distrust_tables();
 }
 
+void notice_other_names(Session& s, std::u16string_view table) {
+  if (!is_there(s) || s.database.is_read_only()) return;
+  std::string changed =
+      "SELECT 1 FROM kob_store.kob_locks WHERE table_id = to_regclass(?2)::oid AND object COLLATE "
+      "\"C\" <> ?1";
+  for (const char* entries : {"kob_registry", "kob_layers"})
+    changed += std::string(" UNION ALL SELECT 1 FROM kob_store.") + entries +
+               " WHERE (table_name = ?1 AND table_id <> 0 AND table_id::oid IS DISTINCT FROM "
+               "to_regclass(?2)::oid) OR (table_id = to_regclass(?2) AND table_name <> ?1)";
+  if (has_format(s, kFormatOfRasters))
+    changed += std::string(
+                   " UNION ALL SELECT 1 FROM kob_store.kob_registry WHERE table_id = "
+                   "to_regclass(?2) AND rowid_column COLLATE \"C\" <> ") +
+               kPresentRowIds +
+               " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE table_id = "
+               "to_regclass(?2) AND column_name COLLATE \"C\" <> " +
+               kPresentRasterColumn;
+  if (has_format(s, kShapeData))
+    changed += std::string(" UNION ALL SELECT 1 FROM ") + kRenamedShapes +
+               " WHERE table_id = to_regclass(?2)";
+  Statement row = s.database.prepare(changed + " LIMIT 1");
+  const bool has_changed = row.bind(1, table).bind(2, quoted_table(table)).step();
+  row.reset();
+  if (!has_changed || follow_foreign_changes(s)) return;
+  s.layers.clear();
+  s.database.distrust_tables();
+}
+
 int32_t look_for_foreign_changes(Session& s) {
   s.database.distrust_tables();
   return s.database.is_read_only() ? GXE_SUCCESS : follow_foreign_changes(s);

@@ -10,8 +10,9 @@
 namespace kob::store {
 
 // Those with entries of tables, each by its name in `table_name`.
-constexpr const char* kCatalogues[] = {"kob_layers",  "kob_registry", "kob_comments",
-                                       "kob_columns", "kob_metadata", "kob_raster_columns"};
+constexpr const char* kCatalogues[] = {"kob_layers",       "kob_registry", "kob_comments",
+                                       "kob_columns",      "kob_metadata", "kob_raster_columns",
+                                       "kob_temp_logfiles"};
 
 // At login: finds out whether the server's tables are there, and what other programs have renamed.
 // GXE_RELEASE_UNSUPPORTED for a later format.

@@ -1,6 +1,7 @@
 #include "own/database.h"
 
 #include <chrono>
+#include <utility>
 
 #include "own/sql_tokens.h"
 #include "own/table_path.h"
@@ -83,6 +84,13 @@ bool Database::run(const char* sql) {
 bool Database::keep_others_off() {
   Statement lock = prepare("SELECT pg_advisory_xact_lock(?)");
   return lock.bind(1, kRightToChange).run();
+}
+
+// Whoever makes a layer of a table, or deletes one, has changed its columns as well.
+void Database::listen() {
+  backend().listen();
+  const int64_t heard = backend().num_heard();
+  around_.changes_of_tables += std::exchange(num_heard_, heard) != heard;
 }
 
 Moment Database::moment() {

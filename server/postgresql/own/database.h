@@ -42,8 +42,11 @@ class Database {
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
   int64_t commits_of_others() { return moment().others; }
-  // Another number whenever this session has made, changed or dropped tables.
+  // Another number whenever this session has made, changed or dropped tables, or has heard that
+  // others have.
   int64_t changes_of_tables() const { return around_.changes_of_tables; }
+  // With each command.
+  void listen();
   int64_t version_of_tables() { return around_.changes_of_tables; }
   // Each statement sees what is there when it begins.
   void see_others() {}
@@ -102,6 +105,7 @@ class Database {
   Surroundings around_;
   StatementCache cache_{around_};
   bool is_standby_ = false;
+  int64_t num_heard_ = 0;
 };
 
 // While it lives, everything is read as of one moment. Here each statement is, and what takes

@@ -19,6 +19,10 @@ void follow_before_list(Session& s);
 // The same while the session goes on, for whoever knows that others have changed something.
 int32_t look_for_foreign_changes(Session& s);
 
+// The same for one table, by the name that somebody asks for now: another program may have given it
+// that name, or given its columns others, or made it anew.
+void notice_other_names(Session& s, std::u16string_view table);
+
 // A table needs no mark to be known.
 inline int32_t mark_table(Session&, int64_t, std::u16string_view) {
   return GXE_SUCCESS;

@@ -1,5 +1,6 @@
 #include "server/store/session/names.h"
 
+#include "own/foreign_changes.h"
 #include "own/names_of_session.h"
 #include "own/own_sql.h"
 #include "own/shape_type.h"
@@ -27,7 +28,12 @@ std::u16string full_name(Session& s, const std::u16string& given) {
         "n.oid = relnamespace");
     found.bind(1, written.sql()).bind(2, folded_table.sql()).bind(3, folded_schema.sql());
     const bool is_known = found.bind(4, path.sql()).step();
-    if (is_known && !found.is_null(0)) return TablePath{found.text(0), found.text(1)}.name();
+    if (is_known && !found.is_null(0)) {
+      const std::u16string name = TablePath{found.text(0), found.text(1)}.name();
+      found.reset();
+      notice_other_names(s, name);
+      return name;
+    }
     if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
     return path.name();
   });

@@ -56,26 +56,6 @@ void look_at_conditions(Session& s, std::u16string_view table, ShapeType* type) 
   type->has_one_srid = true;
 }
 
-// Another program may have dropped the table and made one of that name, which has nothing of what
-// is known of the old one. Or the table, or a column of its shapes, has another name by now: its
-// layer must not pass for a column that is none.
-void notice_other_names(Session& s, std::u16string_view table) {
-  std::string sql =
-      "SELECT 1 FROM kob_layers WHERE (table_name = ?1 AND table_id <> 0 AND table_id::oid IS "
-      "DISTINCT FROM to_regclass(?2)::oid) OR (table_id = to_regclass(?2) AND table_name <> ?1)";
-  if (has_format(s, kShapeData))
-    sql +=
-        " UNION ALL SELECT 1 FROM kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id "
-        "AND attnum = column_place AND NOT attisdropped WHERE table_id = to_regclass(?2) AND "
-        "attname COLLATE \"C\" <> spatial_column";
-  Statement changed = ask_catalogue(s, sql + " LIMIT 1");
-  if (!changed.ok() || !changed.bind(1, table).bind(2, quoted_table(table)).step()) return;
-  changed.reset();
-  if (s.database.is_read_only() || follow_foreign_changes(s)) return;
-  s.layers.clear();
-  s.database.distrust_tables();
-}
-
 // The columns of shapes in some tables, which a domain may declare, too.
 std::string types_sql(const std::string& tables) {
   return "SELECT attname, postgis_typmod_type(typmod), postgis_typmod_srid(typmod), typmod >= 0, "
@@ -112,7 +92,7 @@ bool tells_all(const ShapeType& type) {
 std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   std::vector<ShapeType> types;
   if (!s.database.has_shapes()) return types;
-  notice_other_names(s, table);
+  notice_other_names(s, table);  // a layer whose column has another name must not pass for none
   Statement row = s.database.prepare(types_sql("= to_regclass(?)"));
   row.bind(1, quoted_table(table));
   while (row.step()) types.push_back(type_in(row));

@@ -104,7 +104,7 @@ static bool loads(Command command) {
 void serve_within_transaction(Session& s, Command command, Serve serve) {
   s.has_failed = false;
   s.database.forget_failure();
-  s.database.backend().listen();
+  s.database.listen();
   // The indexes that were put off are there again after a roll-back.
   if (command == Command::RollbackTransaction && !s.copies) s.bulk.clear();
   if ((s.copies || !s.bulk.empty()) && !loads(command)) end_load_of_others(s);

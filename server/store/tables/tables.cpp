@@ -32,7 +32,8 @@ int32_t drop(Session& s, std::u16string_view table) {
       sql = "DROP VIEW " + quoted_table(view) + ";" + sql;
   int32_t status = s.run(sql.c_str());
   if (!status) status = lose_table_locks(s, table);
-  return status ? status : forget_what_is_known(s, table);
+  if (!status) status = forget_what_is_known(s, table);
+  return status ? status : look_for_foreign_changes(s);  // some entries belong to others
 }
 
 int32_t truncate(Session& s, std::u16string_view table) {
@@ -50,7 +51,8 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
   if (int32_t status = check_new_table(to)) return status;
   int32_t status = rename_relation(s, from, to);
   if (!status) status = rename_table_locks(s, from, to);
-  return status ? status : rename_what_is_known(s, from, to);
+  if (!status) status = rename_what_is_known(s, from, to);
+  return status ? status : look_for_foreign_changes(s);
 }
 
 struct Listed {
