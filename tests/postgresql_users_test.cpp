@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 
 #include "kob/branch.h"
 #include "kob/grantees.h"
@@ -217,6 +218,35 @@ TEST_F(PostgresqlUsers, MayDoWhatTheyWereGiven) {
 
   EXPECT_EQ(GX_table_revoke_access(handle_, "towns", GX_INSERT_PRIVILEGE, writer.c_str()), 0);
   EXPECT_EQ(writes.insert("Zürich"), GXE_NO_PERMISSION);
+}
+
+// Whoever may give rights gives them in his own name, and the owner is to know.
+TEST_F(PostgresqlUsers, SeeWhatOthersHaveGiven) {
+  const std::string anna = new_user("anna"), ben = new_user("ben"), carl = new_user("carl");
+  store_.psql("CREATE TABLE towns (name varchar(40)); ALTER TABLE towns OWNER TO " + anna);
+  const User owner(connect(anna)), friend_of_owner(connect(ben));
+  const auto rights = [&](const User& user) {
+    int32_t count = 0, *masks = nullptr;
+    char** names = nullptr;
+    EXPECT_EQ(GX_table_get_grantee_privilege_list(user.handle, "towns", &count, &masks, &names), 0);
+    std::map<std::string, int32_t> found;
+    for (int32_t i = 0; i < count; ++i) found[names[i]] = masks[i];
+    GX_table_free_grantee_list(count, names);
+    GX_table_free_privilege_list(masks);
+    return found;
+  };
+  EXPECT_THAT(rights(owner), testing::IsEmpty());
+  constexpr int32_t kSelect = GX_SELECT_PRIVILEGE, kInsert = GX_INSERT_PRIVILEGE;
+  ASSERT_EQ(GX_table_grant_access(owner.handle, "towns", kSelect | kInsert, 1, ben.c_str()), 0);
+  ASSERT_EQ(GX_table_grant_access(owner.handle, "towns", kInsert, 0, carl.c_str()), 0);
+  ASSERT_EQ(GX_table_grant_access(owner.handle, "towns", kSelect, 0, "public"), 0);
+  ASSERT_EQ(
+      GX_table_grant_access(friend_of_owner.handle, "towns", kSelect | kInsert, 0, carl.c_str()),
+      0);
+  const std::map<std::string, int32_t> all = {
+      {ben, kSelect | kInsert}, {carl, kSelect | kInsert}, {"PUBLIC", kSelect}};
+  EXPECT_EQ(rights(owner), all);
+  EXPECT_EQ(rights(friend_of_owner), all);
 }
 
 // People also give rights by SQL, which says nothing of the sequence that counts the rows.

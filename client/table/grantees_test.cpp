@@ -75,20 +75,16 @@ TEST(Grantees, RightsAreReadFromTheCatalogue) {
 
 // A bare name leads to another schema than that of the user.
 TEST(Grantees, AreThoseOfTheTableThatTheNameMeans) {
-  const auto count = [](const Text& schema) {
-    const Text where = u"WHERE TABLE_SCHEMA = " + schema +
-                       u" AND UPPER(TABLE_NAME) = UPPER('city') AND privilege_type IN "
-                       u"('SELECT','UPDATE','INSERT','DELETE') AND NOT EXISTS (SELECT * FROM "
-                       u"pg_catalog.pg_roles WHERE grantee = rolname AND rolsuper = TRUE) ";
-    return u"SELECT COUNT (DISTINCT grantee)::INTEGER FROM (SELECT grantee FROM "
-           u"INFORMATION_SCHEMA.table_privileges " +
-           where + u"UNION SELECT grantee FROM INFORMATION_SCHEMA.role_table_grants " + where +
-           u") AS t";
-  };
-  ScriptedConnection connection({expects(Command::DbmsTableGetOwner, u"city"), sends(0, u"Public"),
-                                 makes_stream(), answers(count(u"'Public'"), {{0}}),
-                                 expects(Command::CloseStream, kScriptedStream, 1), sends(0)},
-                                {.server = 101000});
+  const Text count =
+      u"SELECT COUNT (DISTINCT grantee)::INTEGER FROM pg_catalog.pg_class t JOIN "
+      u"pg_catalog.pg_namespace n ON n.oid = relnamespace CROSS JOIN aclexplode(relacl) LEFT JOIN "
+      u"pg_catalog.pg_roles r ON r.oid = grantee WHERE nspname = 'Public' AND UPPER(relname) = "
+      u"UPPER('city') AND privilege_type IN ('SELECT','UPDATE','INSERT','DELETE') AND grantee <> "
+      u"relowner AND rolsuper IS NOT TRUE";
+  ScriptedConnection connection(
+      {expects(Command::DbmsTableGetOwner, u"city"), sends(0, u"Public"), makes_stream(),
+       answers(count, {{0}}), expects(Command::CloseStream, kScriptedStream, 1), sends(0)},
+      {.server = 101000});
   pretend(connection, u"PostgreSQL");
   EXPECT_TRUE(privileges(connection.handle(), "city").empty());
 }

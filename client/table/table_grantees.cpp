@@ -46,6 +46,12 @@ struct PrivilegeCatalogue {
   int32_t dbms;
   const WChar *count, *list;
 };
+// Without the owner and superusers.
+#define KOB_GRANTS_IN_POSTGRESQL                                                               \
+  u" FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace CROSS " \
+  u"JOIN aclexplode(relacl) LEFT JOIN pg_catalog.pg_roles r ON r.oid = grantee WHERE "         \
+  u"{UPPER(nspname) = UPPER(%o)} AND {UPPER(relname) = UPPER(%t)} AND privilege_type IN "      \
+  u"('SELECT','UPDATE','INSERT','DELETE') AND grantee <> relowner AND rolsuper IS NOT TRUE"
 constexpr PrivilegeCatalogue kPrivileges[] = {
     {kOracle,
      u"SELECT COUNT (DISTINCT grantee) FROM all_tab_privs atp WHERE  atp.table_schema = "
@@ -80,27 +86,11 @@ constexpr PrivilegeCatalogue kPrivileges[] = {
      u"au.tabschema = {UPPER(%o)} AND au.tabname = {UPPER(%t)} AND (au.selectauth IN ('Y','G') OR "
      u"au.insertauth IN ('Y','G') OR au.updateauth IN ('Y','G') OR au.deleteauth IN ('Y','G') ) "
      u"GROUP BY au.grantee"},
-    {kPostgresql,
-     u"SELECT COUNT (DISTINCT grantee)::INTEGER FROM (SELECT grantee FROM "
-     u"INFORMATION_SCHEMA.table_privileges WHERE {UPPER(TABLE_SCHEMA) = UPPER(%o)} AND "
-     u"{UPPER(TABLE_NAME) = UPPER(%t)} AND privilege_type IN "
-     u"('SELECT','UPDATE','INSERT','DELETE') AND NOT EXISTS (SELECT * FROM pg_catalog.pg_roles "
-     u"WHERE grantee = rolname AND rolsuper = TRUE) UNION SELECT grantee FROM "
-     u"INFORMATION_SCHEMA.role_table_grants WHERE {UPPER(TABLE_SCHEMA) = UPPER(%o)} AND "
-     u"{UPPER(TABLE_NAME) = UPPER(%t)} AND privilege_type IN "
-     u"('SELECT','UPDATE','INSERT','DELETE') AND NOT EXISTS (SELECT * FROM pg_catalog.pg_roles "
-     u"WHERE grantee = rolname AND rolsuper = TRUE) ) AS t",
-     u"SELECT DISTINCT grantee::VARCHAR(128), SUM(CASE WHEN privilege_type = 'SELECT' THEN 2 WHEN "
-     u"privilege_type = 'UPDATE' THEN 4 WHEN privilege_type = 'INSERT' THEN 8 WHEN privilege_type "
-     u"= 'DELETE' THEN 16 ELSE NULL END)::INTEGER AS priv FROM (SELECT grantee, privilege_type "
-     u"FROM INFORMATION_SCHEMA.table_privileges WHERE {UPPER(TABLE_SCHEMA) = UPPER(%o)} AND "
-     u"{UPPER(TABLE_NAME) = UPPER(%t)} AND privilege_type IN "
-     u"('SELECT','UPDATE','INSERT','DELETE') AND NOT EXISTS (SELECT * FROM pg_catalog.pg_roles "
-     u"WHERE grantee = rolname AND rolsuper = TRUE) UNION SELECT grantee, privilege_type FROM "
-     u"INFORMATION_SCHEMA.role_table_grants WHERE {UPPER(TABLE_SCHEMA) = UPPER(%o)} AND "
-     u"{UPPER(TABLE_NAME) = UPPER(%t)} AND privilege_type IN "
-     u"('SELECT','UPDATE','INSERT','DELETE') AND NOT EXISTS (SELECT * FROM pg_catalog.pg_roles "
-     u"WHERE grantee = rolname AND rolsuper = TRUE) ) AS t GROUP BY (grantee)"},
+    // Its information schema tells the owner only what he and his roles have given themselves.
+    {kPostgresql, u"SELECT COUNT (DISTINCT grantee)::INTEGER" KOB_GRANTS_IN_POSTGRESQL,
+     u"SELECT CASE grantee WHEN 0 THEN 'PUBLIC' ELSE rolname END::VARCHAR(128), SUM(DISTINCT CASE "
+     u"privilege_type WHEN 'SELECT' THEN 2 WHEN 'UPDATE' THEN 4 WHEN 'INSERT' THEN 8 ELSE 16 "
+     u"END)::INTEGER AS priv" KOB_GRANTS_IN_POSTGRESQL " GROUP BY grantee, rolname"},
     {kDb2Zos,
      u"SELECT COUNT (grantee) grantee_count FROM sysibm.systabauth au WHERE au.grantee != "
      u"{UPPER(%o)} AND au.tcreator = {UPPER(%o)} AND au.ttname = {UPPER(%t)} AND au.granteetype "

@@ -9,8 +9,8 @@
 
 /*
  * Who has which rights on a table: as many masks of GX_SELECT_PRIVILEGE and its like as names. The
- * owner and superusers are left out where the DBMS tells them. Null and 0 without any, and after a
- * failure. GXE_NOT_IMPLEMENTED for a DBMS that can't be asked.
+ * owner is left out where the DBMS tells him, and superusers of PostgreSQL. Null and 0 without any,
+ * and after a failure. GXE_NOT_IMPLEMENTED for a DBMS that can't be asked.
  */
 GX_API int32_t GX_table_get_grantee_privilege_listW(GX_CONNECTION* handle, const WChar* table_name,
                                                     int32_t* num_grantees, int32_t** privileges,
