@@ -107,6 +107,53 @@ TEST_F(SpatialViews, AreSearchedLikeTheirTables) {
     }
 }
 
+TEST_F(SpatialViews, TellHowFarTheirOwnShapesReach) {
+  insert(1, "POINT (1 1)");
+  insert(2, "POINT (2 3)");
+  insert(3, "POINT (50 50)");
+  ASSERT_EQ(
+      run("CREATE VIEW \"some\" (number, place) AS SELECT id, shape FROM places WHERE id < 3"),
+      GXE_SUCCESS);
+  const auto is_found = [](const char* by, int32_t status, const GX_ENVELOPE& e) {
+    EXPECT_EQ(status, GXE_SUCCESS) << by;
+    EXPECT_NEAR(e.minx, 1, 1e-5) << by;
+    EXPECT_NEAR(e.maxy, 3, 1e-5) << by;
+  };
+  GX_ENVELOPE e{};
+  double ranges[4];
+  for (const int32_t by_index : {0, 1})
+    is_found("layer",
+             GX_layer_calculate_extent(handle_, "some", "place", by_index, &e, nullptr, nullptr,
+                                       nullptr),
+             e);
+  is_found("table", GX_table_get_spatial_extent(handle_, "some", "place", 0, 0, &e, ranges), e);
+  const GX_ENVELOPE window{0, 0, 9, 9};
+  is_found("window", GX_table_get_spatial_selection_extent(handle_, u"some", u"place", &window, &e),
+           e);
+  char view[] = "some";
+  char* tables[] = {view};
+  GX_QUERYINFO* query = nullptr;
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, tables, nullptr), GXE_SUCCESS);
+  is_found("query", GX_stream_calculate_layer_extent(stream_, query, &e, nullptr, nullptr), e);
+  GX_LAYER_STATS stats{};
+  EXPECT_EQ(GX_stream_calculate_layer_statistics64(stream_, query, &stats), GXE_SUCCESS);
+  EXPECT_EQ(stats.TotalFeatures, 2);
+  GX_queryinfo_free(query);
+  EXPECT_EQ(GX_layer_get_statistics64(handle_, "some", "place", &stats), GXE_SUCCESS);
+  EXPECT_EQ(stats.TotalFeatures, 2);
+
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "some", "place", layer), GXE_SUCCESS);
+  is_found("record", GX_layerinfo_get_envelope(layer, &e), e);
+  GX_layerinfo_free(layer);
+  // It is the layer of its table.
+  EXPECT_NE(GX_layer_delete(handle_, "some", "place"), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_statistics64(handle_, "places", "shape", &stats), GXE_SUCCESS);
+  EXPECT_EQ(stats.TotalFeatures, 3);
+}
+
 TEST_F(Views, WithVersionsOrStoredRowsAreRefused) {
   int32_t count = -1;
   WChar** views = nullptr;

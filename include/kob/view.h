@@ -30,7 +30,8 @@ GX_API int32_t GX_view_get_base_layer_name(GX_CONNECTION* handle, const WChar* v
 GX_API int32_t GX_table_get_registered_views_of_table(GX_CONNECTION* handle, const WChar* table,
                                                       int32_t* count, WChar*** view_list);
 GX_API void GX_table_free_registered_views(int32_t count, WChar** view_list);
-/* GXE_DEPENDENTS_EXIST when something in the database would not survive the table. */
+/* GXE_DEPENDENTS_EXIST when something in the database would not survive the table. Only Oracle, SQL
+ * Server and SAP HANA are asked: for others the answer is always 0. */
 GX_API int32_t GX_table_verify_exists_hard_dependency(GX_CONNECTION* handle, const WChar* table);
 
 /* The view that shows a table with versions as one of its versions. */

@@ -131,17 +131,21 @@ std::string changes_index_sql(const std::string& changes, const GX_LAYERINFO& in
          " AFTER DELETE ON " + changes + " BEGIN " + remove + "END;";
 }
 
-// For a layer without an index: the envelopes as the index would have them, from every row.
-std::string view_sql(const Layer& layer) {
+// The envelopes as an index would have them, from every row of a table or view.
+std::string envelopes_sql(const Layer& layer, const std::string& row_id) {
   const std::string id = std::to_string(layer.id()),
                     column = quoted(view(layer.info.spatial_column));
   const auto side = [&](const char* which) {
     return "kob_extent(" + column + ", " + which + ", " + id + ")";
   };
-  return "CREATE VIEW kob_index_" + id + " AS SELECT rowid AS id, " + side("0") + " AS minx, " +
-         side("2") + " AS maxx, " + side("1") + " AS miny, " + side("3") + " AS maxy FROM " +
-         quoted(view(layer.info.table)) + " WHERE " + column + " IS NOT NULL AND " + side("0") +
-         " IS NOT NULL;";
+  return "SELECT " + row_id + " AS id, " + side("0") + " AS minx, " + side("2") + " AS maxx, " +
+         side("1") + " AS miny, " + side("3") + " AS maxy FROM " + quoted(view(layer.info.table)) +
+         " WHERE " + column + " IS NOT NULL AND " + side("0") + " IS NOT NULL";
+}
+// What a layer without an index has in its place.
+std::string view_sql(const Layer& layer) {
+  return "CREATE VIEW kob_index_" + std::to_string(layer.id()) + " AS " +
+         envelopes_sql(layer, "rowid") + ";";
 }
 
 }  // namespace
@@ -274,11 +278,12 @@ float big_endian_float(const uint8_t* bytes) {
   return std::bit_cast<float>(bits);
 }
 
-// For a layer whose index was dropped: a view takes its place.
+// For a layer that has no index.
 GX_ENVELOPE measured_envelope(Session& s, const Layer& layer) {
   Statement row =
-      s.database.prepare("SELECT min(minx), min(miny), max(maxx), max(maxy) FROM kob_index_" +
-                         std::to_string(layer.id()));
+      s.database.prepare("SELECT min(minx), min(miny), max(maxx), max(maxy) FROM " +
+                         (layer.is_of_view ? "(" + envelopes_sql(layer, "0") + ")"
+                                           : "kob_index_" + std::to_string(layer.id())));
   if (!row.ok() || !row.step() || row.is_null(0))
     return {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   return {row.real(0), row.real(1), row.real(2), row.real(3)};
@@ -310,6 +315,7 @@ bool add_root(Session& s, const std::string& index, GX_ENVELOPE* envelope) {
 }  // namespace
 
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
+  if (layer.is_of_view) return measured_envelope(s, layer);
   GX_ENVELOPE all = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   const std::string id = std::to_string(layer.id());
   if (!add_root(s, "kob_index_" + id, &all)) all = measured_envelope(s, layer);

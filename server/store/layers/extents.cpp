@@ -120,11 +120,11 @@ bool read_stored(Session& s, const Layer& layer, Extent* x) {
 
 Extent known_extent(Session& s, const Layer& layer) {
   Extent x;
-  if (!read_stored(s, layer, &x)) x.envelope = indexed_envelope(s, layer);
+  if (layer.is_of_view || !read_stored(s, layer, &x)) x.envelope = indexed_envelope(s, layer);
   return x;
 }
 
-void get_layer_extent(Session& s, const LayerPtr& layer, int32_t by_index,
+void get_layer_extent(Session& s, const ShownLayer& layer, int32_t by_index,
                       const GX_SQL_CONSTRUCT& construct) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
@@ -149,7 +149,7 @@ void get_layer_extent(Session& s, const LayerPtr& layer, int32_t by_index,
 void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& construct) {
   const LogFile log = find_log(s, name);
   if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-  const std::vector<LayerPtr> layers = layers_of(s, log.table);
+  const std::vector<LayerPtr> layers = shown_layers(s, log.table);
   if (layers.empty()) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const LayerPtr named = layer_of(layers, log.column), layer = named ? named : layers[0];
   const std::string table = quoted_table(log.table);
@@ -200,11 +200,11 @@ void get_query_extent(Session& s, const Text& query, const Text& column, int32_t
   answer(s, status, x, Ranges::kZAndM);
 }
 
-void get_table_extent(Session& s, const LayerPtr& layer, int32_t /* type */, int32_t /* srid */) {
+void get_table_extent(Session& s, const ShownLayer& layer, int32_t /* type */, int32_t /* srid */) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
   int32_t status = GXE_SUCCESS;
-  if (!read_stored(s, *layer, &x)) {
+  if (layer->is_of_view || !read_stored(s, *layer, &x)) {
     if (layer->info.eflags & kMoreThanPlane) {
       status = measure_all(s, layer, &x);
     } else {
@@ -214,13 +214,14 @@ void get_table_extent(Session& s, const LayerPtr& layer, int32_t /* type */, int
   answer(s, status, x, Ranges::kZAndM);
 }
 
-void get_selection_extent(Session& s, const LayerPtr& layer, double minx, double miny, double maxx,
-                          double maxy) {
+void get_selection_extent(Session& s, const ShownLayer& layer, double minx, double miny,
+                          double maxx, double maxy) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const std::string table = quoted_table(view(layer->info.table));
-  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
-                                     " WHERE " + rows_in_windows(s, *layer, table, 1));
-  row.bind(1, minx).bind(2, miny).bind(3, maxx).bind(4, maxy);
+  const std::string shapes = "SELECT " + shape_column(*layer) + " FROM " + table;
+  Statement row = s.database.prepare(
+      layer->is_of_view ? shapes : shapes + " WHERE " + rows_in_windows(s, *layer, table, 1));
+  if (!layer->is_of_view) row.bind(1, minx).bind(2, miny).bind(3, maxx).bind(4, maxy);
   Extent x;
   const GX_ENVELOPE window{minx, miny, maxx, maxy};  // the index has it rounded outwards
   const int32_t status = measure(s, row, layer, &x, &window);

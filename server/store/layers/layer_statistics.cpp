@@ -224,9 +224,7 @@ int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
 
 }  // namespace
 
-void count_layer(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
-  const LayerPtr layer = find_layer(s, table, column);
+void count_layer(Session& s, const ShownLayer& layer) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const std::string from = quoted_table(view(layer->info.table));
   Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + ", " +
@@ -238,9 +236,7 @@ void count_layer(Session& s) {
 }
 
 // An R-tree has no grids.
-void count_index(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
-  const LayerPtr layer = find_layer(s, table, column);
+void count_index(Session& s, const LayerPtr& layer) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   GX_SI_STATS stats{};
   put(stats.table, view(layer->info.table));

@@ -279,6 +279,11 @@ LayerPtr Session::read<LayerPtr>() {
   const auto [table, column] = read<ColumnName>();
   return find_layer(*this, table, column);
 }
+template <>
+ShownLayer Session::read<ShownLayer>() {
+  const auto [table, column] = read<ColumnName>();
+  return {layer_of(shown_layers(*this, table), column)};
+}
 
 LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column) {
   const auto is_it = [column](const LayerPtr& layer) {
@@ -391,12 +396,10 @@ void alter_layer(Session& s) {
 
 void get_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
-  LayerPtr layer = find_layer(s, table, column);
-  if (!layer && column == u" ") {  // whichever column it is
-    const std::vector<LayerPtr> all = layers_of(s, table);
-    if (!all.empty()) layer = all[0];
-  }
-  answer(s, layer);
+  const std::vector<LayerPtr> all = shown_layers(s, table);
+  const LayerPtr layer = layer_of(all, column);
+  const bool is_any = column == u" ";  // whichever column it is
+  answer(s, !layer && is_any && !all.empty() ? all[0] : layer);
 }
 void get_layer_by_id(Session& s) {
   const auto id = s.read<int32_t>();

@@ -33,12 +33,19 @@ inline bool is_registered(const Layer& layer) {
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
 // The layer that a column of a view shows, by the names that it has there. No index finds its rows.
 LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column);
+// The layers of a table, or those that a view shows. Whoever changes layers asks for layers_of():
+// what a view shows has the id of its table's layer.
+std::vector<LayerPtr> shown_layers(Session& s, std::u16string_view table);
 // Another column with the same reference. Out of memory it throws.
 std::shared_ptr<Layer> copy_layer(const Layer& layer, std::u16string_view table,
                                   std::u16string_view column);
 // As the argument of a command: the layer of the column that the client names.
 template <>
 LayerPtr Session::read<LayerPtr>();
+// ... of a command that only reads: also one that a view shows.
+struct ShownLayer : LayerPtr {};
+template <>
+ShownLayer Session::read<ShownLayer>();
 
 LayerPtr layer_by_id(Session& s, int64_t id);
 // Has a layer that somebody knows another reference or another table by now, or is it gone? True,

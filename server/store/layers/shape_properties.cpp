@@ -67,7 +67,7 @@ void get_query_properties(Session& s, const Text& sql, int32_t /* who asks */) {
 
 void get_table_properties(Session& s, const ColumnName& name) {
   const auto& [table, column] = name;
-  const LayerPtr layer = find_layer(s, table, column);
+  const LayerPtr layer = layer_of(shown_layers(s, table), column);
   if (!layer)
     return s.answer(why_not_found(s, exists(s, table) ? GXE_LAYER_NOT_FOUND : GXE_TABLE_NOT_FOUND));
   const GX_LAYERINFO& info = layer->info;
@@ -79,7 +79,7 @@ void get_table_properties(Session& s, const ColumnName& name) {
 }
 
 // A column has one reference.
-void get_table_coordref(Session& s, const LayerPtr& layer, int32_t /* srid */) {
+void get_table_coordref(Session& s, const ShownLayer& layer, int32_t /* srid */) {
   s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
   if (layer) s.pass(CH_write_coordref, layer->info.coordref);
 }

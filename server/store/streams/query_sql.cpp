@@ -313,7 +313,7 @@ bool limits_rows(std::string_view tail) {
 
 std::string first_layer(Session& s, const Query& query, LayerPtr* layer) {
   for (const Query::Source& source : query.sources) {
-    const std::vector<LayerPtr> layers = layers_of(s, source.table);
+    const std::vector<LayerPtr> layers = shown_layers(s, source.table);
     if (layers.empty()) continue;
     *layer = layers[0];
     return source.name + '.' + quoted(view(layers[0]->info.spatial_column));

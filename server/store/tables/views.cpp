@@ -4,6 +4,7 @@
 #include <new>
 #include <vector>
 
+#include "client/protocol/layer_record.h"
 #include "own/catalogue.h"
 #include "own/row_id_column.h"
 #include "platform/shape/tq.h"
@@ -16,6 +17,7 @@
 #include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/relations.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {
@@ -86,14 +88,24 @@ LayerPtr layer_in(Session& s, const Statement& row, int column) {
 
 }  // namespace
 
+std::vector<LayerPtr> shown_layers(Session& s, std::u16string_view table) {
+  std::vector<LayerPtr> layers = layers_of(s, table);
+  if (!layers.empty() || s.has_failed) return layers;
+  const auto relation = find_relation(s, table);
+  if (!relation || !relation->is_view) return layers;
+  const Statement row = s.database.prepare("SELECT * FROM " + quoted_table(table));
+  for (int i = 0; row.ok() && i < row.num_columns(); ++i) {
+    const LayerPtr shown = layer_in(s, row, i);
+    if (!shown) continue;
+    const auto layer = copy_layer(*shown, table, row.column_name(i));
+    layer->is_of_view = true;
+    layer->info.eflags |= layer_flag::kNoSpatialIndex;
+    layers.push_back(layer);
+  }
+  return layers;
+}
 LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column) {
-  const Statement row =
-      s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted_table(view));
-  const LayerPtr shown = row.ok() ? layer_in(s, row, 0) : nullptr;
-  if (!shown) return nullptr;
-  const auto layer = copy_layer(*shown, view, column);
-  layer->is_of_view = true;
-  return layer;
+  return layer_of(shown_layers(s, view), column);
 }
 
 namespace {
