@@ -52,6 +52,9 @@ TEST_F(Metadata, FollowsItsTable) {
   describe("year", "2025");
   ASSERT_EQ(GX_table_metadata_alter(handle_, "city", 1, &entry_), 0);
   EXPECT_EQ(entries("city"), "source=größe's year=2025 ");
+  describe("nothing", "2025");
+  EXPECT_EQ(GX_table_metadata_alter(handle_, "city", 1, &entry_), GXE_METADATA_NOT_FOUND);
+  describe("year", "2025");
 
   ASSERT_EQ(run("ALTER TABLE city RENAME TO town"), 0);
   EXPECT_EQ(entries("town"), "source=größe's year=2025 ");

@@ -34,6 +34,7 @@ TEST_F(Sequences, CountFromTheirStartInTheirSteps) {
   int64_t number = 0, next = 0, start = 0;
   int32_t step = 0, exists = -1, narrow = 0;
   EXPECT_EQ(GX_sequence_create64(handle_, u"PARCELS", 1, 1), GXE_SEQUENCE_EXISTS);
+  EXPECT_EQ(GX_sequence_create64(handle_, u"", 1, 1), GXE_INVALID_PARAMETER);
   ASSERT_EQ(GX_sequence_create64(handle_, u"o'neil \"x\"", INT64_MAX - 12, 5), 0);
   ASSERT_EQ(GX_sequence_get_nextval64(handle_, u"o'neil \"x\"", &number), 0);
   EXPECT_EQ(number, INT64_MAX - 12);

@@ -78,7 +78,9 @@ GX_API int32_t GX_metadatainfo_set_value(GX_METADATAINFO* metadata_record, const
 GX_API int32_t GX_metadatainfo_set_description(GX_METADATAINFO* metadata_record,
                                                const char* description);
 
-/* Entries of a table. All of them are stored, changed or deleted, or none. */
+/* Entries of a table. All of them are stored, changed or deleted, or none. What is stored gets its
+ * id in the store, not in the caller's record: a list tells it. A record without an id alters all
+ * entries with its class and property, and gives GXE_METADATA_NOT_FOUND without any. */
 GX_API int32_t GX_table_metadata_addW(GX_CONNECTION* handle, const WChar* table,
                                       int32_t record_count, GX_METADATAINFO** metadata_records);
 GX_API int32_t GX_table_metadata_alterW(GX_CONNECTION* handle, const WChar* table,

@@ -47,7 +47,9 @@ GX_API int32_t GX_xmltaginfo_set_alias(GX_XMLTAGINFO* tag, int32_t alias);
 GX_API int32_t GX_xmltaginfo_is_excluded(const GX_XMLTAGINFO* tag);
 GX_API int32_t GX_xmltaginfo_set_exclusion(GX_XMLTAGINFO* tag, int32_t is_excluded);
 
-/* Descriptions that the server keeps by name, for columns to refer to. New ones have type 1. */
+/* Descriptions that the server keeps by name, for columns to refer to. New ones have type 1. SQLite
+ * and PostgreSQL stores have none: GXE_DBMS_UNSUPPORTED, but an empty list. There fulltext.h finds
+ * the words of documents. */
 GX_API int32_t GX_xmlindex_create_template(GX_CONNECTION* handle, const GX_XMLINDEXINFO* xml_index);
 GX_API int32_t GX_xmlindex_alter_template(GX_CONNECTION* handle, const GX_XMLINDEXINFO* xml_index);
 GX_API int32_t GX_xmlindex_delete_templateW(GX_CONNECTION* handle, const WChar* index_name);

@@ -37,6 +37,7 @@ std::string numbers(int64_t start, int32_t step) {
 }  // namespace
 
 int32_t create_sequence(Session& s, const TableName& name, int64_t start, int32_t step) {
+  if (int32_t status = check_new_name(name)) return status;
   Sequence other;
   if (!find(s, name, &other)) return GXE_SEQUENCE_EXISTS;
   return s.run(("CREATE SEQUENCE " + quoted_table(name) + numbers(start, step)).c_str());

@@ -10,6 +10,7 @@
 #include "own/catalogue.h"
 #include "own/row_id_column.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {
@@ -154,6 +155,7 @@ bool is_settled(Session& s, const GivenNumbers& given) {
 }  // namespace
 
 int32_t create_sequence(Session& s, const Text& name, int64_t start, int32_t step) {
+  if (int32_t status = check_new_name(name)) return status;
   return s.alone([&]() -> int32_t {
     Sequence other;
     if (int32_t status = make_catalogue(s)) return status;

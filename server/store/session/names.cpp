@@ -55,6 +55,10 @@ int32_t check_text(std::u16string_view name) {
   return !name.empty() && to_utf8(name).empty() ? GXE_CODEPAGE_CONVERSION : GXE_SUCCESS;
 }
 
+int32_t check_new_name(std::u16string_view name) {
+  return name.empty() ? int32_t{GXE_INVALID_PARAMETER} : check_text(name);
+}
+
 std::u16string_view without_table(std::u16string_view table, std::u16string_view given) {
   const size_t dot = last_dot(given);
   const bool is_qualified =

@@ -45,6 +45,8 @@ int32_t check_users_table(Session& s, std::u16string_view table);
 int32_t check_new_table(std::u16string_view table);
 // Half a character can't be stored: a name with one would become an empty one.
 int32_t check_text(std::u16string_view name);
+// GXE_INVALID_PARAMETER for a thing that would have no name at all.
+int32_t check_new_name(std::u16string_view name);
 
 // The column that is meant, as the table has it: by its name as it stands, in quotes, or as
 // `table.column`. One that has these very letters comes before those with other capitals.

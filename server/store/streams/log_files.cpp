@@ -61,9 +61,6 @@ LogFile find(Session& s, const char* condition, const Value& value,
   return {};
 }
 
-int32_t check_name(std::u16string_view name) {
-  return name.empty() ? int32_t{GXE_INVALID_PARAMETER} : check_text(name);
-}
 // A log may be for rows of any table.
 int32_t check_target(Session& s, const LogFile& log) {
   if (log.table.empty()) return GXE_SUCCESS;
@@ -333,7 +330,7 @@ void open_log_by_name(Session& s) {
     if (type != GX_LOGFILE_PERSISTENT && type != GX_LOGFILE_TEMPORARY)
       return s.answer(GXE_INVALID_PARAMETER);
     const LogFile made{0, table, u"", type_flag(type) | kTable | kImmediate};
-    int32_t status = check_name(name);
+    int32_t status = check_new_name(name);
     if (!status) status = check_target(s, made);
     if (status) return s.answer(status);
     status = together(s, is_persistent(made) || is_persistent(log), [&]() {
@@ -366,7 +363,7 @@ int32_t close_log(Session& s, int32_t handle) {
 void create_log(Session& s, const GX_LOGINFO& info) {
   LogFile log = described(info);
   const std::u16string name(view(info.logfile_name));
-  int32_t status = check_name(name);
+  int32_t status = check_new_name(name);
   if (!status) status = check_target(s, log);
   if (!status)
     status = together(s, is_persistent(log), [&] { return make_log(s, name, log, &log.id); });
@@ -378,7 +375,7 @@ int32_t alter_log(Session& s, const GX_LOGINFO& info) {
   const LogFile old = find_log(s, info), wanted = described(info);
   if (!old.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
   const std::u16string_view name = view(info.logfile_name);
-  if (int32_t status = check_name(name)) return status;
+  if (int32_t status = check_new_name(name)) return status;
   if (int32_t status = check_target(s, wanted)) return status;
   const int64_t other = find_log(s, name).id;
   if (other && other != old.id) return GXE_LOGFILE_EXISTS;
@@ -401,7 +398,7 @@ int32_t delete_log(Session& s, const Text& name) {
 int32_t copy_log(Session& s, const Text& from, const Text& to) {
   const LogFile log = find_log(s, from);
   if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
-  if (int32_t status = check_name(to)) return status;
+  if (int32_t status = check_new_name(to)) return status;
   if (find_log(s, to).id) return GXE_LOGFILE_EXISTS;
   int64_t id = 0;
   return together(s, is_persistent(log),
@@ -413,7 +410,7 @@ void combine_logs(Session& s, const Text& first, const Text& second, const Text&
                   int32_t operation) {
   const LogFile a = find_log(s, first), b = find_log(s, second);
   if (!a.id || !b.id) return s.write(int64_t{GXE_LOGFILE_NOT_FOUND});
-  if (int32_t status = check_name(result)) return s.write(int64_t{status});
+  if (int32_t status = check_new_name(result)) return s.write(int64_t{status});
   if (!is_of_table(a, b.table) || listed_column(s, a) != listed_column(s, b))
     return s.write(int64_t{refuse_other_table(s, a)});
   const std::string x = values_of(a.id), y = values_of(b.id);
