@@ -195,6 +195,15 @@ TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
       [&](auto& t) {
         return execute(GX_stream_update_table(stream_, t.c_str(), 1, kNumber, "id = 3"), 30);
       },
+      // What a clause asks besides has the rows of the state, too.
+      [&](auto& t) {
+        const std::string where = "n IN (SELECT number FROM few_" + t + ") AND id IN (4, 9)";
+        return execute(GX_stream_update_table(stream_, t.c_str(), 1, kNumber, where.c_str()), 12);
+      },
+      [&](auto& t) {
+        const std::string where = "id = 7 AND n IN (SELECT number FROM few_" + t + ")";
+        return text(GX_stream_delete_from_table(stream_, t.c_str(), where.c_str()));
+      },
       [&](auto& t) { return execute(GX_stream_set_row64(stream_, t.c_str(), 6, 1, kNumber), 31); },
       [&](auto& t) { return execute(GX_stream_set_row64(stream_, t.c_str(), 5, 1, kNumber), 31); },
       [&](auto& t) {

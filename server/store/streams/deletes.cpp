@@ -16,8 +16,8 @@
 namespace kob::store {
 namespace {
 
-std::string deletion_sql(const StreamTable& table, const Condition& condition) {
-  return table.deletion(condition.where() + condition.tail());
+std::string deletion_sql(Session& s, const StreamTable& table, const Condition& condition) {
+  return table.deletion(s, condition.where() + condition.tail());
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int6
     if (load) silent.emplace(s, *load);
     if (!s.silent_layer) load.reset();
     Statement statement =
-        s.database.prepare(table.deletion(" WHERE " + row_id_of(s, table.name()) + " = ?"));
+        s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
     if (!statement.ok()) return s.dbms_error();
     for (const int64_t id : ids) {
       if (!statement.bind(1, id).run()) return s.dbms_error();
@@ -72,7 +72,7 @@ void delete_where(Session& s) {
   const StreamTable table(s, cursor, read_table(s));
   const Condition condition(s.read_dynamic_text());
   s.answer(change_rows(s, cursor, table, [&] {
-    Statement statement = s.database.prepare(deletion_sql(table, condition));
+    Statement statement = s.database.prepare(deletion_sql(s, table, condition));
     return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
   }));
 }
@@ -85,7 +85,7 @@ void define_deletion(Session& s) {
   int32_t status = table.check_change();
   cursor.mean_table(s, table.name());
   if (!status) status = cursor.look_at_state(s);
-  if (!status) status = cursor.prepare(s, deletion_sql(table, condition));
+  if (!status) status = cursor.prepare(s, deletion_sql(s, table, condition));
   cursor.edits_branch = table.is_in_branch();
   cursor.refused = refusal(s, status);  // the client may execute it all the same
   s.answer(status);
@@ -103,7 +103,7 @@ void define_log_deletion(Session& s) {
   cursor.mean_table(s, table.name());
   if (!status) status = cursor.look_at_state(s);
   if (!status) status = make_condition(s, log, table.name(), table.sql(), &listed);
-  if (!status) status = cursor.prepare(s, deletion_sql(table, condition.also(listed.sql)));
+  if (!status) status = cursor.prepare(s, deletion_sql(s, table, condition.also(listed.sql)));
   cursor.edits_branch = table.is_in_branch();
   cursor.refused = refusal(s, status);
   s.answer(status);

@@ -336,22 +336,31 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
          std::to_string(place + 1) + ") ON CONFLICT (" + id + ", kob_state) DO UPDATE SET " + again;
 }
 
-std::string StreamTable::update(const std::vector<std::string>& columns,
+// Sub-selects in a caller's clause may ask other tables, which have the rows that the stream sees,
+// too.
+std::string StreamTable::whole(Session& s, const std::string& where,
+                               const std::string& change) const {
+  return mentions(where, "SELECT") ? with_states(s, cursor_, change) : with() + change;
+}
+
+std::string StreamTable::update(Session& s, const std::vector<std::string>& columns,
                                 const std::vector<std::string>& values,
                                 const std::string& where) const {
   std::string set;
   for (size_t i = 0; i < columns.size(); ++i)
     set +=
         (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
-  if (!versions_) return "UPDATE " + sql_ + " SET " + set + where;
-  return with() + row("0", columns) + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-         ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
+  if (!versions_) return whole(s, where, "UPDATE " + sql_ + " SET " + set + where);
+  return whole(s, where,
+               row("0", columns) + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+                   ", kob_state) DO UPDATE SET kob_gone = 0, " + set);
 }
 
-std::string StreamTable::deletion(const std::string& where) const {
-  if (!versions_) return "DELETE FROM " + sql_ + where;
-  return with() + row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-         ", kob_state) DO UPDATE SET kob_gone = 1";
+std::string StreamTable::deletion(Session& s, const std::string& where) const {
+  if (!versions_) return whole(s, where, "DELETE FROM " + sql_ + where);
+  return whole(s, where,
+               row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+                   ", kob_state) DO UPDATE SET kob_gone = 1");
 }
 
 int32_t StreamTable::check_change() const {

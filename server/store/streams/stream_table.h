@@ -85,9 +85,9 @@ class StreamTable {
   std::string selection(Session& s, const std::string& columns, const std::string& where) const;
   // Has the caller chosen the row's id, it may be taken: then no row is inserted.
   std::string insertion(const std::vector<std::string>& columns, bool has_callers_id) const;
-  std::string update(const std::vector<std::string>& columns,
+  std::string update(Session& s, const std::vector<std::string>& columns,
                      const std::vector<std::string>& values, const std::string& where) const;
-  std::string deletion(const std::string& where) const;
+  std::string deletion(Session& s, const std::string& where) const;
   // Also for new rows. GXE_INVALID_STREAM_OPERATION for a table as it was: the present rows are
   // others than the stream shows. GXE_NO_BRANCH_SESSION when the client edits another branch.
   int32_t check_change() const;
@@ -99,6 +99,7 @@ class StreamTable {
 
  private:
   std::string with() const;
+  std::string whole(Session& s, const std::string& where, const std::string& change) const;
   std::string state() const;
   std::string chosen(const std::string& where) const;
   std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;

@@ -155,7 +155,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
     values.push_back(cursor.new_value(values.size(), column));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
   values.resize(columns.size(), "?");
-  return cursor.prepare(s, table.update(columns, values, where));
+  return cursor.prepare(s, table.update(s, columns, values, where));
 }
 
 }  // namespace
@@ -732,7 +732,7 @@ void delete_row(Session& s) {
   s.answer(change_rows(s, cursor, table, [&] {
     if (int32_t status = check_ids_of(s, table.name())) return status;
     Statement statement =
-        s.database.prepare(table.deletion(" WHERE " + row_id_of(s, table.name()) + " = ?"));
+        s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
     if (!statement.ok() || !statement.bind(1, id).run()) return s.dbms_error();
     return s.database.num_changed() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
   }));

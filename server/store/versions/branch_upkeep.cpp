@@ -143,24 +143,24 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
   see_branch_of_session(s, &cursor.seen);
   if (int32_t status = begin_edit(s, cursor)) return status;
   if (int32_t status = take_branch_lines(s, cursor.seen)) return status;
+  const auto with_tables = [&](const std::string& sql) { return with_states(s, cursor, sql); };
   const std::string id = quoted(table.row_id), name = name_of_expression(table.name),
-                    rows = "WITH " + name + " AS (" + rows_on_line(table, 0, 0) + ") ",
                     columns = names_of_stored(table.columns), entries = table.changes(),
                     edit = std::to_string(s.branch.edit);
   std::vector<int64_t> ids;
   const std::string where = for_expression(condition.where() + condition.tail(), table.name);
-  if (int32_t status = choose_ids(s, rows + "SELECT " + id + " FROM " + name + where, &ids))
+  if (int32_t status = choose_ids(s, with_tables("SELECT " + id + " FROM " + name + where), &ids))
     return status;
   const std::string chosen = choose_rows(s, table, std::move(ids));
   const int32_t status =
-      s.run((rows + "INSERT INTO " + entries + " (kob_state, kob_gone, " + columns + ") SELECT " +
-             edit + ", 0, " + columns + " FROM " + name + " v WHERE " + chosen + " ON CONFLICT (" +
-             id + ", kob_state) DO NOTHING")
+      s.run(with_tables("INSERT INTO " + entries + " (kob_state, kob_gone, " + columns +
+                        ") SELECT " + edit + ", 0, " + columns + " FROM " + name + " v WHERE " +
+                        chosen + " ON CONFLICT (" + id + ", kob_state) DO NOTHING")
                 .c_str());
   return status ? status
-                : s.run((rows + "UPDATE " + entries + " AS v SET " +
-                         for_expression(clause, table.name) + " WHERE v.kob_state = " + edit +
-                         " AND " + chosen)
+                : s.run(with_tables("UPDATE " + entries + " AS v SET " +
+                                    for_expression(clause, table.name) +
+                                    " WHERE v.kob_state = " + edit + " AND " + chosen)
                             .c_str());
 }
 
