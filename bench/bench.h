@@ -17,9 +17,9 @@ void keep(const T& value) {
   asm volatile("" : : "r,m"(value) : "memory");
 }
 
-// A short request takes a quarter longer or less by where the threads of client and server have come
-// to lie, which they keep for the whole run. On the same two processors both that are compared have
-// the same luck.
+// A short request takes a quarter longer or less by where the threads of client and server have
+// come to lie, which they keep for the whole run. On the same two processors both that are compared
+// have the same luck.
 inline void stay_on_two_processors() {
   cpu_set_t allowed, chosen;
   CPU_ZERO(&chosen);

@@ -40,7 +40,8 @@ enum { GX_LOGFILE_DELETE_MODE_DEFER = 0, GX_LOGFILE_DELETE_MODE_IMMEDIATE = 1 };
  * that is not there. GX_log_open_log opens one that there is and leaves its ids, whatever the mode.
  * One that is open for reading takes no ids and gives none away (GXE_LOGFILE_NO_ACCESS). */
 enum { GX_LOGFILE_WRITE = 1, GX_LOGFILE_READ = 2, GX_LOGFILE_APPEND = 3 };
-/* How two for the same table, or the same column, are combined. The difference has what only the first one has. */
+/* How two for the same table, or the same column, are combined. The difference has what only the
+ * first one has. */
 enum {
   GX_LOGFILE_UNION = 1,
   GX_LOGFILE_INTERSECTION = 2,
