@@ -227,6 +227,28 @@ TEST_F(PostgresqlBranches, FollowWhatOtherProgramsDoToTables) {
   EXPECT_EQ(GX_branch_delete(handle_, &branch), 0);
 }
 
+// Nor do they change when the default branch has nothing against it.
+TEST_F(PostgresqlBranches, KeepTheirValuesWhenColumnsChange) {
+  const int32_t draft = make_branch(u"draft").branch_id;
+  const Rows before = read_default();
+  ASSERT_EQ(work_in(draft), 0);
+  ASSERT_EQ(update(0, 1, {100'000, 10}), 0);
+  Rows edited = before;
+  edited[1].n = 100'000;
+  as_other([&] { EXPECT_EQ(declare("n", GX_INT16_TYPE, 0, false), GXE_INVALID_COLUMN_VALUE); });
+  EXPECT_EQ(read_branch(draft), edited);
+  // What another program does can't be refused. Then the branch goes on as it is, and so do others.
+  store_.psql("ALTER TABLE parcels ALTER n TYPE smallint");
+  usleep(1'100'000);
+  EXPECT_EQ(read_branch(draft), edited);
+  as_other([&] {
+    EXPECT_EQ(run("CREATE TABLE others (n int32)"), 0);
+    EXPECT_EQ(register_table(handle_, "others", "id", GX_ROWID_ENGINE, true), 0);
+    EXPECT_EQ(declare("n", GX_INT32_TYPE, 0, false), 0);
+  });
+  EXPECT_EQ(read_branch(draft), edited);
+}
+
 TEST_F(PostgresqlBranches, GiveTheRightsOfTheirTables) {
   const std::string editor = store_.database() + "_editor", reader = store_.database() + "_reader";
   ASSERT_EQ(run("CREATE TABLE secrets (id INTEGER PRIMARY KEY, n int32)"), 0);

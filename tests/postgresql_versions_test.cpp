@@ -177,6 +177,115 @@ TEST_F(PostgresqlVersions, FollowWhatOthersDoToTheTable) {
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
 }
 
+// What no row of the table itself has, a state may have.
+TEST_F(PostgresqlVersions, KeepTheirValuesWhenColumnsChange) {
+  const int32_t a = insert(0, {1, 10});
+  store_.psql(
+      "ALTER TABLE parcels ADD COLUMN note varchar(40) DEFAULT 'short', ADD COLUMN area float8 "
+      "DEFAULT 2, ADD COLUMN kind integer DEFAULT 1");
+  give_versions();
+  const int64_t state = edit(0);
+  const char* columns[] = {"n", "note", "area", "kind"};
+  ASSERT_EQ(see(state), 0);
+  ASSERT_EQ(GX_stream_update_table(stream_, "parcels", 4, columns, "id = 1"), 0);
+  const int32_t n = 100'000;
+  const double area = 2.5;
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  ASSERT_EQ(GX_stream_set_string(stream_, 2, "rather a long one"), 0);
+  ASSERT_EQ(GX_stream_set_double(stream_, 3, &area), 0);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 4, nullptr), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(declare("n", GX_INT16_TYPE, 0, false), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(declare("note", GX_STRING_TYPE, 10), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(declare("area", GX_INT32_TYPE), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(declare("kind", GX_INT32_TYPE, 0, false), GXE_DBMS_ERROR);  // as for a plain table
+  EXPECT_EQ(store_.psql("SELECT n, note, area, kind FROM kob_v1"), "100000|rather a long one|2.5|");
+  EXPECT_EQ(read(state), (Rows{{a, {n, 10}}}));
+  // Where all values fit, states have no other rules than the table.
+  EXPECT_EQ(declare("note", GX_STRING_TYPE, 17), 0);
+  EXPECT_EQ(declare("n", GX_INT64_TYPE), 0);
+  EXPECT_EQ(store_.psql("UPDATE kob_v1 SET n = NULL; SELECT count(*) FROM kob_v1"), "1");
+}
+
+// It can't be refused. The edits wait until their column is again as it was, and meanwhile nobody
+// suffers who works with other tables.
+TEST_F(PostgresqlVersions, WaitWhenOthersMakeThemUnfit) {
+  const int32_t a = insert(0, {1, 10});
+  store_.psql("ALTER TABLE parcels ADD COLUMN note varchar(40) DEFAULT '12'");
+  give_versions();
+  ASSERT_EQ(run("CREATE TABLE others (id INTEGER PRIMARY KEY, n int32)"), 0);
+  ASSERT_EQ(register_table(handle_, "others", "id", GX_ROWID_ENGINE, true), 0);
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  store_.psql(
+      "UPDATE kob_v1 SET note = 'twelve';"
+      "ALTER TABLE parcels ALTER note DROP DEFAULT, ALTER note TYPE integer USING note::integer");
+  usleep(1'100'000);
+  const auto count = [&](const char* table) {
+    const char* column = "count(*)";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), nullptr};
+    EXPECT_EQ(see(state), 0);
+    const int32_t status = GX_stream_query(stream_, 1, &column, &construct);
+    return status ? status : GX_stream_execute(stream_);
+  };
+  GX_CONNECTION* const own = handle_;
+  GX_STREAM* const stream = stream_;
+  for (GX_CONNECTION* handle : {own, new_connection()}) {
+    handle_ = handle;
+    if (handle != own) ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+    EXPECT_EQ(count("parcels"), GXE_DBMS_ERROR);
+    GX_ERROR_A why{};
+    GX_stream_get_ext_error(stream_, &why);
+    EXPECT_NE(std::string(why.err_msg1).find("edits of public.parcels"), std::string::npos)
+        << why.err_msg1;
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(count("others"), 0);
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(GX_registration_get_info(handle_, "others", registration_), 0);
+    EXPECT_EQ(run("ALTER TABLE others ALTER n TYPE bigint"), 0);
+    if (handle == own) continue;
+    GX_stream_free(stream_);
+    GX_connection_free(handle_);
+  }
+  handle_ = own;
+  stream_ = stream;
+  EXPECT_EQ(declare("note", GX_STRING_TYPE, 40), 0);
+  EXPECT_EQ(read(state), (Rows{{a, {2, 20}}}));
+  EXPECT_EQ(store_.psql("SELECT note FROM kob_v1"), "twelve");
+}
+
+// Its rows must not pass for those of the table, whose changes have gone with it.
+TEST_F(PostgresqlVersions, AreMissedWhenOthersHaveDeletedThem) {
+  insert(0, {1, 10});
+  give_versions();
+  GX_CONNECTION *const own = handle_, *const other = new_connection();
+  GX_STREAM *const stream = stream_, *others = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &others), 0);
+  for (const bool in_transaction : {false, true}) {
+    SCOPED_TRACE(in_transaction);
+    const int64_t state = edit(0);
+    ASSERT_EQ(remove(state, 1), 0);
+    handle_ = other;
+    stream_ = others;
+    if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(read(state), Rows());
+    ASSERT_EQ(GX_state_delete64(own, state), 0);
+    const char *column = "n", *table = "parcels";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), nullptr};
+    int32_t status = see(state);
+    if (!status) status = GX_stream_query(stream_, 1, &column, &construct);
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_EQ(status, GXE_STATE_NOT_FOUND);
+    GX_stream_close(stream_, 1);
+    if (in_transaction) ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+    handle_ = own;
+    stream_ = stream;
+  }
+  GX_stream_free(others);
+  GX_connection_free(other);
+}
+
 // Who tidies the tree leaves alone what somebody is at, and does not wait for him.
 TEST_F(PostgresqlVersions, AreTidiedWhileOthersEdit) {
   const int32_t a = insert(0, {1, 10});

@@ -144,6 +144,26 @@ class Parcels : public Store {
     return rows;
   }
 
+  // Gives a column of the parcels another declaration.
+  int32_t declare(const std::string& column, int32_t type, int32_t size = 0,
+                  bool nulls_allowed = true) {
+    GX_COLUMNINFO** columns = nullptr;
+    int16_t count = 0;
+    EXPECT_EQ(GX_table_get_column_list(handle_, "parcels", &columns, &count), 0);
+    int32_t status = GXE_COLUMN_NOT_FOUND;
+    for (int16_t i = 0; i < count; ++i) {
+      char name[420] = "";
+      EXPECT_EQ(GX_columninfo_get_name(columns[i], name), 0);
+      if (name != column) continue;
+      EXPECT_EQ(GX_columninfo_set_type(columns[i], type), 0);
+      if (size) EXPECT_EQ(GX_columninfo_set_size(columns[i], size), 0);
+      EXPECT_EQ(GX_columninfo_set_allows_nulls(columns[i], nulls_allowed), 0);
+      status = GX_table_alter_column(handle_, "parcels", columns[i]);
+    }
+    GX_table_free_column_list(count, columns);
+    return status;
+  }
+
   // What SQLite itself says of the indexes for the layer's windows. PostgreSQL keeps its own true.
   int32_t check_indexes(bool has_versions = true) {
     if (!TestStore::is_sqlite()) return 0;

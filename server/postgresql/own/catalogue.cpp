@@ -312,6 +312,10 @@ std::string rasters_and_places_sql() {
   return raster_tables_sql() + kPlaces;
 }
 
+std::string fitting_edits_sql() {
+  return retyped_columns_sql() + ends_of_states_sql();
+}
+
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
 // of it adds it by opening the store.
 struct Addition {
@@ -332,6 +336,7 @@ constexpr Addition kAdditions[] = {
     {10, "Shapes of other types in states and histories", retyped_columns_sql},
     {11, "Names that were exchanged", names_and_places_sql},
     {kFormatOfAccess, "Access to versions and branches", access_sql},
+    {13, "Edits that fit no column, ends of states", fitting_edits_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

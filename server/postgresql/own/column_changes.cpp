@@ -2,6 +2,7 @@
 
 #include "own/columns.h"
 #include "own/history_table.h"
+#include "own/versioned_tables.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
 
@@ -32,6 +33,35 @@ std::string digits_sql(const std::string& name, const GX_COLUMN_DEF& column) {
                      : " RESET (n_distinct_inherited)");
 }
 
+// Has the table numbers there that are not whole, or has one of its versions or its past?
+bool has_parts(Session& s, std::u16string_view table, const VersionedPtr& versions,
+               const std::string& column) {
+  const ArchivedPtr archive = archived_table(s, table);
+  const auto has = [&](const std::string& rows, const char* also = "") {
+    return s.database
+        .prepare("SELECT 1 FROM " + rows + " WHERE " + column + " <> trunc(" + column + ")" + also +
+                 " LIMIT 1")
+        .step();
+  };
+  return has(quoted_table(table)) || (versions && has(versions->changes(), " AND kob_gone = 0")) ||
+         (archive && has(quoted_table(archive->history)));
+}
+
+// What versions and branches have in a changed column has to fit it as the rows of the table do.
+int32_t change_edits(Session& s, const VersionedTable& table, const std::string& column,
+                     bool nulls_allowed) {
+  const int32_t status =
+      s.run(("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+  if (status || nulls_allowed) return status;
+  if (!table.has_branches)
+    return s.run(
+        ("ALTER TABLE " + table.changes() + " ALTER COLUMN " + column + " SET NOT NULL").c_str());
+  Statement null = s.database.prepare("SELECT 1 FROM " + table.changes() + " WHERE " + column +
+                                      " IS NULL AND kob_gone = 0 AND kob_state > 0 LIMIT 1");
+  if (!null.step()) return GXE_SUCCESS;
+  return s.error(GXE_DBMS_ERROR, sqlstate("23502"), u"a branch has rows without a value there");
+}
+
 }  // namespace
 
 int32_t note_digits(Session& s, std::u16string_view table, std::span<const GX_COLUMN_DEF> columns) {
@@ -53,12 +83,11 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   if (known.is_key || known.is_computed) return GXE_INVALID_COLUMN_TYPE;
   const std::string name = quoted(known.name), declaration = declaration_of(column),
                     type = declaration.substr(0, declaration.find(" COMPRESSION"));
-  if (is_whole_number(to) && is_number(from) && !is_whole_number(from)) {
-    // PostgreSQL would round them.
-    Statement part = s.database.prepare("SELECT 1 FROM " + quoted_table(table) + " WHERE " + name +
-                                        " <> trunc(" + name + ") LIMIT 1");
-    if (part.step()) return GXE_INVALID_COLUMN_VALUE;
-  }
+  const VersionedPtr versions = versioned_table(s, table);
+  // PostgreSQL would round them.
+  if (is_whole_number(to) && is_number(from) && !is_whole_number(from) &&
+      has_parts(s, table, versions, name))
+    return GXE_INVALID_COLUMN_VALUE;
   // Only texts need to be told what they become: else one that is too long would be cut.
   const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
   const std::string alter = "ALTER COLUMN " + name;
@@ -68,6 +97,7 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   if (from == GX_NSTRING_TYPE || to == GX_NSTRING_TYPE)
     sql += ", " + alter + " SET COMPRESSION " + (to == GX_NSTRING_TYPE ? "pglz" : "default");
   int32_t status = s.run(sql.c_str());
+  if (!status && versions) status = change_edits(s, *versions, name, column.nulls_allowed != 0);
   if (!status) status = follow_archives(s);
   return status_of_values(s, status);
 }

@@ -73,7 +73,8 @@ bool Database::run(const char* sql) {
     const OwnSql own = as_own_sql(first);
     around_.hear(own.effects);
     if (!own.sql.empty() && !backend().run(own.sql, own.effects.act)) {
-      if (!is_mistake(number())) note(backend().failure());
+      const Failure failure = around_.explained(backend().failure(), own.sql);
+      if (!is_mistake(failure.number)) note(failure);
       return false;
     }
     rest = without_blanks(rest.substr(first.size()));

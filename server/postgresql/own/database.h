@@ -86,6 +86,8 @@ class Database {
     return type && (type == around_.shapes.geometry || type == around_.shapes.geography);
   }
 
+  std::map<std::string, Failure>& unfit_edits() { return around_.unfit; }
+
   // Does the table give ids in this column?
   struct KeyColumn {
     int is_key = 0, counts = 0;

@@ -3,6 +3,7 @@
 #define KOB_SERVER_POSTGRESQL_OWN_KEPT_H_
 
 #include <chrono>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -26,7 +27,7 @@ struct Kept {
 
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   Lately<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
-  Remembered<bool> has_archives;  // the store, any
+  Remembered<bool> has_archives;                                     // the store, any
   Lately<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
   // Columns of shapes that are no layers, by their tables, and what gives them their ids.
   Lately<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
@@ -46,6 +47,12 @@ struct Kept {
     Moment moment;
     std::chrono::steady_clock::time_point since;
   } versioned;  // with versions or branches, see versioned_tables()
+  // Their registrations, where edits don't fit the columns: these, and when to look again.
+  struct UnfitEdits {
+    std::string columns;
+    std::chrono::steady_clock::time_point until;
+  };
+  std::map<int64_t, UnfitEdits> unfit_edits;
   Lately<int, std::shared_ptr<const std::vector<ViewExpression>>> views;
   std::u16string columns_of_layers;  // as follow_before_list() has found them
 };

@@ -9,7 +9,7 @@ namespace {
 // Types are those that format_type() gives, with the schema of PostGIS, which no path leads to
 // here. A column that gets another system has most likely been transformed.
 constexpr char kRetyped[] = R"(
-CREATE FUNCTION kob_store.kob_retyped(column_name name, old_type text, new_type text) RETURNS text
+CREATE OR REPLACE FUNCTION kob_store.kob_retyped(column_name name, old_type text, new_type text) RETURNS text
 LANGUAGE plpgsql IMMUTABLE SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   gis text := substring(new_type FROM '^(.*\.)geometry\(');
@@ -19,7 +19,8 @@ DECLARE
   value text := quote_ident(column_name);
 BEGIN
   IF gis IS NULL OR old_type !~ '\.geometry(\(|$)' THEN
-    RETURN value || '::' || new_type;
+    -- A cast cuts what is too long for its type; without one it is refused.
+    RETURN value || CASE WHEN new_type ~ '^(character|bit)' THEN '' ELSE '::' || new_type END;
   END IF;
   IF kind LIKE 'multi%' THEN
     value := format('%sst_multi(%s)', gis, value);

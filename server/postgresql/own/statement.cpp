@@ -17,6 +17,13 @@ void Surroundings::hear(const Effects& effects) {
   has_changed_tables_ = effects.changes_tables || (has_changed_tables_ && backend.in_transaction());
 }
 
+Failure Surroundings::explained(const Failure& failure, std::string_view sql) const {
+  if (!is_mistake(failure.number)) return failure;
+  for (const auto& [table, why] : unfit)
+    if (sql.find(table) != sql.npos) return why;
+  return failure;
+}
+
 // --- What PostgreSQL has prepared ---------------------------------------------------------------
 
 Prepared::Prepared(Surroundings& around, std::string_view sql)
@@ -48,7 +55,7 @@ bool Prepared::prepare_again() {
   const Answer description = around_.backend.prepare(name_, sql_);
   if (!description) {
     purges_ = -1;
-    failure_ = around_.backend.failure();
+    failure_ = around_.explained(around_.backend.failure(), sql_);
     return false;
   }
   purges_ = around_.backend.num_purges();

@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_STATEMENT_H_
 #define KOB_SERVER_POSTGRESQL_OWN_STATEMENT_H_
 
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -29,6 +30,10 @@ struct Surroundings {
   ShapeTypes shapes;
   // That this session has made, or undone: of tables, and of whatever the server remembers.
   int64_t changes_of_tables = 0, changes = 0;
+  // Where edits lie that don't fit the columns of their table any more (versioned_tables.cpp), as
+  // SQL calls it, and why. What is wrong with a statement on them is only that.
+  std::map<std::string, Failure> unfit;
+  Failure explained(const Failure& failure, std::string_view sql) const;
 
  private:
   bool has_changed_tables_ = false;  // in the open transaction

@@ -53,20 +53,22 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_vers
 //
 // kob_check_base(): the rows of the table itself are those of all versions that have not changed
 // them. While there are states only write_to_base() changes them.
-constexpr char kFunctions[] = R"(
-CREATE FUNCTION kob_store.kob_line(lines text, which text) RETURNS bigint[] LANGUAGE plpgsql
-STABLE PARALLEL SAFE AS $$
+constexpr char kLine[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_line(lines text, which text) RETURNS bigint[]
+LANGUAGE plpgsql STABLE PARALLEL SAFE AS $$
 DECLARE
-  ends bigint[] := pg_catalog.current_setting('kob.states_' || lines);
+  state bigint;
 BEGIN
-  IF (SELECT pg_catalog.count(*) FROM kob_store.kob_states WHERE state_id = ANY (ends))
-    < pg_catalog.cardinality(ends)
-  THEN
-    RAISE SQLSTATE 'KB001' USING MESSAGE = 'kob: the state is not there any more';
-  END IF;
+  -- One or two. To count them would take five times as long, at each row that somebody asks for.
+  FOREACH state IN ARRAY pg_catalog.current_setting('kob.states_' || lines)::bigint[] LOOP
+    IF NOT EXISTS (SELECT FROM kob_store.kob_states WHERE state_id = state) THEN
+      RAISE SQLSTATE 'KB001' USING MESSAGE = 'kob: the state is not there any more';
+    END IF;
+  END LOOP;
   RETURN pg_catalog.current_setting('kob.line_' || lines || '_' || which);
 END $$;
-
+)";
+constexpr char kFunctions[] = R"(
 CREATE FUNCTION kob_store.kob_edited(state bigint) RETURNS bigint LANGUAGE plpgsql AS $$
 DECLARE
   closed bigint;
@@ -118,6 +120,14 @@ BEGIN
 END $$;
 )";
 
+// Streams remember the line of their state, and would go on without the changes of one that is
+// gone. That of BaseIsOpen is none.
+constexpr char kTellStates[] = R"(
+DROP TRIGGER IF EXISTS kob_tell_end ON kob_store.kob_states;
+CREATE TRIGGER kob_tell_end AFTER DELETE ON kob_store.kob_states
+  FOR EACH ROW WHEN (OLD.state_id > 0) EXECUTE FUNCTION kob_store.kob_tell();
+)";
+
 // Gives the changes of a table the columns and conditions that this has now. A column is known by
 // its place, which it keeps whatever its name is. A dump gives the table another number, and all
 // columns new places: then those of the same name belong together.
@@ -141,6 +151,12 @@ BEGIN
     FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id WHERE reg_id = registration;
   own := CASE WHEN has_branches THEN 3 ELSE 2 END;
   IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = changes), 'USAGE') THEN RETURN; END IF;
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_attribute ON attrelid = table_id
+    AND attnum = rowid_place AND NOT attisdropped WHERE reg_id = registration)
+  THEN  -- without it nobody would know the rows that were edited
+    RAISE object_not_in_prerequisite_state USING MESSAGE =
+      format('%s has lost the column with the ids of its rows', base);
+  END IF;
   IF places[1] <> base::oid::bigint THEN
     SELECT base::oid::bigint || array_agg(coalesce(b.attnum, -1)::bigint ORDER BY c.attnum) INTO places
       FROM pg_attribute c LEFT JOIN pg_attribute b
@@ -169,7 +185,10 @@ BEGIN
         FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
       UNION ALL SELECT 3, place, format('RENAME COLUMN kob_renamed_%s TO %I', place, p.attname)
         FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
-      UNION ALL SELECT 4, place, format('ALTER COLUMN %I TYPE %s USING %s', p.attname, p.type,
+      UNION ALL SELECT 4, place, CASE WHEN attgenerated = '' THEN
+            format('ALTER COLUMN %I DROP DEFAULT, %s', p.attname,
+              coalesce(format('ALTER COLUMN %I SET DEFAULT ', p.attname) || value || ', ', ''))
+          ELSE '' END || format('ALTER COLUMN %I TYPE %s USING %s', p.attname, p.type,
           kob_store.kob_retyped(p.attname, k.type, p.type))
         FROM known k JOIN present p ON attnum = place WHERE k.type <> p.type
       UNION ALL SELECT 5, place, format('ALTER COLUMN %I DROP NOT NULL', p.attname)
@@ -188,7 +207,14 @@ BEGIN
           AND NOT EXISTS (SELECT 1 FROM checks c WHERE c.conrelid = changes AND c.conname = b.conname)
       ) steps ORDER BY step, place
   LOOP
-    EXECUTE format('ALTER TABLE %s %s', changes, change);
+    BEGIN
+      EXECUTE format('ALTER TABLE %s %s', changes, change);
+    EXCEPTION WHEN OTHERS THEN
+      RAISE EXCEPTION USING ERRCODE = SQLSTATE, MESSAGE = format('versions or branches have edits of '
+        '%s that don''t fit its columns%s', base,
+        -- Where edits are posted it is known already why they don't.
+        CASE SQLSTATE WHEN '55006' THEN '' ELSE ': ' || SQLERRM END);
+    END;
   END LOOP;
   SELECT base::oid::bigint || array_agg(b.attnum::bigint ORDER BY c.attnum) INTO places
     FROM pg_attribute c JOIN pg_attribute b
@@ -210,8 +236,12 @@ std::string follow_columns_sql() {
   return kFollow;
 }
 
+std::string ends_of_states_sql() {
+  return std::string(kLine) + kTellStates;
+}
+
 std::string states_tables_sql() {
-  return std::string(kTables) + kRights + kFunctions + kCurrent + kFollow;
+  return std::string(kTables) + kRights + kLine + kFunctions + kCurrent + kFollow;
 }
 
 // A version is chosen by its name, or by "owner.name", either in double quotes or not.

@@ -1,5 +1,7 @@
 #include "own/versioned_tables.h"
 
+#include <algorithm>
+#include <chrono>
 #include <optional>
 #include <utility>
 
@@ -148,29 +150,72 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
   return is_whole;
 }
 
-// Gives the changes of tables the columns that these have now.
-int32_t follow_columns(Session& s) {
-  constexpr const char* kColumns[] = {"table_id", "changes_id"};
+// A table whose changes don't have its columns.
+struct Behind {
+  int64_t registration = 0;
+  std::string changes, columns;
+  bool is_ours = false;  // this transaction has changed the columns
+};
+
+std::vector<Behind> tables_behind(Session& s) {
   constexpr char kNumOwnColumns[] =
       "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN 'kob_b' || "
       "reg_id THEN 3 ELSE 2 END";
-  std::string compared;
-  for (const std::string table : kColumns)
-    add_to(compared,
-           "(SELECT array_agg((attname, atttypid, atttypmod)::text ORDER BY attnum) FROM "
+  const auto columns_of = [](const std::string& table, const std::string& own) {
+    return "(SELECT array_agg((attname, atttypid, atttypmod)::text ORDER BY attnum) FROM "
            "pg_catalog.pg_attribute WHERE attrelid = " +
-               table + " AND attnum > " + (table == kColumns[0] ? "0" : kNumOwnColumns) +
-               " AND NOT attisdropped)",
-           " IS DISTINCT FROM ");
-  Statement row =
-      ask_catalogue(s, "SELECT reg_id FROM kob_registry WHERE changes_id <> 0 AND " + compared);
-  Line behind;
-  while (row.ok() && row.step()) behind.push_back(row.number(0));
-  row.reset();
-  for (const int64_t registration : behind)
-    if (int32_t status =
-            s.run(("SELECT kob_follow_columns(" + std::to_string(registration) + ")").c_str()))
-      return status;
+           table + " AND attnum > " + own + " AND NOT attisdropped)";
+  };
+  const std::string present = columns_of("table_id", "0"),
+                    known = columns_of("changes_id", kNumOwnColumns);
+  std::vector<Behind> behind;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id, (SELECT format('%I.%I', nspname, relname) FROM pg_catalog.pg_class c JOIN "
+      "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = changes_id), concat(" +
+          present + ", " + known +
+          "), EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND "
+          "age(xmin) <= age(pg_current_xact_id_if_assigned()::xid)) FROM kob_registry WHERE "
+          "changes_id <> 0 AND " +
+          present + " IS NOT NULL AND " + present + " IS DISTINCT FROM " + known);
+  while (row.ok() && row.step())
+    behind.push_back(
+        {row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0});
+  return behind;
+}
+
+// Gives the changes of tables the columns that these have now. When edits don't fit them a change
+// of this session is refused. One of another program can't be: then the edits stay as they are, and
+// only who asks for them is told (Surroundings::unfit). To look again may take as long as to write
+// the table anew, so that is not done all the time.
+int32_t follow_columns(Session& s) {
+  using Clock = std::chrono::steady_clock;
+  const auto known = std::exchange(s.unfit_edits, {});
+  const auto reasons = std::exchange(s.database.unfit_edits(), {});
+  for (const Behind& table : tables_behind(s)) {
+    const auto before = known.find(table.registration);
+    const auto reason = reasons.find(table.changes);
+    const Clock::time_point begin = Clock::now();
+    if (before != known.end() && reason != reasons.end() && !table.is_ours &&
+        before->second.columns == table.columns && begin < before->second.until) {
+      s.unfit_edits.insert(*before);
+      s.database.unfit_edits().insert(*reason);
+      continue;
+    }
+    const int32_t status =
+        s.run(("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+    if (!status) continue;
+    if (table.is_ours || status == GXE_DBMS_UNREACHABLE) return status;
+    constexpr std::chrono::seconds kLeast(10);
+    const Clock::time_point end = Clock::now();
+    s.unfit_edits[table.registration] = {
+        table.columns, end + std::max<Clock::duration>(kLeast, 20 * (end - begin))};
+    // A mistake in a statement would pass for a table that is not there.
+    const int number = is_mistake(s.error_number) ? sqlstate("55000") : s.error_number;
+    s.database.unfit_edits()[table.changes] = {number, s.error_message};
+    s.has_failed = false;
+    s.forget_error();
+  }
   return GXE_SUCCESS;
 }
 

@@ -65,8 +65,18 @@ struct VersionedTable {
   static std::string default_sees(const std::string& row) {
     return row + ".kob_state = ANY ((SELECT kob_current_line())::bigint[])";
   }
-  // PostgreSQL looks for the changes of all rows at once.
-  std::string is_unchanged(int32_t /* stream */, const std::string& /* row */) const { return {}; }
+  // PostgreSQL looks for the changes of all rows at once. For a row without any it would not ask
+  // for the line, and so not find out that the state has gone. To call kob_line() each time would
+  // take a fifth longer.
+  std::string is_unchanged(int32_t stream, const std::string& row) const {
+    if (has_branches) return {};
+    const std::string number = std::to_string(stream);
+    return "CASE WHEN EXISTS (SELECT 1 FROM kob_states WHERE state_id = "
+           "(current_setting('kob.states_" +
+           number + "')::bigint[])[1]) THEN true ELSE (SELECT kob_line('" + number +
+           "', '0')) IS NOT NULL END AND NOT EXISTS (SELECT 1 FROM " + changes() + " w WHERE w." +
+           quoted(row_id) + " = " + row + " AND " + sees(stream, 0, "w") + ")";
+  }
   std::string is_latest(int32_t /* stream */, const std::string& /* row */) const { return {}; }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
@@ -74,7 +84,8 @@ struct VersionedTable {
 // The tables of states and versions, which come with the format kStatesFormat.
 inline constexpr int32_t kStatesFormat = 2;
 std::string states_tables_sql();
-std::string states_views_sql();  // in the schema `kob`, for clients
+std::string ends_of_states_sql();  // others are told of them
+std::string states_views_sql();    // in the schema `kob`, for clients
 std::string follow_columns_sql();
 
 // Of a table that the client may not change: has it any of these changes, which an array in SQL
