@@ -178,7 +178,8 @@ std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view tabl
     return "(" + with_states(s, cursor, "SELECT * FROM " + quoted_table(table)) + ") seen";
   if (!others) return quoted_table(table);
   return "(" +
-         (others.versions ? rows_on_line(*others.versions, cursor.id, 0) : others.select(cursor)) +
+         (others.versions ? rows_on_line(*others.versions, cursor.id, 0, {}, cursor.id)
+                          : others.select(cursor)) +
          ") seen";
 }
 
