@@ -39,7 +39,9 @@
  * a moment (GX_table_truncate_branch) writes the rows that differ from what they were then.
  *
  * A deletion that the default branch has, too, is no longer the branch's own after a reconcile:
- * when somebody brings the row back there, the branch shows it again from the next one on.
+ * when somebody brings the row back there, the branch shows it again from the next one on. Nor is a
+ * row that the branch has written with the very values that the default branch has: it counts as
+ * posted, and a later change there is no conflict, but shows in the branch after the next reconcile.
  *
  * Sessions that were set before a reconcile can't edit any more (GXE_BRANCH_HAS_MOVED), nor read
  * when the branch has been trimmed since (GXE_INVALID_BRANCH_MOMENT): set them anew.
@@ -163,7 +165,7 @@ GX_API int32_t GX_branch_post_rows(GX_CONNECTION* handle, const GX_BRANCHINFO* b
                                    const GX_TABLE_ROWID* table_rowid_list, int64_t count,
                                    double post_moment);
 /* Only what nobody sees at present goes: what the default branch has, too, and edits that later
- * published ones have replaced. */
+ * published ones have replaced. The moment lies behind the branch moment of the record. */
 GX_API int32_t GX_branch_trim(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                               double trim_moment);
 GX_API int32_t GX_branch_synchronize(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,

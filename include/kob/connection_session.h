@@ -10,7 +10,8 @@
  * others. */
 GX_API int32_t GX_connection_set_application_ids(GX_CONNECTION* handle,
                                                  const int32_t* application_ids, int32_t count);
-/* The server gives the record back as it keeps it. */
+/* The server gives the record back as it keeps it. A new record only reads the default branch: who
+ * has worked in a named one edits the default one again with branch id 0 and editing 1. */
 GX_API int32_t GX_connection_set_branch_session_info(GX_CONNECTION* handle,
                                                      GX_BRANCHSESSION* session);
 /* A UUID in braces, or an empty text. */

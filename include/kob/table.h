@@ -87,7 +87,8 @@ GX_API int32_t GX_table_add_column_with_metadataW(GX_CONNECTION* handle, const W
                                                   const GX_COLUMN_METADATA* column_metadata);
 GX_API int32_t GX_table_add_column_with_metadata(GX_CONNECTION* handle, const char* table,
                                                  const GX_COLUMN_METADATA* column_metadata);
-/* To another type or size, as far as the values allow it; with metadata to another default, too. */
+/* To another type or size, as far as the values allow it; with metadata to another default, too. In
+ * SQLite a table with versions or branches refuses that: GXE_NOT_ON_MULTIVERSION. */
 GX_API int32_t GX_table_alter_columnW(GX_CONNECTION* handle, const WChar* table,
                                       const GX_COLUMNINFO* column);
 GX_API int32_t GX_table_alter_column(GX_CONNECTION* handle, const char* table,
@@ -99,7 +100,8 @@ GX_API int32_t GX_table_alter_column_with_metadata(GX_CONNECTION* handle, const 
                                                    const GX_COLUMN_METADATA* from_column_metadata,
                                                    const GX_COLUMN_METADATA* to_column_metadata);
 /* With its indexes, and the layer that it may be. GXE_OBJECT_HAS_DEPENDENTS when a computed column,
- * a constraint, a view or a trigger needs it; the connection's error record says which. */
+ * a constraint, a view or a trigger needs it; the connection's error record says which.
+ * GXE_NOT_ON_MULTIVERSION while the table has versions or branches. */
 GX_API int32_t GX_table_drop_columnW(GX_CONNECTION* handle, const WChar* table,
                                      const WChar* column);
 GX_API int32_t GX_table_drop_column(GX_CONNECTION* handle, const char* table, const char* column);

@@ -32,7 +32,8 @@ GX_API int32_t GX_table_purge_branch(GX_CONNECTION* handle, const WChar* table_n
 GX_API int32_t GX_table_purge_branch_by_id_list(GX_CONNECTION* handle, const WChar* table_name,
                                                 const GX_BRANCHINFO* branch, const int64_t* id_list,
                                                 int64_t id_count);
-/* Deletes what only the history before the moment needs. To diagnose is to count alone; it may give
+/* Deletes what only the history before the moment needs: who reads the default branch as of an
+ * earlier moment then gets later rows, and no error. To diagnose is to count alone; it may give
  * GXE_FUNCTION_NOT_FOUND with a count, where the database lacks what would delete. */
 GX_API int32_t GX_table_prune_branch_history(GX_CONNECTION* handle, const WChar* table_name,
                                              double prune_moment, int32_t diagnose_only,
