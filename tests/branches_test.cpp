@@ -697,6 +697,52 @@ TEST_F(Branches, TakeUpMomentsOfBothSidesAndGoBack) {
             GXE_INVALID_BRANCH_MOMENT);
 }
 
+// A store has less digits of it than a date.
+TEST_F(Branches, AMomentThatWasTakenUpCanBeGivenAgain) {
+  give_branches();
+  const int32_t id = make_branch(u"draft").branch_id;
+  for (int i = 0; i < 20; ++i) {
+    const double moment = now();
+    GX_BRANCHINFO branch = info(id);
+    ASSERT_EQ(GX_branch_change_moment(handle_, &branch, moment), 0);
+    branch = info(id);
+    EXPECT_LT(branch.branch_moment, moment);
+    EXPECT_EQ(GX_branch_trim(handle_, &branch, moment), 0);
+    EXPECT_EQ(GX_branch_reconcile(handle_, &branch, moment), 0);
+    branch = info(id);
+    EXPECT_EQ(GX_branch_delete_forward_edits(handle_, &branch, moment), 0);
+  }
+}
+
+// What is known of their edits is kept from one session to the next.
+TEST_F(Branches, ShowTheirEditsToSessionsThatFollowEachOther) {
+  const int32_t a = insert(0, {0, 10});
+  give_branches();
+  const int32_t branches[] = {make_branch(u"roads").branch_id, make_branch(u"rivers").branch_id};
+  Parcel known[] = {{0, 10}, {0, 10}};
+  for (int32_t i = 1; i <= 12; ++i) {
+    SCOPED_TRACE(i);
+    const int which = i % 3 == 0;
+    ASSERT_EQ(work_in(branches[which]), 0);
+    const bool is_undone = i % 4 == 0;
+    if (is_undone) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(update(0, a, {i, 20}), 0);
+    if (is_undone)
+      ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+    else
+      known[which] = {i, 20};
+    if (i % 5 == 0) {
+      as_other([&] {
+        ASSERT_EQ(work_in(branches[which]), 0);
+        EXPECT_EQ(update(0, a, {-i, 30}), 0);
+      });
+      known[which] = {-i, 30};
+    }
+    EXPECT_EQ(read(0), (Rows{{a, known[which]}}));
+    EXPECT_EQ(read_branch(branches[!which]), (Rows{{a, known[!which]}}));
+  }
+}
+
 TEST_F(Branches, ReserveRowIdsForASession) {
   insert(0, {1, 10});
   give_branches();

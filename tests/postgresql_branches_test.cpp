@@ -54,9 +54,11 @@ class PostgresqlBranches : public kob::test::Branches {
 TEST_F(PostgresqlBranches, NeverChangeThePastWhileSeveralEdit) {
   std::atomic<bool> ends = false;
   std::vector<std::thread> editors;
-  for (const char* id : {"1", "2", "3"})
-    editors.emplace_back([&, id] {
-      const std::string add = std::string("UPDATE parcels SET n = n + 1 WHERE id = ") + id + ";";
+  for (int i = 0; i < 3; ++i)
+    editors.emplace_back([&] {
+      // The same text for all, who write it into one file.
+      const std::string add =
+          "UPDATE parcels SET n = n + 1 WHERE id = (SELECT 1 + floor(random() * 3)::integer);";
       while (!ends)
         store_.psql("BEGIN; " + add + " SELECT pg_sleep(random() / 50); COMMIT; " + add);
     });
@@ -75,7 +77,7 @@ TEST_F(PostgresqlBranches, NeverChangeThePastWhileSeveralEdit) {
     EXPECT_EQ(read_default(moment), rows);
     EXPECT_EQ(read_branch(draft, moment), rows);
   }
-  EXPECT_GT(read_default().at(1).n, past.front().second.at(1).n);
+  EXPECT_NE(read_default(), past.front().second);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_unsettled_1"), "0");
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_b1 WHERE kob_state < -9e18"), "0");
 }
@@ -166,6 +168,16 @@ TEST_F(PostgresqlBranches, ChangesAreNotDatedBack) {
 }
 
 // Somebody gives rows the ids that the client has reserved for his next ones.
+// What a transaction has entered until its end stays in the index behind it.
+TEST_F(PostgresqlBranches, AreChangedWithoutALookAtWhatOthersHaveChanged) {
+  constexpr char kRead[] =
+      "SELECT sum(idx_tup_read) FROM pg_stat_user_indexes WHERE relname = 'kob_b1'";
+  store_.psql("INSERT INTO parcels (n) SELECT i FROM generate_series(1, 5000) i");
+  const int64_t before = std::stoll(store_.psql(kRead));
+  for (int i = 0; i < 3; ++i) store_.psql("UPDATE parcels SET n = n + 1 WHERE id = 1");
+  EXPECT_LT(std::stoll(store_.psql(kRead)) - before, 100);
+}
+
 TEST_F(PostgresqlBranches, NewRowsNeverReplaceOthers) {
   const GX_BRANCHINFO draft = make_branch(u"draft");
   for (const int32_t branch : {draft.branch_id, 0}) {

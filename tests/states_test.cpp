@@ -39,6 +39,24 @@ TEST_F(States, EditsAreSeenAtTheirStateAlone) {
   EXPECT_EQ(see(99), GXE_STATE_NOT_FOUND);
 }
 
+// Two people edit in turn, so each has every other state, and now and then several that follow.
+TEST_F(States, LinesMayHaveGaps) {
+  const int32_t a = insert(0, {0, 10}), b = insert(0, {0, 20});
+  give_versions();
+  int64_t mine = edit(0), others = edit(0);
+  Rows my_rows = {{a, {0, 10}}, {b, {0, 20}}}, other_rows = my_rows;
+  for (int32_t i = 1; i <= 12; ++i) {
+    const bool is_mine = i % 4 != 1;
+    int64_t& state = is_mine ? mine : others;
+    ASSERT_EQ(GX_state_close64(handle_, state), 0);
+    state = edit(state);
+    const int32_t id = i % 3 ? a : b;
+    EXPECT_EQ(update(state, id, (is_mine ? my_rows : other_rows)[id] = {i, 10. + i}), 0);
+    EXPECT_EQ(read(mine), my_rows);
+    EXPECT_EQ(read(others), other_rows);
+  }
+}
+
 // So a map of the whole layer shows what is new in any version.
 TEST_F(States, ALayerReachesAroundAllVersions) {
   ASSERT_GT(insert(0, {1, 10}), 0);

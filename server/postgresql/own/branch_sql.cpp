@@ -81,10 +81,14 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_bran
 
 // --- The history of the default branch ---
 
-// What a row was before the first change of a transaction is entered with -9223372036854775807 in
-// place of the moment. That comes with the commit: whoever took it earlier would keep all others
-// from committing until then.
+// What a row was before the first change of a transaction is entered with kob_unsettled() in place
+// of the moment. That comes with the commit: whoever took it earlier would keep all others from
+// committing until then. It is another one for each transaction: in the index what the others have
+// had there before stays until a VACUUM, and whoever looked for his own would pass by all of it.
 constexpr char kHistory[] = R"(
+CREATE FUNCTION kob_store.kob_unsettled() RETURNS bigint LANGUAGE sql STABLE AS
+  'SELECT -9223372036854775807 + pg_catalog.pg_current_xact_id()::text::bigint';
+
 -- By what the server has told (guard_default_branch).
 CREATE FUNCTION kob_store.kob_check_default_branch() RETURNS void LANGUAGE plpgsql AS $$
 DECLARE refusal CONSTANT text := coalesce(current_setting('kob.default_branch', true), '');
@@ -133,7 +137,7 @@ BEGIN
       '(SELECT %3$s FROM kob_new EXCEPT SELECT %3$s FROM kob_old) kob_row', columns, nothing, row_id)
     ELSE format('SELECT 0, %s FROM %s', columns, shared) END;
   RETURN format('INSERT INTO %s AS entry (kob_state, kob_post, kob_gone, %s) '
-    'SELECT -9223372036854775807, nullif(current_setting(''kob.posting'', true), '''')::bigint, '
+    'SELECT kob_store.kob_unsettled(), nullif(current_setting(''kob.posting'', true), '''')::bigint, '
     'changed.* FROM (%s) changed ON CONFLICT (%s, kob_state) DO UPDATE SET kob_post = NULL '
     'WHERE entry.kob_post IS NOT NULL AND entry.kob_post IS DISTINCT FROM excluded.kob_post',
     entries, columns, changed, row_id);
@@ -144,7 +148,7 @@ END $$;
 CREATE FUNCTION kob_store.kob_join_entries(registration bigint, settled bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
-  unsettled CONSTANT bigint := -9223372036854775807;
+  unsettled CONSTANT bigint := kob_store.kob_unsettled();
   entries regclass;
   row_id text;
 BEGIN
@@ -186,6 +190,7 @@ BEGIN
       kob_entering text;
       kob_had_moment boolean;
       kob_settled bigint;
+      kob_unsettled bigint;
     BEGIN
       IF TG_LEVEL = ''STATEMENT'' THEN
         PERFORM kob_store.kob_check_default_branch();
@@ -200,7 +205,8 @@ BEGIN
       kob_had_moment := kob_store.kob_has_moment();
       kob_settled := -round(kob_store.kob_take_moment() * 2147483648)::bigint;
       IF kob_had_moment THEN PERFORM kob_store.kob_join_entries(%1$s, kob_settled); END IF;
-      UPDATE %3$s.kob_b%1$s SET kob_state = kob_settled WHERE kob_state = -9223372036854775807;
+      kob_unsettled := kob_store.kob_unsettled();
+      UPDATE %3$s.kob_b%1$s SET kob_state = kob_settled WHERE kob_state = kob_unsettled;
       DELETE FROM %3$s.kob_unsettled_%1$s WHERE tx = pg_current_xact_id();
       RETURN NULL;
     END', registration, known, schema));
@@ -269,7 +275,7 @@ BEGIN
     RETURN QUERY EXECUTE format('SELECT branch_id, max(moment) FROM kob_store.kob_branch_edits '
       'WHERE edit_id IN (SELECT kob_state FROM %1$s WHERE kob_state > 0) GROUP BY branch_id '
       'UNION ALL SELECT 0, last FROM (SELECT min(kob_state) / -2147483648::float8 AS last FROM %1$s '
-      'WHERE kob_state < 0 AND kob_state > -9223372036854775807) changes WHERE last IS NOT NULL',
+      'WHERE kob_state < 0 AND kob_state > -4611686018427387904) changes WHERE last IS NOT NULL',
       entries);
   END IF;
 END $$;

@@ -6,7 +6,7 @@
 // branch:
 //
 //   kob_state   default branch: minus the moment of the change, a Julian day times 2^31, which is a
-//               whole number exactly; -9223372036854775807 until the transaction ends. Named
+//               whole number exactly; less than all moments until the transaction ends. Named
 //               branch: the edit, by its id in kob_branch_edits
 //   kob_gone    1: the row was not there; or the edit has deleted it
 //   kob_post    default branch: the named one whose post made the change, or NULL. Named branch:

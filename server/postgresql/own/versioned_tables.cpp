@@ -28,6 +28,16 @@ std::string as_array(const Line& ids) {
   return "{" + array + "}";
 }
 
+// The first of all states that follow each other, and the one behind the last of them.
+static Line ends_of_runs(const Line& line) {
+  Line ends;
+  for (const int64_t state : line) {
+    if (ends.empty() || ends.back() != state) ends.insert(ends.end(), {state, state});
+    ++ends.back();
+  }
+  return ends;
+}
+
 int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines) {
   Line ends;
   for (const int which : {0, 1})
@@ -40,7 +50,7 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
       "set_config('kob.branches_' || ?1, ?7, false)");
   set.bind(1, std::string_view(std::to_string(number))).bind(2, std::string_view(as_array(ends)));
   for (int which = 0; which < 4; ++which)
-    set.bind(3 + which, std::string_view(as_array((*lines)[which])));
+    set.bind(3 + which, std::string_view(as_array(ends_of_runs((*lines)[which]))));
   set.bind(7, std::string_view(branches_as_array(*lines)));
   return set.run() ? GXE_SUCCESS : s.dbms_error();
 }
@@ -74,7 +84,10 @@ std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table
   if (!changed.step()) return {};
   return changed.number(0) != 0;
 }
-constexpr char kLine2[] = "current_setting('kob.line_0_2')";
+constexpr char kLine2[] =
+    "ARRAY(SELECT generate_series(ends[i], ends[i + 1] - 1) FROM (SELECT "
+    "current_setting('kob.line_0_2')::bigint[] AS ends) line, generate_series(1, "
+    "cardinality(ends), 2) i)";
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_changed_by_others(s, table, kLine2) == false;
 }

@@ -28,10 +28,12 @@
 namespace kob::store {
 
 // The condition that a line has a state, which SQL calls so. A sub-select is run once, and not for
-// each row.
+// each row. It gives where the line begins and ends to have states (show_lines), so an odd number
+// of these places lies up to one that it has: to look through thousands of states for each change
+// would take ever longer.
 inline std::string sees_state(int32_t lines, int which, const std::string& state) {
-  return state + " = ANY ((SELECT kob_line('" + std::to_string(lines) + "', '" +
-         std::to_string(which) + "'))::bigint[])";
+  return "width_bucket(" + state + ", (SELECT kob_line('" + std::to_string(lines) + "', '" +
+         std::to_string(which) + "'))::bigint[]) & 1 <> 0";
 }
 // The same for an entry of a table with branches, whose columns stand behind `row`.
 std::string sees_entry(int32_t lines, int which, const std::string& row);

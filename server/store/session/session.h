@@ -162,6 +162,7 @@ class Session : public server::Session, public Kept {
   KnownLine known_line;
   TreeCompression last_compression;
   BranchSession branch;
+  KnownEdits known_edits;
   // For archives (archives.h): the moment of this transaction, the one that the next shall have,
   // the command that has kept it, and the rows whose history is yet to be written, by registration.
   double moment = 0, wanted_moment = 0;

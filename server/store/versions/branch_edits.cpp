@@ -31,6 +31,18 @@ bool has_more_edits(Session& s, int32_t branch, double until, const Line& edits)
   return row.step() || !row.is_done();
 }
 
+std::shared_ptr<Line> known_edits(Session& s, int32_t branch) {
+  constexpr size_t kMost = 8;
+  auto& [of_branches, num_undone] = s.known_edits;
+  // Ids of edits that were undone are given again, perhaps to another branch.
+  const bool is_outdated = std::exchange(num_undone, s.num_undone) != s.num_undone;
+  if (is_outdated || (of_branches.size() == kMost && !of_branches.contains(branch)))
+    of_branches.clear();
+  std::shared_ptr<Line>& edits = of_branches[branch];
+  if (!edits) edits = std::make_shared<Line>();
+  return edits;
+}
+
 int32_t find_edits(Session& s, int32_t branch, double until, const BranchLine* before,
                    std::shared_ptr<const Line>* edits) {
   if (!kListsEdits) return GXE_SUCCESS;
@@ -38,15 +50,7 @@ int32_t find_edits(Session& s, int32_t branch, double until, const BranchLine* b
     *edits = before->edits;
     return GXE_SUCCESS;
   }
-  BranchSession& session = s.branch;
-  const bool is_shared = branch == session.id && !until;
-  std::shared_ptr<Line> all = is_shared ? session.all_edits : nullptr;
-  if (!all) all = std::make_shared<Line>();
-  if (is_shared) {
-    session.all_edits = all;
-    // Ids of edits that were undone are given again, perhaps to another branch.
-    if (std::exchange(session.all_undone, s.num_undone) != s.num_undone) all->clear();
-  }
+  const std::shared_ptr<Line> all = until ? std::make_shared<Line>() : known_edits(s, branch);
   *edits = all;
   return add_edits(s, branch, until, all.get());
 }
@@ -106,7 +110,9 @@ int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* s
   if (!newest.ok() || !newest.bind(1, int64_t{session->id}).step()) return s.dbms_error();
   // What is published now must not grow by the edits to come.
   const double last = std::max(newest.real(0), branch.info.branch_moment);
-  session->moment = std::max(moment ? moment : now(), std::nextafter(last, HUGE_VAL));
+  // And who publishes the millisecond that it is now means this session, too (moment_of_date).
+  session->moment =
+      std::max(moment ? moment : std::nextafter(now(), 0.0), std::nextafter(last, HUGE_VAL));
   return GXE_SUCCESS;
 }
 
@@ -118,8 +124,8 @@ int32_t begin_session(Session& s, GX_BRANCHSESSION* given) {
   session.user = view(given->user_name);
   if (!view(given->realm).empty()) (session.user += u'@') += view(given->realm);
   if (session.user.empty()) session.user = user_of(s);
-  double moment = given->edit_moment ? julian_of(given->edit_moment) : 0;
-  const double ancestor = given->ancestor_moment ? julian_of(given->ancestor_moment) : 0;
+  double moment = given->edit_moment ? moment_of_date(given->edit_moment) : 0;
+  const double ancestor = given->ancestor_moment ? moment_of_date(given->ancestor_moment) : 0;
   if (int32_t status = check_given(s, &moment)) return status;
   if (int32_t status = session.id ? begin_named(s, moment, ancestor, &session)
                                   : begin_default(s, moment, &session))

@@ -1,5 +1,6 @@
 // The moments of branches: publishing, reconciling, cutting back, trimming.
 #include <algorithm>
+#include <cmath>
 
 #include "own/catalogue.h"
 #include "server/store/versions/branch_rows.h"
@@ -76,14 +77,26 @@ bool is_pruned(Session& s, double moment) {
   return row.ok() && row.bind(1, moment).step();
 }
 
+// Clients trim with the same date, which must lie behind that of the record. So the branch takes
+// the moment before it, unless it has edits of this very one.
+double last_published(Session& s, const Branch& branch, double moment) {
+  Statement edit =
+      ask_catalogue(s, "SELECT 1 FROM kob_branch_edits WHERE branch_id = ? AND moment = ? LIMIT 1");
+  const bool has_none =
+      edit.ok() && !edit.bind(1, int64_t{branch.id()}).bind(2, moment).step() && edit.is_done();
+  return has_none ? std::nextafter(moment, 0.0) : moment;
+}
+
 }  // namespace
 
 // Who reads the branch up to its moment sees edits from now on.
 int32_t publish_branch(Session& s, const GX_BRANCHINFO& given, const GivenMoment& wanted) {
   if (!given.branch_id) return GXE_SUCCESS;  // there everything is published
   return change(s, given, [&](const Branch& branch) -> int32_t {
-    double moment = wanted.day;
-    if (int32_t status = check_given(s, &moment)) return status;
+    // No change of the default branch is taken along: the record must not have a later moment.
+    double checked = wanted.day;
+    if (int32_t status = check_given(s, &checked)) return status;
+    const double moment = last_published(s, branch, wanted.day);
     const double present = branch.info.branch_moment;
     if (julian_of(given.branch_moment) != present && moment != present) return GXE_BRANCH_HAS_MOVED;
     if (moment < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace kob::store {
@@ -20,14 +21,18 @@ struct BranchSession {
   // The edit into which the present transaction writes, the command that has looked after it, and
   // the rollbacks until then: one of them may have taken it away.
   int64_t edit = 0, edit_kept = 0, edit_undone = 0;
-  // All edits of the branch by now, which its streams share, and the rollbacks until then.
-  std::shared_ptr<std::vector<int64_t>> all_edits;
-  int64_t all_undone = 0;
 
   // For the server's own changes of the default branch: they are allowed now; and the branch for
   // which they are made, when its rows are posted.
   bool default_is_open = false;
   int32_t posted = 0;
+};
+
+// All edits of branches by now, which streams share, and the rollbacks until then. A client may set
+// a session for each edit.
+struct KnownEdits {
+  std::unordered_map<int32_t, std::shared_ptr<std::vector<int64_t>>> of_branches;
+  int64_t num_undone = 0;
 };
 
 }  // namespace kob::store

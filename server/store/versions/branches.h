@@ -5,6 +5,8 @@
 #ifndef KOB_SERVER_STORE_VERSIONS_BRANCHES_H_
 #define KOB_SERVER_STORE_VERSIONS_BRANCHES_H_
 
+#include <cmath>
+
 #include "client/protocol/state_record.h"
 #include "own/branch_tables.h"
 #include "own/columns.h"
@@ -23,6 +25,12 @@ struct GivenMoment {
 // The date for a client.
 inline double date_of(double julian_day) {
   return julian_day - julian_of(0);
+}
+// A date has more digits than a Julian day. This is the last one that is no later: clients who come
+// with the same date again find none in the record that lies behind it.
+inline double moment_of_date(double date) {
+  const double day = julian_of(date);
+  return date_of(day) > date ? std::nextafter(day, 0.0) : day;
 }
 
 // As the store has it: the moments are Julian days, too.
@@ -119,7 +127,7 @@ struct Wire<store::GivenMoment> {
   static int32_t read(CHANLSYS* channel, store::GivenMoment* moment) {
     double date = 0;
     const int32_t status = CH_read_oledate(channel, &date);
-    moment->day = date ? store::julian_of(date) : 0;
+    moment->day = date ? store::moment_of_date(date) : 0;
     return status;
   }
 };
