@@ -126,7 +126,7 @@ bool ChangedRows::read() {
 //
 // Entries of the default branch have ever later moments, and those of a named one belong to its
 // newest edit. Whoever takes entries of a branch away, or marks them, gives it another edit
-// (end_edits), and then all are read again; but for one that this session has begun to write into.
+// (end_edits), and then all are read again; but for those that this client has begun to write into.
 
 bool ChangedRows::hold(const std::shared_ptr<const Lines>& lines, const VersionedPtr& table) {
   const Moment now = session_.database.moment();
@@ -164,27 +164,28 @@ bool ChangedRows::set_mark() {
   return !session_.database.has_failure();
 }
 
-// Gives the edit that this session has begun, or 0.
-bool ChangedRows::has_only_own_edit(int64_t* edit) {
-  const BranchSession& session = session_.branch;
-  const int32_t branch = lines_->branches[0].branch;
+// Gives those that this client has begun since.
+bool ChangedRows::has_only_own_edits(Line* own) {
+  const KnownEdits& known = session_.known_edits;
   Statement row = session_.database.prepare(
       "SELECT edit_id FROM kob_branch_edits WHERE branch_id = ?1 AND edit_id >= ?2 ORDER BY "
       "edit_id");
-  row.bind(1, int64_t{branch}).bind(2, mark_.edit);
+  row.bind(1, int64_t{lines_->branches[0].branch}).bind(2, mark_.edit);
   if (mark_.edit && !(row.step() && row.number(0) == mark_.edit)) return false;
-  if (!row.step()) return row.is_done();
-  *edit = row.number(0);
-  // Ids of edits that were undone are given again.
-  return session.id == branch && session.edit == *edit &&
-         session.edit_undone == session_.num_undone && !row.step() && row.is_done();
+  while (row.step()) {
+    const int64_t edit = row.number(0);
+    if (known.num_undone != session_.num_undone || !std::ranges::binary_search(known.own, edit))
+      return false;
+    own->push_back(edit);
+  }
+  return row.is_done();
 }
 
 bool ChangedRows::follow() {
   const std::string changes = table_->changes(), entries = entries_where() + "kob_state ";
   const int64_t since = lines_->branches[0].since;
-  int64_t own = 0;
-  if (!has_only_own_edit(&own)) return false;
+  Line own;
+  if (!has_only_own_edits(&own)) return false;
   if (mark_.oldest &&
       ask("SELECT max(kob_state) FROM " + changes + " WHERE kob_state < ?", -since) != mark_.oldest)
     return false;
@@ -196,7 +197,7 @@ bool ChangedRows::follow() {
   Statement later = session_.database.prepare(entries + "< ? ORDER BY kob_state DESC");
   later.bind(1, mark_.newest);
   return enter(later) && (!mark_.edit || enter_edit(mark_.edit, mark_.last)) &&
-         (!own || enter_edit(own, 0)) && set_mark();
+         std::ranges::all_of(own, [&](int64_t edit) { return enter_edit(edit, 0); }) && set_mark();
 }
 
 // A change of the default branch counts only for a row that has none yet, an edit always.

@@ -103,7 +103,7 @@ class ChangedRows {
   bool for_each_range(const std::string& sql, Work&& work);
 
   bool follow();
-  bool has_only_own_edit(int64_t* edit);
+  bool has_only_own_edits(Line* own);
   bool set_mark();
   bool enter(Statement& entry);
   bool forget_latest(int64_t row);

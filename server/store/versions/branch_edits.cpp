@@ -31,16 +31,13 @@ bool has_more_edits(Session& s, int32_t branch, double until, const Line& edits)
   return row.step() || !row.is_done();
 }
 
-std::shared_ptr<Line> known_edits(Session& s, int32_t branch) {
+KnownEdits::OfBranch& known_edits(Session& s, int32_t branch) {
   constexpr size_t kMost = 8;
-  auto& [of_branches, num_undone] = s.known_edits;
-  // Ids of edits that were undone are given again, perhaps to another branch.
-  const bool is_outdated = std::exchange(num_undone, s.num_undone) != s.num_undone;
-  if (is_outdated || (of_branches.size() == kMost && !of_branches.contains(branch)))
-    of_branches.clear();
-  std::shared_ptr<Line>& edits = of_branches[branch];
-  if (!edits) edits = std::make_shared<Line>();
-  return edits;
+  KnownEdits& known = s.known_edits;
+  if (known.num_undone != s.num_undone) known = {{}, {}, s.num_undone};
+  if (known.of_branches.size() == kMost && !known.of_branches.contains(branch))
+    known.of_branches.clear();
+  return known.of_branches[branch];
 }
 
 int32_t find_edits(Session& s, int32_t branch, double until, const BranchLine* before,
@@ -50,7 +47,7 @@ int32_t find_edits(Session& s, int32_t branch, double until, const BranchLine* b
     *edits = before->edits;
     return GXE_SUCCESS;
   }
-  const std::shared_ptr<Line> all = until ? std::make_shared<Line>() : known_edits(s, branch);
+  const std::shared_ptr<Line> all = until ? std::make_shared<Line>() : known_edits(s, branch).ids;
   *edits = all;
   return add_edits(s, branch, until, all.get());
 }
@@ -79,6 +76,8 @@ int32_t take_edit(Session& s) {
     int32_t status = enter_edit(s, session.id, session.moment, session.user, &session.edit);
     if (!status) status = show_edit(s);
     if (status) return status;
+    known_edits(s, session.id);  // forgets what was undone
+    s.known_edits.own.push_back(session.edit);
   }
   session.edit_kept = s.num_commands;
   session.edit_undone = s.num_undone;
@@ -98,6 +97,20 @@ int32_t begin_default(Session& s, double moment, BranchSession* session) {
   return status == GXE_INVALID_DATE ? GXE_SUCCESS : status;
 }
 
+int32_t find_newest_moment(Session& s, int32_t branch, double* moment) {
+  KnownEdits::OfBranch& known = known_edits(s, branch);
+  Statement newer = s.database.prepare(
+      "SELECT max(edit_id), max(moment) FROM kob_branch_edits WHERE branch_id = ? AND edit_id > ?");
+  if (!newer.ok() || !newer.bind(1, int64_t{branch}).bind(2, known.newest_until).step())
+    return s.dbms_error();
+  if (!newer.is_null(0)) {
+    known.newest_until = newer.number(0);
+    known.newest = std::max(known.newest, newer.real(1));
+  }
+  *moment = known.newest;
+  return GXE_SUCCESS;
+}
+
 int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* session) {
   Branch branch;
   if (int32_t status =
@@ -105,11 +118,10 @@ int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* s
     return status;
   session->ancestor = branch.info.ancestor_moment;
   if (ancestor && !is_same_moment(ancestor, session->ancestor)) return GXE_BRANCH_HAS_MOVED;
-  Statement newest =
-      s.database.prepare("SELECT max(moment) FROM kob_branch_edits WHERE branch_id = ?");
-  if (!newest.ok() || !newest.bind(1, int64_t{session->id}).step()) return s.dbms_error();
+  double newest = 0;
+  if (int32_t status = find_newest_moment(s, session->id, &newest)) return status;
   // What is published now must not grow by the edits to come.
-  const double last = std::max(newest.real(0), branch.info.branch_moment);
+  const double last = std::max(newest, branch.info.branch_moment);
   // And who publishes the millisecond that it is now means this session, too (moment_of_date).
   session->moment =
       std::max(moment ? moment : std::nextafter(now(), 0.0), std::nextafter(last, HUGE_VAL));

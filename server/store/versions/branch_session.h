@@ -28,10 +28,18 @@ struct BranchSession {
   int32_t posted = 0;
 };
 
-// All edits of branches by now, which streams share, and the rollbacks until then. A client may set
-// a session for each edit.
+// What is known of the edits of branches, until a rollback takes some away and gives their ids to
+// others. A client may set a session for each edit.
 struct KnownEdits {
-  std::unordered_map<int32_t, std::shared_ptr<std::vector<int64_t>>> of_branches;
+  struct OfBranch {
+    // All by now, which streams share.
+    std::shared_ptr<std::vector<int64_t>> ids = std::make_shared<std::vector<int64_t>>();
+    // The greatest moment of those up to one.
+    double newest = 0;
+    int64_t newest_until = 0;
+  };
+  std::unordered_map<int32_t, OfBranch> of_branches;
+  std::vector<int64_t> own;  // those that this client has begun, in their order
   int64_t num_undone = 0;
 };
 
