@@ -41,7 +41,8 @@
  * A deletion that the default branch has, too, is no longer the branch's own after a reconcile:
  * when somebody brings the row back there, the branch shows it again from the next one on. Nor is a
  * row that the branch has written with the very values that the default branch has: it counts as
- * posted, and a later change there is no conflict, but shows in the branch after the next reconcile.
+ * posted, and a later change there is no conflict, but shows in the branch after the next
+ * reconcile.
  *
  * Sessions that were set before a reconcile can't edit any more (GXE_BRANCH_HAS_MOVED), nor read
  * when the branch has been trimmed since (GXE_INVALID_BRANCH_MOMENT): set them anew.
