@@ -32,8 +32,12 @@ namespace kob::store {
 // of these places lies up to one that it has: to look through thousands of states for each change
 // would take ever longer.
 inline std::string sees_state(int32_t lines, int which, const std::string& state) {
-  return "width_bucket(" + state + ", (SELECT kob_line('" + std::to_string(lines) + "', '" +
-         std::to_string(which) + "'))::bigint[]) & 1 <> 0";
+  const std::string line = std::to_string(lines) + "', '" + std::to_string(which) + "'",
+                    sees = "width_bucket(" + state + ", (SELECT kob_line('" + line +
+                           "))::bigint[]) & 1 <> 0";
+  if (which < 2) return sees;
+  // What only one of two lines has are mostly its last states, whose changes an index finds.
+  return "(" + state + " >= (SELECT (kob_line('" + line + ")::bigint[])[1]) AND " + sees + ")";
 }
 // The same for an entry of a table with branches, whose columns stand behind `row`.
 std::string sees_entry(int32_t lines, int which, const std::string& row);

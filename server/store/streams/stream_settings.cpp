@@ -66,7 +66,9 @@ void set_branch_moment(Session& s) {
   const Argument<GivenMoment> from(s), to(s);
   const auto type = s.read<int32_t>();
   const Seen before = cursor.seen;
-  int32_t status = choose_branch(s, branch, from.get().day, to.get().day, type, &cursor.seen);
+  // Of the default branch and of archives one asks what was there after a change.
+  const auto day = branch ? &GivenMoment::day : &GivenMoment::nearest;
+  int32_t status = choose_branch(s, branch, from.get().*day, to.get().*day, type, &cursor.seen);
   if (!status) status = cursor.look_at_state(s);
   if (status) cursor.seen = before;
   s.answer(status);

@@ -19,7 +19,9 @@ namespace kob::store {
 
 // An argument of a command. 0 for none.
 struct GivenMoment {
-  double day = 0;
+  double day = 0;  // no later than the date, see moment_of_date()
+  // For what was changed at a moment that the client was told: by which the change is there.
+  double nearest = 0;
 };
 
 // The date for a client.
@@ -128,6 +130,7 @@ struct Wire<store::GivenMoment> {
     double date = 0;
     const int32_t status = CH_read_oledate(channel, &date);
     moment->day = date ? store::moment_of_date(date) : 0;
+    moment->nearest = date ? store::julian_of(date) : 0;
     return status;
   }
 };
