@@ -71,19 +71,22 @@ struct VersionedTable {
   static std::string default_sees(const std::string& row) {
     return row + ".kob_state = ANY ((SELECT kob_current_line())::bigint[])";
   }
-  // PostgreSQL looks for the changes of all rows at once. For a row without any it would not ask
-  // for the line, and so not find out that the state has gone. To call kob_line() each time would
-  // take a fifth longer.
-  std::string is_unchanged(int32_t stream, const std::string& row) const {
-    if (has_branches) return {};
+  // PostgreSQL looks for the changes of all rows at once, by the condition `look`. For a row
+  // without any it would not ask for the line, and so not find out that the state has gone. To call
+  // kob_line() each time would take a fifth longer.
+  std::string is_unchanged(int32_t stream, const std::string& /* row */,
+                           const std::string& look) const {
+    if (has_branches) return look;
     const std::string number = std::to_string(stream);
     return "CASE WHEN EXISTS (SELECT 1 FROM kob_states WHERE state_id = "
            "(current_setting('kob.states_" +
            number + "')::bigint[])[1]) THEN true ELSE (SELECT kob_line('" + number +
-           "', '0')) IS NOT NULL END AND NOT EXISTS (SELECT 1 FROM " + changes() + " w WHERE w." +
-           quoted(row_id) + " = " + row + " AND " + sees(stream, 0, "w") + ")";
+           "', '0')) IS NOT NULL END AND " + look;
   }
-  std::string is_latest(int32_t /* stream */, const std::string& /* row */) const { return {}; }
+  std::string is_latest(int32_t /* stream */, const std::string& /* change */,
+                        const std::string& look) const {
+    return look;
+  }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
 

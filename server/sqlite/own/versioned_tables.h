@@ -71,11 +71,13 @@ struct VersionedTable {
   // What a query asks of the changes that its stream sees: has a row none, by its id, and is one of
   // them, by its kob_vid, the last of its row (changed_rows.h)? Neither follows what its own
   // statement changes, nor need it: SQLite has read all rows before it writes into a table that it
-  // reads.
-  std::string is_unchanged(int32_t stream, const std::string& row) const {
+  // reads. So it needs no `look` at the changes, a condition that says the same.
+  std::string is_unchanged(int32_t stream, const std::string& row,
+                           const std::string& /* look */) const {
     return known("kob_changed", stream, row);
   }
-  std::string is_latest(int32_t stream, const std::string& change) const {
+  std::string is_latest(int32_t stream, const std::string& change,
+                        const std::string& /* look */) const {
     return known("kob_outdated", stream, change);
   }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }

@@ -103,7 +103,9 @@ void answer(Session& s, int32_t status, const Extent& x, Ranges ranges) {
   s.write(x.max_m);
 }
 
+// What a view shows may reach less far than the layer of its table, whose id it has.
 bool read_stored(Session& s, const Layer& layer, Extent* x) {
+  if (layer.is_of_view) return false;
   Statement row = s.database.prepare(
       "SELECT minx, miny, maxx, maxy, minz, maxz, minm, maxm FROM kob_layers WHERE layer_id = ? "
       "AND minx IS NOT NULL");
@@ -120,7 +122,7 @@ bool read_stored(Session& s, const Layer& layer, Extent* x) {
 
 Extent known_extent(Session& s, const Layer& layer) {
   Extent x;
-  if (layer.is_of_view || !read_stored(s, layer, &x)) x.envelope = indexed_envelope(s, layer);
+  if (!read_stored(s, layer, &x)) x.envelope = indexed_envelope(s, layer);
   return x;
 }
 
@@ -204,7 +206,7 @@ void get_table_extent(Session& s, const ShownLayer& layer, int32_t /* type */, i
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
   int32_t status = GXE_SUCCESS;
-  if (layer->is_of_view || !read_stored(s, *layer, &x)) {
+  if (!read_stored(s, *layer, &x)) {
     if (layer->info.eflags & kMoreThanPlane) {
       status = measure_all(s, layer, &x);
     } else {

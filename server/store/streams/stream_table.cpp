@@ -54,8 +54,8 @@ std::string at_state(size_t source) {
 
 namespace {
 
-// `sees` gives the condition that a state is on the line, for a row of the changes. Where the
-// database knows what a stream sees (VersionedTable::is_latest), nobody needs it.
+// `sees` gives the condition that a state is on the line, for a row of the changes. For a stream
+// the database may know better how to ask (VersionedTable::is_latest).
 template <class Sees>
 std::string rows_by(const VersionedTable& table, const std::string& columns_of_changes,
                     const std::string& columns, const std::vector<Window>& windows, Sees&& sees,
@@ -71,11 +71,13 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
   const bool has_window = !windows.empty();
   const std::string found = "kob_found.id", row = has_window ? found : "p." + key,
                     change = has_window ? found : "v.kob_vid";
-  std::string is_latest = stream ? table.is_latest(stream, change) : "",
-              is_unchanged = stream ? table.is_unchanged(stream, row) : "";
-  if (is_latest.empty())
-    is_latest = sees("v") + " AND " + has_no("v." + key, " AND w.kob_state > v.kob_state");
-  if (is_unchanged.empty()) is_unchanged = has_no(row, "");
+  std::string is_latest =
+                  sees("v") + " AND " + has_no("v." + key, " AND w.kob_state > v.kob_state"),
+              is_unchanged = has_no(row, "");
+  if (stream) {
+    is_latest = table.is_latest(stream, change, is_latest);
+    is_unchanged = table.is_unchanged(stream, row, is_unchanged);
+  }
   // The table comes last: SQLite then tells its name and columns as those of the result.
   return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" +
          changed_rows.from + " WHERE " + changed_rows.where + is_latest +
