@@ -699,15 +699,6 @@ class Killed : public Branches {
       if (::write(told, "x", 1) != 1) _exit(126);
     }
   }
-  int32_t ask(const char* sql) {
-    int32_t number = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
-    EXPECT_EQ(GX_stream_execute(stream_), 0);
-    EXPECT_EQ(GX_stream_fetch(stream_), 0);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
-    GX_stream_close(stream_, 1);
-    return number;
-  }
 };
 
 TEST_F(Killed, WhilePostingLeavesAllTablesOrNone) {
@@ -743,13 +734,13 @@ TEST_F(Killed, WhilePostingLeavesAllTablesOrNone) {
     while (::read(ends[0], &told, 1) == 1) ++count;
     close(ends[0]);
     kob::test::Store::SetUp();
-    const int32_t found = ask("SELECT CAST(sum(n) AS int32) FROM parcels");
+    const int32_t found = number("SELECT CAST(sum(n) AS int32) FROM parcels");
     EXPECT_EQ(found % kRows, 0);
     EXPECT_GE(found / kRows, done + count);
     EXPECT_LE(found / kRows, done + count + 1);
-    EXPECT_EQ(ask("SELECT CAST(sum(n) AS int32) FROM owners"), found);
+    EXPECT_EQ(number("SELECT CAST(sum(n) AS int32) FROM owners"), found);
     EXPECT_EQ(read_branch(branch), read_default());
-    EXPECT_EQ(ask(kHasTrueIndexes), 1);
+    EXPECT_EQ(number(kHasTrueIndexes), 1);
     done = found / kRows;
   }
 }

@@ -84,15 +84,7 @@ class Clauses : public kob::test::Places {
     const GX_SQL_CONSTRUCT from{1, tables, where.data()};
     return call(&from);
   }
-  int64_t sum() {
-    int64_t sum = 0;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT sum(n) FROM towns"), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &sum), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return sum;
-  }
+  int64_t sum() { return number("SELECT sum(n) FROM towns"); }
 
   GX_LOG log_ = 0;
   const WChar* columns_[1] = {u"n"};

@@ -78,14 +78,8 @@ class Mistakes : public kob::test::Store {
       for (const WChar* c = part; *c; ++c) text += static_cast<char>(*c);
     return text;
   }
-  int32_t count(const std::string& where = "1") {
-    int32_t number = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, ("SELECT count(*) FROM t WHERE " + where).c_str()), 0);
-    EXPECT_EQ(GX_stream_execute(stream_), 0);
-    EXPECT_EQ(GX_stream_fetch(stream_), 0);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
-    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
-    return number;
+  int64_t count(const std::string& where = "1") {
+    return number("SELECT count(*) FROM t WHERE " + where);
   }
 
   GX_COORDREF* coordref_ = nullptr;

@@ -131,15 +131,6 @@ class History : public kob::test::Places {
     }
   }
 
-  int64_t ask(const char* sql) {
-    int64_t number = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
-    EXPECT_EQ(GX_stream_execute(stream_), 0);
-    EXPECT_EQ(GX_stream_fetch(stream_), 0);
-    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &number), 0);
-    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
-    return number;
-  }
   Rows rows_at(size_t moment) {
     const std::string sql =
         "SELECT id, name, CASE WHEN shape IS NULL THEN 0.0 ELSE round(kob_extent(shape, 0, 2)) END "
@@ -173,12 +164,14 @@ class History : public kob::test::Places {
     // Each row that a transaction has left changed has one new entry, and no other has one.
     num_entries_ += std::ranges::count_if(touched_, [&](int32_t id) { return rows_.contains(id); });
     touched_.clear();
-    EXPECT_EQ(ask("SELECT count(*) FROM past"), num_entries_);
-    EXPECT_EQ(ask("SELECT count(*) FROM past WHERE shape IS NOT NULL AND rowid NOT IN (SELECT id "
-                  "FROM kob_index_2)"),
+    EXPECT_EQ(number("SELECT count(*) FROM past"), num_entries_);
+    EXPECT_EQ(
+        number("SELECT count(*) FROM past WHERE shape IS NOT NULL AND rowid NOT IN (SELECT id "
+               "FROM kob_index_2)"),
+        0);
+    EXPECT_EQ(number("SELECT count(*) FROM kob_index_2 WHERE id NOT IN (SELECT rowid FROM past)"),
               0);
-    EXPECT_EQ(ask("SELECT count(*) FROM kob_index_2 WHERE id NOT IN (SELECT rowid FROM past)"), 0);
-    EXPECT_EQ(ask("SELECT rtreecheck('kob_index_2') = 'ok'"), 1);
+    EXPECT_EQ(number("SELECT rtreecheck('kob_index_2') = 'ok'"), 1);
   }
 
   std::mt19937 random_{11};
@@ -233,7 +226,7 @@ TEST_F(History, KnowsTheTableAtEachMoment) {
 // transaction is ended then, there is no change without its history.
 TEST_F(History, IsWrittenWithTheRowsOrTheyAreNot) {
   ASSERT_NO_FATAL_FAILURE(insert(3000));
-  const int64_t pages = ask("PRAGMA page_count");
+  const int64_t pages = number("PRAGMA page_count");
   bool has_failed = false, has_changed = false;
   for (int more = 0; more < 300 && !has_changed; more += 9) {
     SCOPED_TRACE(more);
@@ -244,9 +237,9 @@ TEST_F(History, IsWrittenWithTheRowsOrTheyAreNot) {
     const int32_t committed = GX_connection_commit_transaction(handle_);
     if (committed) GX_connection_rollback_transaction(handle_);
     has_failed |= status || committed;
-    const int64_t changed = ask("SELECT count(*) FROM places WHERE name = 'changed'");
-    EXPECT_EQ(ask("SELECT count(*) FROM past WHERE name = 'changed'"), changed);
-    EXPECT_EQ(ask("SELECT count(*) FROM past WHERE until > 5000000"), 3000);
+    const int64_t changed = number("SELECT count(*) FROM places WHERE name = 'changed'");
+    EXPECT_EQ(number("SELECT count(*) FROM past WHERE name = 'changed'"), changed);
+    EXPECT_EQ(number("SELECT count(*) FROM past WHERE until > 5000000"), 3000);
     has_changed = changed == 3000;
   }
   EXPECT_TRUE(has_failed);
@@ -262,8 +255,8 @@ TEST_F(History, IsWrittenBeforeASavepointEnds) {
   EXPECT_NE(run("SAVEPOINT inner"), 0);
   EXPECT_NE(run("RELEASE mine"), 0);
   ASSERT_EQ(run("ROLLBACK"), 0);
-  EXPECT_EQ(ask("SELECT count(*) FROM places WHERE name = 'changed'"), 0);
-  EXPECT_EQ(ask("SELECT count(*) FROM past WHERE until > 5000000"), 300);
+  EXPECT_EQ(number("SELECT count(*) FROM places WHERE name = 'changed'"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM past WHERE until > 5000000"), 300);
 }
 
 // Rows of another table that are changed along have a history of their own.
@@ -303,8 +296,8 @@ TEST_F(History, HearsOfWhatForeignKeysAndTemporaryTriggersChange) {
     ASSERT_EQ(GX_stream_close(stream_, 1), 0);
     ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
     const std::string changed = " WHERE name LIKE '" + name + "%'";
-    EXPECT_EQ(ask(("SELECT count(*) FROM " + table + changed).c_str()), kCount);
-    EXPECT_EQ(ask(("SELECT count(*) FROM old_" + table + changed).c_str()), kCount);
-    EXPECT_EQ(ask(("SELECT count(*) FROM old_" + table).c_str()), 2 * kCount);
+    EXPECT_EQ(number("SELECT count(*) FROM " + table + changed), kCount);
+    EXPECT_EQ(number("SELECT count(*) FROM old_" + table + changed), kCount);
+    EXPECT_EQ(number("SELECT count(*) FROM old_" + table), 2 * kCount);
   }
 }

@@ -24,15 +24,7 @@ class Medium : public kob::test::Places {
     Places::TearDown();
     EXPECT_EQ(umount2(folder_.path().c_str(), MNT_DETACH), 0);
   }
-  int32_t count() {
-    int32_t number = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT count(*) FROM places"), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return number;
-  }
+  int64_t count() { return number("SELECT count(*) FROM places"); }
   std::string error() {
     GX_ERROR error{};
     EXPECT_EQ(GX_stream_get_ext_errorW(stream_, &error), GXE_SUCCESS);

@@ -27,15 +27,6 @@ class Names : public kob::test::Store {
     column.kob_type = GX_INT32_TYPE;
     return GX_table_create(handle_, table, 1, &column, nullptr);
   }
-  int32_t number(const std::string& sql) {
-    int32_t value = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &value), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return value;
-  }
 };
 
 // Those that another program may have given.

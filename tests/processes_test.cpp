@@ -35,25 +35,6 @@ class Processes : public kob::test::Store {
     }
     children_.push_back(child);
   }
-  int64_t ask(const char* sql) {
-    int64_t value = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
-    EXPECT_EQ(GX_stream_execute(stream_), 0);
-    EXPECT_EQ(GX_stream_fetch(stream_), 0);
-    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &value), 0);
-    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
-    return value;
-  }
-  void create_layer(const std::u16string& table) {
-    GX_LAYERINFO layer{};
-    memcpy(layer.tag, "LaY", 4);
-    layer.eflags = GX_POINT_TYPE_MASK;
-    table.copy(layer.table, 159);
-    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
-    ASSERT_EQ(GX_coordref_create(&layer.coordref), 0);
-    ASSERT_EQ(GX_layer_create(handle_, &layer, 0, 0), 0);
-    GX_coordref_free(layer.coordref);
-  }
   void insert(const char* table, int32_t first, int32_t count) {
     const char* columns[] = {"n"};
     ASSERT_EQ(GX_stream_insert_table(stream_, table, 1, columns), 0);
@@ -77,14 +58,14 @@ TEST_F(Processes, TakeTurnsFromTheFirstMomentOfAStore) {
       ASSERT_EQ(run("CREATE TABLE IF NOT EXISTS t (n integer)"), 0);
       const std::string own = "own" + std::to_string(i);
       ASSERT_EQ(run(("CREATE TABLE " + own + " (n integer)").c_str()), 0);
-      create_layer({own.begin(), own.end()});
+      ASSERT_EQ(make_layer(std::u16string(own.begin(), own.end()), GX_POINT_TYPE_MASK), 0);
       for (int turn = 0; turn < kTurns; ++turn) {
         insert("t", i * 1000, 10);
         ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
         const std::string count = "SELECT count(*) FROM t WHERE n / 1000 = " + std::to_string(i);
-        const int64_t before = ask(count.c_str());
+        const int64_t before = number(count);
         insert("t", i * 1000, 10);
-        ASSERT_EQ(ask(count.c_str()), before + 10);
+        ASSERT_EQ(number(count), before + 10);
         ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
       }
     });
@@ -95,7 +76,7 @@ TEST_F(Processes, TakeTurnsFromTheFirstMomentOfAStore) {
     EXPECT_EQ(state, 0);
   }
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
-  EXPECT_EQ(ask("SELECT count(*) FROM t"), kProcesses * kTurns * 20);
+  EXPECT_EQ(number("SELECT count(*) FROM t"), kProcesses * kTurns * 20);
   GX_LAYERINFO** layers = nullptr;
   int32_t count = 0;
   EXPECT_EQ(GX_layer_get_info_list(handle_, &layers, &count), 0);
@@ -119,18 +100,18 @@ TEST_F(Processes, AreToldThatAnotherWritesForLong) {
   });
   ASSERT_EQ(read(ready[0], &byte, 1), 1);
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
-  ask("PRAGMA busy_timeout = 50");
-  EXPECT_EQ(ask("SELECT count(*) FROM t"), 0);
+  number("PRAGMA busy_timeout = 50");
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
   EXPECT_EQ(run("INSERT INTO t VALUES (1)"), GXE_LOCK_CONFLICT);
   EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_LOCK_CONFLICT);
   GX_ERROR_A error;
   EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
   EXPECT_STREQ(error.err_msg1, "database is locked");
   // With more patience it works.
-  ask("PRAGMA busy_timeout = 10000");
+  number("PRAGMA busy_timeout = 10000");
   ASSERT_EQ(write(done[1], &byte, 1), 1);
   EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
-  EXPECT_EQ(ask("SELECT count(*) FROM t"), 11);
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 11);
 }
 
 TEST_F(Processes, NeverSeeHalfATransaction) {

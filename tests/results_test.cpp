@@ -65,15 +65,6 @@ class Results : public kob::test::Store {
     }
     return 0;
   }
-  // The number that a query gives.
-  int32_t ask(const std::string& sql) {
-    int32_t number = -1;
-    EXPECT_EQ(begin(stream_, sql.c_str()), 0) << sql;
-    EXPECT_EQ(GX_stream_fetch(stream_), 0);
-    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
-    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
-    return number;
-  }
   int32_t set(GX_STREAM* stream, int64_t id, int32_t n) {
     const char* column = "n";
     int32_t status = GX_stream_update_row64(stream, "t", &id, 1, &column);
@@ -198,11 +189,11 @@ TEST_F(Results, HideNothingThatOthersWriteMeanwhile) {
     ASSERT_EQ(read(first, &rows, 1), 0);
     // What this connection writes elsewhere needs no copy of the rows: they still hold the file.
     EXPECT_EQ(run("INSERT INTO other VALUES (1)"), 0);
-    EXPECT_EQ(ask("SELECT count(*) FROM other"), 2 * turn - 1);
+    EXPECT_EQ(number("SELECT count(*) FROM other"), 2 * turn - 1);
     EXPECT_FALSE(neighbour.checkpoint());
     EXPECT_TRUE(neighbour.run("INSERT INTO other VALUES (1); UPDATE t SET n = n + 1"));
-    EXPECT_EQ(ask("SELECT count(*) FROM other"), 2 * turn);
-    EXPECT_EQ(ask("SELECT max(n) FROM t"), 1000 + turn);
+    EXPECT_EQ(number("SELECT count(*) FROM other"), 2 * turn);
+    EXPECT_EQ(number("SELECT max(n) FROM t"), 1000 + turn);
     EXPECT_EQ(read(first, &rows), GXE_STREAM_FINISHED);
     EXPECT_EQ(rows.size(), 1000);
     EXPECT_EQ(rows[1000], 999 + turn);
@@ -210,7 +201,7 @@ TEST_F(Results, HideNothingThatOthersWriteMeanwhile) {
   }
   ASSERT_EQ(begin(first, kAll), 0);
   EXPECT_TRUE(neighbour.run("CREATE TABLE late (n)"));
-  EXPECT_EQ(ask("SELECT count(*) FROM late"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM late"), 0);
   GX_stream_free(first);
 }
 

@@ -194,15 +194,6 @@ class Road : public kob::test::Store {
     GX_connection_free(handle_);
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
   }
-  void create_layer(const char16_t* table, uint32_t eflags) {
-    GX_LAYERINFO layer{};
-    memcpy(layer.tag, "LaY", 4);
-    layer.coordref = coordref_;
-    layer.eflags = eflags;
-    std::u16string_view(table).copy(layer.table, 159);
-    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
-    ASSERT_EQ(GX_layer_create(handle_, &layer, 0, 0), GXE_SUCCESS);
-  }
 
   GX_COORDREF* coordref_ = nullptr;
 };
@@ -227,7 +218,8 @@ class EveryType : public Road {
       names_.push_back(kColumns[i].name);
     }
     ASSERT_EQ(GX_table_createW(handle_, u"every type", Row::kCount, columns, nullptr), GXE_SUCCESS);
-    create_layer(u"every type", kAnyShape | GX_HIGH_PRECISION_MASK);
+    ASSERT_EQ(make_layer(u"every type", kAnyShape | GX_HIGH_PRECISION_MASK, coordref_),
+              GXE_SUCCESS);
     for (auto& row : rows_) row = std::make_unique<Row>(coordref_);
     prepare_rows();
   }
@@ -473,9 +465,9 @@ TEST_F(Shapes, OfEveryTypeComeBack) {
     for (const bool high : {false, true}) {
       SCOPED_TRACE(std::to_string(bits) + (high ? " bits with heights" : " bits"));
       ASSERT_EQ(run("CREATE TABLE shapes (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
-      create_layer(u"shapes", kAnyShape | GX_MEASURE_MASK | GX_ANNO_MASK | GX_CAD_MASK |
-                                  (bits == 64 ? GX_HIGH_PRECISION_MASK : 0) |
-                                  (high ? GX_3D_MASK : 0));
+      const uint32_t flags = kAnyShape | GX_MEASURE_MASK | GX_ANNO_MASK | GX_CAD_MASK |
+                             (bits == 64 ? GX_HIGH_PRECISION_MASK : 0) | (high ? GX_3D_MASK : 0);
+      ASSERT_EQ(make_layer(u"shapes", flags, coordref_), GXE_SUCCESS);
       std::vector<Shape> shapes = all_shapes();
       // PostGIS has no circles, only their points.
       if (!kob::test::TestStore::is_sqlite())

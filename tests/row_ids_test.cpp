@@ -6,18 +6,7 @@
 
 namespace {
 
-class RowIds : public kob::test::Store {
- protected:
-  std::string text(const char* sql) {
-    char value[100] = "";
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_get_string(stream_, 1, value), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return value;
-  }
-};
+class RowIds : public kob::test::Store {};
 
 TEST_F(RowIds, AreReservedByTheNameOfTheTable) {
   KOB_ONLY_SQLITE("PostgreSQL counts them in a sequence, which takes none back");
@@ -27,7 +16,7 @@ TEST_F(RowIds, AreReservedByTheNameOfTheTable) {
   EXPECT_EQ(start, 1);
   EXPECT_EQ(count, 10);
   ASSERT_EQ(run("INSERT INTO city (n) VALUES (1)"), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT CAST(id AS text) FROM city"), "11");
+  EXPECT_EQ(first_text("SELECT CAST(id AS text) FROM city"), "11");
   EXPECT_EQ(GX_table_get_next_AutoIncrement_Id64(handle_, "city", &next), GXE_SUCCESS);
   EXPECT_EQ(next, 12);
 
@@ -68,7 +57,7 @@ TEST_F(RowIds, ColumnsOfUuidsAreFilled) {
   const std::string mine = "{01234567-89AB-CDEF-0123-456789ABCDEF}";
   ASSERT_EQ(run(("UPDATE t SET \"my id\" = '" + mine + "' WHERE n = 1").c_str()), GXE_SUCCESS);
   ASSERT_EQ(GX_table_populate_uuid_column(handle_, "t", "my id"), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT CAST(count(DISTINCT \"my id\") AS text) FROM t"), "3");
+  EXPECT_EQ(first_text("SELECT CAST(count(DISTINCT \"my id\") AS text) FROM t"), "3");
   const auto uuid_of = [&](const char* n) {
     char value[39] = "";
     const std::string sql = std::string("SELECT \"my id\" FROM t WHERE n = ") + n;
@@ -130,7 +119,7 @@ TEST_F(RowIds, AreGivenWhileOthersChangeTables) {
   }
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   GX_connection_free(other);
-  EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "1000");
+  EXPECT_EQ(first_text("SELECT CAST(count(*) AS text) FROM t"), "1000");
 }
 
 // A program that enters a row now and then must not use up the ids of its table.
@@ -199,7 +188,7 @@ TEST_F(RowIds, AreNeitherThoseOfRowsNorTooLarge) {
   ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_OVERFLOW_32BIT);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "1");
+  EXPECT_EQ(first_text("SELECT CAST(count(*) AS text) FROM t"), "1");
 }
 
 // A connection has reserved ids for its next rows, and SQL gives some of them to its own.
@@ -231,7 +220,7 @@ TEST_F(RowIds, ThatSqlHasTakenAreSkipped) {
   EXPECT_EQ(insert(), 8);
   for (int32_t id = 10; id < 1000; ++id) EXPECT_EQ(insert(), id);
   EXPECT_EQ(GX_stream_close(rows, 1), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "999");
+  EXPECT_EQ(first_text("SELECT CAST(count(*) AS text) FROM t"), "999");
 
   // Rows wait in their block, whose ids nobody has asked for.
   const int32_t n = 5;
@@ -246,7 +235,7 @@ TEST_F(RowIds, ThatSqlHasTakenAreSkipped) {
   int32_t last = 0;
   EXPECT_EQ(GX_stream_last_inserted_row_id(rows, &last), GXE_OUT_OF_SEQUENCE);  // it has another
   EXPECT_EQ(GX_stream_close(rows, 1), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t WHERE n = 5"), "10");
+  EXPECT_EQ(first_text("SELECT CAST(count(*) AS text) FROM t WHERE n = 5"), "10");
 
   // The row itself is refused: no other id helps.
   ASSERT_EQ(run("CREATE UNIQUE INDEX one ON t (n) WHERE n = 2"), GXE_SUCCESS);

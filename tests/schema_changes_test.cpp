@@ -12,17 +12,7 @@ namespace {
 
 class SchemaChanges : public kob::test::Store {
  protected:
-  int32_t create_layer() {
-    GX_LAYERINFO layer{};
-    memcpy(layer.tag, "LaY", 4);
-    layer.eflags = GX_POINT_TYPE_MASK;
-    std::u16string_view(u"t").copy(layer.table, 159);
-    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
-    EXPECT_EQ(GX_coordref_create(&layer.coordref), 0);
-    const int32_t status = GX_layer_create(handle_, &layer, 0, 0);
-    GX_coordref_free(layer.coordref);
-    return status;
-  }
+  int32_t create_layer() { return make_layer(u"t", GX_POINT_TYPE_MASK); }
   int32_t find_layer(const char* table, const char* column) {
     GX_LAYERINFO* layer = nullptr;
     EXPECT_EQ(GX_layerinfo_create(nullptr, &layer), 0);

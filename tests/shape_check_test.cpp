@@ -36,15 +36,6 @@ class ShapeCheck : public kob::test::Places {
   Summary check(const WChar* table = u"places") { return call(GX_table_check_shapes, table); }
   Summary repair(const WChar* table = u"places") { return call(GX_table_repair_shapes, table); }
 
-  int64_t number(const std::string& sql) {
-    int64_t number = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &number), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return number;
-  }
   int32_t status = 0;
 };
 

@@ -8,19 +8,7 @@
 
 namespace {
 
-class Streams : public kob::test::Store {
- protected:
-  // The first value of the first row.
-  int64_t ask(const char* sql) {
-    int64_t value = -1;
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &value), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return value;
-  }
-};
+class Streams : public kob::test::Store {};
 
 const char kTable[] =
     "CREATE TABLE t (i16 smallint, i32 integer, i64 int64, f32 float32, f64 double, s varchar(20), "
@@ -131,7 +119,7 @@ TEST_F(Streams, FindUpdateAndDeleteRows) {
     ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   }
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-  EXPECT_EQ(ask("SELECT COUNT(*) FROM \"odd name\""), 50000);
+  EXPECT_EQ(number("SELECT COUNT(*) FROM \"odd name\""), 50000);
 
   // A query with a marker, executed twice.
   WChar table[] = u"odd name", where[] = u"n = ? AND id <= 100";
@@ -161,7 +149,7 @@ TEST_F(Streams, FindUpdateAndDeleteRows) {
     ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   }
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-  EXPECT_EQ(ask("SELECT COUNT(*) FROM \"odd name\" WHERE n = 77"), 13);
+  EXPECT_EQ(number("SELECT COUNT(*) FROM \"odd name\" WHERE n = 77"), 13);
   EXPECT_EQ(GX_stream_delete_row64W(stream_, u"odd name", 1), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_delete_row64W(stream_, u"odd name", 1), GXE_ROW_NOT_FOUND);
   ASSERT_EQ(GX_stream_fetch_row64W(stream_, u"odd name", 2, 1, columns + 1), GXE_SUCCESS);
@@ -205,7 +193,7 @@ TEST_F(Streams, MistakesLeaveEverythingUsable) {
     EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   }
   EXPECT_EQ(GX_stream_close(stream_, 1), GXE_DBMS_ERROR);
-  EXPECT_EQ(ask("SELECT COUNT(*) FROM t"), 0);
+  EXPECT_EQ(number("SELECT COUNT(*) FROM t"), 0);
   EXPECT_EQ(run("DROP TABLE t"), GXE_SUCCESS);
 
   GX_STREAM* freed = stream_;
@@ -225,5 +213,5 @@ TEST_F(Streams, RowsThatWaitAreWrittenWhenTheConnectionEnds) {
   }
   GX_connection_free(handle_);
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
-  EXPECT_EQ(ask("SELECT count(*) FROM waiting"), 3);
+  EXPECT_EQ(number("SELECT count(*) FROM waiting"), 3);
 }

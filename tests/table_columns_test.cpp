@@ -64,26 +64,6 @@ class TableColumns : public kob::test::Store {
     GX_table_free_column_list(count, list);
     return found;
   }
-  std::string text(const char* sql) {
-    char value[200] = "nothing";
-    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS) << sql;
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    const int32_t status = GX_stream_get_string(stream_, 1, value);
-    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    return status == GXE_NULL_VALUE ? "NULL" : value;
-  }
-  int32_t create_layer() {
-    GX_LAYERINFO layer{};
-    memcpy(layer.tag, "LaY", 4);
-    layer.eflags = GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK;
-    std::u16string_view(u"t").copy(layer.table, 159);
-    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
-    EXPECT_EQ(GX_coordref_create(&layer.coordref), GXE_SUCCESS);
-    const int32_t status = GX_layer_create(handle_, &layer, 0, 0);
-    GX_coordref_free(layer.coordref);
-    return status;
-  }
 };
 
 TEST_F(TableColumns, AreAddedOfEveryType) {
@@ -121,7 +101,7 @@ TEST_F(TableColumns, OfDaysHaveNoTime) {
   const std::string date =
       kob::test::TestStore::is_sqlite() ? "julianday('2023-03-15')" : "'2023-03-15'";
   EXPECT_EQ(
-      text(("SELECT count(*) || ' ' || count(DISTINCT moment) FROM t WHERE day = " + date).c_str()),
+      first_text("SELECT count(*) || ' ' || count(DISTINCT moment) FROM t WHERE day = " + date),
       "3 3");
 }
 
@@ -135,13 +115,13 @@ TEST_F(TableColumns, AreAddedWithDefaults) {
     return GX_table_add_column_with_metadata(handle_, "t", metadata);
   };
   EXPECT_EQ(add("quote", GX_STRING_TYPE, 0, "it's'); DROP TABLE t; --"), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT quote FROM t WHERE id = 1"), "it's'); DROP TABLE t; --");
+  EXPECT_EQ(first_text("SELECT quote FROM t WHERE id = 1"), "it's'); DROP TABLE t; --");
   EXPECT_EQ(add("number", GX_INT32_TYPE, 0, "1 OR 1"), GXE_INVALID_COLUMN_VALUE);
   EXPECT_EQ(add("number", GX_INT32_TYPE, 0, "-17"), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT 'n' || number FROM t WHERE id = 1"), "n-17");
+  EXPECT_EQ(first_text("SELECT 'n' || number FROM t WHERE id = 1"), "n-17");
   ASSERT_EQ(GX_column_metadata_set_allows_nulls(metadata, 1), GXE_SUCCESS);
   EXPECT_EQ(add("twice", GX_INT32_TYPE, 1, "n * 2"), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT 'n' || twice FROM t WHERE id = 7"), "n12");
+  EXPECT_EQ(first_text("SELECT 'n' || twice FROM t WHERE id = 7"), "n12");
   GX_column_metadata_free(metadata);
 }
 
@@ -176,7 +156,7 @@ TEST_F(TableColumns, GetAnotherDefaultAndUniqueValues) {
   EXPECT_EQ(alter("code", "7", 1), GXE_SUCCESS);
   EXPECT_EQ(alter("label", "it's", 1), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO signs (id) VALUES (1)"), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT label || code FROM signs"), "it's7");
+  EXPECT_EQ(first_text("SELECT label || code FROM signs"), "it's7");
   EXPECT_EQ(run("INSERT INTO signs (label) VALUES ('b')"), GXE_DBMS_ERROR);
   EXPECT_EQ(alter("code", nullptr, 0), GXE_SUCCESS);
   EXPECT_EQ(run("INSERT INTO signs (label) VALUES ('b')"), GXE_SUCCESS);
@@ -209,16 +189,16 @@ TEST_F(TableColumns, GoWithTheirIndexes) {
 }
 
 TEST_F(TableColumns, OfUuidsGiveEachRowItsOwn) {
-  ASSERT_EQ(create_layer(), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"t"), GXE_SUCCESS);
   ASSERT_EQ(GX_table_add_uuid_column(handle_, "t", "uuid"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t (id, n) VALUES (20, 1), (21, 2)"), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT count(*) || ' ' || count(DISTINCT uuid) FROM t"),
-            text("SELECT count(*) || ' ' || count(*) FROM t"));
+  EXPECT_EQ(first_text("SELECT count(*) || ' ' || count(DISTINCT uuid) FROM t"),
+            first_text("SELECT count(*) || ' ' || count(*) FROM t"));
 }
 
 TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
   KOB_ONLY_SQLITE("PostgreSQL gives no column a type that its default has not");
-  ASSERT_EQ(create_layer(), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"t"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE INDEX by_text ON t (\"a \"\"b\"\"\")"), GXE_SUCCESS);
   ASSERT_EQ(run("DELETE FROM t WHERE id = 7"), GXE_SUCCESS);
 
@@ -231,7 +211,7 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
   EXPECT_EQ(GX_columninfo_set_type(&altered, GX_INT16_TYPE), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_SUCCESS);
   if (kob::test::TestStore::is_sqlite())
-    EXPECT_EQ(text("SELECT typeof(\"a \"\"b\"\"\") FROM t"), "integer");
+    EXPECT_EQ(first_text("SELECT typeof(\"a \"\"b\"\"\") FROM t"), "integer");
   EXPECT_EQ(GX_columninfo_set_type(&altered, GX_BLOB_TYPE), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_INVALID_COLUMN_TYPE);
 
@@ -244,11 +224,13 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
 
   // The rest of the table is as it was.
   EXPECT_EQ(run("INSERT INTO t (n) VALUES (NULL)"), GXE_SUCCESS);
-  EXPECT_EQ(text("SELECT 'id ' || id || \"a \"\"b\"\"\" FROM t WHERE n IS NULL"), "id 8x, (y");
-  EXPECT_EQ(text(kob::test::TestStore::is_sqlite()
+  EXPECT_EQ(first_text("SELECT 'id ' || id || \"a \"\"b\"\"\" FROM t WHERE n IS NULL"),
+            "id 8x, (y");
+  EXPECT_EQ(
+      first_text(kob::test::TestStore::is_sqlite()
                      ? "SELECT name FROM sqlite_schema WHERE type = 'index' AND name = 'by_text'"
                      : "SELECT indexname FROM pg_indexes WHERE indexname = 'by_text'"),
-            "by_text");
+      "by_text");
   EXPECT_NE(run("INSERT INTO t (n) VALUES (-1)"), GXE_SUCCESS);
   const GX_COLUMNINFO described = info("a \"b\"");
   char description[65];
@@ -273,7 +255,7 @@ TEST_F(TableColumns, HaveDigitsBehindThePoint) {
 }
 
 TEST_F(TableColumns, TakeTheirLayersAlong) {
-  ASSERT_EQ(create_layer(), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"t"), GXE_SUCCESS);
   GX_REGINFO* registration = nullptr;
   ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
   ASSERT_EQ(GX_reginfo_set_table_name(registration, "t"), GXE_SUCCESS);
@@ -295,7 +277,7 @@ TEST_F(TableColumns, TakeTheirLayersAlong) {
   EXPECT_EQ(GX_table_drop_column(handle_, "t", "missing"), GXE_COLUMN_NOT_FOUND);
   EXPECT_EQ(GX_table_drop_column(handle_, "t", ""), GXE_INVALID_COLUMN_DEFINITION);
   EXPECT_THAT(columns(), ElementsAre("number 2", "n 2!"));
-  EXPECT_EQ(text("SELECT 'rows' || count(*) FROM kob_layers"), "rows0");
+  EXPECT_EQ(first_text("SELECT 'rows' || count(*) FROM kob_layers"), "rows0");
 }
 
 }  // namespace

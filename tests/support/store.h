@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "kob.h"
@@ -87,6 +89,32 @@ class Store : public testing::Test {
         << sql;
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return is_wide ? wide : narrow;
+  }
+  // The same for a text; "NULL" where there is none.
+  std::string first_text(const std::string& sql) {
+    char value[200] = "nothing";
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS) << sql;
+    const int32_t status = GX_stream_get_string(stream_, 1, value);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status == GXE_NULL_VALUE ? "NULL" : value;
+  }
+  // Makes a layer of the table's column `shape`, which is added if it is not there.
+  int32_t make_layer(std::u16string_view table,
+                     uint32_t flags = GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK,
+                     GX_COORDREF* coordref = nullptr) {
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.eflags = flags;
+    table.copy(layer.table, 159);
+    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+    GX_COORDREF* made = nullptr;
+    EXPECT_EQ(GX_coordref_create(&made), GXE_SUCCESS);
+    layer.coordref = coordref ? coordref : made;
+    const int32_t status = GX_layer_create(handle_, &layer, 0, 0);
+    GX_coordref_free(made);
+    return status;
   }
   std::vector<std::string> tables(int32_t privileges = GX_SELECT_PRIVILEGE) {
     int32_t count = 0;
