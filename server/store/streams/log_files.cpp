@@ -95,6 +95,9 @@ bool is_persistent(const LogFile& log) {
 bool is_of_table(const LogFile& log, std::u16string_view table) {
   return log.table.empty() || table.empty() || is_same_name(table, log.table);
 }
+int32_t refuse_other_table(Session& s, const LogFile& log) {
+  return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for rows of " + log.table);
+}
 // The column whose values it lists; nothing for the ids of rows.
 std::u16string listed_column(Session& s, const LogFile& log) {
   return log.flags & kColumns ? column_name(s, log.table, log.column) : u"";
@@ -274,8 +277,11 @@ const Query::Source* source_of(const LogFile& log, const Query& query) {
       query.sources, [&](const Query::Source& source) { return is_of_table(log, source.table); });
   return found == query.sources.end() ? nullptr : &*found;
 }
-int32_t refuse_other_table(Session& s, const LogFile& log) {
-  return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for rows of " + log.table);
+int32_t open_log_of(Session& s, int32_t handle, std::u16string_view table, LogFile* log) {
+  *log = open_log(s, handle);
+  if (!log->id) return GXE_LOGFILE_NOT_OPEN;
+  const bool is_of_other = !log->table.empty() && !is_same_name(log->table, table);
+  return is_of_other ? refuse_other_table(s, *log) : GXE_SUCCESS;
 }
 
 // A view may show the ids of the log's table without being registered.

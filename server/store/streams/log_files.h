@@ -24,9 +24,10 @@ struct LogFile {
 };
 LogFile find_log(Session& s, std::u16string_view name);
 LogFile open_log(Session& s, int32_t handle);
+// One that takes rows of this table: GXE_LOGFILE_NOT_OPEN, or a refusal when it is for another.
+int32_t open_log_of(Session& s, int32_t handle, std::u16string_view table, LogFile* log);
 // The table of a query to which the rows of the log belong, or null. A log may be for any.
 const Query::Source* source_of(const LogFile& log, const Query& query);
-int32_t refuse_other_table(Session& s, const LogFile& log);
 // The column of a table or view whose values the log lists.
 int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view table,
                            std::string* column);

@@ -324,11 +324,10 @@ namespace {
 
 // The row that is fetched by its id goes into the log of the stream, too.
 int32_t log_row(Session& s, Cursor& cursor, std::u16string_view name, int64_t id) {
-  const LogFile log = open_log(s, cursor.log);
-  if (!log.id) return GXE_LOGFILE_NOT_OPEN;
-  if (!log.table.empty() && !is_same_name(log.table, name)) return refuse_other_table(s, log);
+  LogFile log;
   std::string key, column;
-  int32_t status = find_row_key(s, name, &key);
+  int32_t status = open_log_of(s, cursor.log, name, &log);
+  if (!status) status = find_row_key(s, name, &key);
   if (!status) status = find_listed_column(s, log, name, &column);
   if (!status) status = cursor.look_at_state(s);
   if (status) return status;

@@ -97,9 +97,8 @@ int32_t choose_logged(Session& s, int32_t handle, const VersionedTable& table,
                       std::string* chosen) {
   *chosen = kAll;
   if (!handle) return GXE_SUCCESS;
-  const LogFile log = open_log(s, handle);
-  if (!log.id) return GXE_LOGFILE_NOT_OPEN;
-  if (!log.table.empty() && !is_same_name(log.table, table.name)) return refuse_other_table(s, log);
+  LogFile log;
+  if (int32_t status = open_log_of(s, handle, table.name, &log)) return status;
   ListedRows listed;
   const int32_t status = make_condition(s, log, table.name, "v", &listed);
   *chosen = listed.sql;
@@ -107,9 +106,8 @@ int32_t choose_logged(Session& s, int32_t handle, const VersionedTable& table,
 }
 
 int32_t log_open_rows(Session& s, int32_t handle, const VersionedTable& table) {
-  const LogFile log = open_log(s, handle);
-  if (!log.id) return GXE_LOGFILE_NOT_OPEN;
-  if (!log.table.empty() && !is_same_name(log.table, table.name)) return refuse_other_table(s, log);
+  LogFile log;
+  if (int32_t status = open_log_of(s, handle, table.name, &log)) return status;
   std::string column;
   if (int32_t status = find_listed_column(s, log, table.name, &column)) return status;
   const std::string id = quoted(table.row_id), rows = " FROM " + table.changes() + " v WHERE " +
