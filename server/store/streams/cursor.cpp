@@ -29,12 +29,8 @@
 #include "server/store/versions/branches.h"
 
 namespace kob::store {
-
 namespace {
 
-std::string_view bytes_of(const GX_BLOB_INFO& object) {
-  return {object.blob_buffer, static_cast<size_t>(object.blob_length)};
-}
 GX_BLOB_INFO as_object(std::string_view bytes) {
   return {static_cast<int32_t>(bytes.size()), const_cast<char*>(bytes.data())};
 }
@@ -135,6 +131,59 @@ int32_t Cursor::look_at_state(Session& s) {
 // How clients ask for the time, as a date. Other Julian days are numbers.
 constexpr std::u16string_view kClock = u"JULIANDAY ('now')";
 
+// What is known of the table whose columns come.
+struct Cursor::KnownTable {
+  RowIdColumn row_id;
+  std::vector<LayerPtr> layers;
+};
+
+int32_t Cursor::take_column(Session& s, const Statement& result, int i, bool is_id,
+                            KnownTable* table) {
+  GX_COLUMN_DEF& column = columns_[i];
+  const std::u16string name = result.column_name(i);
+  put(column.column_name, std::u16string_view(name).substr(0, 128));
+  const char* declaration = result.declaration(i);
+  if (declaration) declarations_[i] = declaration;
+  const DeclaredType type = is_id            ? DeclaredType{GX_INT64_TYPE, 0}
+                            : name == kClock ? DeclaredType{GX_DATE_TYPE, 0}
+                            : is_count(i)    ? DeclaredType{GX_INT32_TYPE, 0}
+                            : declaration    ? type_of(declaration)
+                                             : computed_type(i);
+  column.kob_type = type.kob_type;
+  column.size = type.size;
+  column.decimal_digits = type.decimal_digits;
+  column.nulls_allowed = 1;
+  column.row_id_type = GX_ROWID_NONE;
+  const Origin origin = result.origin(i);
+  take_marks(origin, &column);
+  if (origin && table->row_id.table != origin.table) {
+    table->row_id = row_id_column(s, origin.table);
+    table->layers = layers_of(s, origin.table);
+    if (s.has_failed) return s.error_status;  // its shapes must not pass for plain objects
+  }
+  if (origin) layers_[i] = layer_of(table->layers, origin.column);
+  if (layers_[i]) {
+    column.kob_type = GX_SHAPE_TYPE;
+    row.entity_flags[i] = layers_[i]->info.eflags;
+    shapes_[i] = std::make_unique<ShapeColumn>(s, *layers_[i]);
+  }
+  if (column.kob_type == kTypeOfRasterIds) {
+    const auto known = origin ? find_raster_column(s, origin.table, origin.column) : std::nullopt;
+    if (s.has_failed) return s.error_status;
+    // In a copy of a table they are mere numbers.
+    column.kob_type = known ? GX_RASTER_TYPE : GX_INT32_TYPE;
+    if (known) rasters_[i] = static_cast<int32_t>(known->id);
+  }
+  if (origin && table->row_id.is(origin.column)) {
+    column.row_id_type = table->row_id.type;
+    if (column.row_id_type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
+  }
+  if (column.kob_type == GX_INT32_TYPE && origin && declaration &&
+      is_same_word(declaration, "INTEGER") && has_long_ids(s, origin.table, origin.column))
+    column.kob_type = GX_INT64_TYPE;
+  return GXE_SUCCESS;
+}
+
 int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with_id) {
   const int count = result.num_columns() - query.has_row_ids - filters.num_columns();
   columns_.assign(count, {});
@@ -146,55 +195,10 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
   std::free(row.entity_flags);
   row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
   if (!row.entity_flags) return GXE_OUT_OF_MEMORY;
-  // What is known of the table whose columns come:
-  RowIdColumn row_id;
-  std::vector<LayerPtr> layers;
-  for (int i = 0; i < count; ++i) {
-    GX_COLUMN_DEF& column = columns_[i];
-    const std::u16string name = result.column_name(i);
-    put(column.column_name, std::u16string_view(name).substr(0, 128));
-    const char* declaration = result.declaration(i);
-    if (declaration) declarations_[i] = declaration;
-    const bool is_id = ends_with_id && i == count - 1;
-    const bool is_clock = name == kClock;
-    const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
-                              : is_clock    ? DeclaredType{GX_DATE_TYPE, 0}
-                              : is_count(i) ? DeclaredType{GX_INT32_TYPE, 0}
-                              : declaration ? type_of(declaration)
-                                            : computed_type(i);
-    column.kob_type = type.kob_type;
-    column.size = type.size;
-    column.decimal_digits = type.decimal_digits;
-    const Origin origin = result.origin(i);
-    take_marks(origin, &column);
-    if (origin && row_id.table != origin.table) {
-      row_id = row_id_column(s, origin.table);
-      layers = layers_of(s, origin.table);
-      if (s.has_failed) return s.error_status;  // its shapes must not pass for plain objects
-    }
-    if (origin) layers_[i] = layer_of(layers, origin.column);
-    if (layers_[i]) {
-      column.kob_type = GX_SHAPE_TYPE;
-      row.entity_flags[i] = layers_[i]->info.eflags;
-      shapes_[i] = std::make_unique<ShapeColumn>(s, *layers_[i]);
-    }
-    if (column.kob_type == kTypeOfRasterIds) {
-      const auto known = origin ? find_raster_column(s, origin.table, origin.column) : std::nullopt;
-      if (s.has_failed) return s.error_status;
-      // In a copy of a table they are mere numbers.
-      column.kob_type = known ? GX_RASTER_TYPE : GX_INT32_TYPE;
-      if (known) rasters_[i] = static_cast<int32_t>(known->id);
-    }
-    column.nulls_allowed = 1;
-    column.row_id_type = GX_ROWID_NONE;
-    if (origin && row_id.is(origin.column)) {
-      column.row_id_type = row_id.type;
-      if (row_id.type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
-    }
-    if (column.kob_type == GX_INT32_TYPE && origin && declaration &&
-        is_same_word(declaration, "INTEGER") && has_long_ids(s, origin.table, origin.column))
-      column.kob_type = GX_INT64_TYPE;
-  }
+  KnownTable table;
+  for (int i = 0; i < count; ++i)
+    if (int32_t status = take_column(s, result, i, ends_with_id && i == count - 1, &table))
+      return status;
   row.num_columns = static_cast<int16_t>(count);
   row.columns = columns_.data();
   if (int32_t status = GXS_allocate_row_pointers(&row, 0)) return status;
@@ -579,266 +583,6 @@ void Cursor::read_ahead(Session& s) {
 void Cursor::send_object(Session& s, int16_t column) {
   ResultRows rows(s, *this);
   rows_out_.send_object(s, rows, column);
-}
-
-// --- Rows that are written ----------------------------------------------------------------------
-
-int32_t Cursor::read_row(Session& s) {
-  return rows_in_.read_row(s);
-}
-
-int32_t Cursor::bind_row() {
-  for (int16_t i = 0; i < row.num_columns; ++i) {
-    const bool is_id = ends_with_id_ && i == row.num_columns - 1;
-    const int place = i + 1 + (is_id ? num_extras() : 0);
-    if (row.indicators[i] != GX_VALUE_PRESENT) {
-      statement.bind_null(place);
-      continue;
-    }
-    if (layers_[i]) {
-      if (int32_t status = bind_shape(i, place)) return status;
-    } else if (rasters_[i]) {
-      statement.bind(place, int64_t{raster_});
-    } else if (is_large_object(columns_[i].kob_type)) {
-      const GX_BLOB_INFO& object = rows_in_.buffer(i);
-      if (columns_[i].kob_type == GX_BLOB_TYPE) {
-        statement.lend_bytes(place, bytes_of(object));
-      } else {
-        bind_text(statement, place, object.blob_buffer, object.blob_length);
-      }
-    } else if (!bind_value(statement, place, columns_[i], row.values[i], declarations_[i])) {
-      return GXE_INVALID_COLUMN_TYPE;
-    }
-  }
-  if (!extras_.empty()) bind_extras();
-  return GXE_SUCCESS;
-}
-
-void Cursor::bind_extras() {
-  int place = row.num_columns - ends_with_id_;
-  for (const int16_t column : extras_) {
-    const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
-    const std::string_view extras = is_there ? shapes_[column]->extras() : std::string_view();
-    if (extras.empty())
-      statement.bind_null(++place);
-    else
-      statement.lend_bytes(++place, extras);
-  }
-}
-
-// Nobody may give a layer another reference between the look at it and the row.
-int32_t Cursor::write_row(Session& s, int32_t when_none) {
-  if (int32_t status = check_names(s)) return status;
-  if (!inserts())
-    if (int32_t status = end_bulk(s)) return status;  // as for a block
-  const auto write = [&] {
-    int32_t status = check_layers(s);
-    if (!status && edits_branch) status = begin_edit(s, *this);
-    std::vector<int64_t> new_id;
-    note_new_id(&new_id);
-    if (!status) status = check_new_ids(s, target, new_id);
-    return status ? status : store_row(s, when_none);
-  };
-  const bool has_layer = shape_column() < row.num_columns;
-  if (!(has_layer || edits_branch) || s.database.in_transaction()) return write();
-  int32_t written = GXE_SUCCESS;
-  const int32_t status = s.whole([&] {
-    written = write();
-    return written == when_none ? GXE_SUCCESS : written;  // there is nothing to undo
-  });
-  return status ? status : written;
-}
-
-int32_t Cursor::store_row(Session& s, int32_t when_none) {
-  if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
-  statement.reset();
-  int32_t status = bind_row();
-  if (!status) status = bind_parameters(statement);
-  if (status) return status;
-  bool has_changed = false;
-  status = run_replacing(s, statement, [&] {
-    const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
-    s.raster_update.rows = s.database.num_changed();
-    has_changed = s.raster_update.rows > 0;
-    statement.reset();
-    return failure;
-  });
-  if (status) return status;
-  if (has_changed) return s.silent_layer || s.silent_archive ? gather_row(s) : GXE_SUCCESS;
-  return has_callers_id ? s.error(GXE_DBMS_ERROR, kIdIsTaken,
-                                  u"UNIQUE constraint failed: the id of the row is taken")
-                        : when_none;
-}
-
-int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {
-  // Another id is free. Who is refused with that, too, has another value that must be the only one.
-  constexpr int kMostTries = 3;
-  has_changed_id = false;
-  int32_t status = store_row(s, when_none);
-  for (int i = 0; i < kMostTries && status && takes_another_id(s); ++i) {
-    s.has_failed = false;
-    status = store_row(s, when_none);
-  }
-  return status;
-}
-
-// The row is as it is in spite of one id that somebody else has taken.
-bool Cursor::takes_another_id(Session& s) {
-  const bool is_taken = s.has_failed && s.error_number == kIdIsTaken;
-  if (!is_taken || reserved_ids < 0 || keeps_ids) return false;
-  return change_id(another_row_id(s, target));
-}
-
-bool Cursor::change_id(int64_t id) {
-  void* const buffer = row.buffers[reserved_ids];
-  switch (columns_[reserved_ids].kob_type) {
-    case GX_INT32_TYPE:
-      *static_cast<int32_t*>(buffer) = static_cast<int32_t>(id);
-      has_changed_id = id > 0 && id <= INT32_MAX;
-      break;
-    case GX_INT64_TYPE:
-      *static_cast<int64_t*>(buffer) = id;
-      has_changed_id = id > 0;
-      break;
-    default:
-      return false;
-  }
-  row.values[reserved_ids] = buffer;
-  return has_changed_id;
-}
-
-// Of a row that gets it from those that are reserved, and which goes to the changes of its table.
-void Cursor::note_new_id(std::vector<int64_t>* ids) const {
-  if (!inserts_at_state || has_callers_id || reserved_ids < 0) return;
-  ids->push_back(id_in(row, reserved_ids));
-}
-
-int16_t Cursor::shape_column() const {
-  int16_t i = 0;
-  while (i < row.num_columns && !layers_[i]) ++i;
-  return i;
-}
-
-// What could be gathered of a block's rows without triggers: the entries of their layer's index,
-// and their history.
-Gathering Cursor::to_gather(Session& s) const {
-  const int16_t shape = shape_column();
-  const bool has_shapes = shape < row.num_columns;
-  if (inserts_at_state || (!has_shapes && inserts())) return {};
-  const int32_t layer = has_shapes ? layers_[shape]->info.layer_id : 0;
-  const std::vector<std::string>& writes = statement.prepared().writes;
-  if (writes.empty()) return {};
-  const std::u16string table = from_utf8(writes.front());
-  const Listeners listeners = listeners_of(s, table);
-  if (listeners.others) return {};
-  if (inserts()) return {layer, listeners.history()};
-  // The history of branches needs the rows as they were.
-  if (listeners.branches || listeners.foreign_keys ||
-      !std::string_view(statement.sql()).starts_with("UPDATE"))
-    return {};
-  const auto is_id = [&](const GX_COLUMN_DEF& column) {
-    return s.database.key_column(table, view(column.column_name)).is_key != 0;
-  };
-  // The last column says which row is changed.
-  return std::any_of(columns_.begin(), columns_.end() - 1, is_id)
-             ? Gathering()
-             : Gathering{layer, listeners.archive};
-}
-
-// The layer of which the triggers are silent is the only one of its table, or no shape has changed.
-int32_t Cursor::gather_row(Session& s) {
-  int64_t id = s.database.last_id();
-  if (!inserts()) memcpy(&id, row.values[row.num_columns - 1], sizeof id);
-  if (s.silent_archive) add_row(s.archive_loads[s.silent_archive], id);
-  if (!s.silent_layer) return GXE_SUCCESS;
-  const int16_t column = shape_column();
-  const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
-  return gather(s, *bulk_of(s, s.silent_layer), id, is_there ? shape_value_.data() : nullptr,
-                static_cast<int32_t>(shape_value_.size()));
-}
-
-bool Cursor::inserts() const {
-  return statement.ok() && std::string_view(statement.sql()).starts_with("INSERT");
-}
-
-// New rows of a transaction can have their index later: nobody else sees them before the commit.
-int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
-  if (!inserts()) {
-    // Rows that are changed are gathered as long as nothing else happens. Otherwise rows that are
-    // new may be changed now.
-    const IndexLoad* load = gathering.layer ? bulk_of(s, gathering.layer) : nullptr;
-    const bool goes_on = s.bulk.size() == (load && load->is_alone) &&
-                         s.archive_loads.size() == s.archive_loads.count(gathering.archive);
-    return goes_on ? write_full_loads(s) : end_bulk(s);
-  }
-  if (int32_t status = write_full_loads(s)) return status;
-  if (!s.database.in_transaction()) return GXE_SUCCESS;
-  for (const LayerPtr& layer : layers_)
-    if (layer) begin_bulk(s, inserts_at_state ? -layer->id() : layer->id());
-  if (const int32_t archive = target.empty() ? 0 : listeners_of(s, target).history())
-    s.archive_loads[archive];
-  begin_own_bulk(s, target, row);
-  return GXE_SUCCESS;
-}
-
-// All rows of a block or none. Of rows that are copied more than a block may be under way, and what
-// becomes of it is told later.
-int32_t Cursor::write_block(Session& s, bool is_last) {
-  rows_in_.receive_block(s);
-  const Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
-  int32_t status = prepare_bulk(s, gathering);
-  if (!status) {
-    const SilentTriggers silent(s, gathering, rows_in_.num_left());
-    // The trigger of a changed row takes its entry out of the index, not out of what was gathered.
-    if (!inserts() && !silent.are_silent()) status = end_bulk(s);
-    const GatheredBefore before(s);
-    CopiedRows copied(s, *this, status ? 0 : rows_in_.num_left(), copies && !is_last);
-    const auto write = [&] { return write_received(s, copied); };
-    if (!status) status = copied.are_whole() ? s.heed(write()) : s.whole(write);
-    if (status) before.restore();
-    status = copied.end(status);
-  }
-  if (!status) status = write_full_loads(s);
-  // Of a block for which not even a transaction could begin.
-  LostRows rest{.first = rows_written + 1, .reason = s.has_failed ? s.error_message : u""};
-  for (int32_t ignored = GXE_SUCCESS; rows_in_.next_row(s, &ignored);) rest.last = ++rows_written;
-  if (rest.last) lost_rows.push_back(std::move(rest));
-  return status;
-}
-
-int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
-  const bool may_have_rasters = raster_column() != 0;
-  // Nothing of the block is stored then: a warning, as for a single row, would say that it did its
-  // work.
-  const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
-  const auto store = [&] {
-    const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
-    const auto write = [&] { return store_row_of_block(s, when_none); };
-    return raster ? write_row_with_blob(s, *this, *raster, write) : write();
-  };
-  int32_t status = check_names(s), got = GXE_SUCCESS;
-  if (!status) status = check_layers(s);
-  if (!status && edits_branch) status = begin_edit(s, *this);
-  LostRows lost{.first = rows_written + 1};
-  std::vector<int64_t> new_ids;
-  while (rows_in_.next_row(s, &got)) {
-    ++rows_written;
-    if (status) continue;
-    status = got ? got : store();
-    if (status) lost.row = rows_written;
-    if (!status) note_new_id(&new_ids);
-  }
-  if (!status) {
-    if (int32_t refused = copied.finish()) return refused;
-    status = check_new_ids(s, target, new_ids);
-    if (!status) return GXE_SUCCESS;
-  } else if (!lost.row) {
-    return status;  // none of them was to blame
-  }
-  lost.last = rows_written;
-  lost.reason = s.has_failed ? s.error_message : u"";
-  lost_rows.push_back(std::move(lost));
-  return status;
 }
 
 }  // namespace kob::store

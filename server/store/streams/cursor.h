@@ -1,4 +1,4 @@
-// One stream of a client: its statement, and the row between SQLite and its record.
+// One stream of a client: its statement, and the row between the database and its record.
 #ifndef KOB_SERVER_STORE_STREAMS_CURSOR_H_
 #define KOB_SERVER_STORE_STREAMS_CURSOR_H_
 
@@ -24,7 +24,8 @@ namespace kob::store {
 
 class Session;
 
-// What became of rows or of a definition, to be told with the next request, and what SQLite said.
+// What became of rows or of a definition, to be told with the next request, and what the database
+// said.
 struct Refusal {
   int32_t status = 0;
   int number = 0;
@@ -45,6 +46,10 @@ inline int64_t id_in(const GX_STREAM_ROW& row, int16_t column) {
   memcpy(&id, row.values[column],
          row.columns[column].kob_type == GX_INT64_TYPE ? sizeof id : sizeof(int32_t));
   return id;
+}
+
+inline std::string_view bytes_of(const GX_BLOB_INFO& object) {
+  return {object.blob_buffer, static_cast<size_t>(object.blob_length)};
 }
 
 class Cursor {
@@ -168,6 +173,8 @@ class Cursor {
   bool means_other_tables(Session& s);
   int32_t check_layers(Session& s) const;
   static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
+  struct KnownTable;
+  int32_t take_column(Session& s, const Statement& result, int i, bool is_id, KnownTable* table);
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
   int64_t id_of_row() const;  // of the result, or 0
   int32_t take_shape(int16_t column);

@@ -12,6 +12,8 @@ Cursor& cursor_of(Session& s);
 // Forgets the definition. Whether rows are written in blocks stays until the client resets the
 // stream.
 void begin_anew(Cursor& cursor);
+// Answers a definition: its status, and what the client must know of the columns.
+void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what);
 int32_t read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are
 int32_t read_values(Session& s, Cursor& cursor);      // what stands for them this time
 // Values for a statement that finds its rows by a clause: what its markers are, the first time, and

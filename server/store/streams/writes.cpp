@@ -1,0 +1,426 @@
+// Rows that streams write.
+//
+// A definition says which rows, and which of their columns: new ones, those that a clause finds,
+// one by its id, or any by their ids. Then the values come, with one execution for each row, or in
+// blocks.
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "client/protocol/row_transfer.h"
+#include "own/catalogue.h"
+#include "own/client_statements.h"
+#include "own/row_id_column.h"
+#include "own/row_key.h"
+#include "server/store/database/condition.h"
+#include "server/store/rasters/raster_rows.h"
+#include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/streams/log_files.h"
+#include "server/store/streams/stream_table.h"
+#include "server/store/streams/streams.h"
+#include "server/store/versions/branches.h"
+
+namespace kob::store {
+namespace {
+
+// The columns that are written. They are no expressions, whatever their names hold.
+std::u16string column_to_write(Session& s, const StreamTable& table, const std::u16string& given) {
+  return is_word(given) ? given : column_name(s, table.name(), given);
+}
+std::vector<std::string> columns_sql(Session& s, const StreamTable& table,
+                                     const std::vector<std::u16string>& names) {
+  std::vector<std::string> columns;
+  for (const std::u16string& given : names)
+    columns.push_back(quoted(column_to_write(s, table, given)));
+  return columns;
+}
+
+// Columns, statement, and what the client must know of them.
+int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
+                       const std::vector<std::u16string>& names, const std::string& where,
+                       bool with_id = false) {
+  std::vector<std::string> columns = columns_sql(s, table, names);
+  cursor.mean_table(s, table.name());
+  if (int32_t status = with_id ? check_ids_of(s, table.name()) : GXE_SUCCESS) return status;
+  if (int32_t status = cursor.look_at_state(s)) return status;
+  if (int32_t status = cursor.describe_target(s, columns, quoted_table(table.name()),
+                                              with_id ? row_id_of(s, table.name()) : ""))
+    return status;
+  if (int32_t status = table.check_update(columns)) return status;
+  cursor.edits_branch = table.is_in_branch();
+  std::vector<std::string> values;
+  for (const std::string& column : columns)
+    values.push_back(cursor.new_value(values.size(), column));
+  std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
+  values.resize(columns.size(), "?");
+  return cursor.prepare(s, table.update(s, columns, values, where));
+}
+
+}  // namespace
+
+// --- Definitions --------------------------------------------------------------------------------
+
+void define_insertion(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  begin_anew(cursor);
+  const StreamTable table(s, cursor, read_table(s));
+  std::vector<std::u16string> names = read_names(s);
+  const OneLook look(s.database);
+  // An id that the caller does not give is taken from those that are reserved for his client.
+  const RowIdColumn id = row_id_column(s, table.name());
+  for (std::u16string& name : names) {
+    const bool is_id = id.type != GX_ROWID_NONE && is_same_word(name, kNameOfRowIds);
+    name = is_id ? id.name : column_to_write(s, table, name);  // it has that name in every table
+  }
+  const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
+  if (id.is_maintained() && !gives_id) {
+    cursor.reserved_ids = static_cast<int16_t>(names.size());
+    names.push_back(id.name);
+  }
+  std::vector<std::string> columns;
+  for (const std::u16string& name : names) columns.push_back(quoted(name));
+  cursor.mean_table(s, table.name());
+  int32_t status = table.check_change();
+  if (!status) status = cursor.look_at_state(s);
+  if (!status) status = cursor.describe_target(s, columns, quoted_table(table.name()));
+  std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
+  if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
+  cursor.target = table.name();
+  cursor.edits_branch = table.is_in_branch();
+  cursor.inserts_at_state = table.is_at_state();
+  cursor.has_callers_id = table.is_at_state() && gives_id;
+  s.answer(status, id.registration_id);
+  if (!status) cursor.write_columns(s, Cursor::For::kWriting);
+}
+
+namespace {
+
+// Of a branch one can change the rows that are in the log file, or all others.
+enum class Updated { kAll, kLogged, kOfBranch };
+
+void define_update(Session& s, Cursor& cursor, Updated rows = Updated::kAll) {
+  const int32_t handle = rows == Updated::kAll ? 0 : s.read<int32_t>();
+  begin_anew(cursor);
+  const StreamTable table(s, cursor, read_table(s));
+  const std::vector<std::u16string> names = read_names(s);
+  Condition condition(s.read_dynamic_text());
+  bool are_others = false;
+  if (rows == Updated::kOfBranch) {
+    const Argument<GivenMoment> seen_until(s);  // what is there now is changed
+    are_others = s.read<int32_t>() != 0;
+  }
+  const bool has_log = rows == Updated::kLogged || (rows == Updated::kOfBranch && handle);
+  const LogFile log = has_log ? open_log(s, handle) : LogFile();
+  int32_t status = has_log && !log.id ? why_not_found(s, GXE_LOGFILE_NOT_OPEN) : GXE_SUCCESS;
+  if (has_log && !status) {
+    ListedRows listed;
+    status = make_condition(s, log, table.name(), table.sql(), &listed);
+    condition.also(are_others ? "NOT (" + listed.sql + ")" : listed.sql);
+  }
+  if (!status)
+    status = prepare_update(s, cursor, table, names, condition.where() + condition.tail());
+  cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras();
+  answer_definition(s, cursor, status, Cursor::For::kWriting);
+}
+
+}  // namespace
+
+void define_update_of_table(Session& s) {
+  define_update(s, cursor_of(s));
+}
+void define_update_of_logged(Session& s) {
+  define_update(s, cursor_of(s), Updated::kLogged);
+}
+void define_update_in_branch(Session& s) {
+  define_update(s, cursor_of(s), Updated::kOfBranch);
+}
+
+namespace {
+
+// The id of the row is the last value.
+void define_update_by_id(Session& s, Cursor& cursor, const StreamTable& table) {
+  const std::vector<std::u16string> names = read_names(s);
+  const OneLook look(s.database);
+  const int32_t status = prepare_update(s, cursor, table, names,
+                                        " WHERE " + row_id_of(s, table.name()) + " = ?", true);
+  answer_definition(s, cursor, status, Cursor::For::kWriting);
+}
+
+}  // namespace
+
+void define_updates_by_id(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  begin_anew(cursor);
+  define_update_by_id(s, cursor, StreamTable(s, cursor, read_table(s)));
+}
+
+// The rows come in the order of the list; SQLite finds them in any.
+void define_updates_of_list(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  begin_anew(cursor);
+  const StreamTable table(s, cursor, read_table(s));
+  read_ids(s);
+  define_update_by_id(s, cursor, table);
+}
+
+void define_update_of_row(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  begin_anew(cursor);
+  const StreamTable table(s, cursor, read_table(s));
+  const int64_t id = s.read<int64_t>();
+  const std::vector<std::u16string> names = read_names(s);
+  const OneLook look(s.database);
+  cursor.when_none = GXE_ROW_NOT_FOUND;
+  // The id is bound once and stays, so that the text, and with it the statement, is the one before.
+  int32_t status = check_ids_of(s, table.name());
+  if (!status)
+    status =
+        prepare_update(s, cursor, table, names, " WHERE " + row_id_of(s, table.name()) + " = ?");
+  cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras() + 1;
+  if (!status) cursor.statement.bind(cursor.parameter_offset, id);
+  answer_definition(s, cursor, status, Cursor::For::kWriting);
+}
+
+// --- Values -------------------------------------------------------------------------------------
+
+namespace {
+
+// Rows that a stream writes go into the log file that it was given. At a state they are written
+// into the table of the changes, which has the same columns.
+template <class Write>
+int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
+  if (!cursor.log) return write();
+  const LogFile log = open_log(s, cursor.log);
+  const VersionedPtr versions = other_rows(s, cursor.seen, log.table).versions;
+  const std::string table = versions ? versions->changes() : to_utf8(log.table),
+                    id = has_row_ids(s, log.table) ? row_id_of(s, log.table) : "";
+  const WrittenRows rows(s, cursor.statement, table, id);
+  std::string column;
+  int32_t status = write();
+  if (!status && !log.id) return GXE_LOGFILE_NOT_OPEN;
+  if (!status) status = find_listed_column(s, log, log.table, &column);
+  return status || rows.ids().empty()
+             ? status
+             : log_each(s, log,
+                        "SELECT " + column + " AS kob_logged FROM " +
+                            quoted_table(from_utf8(table)) + " WHERE " + id + " = ?1",
+                        rows.ids());
+}
+
+int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {
+  const int32_t status = write_and_log(s, cursor, [&] { return cursor.write_row(s, when_none); });
+  if (!status) keep_last_id(s, cursor);
+  return status;
+}
+
+// A conflict asks the client to try again, and that would not bring back rows that he has no more.
+int32_t of_lost_rows(int32_t status) {
+  return status == GXE_LOCK_CONFLICT ? int32_t{GXE_DBMS_ERROR} : status;
+}
+
+std::u16string text_of(const LostRows& lost) {
+  std::string rows = "rows " + std::to_string(lost.first) + " to " + std::to_string(lost.last) +
+                     " were not stored";
+  if (lost.row) rows += "; row " + std::to_string(lost.row);
+  return from_utf8(rows) + (lost.reason.empty() ? u"" : u": ") + lost.reason;
+}
+
+// What the stream has written in a transaction that is gone, and has not told as lost yet.
+std::vector<LostRows> take_unsettled(const Session& s, Cursor& cursor) {
+  const int64_t first = std::exchange(cursor.rows_settled, cursor.rows_written) + 1;
+  if (first > cursor.rows_written) return {};
+  return {{first, cursor.rows_written, 0, s.has_failed ? s.error_message : u""}};
+}
+
+// Before rows come: those that are there already are settled, but for those of an open transaction.
+// At an interval this may have begun with the last command.
+void settle_rows(const Session& s, Cursor& cursor) {
+  const bool has_just_begun = s.autocommit > 0 && !s.changed_rows && !cursor.copies;
+  if (!s.database.in_transaction() || has_just_begun) cursor.rows_settled = cursor.rows_written;
+}
+
+}  // namespace
+
+void end_load_of_others(Session& s) {
+  const bool is_of_streams = s.copies;
+  s.copy_failure = end_copy(s);
+  for (const auto& [id, cursor] : s.cursors) {
+    if (!is_of_streams || !s.copy_failure || !cursor->copies || cursor->refused.status) continue;
+    for (const LostRows& lost : take_unsettled(s, *cursor))
+      cursor->refused = {s.copy_failure, s.error_number, text_of(lost)};
+  }
+  s.has_failed = false;
+  s.database.forget_failure();
+}
+
+void end_rollback(Session& s, bool has_undone) {
+  s.has_undone = has_undone;
+  if (!has_undone) return;
+  s.copy_failure = GXE_SUCCESS;
+  for (const auto& [id, cursor] : s.cursors) {
+    cursor->refused = {};
+    cursor->lost_rows.clear();
+  }
+}
+
+namespace {
+
+// A block that is refused takes good rows along. The text of the failure tells which rows are
+// missing, and for the sake of which one.
+int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
+  const int64_t before = cursor.rows_written;
+  cursor.lost_rows.clear();
+  s.has_failed = false;
+  int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s, is_last); });
+  // No row is to blame, and what went well before is gone, too.
+  const bool is_lost = s.database.has_lost_transaction() || status == GXE_DBMS_UNREACHABLE;
+  if (status && is_lost) cursor.lost_rows = take_unsettled(s, cursor);
+  cursor.rows_written += std::exchange(cursor.rows_refused, 0);
+  if (!status) keep_last_id(s, cursor);
+  if (!status || cursor.lost_rows.empty()) return status;
+  std::u16string text;
+  for (const LostRows& lost : cursor.lost_rows) {
+    text += (text.empty() ? u"" : u"; ") + text_of(lost);
+    if (lost.first <= before) status = of_lost_rows(status);
+  }
+  return s.error(status, s.has_failed ? s.error_number : 0, text);
+}
+
+// With the raster behind it, if it has one. Gives what it has answered.
+int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
+  const auto write = [&] { return write_row(s, cursor, when_none); };
+  if (cursor.raster_value()) return take_row_with_raster(s, cursor, read, write);
+  const int32_t status = read ? read : write();
+  s.answer(status);
+  return status;
+}
+
+// A row is answered. A block is announced, and what becomes of it is told with a later one or with
+// the flush.
+void take_rows(Session& s, int32_t when_none) {
+  Cursor& cursor = cursor_of(s);
+  settle_rows(s, cursor);
+  if (cursor.copies) {
+    begin_copy(s);
+  } else if (s.copies) {
+    // What is told of these rows must hold, and not only when the load of another stream has ended.
+    end_load_of_others(s);
+  }
+  if (!cursor.buffered) {
+    const int32_t read = cursor.read_row(s);
+    write_one(s, cursor, read, when_none);
+    return;
+  }
+  const int32_t refused = tell(s, std::exchange(cursor.refused, {}));
+  s.answer(refused);
+  if (refused) {
+    ++cursor.rows_refused;
+    return;
+  }
+  cursor.refused = refusal(s, write_block(s, cursor, false));
+  cursor.refused.status = of_lost_rows(cursor.refused.status);
+  // The failure is the stream's now. But one that has ended the transaction is told by its commit.
+  if (cursor.refused.status && !s.database.has_lost_transaction()) s.forget_error();
+}
+
+}  // namespace
+
+void take_new_rows(Session& s) {
+  take_rows(s, 0);
+}
+void take_changed_rows(Session& s) {
+  take_rows(s, GXE_NO_ROWS_UPDATED);
+}
+
+int32_t read_searched(Session& s, Cursor& cursor) {
+  // Values of an unknown type have an unknown length: nothing behind them can be read.
+  if (!cursor.knows_parameters) s.check(read_parameters(s, cursor));
+  const int32_t status = read_values(s, cursor);
+  return status ? status
+                : check_markers(s, cursor.statement,
+                                cursor.parameter_offset + cursor.row.num_parameters);
+}
+
+void run_update(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  int32_t status = read_searched(s, cursor);
+  const int32_t read = cursor.read_row(s);
+  status = write_one(s, cursor, status ? status : read, cursor.when_none);
+  cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_UPDATED;
+}
+
+void set_write_mode(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  const auto mode = s.read<int32_t>();
+  if (mode < kRowByRow) {
+    if (s.has_undone) cursor.rows_written += rows_behind_rollback(mode);
+    // No failure that somebody wants to have explained.
+    return s.write(s.has_undone ? int32_t{GXE_SUCCESS} : int32_t{GXE_NEEDS_TRANSACTION});
+  }
+  cursor.buffered = mode != kRowByRow;
+  cursor.keeps_ids = mode == kBlocksWithToldIds;
+  s.answer(cursor.keeps_ids && cursor.has_changed_id ? GXE_OUT_OF_SEQUENCE : GXE_SUCCESS);
+}
+
+void set_copy_mode(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.copies = s.read<int32_t>() != 0;
+  s.answer(GXE_SUCCESS);
+}
+
+void flush_rows(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  // The rows stay with the client, who can send them again. But what was refused before is told
+  // now.
+  if (!cursor.refused.status && others_write(s)) {
+    s.answer(GXE_LOCK_CONFLICT);
+    return s.answer(GXE_LOCK_CONFLICT);
+  }
+  Refusal refused = std::exchange(cursor.refused, {});
+  settle_rows(s, cursor);
+  s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
+  if (cursor.copies) begin_copy(s);
+  const int64_t written = cursor.rows_written, never_sent = cursor.rows_refused;
+  int32_t status = write_block(s, cursor, true);
+  if (status == GXE_LOCK_CONFLICT && !refused.status) {
+    // The client has kept the rows, and sends them again with the next flush.
+    cursor.rows_written = written;
+    cursor.rows_refused = never_sent;
+    cursor.rows_settled = std::min(cursor.rows_settled, written);
+    return s.answer(status);
+  }
+  if (refused.status) {
+    if (status) refused.message += u"; " + s.error_message;
+    status = tell(s, refused);
+  }
+  // Where that fails, too, the rows are what is told.
+  const Refusal first = refusal(s, status);
+  int32_t ended = cursor.copies ? end_copy(s) : GXE_SUCCESS;
+  if (status) {
+    tell(s, first);
+  } else if (ended) {
+    ended = of_lost_rows(ended);
+    for (const LostRows& lost : take_unsettled(s, cursor))
+      s.error(ended, s.has_failed ? s.error_number : 0, text_of(lost));
+  }
+  s.answer(status ? status : ended);
+}
+
+const Commands kCommands = {
+    {Command::InsertTable, served<define_insertion>},
+    {Command::UpdateTable, served<define_update_of_table>},
+    {Command::UpdateRow, served<define_updates_by_id>},
+    {Command::SetRow, served<define_update_of_row>},
+    {Command::ExecuteInsertTable, served<take_new_rows>},  // one, or a block of them
+    {Command::ExecuteUpdateRow, served<take_changed_rows>},
+    {Command::ExecuteUpdateTable, served<run_update>},  // those that a where clause finds
+    {Command::SetWriteMode, served<set_write_mode>},
+    {Command::FlushBufferedWrites, served<flush_rows>},
+    {Command::SetBulkCopyMode, served<set_copy_mode>},
+    {Command::UpdateOrdered, served<define_updates_of_list>},
+    {Command::StreamUpdateTableByLogfile, served<define_update_of_logged>},
+    {Command::StreamUpdateBranchByLogfile, served<define_update_in_branch>},
+};
+
+}  // namespace kob::store
