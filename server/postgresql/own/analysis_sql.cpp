@@ -1,7 +1,5 @@
 // Analyses and joins of layers as statements of SQL, which clients run or keep as a table. The
 // relations are PostGIS's own, which find rows by the index of a layer.
-#include "own/analysis_sql.h"
-
 #include <charconv>
 
 #include "client/connection/server_programs.h"

@@ -1,4 +1,4 @@
-#include "own/column_changes.h"
+#include "server/store/tables/column_changes.h"
 
 #include "own/columns.h"
 #include "own/history_table.h"

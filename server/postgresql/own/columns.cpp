@@ -7,6 +7,7 @@
 #include "client/base/system/date.h"
 #include "own/documents.h"
 #include "server/store/database/moments.h"
+#include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"
 
 namespace kob::store {
@@ -243,29 +244,10 @@ std::u16string held_uuid(std::u16string_view uuid, std::string_view /* declarati
 
 bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                 std::string_view /* declaration */) {
-  const auto number = [value]<class T>(T) {
-    T copy;
-    memcpy(&copy, value, sizeof copy);  // values lie in a block of rows, at any address
-    return copy;
-  };
+  if (bind_number(statement, place, column.kob_type, value)) return true;
   switch (column.kob_type) {
-    case GX_INT16_TYPE:
-      statement.bind(place, int64_t{number(int16_t())});
-      break;
-    case GX_INT32_TYPE:
-      statement.bind(place, int64_t{number(int32_t())});
-      break;
-    case GX_INT64_TYPE:
-      statement.bind(place, int64_t{number(int64_t())});
-      break;
-    case GX_FLOAT32_TYPE:
-      statement.bind(place, double{number(float())});
-      break;
-    case GX_FLOAT64_TYPE:
-      statement.bind(place, double{number(double())});
-      break;
     case GX_DATE_TYPE:
-      statement.bind_moment(place, microseconds_of(number(double())));
+      statement.bind_moment(place, microseconds_of(value_at<double>(value)));
       break;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
@@ -274,7 +256,7 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       break;
     case GX_TIMESTAMP_TZ: {
       WChar text[41];
-      const auto moment = number(GX_DBTIMESTAMPTZINFO());
+      const auto moment = value_at<GX_DBTIMESTAMPTZINFO>(value);
       if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return false;
       statement.bind(place, std::u16string_view(text));
       break;

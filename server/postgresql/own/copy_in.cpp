@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "own/cell.h"
-#include "own/sql_tokens.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {

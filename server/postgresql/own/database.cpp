@@ -3,8 +3,8 @@
 #include <chrono>
 #include <utility>
 
-#include "own/sql_tokens.h"
 #include "own/table_path.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 namespace {

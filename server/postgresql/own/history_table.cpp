@@ -85,6 +85,7 @@ std::u16string name_of_history(std::u16string_view table) {
   return path.name();
 }
 
+// Nobody else changes the table from now on, until the transaction ends.
 int32_t make_history(Session& s, const ArchivedTable& table) {
   const std::string name = quoted_table(table.name), history = quoted_table(table.history),
                     entry = quoted(table.history_id), alter = "ALTER TABLE " + history + " ";

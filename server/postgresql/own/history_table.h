@@ -10,25 +10,11 @@ namespace kob::store {
 // Has any table of the store an archive? Most have none, and then nobody has to ask for one.
 bool has_archives(Session& s);
 
-// GXE_DBMS_UNSUPPORTED when the store is older, until its owner has opened it.
-int32_t make_archives(Session& s);
-// For a table that gets an archive: its history, without entries. Nobody else changes the table
-// from now on, until the transaction ends.
-int32_t make_history(Session& s, const ArchivedTable& table);
-int32_t leave_history(Session& s, const ArchivedTable& table);
-
-int32_t watch_archived_table(Session& s, const ArchivedTable& table);
-// It has got versions, or has lost them.
-int32_t watch_anew(Session& s, const ArchivedTable& table);
 // May the user, who has moved DEFAULT? It is his when he may change the table.
 bool may_write_history(Session& s, const ArchivedTable& table);
 // Before the server itself changes the history.
 int32_t settle_history(Session& s, const ArchivedTable& table);
 
-// After all changes of columns: the histories get the new ones. A column that comes back goes on
-// where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
-// with a name of the history's own columns (GXE_COLUMN_EXISTS).
-int32_t follow_archives(Session& s);
 // At login: a dump gives the columns of tables other places, and whoever renames one before the
 // histories know them would make a new one of it.
 int32_t follow_restored_archives(Session& s);

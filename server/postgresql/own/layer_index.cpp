@@ -64,6 +64,7 @@ static int32_t make_column(Session& s, const GX_LAYERINFO& info) {
   return s.run((alter + " ALTER COLUMN " + column + " TYPE " + type + " USING NULL").c_str());
 }
 
+// One that has no shapes yet gets the right type. That of another program stays as it is.
 int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
   const int32_t status = make_column(s, info);
   return status ? status : make_extras_column(s, info);
@@ -139,6 +140,7 @@ bool has_spatial_index(const Layer& layer) {
   return !(layer.info.eflags & kNoIndex);
 }
 
+// Unless the column has one.
 int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer) {
   if (!indexes_of(s, info).empty()) return GXE_SUCCESS;
   return s.run(("CREATE INDEX kob_index_" + std::to_string(layer) + " ON " +

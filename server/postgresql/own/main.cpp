@@ -6,9 +6,9 @@
 #include "own/names_of_session.h"
 #include "own/release.h"
 #include "own/table_path.h"
-#include "own/transactions.h"
 #include "server/common/login.h"
 #include "server/store/session/session.h"
+#include "server/store/session/transactions.h"
 
 namespace {
 

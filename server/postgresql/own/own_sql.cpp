@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
-#include "own/sql_tokens.h"
 #include "own/table_path.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {

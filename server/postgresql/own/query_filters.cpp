@@ -5,8 +5,8 @@
 
 #include "own/layer_index.h"
 #include "own/row_key.h"
-#include "own/sql_tokens.h"
 #include "platform/shape/tq.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/streams/cursor.h"
 
 namespace kob::store {

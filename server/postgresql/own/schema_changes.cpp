@@ -1,12 +1,13 @@
-#include "own/schema_changes.h"
+#include "server/store/tables/schema_changes.h"
 
 #include "own/foreign_changes.h"
 #include "own/history_table.h"
-#include "own/sql_tokens.h"
 #include "own/versioned_tables.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 
+// What refuses a transaction around it gives no table or column another name.
 bool changes_schema(std::string_view sql) {
   Tokens token(sql);
   if (!token.is("ALTER") && !token.is("DROP")) return false;

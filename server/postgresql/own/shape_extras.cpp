@@ -7,7 +7,7 @@
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/format.h"
 #include "own/catalogue.h"
-#include "own/sql_tokens.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
 namespace kob::store {

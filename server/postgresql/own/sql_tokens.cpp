@@ -1,8 +1,7 @@
-#include "own/sql_tokens.h"
+// Where PostgreSQL divides a text of SQL.
+#include "server/store/database/sql_tokens.h"
 
 #include <algorithm>
-
-#include "server/store/database/texts.h"
 
 namespace kob::store {
 namespace {
@@ -23,22 +22,36 @@ size_t length_of_word(std::string_view rest) {
   return static_cast<size_t>(end - rest.begin());
 }
 
-}  // namespace
-
 // Comments stand in each other: "/* a /* b */ c */" is one.
-size_t Tokens::end_of_comment(size_t place) {
+size_t length_of_comment(std::string_view rest, bool* is_open) {
   int depth = 0;
-  for (size_t i = place; i + 1 < sql_.size(); ++i) {
-    const std::string_view sign = sql_.substr(i, 2);
+  for (size_t i = 0; i + 1 < rest.size(); ++i) {
+    const std::string_view sign = rest.substr(i, 2);
     depth += (sign == "/*") - (sign == "*/");
     i += sign == "/*" || sign == "*/";
     if (depth == 0) return i + 1;
   }
-  is_open_ = true;
-  return sql_.size();
+  *is_open = true;
+  return rest.size();
 }
 
-// Where the next token begins.
+// From a quote to the next one of its kind. A doubled quote is a letter of the text, and with
+// escapes also one behind a backslash.
+size_t length_of_text(std::string_view rest, bool has_escapes, bool* is_open) {
+  for (size_t i = 1; i < rest.size(); ++i) {
+    if (has_escapes && rest[i] == '\\') {
+      ++i;
+    } else if (rest[i] == rest[0]) {
+      if (i + 1 == rest.size() || rest[i + 1] != rest[0]) return i + 1;
+      ++i;
+    }
+  }
+  *is_open = true;
+  return rest.size();
+}
+
+}  // namespace
+
 size_t Tokens::blanks_from(size_t i) {
   while (i < sql_.size()) {
     const std::string_view rest = sql_.substr(i);
@@ -49,7 +62,7 @@ size_t Tokens::blanks_from(size_t i) {
       ends_in_comment_ = end == sql_.npos;
       i = std::min(end, sql_.size());
     } else if (rest.starts_with("/*")) {
-      i = end_of_comment(i);
+      i += length_of_comment(rest, &is_open_);
     } else {
       break;
     }
@@ -57,26 +70,11 @@ size_t Tokens::blanks_from(size_t i) {
   return i;
 }
 
-// From a quote to the next one of its kind. A doubled quote is a letter of the text, and with
-// escapes also one behind a backslash.
-size_t Tokens::length_of_text(std::string_view rest, bool has_escapes) {
-  for (size_t i = 1; i < rest.size(); ++i) {
-    if (has_escapes && rest[i] == '\\') {
-      ++i;
-    } else if (rest[i] == rest[0]) {
-      if (i + 1 == rest.size() || rest[i + 1] != rest[0]) return i + 1;
-      ++i;
-    }
-  }
-  is_open_ = true;
-  return rest.size();
-}
-
 size_t Tokens::length_at(size_t place) {
   const std::string_view rest = sql_.substr(place);
-  if (rest[0] == '\'' || rest[0] == '"') return length_of_text(rest, false);
+  if (rest[0] == '\'' || rest[0] == '"') return length_of_text(rest, false, &is_open_);
   if ((rest[0] == 'E' || rest[0] == 'e') && rest.substr(1).starts_with('\'')) {
-    const size_t end = 1 + length_of_text(rest.substr(1), true);
+    const size_t end = 1 + length_of_text(rest.substr(1), true, &is_open_);
     // A text on the next line would belong to this one, with its escapes. Nobody writes that but to
     // deceive, so it is taken for one without an end.
     const size_t next = blanks_from(place + end);
@@ -96,23 +94,6 @@ size_t Tokens::length_at(size_t place) {
     return end == rest.npos ? rest.size() : end + tag + 1;
   }
   return std::max<size_t>(length_of_word(rest), 1);
-}
-
-void Tokens::next() {
-  begin_ = blanks_from(end());
-  length_ = begin_ < sql_.size() ? length_at(begin_) : 0;
-}
-
-void Tokens::skip() {
-  int depth = 0;
-  do {
-    depth += (**this == "(") - (**this == ")");
-    next();
-  } while (depth > 0 && *this);
-}
-
-bool Tokens::is(std::string_view word) const {
-  return is_same_word(**this, word);
 }
 
 }  // namespace kob::store

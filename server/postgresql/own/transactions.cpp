@@ -1,4 +1,4 @@
-#include "own/transactions.h"
+#include "server/store/session/transactions.h"
 
 #include <algorithm>
 

@@ -11,7 +11,7 @@
 #include "own/layer_index.h"
 #include "own/privileges.h"
 #include "own/row_id_column.h"
-#include "own/sql_tokens.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/relations.h"

@@ -1,7 +1,7 @@
 #include "own/view_expressions.h"
 
 #include "own/catalogue.h"
-#include "own/sql_tokens.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 

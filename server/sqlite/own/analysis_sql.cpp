@@ -2,8 +2,6 @@
 //
 // The index of a layer finds the rows whose envelopes meet that of a shape. So each statement takes
 // the shapes of one table one by one, and looks for rows of the other by its index.
-#include "own/analysis_sql.h"
-
 #include <charconv>
 
 #include "client/connection/server_programs.h"

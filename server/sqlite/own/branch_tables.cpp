@@ -5,7 +5,7 @@
 #include "own/catalogue.h"
 #include "own/history_table.h"
 #include "own/sql_function.h"
-#include "own/sql_tokens.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/branches.h"
 

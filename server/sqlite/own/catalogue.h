@@ -1,13 +1,10 @@
-// The tables that the server keeps in a store beside those of its users. docs/store.md describes
-// them for people who open the store with other tools.
-//
-// They are made with the first entry; a file in which nothing was ever entered stays as it is.
-// kob_formats tells which format they have. A table that only a later release knows is no new
-// format: it is made before its own first entry, and older programs go on working with the store.
+// The server's own tables (server/store/session/catalogue.h) as SQLite has them. A table that only
+// a later release knows is no new format: it is made before its own first entry, and older programs
+// go on working with the store.
 #ifndef KOB_SERVER_SQLITE_OWN_CATALOGUE_H_
 #define KOB_SERVER_SQLITE_OWN_CATALOGUE_H_
 
-#include "server/store/session/session.h"
+#include "server/store/session/catalogue.h"
 
 namespace kob::store {
 
@@ -17,29 +14,9 @@ constexpr const char* kCatalogues[] = {"kob_layers",   "kob_registry",       "ko
                                        "kob_logfiles", "kob_temp_logfiles",  "kob_raster_columns",
                                        "kob_cells",    "kob_cell_statistics"};
 
-// At login: brings the tables to the present format, and finds what other programs have renamed.
-// GXE_RELEASE_UNSUPPORTED for a later format.
-int32_t open_catalogue(Session& s);
-// Before a command: the same when others have changed tables since. False when that fails: then the
-// session has noted why, and the command must not go by the old names.
+// Before a command: open_catalogue() when others have changed tables since. False when that fails:
+// then the session has noted why, and the command must not go by the old names.
 bool follow_others(Session& s);
-// Before an entry is made.
-int32_t make_catalogue(Session& s);
-
-// A question to one of these tables. When the statement is not ok(), there is no such table, or the
-// session has an error that tells why nobody can know.
-Statement ask_catalogue(Session& s, std::string_view sql);
-// Changes one of them. Nothing is to be done when there is no such table.
-template <class... Values>
-int32_t change_catalogue(Session& s, std::string_view sql, const Values&... values) {
-  Statement statement = ask_catalogue(s, sql);
-  if (!statement.ok()) return s.has_failed ? s.error_status : GXE_SUCCESS;
-  int place = 0;
-  (statement.bind(++place, values), ...);
-  return statement.run() ? GXE_SUCCESS : s.dbms_error();
-}
-// After a search that found nothing: `status`, or why nobody can know.
-int32_t why_not_found(const Session& s, int32_t status);
 
 }  // namespace kob::store
 

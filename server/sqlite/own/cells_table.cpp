@@ -10,7 +10,7 @@
 #include "own/cell_counts.h"
 #include "own/layer_functions.h"
 #include "own/shape_column.h"
-#include "own/sql_tokens.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/layers/analyses.h"
 #include "server/store/tables/cells.h"
 

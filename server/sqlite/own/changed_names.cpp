@@ -8,8 +8,8 @@
 
 #include "client/protocol/registration_record.h"
 #include "own/fulltext.h"
-#include "own/sql_tokens.h"
 #include "own/stored_sql.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
 namespace kob::store {

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "own/sql_tokens.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/streams/cursor.h"
 
 namespace kob::store {

@@ -1,4 +1,4 @@
-#include "own/column_changes.h"
+#include "server/store/tables/column_changes.h"
 
 #include <limits>
 
@@ -77,6 +77,11 @@ int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COL
 }
 
 }  // namespace
+
+// The declaration of a column has them.
+int32_t note_digits(Session&, std::u16string_view, std::span<const GX_COLUMN_DEF>) {
+  return GXE_SUCCESS;
+}
 
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {

@@ -70,6 +70,9 @@ inline constexpr bool kFoldsNames = false;
 // Declares a column in which the table gives ids. It is the key by itself.
 inline constexpr char kGivesIds[] = "INTEGER PRIMARY KEY AUTOINCREMENT";
 
+// Functions for a sample.
+inline constexpr char kVariance[] = "kob_variance", kDeviation[] = "kob_deviation";
+
 // Behind the type of a column that is computed.
 inline std::string computed_by(const std::string& expression) {
   return " AS (" + expression + ")";

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "own/schema_changes.h"
-#include "own/sql_tokens.h"
 #include "own/table_definition.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 namespace {

@@ -174,6 +174,7 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
   return GXE_SUCCESS;
 }
 
+// The index goes, too: the next archive of the table needs its name.
 int32_t leave_history(Session& s, const ArchivedTable& table) {
   const int32_t status = leave_archived_table(s, table);
   return status ? status : s.run(("DROP INDEX IF EXISTS kob_history_" + table.id()).c_str());

@@ -14,27 +14,14 @@ inline bool has_archives(const Session&) {
   return true;  // it takes no longer to ask for one
 }
 
-// The server's tables for archives, which are there as soon as there is one.
-int32_t make_archives(Session& s);
-// For a table that gets an archive: its history, without entries.
-int32_t make_history(Session& s, const ArchivedTable& table);
-// The index goes, too: the next archive of the table needs its name.
-int32_t leave_history(Session& s, const ArchivedTable& table);
-
-int32_t watch_archived_table(Session& s, const ArchivedTable& table);
+// The triggers go.
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
-int32_t watch_anew(Session& s, const ArchivedTable& table);
 inline bool may_write_history(const Session&, const ArchivedTable&) {
   return true;  // a file has no users
 }
 inline int32_t settle_history(Session&, const ArchivedTable&) {
   return GXE_SUCCESS;  // the triggers have written it
 }
-
-// After all changes of columns: the histories get the new ones. A column that comes back goes on
-// where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
-// with a name of the history's own columns (GXE_COLUMN_EXISTS).
-int32_t follow_archives(Session& s);
 
 // Many rows that come or change in a transaction are gathered (Session::archive_loads), and this
 // writes their history, all at once. A failure keeps what is left to write, for the next attempt.

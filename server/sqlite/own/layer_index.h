@@ -4,39 +4,22 @@
 #ifndef KOB_SERVER_SQLITE_OWN_LAYER_INDEX_H_
 #define KOB_SERVER_SQLITE_OWN_LAYER_INDEX_H_
 
-#include "server/store/layers/layers.h"
+#include "server/store/layers/layer_index.h"
 
 namespace kob::store {
 
-// The column of a layer that is to be made, if it is not there. GXE_INVALID_COLUMN_TYPE for one
-// that holds something else.
-int32_t make_shape_column(Session& s, const GX_LAYERINFO& info);
 // A blob takes any shape, whatever a layer is made to take.
 inline int32_t change_shape_column(Session&, const Layer&, const GX_LAYERINFO&) {
   return GXE_SUCCESS;
 }
 // Nobody but the layer knows the reference of the shapes.
 inline void follow_column(Session&, GX_LAYERINFO*) {}
-// Can the table have layers?
-int32_t check_layer_table(Session& s, std::u16string_view table);
 // Clients and other sessions see that something about layers is new.
 int32_t tell_others_of_layers(Session& s);
 
-bool has_spatial_index(const Layer& layer);
-int32_t drop_spatial_index(Session& s, const Layer& layer);
-int32_t restore_spatial_index(Session& s, const Layer& layer);
-// For a new layer, and for one that shall be without. What stands for the layer in the schema.
-int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer);
-int32_t leave_without_index(Session& s, const Layer& layer);
+// What stands for the layer in the schema goes.
 std::string drop_index_sql(const Layer& layer);
 std::string forget_index_sql(const Layer& layer);  // of a table that goes with its triggers
-int32_t set_index_flag(Session& s, const Layer& layer, bool has_index);
-// Another program may have dropped the table, and made it anew.
-bool is_left_over(Session& s, const Layer& layer);
-
-// A condition for the rows whose envelopes meet one of some windows. Each has four markers: the
-// least x, the least y, the greatest x and the greatest y. `table` is what the statement calls it.
-std::string rows_in_windows(Session& s, const Layer& layer, const std::string& table, size_t count);
 
 // --- What SQLite doesn't tell of a column of shapes: nothing is found but layers ---
 
@@ -66,16 +49,11 @@ inline int32_t spatial_type_of(uint32_t) {
   return 11;  // the store has one type for all
 }
 
-// The envelope of all shapes of a layer, from the root of its index, however many there are. It may
-// be larger by what 32 bits round away. Empty without shapes.
-GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
-// The same, whatever was there before.
+// That of the index, whatever was there before.
 inline GX_ENVELOPE present_envelope(Session& s, const Layer& layer) {
   return indexed_envelope(s, layer);
 }
 
-// After its rows got other ids.
-int32_t fill_indexes(Session& s, std::u16string_view table);
 // After another column holds the ids of its rows: the triggers name it.
 int32_t make_update_triggers(Session& s, std::u16string_view table);
 

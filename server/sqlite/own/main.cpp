@@ -22,11 +22,11 @@
 #include "own/shape_functions.h"
 #include "own/state_functions.h"
 #include "own/store_functions.h"
-#include "own/transactions.h"
 #include "server/common/login.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
+#include "server/store/session/transactions.h"
 #include "server/store/tables/indexes.h"
 
 namespace {

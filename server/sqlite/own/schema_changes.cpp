@@ -10,9 +10,9 @@
 #include "own/history_columns.h"
 #include "own/history_table.h"
 #include "own/row_id_column.h"
-#include "own/sql_tokens.h"
 #include "own/stored_sql.h"
 #include "own/versioned_tables.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {

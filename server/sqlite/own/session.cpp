@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "own/transactions.h"
+#include "server/store/session/transactions.h"
 #include "server/store/streams/cursor.h"
 
 namespace kob::store {

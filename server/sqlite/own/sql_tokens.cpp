@@ -1,9 +1,8 @@
-#include "own/sql_tokens.h"
+// Where SQLite divides a text of SQL.
+#include "server/store/database/sql_tokens.h"
 
 #include <algorithm>
 #include <cctype>
-
-#include "own/statement.h"
 
 namespace kob::store {
 namespace {
@@ -37,7 +36,6 @@ size_t length_of_variable(std::string_view rest) {
 
 }  // namespace
 
-// Where the next token begins.
 size_t Tokens::blanks_from(size_t i) {
   while (i < sql_.size()) {
     const std::string_view rest = sql_.substr(i);
@@ -58,7 +56,8 @@ size_t Tokens::blanks_from(size_t i) {
   return i;
 }
 
-size_t Tokens::length_at(std::string_view rest) {
+size_t Tokens::length_at(size_t place) {
+  const std::string_view rest = sql_.substr(place);
   if (std::string_view("'\"`[").find(rest[0]) != rest.npos) {
     const char quote = rest[0] == '[' ? ']' : rest[0];
     size_t end = rest.find(quote, 1);
@@ -71,23 +70,6 @@ size_t Tokens::length_at(std::string_view rest) {
   if (std::string_view("$@#:").find(rest[0]) != rest.npos) return length_of_variable(rest);
   const auto word = std::ranges::find_if_not(rest, is_of_word);
   return std::max<size_t>(word - rest.begin(), 1);
-}
-
-void Tokens::next() {
-  begin_ = blanks_from(end());
-  length_ = begin_ < sql_.size() ? length_at(sql_.substr(begin_)) : 0;
-}
-
-void Tokens::skip() {
-  int depth = 0;
-  do {
-    depth += (**this == "(") - (**this == ")");
-    next();
-  } while (depth > 0 && *this);
-}
-
-bool Tokens::is(std::string_view word) const {
-  return is_same_word(sql_.substr(begin_, length_), word);
 }
 
 }  // namespace kob::store

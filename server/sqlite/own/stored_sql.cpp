@@ -4,7 +4,7 @@
 #include <cctype>
 #include <cstring>
 
-#include "own/sql_tokens.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
 namespace kob::store {

@@ -6,9 +6,9 @@
 #include <ranges>
 
 #include "own/fulltext.h"
-#include "own/sql_tokens.h"
 #include "own/stored_sql.h"
 #include "own/versioned_tables.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 namespace {

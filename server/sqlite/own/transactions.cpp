@@ -142,6 +142,7 @@ void forget_undone(Session& s) {
   s.schema_version = 0;  // its number comes again for another one
 }
 
+// One that fails for lack of memory or room is undone.
 int32_t commit(Session& s, const std::function<int32_t()>& run) {
   int32_t status = std::exchange(s.lost_transaction, 0);
   bool is_over = status != GXE_SUCCESS;
@@ -159,6 +160,8 @@ int32_t commit(Session& s, const std::function<int32_t()>& run) {
   return status;
 }
 
+// Row ids that were given out stay with whoever has them, as they do with
+// GX_connection_rollback_transaction.
 int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
   const std::vector<Counter> given = counters(s);
   const double moment = s.moment;

@@ -1,27 +1,13 @@
-// Transactions of a client, and what each command does to the one that is open.
+// What SQLite's server does to a transaction besides server/store/session/transactions.h.
 #ifndef KOB_SERVER_SQLITE_OWN_TRANSACTIONS_H_
 #define KOB_SERVER_SQLITE_OWN_TRANSACTIONS_H_
 
-#include <functional>
-
-#include "server/store/session/session.h"
+#include "server/store/session/transactions.h"
 
 namespace kob::store {
 
 // After a rollback, of whatever kind: what was made may be gone, and numbers are free again.
 void forget_undone(Session& s);
-// Runs a COMMIT, perhaps of the client's own SQL. It gives the failure of a transaction that was
-// lost meanwhile, and undoes one that fails for lack of memory or room.
-int32_t commit(Session& s, const std::function<int32_t()>& run);
-// Runs a ROLLBACK of the client's own SQL, of all or to a savepoint. Row ids that were given out
-// stay with whoever has them, as they do with GX_connection_rollback_transaction.
-int32_t undo(Session& s, const std::function<int32_t()>& rollback);
-// At the end of a session, for what the client has left open.
-void end_transaction(Session& s);
-
-// Ends a load that the command does not belong to, serves the command, and sees to a transaction
-// that SQLite gave up meanwhile.
-void serve_within_transaction(Session& s, Command command, Serve serve);
 
 }  // namespace kob::store
 

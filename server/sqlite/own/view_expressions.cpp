@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "own/sql_tokens.h"
 #include "own/table_definition.h"
 #include "server/store/database/condition.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
-#include "own/sql_tokens.h"
 #include "own/statement.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 namespace {

@@ -15,6 +15,11 @@ std::string also(const WChar* clause);
 // Gives the client a statement, unless his clauses don't fit into it.
 void answer_statement(Session& s, const std::string& sql);
 
+// --- What each database does in its own way ---
+
+// Makes a table with the columns and the rows of a query, which has been described.
+int32_t copy_result(Session& s, std::u16string_view table, const Cursor& result);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_STORE_LAYERS_ANALYSES_H_

@@ -5,9 +5,9 @@
 
 #include "client/protocol/coordref_record.h"
 #include "kob/spatial_reference.h"
-#include "own/catalogue.h"
 #include "own/layer_index.h"
 #include "platform/shape/tq.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"
 #include "server/store/session/commands.h"
 

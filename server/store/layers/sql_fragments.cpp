@@ -1,11 +1,11 @@
 // Pieces of SQL for clients that write their own statements.
 #include "client/protocol/primitives.h"
 #include "kob/layer_attributes.h"
-#include "own/catalogue.h"
 #include "own/row_key.h"
 #include "own/shape_sql.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"

@@ -6,12 +6,12 @@
 #include "client/protocol/raster_objects.h"
 #include "client/protocol/raster_record.h"
 #include "kob/raster_band.h"
-#include "own/catalogue.h"
 #include "raster/data/colormap.h"
 #include "raster/data/transforms.h"
 #include "raster/records/band_info.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_tiles.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/tables/relations.h"
 

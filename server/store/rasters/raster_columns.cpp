@@ -3,12 +3,12 @@
 #include <ctime>
 
 #include "client/protocol/raster_record.h"
-#include "own/catalogue.h"
 #include "own/columns.h"
 #include "own/foreign_changes.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"

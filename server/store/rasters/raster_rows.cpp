@@ -8,7 +8,6 @@
 #include "client/protocol/raster_record.h"
 #include "client/protocol/raster_value.h"
 #include "kob/raster_value.h"
-#include "own/catalogue.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/attributes.h"
 #include "raster/data/colormap.h"
@@ -20,6 +19,7 @@
 #include "raster/records/transfer_buffer.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_tiles.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 

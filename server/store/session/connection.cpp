@@ -5,8 +5,8 @@
 #include "client/base/system/dbms.h"
 #include "client/protocol/release_record.h"
 #include "client/protocol/state_record.h"
-#include "own/catalogue.h"
 #include "own/release.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 
 namespace kob::store {

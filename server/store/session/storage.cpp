@@ -6,7 +6,7 @@
 #include "client/base/system/dizova_file.h"
 #include "client/base/system/text.h"
 #include "client/protocol/dizova_record.h"
-#include "own/catalogue.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/more_tables.h"
 

@@ -1,9 +1,9 @@
 // Rows that streams delete: one, those of a list, or those that a clause or a log file finds.
 #include <optional>
 
-#include "own/catalogue.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/layers.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"

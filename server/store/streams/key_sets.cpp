@@ -1,6 +1,6 @@
 // Sets of keys, by which clients select rows: "id IN (SELECT number FROM kob_keys WHERE keyset_id =
 // 7)". They are in a table that only this session sees, which its client fills like any other.
-#include "own/catalogue.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 

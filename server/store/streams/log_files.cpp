@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "kob/log_file.h"
-#include "own/catalogue.h"
 #include "own/log_tables.h"
 #include "own/row_id_column.h"
 #include "own/row_key.h"
 #include "server/common/records.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
 #include "server/store/streams/uuids.h"

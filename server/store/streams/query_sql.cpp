@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <array>
 
-#include "own/catalogue.h"
 #include "own/fulltext.h"
 #include "own/row_key.h"
 #include "own/shape_sql.h"
-#include "own/sql_tokens.h"
 #include "server/store/database/condition.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/streams.h"

@@ -7,8 +7,8 @@
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
-#include "own/catalogue.h"
 #include "server/store/layers/stored_shape.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "own/sql_tokens.h"
 #include "own/view_expressions.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/streams/cursor.h"
 
 namespace kob::store {

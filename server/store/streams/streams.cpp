@@ -13,14 +13,14 @@
 #include "own/client_statements.h"
 #include "own/row_id_column.h"
 #include "own/row_key.h"
-#include "own/schema_changes.h"
-#include "own/transactions.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/session/transactions.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
+#include "server/store/tables/schema_changes.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {

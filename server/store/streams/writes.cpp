@@ -8,12 +8,12 @@
 #include <utility>
 
 #include "client/protocol/row_transfer.h"
-#include "own/catalogue.h"
 #include "own/client_statements.h"
 #include "own/row_id_column.h"
 #include "own/row_key.h"
 #include "server/store/database/condition.h"
 #include "server/store/rasters/raster_rows.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"

@@ -1,8 +1,8 @@
 // Questions about full-text indexes. Each database makes and searches them in its own way
 // (own/fulltext.h).
-#include "own/catalogue.h"
 #include "own/fulltext.h"
 #include "server/common/records.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 

@@ -1,9 +1,9 @@
 // Locators, which find places by their addresses. The store keeps them for clients.
 #include <vector>
 
-#include "own/catalogue.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {

@@ -3,9 +3,9 @@
 #include <ctime>
 #include <vector>
 
-#include "own/catalogue.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/tables.h"
 

@@ -4,12 +4,12 @@
 #include <vector>
 
 #include "client/base/system/wide_string.h"
-#include "own/catalogue.h"
 #include "own/foreign_changes.h"
 #include "own/row_id_column.h"
 #include "server/common/records.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/tables.h"

@@ -9,20 +9,20 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/registration_record.h"
-#include "own/catalogue.h"
-#include "own/column_changes.h"
 #include "own/columns.h"
 #include "own/fulltext.h"
 #include "own/history_table.h"
 #include "own/row_id_column.h"
-#include "own/schema_changes.h"
 #include "own/versioned_tables.h"
 #include "server/store/database/condition.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/column_changes.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/drop_column.h"
+#include "server/store/tables/schema_changes.h"
 
 namespace kob::store {
 namespace {

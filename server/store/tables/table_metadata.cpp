@@ -6,12 +6,12 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
-#include "own/column_changes.h"
 #include "own/layer_index.h"
 #include "own/row_id_column.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/column_changes.h"
 #include "server/store/tables/column_details.h"
 #include "server/store/tables/indexes.h"
 #include "server/store/tables/table_columns.h"

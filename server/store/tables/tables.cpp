@@ -5,7 +5,6 @@
 
 #include "client/protocol/column_record.h"
 #include "own/catalogue.h"
-#include "own/column_changes.h"
 #include "own/columns.h"
 #include "own/foreign_changes.h"
 #include "own/fulltext.h"
@@ -15,6 +14,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/column_changes.h"
 #include "server/store/tables/table_columns.h"
 #include "server/store/versions/archives.h"
 

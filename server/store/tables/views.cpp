@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "client/protocol/layer_record.h"
-#include "own/catalogue.h"
 #include "own/row_id_column.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/layers.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/query_sql.h"

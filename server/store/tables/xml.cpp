@@ -5,11 +5,11 @@
 #include "client/base/system/record_tags.h"
 #include "client/protocol/xml_record.h"
 #include "own/columns.h"
-#include "own/schema_changes.h"
 #include "server/common/records.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/schema_changes.h"
 #include "server/store/tables/table_columns.h"
 #include "server/store/tables/tables.h"
 

@@ -102,6 +102,24 @@ int32_t change_archive(Session& s, std::u16string_view table);
 // All rows go at once.
 int32_t empty_archived_table(Session& s, const ArchivedTable& table);
 
+// --- What each database does in its own way (own/history_table.h) ---
+
+// The server's tables for archives. GXE_DBMS_UNSUPPORTED for a store that only its owner can give
+// them.
+int32_t make_archives(Session& s);
+// For a table that gets an archive: its history, without entries.
+int32_t make_history(Session& s, const ArchivedTable& table);
+// The history is a table like any other from now on.
+int32_t leave_history(Session& s, const ArchivedTable& table);
+// Changes of the table are written into its history from now on.
+int32_t watch_archived_table(Session& s, const ArchivedTable& table);
+// The same after it has got versions, or has lost them.
+int32_t watch_anew(Session& s, const ArchivedTable& table);
+// After all changes of columns: the histories get the new ones. A column that comes back goes on
+// where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
+// with a name of the history's own columns (GXE_COLUMN_EXISTS).
+int32_t follow_archives(Session& s);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_

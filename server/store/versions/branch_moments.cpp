@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "own/catalogue.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/versions/branch_rows.h"
 
 namespace kob::store {

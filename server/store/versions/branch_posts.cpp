@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "client/protocol/table_record.h"
-#include "own/catalogue.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/stream_table.h"

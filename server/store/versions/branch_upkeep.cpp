@@ -5,10 +5,10 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/table_record.h"
-#include "own/catalogue.h"
-#include "own/sql_tokens.h"
 #include "server/store/database/condition.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/layers/extents.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/stream_table.h"

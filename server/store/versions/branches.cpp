@@ -3,8 +3,8 @@
 
 #include "client/base/system/host.h"
 #include "client/base/system/record_tags.h"
-#include "own/catalogue.h"
 #include "server/store/database/condition.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"

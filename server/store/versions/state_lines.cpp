@@ -4,8 +4,8 @@
 #include <iterator>
 #include <utility>
 
-#include "own/catalogue.h"
 #include "own/versioned_tables.h"
+#include "server/store/session/catalogue.h"
 
 namespace kob::store {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
-#include "own/catalogue.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"

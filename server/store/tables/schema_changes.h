@@ -1,7 +1,7 @@
 // Tables and columns that are renamed or dropped, also by the application's own SQL. What the
-// server keeps of them by their names follows.
-#ifndef KOB_SERVER_POSTGRESQL_OWN_SCHEMA_CHANGES_H_
-#define KOB_SERVER_POSTGRESQL_OWN_SCHEMA_CHANGES_H_
+// server keeps of them by their names follows, in each database in its own way.
+#ifndef KOB_SERVER_STORE_TABLES_SCHEMA_CHANGES_H_
+#define KOB_SERVER_STORE_TABLES_SCHEMA_CHANGES_H_
 
 #include <functional>
 
@@ -9,12 +9,11 @@
 
 namespace kob::store {
 
-// Is it an ALTER or a DROP that may concern tables? Those that refuse a transaction around them
-// give no table or column another name.
+// Is it an ALTER or a DROP, which may give tables or columns other names?
 bool changes_schema(std::string_view sql);
 // Runs one of them, whole or not at all.
 int32_t change_schema(Session& s, const std::function<int32_t()>& change);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_POSTGRESQL_OWN_SCHEMA_CHANGES_H_
+#endif  // KOB_SERVER_STORE_TABLES_SCHEMA_CHANGES_H_

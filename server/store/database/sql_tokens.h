@@ -1,13 +1,14 @@
-// The words and signs of a text of SQL, divided as SQLite divides it.
-#ifndef KOB_SERVER_SQLITE_OWN_SQL_TOKENS_H_
-#define KOB_SERVER_SQLITE_OWN_SQL_TOKENS_H_
+// The words and signs of a text of SQL, divided as the database at hand divides it.
+#ifndef KOB_SERVER_STORE_DATABASE_SQL_TOKENS_H_
+#define KOB_SERVER_STORE_DATABASE_SQL_TOKENS_H_
 
 #include <cstddef>
 #include <string_view>
 
 namespace kob::store {
 
-// The tokens of a text, each with its place there. Blanks and comments are none.
+// The tokens of a text, each with its place there. Blanks and comments are none. An operator of
+// several signs may be divided into these.
 class Tokens {
  public:
   explicit Tokens(std::string_view sql) : sql_(sql) { next(); }
@@ -26,8 +27,9 @@ class Tokens {
   bool ends_in_comment() const { return ends_in_comment_; }
 
  private:
-  size_t blanks_from(size_t place);
-  size_t length_at(std::string_view rest);
+  // What each database does in its own way (own/sql_tokens.cpp). Both see where the text is open.
+  size_t blanks_from(size_t place);  // where the next token begins
+  size_t length_at(size_t place);    // of the one that begins there
 
   const std::string_view sql_;
   size_t begin_ = 0, length_ = 0;
@@ -36,4 +38,4 @@ class Tokens {
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_SQL_TOKENS_H_
+#endif  // KOB_SERVER_STORE_DATABASE_SQL_TOKENS_H_

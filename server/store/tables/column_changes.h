@@ -1,9 +1,10 @@
-// Columns that get other types, and new ones with more than a type.
-#ifndef KOB_SERVER_POSTGRESQL_OWN_COLUMN_CHANGES_H_
-#define KOB_SERVER_POSTGRESQL_OWN_COLUMN_CHANGES_H_
+// What a column is besides its name, and how that changes. Each database has it in its own way.
+#ifndef KOB_SERVER_STORE_TABLES_COLUMN_CHANGES_H_
+#define KOB_SERVER_STORE_TABLES_COLUMN_CHANGES_H_
 
 #include <span>
 
+#include "kob/column.h"
 #include "server/store/session/session.h"
 #include "server/store/tables/declared_columns.h"
 
@@ -13,7 +14,8 @@ namespace kob::store {
 // values would lose their meaning, GXE_INVALID_COLUMN_VALUE when one of them does not fit.
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column);
-// Notes how many digits clients have given to the numbers of new columns.
+// Notes how many digits clients have given to the numbers of new columns, where their declarations
+// don't have them.
 int32_t note_digits(Session& s, std::u16string_view table, std::span<const GX_COLUMN_DEF> columns);
 // A new column without nulls, in which each row, old or new, has its own UUID.
 int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column);
@@ -25,4 +27,4 @@ int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_ME
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_POSTGRESQL_OWN_COLUMN_CHANGES_H_
+#endif  // KOB_SERVER_STORE_TABLES_COLUMN_CHANGES_H_

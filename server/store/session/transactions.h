@@ -1,6 +1,7 @@
-// Transactions of a client, and what each command does to the one that is open.
-#ifndef KOB_SERVER_POSTGRESQL_OWN_TRANSACTIONS_H_
-#define KOB_SERVER_POSTGRESQL_OWN_TRANSACTIONS_H_
+// Transactions of a client, and what each command does to the one that is open. Each database has
+// them in its own way.
+#ifndef KOB_SERVER_STORE_SESSION_TRANSACTIONS_H_
+#define KOB_SERVER_STORE_SESSION_TRANSACTIONS_H_
 
 #include <functional>
 
@@ -21,4 +22,4 @@ void serve_within_transaction(Session& s, Command command, Serve serve);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_POSTGRESQL_OWN_TRANSACTIONS_H_
+#endif  // KOB_SERVER_STORE_SESSION_TRANSACTIONS_H_

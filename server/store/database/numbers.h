@@ -1,0 +1,44 @@
+// Numbers of a row that is written. They lie in its block at any address.
+#ifndef KOB_SERVER_STORE_DATABASE_NUMBERS_H_
+#define KOB_SERVER_STORE_DATABASE_NUMBERS_H_
+
+#include <cstring>
+
+#include "kob/stream.h"
+#include "own/statement.h"
+
+namespace kob::store {
+
+template <class T>
+T value_at(const void* place) {
+  T value;
+  memcpy(&value, place, sizeof value);
+  return value;
+}
+
+// False for a value of another type.
+inline bool bind_number(Statement& statement, int place, int32_t type, const void* value) {
+  switch (type) {
+    case GX_INT16_TYPE:
+      statement.bind(place, int64_t{value_at<int16_t>(value)});
+      return true;
+    case GX_INT32_TYPE:
+      statement.bind(place, int64_t{value_at<int32_t>(value)});
+      return true;
+    case GX_INT64_TYPE:
+      statement.bind(place, value_at<int64_t>(value));
+      return true;
+    case GX_FLOAT32_TYPE:
+      statement.bind(place, double{value_at<float>(value)});
+      return true;
+    case GX_FLOAT64_TYPE:
+      statement.bind(place, value_at<double>(value));
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_DATABASE_NUMBERS_H_

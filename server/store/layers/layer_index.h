@@ -1,0 +1,43 @@
+// The column of a layer and its spatial index, which each database has in its own way
+// (own/layer_index.h).
+#ifndef KOB_SERVER_STORE_LAYERS_LAYER_INDEX_H_
+#define KOB_SERVER_STORE_LAYERS_LAYER_INDEX_H_
+
+#include <string>
+
+#include "server/store/layers/layers.h"
+
+namespace kob::store {
+
+// --- The column ---
+
+// Makes that of a new layer, if it is not there. GXE_INVALID_COLUMN_TYPE for one that holds
+// something else.
+int32_t make_shape_column(Session& s, const GX_LAYERINFO& info);
+// Can the table have layers?
+int32_t check_layer_table(Session& s, std::u16string_view table);
+// Has another program dropped the column, perhaps with its table?
+bool is_left_over(Session& s, const Layer& layer);
+
+// --- The index ---
+
+bool has_spatial_index(const Layer& layer);
+int32_t drop_spatial_index(Session& s, const Layer& layer);
+int32_t restore_spatial_index(Session& s, const Layer& layer);
+// For a new layer, and for one that shall be without.
+int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer);
+int32_t leave_without_index(Session& s, const Layer& layer);
+int32_t set_index_flag(Session& s, const Layer& layer, bool has_index);
+// After the rows of a table got other ids.
+int32_t fill_indexes(Session& s, std::u16string_view table);
+
+// A condition for the rows whose envelopes meet one of some windows. Each has four markers: the
+// least x, the least y, the greatest x and the greatest y. `table` is what the statement calls it.
+std::string rows_in_windows(Session& s, const Layer& layer, const std::string& table, size_t count);
+// The envelope of all shapes, from the index where there is one. It may be larger by what 32 bits
+// round away, and by shapes that have gone. Empty without shapes.
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_LAYERS_LAYER_INDEX_H_
