@@ -4,7 +4,7 @@
 //   ScriptedPeer server({
 //       expects(Command::TableLock, u"city", 2),
 //       sends(0),  // the status
-//       expects(Command::GetState, int64_t{7}),
+//       expects(Command::StateGet, int64_t{7}),
 //       sends(0, by([&](CHANLSYS* c) { return CH_write_state(c, &state); })),
 //   });
 //

@@ -22,7 +22,7 @@ struct TileKey {
 class TileStore {
  public:
   explicit TileStore(Session& s);
-  // A status of the session when SQLite refuses it.
+  // A status of the session when the database refuses it.
   int32_t put(const TileKey& key, int32_t pixels, std::string_view encoded);
   int32_t remove(const TileKey& key);
   // Null without a tile. The bytes are valid until the next call.

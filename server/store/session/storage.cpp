@@ -1,5 +1,5 @@
-// Storage parameters under their keywords. SQLite has no use for them: the store keeps them for
-// clients, as they come, and no value is ever a part of a statement.
+// Storage parameters under their keywords. No database here has a use for them: the store keeps
+// them for clients, as they come, and no value is ever a part of a statement.
 #include <algorithm>
 #include <memory>
 

@@ -230,7 +230,7 @@ int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Cursor& cursor) {
   return GXE_SUCCESS;
 }
 
-// Parts of a query that need what a SQLite store doesn't have.
+// Parts of a query that need what no store here has.
 int32_t check_support(const GX_QUERYINFO& query) {
   if (query.num_xpath_exprs > 0) return GXE_XPATH_UNSUPPORTED;
   for (const GX_QUERY_JOIN* join = query.from_info.joins;

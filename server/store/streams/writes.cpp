@@ -155,7 +155,7 @@ void define_updates_by_id(Session& s) {
   define_update_by_id(s, cursor, StreamTable(s, cursor, read_table(s)));
 }
 
-// The rows come in the order of the list; SQLite finds them in any.
+// The rows come in the order of the list; the database finds them in any.
 void define_updates_of_list(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);

@@ -1,5 +1,5 @@
-// SQLite keeps XML documents as texts, in columns like any other. It has neither indexes of their
-// tags nor schemas for them: these commands are refused, with what comes with them.
+// XML documents lie in columns like any other. No database here has indexes of their tags, or
+// schemas for them: these commands are refused, with what comes with them.
 #include <cstdlib>
 
 #include "client/base/system/record_tags.h"
