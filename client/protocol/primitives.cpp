@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "client/base/system/wide_string.h"
+#include "client/protocol/row_values.h"
 
 using namespace kob;
 
@@ -44,8 +45,6 @@ constexpr auto kDateFields = [](auto& f, GX_TM& d) {
          d.tm_isdst);
 };
 constexpr auto kItself = [](auto& f, auto& value) { f(value); };
-
-constexpr size_t kUuidLength = 38;
 
 }  // namespace
 
