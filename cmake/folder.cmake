@@ -3,18 +3,36 @@ set(KOB_TEST_OPTIONS $<$<CONFIG:Debug>:-O0>)
 
 # kob_in_groups(OUT file...)
 #
-# To read the headers takes most of the time that a file of the server takes. So some are compiled together: OUT is the
-# list of files that include them. A file's name tells its group, so that a new one moves no other. What two files of a
-# group define for themselves under one name is an error, and one of them has to find a better one; but each calls its
-# commands kCommands.
+# To read the headers takes most of the time that a file takes. So some are compiled together, ten or so: OUT is the list
+# of files that include them. A file's name tells its group, so that a new one moves no other until there are twice as
+# many. What two files of a group define for themselves under one name is an error, and one of them has to find a better
+# one. But each calls its commands kCommands, and a macro ends with its file. A file that takes all names of an
+# enumeration ("using enum" outside of functions) is compiled alone.
 function(kob_in_groups out)
+  list(LENGTH ARGN count)
+  set(last_group 0)  # 0, 1, 3, 7 or 15: the bits of a name's hash that count
+  while(count GREATER 11 AND last_group LESS 15)
+    math(EXPR count "${count} / 2")
+    math(EXPR last_group "${last_group} * 2 + 1")
+  endwhile()
   foreach(file IN LISTS ARGN)
+    file(READ ${file} text)
+    if(text MATCHES "\nusing enum ")
+      list(APPEND files ${file})
+      continue()
+    endif()
     get_filename_component(name ${file} NAME)
     file(RELATIVE_PATH path ${PROJECT_SOURCE_DIR} ${file})
     string(MD5 group ${name})
     string(SUBSTRING ${group} 0 1 group)
+    math(EXPR group "0x${group} & ${last_group}")
     string(MAKE_C_IDENTIFIER ${path} name)
-    string(APPEND lines_${group} "#define kCommands kCommands_${name}\n#include \"${path}\"\n#undef kCommands\n")
+    string(APPEND lines_${group} "#define kCommands kCommands_${name}\n#include \"${path}\"\n")
+    string(REGEX MATCHALL "\n#define [A-Za-z0-9_]+" macros "\n#define kCommands${text}")
+    foreach(macro IN LISTS macros)
+      string(REPLACE "\n#define" "#undef" macro ${macro})
+      string(APPEND lines_${group} "${macro}\n")
+    endforeach()
     list(APPEND groups ${group})
   endforeach()
   list(REMOVE_DUPLICATES groups)
@@ -39,7 +57,10 @@ function(kob_folder name)
   list(REMOVE_ITEM sources ${tests} "")
 
   if(sources)
-    add_library(kob_${name} STATIC ${sources})
+    kob_in_groups(groups ${sources})
+    add_library(kob_${name} STATIC ${groups})
+    # GCC takes what a group includes for headers, in which unnamed namespaces are a mistake.
+    target_compile_options(kob_${name} PRIVATE -Wno-subobject-linkage)
     set(scope PUBLIC)
     set_property(GLOBAL APPEND PROPERTY KOB_OBJECTS $<TARGET_OBJECTS:kob_${name}>)
     set_property(GLOBAL APPEND PROPERTY KOB_LINKS ${FOLDER_LINKS})

@@ -27,10 +27,10 @@ int rename_to_free_name(const char* from, const char* to) {
 }
 
 bool flush(const std::string& path) {
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (file < 0) return false;
   const bool done = fsync(file) == 0;
-  return close(file) == 0 && done;
+  return ::close(file) == 0 && done;
 }
 
 // Who only asks whether the folder is in use has the lock for a moment, too.
@@ -45,7 +45,7 @@ bool lock_alone(int folder) {
   return false;
 }
 
-int32_t status_of(int error) {
+int32_t status_of_error(int error) {
   switch (error) {
     case EEXIST:
     case ENOTDIR:
@@ -65,7 +65,7 @@ int32_t status_of(int error) {
 WorkFolder::~WorkFolder() {
   if (lock_ < 0) return;
   if (clear()) rmdir(path_.c_str());
-  close(lock_);
+  ::close(lock_);
 }
 
 int32_t WorkFolder::make(const std::string& path) {
@@ -73,7 +73,7 @@ int32_t WorkFolder::make(const std::string& path) {
   path_ = path;
   for (;;) {
     if (mkdir(path.c_str(), kOwnOnly) != 0 && errno != EEXIST)
-      return errno == ENOTDIR ? GXE_INVALID_PATH : status_of(errno);
+      return errno == ENOTDIR ? GXE_INVALID_PATH : status_of_error(errno);
     bool is_gone = false;
     const int32_t status = take(&is_gone);
     if (!is_gone) return status;
@@ -82,14 +82,14 @@ int32_t WorkFolder::make(const std::string& path) {
 
 // Whoever had it until now may remove it meanwhile.
 int32_t WorkFolder::take(bool* is_gone) {
-  const int folder = open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+  const int folder = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
   *is_gone = folder < 0 && errno == ENOENT;
-  if (folder < 0) return status_of(errno);
+  if (folder < 0) return status_of_error(errno);
   constexpr mode_t kByOthers = S_IWGRP | S_IWOTH;
   struct stat facts {};
   int32_t status = GXE_SUCCESS;
   if (!lock_alone(folder)) {
-    status = status_of(errno);
+    status = status_of_error(errno);
   } else if (fstat(folder, &facts) != 0 || facts.st_nlink == 0) {
     *is_gone = true;
   } else if (facts.st_uid != geteuid() || (facts.st_mode & kByOthers)) {
@@ -100,15 +100,15 @@ int32_t WorkFolder::take(bool* is_gone) {
     lock_ = -1;
     status = GXE_EXTERNAL_FILE_EXISTS;
   }
-  close(folder);
+  ::close(folder);
   return status;
 }
 
 bool WorkFolder::is_in_use(const std::string& path) {
-  const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+  const int folder = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
   if (folder < 0) return false;
   const bool is_locked = flock(folder, LOCK_SH | LOCK_NB) != 0;
-  close(folder);
+  ::close(folder);
   return is_locked;
 }
 
@@ -137,7 +137,7 @@ std::string WorkFolder::file(const std::string& name) const {
 int32_t WorkFolder::publish(const std::string& name, const std::string& destination) {
   const std::string made = file(name);
   if (!flush(made)) return GXE_FAILED;
-  if (rename_to_free_name(made.c_str(), destination.c_str()) != 0) return status_of(errno);
+  if (rename_to_free_name(made.c_str(), destination.c_str()) != 0) return status_of_error(errno);
   const std::string folder(path::folder(destination));
   flush(folder.empty() ? (path::is_separator(destination[0]) ? "/" : ".") : folder);
   return GXE_SUCCESS;

@@ -26,8 +26,6 @@ using enum layer_flag::Flag;
 constexpr uint32_t kShapeTypes = 0x4001F, kMapvaultType = 0x7F00,
                    kStorage = kGeography | kBinary | kWkb | kSql | kExternal | kLob;
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
-
 void free_coordrefs(Layer* layer) {
   OwnCoordref(std::exchange(layer->coordref, nullptr));
   OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));

@@ -223,13 +223,13 @@ int32_t SB_get_blob(SB_BUFFER* block, const GX_STREAM_ROW* row, int16_t column,
     int32_t length = 0;
     f(length);
     if (!f.ok()) return;
-    if (length < 0 || length > block->bytes_used) return f.fail(kBadValue);
+    if (length < 0 || length > block->bytes_used) return f.fail(kBadBlock);
     if (!make_room(*blob, length, capacity)) return f.fail(kNoMemory);
     if (length == 0) memset(blob->blob_buffer, 0, 2);
     f.bytes(blob->blob_buffer, length);
     if (f.ok()) blob->blob_length = length;
   });
-  if (status != GXE_SUCCESS) return status == GXE_FAILED ? kBadValue : status;
+  if (status != GXE_SUCCESS) return status == GXE_FAILED ? kBadBlock : status;
   const bool is_cut =
       block->row_count == 0 && static_cast<uint16_t>(column) == block->partial_column;
   return is_cut ? int32_t{SB_NOT_IN_BLOCK} : GXE_SUCCESS;

@@ -62,7 +62,7 @@ void get_coordref(Fields& f, GX_COORDREF& coordref, wire::Coordref layout) {
   int32_t length = 0;
   f(length);
   if (!f.ok()) return;
-  if (length < 0 || length > kMostDescription) return f.fail(kBadValue);
+  if (length < 0 || length > kMostDescription) return f.fail(kBadBlock);
   auto* text = static_cast<char*>(std::realloc(coordref.description, kMostDescription));
   if (!text) return f.fail(GXE_OUT_OF_MEMORY);
   coordref.description = text;
@@ -70,7 +70,7 @@ void get_coordref(Fields& f, GX_COORDREF& coordref, wire::Coordref layout) {
   if constexpr (!Native<Fields>) {
     uint32_t count = 0;
     f(count);
-    if (count >= uint32_t{kMostDescription}) return f.fail(kBadValue);
+    if (count >= uint32_t{kMostDescription}) return f.fail(kBadBlock);
     length = static_cast<int32_t>(count) + 1;
     f.bytes(text, count);
   } else {
@@ -115,5 +115,5 @@ int32_t SB_get_coordref(int32_t* flags, GX_COORDREF* coordref, SB_BUFFER* block)
     if (f.ok() && (*flags & SB_HAS_COORDREF))
       get_coordref(f, *coordref, wire::coordref_layout(block->release));
   });
-  return status == GXE_FAILED ? kBadValue : status;
+  return status == GXE_FAILED ? kBadBlock : status;
 }

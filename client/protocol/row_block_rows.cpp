@@ -136,7 +136,7 @@ void get_text(Fields& f, WChar* text, int64_t room) {
   int32_t count = 0;
   f(count);
   if (!f.ok()) return;
-  if (!text || count < 0 || count > room + 1) return f.fail(kBadValue);
+  if (!text || count < 0 || count > room + 1) return f.fail(kBadBlock);
   get_units(f, text, count);
 }
 
@@ -146,7 +146,7 @@ void get_text(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t col
   int32_t count = 0;
   f(count);
   if (!f.ok()) return;
-  if (count < 0 || count > block.bytes_used) return f.fail(kBadValue);
+  if (count < 0 || count > block.bytes_used) return f.fail(kBadBlock);
   if (!make_text_room(row.buffers[column], row.columns[column].size, count))
     return f.fail(kNoMemory);
   row.values[column] = row.buffers[column];
@@ -184,7 +184,7 @@ template <class Fields>
 void put_shape(Fields& f, const GX_SHAPE& source, bool wide_ids) {
   GX_SHAPE& shape = const_cast<GX_SHAPE&>(source);  // fields are coded either way
   int32_t size = GXS_get_compressed_buffer_size(&shape);
-  if (size < 0) return f.fail(kBadValue);
+  if (size < 0) return f.fail(kBadBlock);
   code_shape_numbers(f, shape, wide_ids);
   if (shape.anno) put_text(f, shape.anno->text);
   f(size);
@@ -249,7 +249,7 @@ void put_value(Fields& f, const SB_BUFFER& block, const GX_STREAM_ROW& row, int1
       return code_timestamp(f, timestamp);
     }
     default:
-      return f.fail(kBadValue);
+      return f.fail(kBadBlock);
   }
 }
 
@@ -381,7 +381,7 @@ void get_shape(Fields& f, const SB_BUFFER& block, GX_SHAPE& shape, uint32_t enti
   int32_t size = 0;
   f(size);
   if (!f.ok()) return;
-  if (size < 0 || size > block.bytes_used) return f.fail(kBadValue);
+  if (size < 0 || size > block.bytes_used) return f.fail(kBadBlock);
   // The arrays of the shape stay: they are room for the points that are uncompressed later.
   shape.envelope = {};
   shape.min_z = shape.max_z = shape.min_m = shape.max_m = 0;
@@ -397,7 +397,7 @@ void get_document(Fields& f, GX_XMLDOC& document, int32_t most) {
   int32_t length = 0;
   f(length);
   if (!f.ok()) return;
-  if (length < 0 || length > most) return f.fail(kBadValue);
+  if (length < 0 || length > most) return f.fail(kBadBlock);
   if constexpr (Native<Fields>) {
     if (document.capacity > 0) std::free(document.text);
     document.capacity = 0;
@@ -436,7 +436,7 @@ void get_value(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t co
       break;
   }
   row.values[column] = buffer;
-  if (!buffer) return f.fail(kBadValue);
+  if (!buffer) return f.fail(kBadBlock);
   switch (definition.kob_type) {
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
@@ -466,7 +466,7 @@ void get_value(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t co
     case GX_TIMESTAMP_TZ:
       return code_timestamp(f, *static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
     default:
-      return f.fail(kBadValue);
+      return f.fail(kBadBlock);
   }
 }
 
@@ -480,7 +480,7 @@ void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column
     if (f.at() == &block.bytes[0] + block.bytes_used) return;
     uint8_t* start = f.at();
     f(length);
-    if (f.ok() && length < 0) f.fail(kBadValue);
+    if (f.ok() && length < 0) f.fail(kBadBlock);
     f.skip(length);
     if (f.ok()) row.values[column] = start;
   } else {
@@ -491,7 +491,7 @@ void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column
     const int32_t padded = (length + 3) & ~3;
     if (f.ok() && (length < 0 || padded > block.bytes_used - place - 4 ||
                    !xdr_setpos(f.xdr(), xdr_getpos(f.xdr()) + padded)))
-      f.fail(kBadValue);
+      f.fail(kBadBlock);
     if (f.ok()) block.objects[column] = place;
   }
 }
@@ -521,7 +521,7 @@ void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column
     }
   });
   if (is_bad_type) return GXE_FAILED;
-  if (status != GXE_SUCCESS) return status == GXE_FAILED ? kBadValue : status;
+  if (status != GXE_SUCCESS) return status == GXE_FAILED ? kBadBlock : status;
   --block.row_count;
   return GXE_SUCCESS;
 }

@@ -20,7 +20,7 @@
 namespace kob {
 
 constexpr uint16_t kNoColumn = 0xFFFF;
-constexpr int32_t kBadValue = GXE_NETWORK_IO;
+constexpr int32_t kBadBlock = GXE_NETWORK_IO;
 
 }  // namespace kob
 
@@ -102,7 +102,7 @@ int32_t guarded(Work&& work) try {
 } catch (const std::bad_alloc&) {
   return kNoMemory;
 } catch (int code) {  // of a raster's objects
-  return code == MemBuffer::kNoMemory ? kNoMemory : kBadValue;
+  return code == MemBuffer::kNoMemory ? kNoMemory : kBadBlock;
 }
 
 // The reasons not to get from a block.

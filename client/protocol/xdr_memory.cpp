@@ -12,7 +12,7 @@ using kob::XdrFields;
 
 namespace {
 
-constexpr size_t kUuidLength = 38;
+constexpr size_t kUuidBytes = 38;
 
 template <class Fields>
 int32_t code(XDR* xdr, xdr_op direction, Fields&& fields) {
@@ -109,12 +109,12 @@ int32_t XDRMEM_read_block(XDR* xdr, void* bytes, int32_t count) {
 }
 
 int32_t XDRMEM_write_uuid(XDR* xdr, const char* uuid) {
-  return XDRMEM_write_block(xdr, uuid, kUuidLength);
+  return XDRMEM_write_block(xdr, uuid, kUuidBytes);
 }
 
 int32_t XDRMEM_read_uuid(XDR* xdr, char* uuid) {
-  uuid[kUuidLength] = 0;
-  return XDRMEM_read_block(xdr, uuid, kUuidLength);
+  uuid[kUuidBytes] = 0;
+  return XDRMEM_read_block(xdr, uuid, kUuidBytes);
 }
 
 namespace {

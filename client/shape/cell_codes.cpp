@@ -12,7 +12,6 @@ using namespace kob;
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
 constexpr size_t kUnitNameSize = 32;
 
 static_assert(+GX_GEOHASH_SIZE == +TQ_GEOHASH_SIZE && +GX_CELL_CODE_SIZE == +TQ_CELL_CODE_SIZE);

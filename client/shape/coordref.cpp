@@ -16,8 +16,6 @@ namespace {
 
 constexpr size_t kDescriptionSize = 1024;
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
-
 // What callers leave open is chosen for them when they set a coordinate system. Only the references
 // that GX_coordref_create makes have anything open: those from a store or a channel keep their
 // numbers, whatever these are.

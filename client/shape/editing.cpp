@@ -7,8 +7,6 @@ using namespace kob;
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
-
 // A CAD system's data describe the geometry that they came with, so that stays.
 int32_t check_editable(const GX_SHAPE* shape) {
   if (!shape) return GXE_BAD_SHAPE;

@@ -19,8 +19,6 @@ using namespace kob;
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
-
 int32_t as_bytes(const GX_SHAPE* shape, int32_t room, int32_t* size, uint8_t* bytes,
                  int32_t (*write)(const GX_SHAPE*, int32_t, int32_t*, uint8_t*)) {
   if (!shape) return GXE_BAD_SHAPE;

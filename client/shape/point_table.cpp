@@ -13,7 +13,6 @@ using namespace kob;
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
 constexpr uint32_t kTag = 0x54664985;
 constexpr int32_t kMostPoints = 1001000;
 constexpr int64_t kMostCells = 20;  // per side
@@ -72,7 +71,7 @@ struct GX_PTABLE {
 
 namespace {
 
-TableLock lock_table(GX_PTABLE* table) {
+TableLock lock_points(GX_PTABLE* table) {
   if (!table) return TableLock(GXE_NULL_POINTER);
   if (table->tag != kTag) return TableLock(GXE_FAILED);
   return TableLock(&table->concurrency, GXE_PTABLE_OF_OTHER_THREAD, GXE_PTABLE_BUSY);
@@ -99,7 +98,7 @@ int32_t create(const GX_ENVELOPE* window, const GX_COORDREF* coordref, GX_PTABLE
 }
 
 void free_table(GX_PTABLE* table) {
-  TableLock lock = lock_table(table);
+  TableLock lock = lock_points(table);
   if (lock.status()) return;
   lock.release();
   table->tag = 0;
@@ -108,7 +107,7 @@ void free_table(GX_PTABLE* table) {
 }
 
 int32_t set_concurrency(GX_PTABLE* table, int32_t policy) {
-  const TableLock lock = lock_table(table);
+  const TableLock lock = lock_points(table);
   return lock.status() ? lock.status() : set_table_policy(&table->concurrency, policy);
 }
 
@@ -165,7 +164,7 @@ int32_t remove(GX_PTABLE* table, const Points& points, uint32_t mask) {
 
 int32_t change_points(GX_PTABLE* table, const GX_POINT* points, const double* z, int32_t count,
                       uint32_t mask, Change change) {
-  const TableLock lock = lock_table(table);
+  const TableLock lock = lock_points(table);
   if (lock.status()) return lock.status();
   if (count < 1) return GXE_INVALID_PARAMETER;
   std::vector<GX_SYSTEM_POINT> xy(count);
@@ -178,7 +177,7 @@ int32_t change_points(GX_PTABLE* table, const GX_POINT* points, const double* z,
 }
 
 int32_t change_shape(GX_PTABLE* table, GX_SHAPE* shape, uint32_t mask, Change change) {
-  const TableLock lock = lock_table(table);
+  const TableLock lock = lock_points(table);
   if (lock.status()) return lock.status();
   if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
   if (!TqCoordRefIsEqual(shape->coordref, table->coordref)) return GXE_INCOMPATIBLE_COORDREFS;
@@ -201,7 +200,7 @@ GX_SNAPPED_POINT to_plane(const GX_COORDREF& c, const Node& node) {
 
 int32_t get(GX_PTABLE* table, const GX_ENVELOPE* window, uint32_t mask, GX_PTABLE_FUNCTION function,
             void* argument) {
-  const TableLock lock = lock_table(table);
+  const TableLock lock = lock_points(table);
   if (lock.status()) return lock.status();
   if (!function) return GXE_NULL_POINTER;
   GX_SYSTEM_ENVELOPE e = table->window;
@@ -228,7 +227,7 @@ int32_t get(GX_PTABLE* table, const GX_ENVELOPE* window, uint32_t mask, GX_PTABL
 
 int32_t snap(GX_PTABLE* table, const GX_POINT* point, double height, double radius, uint32_t mask,
              GX_SNAPPED_POINT* snapped, int32_t mode) {
-  const TableLock lock = lock_table(table);
+  const TableLock lock = lock_points(table);
   if (lock.status()) return lock.status();
   if (!point || !snapped) return GXE_NULL_POINTER;
   *snapped = {point->x, point->y, height, 0};
@@ -270,7 +269,7 @@ int32_t snap(GX_PTABLE* table, const GX_POINT* point, double height, double radi
   return 1;
 }
 
-[[maybe_unused]] const bool shown_in_traces = [] {
+[[maybe_unused]] const bool point_tables_shown = [] {
   trace::handles.ptable = [](const GX_PTABLE* table) -> trace::ShownTable {
     return {static_cast<int32_t>(table->concurrency.policy()), table->window, table->count,
             table->coordref};

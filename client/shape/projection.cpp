@@ -11,8 +11,6 @@ using namespace kob;
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
-
 struct FreeAnno {
   void operator()(GX_ANNO* anno) const { GXS_anno_free(anno); }
 };

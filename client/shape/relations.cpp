@@ -10,8 +10,6 @@ using namespace kob;
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
-
 // From one shape: its annotation comes along.
 template <class Function, class... Arguments>
 int32_t derive(const GX_SHAPE* source, GX_SHAPE* target, Function function,

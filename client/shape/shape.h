@@ -23,6 +23,10 @@ int32_t GXS_shape_array_from_result(int32_t count, GX_SHAPE** result, GX_SHAPE**
 
 namespace kob {
 
+inline int32_t status_of(int32_t code) {
+  return GXS_map_shape_error_to_client(code);
+}
+
 // Shapes that the library makes for its own work.
 struct FreeShape {
   void operator()(GX_SHAPE* shape) const { GX_shape_free(shape); }

@@ -24,8 +24,6 @@ TableLock lock_table(GX_STABLE* table) {
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
-
 // The table's shapes share its reference.
 struct FreeCopy {
   void operator()(GX_SHAPE* shape) const {
@@ -207,7 +205,7 @@ int32_t narrowed(int64_t number) {
   return number > INT32_MAX ? GXE_OVERFLOW_32BIT : static_cast<int32_t>(number);
 }
 
-[[maybe_unused]] const bool shown_in_traces = [] {
+[[maybe_unused]] const bool shape_tables_shown = [] {
   trace::handles.stable = [](const GX_STABLE* table) -> trace::ShownTable {
     return {static_cast<int32_t>(table->concurrency.policy()), table->envelope, table->count,
             table->coordref};

@@ -16,8 +16,6 @@ using namespace kob;
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
-
 bool meet(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
   return a.minx <= b.maxx && a.maxx >= b.minx && a.miny <= b.maxy && a.maxy >= b.miny;
 }

@@ -18,7 +18,6 @@ using namespace kob;
 
 namespace {
 
-constexpr auto status_of = GXS_map_shape_error_to_client;
 constexpr size_t kTextSize = 4096;
 
 // --- Records ---

@@ -17,7 +17,7 @@ namespace {
 // that fails leaves the description as it was, and what was replaced goes with the draft.
 struct Draft : GX_QUERYINFO {
   Draft() : GX_QUERYINFO{} {}
-  ~Draft() { release(*this); }
+  ~Draft() { kob::release(*this); }
   Draft(const Draft&) = delete;
 };
 
@@ -37,7 +37,7 @@ constexpr size_t kLongestColumn = 128;
 
 void free_branch_join(GX_BRANCHJOIN* branch) {
   if (!record::is_live(branch)) return;  // may have been freed already
-  release(*branch);
+  kob::release(*branch);
   record::release(branch);
 }
 

@@ -23,11 +23,11 @@
 namespace kob {
 namespace {
 
-constexpr int32_t kFirstRelease = 101000;
+constexpr int32_t kFirstPropertiesRelease = 101000;
 constexpr size_t kMaxTable = 290;
 
 // What is told of the shape column of a query.
-struct ShapeFacts {
+struct ShapeAnswers {
   int32_t *shape_type, *spatial_type, *srid, *data_dims;
   GX_COORDREF* coordref;  // may be null
   int32_t *srid_type, *sidx_dims;
@@ -97,7 +97,8 @@ uint32_t active_request_id() {
   return hook ? hook() : 0;
 }
 
-int32_t ask_server(Request& r, const WChar* query, const ShapeFacts& facts, QueryColumns* result) {
+int32_t ask_server(Request& r, const WChar* query, const ShapeAnswers& facts,
+                   QueryColumns* result) {
   int32_t answer = 0, problem = GXE_SUCCESS;
   if (int32_t status = r.send(Command::QueryGetShapeType, dynamic(query), active_request_id()))
     return status;
@@ -113,7 +114,7 @@ int32_t ask_server(Request& r, const WChar* query, const ShapeFacts& facts, Quer
   return status ? status : problem;
 }
 
-int32_t ask_driver(const NoServerDriver& driver, const WChar* query, const ShapeFacts& facts,
+int32_t ask_driver(const NoServerDriver& driver, const WChar* query, const ShapeAnswers& facts,
                    QueryColumns* result) {
   GX_COLUMN_DEF* columns = nullptr;
   int32_t* types = nullptr;
@@ -141,10 +142,10 @@ int32_t ask_driver(const NoServerDriver& driver, const WChar* query, const Shape
 }
 
 int32_t get_query_properties(GX_CONNECTION* handle, const WChar* query, int32_t* count,
-                             GX_COLUMN_DEF** columns, int32_t** types, const ShapeFacts& facts) {
+                             GX_COLUMN_DEF** columns, int32_t** types, const ShapeAnswers& facts) {
   empty_list(count, columns, types);
   return any_request(handle, [&](Request& r) {
-    if (int32_t status = r.needs(kFirstRelease)) return status;
+    if (int32_t status = r.needs(kFirstPropertiesRelease)) return status;
     if (!query || !count || !columns) return GXE_NULL_POINTER;
     if (!*query) return GXE_INVALID_PARAMETER;
     if (int32_t status = facts.check()) return status;
@@ -169,7 +170,7 @@ int32_t get_query_properties(GX_CONNECTION* handle, const WChar* query, int32_t*
 int32_t get_sdo_properties(GX_CONNECTION* handle, const WChar* query, int32_t srid,
                            int32_t* srid_type, int32_t* sidx_dims) {
   return request(handle, [&](Request& r) {
-    if (int32_t status = r.needs(kFirstRelease)) return status;
+    if (int32_t status = r.needs(kFirstPropertiesRelease)) return status;
     if (!query || !srid_type || !sidx_dims) return GXE_NULL_POINTER;
     if (!*query) return GXE_INVALID_PARAMETER;
     return r.call(Command::SDOQueryGetShapeProps, dynamic(query), srid, out(srid_type),
@@ -191,7 +192,7 @@ int32_t get_table_properties(GX_CONNECTION* handle, const WChar* table, const WC
                              int32_t* data_dims, int32_t* sidx_dims, GX_ENVELOPE* e,
                              GX_ZM_RANGE* range) {
   return any_request(handle, [&](Request& r) {
-    if (int32_t status = r.needs(kFirstRelease)) return status;
+    if (int32_t status = r.needs(kFirstPropertiesRelease)) return status;
     if (!shape_type || !srid || !srid_type || !data_dims || !sidx_dims || !e || !range)
       return GXE_NULL_POINTER;
     if (int32_t status = check_column(r, table, column)) return status;
@@ -218,7 +219,7 @@ int32_t get_table_properties(GX_CONNECTION* handle, const WChar* table, const WC
 int32_t get_coordref(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t srid,
                      GX_COORDREF* coordref) {
   return request(handle, [&](Request& r) {
-    if (int32_t status = r.needs(kFirstRelease)) return status;
+    if (int32_t status = r.needs(kFirstPropertiesRelease)) return status;
     if (!table || !column || !coordref) return GXE_NULL_POINTER;
     if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
     if (int32_t status = check_column(r, table, column)) return status;

@@ -19,7 +19,7 @@
 namespace kob {
 namespace {
 
-using Index = GX_SPATIAL_INDEXINFO;
+using SpatialIndex = GX_SPATIAL_INDEXINFO;
 
 constexpr GX_ENVELOPE kNoEnvelope = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
 constexpr GX_ZM_RANGE kNoRange = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
@@ -27,35 +27,35 @@ constexpr size_t kMaxName = 302, kMaxKeyword = 31, kMaxColumn = 128;
 
 // --- Descriptions ---
 
-int32_t renew_coordref(Index* index) {
+int32_t renew_coordref(SpatialIndex* index) {
   GX_COORDREF* made = nullptr;
   if (int32_t code = TqCoordRefCreate(&made)) return GXS_map_shape_error_to_kob(code);
   OwnCoordref(std::exchange(index->coordref, made));
   return GXE_SUCCESS;
 }
 
-void release(Index* index) {
+void release(SpatialIndex* index) {
   if (!record::is_live(index)) return;
   OwnCoordref(std::exchange(index->coordref, nullptr));
   record::release(index);
 }
 
-int32_t set_range(Index* index, const GX_ZM_RANGE* range) {
+int32_t set_range(SpatialIndex* index, const GX_ZM_RANGE* range) {
   if (int32_t status = record::check(index)) return status;
   const GX_ZM_RANGE& r = range ? *range : kNoRange;
   index->min_z = r.min_z, index->min_m = r.min_m;
   index->max_z = r.max_z, index->max_m = r.max_m;
   return GXE_SUCCESS;
 }
-int32_t get_range(const Index* index, GX_ZM_RANGE* range) {
+int32_t get_range(const SpatialIndex* index, GX_ZM_RANGE* range) {
   if (int32_t status = record::check(index)) return status;
   if (!range) return GXE_NULL_POINTER;
   *range = {index->min_z, index->min_m, index->max_z, index->max_m};
   return GXE_SUCCESS;
 }
 
-int32_t create(Index** index) {
-  Index* made = nullptr;
+int32_t create(SpatialIndex** index) {
+  SpatialIndex* made = nullptr;
   if (!index) return GXE_NULL_POINTER;
   if (int32_t status = record::create(&made)) return status;
   if (int32_t status = renew_coordref(made)) {
@@ -69,34 +69,35 @@ int32_t create(Index** index) {
 }
 
 template <size_t N>
-int32_t set_text(Index* index, WChar (Index::*field)[N], const WChar* text, size_t limit) {
+int32_t set_text(SpatialIndex* index, WChar (SpatialIndex::*field)[N], const WChar* text,
+                 size_t limit) {
   if (int32_t status = record::check(index)) return status;
   return text && is_blank(text) ? GXE_INVALID_PARAMETER : set_name(index, field, text, limit);
 }
 
 template <class T, size_t N>
-int32_t get_array(const Index* index, T (Index::*field)[N], T* values) {
+int32_t get_array(const SpatialIndex* index, T (SpatialIndex::*field)[N], T* values) {
   if (int32_t status = record::check(index)) return status;
   if (!values) return GXE_NULL_POINTER;
   std::copy_n(index->*field, N, values);
   return GXE_SUCCESS;
 }
 template <class T, size_t N>
-int32_t set_array(Index* index, T (Index::*field)[N], const T* values) {
+int32_t set_array(SpatialIndex* index, T (SpatialIndex::*field)[N], const T* values) {
   if (int32_t status = record::check(index)) return status;
   if (!values) return GXE_NULL_POINTER;
   std::copy_n(values, N, index->*field);
   return GXE_SUCCESS;
 }
 
-int32_t get_coordref(Index* index, GX_COORDREF* coordref) {
+int32_t get_coordref(SpatialIndex* index, GX_COORDREF* coordref) {
   if (int32_t status = record::check(index)) return status;
   if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
   if (!TqsCoordRefIsActive(index->coordref))
     if (int32_t status = renew_coordref(index)) return status;
   return GXS_map_shape_error_to_client(TqCoordRefDuplicate(index->coordref, coordref));
 }
-int32_t set_coordref(Index* index, const GX_COORDREF* coordref) {
+int32_t set_coordref(SpatialIndex* index, const GX_COORDREF* coordref) {
   if (int32_t status = record::check(index)) return status;
   if (coordref == index->coordref && coordref) return GXE_SUCCESS;
   if (int32_t status = renew_coordref(index)) return status;
@@ -126,21 +127,22 @@ int32_t check_index_name(const Request& r, TextView name) {
 }
 
 int32_t create_with_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
-                         const Index* index) {
+                         const SpatialIndex* index) {
   return request(handle, [&](Request& r) {
     if (int32_t status = record::check(index)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
     if (int32_t status = check_index_name(r, view(index->index_name))) return status;
     SentCoordref text(index->coordref);
     if (text.status()) return text.status();
-    Index made = *index;
+    SpatialIndex made = *index;
     made.coordref = text.get();
     return r.call(Command::TableCreateSpatialIndexWithInfo, table, column,
                   sent([&](CHANLSYS* c) { return CH_write_spatial_indexinfo(c, &made); }));
   });
 }
 
-int32_t describe(GX_CONNECTION* handle, const WChar* table, const WChar* column, Index* index) {
+int32_t describe(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                 SpatialIndex* index) {
   return request(handle, [&](Request& r) {
     if (int32_t status = record::check(index)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
@@ -210,13 +212,13 @@ int32_t call_with_column(const char* table, const char* column, Call&& wide_twin
 // Applications have this text only without W.
 int32_t get_keyword(const GX_SPATIAL_INDEXINFO* index, WChar* config_keyword) {
   return TRACED_AS("GX_spatial_indexinfo_get_config_keyword",
-                   get_name(index, &Index::config_keyword, config_keyword, kMaxKeyword), ADR(index),
-                   OUT(config_keyword));
+                   get_name(index, &SpatialIndex::config_keyword, config_keyword, kMaxKeyword),
+                   ADR(index), OUT(config_keyword));
 }
 int32_t set_keyword(GX_SPATIAL_INDEXINFO* index, const WChar* config_keyword) {
   return TRACED_AS("GX_spatial_indexinfo_set_config_keyword",
-                   set_text(index, &Index::config_keyword, config_keyword, kMaxKeyword), ADR(index),
-                   IN(config_keyword));
+                   set_text(index, &SpatialIndex::config_keyword, config_keyword, kMaxKeyword),
+                   ADR(index), IN(config_keyword));
 }
 
 }  // namespace
@@ -231,7 +233,7 @@ void GX_spatial_indexinfo_free(GX_SPATIAL_INDEXINFO* index) {
   TRACED(release(index), ADR(index));
 }
 int32_t GX_spatial_indexinfo_get_nameW(const GX_SPATIAL_INDEXINFO* index, WChar* index_name) {
-  return TRACED(get_name(index, &Index::index_name, index_name, kMaxName), ADR(index),
+  return TRACED(get_name(index, &SpatialIndex::index_name, index_name, kMaxName), ADR(index),
                 OUT(index_name));
 }
 int32_t GX_spatial_indexinfo_get_name(const GX_SPATIAL_INDEXINFO* index, char* index_name) {
@@ -239,7 +241,7 @@ int32_t GX_spatial_indexinfo_get_name(const GX_SPATIAL_INDEXINFO* index, char* i
       index_name, [&](WChar* wide) { return GX_spatial_indexinfo_get_nameW(index, wide); });
 }
 int32_t GX_spatial_indexinfo_set_nameW(GX_SPATIAL_INDEXINFO* index, const WChar* name) {
-  return TRACED(set_text(index, &Index::index_name, name, kMaxName), ADR(index), IN(name));
+  return TRACED(set_text(index, &SpatialIndex::index_name, name, kMaxName), ADR(index), IN(name));
 }
 int32_t GX_spatial_indexinfo_set_name(GX_SPATIAL_INDEXINFO* index, const char* name) {
   return call_wide(GX_spatial_indexinfo_set_nameW, index, NarrowText{name, kMaxName});
@@ -255,11 +257,11 @@ int32_t GX_spatial_indexinfo_set_config_keyword(GX_SPATIAL_INDEXINFO* index,
 }
 int32_t GX_spatial_indexinfo_get_envelope(const GX_SPATIAL_INDEXINFO* index,
                                           GX_ENVELOPE* envelope) {
-  return TRACED(record::get(index, &Index::envelope, envelope), ADR(index), OUT(envelope));
+  return TRACED(record::get(index, &SpatialIndex::envelope, envelope), ADR(index), OUT(envelope));
 }
 int32_t GX_spatial_indexinfo_set_envelope(GX_SPATIAL_INDEXINFO* index,
                                           const GX_ENVELOPE* envelope) {
-  return TRACED(record::set(index, &Index::envelope, envelope ? *envelope : kNoEnvelope),
+  return TRACED(record::set(index, &SpatialIndex::envelope, envelope ? *envelope : kNoEnvelope),
                 ADR(index), IN(envelope));
 }
 int32_t GX_spatial_indexinfo_get_zmextent(const GX_SPATIAL_INDEXINFO* index,
@@ -273,34 +275,34 @@ int32_t GX_spatial_indexinfo_set_zmextent(GX_SPATIAL_INDEXINFO* index,
                    IN_AS(zrange, zmextent), IN_AS(mrange, zmextent));
 }
 int32_t GX_spatial_indexinfo_get_grid_size(const GX_SPATIAL_INDEXINFO* index, double* grid_size) {
-  return TRACED(get_array(index, &Index::grid_sizes, grid_size), ADR(index),
+  return TRACED(get_array(index, &SpatialIndex::grid_sizes, grid_size), ADR(index),
                 OUT_AS(grid_sizes, grid_size));
 }
 int32_t GX_spatial_indexinfo_set_grid_size(GX_SPATIAL_INDEXINFO* index, const double* grid_size) {
-  return TRACED(set_array(index, &Index::grid_sizes, grid_size), ADR(index),
+  return TRACED(set_array(index, &SpatialIndex::grid_sizes, grid_size), ADR(index),
                 IN_AS(grid_sizes, grid_size));
 }
 int32_t GX_spatial_indexinfo_get_SS_grids(const GX_SPATIAL_INDEXINFO* index, int32_t* grids) {
-  return TRACED(get_array(index, &Index::SS_grids, grids), ADR(index), OUT_EACH(grids, 4));
+  return TRACED(get_array(index, &SpatialIndex::SS_grids, grids), ADR(index), OUT_EACH(grids, 4));
 }
 int32_t GX_spatial_indexinfo_set_SS_grids(GX_SPATIAL_INDEXINFO* index, const int32_t* grids) {
-  return TRACED(set_array(index, &Index::SS_grids, grids), ADR(index), IN_EACH(grids, 4));
+  return TRACED(set_array(index, &SpatialIndex::SS_grids, grids), ADR(index), IN_EACH(grids, 4));
 }
 int32_t GX_spatial_indexinfo_get_cells_per_object(const GX_SPATIAL_INDEXINFO* index,
                                                   int32_t* cells_per_object) {
-  return TRACED(record::get(index, &Index::SS_cells_per_object, cells_per_object), ADR(index),
-                OUT(cells_per_object));
+  return TRACED(record::get(index, &SpatialIndex::SS_cells_per_object, cells_per_object),
+                ADR(index), OUT(cells_per_object));
 }
 int32_t GX_spatial_indexinfo_set_cells_per_object(GX_SPATIAL_INDEXINFO* index,
                                                   int32_t cells_per_object) {
-  return TRACED(record::set(index, &Index::SS_cells_per_object, cells_per_object), ADR(index),
-                IN(cells_per_object));
+  return TRACED(record::set(index, &SpatialIndex::SS_cells_per_object, cells_per_object),
+                ADR(index), IN(cells_per_object));
 }
 int32_t GX_spatial_indexinfo_get_eflags(const GX_SPATIAL_INDEXINFO* index, int32_t* eflags) {
-  return TRACED(record::get(index, &Index::eflags, eflags), ADR(index), OUT(eflags));
+  return TRACED(record::get(index, &SpatialIndex::eflags, eflags), ADR(index), OUT(eflags));
 }
 int32_t GX_spatial_indexinfo_set_eflags(GX_SPATIAL_INDEXINFO* index, int32_t eflags) {
-  return TRACED(record::set(index, &Index::eflags, eflags), ADR(index), IN(eflags));
+  return TRACED(record::set(index, &SpatialIndex::eflags, eflags), ADR(index), IN(eflags));
 }
 int32_t GX_spatial_indexinfo_get_coordref(GX_SPATIAL_INDEXINFO* index, GX_COORDREF* coordref) {
   return TRACED(get_coordref(index, coordref), ADR(index), OUT(coordref));

@@ -400,14 +400,14 @@ constexpr KindCatalogue kOldSqlServer = {
     0, "A2G2R2C1K1S1U1"};
 
 // PUBLIC is everybody, of whom these two have no row.
-bool is_everybody(int32_t dbms, TextView name) {
+bool has_no_row(int32_t dbms, TextView name) {
   return (dbms == kPostgresql || dbms == kRedshift) && equal_ignoring_case(name, u"PUBLIC");
 }
 
 Text question(const KindCatalogue& catalogue, const std::vector<Text>& names) {
   Text list;
   for (const Text& name : names)
-    if (!is_everybody(catalogue.dbms, name))
+    if (!has_no_row(catalogue.dbms, name))
       list.append(list.empty() ? u" " : u", ").append(as_literal(name, catalogue.dbms));
   if (list.empty()) return {};
   Text sql;

@@ -31,7 +31,7 @@ using Table = GX_TABLE_METADATA;
 
 namespace {
 
-constexpr int32_t kFirstRelease = 101000;
+constexpr int32_t kFirstMetadataRelease = 101000;
 constexpr int32_t kAnyField = 0x1e;
 constexpr size_t kMaxKeyName = 159, kMaxKeyColumn = 550;
 
@@ -172,7 +172,7 @@ int32_t ask_server(Request& r, const WChar* name, int32_t mask, Table* table) {
 
 int32_t get(GX_CONNECTION* handle, const WChar* name, int32_t mask, Table* table) {
   return any_request(handle, [&](Request& r) {
-    if (int32_t status = r.needs(kFirstRelease)) return status;
+    if (int32_t status = r.needs(kFirstMetadataRelease)) return status;
     if (int32_t status = record::check(table)) return status;
     if (!name) return GXE_NULL_POINTER;
     if (is_blank(name)) return GXE_INVALID_PARAMETER;
@@ -235,7 +235,7 @@ int32_t write_key(CHANLSYS* channel, const Table& table) {
 
 int32_t create(GX_CONNECTION* handle, const Table* table, GX_COORDREF* coordref) {
   return request(handle, [&](Request& r) {
-    if (int32_t status = r.needs(kFirstRelease)) return status;
+    if (int32_t status = r.needs(kFirstMetadataRelease)) return status;
     if (!table) return GXE_NULL_POINTER;
     if (int32_t status = record::check(table)) return status;
     if (int32_t status = check_columns(r, *table)) return status;

@@ -25,14 +25,14 @@
 namespace kob {
 namespace {
 
-constexpr size_t kMaxColumn = 128, kMaxKeyword = 31;
+constexpr size_t kMaxServedColumn = 128, kMaxServedKeyword = 31;
 
 int32_t migrate_binary(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                        const WChar* keyword) {
   return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 93000;
     if (!table || !column || !keyword) return GXE_NULL_POINTER;
-    if (!*keyword || view(keyword).size() > kMaxKeyword) return GXE_INVALID_PARAMETER;
+    if (!*keyword || view(keyword).size() > kMaxServedKeyword) return GXE_INVALID_PARAMETER;
     if (int32_t status = check_table_and_column(table, column, r.connection().column_names.dbms))
       return status;
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -266,7 +266,8 @@ int32_t GX_table_migrate_attribute_binaryW(GX_CONNECTION* handle, const WChar* t
 int32_t GX_table_migrate_attribute_binary(GX_CONNECTION* handle, const char* table,
                                           const char* column, const char* config_keyword) {
   return call_wide(GX_table_migrate_attribute_binaryW, handle, NarrowText{table, kMaxTableName},
-                   NarrowText{column, kMaxColumn}, NarrowText{config_keyword, kMaxKeyword});
+                   NarrowText{column, kMaxServedColumn},
+                   NarrowText{config_keyword, kMaxServedKeyword});
 }
 int32_t GX_table_migrate_relationship_class_key(
     GX_CONNECTION* handle, const WChar* origin_table_name, const WChar* origin_objectid_column,

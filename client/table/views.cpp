@@ -14,7 +14,7 @@
 namespace kob {
 namespace {
 
-constexpr size_t kMaxColumn = 550;
+constexpr size_t kMaxViewColumn = 550;
 
 struct Columns {
   int16_t num_view, num_table;
@@ -54,11 +54,12 @@ int32_t check(const Request& r, const WChar* name, const Columns& columns,
     if (int32_t status = GXS_verify_table_name_length(construct.tables[i])) return status;
   }
   const Connection::NameLimit& limit = r.connection().column_names;
-  const size_t longest = r.needs(kLongColumns) ? kMaxColumn : SIZE_MAX;
+  const size_t longest = r.needs(kLongColumns) ? kMaxViewColumn : SIZE_MAX;
   for (int16_t i = 0; i < columns.num_table; ++i)
     if (int32_t status = check_column(columns.table[i], longest, limit.dbms)) return status;
   for (int16_t i = 0; columns.view && i < columns.num_view; ++i)
-    if (int32_t status = check_column(columns.view[i], kMaxColumn, limit.allowed)) return status;
+    if (int32_t status = check_column(columns.view[i], kMaxViewColumn, limit.allowed))
+      return status;
   return GXE_SUCCESS;
 }
 

@@ -16,11 +16,11 @@
 namespace kob {
 namespace {
 
-using Column = GX_XMLCOLUMNINFO;
+using XmlColumn = GX_XMLCOLUMNINFO;
 
 // Others belong to the server, and stay as it sends them.
 enum Flag : int32_t { kUncompress = 0x2, kAltersIndex = 0x20, kStorage2 = 0x40, kStorage1 = 0x80 };
-constexpr size_t kMaxColumn = 128, kMaxKeyword = 31, kMaxSchema = 999;
+constexpr size_t kMaxXmlColumn = 128, kMaxXmlKeyword = 31, kMaxSchema = 999;
 
 struct FreeIndex {
   void operator()(GX_XMLINDEXINFO* index) const {
@@ -39,61 +39,61 @@ int32_t copy_index(const GX_XMLINDEXINFO* index, OwnIndex* copy) {
   return status;
 }
 
-int32_t create(Column** column) {
+int32_t create(XmlColumn** column) {
   const int32_t status = record::create(column);
   if (!status) (*column)->minimum_id = 1;
   return status;
 }
-void release(Column* column) {
+void release(XmlColumn* column) {
   if (!record::is_live(column)) return;
   OwnIndex(std::exchange(column->index, nullptr));
   record::release(column);
 }
 
-int32_t get_names(const Column* column, WChar* table, WChar* name) {
+int32_t get_names(const XmlColumn* column, WChar* table, WChar* name) {
   if (int32_t status = record::check(column)) return status;
   if (!table || !name) return GXE_NULL_POINTER;
   put({table, kMaxTableName + 1}, view(column->table_name));
-  return put({name, kMaxColumn + 1}, view(column->column_name));
+  return put({name, kMaxXmlColumn + 1}, view(column->column_name));
 }
-int32_t set_names(Column* column, const WChar* table, const WChar* name) {
+int32_t set_names(XmlColumn* column, const WChar* table, const WChar* name) {
   if (int32_t status = record::check(column)) return status;
   if (!table || !name) return GXE_NULL_POINTER;
   if (int32_t status = check_table_name(table)) return status;
-  if (!*name || view(name).size() > kMaxColumn) return GXE_INVALID_PARAMETER;
+  if (!*name || view(name).size() > kMaxXmlColumn) return GXE_INVALID_PARAMETER;
   put(column->table_name, view(table));
   return put(column->column_name, view(name));
 }
 
-int32_t set_minimum_id(Column* column, int32_t id) {
+int32_t set_minimum_id(XmlColumn* column, int32_t id) {
   if (int32_t status = record::check(column)) return status;
   if (id < 1) return GXE_INVALID_PARAMETER;
   column->minimum_id = id;
   return GXE_SUCCESS;
 }
 
-int32_t get_storage(const Column* column, int32_t* type) {
+int32_t get_storage(const XmlColumn* column, int32_t* type) {
   if (int32_t status = record::check(column)) return status;
   if (!type) return GXE_NULL_POINTER;
   if (column->flags & (kStorage1 | kStorage2)) *type = column->flags & kStorage1 ? 1 : 2;
   return GXE_SUCCESS;
 }
-int32_t set_storage(Column* column, int32_t type) {
+int32_t set_storage(XmlColumn* column, int32_t type) {
   if (int32_t status = record::check(column)) return status;
   if (type != 1 && type != 2) return GXE_INVALID_PARAMETER;
   column->flags |= type == 1 ? kStorage1 : kStorage2;
   return GXE_SUCCESS;
 }
-int32_t set_uncompress(Column* column) {
+int32_t set_uncompress(XmlColumn* column) {
   if (int32_t status = record::check(column)) return status;
   column->flags |= kUncompress;
   return GXE_SUCCESS;
 }
-int32_t has(const Column* column, int32_t flag) {
+int32_t has(const XmlColumn* column, int32_t flag) {
   return record::is_live(column) && (column->flags & flag);
 }
 
-int32_t set_index(Column* column, const GX_XMLINDEXINFO* index) {
+int32_t set_index(XmlColumn* column, const GX_XMLINDEXINFO* index) {
   if (int32_t status = record::check(column)) return status;
   if (index)
     if (int32_t status = record::check(index)) return status;
@@ -103,7 +103,7 @@ int32_t set_index(Column* column, const GX_XMLINDEXINFO* index) {
   OwnIndex(std::exchange(column->index, copy.release()));
   return status;
 }
-int32_t get_index(const Column* column, GX_XMLINDEXINFO* index) {
+int32_t get_index(const XmlColumn* column, GX_XMLINDEXINFO* index) {
   if (int32_t status = record::check(column)) return status;
   if (int32_t status = record::check(index)) return status;
   return column->index ? GXS_xmlindexinfo_copy(column->index, index) : GXE_SUCCESS;
@@ -111,12 +111,12 @@ int32_t get_index(const Column* column, GX_XMLINDEXINFO* index) {
 
 // --- Columns of the database ---
 
-constexpr int32_t kFirstRelease = 90000;
+constexpr int32_t kFirstXmlRelease = 90000;
 
-int32_t store(GX_CONNECTION* handle, Command command, const Column* column) {
+int32_t store(GX_CONNECTION* handle, Command command, const XmlColumn* column) {
   return request(handle, [&](Request& r) {
     if (int32_t status = record::check(column)) return status;
-    if (int32_t status = r.needs(kFirstRelease)) return status;
+    if (int32_t status = r.needs(kFirstXmlRelease)) return status;
     if (int32_t status =
             GXS_verify_column_name_length(column->column_name, r.connection().column_names.allowed))
       return status;
@@ -126,7 +126,7 @@ int32_t store(GX_CONNECTION* handle, Command command, const Column* column) {
 }
 int32_t check_names(const Request& r, const WChar* table, const WChar* column) {
   const int32_t status = check_table_and_column(table, column, r.connection().column_names.dbms);
-  return status ? status : r.needs(kFirstRelease);
+  return status ? status : r.needs(kFirstXmlRelease);
 }
 int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
   return request(handle, [&](Request& r) {
@@ -134,7 +134,7 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
     return status ? status : r.call(Command::XmlColumnDelete, table, column);
   });
 }
-int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column, Column* info) {
+int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column, XmlColumn* info) {
   return request(handle, [&](Request& r) {
     if (int32_t status = record::check(info)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
@@ -181,8 +181,9 @@ int32_t GX_xmlcolumninfo_get_id(const GX_XMLCOLUMNINFO* xmlcolumn, int32_t* xmlc
 }
 int32_t GX_xmlcolumninfo_get_creation_keywordW(const GX_XMLCOLUMNINFO* xmlcolumn,
                                                WChar* config_keyword) {
-  return TRACED(get_name(xmlcolumn, &GX_XMLCOLUMNINFO::config_keyword, config_keyword, kMaxKeyword),
-                ADR(xmlcolumn), OUT(config_keyword));
+  return TRACED(
+      get_name(xmlcolumn, &GX_XMLCOLUMNINFO::config_keyword, config_keyword, kMaxXmlKeyword),
+      ADR(xmlcolumn), OUT(config_keyword));
 }
 int32_t GX_xmlcolumninfo_get_creation_keyword(const GX_XMLCOLUMNINFO* xmlcolumn,
                                               char* config_keyword) {
@@ -192,13 +193,14 @@ int32_t GX_xmlcolumninfo_get_creation_keyword(const GX_XMLCOLUMNINFO* xmlcolumn,
 }
 int32_t GX_xmlcolumninfo_set_creation_keywordW(GX_XMLCOLUMNINFO* xmlcolumn,
                                                const WChar* config_keyword) {
-  return TRACED(set_name(xmlcolumn, &GX_XMLCOLUMNINFO::config_keyword, config_keyword, kMaxKeyword),
-                ADR(xmlcolumn), IN(config_keyword));
+  return TRACED(
+      set_name(xmlcolumn, &GX_XMLCOLUMNINFO::config_keyword, config_keyword, kMaxXmlKeyword),
+      ADR(xmlcolumn), IN(config_keyword));
 }
 int32_t GX_xmlcolumninfo_set_creation_keyword(GX_XMLCOLUMNINFO* xmlcolumn,
                                               const char* config_keyword) {
   return call_wide(GX_xmlcolumninfo_set_creation_keywordW, xmlcolumn,
-                   NarrowText{config_keyword, kMaxKeyword});
+                   NarrowText{config_keyword, kMaxXmlKeyword});
 }
 int32_t GX_xmlcolumninfo_get_xml_columnW(const GX_XMLCOLUMNINFO* xmlcolumn, WChar* table,
                                          WChar* column_name) {
@@ -208,11 +210,11 @@ int32_t GX_xmlcolumninfo_get_xml_columnW(const GX_XMLCOLUMNINFO* xmlcolumn, WCha
 int32_t GX_xmlcolumninfo_get_xml_column(const GX_XMLCOLUMNINFO* xmlcolumn, char* table,
                                         char* column_name) {
   if (!table || !column_name) return GXE_NULL_POINTER;
-  WChar wide_table[kMaxTableName + 1] = u"", wide_column[kMaxColumn + 1] = u"";
+  WChar wide_table[kMaxTableName + 1] = u"", wide_column[kMaxXmlColumn + 1] = u"";
   if (int32_t status = GX_xmlcolumninfo_get_xml_columnW(xmlcolumn, wide_table, wide_column))
     return status;
   const int32_t status = put_narrow({table, kMaxTableName + 1}, view(wide_table));
-  return status ? status : put_narrow({column_name, kMaxColumn + 1}, view(wide_column));
+  return status ? status : put_narrow({column_name, kMaxXmlColumn + 1}, view(wide_column));
 }
 int32_t GX_xmlcolumninfo_set_xml_columnW(GX_XMLCOLUMNINFO* xmlcolumn, const WChar* table,
                                          const WChar* column_name) {
@@ -222,7 +224,7 @@ int32_t GX_xmlcolumninfo_set_xml_columnW(GX_XMLCOLUMNINFO* xmlcolumn, const WCha
 int32_t GX_xmlcolumninfo_set_xml_column(GX_XMLCOLUMNINFO* xmlcolumn, const char* table,
                                         const char* column_name) {
   return call_wide(GX_xmlcolumninfo_set_xml_columnW, xmlcolumn, NarrowText{table, kMaxTableName},
-                   NarrowText{column_name, kMaxColumn});
+                   NarrowText{column_name, kMaxXmlColumn});
 }
 int32_t GX_xmlcolumninfo_get_xml_schemaW(const GX_XMLCOLUMNINFO* xmlcolumn, WChar* schema_name) {
   return TRACED(get_name(xmlcolumn, &GX_XMLCOLUMNINFO::xml_schema, schema_name, kMaxSchema),
@@ -283,7 +285,7 @@ int32_t GX_xmlcolumn_deleteW(GX_CONNECTION* handle, const WChar* table, const WC
 }
 int32_t GX_xmlcolumn_delete(GX_CONNECTION* handle, const char* table, const char* column) {
   return call_wide(GX_xmlcolumn_deleteW, handle, NarrowText{table, kMaxTableName},
-                   NarrowText{column, kMaxColumn});
+                   NarrowText{column, kMaxXmlColumn});
 }
 int32_t GX_xmlcolumn_get_infoW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                GX_XMLCOLUMNINFO* xmlcolumn) {
@@ -293,5 +295,5 @@ int32_t GX_xmlcolumn_get_infoW(GX_CONNECTION* handle, const WChar* table, const 
 int32_t GX_xmlcolumn_get_info(GX_CONNECTION* handle, const char* table, const char* column,
                               GX_XMLCOLUMNINFO* xmlcolumn) {
   return call_wide(GX_xmlcolumn_get_infoW, handle, NarrowText{table, kMaxTableName},
-                   NarrowText{column, kMaxColumn}, xmlcolumn);
+                   NarrowText{column, kMaxXmlColumn}, xmlcolumn);
 }

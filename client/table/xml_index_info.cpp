@@ -11,10 +11,10 @@
 
 namespace kob {
 
-using Index = GX_XMLINDEXINFO;
+using XmlIndex = GX_XMLINDEXINFO;
 using Tag = GX_XMLTAGINFO;
 
-void drop_tags(Index* index) {
+void drop_tags(XmlIndex* index) {
   std::free(std::exchange(index->tags, nullptr));
   index->num_tags = 0;
 }
@@ -36,25 +36,25 @@ namespace {
 constexpr int32_t kUsualType = 3;
 constexpr size_t kMaxIndexName = 31, kMaxTagName = 1023;
 
-int32_t create(Index** index) {
+int32_t create(XmlIndex** index) {
   const int32_t status = record::create(index);
   if (!status) (*index)->index_type = kUsualType;
   return status;
 }
-void release(Index* index) {
+void release(XmlIndex* index) {
   if (!record::is_live(index)) return;
   drop_tags(index);
   record::release(index);
 }
 
-int32_t set_type(Index* index, int32_t type) {
+int32_t set_type(XmlIndex* index, int32_t type) {
   if (int32_t status = record::check(index)) return status;
   if (type < 1 || type > 4) return GXE_WRONG_XML_INDEX_TYPE;
   index->index_type = type;
   return GXE_SUCCESS;
 }
 
-int32_t get_index_name(const Index* index, WChar* name) {
+int32_t get_index_name(const XmlIndex* index, WChar* name) {
   constexpr size_t kRoom = 161;
   if (int32_t status = record::check(index)) return status;
   if (!name) return GXE_NULL_POINTER;
@@ -63,7 +63,7 @@ int32_t get_index_name(const Index* index, WChar* name) {
              owner.empty() || own.empty() ? Text(own) : Text(owner).append(u".").append(own));
 }
 
-int32_t get_tags(const Index* index, int32_t* count, Tag*** tags) {
+int32_t get_tags(const XmlIndex* index, int32_t* count, Tag*** tags) {
   if (int32_t status = record::check(index)) return status;
   if (!count || !tags) return GXE_NULL_POINTER;
   *tags = nullptr;
@@ -78,7 +78,7 @@ int32_t get_tags(const Index* index, int32_t* count, Tag*** tags) {
   return GXE_SUCCESS;
 }
 
-int32_t add_tag(Index* index, const Tag* tag) {
+int32_t add_tag(XmlIndex* index, const Tag* tag) {
   if (int32_t status = record::check(index)) return status;
   if (int32_t status = record::check(tag)) return status;
   const TextView name = view(tag->name);
@@ -98,7 +98,7 @@ int32_t add_tag(Index* index, const Tag* tag) {
   return GXE_SUCCESS;
 }
 
-int32_t delete_tags(Index* index) {
+int32_t delete_tags(XmlIndex* index) {
   if (int32_t status = record::check(index)) return status;
   drop_tags(index);
   return GXE_SUCCESS;

@@ -107,7 +107,7 @@ std::string clock_of(const std::string& time) {
 template <size_t N>
 void store(WChar (&field)[N], const std::string& text) {
   const Text wide = widen(text).value_or(Text());
-  put(field, TextView(wide).substr(0, N - 1));
+  kob::put(field, TextView(wide).substr(0, N - 1));
 }
 
 void store(GXS_TRACEFILE_FUNCTION* function, const Call& call, const std::string& remark) {

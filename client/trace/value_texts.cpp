@@ -52,7 +52,7 @@ constexpr const char* kColumnTypes[] = {"UNKNOWN",
                                         "GX_MULTILINESTRING",
                                         "GX_MULTIPOLYGON",
                                         "GX_GEOMETRY"};
-constexpr const char* kRowIdTypes[] = {"    ", "KOB ", "USER", "    ", "KOB 64-bit", "USER 64-bit"};
+constexpr const char* kRowIdTexts[] = {"    ", "KOB ", "USER", "    ", "KOB 64-bit", "USER 64-bit"};
 constexpr const char* kSearchMethods[] = {"SM_ENVP",
                                           "SM_ENVP_BY_GRID",
                                           "SM_CP",
@@ -123,10 +123,10 @@ constexpr FlagName kEntityLetters[] = {{GX_NIL_TYPE_MASK, "n"},
                                        {GX_3D_MASK, "3"},
                                        {GX_MULTIPART_TYPE_MASK, "+"},
                                        {GX_MEASURE_MASK, "M"}};
-constexpr FlagName kPrivileges[] = {{GX_SELECT_PRIVILEGE, "SELECT"},
-                                    {GX_UPDATE_PRIVILEGE, "UPDATE"},
-                                    {GX_INSERT_PRIVILEGE, "INSERT"},
-                                    {GX_DELETE_PRIVILEGE, "DELETE"}};
+constexpr FlagName kPrivilegeNames[] = {{GX_SELECT_PRIVILEGE, "SELECT"},
+                                        {GX_UPDATE_PRIVILEGE, "UPDATE"},
+                                        {GX_INSERT_PRIVILEGE, "INSERT"},
+                                        {GX_DELETE_PRIVILEGE, "DELETE"}};
 
 std::string names_of(std::span<const FlagName> names, uint32_t flags, const char* between) {
   std::string text;
@@ -255,7 +255,7 @@ const char* GXS_get_col_type_str(int32_t type) {
   return text_at(kColumnTypes, type, "UNKNOWN");
 }
 const char* GXS_get_rowid_type_str(int16_t type) {
-  return text_at(kRowIdTypes, type, " ?  ");
+  return text_at(kRowIdTexts, type, " ?  ");
 }
 const char* GXS_get_interpolation_type_str(int32_t type) {
   return text_at(kInterpolations, type, "UNKNOWN");
@@ -325,7 +325,7 @@ int32_t GXS_encode_eflags(const char* letters, uint32_t* mask) {
 
 void GXS_decode_privileges(int32_t privileges, char* text) try {
   if (!text) return;
-  const std::string names = names_of(kPrivileges, privileges, ", ");
+  const std::string names = names_of(kPrivilegeNames, privileges, ", ");
   std::strcpy(text, names.empty() ? "<None>" : names.c_str());
 } catch (const std::bad_alloc&) {
   *text = 0;

@@ -9,7 +9,7 @@
 namespace kob::projection {
 namespace {
 
-constexpr double kKilometre = 1000, kDegree = M_PI / 180;
+constexpr double kKilometre = 1000, kRadians = M_PI / 180;
 
 // Places on the way around a box.
 std::vector<GX_POINT> border_of(const GX_ENVELOPE& box) {
@@ -63,7 +63,7 @@ class Plane {
   std::optional<GX_ENVELOPE> box_around(GX_ENVELOPE area) const {
     if (area.maxx < area.minx) area.maxx += 360;
     std::vector<GX_POINT> border = border_of(area);
-    const double degree = kDegree / earth_.unit.factor;
+    const double degree = kRadians / earth_.unit.factor;
     for (GX_POINT& place : border) place = {place.x * degree, place.y * degree};
     if (transform(earth_, system_, nullptr, true, border.size(), border.data(), nullptr))
       return std::nullopt;

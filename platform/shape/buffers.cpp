@@ -31,7 +31,7 @@ geos::Geometry make_lines(const Points& lines, GX_SYSTEM_POINT offset) {
 
 int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYSTEM_POINT offset,
                        GX_SHAPE* target) {
-  Points points = take(area, 2, offset);
+  Points points = shape::take(area, 2, offset);
   const auto limit = static_cast<int64_t>(system_limit(*source.coordref));
   for (const GX_SYSTEM_POINT& p : points.xy) {
     if (is_separator(p)) continue;
@@ -114,7 +114,7 @@ class EarthBuffer {
 
   // `side` tells the half that lies west or east of the middle; 0 for a whole buffer.
   int32_t leave(const GEOSGeometry* area, int side, Points* areas) const {
-    const Points made = take(area, 2, kMiddle);
+    const Points made = shape::take(area, 2, kMiddle);
     if (areas->size() && made.size()) areas->add_separator(false, false);
     int32_t code = 0;
     for_each_known_ring(made, [&](Range ring, bool is_shell) {

@@ -12,7 +12,7 @@ std::vector<GX_POINT> corners_of(const Halving& x, const Halving& y) {
   return {{x.low, y.low}, {x.high, y.low}, {x.high, y.high}, {x.low, y.high}};
 }
 
-struct Free {
+struct FreeCell {
   void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
   void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
 };
@@ -130,7 +130,7 @@ class Geohashes : public Grid {
   const Pieces x_, y_;
   bool is_projected_ = false;
   double degrees_ = 1;  // in a unit of the plane
-  std::unique_ptr<GX_COORDREF, Free> earth_;
+  std::unique_ptr<GX_COORDREF, FreeCell> earth_;
 };
 
 // A hexagon by its centre, which is every third corner of the triangles: the numbers of its column
@@ -242,7 +242,7 @@ int32_t Grid::project(const GX_SHAPE& outline, const GX_COORDREF& coordref,
     if (!has_one_ring(outline)) return TqShapeChangeCoordRef(&outline, &coordref, geogtran, target);
     GX_SHAPE* made = nullptr;
     if (int32_t code = TqShapeCreate(&coordref, &made)) return code;
-    const std::unique_ptr<GX_SHAPE, Free> projected(made);
+    const std::unique_ptr<GX_SHAPE, FreeCell> projected(made);
     Ring ring;
     const Axis x = x_axis(*outline.coordref), y = y_axis(*outline.coordref);
     for (int32_t i = 0; i + 1 < outline.num_points; ++i)

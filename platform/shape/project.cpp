@@ -136,7 +136,7 @@ int32_t settle(const GX_SHAPE& source, Points* points, int32_t* entity_type) {
   return type == GX_AREA ? check_points(type, points) : 0;
 }
 
-struct Free {
+struct FreeMoved {
   void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
 };
 
@@ -146,7 +146,7 @@ int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEO
   // reference the one that is asked for.
   GX_SHAPE* made = nullptr;
   if (int32_t code = TqShapeCreate(&coordref, &made)) return code;
-  const std::unique_ptr<GX_SHAPE, Free> moved(made);
+  const std::unique_ptr<GX_SHAPE, FreeMoved> moved(made);
   const Move move(*source.coordref, coordref, geogtran);
   if (is_parametric(source) && source.parametric && !move.projects()) {
     if (int32_t code = move_curve(source, made)) return code;

@@ -10,7 +10,7 @@
 namespace kob::shape {
 namespace {
 
-constexpr char kTag[4] = "ShP";
+constexpr char kShapeTag[4] = "ShP";
 
 // Grows one of a shape's arrays. What is new in it is zero.
 template <class Value>
@@ -165,7 +165,7 @@ int32_t TqsShapeInit(const GX_COORDREF* coordref, GX_SHAPE* shape) {
     }
   }
   shape->coordref = own;
-  std::memcpy(shape->tag, kTag, sizeof kTag);
+  std::memcpy(shape->tag, kShapeTag, sizeof kShapeTag);
   return 0;
 }
 
@@ -259,11 +259,11 @@ int32_t TqsShapeDuplicate(const GX_SHAPE* source, GX_SHAPE* target) {
 }
 
 int32_t TqsShapeIsActive(const GX_SHAPE* shape) {
-  return shape && std::memcmp(shape->tag, kTag, sizeof kTag) == 0;
+  return shape && std::memcmp(shape->tag, kShapeTag, sizeof kShapeTag) == 0;
 }
 int32_t TqsShapeSetActive(GX_SHAPE* shape) {
   if (!shape) return TQ_NULL_SHAPE;
-  std::memcpy(shape->tag, kTag, sizeof kTag);
+  std::memcpy(shape->tag, kShapeTag, sizeof kShapeTag);
   return 0;
 }
 int32_t TqShapeIsReadOnly(const GX_SHAPE* shape) {

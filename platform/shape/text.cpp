@@ -37,9 +37,9 @@ const Kind* kind_of(int32_t sql_type) {
   return nullptr;
 }
 
-class Writer {
+class TextWriter {
  public:
-  explicit Writer(const GX_SHAPE& shape) : shape_(shape) {}
+  explicit TextWriter(const GX_SHAPE& shape) : shape_(shape) {}
 
   std::string write(const Kind& kind, int32_t sql_type) {
     const bool nil = TqShapeIsNil(&shape_);
@@ -217,7 +217,7 @@ int32_t make_text(const GX_SHAPE* shape, int32_t sql_type, std::string* text) {
   const Kind* kind = TqShapeIsNil(shape) ? kind_of(sql_type) : kind_of(*shape);
   if (!kind) return TqShapeIsNil(shape) ? TQ_NIL_NEEDS_TYPE : TQ_BAD_ENTITY_TYPE;
   if (!TqShapeIsNil(shape) && !shape->points) return TQ_INVALID_SHAPE;
-  *text = Writer(*shape).write(*kind, sql_type);
+  *text = TextWriter(*shape).write(*kind, sql_type);
   return 0;
 }
 

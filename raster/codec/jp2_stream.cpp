@@ -12,7 +12,7 @@
 
 namespace {
 
-enum Mode : int32_t { kIdle, kEncoding, kDecoding };
+enum Jp2Mode : int32_t { kJp2Idle, kEncoding, kDecoding };
 
 using Codec = std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)>;
 using Stream = std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)>;
@@ -288,21 +288,21 @@ bool decode(void* out, uint32_t* out_size, std::span<uint8_t> in) {
   return true;
 }
 
-int32_t begin(JP2C_STATE* jp2, Mode mode) {
+int32_t begin(JP2C_STATE* jp2, Jp2Mode mode) {
   jp2->mode = mode;
   return 0;
 }
 
-int32_t end(JP2C_STATE* jp2, Mode mode) {
+int32_t end(JP2C_STATE* jp2, Jp2Mode mode) {
   if (jp2->mode != mode) return JP2C_REFUSED;
-  jp2->mode = kIdle;
+  jp2->mode = kJp2Idle;
   return 0;
 }
 
 }  // namespace
 
 void JP2C_init(JP2C_STATE* jp2) {
-  jp2->mode = kIdle;
+  jp2->mode = kJp2Idle;
 }
 
 int32_t JP2C_encode_begin(JP2C_STATE* jp2) {
@@ -342,5 +342,5 @@ int32_t JP2C_decode_end(JP2C_STATE* jp2) {
 }
 
 void JP2C_close(JP2C_STATE* jp2) {
-  jp2->mode = kIdle;
+  jp2->mode = kJp2Idle;
 }

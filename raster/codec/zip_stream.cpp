@@ -4,26 +4,26 @@
 
 namespace {
 
-enum Mode : int32_t { kIdle, kDeflating, kInflating };
+enum ZipMode : int32_t { kZipIdle, kDeflating, kInflating };
 
 int32_t status_of(int result, int wanted = Z_OK) {
   return result == wanted ? GXE_SUCCESS : ZIPC_FAILED;
 }
 
-int32_t begin(ZIPC_STREAM* zip, Mode mode) {
+int32_t begin(ZIPC_STREAM* zip, ZipMode mode) {
   const int result = mode == kDeflating ? deflateInit(&zip->stream, Z_DEFAULT_COMPRESSION)
                                         : inflateInit(&zip->stream);
   if (result == Z_OK) zip->mode = mode;
   return status_of(result);
 }
 
-int32_t end(ZIPC_STREAM* zip, Mode mode) {
+int32_t end(ZIPC_STREAM* zip, ZipMode mode) {
   if (zip->mode != mode) return ZIPC_WRONG_MODE;
-  zip->mode = kIdle;
+  zip->mode = kZipIdle;
   return status_of(mode == kDeflating ? deflateEnd(&zip->stream) : inflateEnd(&zip->stream));
 }
 
-int32_t run(ZIPC_STREAM* zip, Mode mode, void* out, uint32_t* out_size, const void* in,
+int32_t run(ZIPC_STREAM* zip, ZipMode mode, void* out, uint32_t* out_size, const void* in,
             uint32_t in_size) {
   if (zip->mode != mode) return ZIPC_WRONG_MODE;
   z_stream& stream = zip->stream;
@@ -41,7 +41,7 @@ int32_t run(ZIPC_STREAM* zip, Mode mode, void* out, uint32_t* out_size, const vo
   return GXE_SUCCESS;
 }
 
-int32_t make(ZIPC_STREAM** holder, Mode mode) {
+int32_t make(ZIPC_STREAM** holder, ZipMode mode) {
   if (!holder) return GXE_NULL_POINTER;
   *holder = new (std::nothrow) ZIPC_STREAM{};
   if (!*holder) return ZIPC_NO_MEMORY;
@@ -53,7 +53,7 @@ int32_t make(ZIPC_STREAM** holder, Mode mode) {
   return status;
 }
 
-int32_t release(ZIPC_STREAM* holder, Mode mode) {
+int32_t release(ZIPC_STREAM* holder, ZipMode mode) {
   if (!holder) return GXE_NULL_POINTER;
   const int32_t status = end(holder, mode);
   if (status != ZIPC_WRONG_MODE) delete holder;
@@ -94,7 +94,7 @@ int32_t ZIPC_inflate_end(ZIPC_STREAM* zip) {
 }
 
 void ZIPC_close(ZIPC_STREAM* zip) {
-  if (zip->mode != kIdle) end(zip, static_cast<Mode>(zip->mode));
+  if (zip->mode != kZipIdle) end(zip, static_cast<ZipMode>(zip->mode));
 }
 
 int32_t ZIPC_compress_once(void* out, uint32_t* out_size, const void* in, uint32_t in_size) {

@@ -26,12 +26,12 @@ constexpr size_t kMaxValue = 8001;  // what the records take
 // The longest value, each character of three bytes or escaped, with its name.
 constexpr size_t kMaxLine = 3 * kMaxValue + 100;
 
-struct Parameter {
+struct FileParameter {
   std::string name, value;
 };
 struct Keyword {
   std::string name;
-  std::vector<Parameter> parameters;
+  std::vector<FileParameter> parameters;
 };
 
 // A fault that ends the reading, told on standard error where it was found.
@@ -134,7 +134,7 @@ class Reader {
       if (ends_at_header && is_header(line_)) return true;
       const std::string_view line = trim(without_comment(line_, false));
       if (line.empty()) continue;
-      Parameter parameter{std::string(name_of(line)), {}};
+      FileParameter parameter{std::string(name_of(line)), {}};
       if (starts_ignoring_case(parameter.name, "END")) return next();
 
       std::string_view rest = line.substr(parameter.name.size());
@@ -157,7 +157,7 @@ class Reader {
   }
 
   enum class End { kQuote, kSection, kFile };
-  End read_continuation(Parameter* parameter) {
+  End read_continuation(FileParameter* parameter) {
     while (next()) {
       const std::string_view line = trim(without_comment(line_, true));
       if (line.empty()) continue;
@@ -171,7 +171,7 @@ class Reader {
   }
 
   // Appends text up to a quote. True when there was one.
-  bool take(std::string_view text, Parameter* parameter) {
+  bool take(std::string_view text, FileParameter* parameter) {
     const size_t quote = find_quote(text);
     text = text.substr(0, quote);
     for (size_t i = 0; i < text.size(); ++i) {
@@ -230,7 +230,7 @@ GX_DIZOVAKEYWORD** make_list(const std::vector<Keyword>& keywords) {
           std::calloc(keyword.parameters.size(), sizeof(GX_DIZOVAPARAM)));
       if (!record->parameters) throw std::bad_alloc();
     }
-    for (const Parameter& parameter : keyword.parameters) {
+    for (const FileParameter& parameter : keyword.parameters) {
       GX_DIZOVAPARAM& made = record->parameters[record->num_parameters++];
       put_name(made.parameter_name, parameter.name);
       made.config_string = duplicate(parameter.value);
