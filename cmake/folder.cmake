@@ -73,7 +73,7 @@ function(kob_folder name)
   list(TRANSFORM FOLDER_USES PREPEND kob_)
   target_link_libraries(kob_${name} ${scope} ${FOLDER_USES} ${FOLDER_LINKS})
 
-  if(tests AND PROJECT_IS_TOP_LEVEL)
+  if(tests AND KOB_HAS_TESTS)
     add_executable(${name}_test ${tests})
     target_compile_options(${name}_test PRIVATE ${KOB_TEST_OPTIONS})
     list(TRANSFORM FOLDER_TEST_USES PREPEND kob_)
