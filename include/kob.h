@@ -31,8 +31,10 @@
  *
  * Rules that hold everywhere:
  *
- *   - A function answers with a status: 0 is success, -1000 and below a warning, all else a failure,
- *     and so are GXE_DBMS_UNSUPPORTED and GXE_SCHEMA_CHANGED. error.h has texts and reasons.
+ *   - A function answers with a status: 0 is success, -1000 and below a warning, all else a
+ *     failure, and so are GXE_DBMS_UNSUPPORTED, GXE_OBJECT_NOT_FOUND, GXE_SCHEMA_CHANGED, and
+ *     GXE_DEADLOCK_VICTIM, after which nothing of the transaction is stored. error.h has texts and
+ *     reasons.
  *   - With W texts are UTF-16, without it UTF-8. With 64 ids of rows have 64 bits.
  *   - What X_create or X_get_list gives, X_free or X_free_list takes back.
  *   - Null where something is needed gives a status, never a crash.

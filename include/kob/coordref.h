@@ -70,7 +70,8 @@ GX_RECORD_SIZE(TqGeoShapeInfo, 16);
  *
  * The range that is chosen is far wider than the earth, so that nothing falls off its edge. It also
  * takes metres for degrees, or latitude before longitude, without a word:
- * GX_coordref_set_xy_by_envelope narrows it to where the data can be.
+ * GX_coordref_set_precision with 32 and then GX_coordref_set_xy_by_envelope narrow it to where the
+ * data can be.
  *
  * Whoever takes a reference (a shape, a layer, a table of shapes) copies it, so that the caller's
  * can be freed at once.

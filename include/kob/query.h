@@ -264,7 +264,8 @@ GX_API int32_t GX_queryinfo_get_query_type(const GX_QUERYINFO* query_info, int32
 /* Only shapes of these types; 0 for all. */
 GX_API int32_t GX_queryinfo_set_entity_type(GX_QUERYINFO* query_info, int32_t entity_type);
 GX_API int32_t GX_queryinfo_get_entity_type(const GX_QUERYINFO* query_info, int32_t* entity_type);
-/* `limit` rows after the first `offset`. It needs an ORDER BY. */
+/* `limit` rows after the first `offset`. It needs an ORDER BY (GXE_INVALID_PAGINATION), but in
+ * PostgreSQL, where pages without one may have the same rows. */
 GX_API int32_t GX_queryinfo_set_pagination_clause64(GX_QUERYINFO* query_info, int64_t offset,
                                                     int64_t limit);
 GX_API int32_t GX_queryinfo_set_pagination_clause(GX_QUERYINFO* query_info, int32_t offset,
