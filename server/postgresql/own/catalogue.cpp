@@ -357,6 +357,17 @@ std::string addition_sql(const Addition& addition) {
          ", '" + addition.description + "', now());";
 }
 
+// What is declared now keeps the functions that it finds now. So these are PostgreSQL's own,
+// whatever others have put into the path of the session.
+std::string in_own_path(const std::string& sql) {
+  return "SELECT set_config('kob.path', pg_catalog.current_setting('search_path'), true); SET "
+         "LOCAL "
+         "search_path = pg_catalog, pg_temp;" +
+         sql +
+         ";SELECT pg_catalog.set_config('search_path', pg_catalog.current_setting('kob.path'), "
+         "true)";
+}
+
 // Whoever may not change the store goes on with what it has.
 int32_t complete_store(Session& s) {
   Statement row = s.database.prepare(
@@ -369,7 +380,7 @@ int32_t complete_store(Session& s) {
     std::string sql;
     for (const Addition& addition : kAdditions)
       if (!has_format(s, addition.format)) sql += addition_sql(addition);
-    return sql.empty() ? GXE_SUCCESS : s.run((sql + finish_sql()).c_str());
+    return sql.empty() ? GXE_SUCCESS : s.run(in_own_path(sql + finish_sql()).c_str());
   });
 }
 
@@ -407,7 +418,7 @@ int32_t check_format(Session& s, int32_t format, std::u16string_view what) {
 bool make_server_tables(Database& database) {
   std::string sql;
   for (const Addition& addition : kAdditions) sql += addition_sql(addition);
-  return database.run((sql + finish_sql()).c_str());
+  return database.run(in_own_path(sql + finish_sql()).c_str());
 }
 
 int32_t open_catalogue(Session& s) {

@@ -23,7 +23,8 @@ Reference reference_for(Session& s, int32_t srid) {
   if (GX_coordref_create(&made)) return nullptr;
   Reference coordref(made);
   Statement row = s.database.prepare(
-      "SELECT CASE WHEN auth_name = 'EPSG' THEN auth_srid ELSE 0 END, srtext FROM spatial_ref_sys "
+      "SELECT CASE WHEN auth_name::text = 'EPSG' THEN auth_srid ELSE 0 END, srtext FROM "
+      "spatial_ref_sys "
       "WHERE srid = ?");
   const bool is_known =
       srid > 0 && row.bind(1, int64_t{srid}).step() &&

@@ -60,6 +60,76 @@ constexpr std::string_view kOwnNames[] = {
 
 static_assert(std::ranges::is_sorted(kOwnNames));
 
+// Functions of PostgreSQL's own that the server asks about its catalogue. Where others may create
+// functions there may be one that fits better, such as quote_ident(name), and would run instead.
+// For the same reason patterns are told to be texts, else an operator for two names would fit
+// better.
+constexpr std::string_view kAskingFunctions[] = {
+    "aclexplode",
+    "age",
+    "array_agg",
+    "array_position",
+    "array_to_string",
+    "bool_and",
+    "bool_or",
+    "cardinality",
+    "concat",
+    "concat_ws",
+    "count",
+    "current_database",
+    "current_schema",
+    "current_schemas",
+    "current_setting",
+    "currval",
+    "format",
+    "format_type",
+    "generate_series",
+    "has_column_privilege",
+    "has_schema_privilege",
+    "has_table_privilege",
+    "left",
+    "lower",
+    "max",
+    "md5",
+    "min",
+    "nextval",
+    "obj_description",
+    "pg_current_xact_id_if_assigned",
+    "pg_get_expr",
+    "pg_get_indexdef",
+    "pg_get_serial_sequence",
+    "pg_get_userbyid",
+    "pg_get_viewdef",
+    "pg_has_role",
+    "pg_is_in_recovery",
+    "pg_table_is_visible",
+    "quote_ident",
+    "regexp_match",
+    "regexp_matches",
+    "regexp_replace",
+    "repeat",
+    "replace",
+    "right",
+    "row_number",
+    "row_security_active",
+    "rtrim",
+    "set_config",
+    "setval",
+    "split_part",
+    "starts_with",
+    "string_agg",
+    "substr",
+    "sum",
+    "to_regclass",
+    "to_regproc",
+    "to_regprocedure",
+    "to_regrole",
+    "to_regtype",
+    "unnest",
+    "upper",
+};
+static_assert(std::ranges::is_sorted(kAskingFunctions));
+
 // Those of which nothing is remembered (Database::moment): who edits at a state calls functions,
 // and makes one state after the other.
 constexpr std::string_view kNotRemembered[] = {
@@ -84,9 +154,11 @@ struct Words {
       // "$1", and neither "$$text$$" nor "$tag$text$tag$".
       const std::string_view word = *token;
       has_places |= word.size() > 1 && word[0] == '$' && word[1] >= '0' && word[1] <= '9';
+      asks_catalogue |= word == "pg_catalog";
     }
   }
-  bool changes = false, makes = false, returns = false, copies = false, has_places = false;
+  bool changes = false, makes = false, returns = false, copies = false, has_places = false,
+       asks_catalogue = false;
 };
 
 // The table behind "INSERT INTO", "UPDATE" or "DELETE FROM".
@@ -172,7 +244,7 @@ OwnSql as_own_sql(std::string_view text) {
   const Words words(text);
   int num_markers = 0;
   size_t copied = 0;  // up to there
-  bool is_part = false, has_own = false;
+  bool is_part = false, is_pattern = false, has_own = false;
   const auto replace = [&](size_t begin, size_t end, const std::string& with) {
     own.sql.append(text.substr(copied, begin - copied)).append(with);
     copied = end;
@@ -210,6 +282,11 @@ OwnSql as_own_sql(std::string_view text) {
     } else if (!is_part && std::ranges::binary_search(kOwnNames, std::string_view(word))) {
       replace(begin, begin, std::string(kStoreSchema) + ".");
       has_own |= !std::ranges::binary_search(kNotRemembered, std::string_view(word));
+    } else if (!is_part && words.asks_catalogue && token && *token == "(" &&
+               std::ranges::binary_search(kAskingFunctions, std::string_view(word))) {
+      replace(begin, begin, "pg_catalog.");
+    } else if (is_pattern && words.asks_catalogue && word[0] == '\'') {
+      replace(end, end, "::text");
     } else if (has_own_types && is_temporary && word == "COLLATE") {
       replace(begin, token.end(), "");  // the schema with it may not be there
       token.next();
@@ -222,6 +299,7 @@ OwnSql as_own_sql(std::string_view text) {
       replace(begin, names_index ? token.end() : end, names_index ? "" : "pg_temp");
     }
     is_part = word == ".";
+    is_pattern = word == "~" || word == "LIKE";
   }
   if (!Tokens(text)) return own;
   own.sql.append(text.substr(copied));

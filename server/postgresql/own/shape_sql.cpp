@@ -63,10 +63,11 @@ END $$;
 
 // Bodies that are parsed now, and mean the same PostGIS whatever the path of a session is.
 constexpr char kShapeFunctions[] = R"(
-DO $kob$ BEGIN
-IF to_regtype('geometry') IS NULL OR to_regproc('kob_store.kob_boxes_meet') IS NOT NULL THEN
-  RETURN;
-END IF;
+DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
+PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I', nspname::text), true)
+  FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
+  WHERE extname = 'postgis';
+IF FOUND AND to_regproc('kob_store.kob_boxes_meet') IS NULL THEN
 CREATE FUNCTION kob_store.kob_entity_type(shape geometry, lines integer) RETURNS integer
   LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
   CASE WHEN ST_IsEmpty(shape) THEN 0
@@ -92,6 +93,8 @@ CREATE FUNCTION kob_store.kob_measure(shape geometry, is_least boolean) RETURNS 
 CREATE FUNCTION kob_store.kob_boxes_meet(shape geometry, other geometry) RETURNS boolean
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   shape && other AND ST_Intersects(ST_Envelope(shape), ST_Envelope(other));
+END IF;
+PERFORM pg_catalog.set_config('search_path', path, true);
 END $kob$;
 )";
 

@@ -186,7 +186,8 @@ int32_t srid_of(Session& s, const GX_COORDREF& coordref) {
     return 0;
   if (id <= 0 || !s.database.has_shapes()) return 0;
   Statement row = s.database.prepare(
-      "SELECT 1 FROM spatial_ref_sys WHERE srid = ?1 AND auth_srid = ?1 AND auth_name = 'EPSG'");
+      "SELECT 1 FROM spatial_ref_sys WHERE srid = ?1 AND auth_srid = ?1 AND auth_name::text = "
+      "'EPSG'");
   return row.bind(1, int64_t{id}).step() ? id : 0;
 }
 

@@ -131,7 +131,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
       "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
       "has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') > has_table_privilege(changes_id, "
-      "'INSERT'), c.relname = 'kob_b' || reg_id, table_name COLLATE \"C\" <> (SELECT " +
+      "'INSERT'), c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
           std::string(kTableNameSql) +
           " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
           "WHERE t.oid = table_id) FROM kob_registry JOIN "
@@ -172,8 +172,8 @@ struct Behind {
 
 std::vector<Behind> tables_behind(Session& s) {
   constexpr char kNumOwnColumns[] =
-      "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN 'kob_b' || "
-      "reg_id THEN 3 ELSE 2 END";
+      "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN "
+      "'kob_b' || reg_id::text THEN 3 ELSE 2 END";
   const auto columns_of = [](const std::string& table, const std::string& own) {
     return "(SELECT array_agg((attname, atttypid, atttypmod)::text ORDER BY attnum) FROM "
            "pg_catalog.pg_attribute WHERE attrelid = " +
