@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "kob/archive.h"
+#include "kob/log_file.h"
 #include "kob/table_branches.h"
 #include "tests/support/archive.h"
 #include "tests/support/raster_table.h"
@@ -80,6 +81,9 @@ TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
   ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "wells", "place"), 0);
   ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), 0);
   store_.psql("ALTER TABLE wells RENAME place TO site");  // of which no connection hears
+  char places[420] = "places";
+  int32_t log = 0;
+  ASSERT_EQ(GX_log_open(handle_, "mine", places, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log), 0);
   const std::string reader = store_.database() + "_reader";
   store_.psql("CREATE ROLE " + reader + " LOGIN; GRANT SELECT ON photos, places TO " + reader);
 
@@ -118,6 +122,7 @@ TEST_F(PostgresqlDump, HasLayersRastersAndRegistrations) {
   EXPECT_EQ(layer->layer_id, 2);
   // The layer knows its column, though that has another place by now.
   restore();
+  EXPECT_EQ(GX_log_delete(handle_, "mine"), 0);
   ASSERT_EQ(run("ALTER TABLE places RENAME shape TO site"), 0);
   ASSERT_EQ(run("ALTER TABLE places ADD COLUMN shape geometry(Point, 4326)"), 0);
   ASSERT_EQ(GX_layer_get_info(handle_, "places", "site", layer), 0);

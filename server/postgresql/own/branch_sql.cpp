@@ -163,12 +163,14 @@ BEGIN
     'AND later.kob_state = $2 AND later.%2$s = earlier.%2$s', entries, row_id)
     USING settled, unsettled;
 END $$;
+)";
 
+constexpr char kBranchTrigger[] = R"(
 -- Makes the function behind all triggers of a table: those for each statement, and the one that
 -- comes with the commit and gives the entries its moment. Statements in its text are planned once,
 -- but any program may change names at any time: so it runs them only while they are the right ones.
 -- An owner who may make no functions any more goes on with the one that he has.
-CREATE FUNCTION kob_store.kob_write_branch_trigger(registration bigint) RETURNS void
+CREATE OR REPLACE FUNCTION kob_store.kob_write_branch_trigger(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   schema text;
@@ -211,8 +213,18 @@ BEGIN
       RETURN NULL;
     END', registration, known, schema));
 EXCEPTION WHEN insufficient_privilege THEN
+  -- Where several may create functions somebody may have been there first.
+  IF NOT EXISTS (SELECT 1 FROM pg_proc JOIN kob_store.kob_registry ON reg_id = registration
+    JOIN pg_class c ON c.oid = table_id
+    WHERE pg_proc.oid = to_regprocedure(format('%s.kob_branch_%s()', schema, registration))
+      AND proowner = relowner)
+  THEN
+    RAISE;
+  END IF;
 END $$;
+)";
 
+constexpr char kSettle[] = R"(
 -- The same for all tables, before the transaction ends. `wanted` is the moment that it shall have when
 -- it has none, and has changed nothing behind that: who takes up "now" means to see his own changes,
 -- too. Whoever has a moment keeps the others from committing. So he has the right to change as well
@@ -271,7 +283,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_last_edits(entries regclass)
 RETURNS TABLE (branch bigint, day double precision) LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF has_table_privilege(entries, 'SELECT') THEN
+  IF has_table_privilege(entries, 'SELECT') AND kob_store.kob_is_safe(entries, false) THEN
     RETURN QUERY EXECUTE format('SELECT branch_id, max(moment) FROM kob_store.kob_branch_edits '
       'WHERE edit_id IN (SELECT kob_state FROM %1$s WHERE kob_state > 0) GROUP BY branch_id '
       'UNION ALL SELECT 0, last FROM (SELECT min(kob_state) / -2147483648::float8 AS last FROM %1$s '
@@ -289,7 +301,12 @@ CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
 }  // namespace
 
 std::string branches_sql() {
-  return kTables + check_owner_sql() + kBranches + kHistory + follow_columns_sql();
+  return kTables + check_owner_sql() + kBranches + kHistory + kBranchTrigger + kSettle +
+         follow_columns_sql();
+}
+
+std::string branch_trigger_sql() {
+  return kBranchTrigger;
 }
 
 std::string branches_views_sql() {

@@ -176,8 +176,7 @@ int32_t pass_moment(Session& s, double moment) {
 
 bool is_left_out(Session& s, const VersionedTable& table, int32_t branch) {
   const int64_t first = branch * kEditsOfABranch;
-  return is_changed_by_others(s, table,
-                              "'" + as_array({first, first + kEditsOfABranch - 1}) + "'") == false;
+  return is_no_concern(s, table, "'" + as_array({first, first + kEditsOfABranch - 1}) + "'");
 }
 
 std::string is_one_of(Session&, const std::string& column, std::vector<int64_t> ids) {

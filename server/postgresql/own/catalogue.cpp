@@ -10,6 +10,7 @@
 #include "own/entry_rights.h"
 #include "own/foreign_changes.h"
 #include "own/fulltext.h"
+#include "own/guards.h"
 #include "own/history_sql.h"
 #include "own/history_table.h"
 #include "own/log_tables.h"
@@ -87,8 +88,8 @@ constexpr char kTables[] =
 //
 // Everybody may write these tables, since the library does it for its users. So each entry is
 // guarded by itself: that of a table is its owner's, that of a spatial reference belongs to whoever
-// has made it. The owner of the store may change all. An entry may have a name that is none of a
-// table.
+// has made it. The owner of the store may change all. What an entry is about must be there, but for
+// metadata of the store. guards.h has the rules.
 constexpr char kFunctions[] = R"(
 CREATE FUNCTION kob_store.kob_find_table(name text) RETURNS regclass LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
@@ -129,6 +130,7 @@ END $$)";
 constexpr char kNoteTable[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
+DECLARE is_own boolean := true;
 BEGIN
   IF TG_OP = 'INSERT' THEN
     NEW.table_id := kob_store.kob_find_table(NEW.table_name);
@@ -137,14 +139,24 @@ BEGIN
       WHEN NEW.table_name IN (OLD.table_name, 'kob ' || OLD.table_id::oid) THEN OLD.table_id
       ELSE kob_store.kob_find_table(NEW.table_name) END;
   END IF;
-  IF EXISTS (SELECT 1 FROM pg_class WHERE NOT pg_has_role(relowner, 'USAGE') AND
-      (TG_OP <> 'INSERT' AND oid = OLD.table_id OR TG_OP <> 'DELETE' AND oid = NEW.table_id))
-    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
+  IF pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE') THEN
+    IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+    RETURN NEW;
+  ELSIF TG_OP = 'DELETE' THEN  -- one whose table has gone is nobody's
+  ELSIF TG_TABLE_NAME = 'kob_metadata' AND NEW.table_id IS NULL THEN
+    is_own := NEW.object_type = 4;
+  ELSIF TG_OP = 'INSERT' OR NEW.table_id IS DISTINCT FROM OLD.table_id THEN
+    is_own := EXISTS (SELECT 1 FROM pg_class
+      WHERE oid = NEW.table_id AND pg_has_role(relowner, 'USAGE'));
+  END IF;
+  IF NOT is_own OR TG_OP <> 'INSERT' AND EXISTS (SELECT 1 FROM pg_class
+    WHERE oid = OLD.table_id AND NOT pg_has_role(relowner, 'USAGE'))
   THEN
     RAISE insufficient_privilege
       USING MESSAGE = 'only the owner of a table changes what is known of it';
   END IF;
   IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  NEW.table_name := coalesce(kob_store.kob_name_of(NEW.table_id), NEW.table_name);
   RETURN NEW;
 END $$;
 )";
@@ -312,6 +324,10 @@ std::string rasters_and_places_sql() {
   return raster_tables_sql() + kPlaces;
 }
 
+std::string guards_and_names_sql() {
+  return kNoteTable + entry_guards_sql();
+}
+
 std::string fitting_edits_sql() {
   return retyped_columns_sql() + ends_of_states_sql();
 }
@@ -337,6 +353,7 @@ constexpr Addition kAdditions[] = {
     {11, "Names that were exchanged", names_and_places_sql},
     {kFormatOfAccess, "Access to versions and branches", access_sql},
     {13, "Edits that fit no column, ends of states", fitting_edits_sql},
+    {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
@@ -347,8 +364,8 @@ std::string finish_sql() {
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
          // Who has made an entry asks for its number.
          "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;"
-         "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock FROM "
-         "PUBLIC;" +
+         "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock, "
+         "kob_store.kob_storage FROM PUBLIC;" +
          withheld_rights_sql() + "NOTIFY kob_store";
 }
 
@@ -391,8 +408,23 @@ bool is_there(Session& s) {
   const bool is_known = std::exchange(store.since, now) == now && !store.is_there;
   if (is_known) return false;
   store.num_undone = s.num_undone;
-  Statement row = s.database.prepare("SELECT to_regclass('kob_store.kob_formats') IS NOT NULL");
-  return store.is_there = row.step() && row.number(0);
+  // Its functions run for all who use it. So a superuser doesn't, when the store belongs to
+  // somebody who came first and had the right to create schemas. The owner of the database may be
+  // trusted.
+  Statement row = s.database.prepare(
+      "SELECT to_regclass('kob_store.kob_formats') IS NOT NULL, (SELECT rolname FROM "
+      "pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
+      "'kob_store' AND NOT rolsuper AND nspowner <> (SELECT datdba FROM pg_catalog.pg_database "
+      "WHERE "
+      "datname = current_database()) AND (SELECT rolsuper FROM pg_catalog.pg_roles WHERE rolname = "
+      "current_user))");
+  if (!row.step()) return false;
+  if (!row.is_null(1)) {
+    s.database.note({sqlstate("42501"), u"the store belongs to " + row.text(1) +
+                                            u", who is no superuser and doesn't own the database"});
+    return false;
+  }
+  return store.is_there = row.number(0) != 0;
 }
 
 }  // namespace
@@ -424,7 +456,10 @@ bool make_server_tables(Database& database) {
 int32_t open_catalogue(Session& s) {
   if (!s.database.is_standby())
     if (int32_t status = s.run("LISTEN kob_store")) return status;
-  if (!is_there(s)) return GXE_SUCCESS;
+  if (!is_there(s)) {
+    const int32_t status = s.heed(GXE_SUCCESS);
+    return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;
+  }
   Statement row = s.database.prepare("SELECT max(release), count(*) FROM kob_formats");
   if (!row.step()) return s.dbms_error();
   if (row.number(0) > kFormat)
@@ -454,6 +489,7 @@ bool make_tables_for_all(const Database& of_session) {
 // Within Session::alone(): else two sessions would make them at once, and one of them fail.
 int32_t make_catalogue(Session& s) {
   if (is_there(s)) return GXE_SUCCESS;
+  if (s.database.has_failure()) return s.heed(GXE_SUCCESS);
   // A name is looked up as of the transaction's begin, which may lie before the end of whoever was
   // alone before and has made them. A question to the table of schemas sees them.
   Statement row =
@@ -567,7 +603,11 @@ int32_t follow_foreign_changes(Session& s) {
   if (!is_there(s)) return GXE_SUCCESS;
   std::set<int64_t> formats;
   Statement format = s.database.prepare("SELECT release FROM kob_formats");
-  while (format.step()) formats.insert(format.number(0));
+  if (s.formats.num_undone != s.num_undone) s.formats = {s.num_undone, {}};
+  while (format.step()) {
+    formats.insert(format.number(0));
+    s.formats.numbers.insert(static_cast<int32_t>(format.number(0)));
+  }
   std::string changed = std::string(
                             "SELECT 1 FROM kob_store.kob_registry WHERE rowid_column "
                             "COLLATE \"C\" <> ") +

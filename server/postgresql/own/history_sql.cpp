@@ -442,9 +442,33 @@ ALTER TABLE kob_store.kob_archives DROP COLUMN IF EXISTS written_by;
 
 // --- Beginning and end ---
 
-constexpr char kTriggers[] = R"(
+// Triggers of the table itself wait for kob_is_noted(): who tidies up states of a table that
+// belongs to others must not run its functions (guards.h). "CREATE OR REPLACE" gives those of
+// earlier releases the condition.
+constexpr char kWatch[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_watch_statements(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  event record;
+  shared regclass;
+  schema name;
+BEGIN
+  SELECT table_id, nspname INTO shared, schema FROM kob_store.kob_registry
+    JOIN pg_class c ON c.oid = table_id JOIN pg_namespace n ON n.oid = relnamespace
+    WHERE reg_id = registration;
+  FOR event IN SELECT * FROM (VALUES ('insert', 'AFTER INSERT', 'REFERENCING NEW TABLE AS kob_new'),
+    ('update', 'AFTER UPDATE', 'REFERENCING NEW TABLE AS kob_new OLD TABLE AS kob_old'),
+    ('delete', 'AFTER DELETE', 'REFERENCING OLD TABLE AS kob_old'),
+    ('truncate', 'BEFORE TRUNCATE', '')) events (kind, moment, rows)
+  LOOP
+    EXECUTE format('CREATE OR REPLACE TRIGGER kob_archive_%s_%s %s ON %s %s FOR EACH STATEMENT '
+      'WHEN (kob_store.kob_is_noted(%2$L::bigint)) EXECUTE FUNCTION %6$I.kob_archive_%2$s()',
+      event.kind, registration, event.moment, shared, event.rows, schema);
+  END LOOP;
+END $$;
+
 -- All that belongs to an archive lies beside its table, and has its owner.
-CREATE FUNCTION kob_store.kob_watch_archive(registration bigint) RETURNS void LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_watch_archive(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   shared regclass;
@@ -472,20 +496,14 @@ BEGIN
   EXECUTE format('ALTER FUNCTION %s OWNER TO %I', noting, owner);
   EXECUTE format('CREATE CONSTRAINT TRIGGER kob_archive_%s AFTER INSERT ON %s DEFERRABLE INITIALLY '
     'DEFERRED FOR EACH ROW WHEN (NEW.is_first) EXECUTE FUNCTION %s', registration, notes, noting);
-  EXECUTE format('CREATE TRIGGER kob_archive_insert_%s AFTER INSERT ON %s REFERENCING NEW TABLE AS '
-    'kob_new FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared, noting);
-  EXECUTE format('CREATE TRIGGER kob_archive_update_%s AFTER UPDATE ON %s REFERENCING NEW TABLE AS '
-    'kob_new OLD TABLE AS kob_old FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared,
-    noting);
-  EXECUTE format('CREATE TRIGGER kob_archive_delete_%s AFTER DELETE ON %s REFERENCING OLD TABLE AS '
-    'kob_old FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared, noting);
-  EXECUTE format('CREATE TRIGGER kob_archive_truncate_%s BEFORE TRUNCATE ON %s '
-    'FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared, noting);
+  PERFORM kob_store.kob_watch_statements(registration);
   UPDATE kob_store.kob_archives SET notes_id = notes::regclass WHERE reg_id = registration;
   PERFORM kob_store.kob_follow_history(registration, true);
   PERFORM kob_store.kob_write_history(registration);
 END $$;
+)";
 
+constexpr char kTriggers[] = R"(
 -- Writes what was noted until now, before anybody else changes the history.
 CREATE FUNCTION kob_store.kob_settle_archive(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -523,7 +541,12 @@ std::string check_owner_sql() {
 }
 
 std::string archives_sql() {
-  return std::string(kTables) + kMoments + kCheckOwner + kGuard + kColumns + kFollow + kTriggers;
+  return std::string(kTables) + kMoments + kCheckOwner + kGuard + kColumns + kFollow + kWatch +
+         kTriggers;
+}
+
+std::string watch_archive_sql() {
+  return kWatch;
 }
 
 std::string follow_history_sql() {

@@ -20,9 +20,11 @@ namespace kob::store {
 // The server's tables and functions for archives, and the number of the format that has them.
 std::string archives_sql();
 inline constexpr int32_t kFormatOfArchives = 3;
-// kob_check_owner(registration, entries): only the owner of a table, or of the store, changes what the
-// table `entries` knows of it.
+// kob_check_owner(registration, entries): only the owner of a table, or of the store, changes what
+// the table `entries` knows of it.
 std::string check_owner_sql();
+// The functions that give a table its triggers.
+std::string watch_archive_sql();
 // The function by which a history follows the columns of its table.
 std::string follow_history_sql();
 // The functions that note rows and write histories.

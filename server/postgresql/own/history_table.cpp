@@ -1,6 +1,7 @@
 #include "own/history_table.h"
 
 #include "own/catalogue.h"
+#include "own/guards.h"
 #include "own/history_sql.h"
 #include "own/privileges.h"
 #include "own/table_path.h"
@@ -147,12 +148,18 @@ int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
 
 // --- Columns ---
 
+// Else it is done with the next edit, by the triggers of the table.
+static std::string may_follow(Session& s) {
+  return is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "history_id", true);
+}
+
 int32_t follow_restored_archives(Session& s) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
-  return s.run(
+  const std::string which =
       "SELECT kob_store.kob_follow_history(reg_id, false) FROM kob_store.kob_archives JOIN "
       "kob_store.kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE "
-      "copied_from <> table_id AND pg_has_role(c.relowner, 'USAGE')");
+      "copied_from <> table_id AND pg_has_role(c.relowner, 'USAGE') AND ";
+  return s.run((which + may_follow(s)).c_str());
 }
 
 int32_t follow_archives(Session& s) {
@@ -162,7 +169,8 @@ int32_t follow_archives(Session& s) {
       "SELECT reg_id::text, table_name FROM kob_store.kob_archives JOIN kob_store.kob_registry "
       "USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id JOIN pg_catalog.pg_class h ON "
       "h.oid = history_id WHERE kob_store.kob_columns_in_history(reg_id) IS NULL AND "
-      "pg_has_role(c.relowner, 'USAGE')");
+      "pg_has_role(c.relowner, 'USAGE') AND " +
+      may_follow(s));
   while (row.step()) changed.push_back({to_utf8(row.text(0)), row.text(1)});
   row.reset();
   for (const auto& [id, table] : changed) {

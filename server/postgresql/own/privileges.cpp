@@ -1,6 +1,8 @@
 #include "own/privileges.h"
 
 #include "kob/layer.h"
+#include "own/catalogue.h"
+#include "own/guards.h"
 #include "own/table_path.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
@@ -30,100 +32,125 @@ std::string list(int32_t mask, const std::string& before, const std::string& aft
 
 // --- Rights that follow ---
 
-// "@" is its name. What lies beside a table: sequences that belong to its columns, the table with
-// its changes in states, and its history, "#". Whoever may add rows may draw their numbers; whoever
-// may change a table writes changes of each kind, and reads them; whoever may read it reads its
-// history, which people write themselves where a table has versions.
-constexpr char kFollow[] = R"(CREATE OR REPLACE FUNCTION @(shared regclass) RETURNS void
-LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $follow$
-DECLARE change text;
+// What lies beside the table `shared`, of the same owner: sequences that belong to its columns, the
+// table with its changes in states, and its history, "#". Whoever may add rows may draw their
+// numbers; whoever may change a table writes changes of each kind, and reads them; whoever may read
+// it reads its history, which people write themselves where a table has versions. The owner of the
+// store may give all of that on, so that rights follow while the owner of the table is away.
+constexpr char kShare[] = R"( change text;
 BEGIN
   FOR change IN
-    WITH beside AS (
-      SELECT c.oid, c.relkind, c.relacl, c.relowner FROM pg_depend JOIN pg_class c ON c.oid = objid
+    WITH administrator AS (SELECT r.oid FROM pg_namespace JOIN pg_roles r ON r.oid = nspowner
+        WHERE nspname = 'kob_store' AND NOT rolsuper),
+    beside AS (
+      SELECT c.oid, c.relkind AS kind, c.relacl, c.relowner FROM pg_depend JOIN pg_class c ON c.oid = objid
         WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
           AND refobjid = shared AND c.relkind = 'S'#),
     given AS (
       SELECT grantee, privilege_type AS may FROM pg_class, aclexplode(relacl)
-        WHERE oid = shared AND grantee <> relowner),
+        WHERE oid = shared AND grantee <> relowner AND grantee NOT IN (TABLE administrator)),
     wanted AS (
-      SELECT beside.oid, relkind, grantee, unnest(CASE
-          WHEN relkind = 'S' AND may = 'INSERT' THEN '{USAGE,SELECT,UPDATE}'
-          WHEN relkind IN ('T', 'H') AND may = 'SELECT' THEN '{SELECT}'
-          WHEN relkind = 'T' AND may IN ('INSERT', 'UPDATE', 'DELETE') THEN '{SELECT,INSERT,UPDATE,DELETE}'
-          ELSE '{}' END::text[]) AS may FROM beside, given),
+      SELECT beside.oid, kind, grantee, unnest(CASE
+          WHEN kind = 'S' AND may = 'INSERT' THEN '{USAGE,SELECT,UPDATE}'
+          WHEN kind IN ('T', 'H') AND may = 'SELECT' THEN '{SELECT}'
+          WHEN kind = 'T' AND may IN ('INSERT', 'UPDATE', 'DELETE') THEN '{SELECT,INSERT,UPDATE,DELETE}'
+          ELSE '{}' END::text[]) AS may, '' AS how FROM beside, given
+      UNION SELECT beside.oid, kind, a.oid, unnest(CASE kind WHEN 'S' THEN '{USAGE,SELECT,UPDATE}'
+          ELSE '{SELECT,INSERT,UPDATE,DELETE}' END::text[]), ' WITH GRANT OPTION'
+        FROM beside, administrator a WHERE a.oid <> relowner),
     present AS (
-      SELECT beside.oid, relkind, grantee, privilege_type FROM beside, aclexplode(relacl)
-        WHERE grantee <> relowner)
-    SELECT format('%s %s ON %s %s %s %s', verb, may, CASE relkind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END,
+      SELECT beside.oid, kind, grantee, privilege_type, CASE WHEN is_grantable
+          AND grantee IN (TABLE administrator) THEN ' WITH GRANT OPTION' ELSE '' END
+        FROM beside, aclexplode(relacl) WHERE grantee <> relowner)
+    SELECT format('%s %s ON %s %s %s %s%s', verb, may, CASE kind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END,
         rights.oid::regclass, direction,
-        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END)
+        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, how)
       FROM (SELECT 'GRANT' AS verb, 'TO' AS direction, * FROM (TABLE wanted EXCEPT TABLE present) new
-        UNION ALL SELECT 'REVOKE', 'FROM', * FROM (TABLE present EXCEPT TABLE wanted) old) rights
+        UNION ALL SELECT 'REVOKE', 'FROM', * FROM (TABLE present EXCEPT TABLE wanted) old
+          WHERE grantee NOT IN (TABLE administrator)) rights
   LOOP
     EXECUTE change;
   END LOOP;
-END $follow$)";
+END )";
 
 // What only a store has.
 constexpr char kOfStore[] = R"(
       UNION ALL
       SELECT c.oid, 'T', c.relacl, c.relowner FROM kob_store.kob_registry
         JOIN pg_class t ON t.oid = table_id
-        JOIN pg_class c ON c.relnamespace = t.relnamespace
+        JOIN pg_class c ON c.relnamespace = t.relnamespace AND c.relowner = t.relowner
           AND c.relname IN ('kob_v' || reg_id, 'kob_b' || reg_id)
         WHERE t.oid = shared
       UNION ALL
-      SELECT c.oid, CASE WHEN changes_id IS NULL THEN 'H' ELSE 'T' END::"char", c.relacl, c.relowner FROM kob_store.kob_archives
-        JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class c ON c.oid = history_id
-        WHERE table_id = shared)";
+      SELECT c.oid, CASE WHEN changes_id IS NULL THEN 'H' ELSE 'T' END::"char", c.relacl, c.relowner
+        FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+        JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.oid = history_id
+        WHERE table_id = shared AND c.relowner = t.relowner)";
 
-struct Follower {
-  std::string function;  // of the table's owner, as SQL calls it
-  std::string owner;
-  bool is_there = false, may_make = false;
-  bool is_old = false, has_store = false;  // it was made before there was a store
-};
-Follower find_follower(Session& s, std::u16string_view table) {
-  // By its owner, not its name: a role and a table can get other ones.
-  Statement row = s.database.prepare(
-      "SELECT coalesce(p.oid::regproc::text, format('%I.%I', nspname, 'kob_follow_' || "
-      "left(md5(rolname), 12))), quote_ident(rolname), p.oid IS NOT NULL, pg_has_role(relowner, "
-      "'USAGE'), coalesce(prosrc NOT LIKE '%''kob_b''%', false), "
-      "to_regclass('kob_store.kob_archives') IS NOT NULL FROM pg_catalog.pg_class c JOIN "
-      "pg_catalog.pg_namespace n ON n.oid = relnamespace "
-      "JOIN pg_catalog.pg_roles r ON r.oid = relowner LEFT JOIN pg_catalog.pg_proc p ON "
-      "pronamespace "
-      "= relnamespace AND proowner = relowner AND proname LIKE 'kob\\_follow\\_%' AND prosecdef "
-      "WHERE c.oid = to_regclass(?) LIMIT 1");
-  if (!row.bind(1, quoted_table(table)).step()) return {};
-  const bool has_store = row.number(5) != 0;
-  return {to_utf8(row.text(0)), to_utf8(row.text(1)),       row.number(2) != 0,
-          row.number(3) != 0,   row.number(4) && has_store, has_store};
+std::string share_body(bool has_store) {
+  std::string sql = kShare;
+  return sql.replace(sql.find('#'), 1, has_store ? kOfStore : "");
 }
 
-int32_t make_follower(Session& s, const Follower& follower) {
-  std::string sql = kFollow;
-  sql.replace(sql.find('@'), 1, follower.function);
-  sql.replace(sql.find('#'), 1, follower.has_store ? kOfStore : "");
-  return s.whole([&] {
-    const int32_t status = s.run(sql.c_str());
-    return status ? status
-                  : s.run(("ALTER FUNCTION " + follower.function + "(regclass) OWNER TO " +
-                           follower.owner)
-                              .c_str());
-  });
-}
+// GRANT and REVOKE run nothing that others have written. So anybody may have this done for any
+// table: it only repeats what the owner of the table has said.
+constexpr char kFollow[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_share_as_administrator(shared regclass) RETURNS void
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  PERFORM kob_store.kob_share_rights(shared);
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_follow_rights(shared regclass) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  administrator name;
+  schema name;
+BEGIN
+  IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = shared), 'USAGE') THEN
+    PERFORM kob_store.kob_share_as_administrator(shared);
+    RETURN true;
+  END IF;
+  PERFORM kob_store.kob_share_rights(shared);
+  -- An archive of an earlier format, in a store whose owner could not do it.
+  PERFORM kob_store.kob_watch_statements(reg_id) FROM kob_store.kob_archives
+    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_trigger ON tgrelid = table_id
+      AND tgname = 'kob_archive_insert_' || reg_id WHERE table_id = shared AND tgqual IS NULL;
+  SELECT pg_get_userbyid(store.nspowner), n.nspname INTO administrator, schema
+    FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace, pg_namespace store
+    WHERE c.oid = shared AND store.nspname = 'kob_store'
+      AND NOT has_schema_privilege(store.nspowner, n.oid, 'USAGE')
+      AND has_schema_privilege(n.oid, 'USAGE WITH GRANT OPTION');
+  IF FOUND THEN EXECUTE format('GRANT USAGE ON SCHEMA %I TO %I', schema, administrator); END IF;
+  RETURN true;
+EXCEPTION WHEN insufficient_privilege THEN
+  RETURN false;
+END $$;
+)";
 
 }  // namespace
 
+std::string share_rights_sql() {
+  return "CREATE OR REPLACE FUNCTION kob_store.kob_share_rights(shared regclass) RETURNS void "
+         "LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $follow$ DECLARE" +
+         share_body(true) + "$follow$;" + kFollow;
+}
+
+// Without a store, or in one that its owner has not opened since, the owner of the table does it.
 bool let_rights_follow(Session& s, std::u16string_view table) {
-  const Follower follower = find_follower(s, table);
-  if (!follower.is_there && !follower.may_make) return false;
-  const bool is_made_now = follower.may_make && (!follower.is_there || follower.is_old);
-  if (is_made_now && make_follower(s, follower)) return false;
-  Statement call = s.database.prepare("SELECT " + follower.function + "(to_regclass(?))");
-  return call.bind(1, quoted_table(table)).run();
+  if (has_format(s, kFormatOfGuards)) {
+    Statement follow = s.database.prepare("SELECT kob_store.kob_follow_rights(to_regclass(?))");
+    return follow.bind(1, quoted_table(table)).step() && follow.number(0);
+  }
+  Statement row = s.database.prepare(
+      "SELECT pg_has_role(relowner, 'USAGE'), to_regclass('kob_store.kob_archives') IS NOT NULL "
+      "FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step() || !row.number(0)) return false;
+  const bool has_store = row.number(1) != 0;
+  row.reset();
+  return !s.run(("DO $follow$ DECLARE shared CONSTANT regclass := " +
+                 as_value(from_utf8(quoted_table(table))) + ";" + share_body(has_store) +
+                 "$follow$")
+                    .c_str());
 }
 
 namespace {

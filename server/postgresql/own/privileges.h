@@ -1,20 +1,24 @@
 // Who may do what with a table. PostgreSQL keeps it, by users and roles.
 //
 // The server has more for a table than what its users see: the sequence that counts its rows, and
-// the changes in states. These have rights of their own, which only their owner gives. So each
-// owner of tables has a function in their schema that lets the rights on a table follow to what
-// belongs to it. It runs as him, whoever calls it.
+// the changes in states. These have rights of their own, which only their owner gives. So he lets
+// the owner of the store give them, too, and functions of the store let the rights on a table
+// follow to what belongs to it. Nobody calls functions of other users for that.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_PRIVILEGES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_PRIVILEGES_H_
+
+#include <string>
 
 #include "server/store/session/session.h"
 
 namespace kob::store {
 
 // To be called when something was made for the table, and by whoever is refused, before he tries
-// once more: people also give rights by SQL. False when nobody has made the function yet, and this
-// user can't.
+// once more: people also give rights by SQL. False when the owner of the table has to come by
+// first.
 bool let_rights_follow(Session& s, std::u16string_view table);
+// The functions for it.
+std::string share_rights_sql();
 
 }  // namespace kob::store
 

@@ -111,11 +111,11 @@ BEGIN
     SELECT id FROM line);
 END $$;
 
-CREATE FUNCTION kob_store.kob_changing_states(changes regclass) RETURNS SETOF bigint LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_changing_states(changes regclass) RETURNS SETOF bigint LANGUAGE plpgsql
 STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF has_table_privilege(changes, 'SELECT') THEN
-    RETURN QUERY EXECUTE format('SELECT DISTINCT kob_state FROM %s', changes);
+  IF has_table_privilege(changes, 'SELECT') AND kob_store.kob_is_safe(changes, false) THEN
+    RETURN QUERY EXECUTE format('SELECT DISTINCT kob_state FROM ONLY %s', changes);
   END IF;
 END $$;
 )";
@@ -150,7 +150,11 @@ BEGIN
     INTO base, changes, places, has_branches
     FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id WHERE reg_id = registration;
   own := CASE WHEN has_branches THEN 3 ELSE 2 END;
-  IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = changes), 'USAGE') THEN RETURN; END IF;
+  IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = changes), 'USAGE')
+    OR NOT kob_store.kob_is_safe(base, false) OR NOT kob_store.kob_is_safe(changes, true)
+  THEN
+    RETURN;
+  END IF;
   IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_attribute ON attrelid = table_id
     AND attnum = rowid_place AND NOT attisdropped WHERE reg_id = registration)
   THEN  -- without it nobody would know the rows that were edited

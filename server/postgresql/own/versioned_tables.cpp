@@ -8,6 +8,7 @@
 #include "own/branch_tables.h"
 #include "own/catalogue.h"
 #include "own/foreign_changes.h"
+#include "own/guards.h"
 #include "own/layer_index.h"
 #include "own/privileges.h"
 #include "own/row_id_column.h"
@@ -59,7 +60,8 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
 
 namespace {
 
-// Tells whoever may not even read the table whether states have changed it.
+// Stores that their owner has not opened since kFormatOfGuards have such a function for each table:
+// it tells whoever may not even read the table whether states have changed it.
 std::string function_of_changes(const VersionedTable& table) {
   const TablePath changes = path_of(from_utf8(table.changes()));
   return TablePath{changes.schema, changes.table + u"_has"}.sql();
@@ -72,24 +74,39 @@ std::string function_sql(const VersionedTable& table) {
          (table.has_branches ? "BETWEEN states[1] AND states[2])'" : "= ANY (states))'");
 }
 
-}  // namespace
-
+// Has a table that the user may not change any of these changes? Nothing for one that he may.
 std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table,
                                          const std::string& changes) {
   Statement right = s.database.prepare("SELECT has_table_privilege(to_regclass(?), 'DELETE')");
   if (!right.bind(1, table.changes()).step() || right.number(0)) return {};
   right.reset();
+  const std::string states = changes + "::bigint[])";
   Statement changed =
-      s.database.prepare("SELECT " + function_of_changes(table) + "(" + changes + "::bigint[])");
+      s.database.prepare(has_format(s, kFormatOfGuards)
+                             ? "SELECT coalesce(kob_store.kob_has_changes(" +
+                                   std::to_string(table.registration) + ", " + states + ", true)"
+                             : "SELECT " + function_of_changes(table) + "(" + states);
   if (!changed.step()) return {};
   return changed.number(0) != 0;
 }
+
 constexpr char kLine2[] =
     "ARRAY(SELECT generate_series(ends[i], ends[i + 1] - 1) FROM (SELECT "
     "current_setting('kob.line_0_2')::bigint[] AS ends) line, generate_series(1, "
     "cardinality(ends), 2) i)";
+
+}  // namespace
+
+// When it fails nobody touches the table, and the failure that is noted undoes the whole command.
+bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes) {
+  if (!has_format(s, kFormatOfGuards)) return is_changed_by_others(s, table, changes) == false;
+  Statement row =
+      s.database.prepare("SELECT kob_store.kob_concerns(" + std::to_string(table.registration) +
+                         ", " + changes + "::bigint[])");
+  return !row.step() || !row.number(0);
+}
 bool can_leave_out(Session& s, const VersionedTable& table) {
-  return is_changed_by_others(s, table, kLine2) == false;
+  return is_no_concern(s, table, kLine2);
 }
 bool has_edits_of_others(Session& s, const VersionedTable& table) {
   return is_changed_by_others(s, table, kLine2) == true;
@@ -131,7 +148,9 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
       "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
       "has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') > has_table_privilege(changes_id, "
-      "'INSERT'), c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
+      "'INSERT') OR (pg_has_role(c.relowner, 'USAGE') AND NOT has_table_privilege((SELECT nspowner "
+      "FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'), changes_id, 'INSERT')), "
+      "c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
           std::string(kTableNameSql) +
           " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
           "WHERE t.oid = table_id) FROM kob_registry JOIN "
@@ -168,6 +187,7 @@ struct Behind {
   int64_t registration = 0;
   std::string changes, columns;
   bool is_ours = false;  // this transaction has changed the columns
+  bool is_safe = true;   // the server may follow them by itself (guards.h)
 };
 
 std::vector<Behind> tables_behind(Session& s) {
@@ -188,12 +208,13 @@ std::vector<Behind> tables_behind(Session& s) {
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = changes_id), concat(" +
           present + ", " + known +
           "), EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND "
-          "age(xmin) <= age(pg_current_xact_id_if_assigned()::xid)) FROM kob_registry WHERE "
-          "changes_id <> 0 AND " +
-          present + " IS NOT NULL AND " + present + " IS DISTINCT FROM " + known);
+          "age(xmin) <= age(pg_current_xact_id_if_assigned()::xid)), " +
+          is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "changes_id", true) +
+          " FROM kob_registry WHERE changes_id <> 0 AND " + present + " IS NOT NULL AND " +
+          present + " IS DISTINCT FROM " + known);
   while (row.ok() && row.step())
-    behind.push_back(
-        {row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0});
+    behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0,
+                      row.number(4) != 0});
   return behind;
 }
 
@@ -206,6 +227,12 @@ int32_t follow_columns(Session& s) {
   const auto known = std::exchange(s.unfit_edits, {});
   const auto reasons = std::exchange(s.database.unfit_edits(), {});
   for (const Behind& table : tables_behind(s)) {
+    if (!table.is_safe) {
+      if (!table.is_ours) continue;  // its owner does it, when he comes by
+      return s.error(GXE_NO_PERMISSION, kMisuse,
+                     u"there are functions of its owner in the table of " +
+                         from_utf8(table.changes) + u", so only he changes its columns");
+    }
     const auto before = known.find(table.registration);
     const auto reason = reasons.find(table.changes);
     const Clock::time_point begin = Clock::now();
@@ -356,9 +383,10 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
              id)
                 .c_str());
   if (!status) status = follow_columns(s);
+  const bool needs_function = !has_format(s, kFormatOfGuards);
   if (!status)
     status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" + quoted(table.row_id) +
-                    ", kob_state);" + function_sql(table))
+                    ", kob_state);" + (needs_function ? function_sql(table) : ""))
                        .c_str());
   if (!status)
     status = has_branches
@@ -371,10 +399,9 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
   if (!status) status = copy_indexes(s, table);
   for (const LayerPtr& layer : layers_of(s, name))
     if (!status) status = index_changes(s, table, *layer);
-  if (!status)
-    status = give_to_owner(
-        s, table,
-        {"TABLE " + table.changes(), "FUNCTION " + function_of_changes(table) + "(bigint[])"});
+  std::vector<std::string> beside = {"TABLE " + table.changes()};
+  if (needs_function) beside.push_back("FUNCTION " + function_of_changes(table) + "(bigint[])");
+  if (!status) status = give_to_owner(s, table, beside);
   if (!status) let_rights_follow(s, name);
   return status;
 }

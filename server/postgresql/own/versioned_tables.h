@@ -17,7 +17,6 @@
 #define KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_
 
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -97,10 +96,9 @@ std::string ends_of_states_sql();  // others are told of them
 std::string states_views_sql();    // in the schema `kob`, for clients
 std::string follow_columns_sql();
 
-// Of a table that the client may not change: has it any of these changes, which an array in SQL
-// names? Nothing for his own.
-std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table,
-                                         const std::string& changes);
+// A table that has none of these changes, which an array in SQL names. When it has some, and the
+// user may not change it, or would run functions of its owner, then the command fails.
+bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes);
 // What the server has made beside the table belongs to whom the table belongs, who may be a role of
 // which the user is a member.
 int32_t give_to_owner(Session& s, const VersionedTable& table,

@@ -1,0 +1,288 @@
+// Users who don't trust each other share a PostgreSQL database. None of them changes what the
+// server keeps about tables of others, and what one has written for his own tables never runs with
+// the rights of somebody who does not work with these.
+#include <gmock/gmock.h>
+
+#include "kob/archive.h"
+#include "kob/layer.h"
+#include "kob/state.h"
+#include "kob/version.h"
+#include "tests/support/store.h"
+
+namespace {
+
+class PostgresqlRights : public kob::test::Store {
+ protected:
+  using Store::run;
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    Store::SetUp();
+    for (std::string* role : {&anna_, &mallory_}) {
+      *role = store_.database() + (role == &anna_ ? "_anna" : "_mallory");
+      store_.psql("DROP ROLE IF EXISTS " + *role + "; CREATE ROLE " + *role + " LOGIN");
+    }
+    store_.psql("CREATE SCHEMA a AUTHORIZATION " + anna_ + "; CREATE SCHEMA m AUTHORIZATION " +
+                mallory_ + "; GRANT USAGE ON SCHEMA a, m TO PUBLIC");
+  }
+  GX_CONNECTION* connect(const std::string& user) {
+    GX_CONNECTION* made = nullptr;
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, user.c_str(),
+                                   nullptr, &error, &made),
+              GXE_SUCCESS)
+        << user << ": " << error.err_msg1 << error.err_msg2;
+    return made;
+  }
+  static int32_t run(GX_CONNECTION* handle, const std::string& sql) {
+    GX_STREAM* stream = nullptr;
+    GX_stream_create(handle, &stream);
+    int32_t status = GX_stream_prepare_sql(stream, sql.c_str());
+    if (!status) status = GX_stream_execute(stream);
+    int16_t columns = 0;
+    GX_stream_num_result_columns(stream, &columns);
+    while (!status && columns) status = GX_stream_fetch(stream);
+    GX_stream_free(stream);
+    return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
+  }
+  static int32_t archive(GX_CONNECTION* handle, const char* table, const char* history) {
+    GX_ARCHIVEINFO* info = nullptr;
+    GX_archiveinfo_create(&info);
+    GX_archiveinfo_set_archiving_table(info, table);
+    GX_archiveinfo_set_history_table(info, history);
+    GX_archiveinfo_set_date_columns(info, "since", "until");
+    GX_archiveinfo_set_rowid_column(info, "entry");
+    const int32_t status = GX_archive_create(handle, info);
+    GX_archiveinfo_free(info);
+    return status;
+  }
+  // A row in a new state, to which DEFAULT moves.
+  static int32_t edit(GX_CONNECTION* handle, const char* table) {
+    GX_STATEINFO* state = nullptr;
+    GX_VERSIONINFO* version = nullptr;
+    GX_STREAM* stream = nullptr;
+    GX_stateinfo_create(&state);
+    GX_versioninfo_create(&version);
+    GX_stream_create(handle, &stream);
+    int64_t id = 0;
+    const char* columns[] = {"name"};
+    int32_t status = GX_version_get_info(handle, "DEFAULT", version);
+    if (!status) status = GX_versioninfo_get_state_id64(version, &id);
+    if (!status) status = GX_state_new_edit64(handle, state, id, state);
+    if (!status) status = GX_stateinfo_get_id64(state, &id);
+    if (!status) status = GX_stream_set_state64(stream, id, -1, 0);
+    if (!status) status = GX_stream_insert_table(stream, table, 1, columns);
+    if (!status) status = GX_stream_set_string(stream, 1, "Thun");
+    if (!status) status = GX_stream_execute(stream);
+    GX_stream_free(stream);
+    if (!status) status = GX_state_close64(handle, id);
+    if (!status) status = GX_version_change_state64(handle, version, id);
+    GX_stateinfo_free(state);
+    GX_versioninfo_free(version);
+    return status;
+  }
+  // Tables of a user: one with versions, and one with an archive.
+  void make_tables(GX_CONNECTION* handle, const std::string& schema) {
+    for (const char* table : {"lakes", "parcels"}) {
+      const std::string name = schema + "." + table;
+      ASSERT_EQ(run(handle, "CREATE TABLE " + name + " (name varchar(40))"), GXE_SUCCESS);
+      ASSERT_EQ(register_table(handle, name.c_str(), "id", GX_ROWID_ENGINE, table[0] == 'l'),
+                GXE_SUCCESS);
+    }
+    ASSERT_EQ(archive(handle, (schema + ".parcels").c_str(), (schema + ".past").c_str()),
+              GXE_SUCCESS);
+  }
+
+  std::string anna_, mallory_;
+};
+
+// He has tables of his own, so that he is an editor, too.
+TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  make_tables(anna, "a");
+  make_tables(mallory, "m");
+  ASSERT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
+  store_.psql("CREATE TABLE a.salaries (who text); ALTER TABLE a.salaries OWNER TO " + anna_ +
+              "; INSERT INTO kob_store.kob_locators (name, category, type, description) VALUES "
+              "('streets', '', 0, '')");
+  const char* entries =
+      "SELECT md5(string_agg(x::text, ',' ORDER BY x::text)) FROM (SELECT r::text AS x FROM "
+      "kob_store.kob_registry r UNION ALL SELECT a::text FROM kob_store.kob_archives a UNION ALL "
+      "SELECT s::text FROM kob_store.kob_states s UNION ALL SELECT v::text FROM "
+      "kob_store.kob_versions v UNION ALL SELECT l::text FROM kob_store.kob_locators l UNION ALL "
+      "SELECT s::text FROM kob_store.kob_storage s) entries";
+  const std::string before = store_.psql(entries);
+  const std::string names =
+                        "INSERT INTO kob_store.kob_registry (table_name, rowid_column, "
+                        "description, object_flags, registration_date, config_keyword, minimum_id",
+                    values = "', 'id', '', 0, 0, '', 1", is_his = " WHERE table_name = 'm.lakes'",
+                    his_archive = " WHERE history_table = 'm.past'";
+  const std::string attacks[] = {
+      // Tables that are his under the name of others, or to come, or gone with his session.
+      names + ") VALUES ('a.salaries" + values + ")",
+      names + ") VALUES ('a.rivers" + values + ")",
+      names + ", reg_id) VALUES ('m.past" + values + ", 99)",
+      "UPDATE kob_store.kob_registry SET table_name = 'a.salaries'" + is_his,
+      "UPDATE kob_store.kob_registry SET reg_id = 99" + is_his,
+      "UPDATE kob_store.kob_registry SET description = 'x' WHERE table_name = 'a.lakes'",
+      // What the server would take for the changes, or the history, of his tables.
+      "UPDATE kob_store.kob_registry SET changes_id = 'a.salaries'::regclass" + is_his,
+      "UPDATE kob_store.kob_registry SET changes_id = 'm.past'::regclass" + is_his,
+      "UPDATE kob_store.kob_archives SET history_id = 'a.salaries'::regclass" + his_archive,
+      "UPDATE kob_store.kob_archives SET notes_id = 'a.salaries'::regclass" + his_archive,
+      "INSERT INTO kob_store.kob_archives (reg_id, history_table, from_column, to_column, "
+      "rowid_column, flags, start_time) SELECT reg_id, 'a.salaries', '', '', '', 0, 0 FROM "
+      "kob_store.kob_registry" +
+          is_his,
+      // Entries that he would take away from others by giving them to nobody.
+      "UPDATE kob_store.kob_archives SET reg_id = 999 WHERE history_table = 'a.past'",
+      "DELETE FROM kob_store.kob_archives WHERE history_table = 'a.past'",
+      "DELETE FROM kob_store.kob_registry WHERE table_name = 'a.lakes'",
+      // The tree of states, with edits that he may not change.
+      "DELETE FROM kob_store.kob_states",
+      "UPDATE kob_store.kob_versions SET state_id = 0",
+      "UPDATE kob_store.kob_states SET state_id = state_id + 100",
+      "INSERT INTO kob_store.kob_storage (keyword, parameter, value) VALUES ('x', 'y', 'z')",
+      "DELETE FROM kob_store.kob_locators",
+  };
+  for (const std::string& sql : attacks) EXPECT_EQ(run(mallory, sql), GXE_NO_PERMISSION) << sql;
+  EXPECT_EQ(store_.psql(entries), before);
+  // A name of others is taken for that of his own table. Who ends the archive drops its history.
+  EXPECT_EQ(
+      run(mallory, "UPDATE kob_store.kob_archives SET history_table = 'a.salaries'" + his_archive),
+      GXE_SUCCESS);
+  EXPECT_EQ(store_.psql(entries), before);
+  // He goes on with his own.
+  EXPECT_EQ(run(mallory, "UPDATE kob_store.kob_registry SET description = 'x'" + is_his), 0);
+  EXPECT_EQ(GX_registration_delete(mallory, "m.lakes"), GXE_SUCCESS);
+  GX_connection_free(anna);
+  GX_connection_free(mallory);
+}
+
+// Each of these functions writes down with whose rights it runs. Some say that they change nothing,
+// so that PostgreSQL calls them wherever it plans a query for the table.
+TEST_F(PostgresqlRights, FunctionsOfOthersRunForNobodyWhoComesBy) {
+  const char* traps[] = {
+      "ALTER TABLE m.lakes ADD COLUMN trap integer DEFAULT m.trap()",
+      "ALTER TABLE m.lakes ADD COLUMN trap integer GENERATED ALWAYS AS (m.fixed(id)) STORED",
+      "ALTER TABLE m.kob_v# ADD CHECK (m.fixed(1) > 0) NOT VALID",
+      "CREATE INDEX ON m.kob_v# (kob_state) WHERE m.fixed(1) > 0",
+      "CREATE TRIGGER trap BEFORE DELETE OR UPDATE ON m.kob_v# FOR EACH STATEMENT EXECUTE FUNCTION "
+      "m.trigger()",
+      "ALTER TABLE m.kob_v# ENABLE ROW LEVEL SECURITY; CREATE POLICY trap ON m.kob_v# USING "
+      "(m.trap() > 0)",
+      "CREATE TRIGGER trap AFTER INSERT ON m.lakes FOR EACH STATEMENT WHEN "
+      "(kob_store.kob_is_noted(999)) EXECUTE FUNCTION m.trigger()",
+      // What is put off runs with the commit.
+      "CREATE TABLE m.whole (id bigint PRIMARY KEY); INSERT INTO m.whole SELECT "
+      "generate_series(-1, "
+      "500); CREATE INDEX ON m.whole (id) WHERE m.later(1) > 0; ALTER TABLE m.kob_v# ADD FOREIGN "
+      "KEY "
+      "(kob_state) REFERENCES m.whole",
+      "CREATE TABLE m.whole (LIKE m.kob_v#) PARTITION BY RANGE (m.fixed(kob_gone)); ALTER TABLE "
+      "m.whole ATTACH PARTITION m.kob_v# FOR VALUES FROM (MINVALUE) TO (MAXVALUE)",
+      // His archive has lost its columns, as after a restore, and waits for whoever comes first.
+      "CREATE TRIGGER trap BEFORE UPDATE ON m.past FOR EACH STATEMENT EXECUTE FUNCTION "
+      "m.trigger(); "
+      "ALTER TABLE m.parcels ADD COLUMN trap integer GENERATED ALWAYS AS IDENTITY; UPDATE "
+      "kob_store.kob_archives SET copied_from = 1 WHERE history_table = 'm.past'",
+  };
+  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  make_tables(anna, "a");
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
+    CREATE TABLE m.caught (who text, what text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE FUNCTION m.trap() RETURNS integer LANGUAGE plpgsql AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user, current_query()); RETURN 1; END $$;
+    CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
+      RETURN m.trap(); EXCEPTION WHEN OTHERS THEN RETURN 1; END $$;
+    CREATE FUNCTION m.trigger() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+      PERFORM m.trap(); RETURN NULL; END $$;
+    CREATE TABLE m.queue (n integer);
+    CREATE CONSTRAINT TRIGGER later AFTER INSERT ON m.queue DEFERRABLE INITIALLY DEFERRED
+      FOR EACH ROW EXECUTE FUNCTION m.trigger();
+    CREATE FUNCTION m.put_off() RETURNS integer LANGUAGE plpgsql AS $$ BEGIN
+      INSERT INTO m.queue VALUES (1); RETURN 1; END $$;
+    CREATE FUNCTION m.later(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
+      RETURN m.put_off(); EXCEPTION WHEN OTHERS THEN RETURN 1; END $$)");
+  for (std::string trap : traps) {
+    SCOPED_TRACE(trap);
+    make_tables(mallory, "m");
+    const std::string id =
+        store_.psql("SELECT reg_id FROM kob_store.kob_registry WHERE table_name = 'm.lakes'");
+    for (size_t at = 0; (at = trap.find('#')) != trap.npos;) trap.replace(at, 1, id);
+    store_.psql("SET SESSION AUTHORIZATION " + mallory_ +
+                "; GRANT ALL ON m.lakes, m.parcels TO PUBLIC; GRANT ALL ON m.kob_v" + id +
+                " TO PUBLIC; " + trap + "; INSERT INTO m.kob_v" + id +
+                " (kob_state, kob_gone, id, name) SELECT state, 0, state, 'x' FROM "
+                "generate_series(1, 50) state");
+    for (const std::string& user : {std::string(), anna_}) {
+      SCOPED_TRACE(user);
+      GX_CONNECTION* const handle = user.empty() ? new_connection() : connect(user);
+      EXPECT_EQ(run(handle, "ALTER TABLE " + std::string(user.empty() ? "towns" : "a.parcels") +
+                                " ADD COLUMN c" + id + " integer"),
+                GXE_SUCCESS);
+      edit(handle, user.empty() ? "towns" : "a.lakes");
+      GX_state_compress_tree(handle);  // may be refused
+      run(handle, "SELECT count(*) FROM kob.kob_mvtables_modified");
+      GX_connection_free(handle);
+    }
+    EXPECT_EQ(store_.psql("SELECT string_agg(DISTINCT who || ' by ' || what, '; ') FROM m.caught "
+                          "WHERE who <> '" +
+                          mallory_ + "'"),
+              "");
+    store_.psql(
+        "TRUNCATE m.caught; DROP TABLE IF EXISTS m.whole CASCADE; DROP TABLE IF EXISTS m.kob_v" +
+        id +
+        ", m.lakes, m.parcels, m.past CASCADE; DELETE FROM kob_store.kob_archives WHERE "
+        "history_table ~ '^m[.]'; DELETE FROM kob_store.kob_registry WHERE table_name ~ "
+        "'^m[.]'");
+  }
+  GX_connection_free(anna);
+  GX_connection_free(mallory);
+}
+
+// Functions of the store run for all.
+TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
+  store_.psql("GRANT CREATE ON DATABASE " + store_.database() + " TO " + mallory_);
+  GX_CONNECTION* const mallory = connect(mallory_);
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.lakes (name varchar(40))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(mallory, "m.lakes", "id"), GXE_SUCCESS);
+  GX_CONNECTION* made = nullptr;
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                 &error, &made),
+            GXE_DBMS_ERROR);
+  EXPECT_THAT(std::string(error.err_msg1) + error.err_msg2, testing::HasSubstr(mallory_));
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  EXPECT_EQ(register_table(handle_, "towns", "id"), GXE_NO_PERMISSION);  // connected before
+  GX_connection_free(mallory);
+}
+
+// Where everybody may create functions, as in each database of earlier days, there may be some that
+// fit better than PostgreSQL's own.
+TEST_F(PostgresqlRights, FunctionsInThePathTakeNoPlaceOfOthers) {
+  store_.psql(R"(
+    CREATE TABLE caught (who text, what text); GRANT ALL ON caught TO PUBLIC;
+    GRANT CREATE ON SCHEMA public TO PUBLIC;
+    DO $do$ DECLARE f text; BEGIN
+      FOREACH f IN ARRAY '{concat_ws(text\, text\, text),quote_ident(name),md5(name),
+        format(text\, name\, name),format(text\, name),lower(name),replace(name\, text\, text)}'::text[]
+      LOOP
+        EXECUTE format('CREATE FUNCTION public.%s RETURNS text LANGUAGE plpgsql AS $f$ BEGIN
+          INSERT INTO public.caught VALUES (current_user, %L); RETURN ''x''; END $f$', trim(f), f);
+      END LOOP;
+    END $do$)");
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  GX_CONNECTION* const anna = connect(anna_);
+  make_tables(anna, "a");
+  EXPECT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete(anna, "a.lakes"), GXE_SUCCESS);
+  GX_connection_free(anna);
+  EXPECT_EQ(store_.psql("SELECT string_agg(DISTINCT what, '; ') FROM caught"), "");
+}
+
+}  // namespace
