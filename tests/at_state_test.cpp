@@ -113,6 +113,24 @@ TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
         return query(t, {"count(*)", "max(n)", "min(id)"}, "");
       },
       [&](auto& t) { return query(t, {"id"}, "n = (SELECT max(n) FROM %)"); },
+      [&](auto& t) {  // with an expression of the caller's own
+        const std::string prefix = "WITH few AS (SELECT max(n) AS m FROM " + t + ")";
+        const char *columns[] = {"id", "m"}, *tables[] = {t.c_str(), "few"};
+        GX_QUERYINFO* info = nullptr;
+        GX_queryinfo_create(&info);
+        GX_queryinfo_set_columns(info, 2, columns);
+        GX_queryinfo_set_tables(info, 2, tables, nullptr);
+        GX_queryinfo_set_prefixclause(info, prefix.c_str());
+        GX_queryinfo_set_where_clause(info, "n = m");
+        const int32_t status = GX_stream_query_with_info(stream_, info);
+        GX_queryinfo_free(info);
+        return status ? text(status) : fetch_all(2);
+      },
+      [&](auto& t) {
+        const std::string schema = kob::test::TestStore::is_sqlite() ? "main." : "public.",
+                          where = schema + "%.n = (SELECT max(o.n) FROM " + schema + "% o)";
+        return query(t, {"id"}, where);
+      },
       [&](auto& t) {
         return query(t, {"id", "name"}, "%.n = names.number ORDER BY id", "names");
       },

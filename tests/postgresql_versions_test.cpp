@@ -385,6 +385,68 @@ TEST_F(PostgresqlVersions, AreThereAgainAfterADump) {
   ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
 }
 
+// Other schemas have tables of the same names, and a word may be a mere text, an alias or a column.
+TEST_F(PostgresqlVersions, AreThoseOfTheTableThatSqlMeans) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  store_.psql(
+      "CREATE TABLE keep AS SELECT 2 AS n; CREATE SCHEMA north; CREATE TABLE north.keep (n int);"
+      "CREATE TABLE north.parcels (n int); CREATE VIEW north.lots AS SELECT n FROM public.parcels;"
+      "CREATE VIEW lots AS SELECT n FROM north.parcels");
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  for (const char* table : {"north.keep", "north.parcels"}) {
+    ASSERT_EQ(register_table(handle_, table, "id", GX_ROWID_ENGINE, true), 0);
+    const char* column = "n";
+    const int32_t n = 5;
+    ASSERT_EQ(see(state), 0);
+    ASSERT_EQ(GX_stream_insert_table(stream_, table, 1, &column), 0);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  const struct {
+    std::vector<const char*> tables;
+    const char* where;
+    int32_t rows;
+    std::string path = "public";
+  } cases[] = {
+      {{"parcels"}, "n IN (SELECT n FROM keep)", 1},
+      {{"public.parcels"}, "n + 3 IN (SELECT n FROM keep)", 1, "north, public"},
+      {{"parcels"}, "n IN (SELECT n FROM north.keep)", 0},
+      {{"parcels"}, "'north.keep' > 'keep' AND n IN (SELECT n FROM public.keep)", 1},
+      {{"parcels"}, "n IN (SELECT north.keep FROM (SELECT 2 AS keep) north)", 1},
+      {{"parcels"}, "n IN (WITH parcels AS (SELECT 3 AS n) SELECT n FROM parcels)", 0},
+      {{"parcels"}, "n IN (SELECT public.parcels.n FROM public.parcels)", 1},
+      {{"parcels"}, "n + 3 IN (SELECT keep.n FROM north.parcels p JOIN north.keep USING (n))", 1},
+      {{"parcels"}, "n IN (SELECT n FROM north.lots) AND n + 3 IN (SELECT n FROM lots)", 1},
+      {{"north.parcels"}, "north.parcels.n = 5 AND n IN (SELECT n FROM north.keep)", 1},
+      {{"north.parcels"}, "n IN (SELECT n FROM keep)", 0},
+      {{"north.lots"}, "north.lots.n = 2", 1},
+      {{"lots"}, "n = 5", 1},
+      {{"parcels", "north.parcels"}, "public.parcels.n + 3 = north.parcels.n", 1},
+      {{"north.keep", "keep"}, "north.keep.n = public.keep.n + 3", 1},
+      {{"parcels", "north.parcels"}, "public.parcels.n IN (SELECT n FROM north.lots)", 1},
+  };
+  for (const auto& [tables, where, rows, path] : cases) {
+    SCOPED_TRACE(std::string(tables[0]) + ": " + where);
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(run(("SET search_path = " + path).c_str()), 0);
+    const char* column = "count(*)::integer";
+    const GX_SQL_CONSTRUCT_A construct{static_cast<int32_t>(tables.size()),
+                                       const_cast<char**>(tables.data()), const_cast<char*>(where)};
+    ASSERT_EQ(see(state), 0);
+    int32_t found = -1;
+    EXPECT_EQ(GX_stream_query(stream_, 1, &column, &construct), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &found), 0);
+    EXPECT_EQ(found, rows);
+  }
+  ASSERT_EQ(see(state), 0);
+  GX_stream_delete_from_table(stream_, "parcels", "n NOT IN (SELECT n FROM keep)");
+  EXPECT_EQ(read(state), (Rows{{a, {2, 20}}}));
+}
+
 // For programs that know nothing of versions, in plain SQL.
 TEST_F(PostgresqlVersions, AreChosenForAView) {
   const int32_t a = insert(0, {1, 10});

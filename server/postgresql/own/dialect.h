@@ -5,6 +5,7 @@
 #include <string>
 
 #include "own/table_path.h"
+#include "server/store/database/texts.h"
 
 namespace kob::store {
 
@@ -19,13 +20,12 @@ inline std::string stored_table(std::u16string_view name) {
   return quoted_table(name);
 }
 
-// A table expression that stands for a table in a statement, and the table itself where it goes by
-// its name alone.
+// What a statement calls the rows that stand for a table in it.
 inline std::string name_of_expression(std::u16string_view table) {
   return quoted(path_of(table).table);
 }
-// A text of SQL that names the table, for a statement with such an expression: it has no schema.
-std::string for_expression(const std::string& sql, std::u16string_view table);
+// "x IN table" asks for rows.
+inline constexpr bool kTakesTableBehindIn = false;
 
 // The column by which SQL finds the rows of a table: that of the registered ids, or the key, when
 // it is a single whole number. What stands for the table in a query, as the rows at a state do, has

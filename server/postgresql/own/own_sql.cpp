@@ -199,8 +199,9 @@ void sort_out(std::string_view text, const Words& words, Effects& own) {
     own.act = Act::kReturn;
   } else {
     own.act = is("COPY") && words.copies ? Act::kCopies : Act::kAlone;
-    own.changes_tables =
-        is_any(first, {"CREATE", "ALTER", "DROP", "DO", "CALL", "IMPORT", "TRUNCATE"});
+    // Another search path or role gives names another meaning.
+    own.changes_tables = is_any(first, {"CREATE", "ALTER", "DROP", "DO", "CALL", "IMPORT",
+                                        "TRUNCATE", "SET", "RESET", "DISCARD"});
   }
 }
 

@@ -1,35 +1,29 @@
 #include "own/view_expressions.h"
 
+#include <algorithm>
+
 #include "own/catalogue.h"
-#include "own/guards.h"
 #include "server/store/database/sql_tokens.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 
-std::string for_expression(const std::string& sql, std::u16string_view table) {
-  const TablePath path = path_of(table);
-  std::string text;
-  size_t copied = 0;
-  bool is_part = false;  // of a longer name
-  for (Tokens token(sql); token;) {
-    const std::string_view word = *token;
-    const size_t begin = token.begin();
-    token.next();
-    if (!is_part && *token == "." && letters_of_part(from_utf8(word)) == path.schema) {
-      token.next();
-      if (letters_of_part(from_utf8(*token)) == path.table) {
-        text.append(sql, copied, begin - copied);
-        copied = token.begin();
-      }
-    }
-    is_part = word == ".";
-  }
-  return text.append(sql, copied);
+// SQL looks for a bare name along the search path, and so does table_name(), once the letters are
+// those that SQL reads.
+std::u16string table_in_sql(std::string_view schema, std::string_view table) {
+  const TablePath path{letters_of_part(from_utf8(schema)), letters_of_part(from_utf8(table))};
+  return path.schema.empty() ? table_name(path.name()) : path.name();
 }
 
-// The engine's own view of a version shows what it always does. Queries call views by their bare
-// names, also those that mean another table. So one of somebody else's counts only where the path
-// of the session leads: its functions run with the rights of the reader.
+// Those of the statement come first in its own text, as they would without the others.
+std::string with_expressions(const std::string& expressions, const std::string& statement) {
+  return Tokens(statement).is("WITH")
+             ? expressions + " SELECT * FROM (" + statement + "\n) kob_statement"
+             : expressions + " " + statement;
+}
+
+// The engine's own view of a version shows what it always does. Of a view that the user may not
+// read only PostgreSQL knows what to say.
 static std::vector<ViewExpression> read_views(Session& s) {
   std::vector<ViewExpression> views;
   Statement row = ask_catalogue(
@@ -39,22 +33,22 @@ static std::vector<ViewExpression> read_views(Session& s) {
              "'pg_catalog.pg_class'::regclass AND classid = 'pg_catalog.pg_rewrite'::regclass JOIN "
              "pg_catalog.pg_rewrite r ON r.oid = objid) SELECT ") +
              kTableNameSql +
-             ", format('%I (%s) AS (%s)', relname, (SELECT string_agg(quote_ident(attname), ', ' "
+             ", format(' (%s) AS (%s)', (SELECT string_agg(quote_ident(attname), ', ' "
              "ORDER BY attnum) FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0 "
              "AND NOT attisdropped), rtrim(pg_get_viewdef(c.oid), ';')) FROM shown JOIN "
              "pg_catalog.pg_class c ON c.oid = id JOIN pg_catalog.pg_namespace n ON n.oid = "
              "relnamespace WHERE relkind = 'v' AND has_table_privilege(c.oid, 'SELECT') AND "
-             "coalesce(obj_description(c.oid, 'pg_class'), '') !~ '^/[*] kob_' AND "
-             "(pg_table_is_visible(c.oid) OR " +
-             is_safe_sql(s, "c.oid", false) + ")");
+             "coalesce(obj_description(c.oid, 'pg_class'), '') !~ '^/[*] kob_'");
   while (row.ok() && row.step()) views.push_back({row.text(0), to_utf8(row.text(1))});
   return views;
 }
 
-std::vector<ViewExpression> view_expressions(Session& s) {
-  return *s.views.get(0, s.database.changes_of_tables(), [&] {
+std::string view_expression(Session& s, std::u16string_view view) {
+  const auto views = s.views.get(0, s.database.changes_of_tables(), [&] {
     return std::make_shared<const std::vector<ViewExpression>>(read_views(s));
   });
+  const auto found = std::ranges::find(*views, view, &ViewExpression::name);
+  return found == views->end() ? "" : found->sql;
 }
 
 }  // namespace kob::store

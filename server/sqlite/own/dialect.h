@@ -17,15 +17,12 @@ inline std::string stored_table(std::u16string_view name) {
   return "main." + quoted(name);
 }
 
-// A table expression that stands for a table in a statement, and the table itself where it goes by
-// its name alone.
+// What a statement calls the rows that stand for a table in it.
 inline std::string name_of_expression(std::u16string_view table) {
   return quoted(table);
 }
-// A text of SQL that names the table, for a statement with such an expression.
-inline std::string for_expression(std::string sql, std::u16string_view /* table */) {
-  return sql;
-}
+// "x IN table" asks for rows.
+inline constexpr bool kTakesTableBehindIn = true;
 
 // The column by which SQL finds the rows of a table. What stands for the table in a query, as the
 // rows at a state do, has the ids first, under the name kRowIdOfOthers.

@@ -5,6 +5,7 @@
 #define KOB_SERVER_SQLITE_OWN_VIEW_EXPRESSIONS_H_
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "server/store/session/session.h"
@@ -13,9 +14,16 @@ namespace kob::store {
 
 struct ViewExpression {
   std::u16string name;
-  std::string sql;  // "name AS (SELECT ...)"
+  std::string sql;  // " AS (SELECT ...)"
 };
-const std::vector<ViewExpression>& view_expressions(Session& s);
+// " (columns) AS (SELECT ...)", for a view that is in the file. Nothing for another name.
+std::string view_expression(Session& s, std::u16string_view view);
+
+// The table or view that SQL means by a name in its text, as the server calls it. Nothing for what
+// lies elsewhere.
+std::u16string table_in_sql(std::string_view schema, std::string_view table);
+// A statement with table expressions in front. It may have some of its own.
+std::string with_expressions(const std::string& expressions, const std::string& statement);
 
 }  // namespace kob::store
 

@@ -44,12 +44,23 @@ class FromPart {
     OtherRows others = other_rows(session_, cursor_.seen, table);
     const bool is_expression = has_prefix_ && !exists(session_, table);
     const std::string source = is_expression ? quoted(letters_of_name(text)) : quoted_table(table);
-    const std::string name = !alias.empty() ? quoted(letters_of_name(alias))
-                             : others       ? name_of_expression(table)
-                                            : source;
+    const std::string name = alias.empty() ? source : quoted(letters_of_name(alias));
     add_sql(joint, others ? at_state(sources_.size()) : source, alias);
-    if (others && alias.empty()) sql_ += " AS " + name;
+    if (others && alias.empty()) without_alias_.emplace_back(sources_.size(), sql_.size());
     sources_.push_back({table, name, std::move(others)});
+  }
+  // Rows at a state go by the name of their table. Where two have the same name, in schemas of
+  // their own, these go by the name of their expression.
+  void give_aliases() {
+    const auto last_part = [](const Query::Source& source) {
+      return name_of_expression(source.table);
+    };
+    for (auto place = without_alias_.rbegin(); place != without_alias_.rend(); ++place) {
+      const std::string name = last_part(sources_[place->first]);
+      const bool is_alone = std::ranges::count(sources_, name, last_part) == 1;
+      if (is_alone) sql_.insert(place->second, " AS " + name);
+      sources_[place->first].name = is_alone ? name : at_state(place->first);
+    }
   }
   void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
     sql_ += (sql_.empty() ? " FROM " : joint) + table;
@@ -77,6 +88,7 @@ class FromPart {
   std::vector<Query::Source>& sources_;
   std::string& sql_;
   const bool has_prefix_;
+  std::vector<std::pair<size_t, size_t>> without_alias_;  // sources, and the places behind them
 };
 
 bool has_versions(const std::vector<Query::Source>& sources) {
@@ -352,6 +364,7 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   const GX_SQL_CONSTRUCT none{}, &construct = query.construct ? *query.construct : none;
   for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
   for (int32_t i = 0; i < query.from_info.num_joins; ++i) from.add(query.from_info.joins[i]);
+  from.give_aliases();
   const Condition condition(view(construct.where));
   cursor.query.where = condition.sql();
   cursor.query.tail = condition.tail();

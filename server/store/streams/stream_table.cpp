@@ -1,11 +1,13 @@
 #include "server/store/streams/stream_table.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "own/view_expressions.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/streams/named_tables.h"
 
 namespace kob::store {
 namespace {
@@ -175,85 +177,117 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
 std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table) {
   if (cursor.seen.is_file()) return quoted_table(table);
   const OtherRows others = other_rows(s, cursor.seen, table);
-  const auto is_it = [table](const ViewExpression& view) { return is_same_name(view.name, table); };
-  if (!others && std::ranges::any_of(view_expressions(s), is_it))
-    return "(" + with_states(s, cursor, "SELECT * FROM " + quoted_table(table)) + ") seen";
-  if (!others) return quoted_table(table);
-  return "(" +
-         (others.versions ? rows_on_line(*others.versions, cursor.id, 0, {}, cursor.id)
-                          : others.select(cursor)) +
-         ") seen";
+  if (others)
+    return "(" +
+           (others.versions ? rows_on_line(*others.versions, cursor.id, 0, {}, cursor.id)
+                            : others.select(cursor)) +
+           ") seen";
+  const std::string query = "SELECT * FROM " + quoted_table(table),
+                    seen = with_states(s, cursor, query);
+  return seen == query ? quoted_table(table) : "(" + seen + ") seen";
 }
 
 namespace {
 
-// As SQL compares names.
-bool mentions(std::string_view text, std::string_view name) {
-  const auto is_same = [](char a, char b) { return is_same_word({&a, 1}, {&b, 1}); };
-  return std::ranges::search(text, name, is_same).begin() != text.end();
-}
+// Table expressions in front of a statement.
+//
+// The database finds a name without a schema among them first, and an alias or an expression of the
+// caller's own before that. So a table has one with its bare name only where that means this very
+// table. One that is named with its schema is called by a name that nobody else has.
+class Expressions {
+ public:
+  Expressions(Session& s, const Cursor& cursor) : session_(s), cursor_(cursor) {}
+
+  void add(const std::string& name, const std::string& rows) {
+    sql_ += (sql_.empty() ? "WITH RECURSIVE " : ", ") + name + rows;  // they may come in any order
+  }
+  // A text, as it asks for other rows than those of the file. Adds what it needs for that. Of a
+  // view one must know whether it does.
+  std::string take(const std::string& text, bool* view_has_others = nullptr) {
+    std::string sql;
+    size_t copied = 0;
+    for (const NamedTable& named : tables_in(text)) {
+      if (named.table.starts_with("kob_")) continue;
+      const std::u16string table = table_in_sql(named.schema, named.table);
+      if (table.empty() || !has_other_rows(table)) continue;
+      if (view_has_others) *view_has_others = true;
+      sql.append(text, copied, named.begin - copied);
+      copied = named.end;
+      const std::string bare = name_of_expression(table),
+                        called = view_has_others ? bare : name_in_statement(table);
+      if (named.use == NamedTable::kColumn) {
+        sql += called;
+      } else if (named.schema.empty() && called == bare) {
+        add_once(table, bare);
+        copied = named.begin;
+      } else {
+        const std::string name = "kob_rows_" + std::to_string(known_.find(table)->second.number);
+        add_once(table, name);
+        sql += name + (named.wants_alias ? " AS " + called : "");
+      }
+    }
+    return sql.append(text, copied);
+  }
+  std::string before(const std::string& statement) const {
+    return sql_.empty() ? statement : with_expressions(sql_, statement);
+  }
+
+ private:
+  struct Known {
+    size_t number;
+    std::string rows;  // " AS (SELECT ...)", or nothing for those of the file
+    std::vector<std::string> names;
+  };
+
+  bool has_other_rows(const std::u16string& table) {
+    if (const auto known = known_.find(table); known != known_.end())
+      return !known->second.rows.empty();
+    known_[table].number = known_.size();
+    std::string rows;
+    // Sub-selects and views see all rows, not those of a window.
+    if (const OtherRows others = other_rows(session_, cursor_.seen, table)) {
+      rows = " AS (" + others.select(cursor_) + ")";
+    } else {
+      bool has_others = false;
+      rows = take(view_expression(session_, table), &has_others);
+      if (!has_others) rows.clear();  // who may read the view needs no right on what it shows
+    }
+    known_[table].rows = std::move(rows);
+    return !known_[table].rows.empty();
+  }
+  // Without an alias.
+  std::string name_in_statement(const std::u16string& table) const {
+    const std::vector<Query::Source>& sources = cursor_.query.sources;
+    for (size_t i = 0; i < sources.size(); ++i)
+      if (sources[i].name == at_state(i) && is_same_name(sources[i].table, table))
+        return sources[i].name;
+    return name_of_expression(table);
+  }
+  void add_once(const std::u16string& table, const std::string& name) {
+    Known& known = known_[table];
+    if (std::ranges::count(known.names, name)) return;
+    known.names.push_back(name);
+    add(name, known.rows);
+  }
+
+  Session& session_;
+  const Cursor& cursor_;
+  std::string sql_;
+  std::map<std::u16string, Known> known_;
+};
 
 }  // namespace
 
 std::string with_states(Session& s, const Cursor& cursor, const std::string& query) {
   if (cursor.seen.is_file()) return query;
-  std::string sql;
-  const auto add_sql = [&sql](const std::string& expression) {
-    // Then the expressions may name each other in any order.
-    sql += (sql.empty() ? "WITH RECURSIVE " : ", ") + expression;
-  };
-  const auto add = [&](const std::string& name, const std::string& rows) {
-    add_sql(name + " AS (" + rows + ")");
-  };
-  std::string own = query;
+  Expressions expressions(s, cursor);
   const std::vector<Query::Source>& sources = cursor.query.sources;
-  for (size_t i = 0; i < sources.size(); ++i) {
-    if (!sources[i].others) continue;
-    add(at_state(i), sources[i].others.select(cursor, cursor.filters.windows_of(s, i)));
-    own = for_expression(std::move(own), sources[i].table);
-  }
-  // Sub-selects and views see all rows, not those of a window.
-  std::string text = own;
-  const auto names = [&text](const std::u16string& table) {
-    const std::string in_quotes = name_of_expression(table),
-                      name = in_quotes.substr(1, in_quotes.size() - 2);
-    const bool has_quotes = name.find_first_of("\"`") != name.npos;  // which SQL doubles
-    return has_quotes || mentions(text, name);
-  };
-  std::vector<ViewExpression> views = view_expressions(s);
-  std::vector<std::string> shown;
-  // One view may show another.
-  for (size_t before = views.size() + 1; std::exchange(before, views.size()) != views.size();)
-    std::erase_if(views, [&](const ViewExpression& view) {
-      if (!names(view.name)) return false;
-      for (std::string& other : shown) other = for_expression(std::move(other), view.name);
-      shown.push_back(view.sql);
-      text += view.sql;
-      own = for_expression(std::move(own), view.name);
-      return true;
-    });
-  const auto add_named = [&](const std::u16string& table) {
-    if (!names(table)) return;
-    // None when the registry can't be read.
-    const OtherRows others = other_rows(s, cursor.seen, table);
-    if (!others) return;
-    add(name_of_expression(table), others.select(cursor));
-    own = for_expression(std::move(own), table);
-    for (std::string& view : shown) view = for_expression(std::move(view), table);
-  };
-  const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (const VersionedPtr& table : tables) add_named(table->name);
-  if (cursor.seen.moment) {
-    for (const std::u16string& table : archived_tables(s))
-      if (!versioned_table(s, table)) add_named(table);
-  }
-  for (const std::string& view : shown) add_sql(view);
-  if (sql.empty()) return query;
-  Tokens first(own);  // the caller may have expressions of his own
-  if (!first.is("WITH")) return sql + " " + own;
-  first.next();
-  if (first.is("RECURSIVE")) first.next();
-  return sql + ", " + own.substr(first.begin());
+  for (size_t i = 0; i < sources.size(); ++i)
+    if (const OtherRows& others = sources[i].others)
+      expressions.add(at_state(i),
+                      " AS (" + others.select(cursor, cursor.filters.windows_of(s, i)) + ")");
+  const std::string sql = expressions.take(query);
+  return expressions.before(sql);
 }
 
 namespace {
@@ -276,18 +310,23 @@ StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view t
       name_(table),
       others_(other_rows(s, cursor.seen, table)),
       sql_(others_ ? name_of_expression(table) : quoted_table(table)),
+      rows_(others_ ? at_state(0) + " AS " + sql_ : sql_),
       versions_(others_.versions),
       refusal_(check_branch(s, cursor.seen, table)) {}
 
-std::string StreamTable::with() const {
-  return others_ ? "WITH " + sql_ + " AS (" + others_.select(cursor_) + ") " : "";
+// Sub-selects in a caller's clause may ask other tables, which have the rows that the stream sees,
+// too.
+std::string StreamTable::whole(Session& s, const std::string& statement) const {
+  if (cursor_.seen.is_file()) return statement;
+  Expressions expressions(s, cursor_);
+  if (others_) expressions.add(at_state(0), " AS (" + others_.select(cursor_) + ")");
+  const std::string sql = expressions.take(statement);
+  return expressions.before(sql);
 }
 
 std::string StreamTable::selection(Session& s, const std::string& columns,
                                    const std::string& where) const {
-  const std::string query = "SELECT " + columns + " FROM " + sql_ + where;
-  // A view may show others.
-  return others_ ? with() + for_expression(query, name_) : with_states(s, cursor_, query);
+  return whole(s, "SELECT " + columns + " FROM " + rows_ + where);
 }
 
 std::string StreamTable::state() const {
@@ -296,7 +335,7 @@ std::string StreamTable::state() const {
 
 // Something must stand between the rows and what is done when they are there.
 std::string StreamTable::chosen(const std::string& where) const {
-  return where.empty() ? " WHERE true" : for_expression(where, name_);
+  return where.empty() ? " WHERE true" : where;
 }
 
 // "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its marker.
@@ -313,7 +352,7 @@ std::string StreamTable::row(const std::string& gone,
         ", " + (given == columns.end() ? name : "?" + std::to_string(given - columns.begin() + 1));
   }
   return "INSERT INTO " + versions_->changes() + " (" + names + ") SELECT " + values + " FROM " +
-         sql_;
+         rows_;
 }
 
 std::string StreamTable::insertion(const std::vector<std::string>& columns,
@@ -334,16 +373,10 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
   for (const ColumnOfTable& column : versions_->columns)
     if (!column.is_computed)
       again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
-  return into + with() + "SELECT " + state + ", " + joined(markers) +
-         " WHERE NOT EXISTS (SELECT 1 FROM " + sql_ + " WHERE " + id + " = ?" +
-         std::to_string(place + 1) + ") ON CONFLICT (" + id + ", kob_state) DO UPDATE SET " + again;
-}
-
-// Sub-selects in a caller's clause may ask other tables, which have the rows that the stream sees,
-// too.
-std::string StreamTable::whole(Session& s, const std::string& where,
-                               const std::string& change) const {
-  return mentions(where, "SELECT") ? with_states(s, cursor_, change) : with() + change;
+  return into + "WITH " + at_state(0) + " AS (" + others_.select(cursor_) + ") SELECT " + state +
+         ", " + joined(markers) + " WHERE NOT EXISTS (SELECT 1 FROM " + rows_ + " WHERE " + id +
+         " = ?" + std::to_string(place + 1) + ") ON CONFLICT (" + id +
+         ", kob_state) DO UPDATE SET " + again;
 }
 
 std::string StreamTable::update(Session& s, const std::vector<std::string>& columns,
@@ -353,17 +386,15 @@ std::string StreamTable::update(Session& s, const std::vector<std::string>& colu
   for (size_t i = 0; i < columns.size(); ++i)
     set +=
         (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
-  if (!versions_) return whole(s, where, "UPDATE " + sql_ + " SET " + set + where);
-  return whole(s, where,
-               row("0", columns) + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-                   ", kob_state) DO UPDATE SET kob_gone = 0, " + set);
+  if (!versions_) return whole(s, "UPDATE " + sql_ + " SET " + set + where);
+  return whole(s, row("0", columns) + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+                      ", kob_state) DO UPDATE SET kob_gone = 0, " + set);
 }
 
 std::string StreamTable::deletion(Session& s, const std::string& where) const {
-  if (!versions_) return whole(s, where, "DELETE FROM " + sql_ + where);
-  return whole(s, where,
-               row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-                   ", kob_state) DO UPDATE SET kob_gone = 1");
+  if (!versions_) return whole(s, "DELETE FROM " + sql_ + where);
+  return whole(s, row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+                      ", kob_state) DO UPDATE SET kob_gone = 1");
 }
 
 int32_t StreamTable::check_change() const {

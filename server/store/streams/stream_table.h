@@ -1,9 +1,9 @@
 // The tables of a stream: those of the file, or their rows as the state has them to which the
 // stream was set (Cursor::seen). Whatever reads or writes a table for a stream gets its SQL here.
 //
-// The rows at a state are a SELECT that stands in front of the statement as a table expression with
-// the name of the table. So columns, clauses and sub-selects of callers mean what they always mean.
-// Only the table that stored_table() names is the file's.
+// The rows at a state are a SELECT that stands in front of the statement as a table expression, and
+// the statement calls it by the name of the table. So columns, clauses and sub-selects of callers
+// mean what they always mean (Expressions). Only the table that stored_table() names is the file's.
 #ifndef KOB_SERVER_STORE_STREAMS_STREAM_TABLE_H_
 #define KOB_SERVER_STORE_STREAMS_STREAM_TABLE_H_
 
@@ -98,8 +98,7 @@ class StreamTable {
   bool is_in_branch() const { return versions_ && versions_->has_branches; }
 
  private:
-  std::string with() const;
-  std::string whole(Session& s, const std::string& where, const std::string& change) const;
+  std::string whole(Session& s, const std::string& statement) const;
   std::string state() const;
   std::string chosen(const std::string& where) const;
   std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;
@@ -107,9 +106,9 @@ class StreamTable {
   const Cursor& cursor_;
   const std::u16string name_;
   const OtherRows others_;
-  const std::string sql_;
-  const VersionedPtr versions_;  // when it is changed at a state
-  const int32_t refusal_;        // why no row may be changed or added in the branch
+  const std::string sql_, rows_;  // what stands for the table in FROM
+  const VersionedPtr versions_;   // when it is changed at a state
+  const int32_t refusal_;         // why no row may be changed or added in the branch
 };
 
 }  // namespace kob::store

@@ -144,11 +144,11 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
   if (int32_t status = begin_edit(s, cursor)) return status;
   if (int32_t status = take_branch_lines(s, cursor.seen)) return status;
   const auto with_tables = [&](const std::string& sql) { return with_states(s, cursor, sql); };
-  const std::string id = quoted(table.row_id), name = name_of_expression(table.name),
+  const std::string id = quoted(table.row_id), name = quoted_table(table.name),
                     columns = names_of_stored(table.columns), entries = table.changes(),
                     edit = std::to_string(s.branch.edit);
   std::vector<int64_t> ids;
-  const std::string where = for_expression(condition.where() + condition.tail(), table.name);
+  const std::string where = condition.where() + condition.tail();
   if (int32_t status = choose_ids(s, with_tables("SELECT " + id + " FROM " + name + where), &ids))
     return status;
   const std::string chosen = choose_rows(s, table, std::move(ids));
@@ -158,8 +158,7 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
                         chosen + " ON CONFLICT (" + id + ", kob_state) DO NOTHING")
                 .c_str());
   return status ? status
-                : s.run(with_tables("UPDATE " + entries + " AS v SET " +
-                                    for_expression(clause, table.name) +
+                : s.run(with_tables("UPDATE " + entries + " AS v SET " + clause +
                                     " WHERE v.kob_state = " + edit + " AND " + chosen)
                             .c_str());
 }
