@@ -447,6 +447,29 @@ TEST_F(PostgresqlVersions, AreThoseOfTheTableThatSqlMeans) {
   EXPECT_EQ(read(state), (Rows{{a, {2, 20}}}));
 }
 
+// Only the owner gives the changes a column that somebody has added by SQL. Until then others read
+// what the rows of the table have got.
+TEST_F(PostgresqlVersions, AreReadBeforeTheirOwnerComes) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  const std::string editor = new_user("editor");
+  store_.psql("GRANT ALL ON parcels TO " + editor +
+              "; ALTER TABLE parcels ADD COLUMN kind int NOT NULL DEFAULT 7, ADD COLUMN note text");
+  {
+    const As user(*this, editor);
+    where_ = "kind = 7 AND note IS NULL";
+    EXPECT_EQ(read(state), (Rows{{a, {2, 20}}}));
+    EXPECT_EQ(update(state, a, {3, 30}), 0);
+    EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
+  }
+  usleep(1'100'000);
+  EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
+  where_ = nullptr;
+  drop(editor);
+}
+
 // For programs that know nothing of versions, in plain SQL.
 TEST_F(PostgresqlVersions, AreChosenForAView) {
   const int32_t a = insert(0, {1, 10});

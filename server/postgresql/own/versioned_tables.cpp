@@ -153,7 +153,10 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       "c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
           std::string(kTableNameSql) +
           " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
-          "WHERE t.oid = table_id) FROM kob_registry JOIN "
+          "WHERE t.oid = table_id), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
+          "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
+          "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
+          "atttypmod)) END FROM kob_registry JOIN "
           "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
           "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
           "AND NOT attisdropped ORDER BY reg_id, attnum");
@@ -171,6 +174,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       tables->push_back(table);
       if (row.number(8)) not_followed.push_back(table->name);
     }
+    if (!row.is_null(11)) table->new_columns.emplace(row.text(4), to_utf8(row.text(11)));
     if (!row.is_null(4))
       table->columns.push_back(
           {row.text(4), row.number(5) != 0, row.number(6) != 0, row.number(7) != 0});

@@ -16,6 +16,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_
 
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -52,6 +53,9 @@ struct VersionedTable {
   std::vector<ColumnOfTable> columns;
   bool has_branches = false;
   std::string changes_sql;
+  // Columns that others have added, which the changes don't have before the owner comes: what they
+  // read there.
+  std::map<std::u16string, std::string> new_columns{};
 
   const std::string& changes() const { return changes_sql; }
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
@@ -85,6 +89,15 @@ struct VersionedTable {
   std::string is_latest(int32_t /* stream */, const std::string& /* change */,
                         const std::string& look) const {
     return look;
+  }
+  // A column in a row of the changes, with its name.
+  std::string changed_value(const std::string& row, const ColumnOfTable& column) const {
+    const auto added = new_columns.find(column.name);
+    return added == new_columns.end() ? row + "." + quoted(column.name)
+                                      : added->second + " AS " + quoted(column.name);
+  }
+  bool has_in_changes(const ColumnOfTable& column) const {
+    return !new_columns.contains(column.name);
   }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };

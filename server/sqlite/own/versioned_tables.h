@@ -80,6 +80,11 @@ struct VersionedTable {
                         const std::string& /* look */) const {
     return known("kob_outdated", stream, change);
   }
+  // A column in a row of the changes, which have all that the table has.
+  static std::string changed_value(const std::string& row, const ColumnOfTable& column) {
+    return row + "." + quoted(column.name);
+  }
+  static bool has_in_changes(const ColumnOfTable&) { return true; }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 
  private:

@@ -30,10 +30,13 @@ struct Limits {
   std::string from, where;
 };
 
-// ", row.a, row.b"
-std::string columns_sql(const VersionedTable& table, const std::string& row) {
+// ", row.a, row.b", of the table or of its changes.
+enum class Of { kTable, kChanges };
+std::string columns_sql(const VersionedTable& table, const std::string& row, Of rows) {
   std::string sql;
-  for (const ColumnOfTable& column : table.columns) sql += ", " + row + "." + quoted(column.name);
+  for (const ColumnOfTable& column : table.columns)
+    sql += ", " + (rows == Of::kTable ? row + "." + quoted(column.name)
+                                      : table.changed_value(row, column));
   return sql;
 }
 
@@ -91,11 +94,12 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
 // For the rows on the line of a stream.
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
                          const std::vector<Window>& windows, int32_t stream) {
-  const auto columns = [&](const std::string& row) {
-    return row + "." + quoted(table.row_id) + " AS " + kRowIdOfOthers + columns_sql(table, row);
+  const auto columns = [&](const std::string& row, Of rows) {
+    return row + "." + quoted(table.row_id) + " AS " + kRowIdOfOthers +
+           columns_sql(table, row, rows);
   };
   return rows_by(
-      table, columns("v"), columns("p"), windows,
+      table, columns("v", Of::kChanges), columns("p", Of::kTable), windows,
       [&](const char* row) { return table.sees(lines, which, row); }, stream);
 }
 
@@ -107,7 +111,8 @@ std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
 }
 
 std::string rows_of_default(const VersionedTable& table) {
-  return rows_by(table, columns_sql(table, "v").substr(2), columns_sql(table, "p").substr(2), {},
+  return rows_by(table, columns_sql(table, "v", Of::kChanges).substr(2),
+                 columns_sql(table, "p", Of::kTable).substr(2), {},
                  [](const char* row) { return VersionedTable::default_sees(row); });
 }
 
@@ -347,6 +352,7 @@ std::string StreamTable::row(const std::string& gone,
     const std::string name = quoted(column.name);
     const auto given = std::ranges::find_if(
         columns, [&](const std::string& c) { return is_same_quoted(c, name); });
+    if (given == columns.end() && !versions_->has_in_changes(column)) continue;
     names += ", " + name;
     values +=
         ", " + (given == columns.end() ? name : "?" + std::to_string(given - columns.begin() + 1));
@@ -371,7 +377,7 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
   // A row that was deleted in this state may come again.
   std::string again = "kob_gone = 0";
   for (const ColumnOfTable& column : versions_->columns)
-    if (!column.is_computed)
+    if (!column.is_computed && versions_->has_in_changes(column))
       again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
   return into + "WITH " + at_state(0) + " AS (" + others_.select(cursor_) + ") SELECT " + state +
          ", " + joined(markers) + " WHERE NOT EXISTS (SELECT 1 FROM " + rows_ + " WHERE " + id +
