@@ -470,6 +470,33 @@ TEST_F(PostgresqlVersions, AreReadBeforeTheirOwnerComes) {
   drop(editor);
 }
 
+// Who looks at an older state of the database doesn't know what others have saved since.
+TEST_F(PostgresqlVersions, StayWhereOthersHaveSavedThem) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  make_version("plan", 0);
+  GX_CONNECTION* other = new_connection();
+  ASSERT_EQ(run("SET default_transaction_isolation = 'repeatable read'"), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(read(0).size(), 1u);
+  std::swap(handle_, other);
+  GX_STREAM* const stream = stream_;
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "plan", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  GX_stream_free(stream_);
+  stream_ = stream;
+  std::swap(handle_, other);
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_TRANSACTION_IN_PROGRESS);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(read(state), (Rows{{a, {2, 20}}}));
+  GX_connection_free(other);
+}
+
 // For programs that know nothing of versions, in plain SQL.
 TEST_F(PostgresqlVersions, AreChosenForAView) {
   const int32_t a = insert(0, {1, 10});

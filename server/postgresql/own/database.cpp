@@ -82,6 +82,14 @@ bool Database::run(const char* sql) {
   return true;
 }
 
+bool Database::sees_commits() {
+  if (!in_transaction()) return true;
+  Statement level = prepare(
+      "SELECT current_setting('transaction_isolation') IN ('repeatable read', "
+      "'serializable')");
+  return level.step() && !level.number(0);
+}
+
 bool Database::keep_others_off() {
   Statement lock = prepare("SELECT pg_advisory_xact_lock(?)");
   return lock.bind(1, kRightToChange).run();

@@ -28,10 +28,16 @@ class Database {
   const Backend& backend() const { return around_.backend; }
 
   static constexpr char kBegin[] = "BEGIN";
+  // Who has waited for others must see what they have done.
+  static constexpr char kBeginAlone[] = "BEGIN ISOLATION LEVEL READ COMMITTED";
   static constexpr int32_t kPatience = 10'000;  // milliseconds, for what others have locked
   // Until the transaction ends, for what all users share. False when somebody else has kept this
   // session off for too long.
   bool keep_others_off();
+
+  // Does a statement see what others have committed before it? At some isolation levels it sees
+  // what was there when the transaction began.
+  bool sees_commits();
 
   // One or more statements, whose rows nobody wants.
   bool run(const char* sql);

@@ -25,8 +25,12 @@ class Database {
 
   // With the right to write: after a look at the file others may have changed it.
   static constexpr char kBegin[] = "BEGIN IMMEDIATE";
+  static constexpr const char* kBeginAlone = kBegin;
   // Who may write is alone with the whole file.
   bool keep_others_off() const { return true; }
+
+  // Does a statement see what others have committed before it?
+  bool sees_commits() const { return true; }
 
   bool run(const char* sql);
   Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }

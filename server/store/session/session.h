@@ -94,9 +94,9 @@ class Session : public server::Session, public Kept {
   // Rows: all of the work, which gives a status, or nothing of it. Within a transaction or without
   // one.
   template <class Work>
-  int32_t whole(Work&& work) {
+  int32_t whole(Work&& work, const char* begin = Database::kBegin) {
     const bool inside = database.in_transaction();
-    int32_t status = run(inside ? "SAVEPOINT kob" : Database::kBegin);
+    int32_t status = run(inside ? "SAVEPOINT kob" : begin);
     if (status != GXE_SUCCESS) return status;
     try {
       status = heed(work());
@@ -113,7 +113,8 @@ class Session : public server::Session, public Kept {
   // them until the transaction has ended.
   template <class Work>
   int32_t alone(Work&& work) {
-    return whole([&]() -> int32_t { return database.keep_others_off() ? work() : dbms_error(); });
+    return whole([&]() -> int32_t { return database.keep_others_off() ? work() : dbms_error(); },
+                 Database::kBeginAlone);
   }
 
   // A commit that the client asks for. One that fails may have undone its transaction: who then

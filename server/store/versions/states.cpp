@@ -555,14 +555,23 @@ int32_t open_state(Session& s, int64_t id) {
   });
 }
 
+// Who takes states away must see what others have come to use.
+template <class Work>
+int32_t take_away(Session& s, Work&& work) {
+  if (!s.database.sees_commits())
+    return s.error(GXE_TRANSACTION_IN_PROGRESS, kMisuse,
+                   u"the transaction doesn't see which states others use by now");
+  return s.alone(work);
+}
+
 int32_t delete_states(Session& s, int64_t low, int64_t high) {
-  return s.alone([&] { return delete_range(s, low, high); });
+  return take_away(s, [&] { return delete_range(s, low, high); });
 }
 int32_t delete_state(Session& s, int64_t id) {
   return delete_states(s, id, id);
 }
 int32_t trim_tree(Session& s, int64_t low, int64_t high) {
-  return s.alone([&] { return trim(s, low, high); });
+  return take_away(s, [&] { return trim(s, low, high); });
 }
 
 void merge_states(Session& s, int64_t parent, int64_t changes) {
@@ -592,7 +601,7 @@ void compress_tree(Session& s) {
   if (!has_tables(s, true)) return s.answer(GXE_NO_PERMISSION);
   TreeCompression& last = s.last_compression;
   last = {std::time(nullptr), count_states(s), 0, 0};
-  int32_t status = s.alone([&] { return tidy(s); });
+  int32_t status = take_away(s, [&] { return tidy(s); });
   if (!status) status = save_common(s);
   last.end = std::time(nullptr);
   last.states_after = count_states(s);
