@@ -25,9 +25,9 @@ class Postgresql : public Store {
     if (!TestStore::is_sqlite()) Store::TearDown();
   }
   // A block of rows with ids from `first` on, and its status.
-  int32_t insert(int32_t first, int32_t count) {
+  int32_t insert(int32_t first, int32_t count, const char* table = "t") {
     static const char* kColumns[] = {"id"};
-    int32_t status = GX_stream_insert_table(stream_, "t", 1, kColumns);
+    int32_t status = GX_stream_insert_table(stream_, table, 1, kColumns);
     if (!status) status = GX_stream_set_write_mode(stream_, 1);
     for (int32_t id = first; !status && id < first + count; ++id) {
       status = GX_stream_set_integer(stream_, 1, &id);
@@ -66,6 +66,20 @@ TEST_F(Postgresql, ABlockTellsItsBadRow) {
   GX_ERROR_A error{};
   GX_stream_get_ext_error(stream_, &error);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");
+}
+
+// PostgreSQL copies rows into few kinds of tables.
+TEST_F(Postgresql, BlocksComeWhereSingleRowsDo) {
+  store_.psql(
+      "CREATE TABLE old (id int); CREATE TABLE parts (id int); CREATE VIEW seen AS SELECT id FROM "
+      "old; CREATE RULE r AS ON INSERT TO parts DO INSTEAD INSERT INTO old VALUES (NEW.id);"
+      "CREATE TABLE counted (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY)");
+  ASSERT_EQ(register_table(handle_, "counted", "id"), GXE_SUCCESS);
+  for (const char* table : {"seen", "parts", "counted"})
+    for (const int32_t rows : {1, 50})
+      EXPECT_EQ(insert(rows, rows, table), GXE_SUCCESS) << table << " " << rows;
+  EXPECT_EQ(store_.psql("SELECT (SELECT count(*) FROM old), (SELECT count(*) FROM counted)"),
+            "102|51");
 }
 
 // Whoever lets the table give the ids gets free ones, whatever another program has done with those

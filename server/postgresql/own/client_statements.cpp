@@ -68,6 +68,18 @@ CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
   return {cursor.reserved_ids, replace};
 }
 
+// Neither a view nor a table with row security takes copies, and a rule doesn't hear of them.
+bool takes_copies(Session& s, const Cursor& cursor) {
+  if (cursor.inserts_at_state || cursor.edits_branch) return true;  // they go beside the table
+  return s.taking_copies.get(cursor.target, s.database.changes_of_tables(), [&] {
+    Statement row = s.database.prepare(
+        "SELECT relkind IN ('r', 'p') AND NOT row_security_active(oid) AND NOT EXISTS (SELECT 1 "
+        "FROM pg_catalog.pg_rewrite WHERE ev_class = c.oid) FROM pg_catalog.pg_class c WHERE oid = "
+        "to_regclass(?)");
+    return row.bind(1, quoted_table(cursor.target)).step() && row.number(0) != 0;
+  });
+}
+
 }  // namespace
 
 CopiedRows::CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follow)
@@ -78,8 +90,8 @@ CopiedRows::CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follo
   constexpr int32_t kWorthIt = 10;
   if (!statement_ || cursor.raster_column()) return;
   const bool goes_on = rows > 0 && statement_->copy() && statement_->copy()->is_open();
-  is_copying_ =
-      (goes_on || rows >= kWorthIt) && statement_->begin_block(first_row_, new_ids_of(s, cursor));
+  is_copying_ = (goes_on || (rows >= kWorthIt && takes_copies(s, cursor))) &&
+                statement_->begin_block(first_row_, new_ids_of(s, cursor));
   are_whole_ = is_copying_ && s.database.in_transaction() && !cursor.edits_branch &&
                !statement_->copy()->has_first();
   goes_on_ = are_whole_ && more_follow;

@@ -54,7 +54,8 @@ struct Kept {
   };
   std::map<int64_t, UnfitEdits> unfit_edits;
   Lately<int, std::shared_ptr<const std::vector<ViewExpression>>> views;
-  std::u16string columns_of_layers;  // as follow_before_list() has found them
+  Lately<std::u16string, bool> taking_copies;  // tables, of rows in blocks
+  std::u16string columns_of_layers;            // as follow_before_list() has found them
 };
 
 }  // namespace kob::store
