@@ -221,7 +221,6 @@ TEST_F(PostgresqlBranches, FollowWhatOtherProgramsDoToTables) {
   EXPECT_EQ(read_default(), Rows());
   // Connections that are open know a table by its new name.
   store_.psql("ALTER TABLE parcels RENAME TO lots");
-  usleep(1'100'000);  // so long facts hold of which nobody tells
   const char *columns[] = {"n"}, *tables[] = {"lots"};
   const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
   GX_stream_close(stream_, 1);
@@ -233,7 +232,6 @@ TEST_F(PostgresqlBranches, FollowWhatOtherProgramsDoToTables) {
   store_.psql("ALTER TABLE lots RENAME TO parcels");
   // The table goes, and its branches know nothing of it any more.
   store_.psql("DROP TABLE parcels");
-  usleep(1'100'000);
   const GX_BRANCHINFO branch = info(draft);
   EXPECT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
   EXPECT_EQ(GX_branch_delete(handle_, &branch), 0);
@@ -251,7 +249,6 @@ TEST_F(PostgresqlBranches, KeepTheirValuesWhenColumnsChange) {
   EXPECT_EQ(read_branch(draft), edited);
   // What another program does can't be refused. Then the branch goes on as it is, and so do others.
   store_.psql("ALTER TABLE parcels ALTER n TYPE smallint");
-  usleep(1'100'000);
   EXPECT_EQ(read_branch(draft), edited);
   as_other([&] {
     EXPECT_EQ(run("CREATE TABLE others (n int32)"), 0);

@@ -138,6 +138,23 @@ TEST_F(PostgresqlImages, AreWrittenSideBySide) {
   EXPECT_TRUE(is_there(3, second_));
 }
 
+// A question that was cancelled has no answer, and none may be remembered.
+TEST_F(PostgresqlImages, AreWrittenWholeAfterStatementsThatTookTooLong) {
+  for (int i = 0; i < 15; ++i) {
+    const Another session(*this);
+    const std::string limit = "SET statement_timeout = " + std::to_string(1 + i % 4);
+    for (int tries = 0; tries < 5; ++tries) {
+      run(limit.c_str());
+      if (!write(Source(second_), 1)) break;
+    }
+    while (run("SET statement_timeout = 0")) {
+    }
+    ASSERT_EQ(write(Source(second_), 1), GXE_SUCCESS) << why_;
+    ASSERT_EQ(store_.psql("SELECT count(image) FROM photos"), "1") << i;
+  }
+  EXPECT_TRUE(is_there(1, second_));
+}
+
 TEST_F(PostgresqlImages, OfADroppedTableAreNobodys) {
   const std::string user = new_user("thief", "SELECT");
   store_.psql("DROP TABLE photos; GRANT CREATE ON SCHEMA public TO " + user);

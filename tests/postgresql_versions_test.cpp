@@ -137,7 +137,6 @@ TEST_F(PostgresqlVersions, LoseNothingToWhoMayNotChangeIt) {
   drop(other);
 }
 
-// PostgreSQL tells nobody, so it may last a second until the changes are as their table.
 TEST_F(PostgresqlVersions, FollowWhatOthersDoToTheTable) {
   const int32_t a = insert(0, {1, 10});
   give_versions();
@@ -146,12 +145,10 @@ TEST_F(PostgresqlVersions, FollowWhatOthersDoToTheTable) {
   store_.psql(
       "ALTER TABLE parcels ADD COLUMN gone text NOT NULL DEFAULT 'x';"
       "ALTER TABLE parcels ADD COLUMN kind varchar(20) NOT NULL DEFAULT 'lot'");
-  usleep(1'100'000);
   EXPECT_EQ(update(state, a, {3, 30}), 0);
   store_.psql(
       "ALTER TABLE parcels ALTER COLUMN place TYPE geometry(MultiPointZ) USING "
       "ST_Multi(ST_Force3D(place))");
-  usleep(1'100'000);
   EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
   EXPECT_EQ(update(state, a, {3, 30}), 0);
   store_.psql(
@@ -175,6 +172,29 @@ TEST_F(PostgresqlVersions, FollowWhatOthersDoToTheTable) {
   EXPECT_EQ(GX_stream_get_integer(stream_, 2, &n), 0);
   EXPECT_EQ(n, 3);
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+TEST_F(PostgresqlVersions, AreSeenByAViewWhoseTableHasAnotherName) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  store_.psql("CREATE VIEW shown AS SELECT n FROM parcels");
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  for (const char* change :
+       {"SELECT 1", "ALTER TABLE parcels RENAME TO lots", "ALTER TABLE lots RENAME TO plots"}) {
+    SCOPED_TRACE(change);
+    store_.psql(change);
+    ASSERT_EQ(see(state), 0);
+    const char *column = "n", *view = "shown";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&view), nullptr};
+    int32_t n = 0;
+    EXPECT_EQ(GX_stream_query(stream_, 1, &column, &construct), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+    EXPECT_EQ(n, 2);
+    GX_stream_close(stream_, 1);
+  }
 }
 
 // What no row of the table itself has, a state may have.
@@ -221,7 +241,6 @@ TEST_F(PostgresqlVersions, WaitWhenOthersMakeThemUnfit) {
   store_.psql(
       "UPDATE kob_v1 SET note = 'twelve';"
       "ALTER TABLE parcels ALTER note DROP DEFAULT, ALTER note TYPE integer USING note::integer");
-  usleep(1'100'000);
   const auto count = [&](const char* table) {
     const char* column = "count(*)";
     const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), nullptr};
@@ -464,7 +483,6 @@ TEST_F(PostgresqlVersions, AreReadBeforeTheirOwnerComes) {
     EXPECT_EQ(update(state, a, {3, 30}), 0);
     EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
   }
-  usleep(1'100'000);
   EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
   where_ = nullptr;
   drop(editor);

@@ -254,6 +254,7 @@ bool Backend::begin(Tenant& tenant, const Run& run) {
   if (!take_ahead()) return end_trip(), false;
   PQsetSingleRowMode(connection_);
   tenant_ = &tenant;
+  copies_ = false;
   return true;
 }
 
@@ -296,6 +297,7 @@ bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
     return false;
   }
   tenant_ = &tenant;
+  copies_ = true;
   return true;
 }
 

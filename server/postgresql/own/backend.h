@@ -123,7 +123,8 @@ class Backend {
   // For a COPY, which can't travel as others do: the connection by itself. Whoever has it ends it
   // by end_copy().
   bool begin_copy(Tenant& tenant, const std::string& sql);
-  bool end_copy(const char* why_not = nullptr);         // with a reason nothing is copied
+  bool end_copy(const char* why_not = nullptr);  // with a reason nothing is copied
+  bool is_copying() const { return tenant_ && copies_; }
   int64_t failed_line() const { return failed_line_; }  // of the last copy, from 1, or 0
 
   // The rows that the last statement has changed, and all.
@@ -178,6 +179,7 @@ class Backend {
   std::optional<bool> keeps_plan_ = false;  // nothing when it may have been undone
   bool has_mark_ = false, may_have_news_ = false;
   bool has_row_ = false;  // the last answer
+  bool copies_ = false;   // the tenant
   Failure failure_, last_failure_, noted_, loss_;
   bool is_transaction_lost_ = false;
   int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0, num_unlocked_ = 0;

@@ -1,5 +1,6 @@
 #include "own/client_statements.h"
 
+#include "own/names_of_session.h"
 #include "own/row_id_column.h"
 #include "server/store/streams/cursor.h"
 
@@ -71,7 +72,8 @@ CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
 // Neither a view nor a table with row security takes copies, and a rule doesn't hear of them.
 bool takes_copies(Session& s, const Cursor& cursor) {
   if (cursor.inserts_at_state || cursor.edits_branch) return true;  // they go beside the table
-  return s.taking_copies.get(cursor.target, s.database.changes_of_tables(), [&] {
+  const int64_t changes = changes_of(s, cursor.target);
+  return s.taking_copies.get(s.database.backend(), cursor.target, changes, [&] {
     Statement row = s.database.prepare(
         "SELECT relkind IN ('r', 'p') AND NOT row_security_active(oid) AND NOT EXISTS (SELECT 1 "
         "FROM pg_catalog.pg_rewrite WHERE ev_class = c.oid) FROM pg_catalog.pg_class c WHERE oid = "

@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_H_
 #define KOB_SERVER_POSTGRESQL_OWN_DATABASE_H_
 
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -42,15 +43,21 @@ class Database {
   // One or more statements, whose rows nobody wants.
   bool run(const char* sql);
   Statement prepare(std::string_view sql) { return {&cache_, sql}; }
-  // A statement that rests still has the columns of the day when it was prepared. To be called
-  // before one whose columns are not named in its text.
-  void notice_changed_tables() { cache_.drop_old(); }
+  // Who names a table has looked at it (facts.h).
+  void notice_changed_tables() {}
+  // A client's own statement names tables that nobody has looked at.
+  void doubt(std::string_view sql) { cache_.doubt(sql); }
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
   int64_t commits_of_others() { return moment().others; }
   // Another number whenever this session has made, changed or dropped tables, or has heard that
   // others have.
   int64_t changes_of_tables() const { return around_.changes_of_tables; }
+  void note_changed_table() { ++around_.changes_of_tables; }
+  // Another number whenever a table may have changed, also one that nobody has looked at yet.
+  int64_t present_look() const { return around_.changes_of_tables + around_.looks.number(); }
+  Looks& looks() { return around_.looks; }
+  Origins& origins() { return around_.origins; }
   // With each command.
   void listen();
   int64_t version_of_tables() { return around_.changes_of_tables; }
@@ -100,8 +107,16 @@ class Database {
   };
   KeyColumn key_column(std::u16string_view table, std::u16string_view column);
 
-  // The tables that names mean (names.cpp), and the keys by which rows are found.
-  Lately<std::u16string, std::u16string> tables, keys;
+  Facts<std::u16string, std::u16string> keys;  // by which rows are found, by table
+  // The tables that names mean, and how they were in the last look (names.cpp).
+  struct {
+    struct Meant {
+      std::u16string table;
+      int64_t look = -1;  // present_look()
+    };
+    std::map<std::u16string, Meant> names;
+    std::map<std::u16string, std::string> stamps;
+  } tables;
   // Are the server's own tables there? Known as of this moment, while they are not.
   struct {
     bool is_there = false;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "own/layer_index.h"
+#include "own/names_of_session.h"
 #include "own/shape_type.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
@@ -79,7 +80,9 @@ bool agree(const ShapeType& type, const GX_LAYERINFO& layer) {
 }
 
 std::vector<LayerPtr> all_of(Session& s, std::u16string_view table) {
-  return s.found_layers.get(std::u16string(table), s.database.changes_of_tables(), [&] {
+  forget_guesses(s, table);
+  const int64_t changes = changes_of(s, table);
+  return s.found_layers.get(s.database.backend(), std::u16string(table), changes, [&] {
     std::vector<LayerPtr> layers;
     for (const ShapeType& type : shape_types_of(s, table))
       if (LayerPtr layer = make(s, table, type)) layers.push_back(std::move(layer));

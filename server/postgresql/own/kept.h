@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "own/bulk_index.h"
-#include "own/lately.h"
+#include "own/facts.h"
 #include "server/store/session/remembered.h"
 
 namespace kob::store {
@@ -26,11 +26,11 @@ struct Kept {
   void forget_tables() {}
 
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
-  Lately<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
-  Remembered<bool> has_archives;                                     // the store, any
-  Lately<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
+  Facts<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
+  Remembered<bool> has_archives;                                    // the store, any
+  Facts<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
   // Columns of shapes that are no layers, by their tables, and what gives them their ids.
-  Lately<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
+  Facts<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
   std::vector<std::pair<std::u16string, std::u16string>> found_columns;
   struct {
     int64_t num_undone = 0;  // Session::num_undone
@@ -45,17 +45,19 @@ struct Kept {
   struct {
     std::vector<std::shared_ptr<const VersionedTable>> tables;
     Moment moment;
-    std::chrono::steady_clock::time_point since;
-  } versioned;  // with versions or branches, see versioned_tables()
+    int64_t look = 0;   // Database::present_look(), when they were like this
+    std::string stamp;  // kTableStampSql
+  } versioned;          // with versions or branches, see versioned_tables()
   // Their registrations, where edits don't fit the columns: these, and when to look again.
   struct UnfitEdits {
     std::string columns;
     std::chrono::steady_clock::time_point until;
   };
   std::map<int64_t, UnfitEdits> unfit_edits;
-  Lately<int, std::shared_ptr<const std::vector<ViewExpression>>> views;
-  Lately<std::u16string, bool> taking_copies;  // tables, of rows in blocks
-  std::u16string columns_of_layers;            // as follow_before_list() has found them
+  Facts<std::string, std::shared_ptr<const std::vector<ViewExpression>>> views;  // by their stamp
+  Facts<int, std::string> stamp_of_views;
+  Facts<std::u16string, bool> taking_copies;  // tables, of rows in blocks
+  std::u16string columns_of_layers;           // as follow_before_list() has found them
 };
 
 }  // namespace kob::store

@@ -1,5 +1,6 @@
 #include "server/store/session/names.h"
 
+#include "own/catalogue.h"
 #include "own/foreign_changes.h"
 #include "own/names_of_session.h"
 #include "own/own_sql.h"
@@ -11,32 +12,56 @@ namespace {
 // Each session has a thread of its own, and names in records come without their session.
 thread_local Session* session_of_thread = nullptr;
 
+// Is the table another one than it was?
+bool note_look(Session& s, const std::u16string& given, const std::u16string& table, Oid id,
+               const std::string& stamp) {
+  constexpr size_t kMost = 10'000;  // a client may ask for any name
+  Database& database = s.database;
+  auto& [names, stamps] = database.tables;
+  if (names.size() >= kMost) {
+    names.clear();
+    stamps.clear();
+    database.note_changed_table();
+  }
+  const auto [known, is_new] = stamps.try_emplace(table, stamp);
+  const bool has_changed = std::exchange(known->second, stamp) != stamp;
+  if (has_changed) database.note_changed_table();
+  if (is_new) database.origins().forget(id);
+  database.origins().note_look(database.looks().number(), id);
+  names[given] = names[table] = {table, database.present_look()};
+  return has_changed || (is_new && id);
+}
+
 // The table that is meant, with its schema: the one with these very letters, else the one that SQL
 // would take, which folds what has no quotes. One that is not there is where it would be made.
 std::u16string full_name(Session& s, const std::u16string& given) {
-  return s.database.tables.get(given, s.database.changes_of_tables(), [&] {
-    const TablePath written = path_of(given, Capitals::kKept);
-    TablePath path = path_of(given);
-    if (!path.schema.empty() && written == path) return path.name();
-    // The schema is chosen by its letters, too, and whatever they are the table is.
-    const TablePath folded_table{written.schema, path.table},
-        folded_schema{path.schema, written.table};
-    Statement found = s.database.prepare(
-        "SELECT nspname, relname, coalesce(current_schema(), 'public') FROM (SELECT "
-        "coalesce(to_regclass(?), to_regclass(?), to_regclass(?), to_regclass(?)) AS id) meant "
-        "LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN pg_catalog.pg_namespace n ON "
-        "n.oid = relnamespace");
-    found.bind(1, written.sql()).bind(2, folded_table.sql()).bind(3, folded_schema.sql());
-    const bool is_known = found.bind(4, path.sql()).step();
-    if (is_known && !found.is_null(0)) {
-      const std::u16string name = TablePath{found.text(0), found.text(1)}.name();
-      found.reset();
-      notice_other_names(s, name);
-      return name;
-    }
-    if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
-    return path.name();
-  });
+  auto& names = s.database.tables.names;
+  const auto known = names.find(given);
+  if (known != names.end() && known->second.look == s.database.present_look())
+    return known->second.table;
+  const TablePath written = path_of(given, Capitals::kKept);
+  TablePath path = path_of(given);
+  // The schema is chosen by its letters, too, and whatever they are the table is.
+  const TablePath folded_table{written.schema, path.table},
+      folded_schema{path.schema, written.table};
+  Statement found = s.database.prepare(
+      std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
+      kTableStampSql +
+      " FROM (SELECT coalesce(to_regclass(?), to_regclass(?), to_regclass(?), to_regclass(?)) AS "
+      "id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN pg_catalog.pg_namespace n "
+      "ON n.oid = relnamespace");
+  found.keep_plan();
+  found.bind(1, written.sql()).bind(2, folded_table.sql()).bind(3, folded_schema.sql());
+  const bool is_known = found.bind(4, path.sql()).step(), is_there = is_known && !found.is_null(0);
+  if (is_there) path = {found.text(0), found.text(1)};
+  if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
+  const std::u16string table = path.name();
+  if (!is_known) return table;
+  const auto id = static_cast<Oid>(found.number(3));
+  const std::string stamp = is_there ? std::string(found.bytes(4)) : "";
+  found.reset();
+  if (note_look(s, given, table, id, stamp)) notice_other_names(s, table);
+  return table;
 }
 
 bool is_own_schema(std::u16string_view schema) {
@@ -45,6 +70,33 @@ bool is_own_schema(std::u16string_view schema) {
 }
 
 }  // namespace
+
+int64_t changes_of(Session& s, std::u16string_view table) {
+  if (!table.empty()) full_name(s, std::u16string(table));
+  return s.database.changes_of_tables();
+}
+
+void look_at_layers(Session& s) {
+  struct Seen {
+    std::u16string bare, table;
+    Oid id;
+    std::string stamp;
+  };
+  std::vector<Seen> all;
+  Statement row = ask_catalogue(
+      s, std::string("SELECT nspname, relname, pg_table_is_visible(c.oid), c.oid, ") +
+             kTableStampSql +
+             " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+             "WHERE c.oid IN (SELECT table_id FROM kob_layers)");
+  while (row.ok() && row.step()) {
+    const TablePath path{row.text(0), row.text(1)};
+    const std::u16string table = path.name();
+    all.push_back({row.number(2) ? TablePath{{}, path.table}.name() : table, table,
+                   static_cast<Oid>(row.number(3)), std::string(row.bytes(4))});
+  }
+  row.reset();
+  for (const Seen& seen : all) note_look(s, seen.bare, seen.table, seen.id, seen.stamp);
+}
 
 NamesOfSession::NamesOfSession(Session& s) {
   session_of_thread = &s;

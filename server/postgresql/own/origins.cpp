@@ -1,13 +1,24 @@
 #include "own/origins.h"
 
+#include <utility>
+
 #include "own/statement.h"
 #include "own/table_path.h"
 
 namespace kob::store {
 
+void Origins::note_look(int64_t look, Oid table) {
+  if (std::exchange(look_, look) != look) seen_.clear();
+  seen_.insert(table);
+}
+
 Origin Origins::find(StatementCache& ask, Oid table, int place) {
   if (!table || place <= 0) return {};
-  const auto known = known_.get(table, ask.around().changes_of_tables, [&] {
+  const Surroundings& around = ask.around();
+  // A client's own statement names tables that nobody has looked at.
+  if (look_ != around.looks.number() || !seen_.contains(table)) forget(table);
+  note_look(around.looks.number(), table);
+  const auto known = known_.get(around.backend, table, around.changes_of_tables, [&] {
     auto found = std::make_shared<Relation>();
     Statement column(&ask,
                      "SELECT nspname, relname, attnum, attname, attcompression = 'p', "

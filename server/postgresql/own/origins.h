@@ -5,10 +5,11 @@
 #include <libpq-fe.h>
 
 #include <memory>
+#include <set>
 #include <string>
 #include <unordered_map>
 
-#include "own/lately.h"
+#include "own/facts.h"
 
 namespace kob::store {
 
@@ -32,6 +33,9 @@ class Origins {
  public:
   // The column at this place, from 1.
   Origin find(StatementCache& ask, Oid table, int place);
+  // Somebody has looked at the table. What is known of it has been forgotten if that has changed.
+  void note_look(int64_t look, Oid table);
+  void forget(Oid table) { known_.forget(table); }
 
  private:
   struct Relation {
@@ -43,7 +47,9 @@ class Origins {
     };
     std::unordered_map<int64_t, Column> columns;
   };
-  Lately<Oid, std::shared_ptr<const Relation>> known_;
+  Facts<Oid, std::shared_ptr<const Relation>> known_;
+  int64_t look_ = 0;
+  std::set<Oid> seen_;  // in this look
 };
 
 }  // namespace kob::store

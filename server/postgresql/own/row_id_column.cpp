@@ -4,6 +4,7 @@
 
 #include "client/protocol/registration_record.h"
 #include "own/catalogue.h"
+#include "own/names_of_session.h"
 #include "own/privileges.h"
 #include "own/raster_tables.h"
 #include "own/row_key.h"
@@ -141,7 +142,8 @@ int32_t check_new_ids(Session& s, std::u16string_view table, const std::vector<i
 }
 
 bool has_lost_ids(Session& s, const RowIdColumn& ids) {
-  return s.lost_ids.get({ids.table, ids.name}, s.database.changes_of_tables(), [&] {
+  const int64_t changes = changes_of(s, ids.table);
+  return s.lost_ids.get(s.database.backend(), {ids.table, ids.name}, changes, [&] {
     // One that has another name by now is there.
     if (!has_format(s, kFormatOfRasters)) return false;
     Statement row = ask_catalogue(
@@ -168,7 +170,8 @@ namespace {
 constexpr char16_t kNone[] = u"kob_no_row_ids";
 
 std::u16string single_key(Session& s, std::u16string_view table) {
-  return s.database.keys.get(std::u16string(table), s.database.changes_of_tables(), [&] {
+  const int64_t changes = changes_of(s, table);
+  return s.database.keys.get(s.database.backend(), std::u16string(table), changes, [&] {
     Statement row = s.database.prepare(
         "SELECT attname FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = "
         "indrelid AND attnum = indkey[0] WHERE indrelid = to_regclass(?) AND indisunique AND "

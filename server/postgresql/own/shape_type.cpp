@@ -6,6 +6,7 @@
 #include "client/protocol/layer_record.h"
 #include "own/catalogue.h"
 #include "own/foreign_changes.h"
+#include "own/names_of_session.h"
 #include "own/shape_sql.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
@@ -99,7 +100,9 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   row.reset();
   for (ShapeType& type : types) {
     if (!type.is_closed && !type.is_geography) look_at_conditions(s, table, &type);
-    if (!tells_all(type)) look_at_rows(s, table, &type);
+    if (tells_all(type)) continue;
+    look_at_rows(s, table, &type);
+    type.until = std::chrono::steady_clock::now() + std::chrono::seconds(1);
   }
   return types;
 }
@@ -107,7 +110,9 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
 }  // namespace
 
 std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table) {
-  return *s.shape_types.get(std::u16string(table), s.database.changes_of_tables(), [&] {
+  forget_guesses(s, table);
+  const int64_t changes = changes_of(s, table);
+  return *s.shape_types.get(s.database.backend(), std::u16string(table), changes, [&] {
     return std::make_shared<const std::vector<ShapeType>>(read_shape_types(s, table));
   });
 }
@@ -124,8 +129,19 @@ void notice_shapes(Session& s, std::u16string_view table, std::u16string_view co
   s.found_layers.forget(name);
 }
 
+void forget_guesses(Session& s, std::u16string_view table) {
+  const std::u16string name(table);
+  const auto known = s.shape_types.peek(name);
+  const auto now = std::chrono::steady_clock::now();
+  if (!known || std::ranges::all_of(**known, [&](const auto& type) { return now < type.until; }))
+    return;
+  s.shape_types.forget(name);
+  s.found_layers.forget(name);
+}
+
 void ask_for_shape_types(Session& s) {
   if (!s.database.has_shapes()) return;
+  look_at_layers(s);
   std::map<int64_t, std::u16string> names;
   std::map<int64_t, std::vector<ShapeType>> all;
   Statement name = ask_catalogue(s, "SELECT table_id::oid, table_name FROM kob_layers");
@@ -134,9 +150,10 @@ void ask_for_shape_types(Session& s) {
   while (row.ok() && row.step()) all[row.number(5)].push_back(type_in(row));
   for (auto& [table, types] : all)
     if (std::ranges::all_of(types, tells_all))
-      s.shape_types.get(names[table], s.database.changes_of_tables(), [&types = types] {
-        return std::make_shared<const std::vector<ShapeType>>(std::move(types));
-      });
+      s.shape_types.get(s.database.backend(), names[table], s.database.changes_of_tables(),
+                        [&types = types] {
+                          return std::make_shared<const std::vector<ShapeType>>(std::move(types));
+                        });
 }
 
 std::optional<ShapeType> shape_type_of(Session& s, const GX_LAYERINFO& layer) {

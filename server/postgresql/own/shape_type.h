@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_SHAPE_TYPE_H_
 #define KOB_SERVER_POSTGRESQL_OWN_SHAPE_TYPE_H_
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,12 +23,16 @@ struct ShapeType {
   bool names_srid = false;    // the column takes no shapes of other systems
   bool has_one_srid = false;  // the first rows agree, too, where there are any
   bool is_geography = false;
+  // So long its rows are taken for what the first ones were.
+  std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max();
 };
 // Those of a table or a view, in the order of its columns.
 std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table);
 // Such a column is there now, which other programs may have made or renamed a moment ago.
 void notice_shapes(Session& s, std::u16string_view table, std::u16string_view column,
                    int64_t place);
+// What the first rows have told, when that was some time ago.
+void forget_guesses(Session& s, std::u16string_view table);
 // Before they are wanted of all layers: asks for them at once.
 void ask_for_shape_types(Session& s);
 // That of a layer's column; nothing for one that is none.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <utility>
 
 #include "own/dialect.h"
@@ -26,8 +25,7 @@ Failure Surroundings::explained(const Failure& failure, std::string_view sql) co
 
 // --- What PostgreSQL has prepared ---------------------------------------------------------------
 
-Prepared::Prepared(Surroundings& around, std::string_view sql)
-    : text(sql), made(std::chrono::steady_clock::now()), around_(around) {}
+Prepared::Prepared(Surroundings& around, std::string_view sql) : text(sql), around_(around) {}
 
 Prepared::~Prepared() {
   end();
@@ -60,6 +58,7 @@ bool Prepared::prepare_again() {
   }
   purges_ = around_.backend.num_purges();
   made_for = around_.changes_of_tables;
+  look = around_.looks.number();
   ResultColumns result = columns_of(description.get(), around_.shapes);
   const auto is_same = [](const ResultColumn& a, const ResultColumn& b) {
     return a.name == b.name && a.type == b.type;
@@ -69,8 +68,11 @@ bool Prepared::prepare_again() {
   num_hidden = result.num_hidden;
   // To plan rows at a state anew takes longer than to find those of a window.
   keeps_plan_ = effects.only_reads && sql_.find(kUntold) != sql_.npos;
-  if (!columns.empty() && sql_.find(kUntold) != sql_.npos) find_tables();
-  ask_for_whole_documents();
+  const bool has_untold = !columns.empty() && sql_.find(kUntold) != sql_.npos;
+  if ((has_untold && !find_tables()) || !ask_for_whole_documents()) {
+    failure_ = around_.backend.failure();
+    return false;
+  }
   is_binary_ = result.are_binary;
   const int num_present = PQnparams(description.get());
   num_markers = markers_.empty() ? num_present : static_cast<int>(markers_.size());
@@ -82,31 +84,37 @@ bool Prepared::prepare_again() {
   return true;
 }
 
+// A part of a statement need not be one by itself. Any other failure is no answer.
+static bool is_refused(const Failure& failure) {
+  return is_mistake(failure.number) || failure.is("0A000");
+}
+
 // PostgreSQL doesn't tell from which tables the columns of a UNION come. So it is asked what they
 // would be if there were the last part alone.
-void Prepared::find_tables() {
+bool Prepared::find_tables() {
   constexpr std::string_view kBegin = kUntold, kEnd = kTold;
   std::string last = sql_;
   for (size_t from = 0; (from = last.find(kBegin, from)) != last.npos;) {
     const size_t to = last.find(kEnd, from);
-    if (to == last.npos) return;
+    if (to == last.npos) return true;
     last.erase(from, to + kEnd.size() - from);
   }
   const std::string name = name_ + "_tables";
   const Answer description = around_.backend.prepare(name, last);
-  if (!description) return;
+  if (!description) return is_refused(around_.backend.failure());
   around_.backend.forget(name);
   for (ResultColumn& column : columns) {
     column.table = PQftable(description.get(), column.received);
     column.place = PQftablecol(description.get(), column.received);
   }
+  return true;
 }
 
 // PostgreSQL leaves out the first line of an XML document, but not where it gives the document as a
 // text. The columns are those that it has told, with their types.
-void Prepared::ask_for_whole_documents() {
+bool Prepared::ask_for_whole_documents() {
   const auto is_document = [](const ResultColumn& column) { return column.type == "xml"; };
-  if (!effects.only_reads || std::ranges::none_of(columns, is_document)) return;
+  if (!effects.only_reads || std::ranges::none_of(columns, is_document)) return true;
   std::vector<bool> documents(columns.size());
   for (const ResultColumn& column : columns)
     documents[static_cast<size_t>(column.received)] = is_document(column);
@@ -120,8 +128,9 @@ void Prepared::ask_for_whole_documents() {
   // What is no query by itself, such as EXPLAIN, gives its documents as before.
   if (!around_.backend.prepare(
           whole, "SELECT " + values + " FROM (" + sql_ + "\n) kob_whole(" + names + ")"))
-    return;
+    return is_refused(around_.backend.failure());
   around_.backend.forget(std::exchange(name_, whole));
+  return true;
 }
 
 // --- Values ---
@@ -341,10 +350,9 @@ void StatementCache::give_back(Prepared* statement) noexcept {
   statements_.push_back(std::move(owner));  // there is room from the beginning
 }
 
-void StatementCache::drop_old() {
-  constexpr std::chrono::seconds kHolds(1);
-  const auto now = std::chrono::steady_clock::now();
-  std::erase_if(statements_, [&](const auto& s) { return now - s->made > kHolds; });
+void StatementCache::doubt(std::string_view sql) {
+  const int64_t now = around_.looks.number();
+  std::erase_if(statements_, [&](const auto& s) { return s->look != now && s->text == sql; });
 }
 
 // --- Statements ---------------------------------------------------------------------------------

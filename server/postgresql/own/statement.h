@@ -26,6 +26,7 @@ struct Surroundings {
   void hear(const Effects& effects);
 
   Backend backend;
+  Looks looks;
   Origins origins;
   ShapeTypes shapes;
   // That this session has made, or undone: of tables, and of whatever the server remembers.
@@ -96,8 +97,7 @@ class Prepared final : public Tenant {
   bool is_transaction = false;      // its begin or end, or a savepoint
   bool is_commit = false;
   bool has_others_columns = false;  // than when it was prepared first
-  std::chrono::steady_clock::time_point made;
-  int64_t made_for = 0;  // Surroundings::changes_of_tables
+  int64_t made_for = 0, look = 0;   // Surroundings::changes_of_tables, and looks
 
  private:
   int run_first_step();
@@ -108,8 +108,8 @@ class Prepared final : public Tenant {
   void forget_row() {
     for (Cell& cell : row_) cell = Cell({}, cell.form());
   }
-  void find_tables();
-  void ask_for_whole_documents();
+  bool find_tables();
+  bool ask_for_whole_documents();
 
   Surroundings& around_;
   std::string name_, sql_;
@@ -144,9 +144,8 @@ class StatementCache {
   Prepared* take(std::string_view sql, Failure* failure);
   void give_back(Prepared* statement) noexcept;
   void clear() { statements_.clear(); }
-  // Other programs change tables, too, and PostgreSQL tells nobody. So before columns are described
-  // those go that were prepared some time ago.
-  void drop_old();
+  // Forgets the one with this text, unless it was prepared in this look.
+  void doubt(std::string_view sql);
 
   Surroundings& around() { return around_; }
 

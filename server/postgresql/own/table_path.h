@@ -33,6 +33,12 @@ inline constexpr char kTableNameSql[] =
     "'\"', '\"\"') || '\"' END || '.' || CASE WHEN relname ~ '^[a-z_][a-z0-9_$]*$' THEN "
     "relname::text ELSE '\"' || replace(relname, '\"', '\"\"') || '\"' END)";
 
+// How a table is, of its row `c` of pg_class: another text whenever it, a column or an index was
+// made, changed or dropped.
+inline constexpr char kTableStampSql[] =
+    "ROW(c.oid, c.xmin, ARRAY(SELECT xmin FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND "
+    "attnum > 0), ARRAY(SELECT xmin FROM pg_catalog.pg_index WHERE indrelid = c.oid))::text";
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_TABLE_PATH_H_

@@ -101,10 +101,28 @@ static bool loads(Command command) {
   }
 }
 
+// Commands that work with what a stream has been defined for.
+static bool goes_on(Command command) {
+  switch (command) {
+    case Command::ExecuteSql:
+    case Command::ExecuteSpatialQuery:
+    case Command::SetSpatialConstraints:
+    case Command::ExecuteInsertTable:
+    case Command::ExecuteUpdateTable:
+    case Command::ExecuteUpdateRow:
+      return true;
+    default:
+      return false;
+  }
+}
+
 void serve_within_transaction(Session& s, Command command, Serve serve) {
   s.has_failed = false;
   s.database.forget_failure();
   s.database.listen();
+  // Nobody changes a table into which rows are copied, and a look would end that.
+  if (!loads(command) || !s.database.backend().is_copying())
+    s.database.looks().begin_command(goes_on(command));
   // The indexes that were put off are there again after a roll-back.
   if (command == Command::RollbackTransaction && !s.copies) s.bulk.clear();
   if ((s.copies || !s.bulk.empty()) && !loads(command)) end_load_of_others(s);
@@ -120,6 +138,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   const bool has_ended =
       command == Command::CommitTransaction || command == Command::RollbackTransaction;
   if (!has_ended) commit_at_interval(s, changes);
+  s.database.looks().end_command();
 }
 
 const Commands kCommands = {

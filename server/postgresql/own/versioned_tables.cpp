@@ -186,6 +186,15 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
   return is_whole;
 }
 
+// Other programs change them, and tell nobody.
+std::string stamp_of_tables(Session& s) {
+  Statement row = ask_catalogue(
+      s, std::string("SELECT string_agg(") + kTableStampSql +
+             ", '' ORDER BY reg_id) FROM kob_registry LEFT JOIN pg_catalog.pg_class c ON c.oid = "
+             "table_id WHERE changes_id <> 0");
+  return row.ok() && row.step() ? std::string(row.bytes(0)) : "";
+}
+
 // A table whose changes don't have its columns.
 struct Behind {
   int64_t registration = 0;
@@ -266,12 +275,14 @@ int32_t follow_columns(Session& s) {
 }  // namespace
 
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {
-  // Other programs change columns, and tell nobody.
-  constexpr std::chrono::seconds kHolds(1);
-  const Moment moment = s.database.moment();
-  const auto now = std::chrono::steady_clock::now();
   auto& known = s.versioned;
-  if (known.moment == moment && now - known.since < kHolds) return known.tables;
+  const int64_t look = s.database.present_look();
+  if (known.moment == s.database.moment()) {
+    if (known.look == look || known.tables.empty()) return known.tables;
+    known.look = look;
+    if (s.unfit_edits.empty() && stamp_of_tables(s) == known.stamp) return known.tables;
+  }
+  known.stamp = has_states(s) ? stamp_of_tables(s) : "";
   known.tables.clear();
   known.moment = {};
   const auto read = [&] {
@@ -286,7 +297,7 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
       (read() && (known.tables.empty() || s.database.is_read_only() || !follow_columns(s)));
   if (is_known && !s.has_failed) {
     known.moment = s.database.moment();
-    known.since = now;
+    known.look = look;
   }
   return known.tables;
 }

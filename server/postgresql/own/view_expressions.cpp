@@ -44,7 +44,16 @@ static std::vector<ViewExpression> read_views(Session& s) {
 }
 
 std::string view_expression(Session& s, std::u16string_view view) {
-  const auto views = s.views.get(0, s.database.changes_of_tables(), [&] {
+  const Database& database = s.database;
+  // A view that is new was never looked at.
+  const std::string stamp =
+      s.stamp_of_views.get(database.backend(), 0, database.present_look(), [&]() -> std::string {
+        Statement row = s.database.prepare(
+            "SELECT array_agg(ROW(r.xmin, c.xmin))::text FROM pg_catalog.pg_rewrite r JOIN "
+            "pg_catalog.pg_class c ON c.oid = ev_class WHERE r.oid >= 16384");
+        return row.step() ? std::string(row.bytes(0)) : "";
+      });
+  const auto views = s.views.get(database.backend(), stamp, database.changes_of_tables(), [&] {
     return std::make_shared<const std::vector<ViewExpression>>(read_views(s));
   });
   const auto found = std::ranges::find(*views, view, &ViewExpression::name);

@@ -41,6 +41,7 @@ class Database {
   // A statement that rests still has the columns of the day when it was prepared. To be called
   // before one whose columns are not named in its text.
   void notice_changed_tables();
+  void doubt(std::string_view) {}  // notice_changed_tables() has seen to it
   Moment moment();
   // Another number whenever anybody has committed, which costs nothing to ask. 0 when nobody can
   // know.

@@ -78,6 +78,7 @@ void Cursor::close() {
 
 int32_t Cursor::prepare(Session& s, const std::string& sql) {
   s.database.notice_changed_tables();
+  if (is_own_sql) s.database.doubt(sql);
   return prepare_known(s, sql);
 }
 

@@ -254,7 +254,12 @@ class Expressions {
       rows = " AS (" + others.select(cursor_) + ")";
     } else {
       bool has_others = false;
-      rows = take(view_expression(session_, table), &has_others);
+      // Whoever looks at the tables in its text may learn that they have other names by now.
+      for (std::string text; text != view_expression(session_, table);) {
+        text = view_expression(session_, table);
+        has_others = false;
+        rows = take(text, &has_others);
+      }
       if (!has_others) rows.clear();  // who may read the view needs no right on what it shows
     }
     known_[table].rows = std::move(rows);

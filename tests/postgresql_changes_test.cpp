@@ -1,0 +1,96 @@
+// What other programs do to tables of a PostgreSQL database holds for the very next call.
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <string>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class PostgresqlChanges : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    Store::SetUp();
+    store_.psql("CREATE TABLE t (id integer PRIMARY KEY, a integer); INSERT INTO t VALUES (1, 5)");
+  }
+  void TearDown() override {
+    if (!kob::test::TestStore::is_sqlite()) Store::TearDown();
+  }
+  int32_t create_layer() {
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.eflags = GX_POINT_TYPE_MASK;
+    std::u16string_view(u"t").copy(layer.table, 159);
+    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+    EXPECT_EQ(GX_coordref_create(&layer.coordref), 0);
+    const int32_t status = GX_layer_create(handle_, &layer, 0, 0);
+    GX_coordref_free(layer.coordref);
+    return status;
+  }
+  // "a 2 b 5 | 0": the columns with their types, and what became of the first row.
+  std::string read() {
+    int16_t count = 0;
+    GX_stream_num_result_columns(stream_, &count);
+    std::string told;
+    for (int16_t i = 1; i <= count; ++i) {
+      GX_COLUMN_DEF_A column{};
+      EXPECT_EQ(GX_stream_describe_column(stream_, i, &column), 0);
+      told += std::string(column.column_name) + " " + std::to_string(column.kob_type) + " ";
+    }
+    int32_t status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    GX_stream_close(stream_, 1);
+    return told + "| " + std::to_string(status);
+  }
+  std::string read_all() {
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT * FROM t"), 0);
+    return read();
+  }
+  std::string read_column(const char* column) {
+    char table[] = "t";
+    char* tables[] = {table};
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    if (int32_t status = GX_stream_query(stream_, 1, &column, &construct))
+      return std::to_string(status);
+    return read();
+  }
+};
+
+TEST_F(PostgresqlChanges, ToColumnsAreKnownAtOnce) {
+  const struct {
+    const char *change, *column, *told, *all;
+  } kCases[] = {
+      {"SELECT 1", "a", "a 2 | 0", "id 2 a 2 | 0"},
+      {"ALTER TABLE t ALTER a TYPE text", "a", "a 5 | 0", "id 2 a 5 | 0"},
+      {"ALTER TABLE t RENAME a TO b", "b", "b 5 | 0", "id 2 b 5 | 0"},
+      {"ALTER TABLE t ADD a double precision", "a", "a 4 | 0", "id 2 b 5 a 4 | 0"},
+      {"ALTER TABLE t DROP b", "a", "a 4 | 0", "id 2 a 4 | 0"},
+      {"DROP TABLE t; CREATE TABLE t AS SELECT 7 AS a", "a", "a 2 | 0", "a 2 | 0"},
+  };
+  for (const bool in_transaction : {false, true}) {
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(c.change);
+      if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      store_.psql(c.change);
+      EXPECT_EQ(read_column(c.column), c.told);
+      EXPECT_EQ(read_all(), c.all);
+      if (in_transaction) ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    }
+    store_.psql(
+        "DROP TABLE t; CREATE TABLE t (id integer, a integer); INSERT INTO t VALUES (1, 5)");
+  }
+}
+
+// As a nightly script does it.
+TEST_F(PostgresqlChanges, LeaveNoLayerOfATableThatWasMadeAnew) {
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(create_layer(), 0);
+    EXPECT_EQ(create_layer(), GXE_LAYER_EXISTS);
+    EXPECT_THAT(read_column("shape"), testing::StartsWith("shape 8"));
+    store_.psql("DROP TABLE t; CREATE TABLE t (id integer PRIMARY KEY, shape geometry(Point))");
+  }
+}
+
+}  // namespace
