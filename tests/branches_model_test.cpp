@@ -152,6 +152,20 @@ class RandomWork : public Branches {
     EXPECT_EQ(GX_table_get_last_edit_moment(handle_, u"parcels", &settled), 0);
     return info(0).branch_moment;
   }
+  double newest_edit(int32_t branch) {
+    constexpr double kFirstDay = 2415018.5;  // of clients, as the store counts
+    const std::string schema = TestStore::is_sqlite() ? "" : "kob_store.",
+                      sql = "SELECT max(moment) FROM " + schema +
+                            "kob_branch_edits WHERE branch_id = " + std::to_string(branch);
+    double day = 0;
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_double(stream_, 1, &day), 0);
+    GX_stream_close(stream_, 1);
+    return day - kFirstDay;
+  }
   void be(Person& person) {
     me_ = &person;
     handle_ = person.handle;
@@ -266,11 +280,11 @@ class RandomWork : public Branches {
   }
   void empty(int32_t branch) {
     const GX_BRANCHINFO record = info(branch);
-    double moment = now();
-    ASSERT_EQ(GX_table_truncate_branch_auto_commit(handle_, u"parcels", &record, moment, moment),
-              0);
-    const double last = last_change();
-    if (last > moment && last - moment < 1 / 86400e3) moment = last;
+    // Behind all other edits, however early the given moment is.
+    const double given = once_in(2) ? now() : record.ancestor_moment;
+    ASSERT_EQ(GX_table_truncate_branch_auto_commit(handle_, u"parcels", &record, given, given), 0);
+    const double moment = newest_edit(branch);
+    EXPECT_GT(moment, record.branch_moment);
     Model::Branch& model = model_.branches[branch];
     for (const auto& [row, parcel] : model_.view(branch, model.ancestor))
       model.edits.push_back({row, std::nullopt, moment});
@@ -516,13 +530,16 @@ class RandomWork : public Branches {
     const std::vector<Model::Edit>& edits = model_.branches[branch].edits;
     if (edits.empty()) return;
     const double moment = any_of(edits).moment;
-    GX_BRANCHINFO record = info(branch);
-    record.ancestor_moment = std::min(record.ancestor_moment, moment);
-    const bool is_readable = moment >= model_.branches[branch].trimmed;
-    const int32_t status = below(2) ? GX_branch_delete_forward_edits(handle_, &record, moment)
-                                    : GX_table_truncate_branch(handle_, u"parcels", branch, moment);
-    ASSERT_EQ(status, is_readable ? 0 : GXE_INVALID_BRANCH_MOMENT);
-    if (is_readable) model_.cut(branch, moment);
+    // As it was made, or as somebody has read it last.
+    const GX_BRANCHINFO record = below(2) ? first_records_.at(branch) : info(branch);
+    const Model::Branch& model = model_.branches[branch];
+    const bool has_record = below(2), is_known = !has_record || moment >= record.ancestor_moment,
+               is_allowed = is_known && moment >= std::max(model.trimmed, model.ancestor);
+    const int32_t status = has_record
+                               ? GX_branch_delete_forward_edits(handle_, &record, moment)
+                               : GX_table_truncate_branch(handle_, u"parcels", branch, moment);
+    ASSERT_EQ(status, is_allowed ? 0 : GXE_INVALID_BRANCH_MOMENT);
+    if (is_allowed) model_.cut(branch, moment);
   }
 
   // --- Transactions ---
@@ -561,6 +578,7 @@ class RandomWork : public Branches {
     Model::Branch& branch = model_.branches[made.branch_id];
     branch.ancestor = made.ancestor_moment;
     branch.published = made.branch_moment;
+    first_records_[made.branch_id] = made;
   }
   void work() {
     if (holder_) {
@@ -642,6 +660,7 @@ class RandomWork : public Branches {
   Model model_;
   std::vector<Model> saved_;  // at the begin of the open transaction, and at its savepoints
   std::vector<View> views_;
+  std::map<int32_t, GX_BRANCHINFO> first_records_;
   Person people_[3], *me_ = nullptr, *holder_ = nullptr;
 };
 

@@ -158,7 +158,9 @@ GX_API int32_t GX_branch_change_moment(GX_CONNECTION* handle, const GX_BRANCHINF
 GX_API int32_t GX_branch_reconcile(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                    double reconcile_moment);
 /* What was edited after the moment goes, and each row is again as the branch had it then. What was
- * posted of that stays in the default branch, and is seen from there. */
+ * posted of that stays in the default branch, and is seen from there. No further back than the
+ * ancestor moment (GXE_INVALID_BRANCH_MOMENT): what others had changed until then would be lost
+ * with the next post. */
 GX_API int32_t GX_branch_delete_forward_edits(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                               double delete_moment);
 /* Rows of any tables, all or none. */

@@ -21,9 +21,9 @@ GX_API int32_t GX_table_prepost_branch(GX_CONNECTION* handle, const WChar* table
 /* The branch sees the default branch as of the moment. */
 GX_API int32_t GX_table_reconcile_branch(GX_CONNECTION* handle, const WChar* table_name,
                                          const GX_BRANCHINFO* branch, double reconcile_moment);
-/* Takes back what was edited after the moment, as GX_branch_delete_forward_edits does it. The
- * default branch gets the rows that it had, by a new change, which can be taken back in the same
- * way. */
+/* Takes back what was edited after the moment, as GX_branch_delete_forward_edits does it, and no
+ * further than that. The default branch gets the rows that it had, by a new change, which can be
+ * taken back in the same way. */
 GX_API int32_t GX_table_truncate_branch(GX_CONNECTION* handle, const WChar* table_name,
                                         int32_t branch_id, double retire_moment);
 /* Deletes the rows of a branch that is not the default one: all, or those with these ids. */

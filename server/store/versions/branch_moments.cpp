@@ -147,8 +147,7 @@ int32_t set_validation_moment(Session& s, const GX_BRANCHINFO& given, const Give
 
 int32_t cut_branch_back(Session& s, const GX_BRANCHINFO& given, const GivenMoment& moment) {
   return change(s, given, [&](const Branch& branch) -> int32_t {
-    // What the rows were then may have been trimmed away.
-    if (moment.day < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
+    if (int32_t status = check_cut(branch, moment.day)) return status;
     int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
       return cut_edits(s, table, branch.id(), moment.day);
     });

@@ -170,6 +170,12 @@ int32_t purge(Session& s, std::u16string_view name, const GX_BRANCHINFO& given, 
 
 }  // namespace
 
+int32_t check_cut(const Branch& branch, double moment) {
+  return moment < std::max(branch.trimmed_moment, branch.info.ancestor_moment)
+             ? GXE_INVALID_BRANCH_MOMENT
+             : GXE_SUCCESS;
+}
+
 int32_t cut_edits(Session& s, const VersionedTable& table, int32_t branch, double moment) {
   const int32_t status = change_catalogue(
       s,
@@ -274,11 +280,11 @@ int32_t cut_table_back(Session& s, const TableName& name, int32_t id, const Give
     const double moment = wanted.day;
     double checked = moment;
     if (int32_t status = find_multibranch(s, name, &table)) return status;
-    if (int32_t status = find_branch(s, id, &branch, Use::kEdit)) return status;
+    if (int32_t status = find_edited_branch(s, id, &branch)) return status;
     if (int32_t status = check_given(s, &checked)) return status;
     if (!id) return take_default_back(s, *table, moment);
-    if (moment < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
-    const int32_t status = cut_edits(s, *table, id, moment);
+    int32_t status = check_cut(branch, moment);
+    if (!status) status = cut_edits(s, *table, id, moment);
     return status ? status : end_edits(s, id);
   });
 }

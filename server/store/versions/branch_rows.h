@@ -42,6 +42,10 @@ inline std::string went_over_later(const VersionedTable& table, int32_t branch,
          edits_of(branch, "moment > " + until) + ") AND NOT EXISTS (SELECT 1 FROM " + entries +
          " w WHERE w." + id + " = v." + id + " AND w.kob_post > v.kob_post AND w." + is_kept + ")";
 }
+// How far back a named branch can be cut: GXE_INVALID_BRANCH_MOMENT for what was trimmed away, and
+// for what lies before its ancestor moment. Edits that were posted would be open again there, and
+// win over whatever others have committed since, which the branch has taken up.
+int32_t check_cut(const Branch& branch, double moment);
 // Edits of a named branch behind a moment go.
 int32_t cut_edits(Session& s, const VersionedTable& table, int32_t branch, double moment);
 
