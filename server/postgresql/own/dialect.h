@@ -24,6 +24,11 @@ inline std::string stored_table(std::u16string_view name) {
 inline std::string name_of_expression(std::u16string_view table) {
   return quoted(path_of(table).table);
 }
+// A statement that changes rows takes no order and no limit, of whatever they are.
+inline constexpr bool kLimitsChangesOfViews = false;
+// Behind a choice of rows that are about to change: what others have deleted meanwhile is not among
+// them, but as many others.
+inline constexpr char kKeepsChosen[] = " FOR UPDATE";
 // "x IN table" asks for rows.
 inline constexpr bool kTakesTableBehindIn = false;
 

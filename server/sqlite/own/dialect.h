@@ -21,6 +21,10 @@ inline std::string stored_table(std::u16string_view name) {
 inline std::string name_of_expression(std::u16string_view table) {
   return quoted(table);
 }
+// A statement that changes rows of a view takes an order and a limit: these rows have no places.
+inline constexpr bool kLimitsChangesOfViews = true;
+// Behind a choice of rows that are about to change. In SQLite nobody else changes any meanwhile.
+inline constexpr char kKeepsChosen[] = "";
 // "x IN table" asks for rows.
 inline constexpr bool kTakesTableBehindIn = true;
 

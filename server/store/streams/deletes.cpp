@@ -16,7 +16,7 @@ namespace kob::store {
 namespace {
 
 std::string deletion_sql(Session& s, const StreamTable& table, const Condition& condition) {
-  return table.deletion(s, condition.where() + condition.tail());
+  return table.deletion(s, table.where(s, condition));
 }
 
 // The index of a table's layer, when nothing else hears of rows that go and they are worth it. The
@@ -103,11 +103,13 @@ void define_deletion(Session& s) {
 void define_log_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);
-  const LogFile log = open_log(s, s.read<int32_t>());
+  const auto handle = s.read<int32_t>();
   const StreamTable table(s, cursor, read_table(s));
   Condition condition(s.read_dynamic_text());
+  LogFile log;
   ListedRows listed;
-  int32_t status = log.id ? table.check_change() : why_not_found(s, GXE_LOGFILE_NOT_OPEN);
+  int32_t status = open_log_of(s, handle, table.name(), &log);
+  if (!status) status = table.check_change();
   cursor.mean_table(s, table.name());
   if (!status) status = cursor.look_at_state(s);
   if (!status) status = make_condition(s, log, table.name(), table.sql(), &listed);

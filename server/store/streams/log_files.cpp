@@ -277,11 +277,15 @@ const Query::Source* source_of(const LogFile& log, const Query& query) {
       query.sources, [&](const Query::Source& source) { return is_of_table(log, source.table); });
   return found == query.sources.end() ? nullptr : &*found;
 }
+static bool is_view_without_ids(Session& s, std::u16string_view table) {
+  const std::optional<Relation> relation = find_relation(s, table);
+  return relation && relation->is_view && row_id_column(s, table).type == GX_ROWID_NONE;
+}
 int32_t open_log_of(Session& s, int32_t handle, std::u16string_view table, LogFile* log) {
   *log = open_log(s, handle);
-  if (!log->id) return GXE_LOGFILE_NOT_OPEN;
-  const bool is_of_other = !log->table.empty() && !is_same_name(log->table, table);
-  return is_of_other ? refuse_other_table(s, *log) : GXE_SUCCESS;
+  if (!log->id) return why_not_found(s, GXE_LOGFILE_NOT_OPEN);
+  const bool is_its_own = is_of_table(*log, table) || is_view_without_ids(s, table);
+  return is_its_own ? GXE_SUCCESS : refuse_other_table(s, *log);
 }
 
 // A view may show the ids of the log's table without being registered.

@@ -4,10 +4,13 @@
 #include <map>
 #include <utility>
 
+#include "own/row_key.h"
 #include "own/view_expressions.h"
+#include "server/store/database/condition.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/named_tables.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {
@@ -323,6 +326,23 @@ StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view t
       rows_(others_ ? at_state(0) + " AS " + sql_ : sql_),
       versions_(others_.versions),
       refusal_(check_branch(s, cursor.seen, table)) {}
+
+// An UPDATE or DELETE knows no order and no limit, so the rows are chosen first. By their places,
+// not their ids: what somebody else has changed meanwhile may not meet the condition any more.
+std::string where_to_change(Session& s, std::u16string_view table, const Condition& condition) {
+  if (condition.tail().empty()) return condition.where();
+  const std::string name = quoted_table(table), where = condition.where() + condition.tail();
+  if (kLimitsChangesOfViews) {
+    const std::optional<Relation> relation = find_relation(s, table);
+    if (relation && relation->is_view) return where;
+  }
+  const std::string place = place_of_rows(s, table, name);
+  return " WHERE " + place + " IN (SELECT " + place + " FROM " + name + where + ")";
+}
+
+std::string StreamTable::where(Session& s, const Condition& condition) const {
+  return versions_ ? condition.where() + condition.tail() : where_to_change(s, name_, condition);
+}
 
 // Sub-selects in a caller's clause may ask other tables, which have the rows that the stream sees,
 // too.

@@ -15,6 +15,7 @@
 
 namespace kob::store {
 
+class Condition;
 class Cursor;
 
 // What the statement of a query calls the rows of its table number `source`.
@@ -71,6 +72,10 @@ std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t t
 // A query of the stream with the table expressions that it needs.
 std::string with_states(Session& s, const Cursor& cursor, const std::string& query);
 
+// " WHERE ..." of a statement that changes what a client's condition chooses in a table of the
+// store, which may go on with an order and a limit.
+std::string where_to_change(Session& s, std::u16string_view table, const Condition& condition);
+
 // One table, by which the stream reads or changes rows.
 class StreamTable {
  public:
@@ -80,6 +85,8 @@ class StreamTable {
   // As statements call it.
   const std::string& sql() const { return sql_; }
 
+  // For rows that are changed or deleted.
+  std::string where(Session& s, const Condition& condition) const;
   // Columns and values are pieces of SQL; `where` is " WHERE ...", or nothing. The values of the
   // row are the first markers.
   std::string selection(Session& s, const std::string& columns, const std::string& where) const;
