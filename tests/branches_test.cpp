@@ -5,6 +5,7 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
 #include <thread>
 
 namespace {
@@ -519,19 +520,151 @@ TEST_F(Branches, WhoCutsBackGetsTheEditsUntilThen) {
       EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
     else  // somebody else has the same
       as_other([&] { EXPECT_EQ(update(0, a, second.at(a)), 0); });
-    ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
-    branch = info(id);
+    ASSERT_EQ(GX_table_reconcile_branch(handle_, u"parcels", &branch, now()), 0);
     ASSERT_EQ(GX_branch_trim(handle_, &branch, now()), 0);
     EXPECT_EQ(read_branch(id), second);
     ASSERT_EQ(GX_table_truncate_branch(handle_, u"parcels", id, moment), 0);
     EXPECT_EQ(read_branch(id), first);
-    EXPECT_EQ(read_branch(id, branch.ancestor_moment, 0, 2), first);
+    EXPECT_EQ(read_branch(id, branch.ancestor_moment, 0, is_posted ? 2 : 3), first);
     EXPECT_EQ(read_default(), second);
     ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
     EXPECT_EQ(read_branch(id), first);
     branch = info(id);
     EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
     EXPECT_EQ(read_default(), first);
+  }
+}
+
+// Old edits that were open again would win over them.
+TEST_F(Branches, WhoCutsBackKeepsWhatHeHasTakenUpOfOthers) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const GX_BRANCHINFO made = make_branch(u"draft");
+  const int32_t id = made.branch_id;
+  ASSERT_EQ(work_in(id), 0);
+  EXPECT_EQ(update(0, a, {10, 10}), 0);
+  const double moment = session_.edit_moment;
+  ASSERT_EQ(work_in(id), 0);
+  EXPECT_EQ(update(0, a, {20, 10}), 0);
+  ASSERT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &made, now()), 0);
+  as_other([&] { EXPECT_EQ(update(0, a, {99, 10}), 0); });
+  ASSERT_EQ(GX_branch_reconcile(handle_, &made, now()), 0);
+  EXPECT_EQ(GX_table_truncate_branch(handle_, u"parcels", id, moment), GXE_INVALID_BRANCH_MOMENT);
+  EXPECT_EQ(GX_branch_delete_forward_edits(handle_, &made, moment), GXE_INVALID_BRANCH_MOMENT);
+  EXPECT_EQ(read_branch(id).at(a).n, 99);
+  const GX_BRANCHINFO branch = info(id);
+  EXPECT_EQ(GX_table_truncate_branch(handle_, u"parcels", id, branch.ancestor_moment), 0);
+  EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+  EXPECT_EQ(read_default().at(a).n, 99);
+}
+
+// However early the moment is that the caller gives.
+TEST_F(Branches, WhoEmptiesOneLeavesWhatIsPublished) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const GX_BRANCHINFO made = make_branch(u"draft");
+  const int32_t id = made.branch_id;
+  const double early = made.branch_moment;
+  as_other([&] {
+    ASSERT_EQ(work_in(id), 0);
+    EXPECT_EQ(update(0, a, {2, 10}), 0);
+  });
+  ASSERT_EQ(GX_branch_change_moment(handle_, &made, now()), 0);
+  const double published = info(id).branch_moment;
+  ASSERT_EQ(GX_table_truncate_branch_auto_commit(handle_, u"parcels", &made, early, early), 0);
+  EXPECT_EQ(read_branch(id), Rows());
+  EXPECT_EQ(read_branch(id, made.ancestor_moment, published), (Rows{{a, {2, 10}}}));
+  const std::string schema = TestStore::is_sqlite() ? "" : "kob_store.";
+  EXPECT_EQ(number("SELECT count(*) FROM " + schema + "kob_branch_edits WHERE user_name = ''"), 0);
+}
+
+// A condition may go on with an order and a limit, and a log file of another table has ids that
+// rows of this one have, too.
+TEST_F(Branches, OnlyRowsThatAreMeantAreChanged) {
+  constexpr int32_t kRows = 9;
+  std::vector<int64_t> ids;
+  for (int32_t i = 1; i <= kRows; ++i) ids.push_back(insert(0, {i, 1}));
+  ASSERT_EQ(run("CREATE TABLE others (id INTEGER PRIMARY KEY, n int32)"), 0);
+  const auto make_log = [&](const char* of) {
+    GX_LOG log = 0;
+    char table[420] = "";
+    std::strcpy(table, of);
+    EXPECT_EQ(GX_log_open(handle_, of, table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+    EXPECT_EQ(GX_log_add_id_list64(handle_, log, kRows, ids.data()), 0);
+    return log;
+  };
+  const GX_LOG own = make_log("parcels"), of_others = make_log("others");
+  const WChar *table = u"parcels", *n = u"n";
+  const auto delete_defined = [&](int32_t status) {
+    return status ? status : GX_stream_execute(stream_);
+  };
+  const auto update_defined = [&](int32_t status) {
+    const int32_t value = 1000;
+    if (!status) status = GX_stream_set_integer(stream_, 1, &value);
+    return status ? status : GX_stream_execute(stream_);
+  };
+  const struct {
+    const char* name;
+    bool takes_log, needs_branches;
+    std::function<int32_t(const WChar* where, GX_LOG)> change;
+  } kChanges[] = {
+      {"delete_from_table", false, false,
+       [&](auto where, GX_LOG) { return GX_stream_delete_from_tableW(stream_, table, where); }},
+      {"delete_table", false, false,
+       [&](auto where, GX_LOG) {
+         return delete_defined(GX_stream_delete_tableW(stream_, table, where));
+       }},
+      {"update_table", false, false,
+       [&](auto where, GX_LOG) {
+         return update_defined(GX_stream_update_tableW(stream_, table, 1, &n, where));
+       }},
+      {"delete_table_by_logfile", true, false,
+       [&](auto where, GX_LOG log) {
+         return delete_defined(GX_stream_delete_table_by_logfile(stream_, log, table, where));
+       }},
+      {"update_table_by_logfile", true, false,
+       [&](auto where, GX_LOG log) {
+         return update_defined(
+             GX_stream_update_table_by_logfile(stream_, log, table, 1, &n, where));
+       }},
+      {"update_branch_by_logfile", true, false,
+       [&](auto where, GX_LOG log) {
+         return update_defined(
+             GX_stream_update_branch_by_logfile(stream_, log, table, 1, &n, where, now(), 0));
+       }},
+      {"update_branch_by_set", true, true,
+       [&](auto where, GX_LOG log) {
+         return GX_table_update_branch_by_set(handle_, table, u"n = 1000", where, 0, log, 0);
+       }},
+  };
+  for (const char* kind : {"a plain table", "the default branch", "a named one"}) {
+    const bool is_plain = kind[2] == 'p';
+    if (kind[0] == 't') give_branches();
+    if (kind[2] == 'n') ASSERT_EQ(work_in(make_branch(u"draft").branch_id), 0);
+    for (const auto& c : kChanges) {
+      if (c.needs_branches && is_plain) continue;
+      SCOPED_TRACE(kind + std::string(": ") + c.name);
+      const Rows before = read(0);
+      ASSERT_EQ(see(0), 0);
+      if (c.takes_log) EXPECT_EQ(c.change(nullptr, of_others), GXE_INVALID_PARAMETER);
+      EXPECT_EQ(read(0), before);
+      ASSERT_EQ(see(0), 0);
+      EXPECT_EQ(c.change(u"n < 1000 ORDER BY id DESC LIMIT 1", c.takes_log ? own : 0), 0);
+      const Rows after = read(0);
+      const auto last = std::ranges::find_if(before.rbegin(), before.rend(),
+                                             [](const auto& row) { return row.second.n < 1000; });
+      ASSERT_NE(last, before.rend());
+      Rows expected = before;
+      if (std::string_view(c.name).starts_with("delete"))
+        expected.erase(last->first);
+      else
+        expected[last->first].n = 1000;
+      EXPECT_EQ(after, expected);
+    }
+    // The next ones begin with all rows again.
+    ASSERT_EQ(see(0), 0);
+    for (int32_t i = 1; i <= kRows; ++i) ids.push_back(insert(0, {i, 1}));
+    EXPECT_EQ(GX_log_add_id_list64(handle_, own, kRows, ids.data() + ids.size() - kRows), 0);
   }
 }
 

@@ -111,6 +111,7 @@ TEST_F(Locks, TablesAreSharedOrTaken) {
   EXPECT_STREQ(locks->username, "anna");
   GX_table_free_locks(locks, count);
   EXPECT_EQ(GX_table_lock(handle_, "parcels", 3), GXE_INVALID_LOCK_MODE);
+  EXPECT_EQ(GX_table_get_locks(handle_, "lots", &count, &locks), GXE_TABLE_NOT_FOUND);
 }
 
 TEST_F(Locks, GoWithTheProcessThatHasThem) {

@@ -96,6 +96,16 @@ TEST_F(PostgresqlBranches, PostsWaitForWhoeverChangesTheirRows) {
   EXPECT_EQ(read_default().at(3).n, 3);
 }
 
+// In portions, of which others may take some rows away.
+TEST_F(PostgresqlBranches, AreEmptiedWhileOthersDelete) {
+  store_.psql("INSERT INTO parcels (n) SELECT i FROM generate_series(1, 25000) i");
+  const GX_BRANCHINFO branch = info(0);
+  while_open("DELETE FROM parcels WHERE id = 5", [&] {
+    EXPECT_EQ(GX_table_truncate_branch_auto_commit(handle_, u"parcels", &branch, now(), now()), 0);
+  });
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM parcels"), "0");
+}
+
 TEST_F(PostgresqlBranches, TwoEditOneBranchInTurn) {
   const int32_t draft = make_branch(u"draft").branch_id;
   ASSERT_EQ(work_in(draft), 0);
@@ -123,6 +133,60 @@ TEST_F(PostgresqlBranches, TwoEditOneBranchInTurn) {
             GXE_DEADLOCK_VICTIM);
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
   EXPECT_EQ(read(0).at(1).n, 7);
+}
+
+// Who is refused begins anew. Whatever succeeds is there at the end.
+TEST_F(PostgresqlBranches, LoseNoChangeWhoeverEditsAndHowever) {
+  constexpr int32_t kChanges = 25;
+  const std::string editor = store_.database() + "_editor";
+  store_.psql("CREATE ROLE " + editor +
+              " LOGIN; GRANT SELECT, INSERT, UPDATE, DELETE ON parcels TO " + editor);
+  const std::pair<const char*, const char*> people[] = {{"read committed", nullptr},
+                                                        {"repeatable read", nullptr},
+                                                        {"serializable", nullptr},
+                                                        {"repeatable read", editor.c_str()}};
+  const auto edit = [&](int32_t branch, const char* isolation, const char* role) {
+    GX_ERROR_A error{};
+    GX_CONNECTION* handle = nullptr;
+    ASSERT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, role, nullptr,
+                                   &error, &handle),
+              0);
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(handle, &stream), 0);
+    const std::string set = "SET default_transaction_isolation = '" + std::string(isolation) + "'";
+    ASSERT_EQ(GX_stream_prepare_sql(stream, set.c_str()), 0);
+    ASSERT_EQ(GX_stream_execute(stream), 0);
+    GX_stream_free(stream);
+    GX_BRANCHSESSION session{};
+    memcpy(session.tag, "BsE", 4);
+    session.branch_id = branch;
+    session.editing = 1;
+    ASSERT_EQ(GX_connection_set_branch_session_info(handle, &session), 0);
+    for (int32_t done = 0; done < kChanges;) {
+      ASSERT_EQ(GX_connection_start_transaction(handle), 0);
+      int32_t status = 0;
+      for (const WChar* row : {u"id = 1", u"id = 2"})
+        if (!status)
+          status = GX_table_update_branch_by_set(handle, u"parcels", u"n = n + 1", row, 0, 0, 0);
+      if (!status) status = GX_connection_commit_transaction(handle);
+      if (!status) ++done;
+      if (status) ASSERT_EQ(status, GXE_DEADLOCK_VICTIM) << isolation;
+      if (status) GX_connection_rollback_transaction(handle);
+    }
+    GX_connection_free(handle);
+  };
+  for (const int32_t branch : {0, make_branch(u"draft").branch_id}) {
+    SCOPED_TRACE(branch);
+    const Rows before = read_branch(branch);
+    std::vector<std::thread> threads;
+    for (const auto& [isolation, role] : people)
+      threads.emplace_back(edit, branch, isolation, role);
+    for (std::thread& thread : threads) thread.join();
+    const Rows after = read_branch(branch);
+    for (const int32_t row : {1, 2})
+      EXPECT_EQ(after.at(row).n, before.at(row).n + kChanges * static_cast<int>(std::size(people)));
+  }
+  store_.psql("DROP OWNED BY " + editor + "; DROP ROLE " + editor);
 }
 
 // What a transaction has changed is there for itself, too, and only what is committed for others.

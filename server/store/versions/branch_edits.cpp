@@ -118,14 +118,9 @@ int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* s
     return status;
   session->ancestor = branch.info.ancestor_moment;
   if (ancestor && !is_same_moment(ancestor, session->ancestor)) return GXE_BRANCH_HAS_MOVED;
-  double newest = 0;
-  if (int32_t status = find_newest_moment(s, session->id, &newest)) return status;
-  // What is published now must not grow by the edits to come.
-  const double last = std::max(newest, branch.info.branch_moment);
-  // And who publishes the millisecond that it is now means this session, too (moment_of_date).
-  session->moment =
-      std::max(moment ? moment : std::nextafter(now(), 0.0), std::nextafter(last, HUGE_VAL));
-  return GXE_SUCCESS;
+  // Who publishes the millisecond that it is now means this session, too (moment_of_date).
+  session->moment = moment ? moment : std::nextafter(now(), 0.0);
+  return lift_moment(s, branch, &session->moment);
 }
 
 int32_t begin_session(Session& s, GX_BRANCHSESSION* given) {
@@ -162,6 +157,14 @@ int32_t check_given(Session& s, double* moment) {
   if (*moment > std::max(now() + kMillisecond, last)) return GXE_INVALID_BRANCH_MOMENT;
   if (*moment && last > *moment && last - *moment < kMillisecond) *moment = last;
   return GXE_SUCCESS;
+}
+
+int32_t lift_moment(Session& s, const Branch& branch, double* moment) {
+  double newest = 0;
+  const int32_t status = find_newest_moment(s, branch.id(), &newest);
+  *moment =
+      std::max(*moment, std::nextafter(std::max(newest, branch.info.branch_moment), HUGE_VAL));
+  return status;
 }
 
 int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,

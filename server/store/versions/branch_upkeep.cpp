@@ -14,6 +14,7 @@
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/branch_rows.h"
+#include "server/store/versions/held_states.h"
 
 namespace kob::store {
 namespace {
@@ -89,9 +90,9 @@ int32_t delete_default_rows(Session& s, const VersionedTable& table, const std::
                             int64_t* count) {
   const BaseIsOpen open(s, table);
   const std::string id = quoted(table.row_id), name = stored_table(table.name);
-  const int32_t status = s.run(
-      ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT " + id + " FROM " + name + most + ")")
-          .c_str());
+  const int32_t status = s.run(("DELETE FROM " + name + " WHERE " + id + " IN (SELECT " + id +
+                                " FROM " + name + most + kKeepsChosen + ")")
+                                   .c_str());
   *count = s.database.num_changed();
   return status;
 }
@@ -99,8 +100,10 @@ int32_t delete_default_rows(Session& s, const VersionedTable& table, const std::
 int32_t delete_branch_rows(Session& s, const VersionedTable& table, const Branch& branch,
                            double moment, const std::string& most, int64_t* count) {
   int64_t edit = 0;
+  const std::u16string user = s.branch.is_set ? s.branch.user : user_of(s);
   int32_t status = take_branch_lines(s, seen_of(branch));
-  if (!status) status = enter_edit(s, branch.id(), moment, s.branch.user, &edit);
+  if (!status) status = lift_moment(s, branch, &moment);
+  if (!status) status = enter_edit(s, branch.id(), moment, user, &edit);
   if (status) return status;
   const std::string columns = names_of_stored(table.columns);
   status = s.run(("INSERT INTO " + table.changes() + " (kob_state, kob_gone, " + columns +
@@ -168,7 +171,8 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
 void prune_table(Session& s, const TableName& name, const GivenMoment& moment,
                  int16_t only_counts) {
   int64_t count = 0;
-  s.answer(s.whole([&]() -> int32_t {
+  // No branch goes back meanwhile to what is about to go.
+  s.answer(s.alone([&]() -> int32_t {
     VersionedPtr table;
     const int32_t status = find_multibranch(s, name, &table);
     return status ? status : prune(s, *table, moment.day, only_counts != 0, &count);
@@ -199,14 +203,14 @@ int32_t empty_table_of_branch(Session& s, const TableName& name, const GX_BRANCH
                               const GivenMoment& wanted, const GivenMoment&) {
   const bool is_one_transaction = s.database.in_transaction();
   const std::string most = is_one_transaction ? "" : " LIMIT " + std::to_string(kPortion);
-  int64_t count = kPortion;
-  while (count == kPortion) {
+  // Until nothing is left, for a portion can be small because others delete rows, too.
+  for (int64_t count = 1; count;) {
     const int32_t status = s.whole([&]() -> int32_t {
       VersionedPtr table;
       Branch branch;
       double moment = wanted.day;
       if (int32_t failed = find_multibranch(s, name, &table)) return failed;
-      if (int32_t failed = find_branch(s, given.branch_id, &branch, Use::kEdit)) return failed;
+      if (int32_t failed = find_edited_branch(s, given.branch_id, &branch)) return failed;
       if (int32_t failed = check_given(s, &moment)) return failed;
       return branch.id() ? delete_branch_rows(s, *table, branch, moment, most, &count)
                          : delete_default_rows(s, *table, most, &count);
@@ -228,16 +232,17 @@ int32_t update_by_clause(Session& s, const TableName& name, const Text& set, con
     if (int32_t status = check_set_clause(s, *table, clause)) return status;
     Condition condition(where);
     if (handle) {
-      const LogFile log = open_log(s, handle);
+      LogFile log;
       ListedRows listed;
-      if (!log.id) return GXE_LOGFILE_NOT_OPEN;
+      if (int32_t status = open_log_of(s, handle, table->name, &log)) return status;
       if (int32_t status = make_condition(s, log, table->name, quoted_table(table->name), &listed))
         return status;
       condition.also(all_others ? "NOT (" + listed.sql + ")" : listed.sql);
     }
     if (s.branch.id) return update_branch(s, *table, clause, condition);
-    return s.run(
-        ("UPDATE " + quoted_table(table->name) + " SET " + clause + condition.where()).c_str());
+    return s.run(("UPDATE " + quoted_table(table->name) + " SET " + clause +
+                  where_to_change(s, table->name, condition))
+                     .c_str());
   });
 }
 

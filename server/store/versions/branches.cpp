@@ -170,6 +170,10 @@ int32_t find_named_branch(Session& s, int32_t id, Branch* branch, Use use) {
   return status ? status : find_branch(s, id, branch, use);
 }
 
+int32_t find_edited_branch(Session& s, int32_t id, Branch* branch) {
+  return id ? find_named_branch(s, id, branch) : find_branch(s, id, branch, Use::kEdit);
+}
+
 int32_t enter_table_with_branches(Session& s, int32_t registration) {
   const double moment = take_moment(s);
   if (!moment) return s.dbms_error();
@@ -202,7 +206,9 @@ void list_branches(Session& s, const Text& clause) {
   std::vector<GX_BRANCHINFO> branches;
   for (const int32_t id : ids) {
     Branch branch;
-    if (int32_t status = find_branch(s, id, &branch, Use::kFind)) return s.answer(status);
+    const int32_t status = find_branch(s, id, &branch, Use::kFind);
+    if (status == GXE_BRANCH_NOT_FOUND) continue;  // somebody has deleted it since
+    if (status) return s.answer(status);
     if (may_use(s, shared(branch), Use::kSee)) branches.push_back(told(branch));
   }
   s.answer_list(CH_write_branch_list, branches);

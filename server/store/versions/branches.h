@@ -47,6 +47,8 @@ struct Branch {
 int32_t find_branch(Session& s, int32_t id, Branch* branch, Use use = Use::kSee);
 // The same for what the default branch does not allow: GXE_NOT_ALLOWED.
 int32_t find_named_branch(Session& s, int32_t id, Branch* branch, Use use = Use::kEdit);
+// Any branch, in which a command changes rows. Nobody else edits a named one meanwhile.
+int32_t find_edited_branch(Session& s, int32_t id, Branch* branch);
 
 // --- Moments that a branch takes up ---
 
@@ -91,6 +93,9 @@ int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_vie
 // on into them, and these edits would vanish with the next reconcile; and who remembers the entries
 // of a branch knows by its newest edit that they are others.
 int32_t end_edits(Session& s, int32_t branch);
+// The moment of an edit to come: behind all that there are in the branch, and behind what is
+// published now, which must not grow by it.
+int32_t lift_moment(Session& s, const Branch& branch, double* moment);
 
 // What a stream sees by `seen`, or a command as number 0 of Session::lines. GXE_BRANCH_NOT_FOUND,
 // or GXE_INVALID_BRANCH_MOMENT when that was trimmed away. `before` is the first of these lines

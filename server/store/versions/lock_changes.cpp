@@ -137,7 +137,7 @@ void LockChanges::settle(Session& s) {
       if (int32_t failed = work(s)) return failed;
     return int32_t{GXE_SUCCESS};
   });
-  if (status != GXE_LOCK_CONFLICT) due_.clear();
+  if (!status || status == GXE_READ_ONLY) due_.clear();
 }
 
 int32_t keep_others_off(Session& s, const Lock& change) {

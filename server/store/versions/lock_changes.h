@@ -37,8 +37,9 @@ class LockChanges {
   Known by_others(std::u16string name) const;
   bool has(int64_t number) const;
 
-  // To be called when a command has done its work, before the client hears of it. What fails since
-  // others hold the file too long is done with the next command.
+  // To be called when a command has done its work, before the client hears of it. What fails, since
+  // others hold the locks too long or the way to them is cut, is tried again with the next command:
+  // else tables and versions would stay claimed until the session ends.
   void settle(Session& s);
 
  private:

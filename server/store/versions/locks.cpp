@@ -57,7 +57,7 @@ int32_t take(Session& s, Look&& look, const std::vector<Lock>& locks, size_t* fa
   int32_t status = look();
   if (!status) status = take_locks(s, locks, failed);
   if (status) return status;
-  status = look();
+  status = s.heed(look());  // a failure that is told later must not leave a lock behind
   if (status) s.locks.free(locks);
   return status;
 }
@@ -89,6 +89,7 @@ int32_t free_table(Session& s, const TableName& table) {
   return exists(s, table) ? s.locks.free({lock_on(LockKind::kTable, table)}) : GXE_TABLE_NOT_FOUND;
 }
 void list_table_locks(Session& s, const TableName& table) {
+  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   const Lock on = lock_on(LockKind::kTable, table);
   tell<GX_TABLE_LOCK>(s, LockKind::kTable, &on, CH_write_gx_table_lock_list,
                       [](const Lock& lock, GX_TABLE_LOCK* record) {
@@ -129,7 +130,7 @@ void change_rows(Session& s, bool takes, Change&& change) {
     return state == -1 ? GXE_SUCCESS : check_state(s, state);
   };
   size_t failed = ids.size();
-  const int32_t status = change(look, locks, &failed);
+  const int32_t status = s.heed(change(look, locks, &failed));  // since a number follows a failure
   s.answer(status);
   if (status) s.write(failed < ids.size() ? ids[failed] : int64_t{0});
 }

@@ -258,8 +258,9 @@ void list_versions(Session& s, const Text& clause) {
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) {
     GX_VERSIONINFO version{};
-    if (int32_t status = find(s, static_cast<int32_t>(row.number(0)), &version, Use::kFind))
-      return s.answer(status);
+    const int32_t status = find(s, static_cast<int32_t>(row.number(0)), &version, Use::kFind);
+    if (status == GXE_VERSION_NOT_FOUND) continue;  // somebody has deleted it since
+    if (status) return s.answer(status);
     if (may_use(s, shared(version), Use::kSee)) versions.push_back(version);
   }
   s.answer_list(CH_write_version_list, versions);
