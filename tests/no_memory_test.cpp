@@ -12,6 +12,7 @@
 
 #include "tests/support/failing_memory.h"
 #include "tests/support/long_session.h"
+#include "tests/support/raster_table.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -136,6 +137,75 @@ TEST(Requests, AreServedWholeOrNotAtAll) {
     GX_stream_free(stream);
     GX_connection_free(connection);
     ASSERT_GE(read_rows(instance, "SELECT n FROM t").second, 2) << "allocation " << failing;
+  }
+}
+
+// A transaction with a photo for which memory ends once, within its insert or its commit. What the
+// program is told then lies in the store, and nothing else.
+class Photos : public kob::test::RasterTable {
+ protected:
+  void SetUp() override {
+    memory::find_loader();
+    memory::fails_at = 0;
+    memory::fails_for_good = false;
+    ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
+    ASSERT_EQ(register_table(handle_, "photos", "id"), 0);
+    picture_.paint(1);
+    Store::TearDown();
+  }
+  void TearDown() override {}
+
+  bool add(long failing, bool fails_in_commit) {
+    Store::SetUp();
+    EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+    const kob::test::RasterPtr raster = kob::test::new_raster();
+    kob::test::Source source(picture_);
+    source.describe(raster.get());
+    memory::allocations = 0;
+    memory::fails_at = failing;
+    memory::is_within_call = !fails_in_commit;
+    int32_t status = write(raster.get());
+    memory::is_within_call = fails_in_commit;
+    if (!status) status = GX_connection_commit_transaction(handle_);
+    memory::is_within_call = false;
+    memory::fails_at = 0;
+    if (status) GX_connection_rollback_transaction(handle_);
+    Store::TearDown();
+    return !status;
+  }
+  int count(const char* sql) {
+    sqlite3* file = nullptr;
+    sqlite3_stmt* row = nullptr;
+    EXPECT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    EXPECT_EQ(sqlite3_prepare_v2(file, sql, -1, &row, nullptr), SQLITE_OK) << sql;
+    EXPECT_EQ(sqlite3_step(row), SQLITE_ROW);
+    const int found = sqlite3_column_int(row, 0);
+    sqlite3_finalize(row);
+    sqlite3_close(file);
+    return found;
+  }
+
+  kob::test::Picture picture_{20, 20};
+};
+
+TEST_F(Photos, AreThereWhenTheirTransactionHasSucceeded) {
+  if (!kob::test::TestStore::is_sqlite()) return;
+  // Of the many with which tiles are packed, some will do.
+  constexpr long kEach = 300, kStep = 7;
+  int stored = 0;
+  for (const bool in_commit : {true, false}) {
+    long failing = 0;
+    do {
+      failing += failing < kEach ? 1 : kStep;
+      SCOPED_TRACE((in_commit ? "commit, allocation " : "insert, allocation ") +
+                   std::to_string(failing));
+      stored += add(failing, in_commit);
+      ASSERT_EQ(count("SELECT count(*) FROM photos"), stored);
+      ASSERT_EQ(count("SELECT count(*) FROM photos p, kob_raster_bands b, kob_raster_tiles t WHERE "
+                      "b.raster_id = p.image AND t.band_id = b.band_id"),
+                stored);
+    } while (memory::allocations >= failing);
+    EXPECT_GT(failing, 10);
   }
 }
 

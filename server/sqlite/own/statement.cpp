@@ -252,18 +252,20 @@ std::u16string Statement::text(int column) const {
 
 namespace {
 
-std::u16string text_of(const void* name) {
-  return name ? static_cast<const char16_t*>(name) : u"";
+// SQLite has these names in UTF-8. When it is asked for other units and has no memory for them, it
+// gives null, as for a column of no table.
+std::u16string text_of(const char* name) {
+  return name ? from_utf8(name) : std::u16string();
 }
 
 }  // namespace
 
 std::u16string Statement::column_name(int column) const {
-  return text_of(sqlite3_column_name16(get(), column));
+  return text_of(sqlite3_column_name(get(), column));
 }
 Origin Statement::origin(int column) const {
-  return {text_of(sqlite3_column_table_name16(get(), column)),
-          text_of(sqlite3_column_origin_name16(get(), column))};
+  return {text_of(sqlite3_column_table_name(get(), column)),
+          text_of(sqlite3_column_origin_name(get(), column))};
 }
 
 }  // namespace kob::store

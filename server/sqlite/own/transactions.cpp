@@ -38,8 +38,11 @@ bool can_be_mended(int number) {
   return kind == SQLITE_BUSY || kind == SQLITE_LOCKED || kind == SQLITE_CONSTRAINT;
 }
 
+// What runs before the COMMIT may lose the transaction. That is no reason to have nothing to do:
+// the COMMIT then fails with the status of the loss.
 int32_t commit(Session& s) {
-  return commit(s, [&] { return s.database.in_transaction() ? s.run("COMMIT") : GXE_SUCCESS; });
+  const bool in_transaction = s.database.in_transaction();
+  return commit(s, [&] { return in_transaction ? s.run("COMMIT") : GXE_SUCCESS; });
 }
 
 // How far the ids of a table's rows, or those of edit states, were given out. A table that was
