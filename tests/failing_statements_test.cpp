@@ -3,6 +3,9 @@
 // never taken for "there is none".
 #include "tests/support/failing_statements.h"
 
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <functional>
 
@@ -255,6 +258,90 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
        [&] { return GX_state_compress_tree(handle_); }, true},
   };
   for (const Call& call : calls) try_each_harm(call);
+}
+
+// As many descriptors as a process may have, until this object ends.
+class NoDescriptors {
+ public:
+  NoDescriptors() {
+    getrlimit(RLIMIT_NOFILE, &before_);
+    const int first = dup(0);
+    close(first);
+    rlimit none = before_;
+    none.rlim_cur = static_cast<rlim_t>(first);
+    EXPECT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  }
+  ~NoDescriptors() { setrlimit(RLIMIT_NOFILE, &before_); }
+  NoDescriptors(const NoDescriptors&) = delete;
+
+ private:
+  rlimit before_{};
+};
+
+// That they can't be looked at doesn't mean that there are none.
+TEST_F(FailingStatements, LocksThatNobodyCanSeeAreRespected) {
+  give_versions();
+  make_version("work", 0);
+  kob::test::Store::TearDown();
+  kob::test::Store::SetUp();  // who has no lock has not opened their file
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(GX_version_lock(other, "work", GX_VERSION_EXCLUSIVE_LOCK), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "work", version_), 0);
+  GX_versioninfo_set_description(version_, "mine");
+  const std::pair<const char*, std::function<int32_t()>> calls[] = {
+      {"alter", [&] { return GX_version_alter(handle_, version_); }},
+      {"move", [&] { return GX_version_change_state64(handle_, version_, 0); }},
+      {"rename", [&] { return GX_version_rename(handle_, "work", "play"); }},
+      {"lock", [&] { return GX_version_lock(handle_, "work", GX_VERSION_SHARED_LOCK); }},
+  };
+  for (const auto& [name, run] : calls) {
+    SCOPED_TRACE(name);
+    {
+      const NoDescriptors none;
+      EXPECT_EQ(run(), GXE_DBMS_ERROR);
+    }
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
+    EXPECT_NE(std::string(error.err_msg1).find("Too many open files"), std::string::npos)
+        << error.err_msg1;
+  }
+  for (const auto& [name, run] : calls)
+    EXPECT_EQ(run(), name == std::string("lock") ? GXE_LOCK_CONFLICT : GXE_VERSION_IN_USE) << name;
+  GX_connection_free(other);
+  for (const auto& [name, run] : calls)
+    if (name != std::string("lock")) EXPECT_EQ(run(), 0) << name;
+}
+
+TEST_F(FailingStatements, RowsAreLockedOrNot) {
+  GX_CONNECTION* const other = new_connection();
+  const int64_t rows[] = {1, 2, 3};
+  int64_t failed = 0;
+  for (const Harm harm : {kRefused, kStopped}) {
+    long place = 0;
+    do {
+      SCOPED_TRACE(kHarms[harm] + std::string(" at ") + std::to_string(++place));
+      kob::test::Store::TearDown();
+      kob::test::Store::SetUp();
+      begin_harm(harm, place);
+      const int32_t status = GX_table_add_rowlocks64(handle_, "parcels", 3, rows, 0, &failed);
+      const bool is_harmed = statements::count >= place;
+      end_harm();
+      if (is_harmed) {
+        EXPECT_TRUE(status == 0 || status == GXE_OUT_OF_SERVER_MEMORY || status == GXE_DBMS_ERROR)
+            << status;
+      } else {
+        EXPECT_EQ(status, 0);
+      }
+      const int32_t theirs = GX_table_add_rowlocks64(other, "parcels", 1, rows + 2, 0, &failed);
+      EXPECT_EQ(theirs, status ? 0 : GXE_LOCK_CONFLICT);
+      if (!theirs)
+        EXPECT_EQ(GX_table_remove_rowlocks64(other, "parcels", 1, rows + 2, 0, &failed), 0);
+      // The session goes on.
+      EXPECT_EQ(GX_table_add_rowlocks64(handle_, "parcels", 3, rows, 0, &failed), 0);
+    } while (statements::count >= place && !HasFailure());
+    EXPECT_GT(place, 5);
+  }
+  GX_connection_free(other);
 }
 
 }  // namespace

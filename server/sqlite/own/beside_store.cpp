@@ -19,7 +19,10 @@ int make(const std::string& path, const std::string& store) {
   struct stat like {};
   if (stat(store.c_str(), &like) != 0) return -1;
   const int file = open(path.c_str(), kFlags | O_RDWR | O_CREAT | O_EXCL, like.st_mode & 0777);
-  if (file >= 0) (void)!fchmod(file, like.st_mode & 0777);  // whatever the mask of the process says
+  if (file < 0) return file;
+  // What an administrator makes is for those whose store it is.
+  if (geteuid() == 0) (void)!fchown(file, like.st_uid, like.st_gid);
+  (void)!fchmod(file, like.st_mode & 0777);  // whatever the mask of the process says
   return file;
 }
 
@@ -47,7 +50,10 @@ bool make_beside_for_sqlite(const std::string& path, const std::string& store) {
   const int file = make(path, store);
   if (file >= 0) return close(file) == 0;
   struct stat found {};
-  return errno == EEXIST && lstat(path.c_str(), &found) == 0 && is_only_here(found);
+  if (errno != EEXIST || lstat(path.c_str(), &found) != 0) return false;
+  if (is_only_here(found)) return true;
+  errno = ELOOP;
+  return false;
 }
 
 }  // namespace kob::store

@@ -15,7 +15,7 @@ namespace kob::store {
 int open_beside(const std::string& path, int access);
 // To read and write; it is made if need be, for all who can use the store.
 int open_or_make_beside(const std::string& path, const std::string& store);
-// The same for one that SQLite is to open. False when it must not.
+// The same for one that SQLite is to open. False with errno when it must not.
 //
 // To close any descriptor of a file drops all locks that SQLite has there in this process: so this
 // opens only what is new, and no other thread may open it until SQLite has.

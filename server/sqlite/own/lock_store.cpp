@@ -2,8 +2,10 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <unordered_map>
 #include <utility>
@@ -81,42 +83,55 @@ bool LockStore::make_file() {
   using std::chrono::steady_clock;
   const auto end = steady_clock::now() + kBusy;
   while (!prepare("PRAGMA journal_mode = WAL").run()) {
-    if (failure() != GXE_LOCK_CONFLICT || steady_clock::now() > end) return false;
+    if (!is_busy() || steady_clock::now() > end) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return prepare("PRAGMA synchronous = OFF").run() && prepare(kTable).run() &&
          prepare(kPlaces).run() && prepare(kStoredTables).run();
 }
 
-bool LockStore::open() {
-  if (database_) return true;
+// Elsewhere than on a medium that nobody can write, others who may do more can have locks there.
+int32_t LockStore::refuse(int reason) const {
+  const bool may_not = reason == EACCES || reason == EPERM;
+  if (reason == EROFS || (may_not && access(path().c_str(), F_OK) != 0)) return GXE_READ_ONLY;
+  return explain_({SQLITE_CANTOPEN, from_utf8("the locks in " + path() + " can't be looked at: " +
+                                              std::generic_category().message(reason))});
+}
+
+int32_t LockStore::open() {
+  if (database_) return GXE_SUCCESS;
   constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW;
   const bool in_memory = presence_->store().empty();
-  if (!in_memory && !presence_->place()) return false;
-  const std::string path = in_memory ? ":memory:" : presence_->store() + "-locks";
+  if (presence_->why_alone()) return refuse(presence_->why_alone());
   static std::mutex only_one;  // see make_beside_for_sqlite()
   const std::lock_guard guard(only_one);
-  if (!in_memory && !make_beside_for_sqlite(path, presence_->store())) return false;
-  const bool is_open = sqlite3_open_v2(path.c_str(), &database_, kFlags, nullptr) == SQLITE_OK;
+  if (!in_memory && !make_beside_for_sqlite(path(), presence_->store())) return refuse(errno);
+  const std::string file = in_memory ? ":memory:" : path();
+  const bool is_open = sqlite3_open_v2(file.c_str(), &database_, kFlags, nullptr) == SQLITE_OK;
   if (database_) sqlite3_busy_timeout(database_, kBusy.count());  // not without memory
-  if (is_open && make_file()) return true;
+  if (is_open && make_file()) return GXE_SUCCESS;
+  const int32_t status = failure();
   cache_.clear();
   sqlite3_close_v2(std::exchange(database_, nullptr));
-  return false;
+  return status;
 }
 
 int32_t LockStore::failure() const {
-  return (sqlite3_errcode(database_) & 0xff) == SQLITE_BUSY ? GXE_LOCK_CONFLICT : GXE_DBMS_ERROR;
+  if (is_busy()) return GXE_LOCK_CONFLICT;
+  Failure why = failure_of(database_, path());
+  // That there is such a file, though not for this user, is no sign that there are no locks.
+  if (why.kind() == SQLITE_READONLY) why.number = SQLITE_PERM;
+  return explain_(std::move(why));
 }
 
 bool LockStore::is_in_use() const {
-  return database_ ||
-         (presence_->place() && access((presence_->store() + "-locks").c_str(), F_OK) == 0);
+  return database_ || (!presence_->store().empty() && presence_->why_alone() != EROFS &&
+                       access(path().c_str(), F_OK) == 0);
 }
 
 int32_t LockStore::together(const std::function<int32_t()>& work) {
   if (is_together_) return work();
-  if (!open()) return GXE_READ_ONLY;
+  if (int32_t status = open()) return status;
   cache_.results.take_failure();  // of what came before
   if (!prepare("BEGIN IMMEDIATE").run()) return failure();
   struct Open {
@@ -156,7 +171,9 @@ int32_t LockStore::find_conflict(const Lock& lock, const Lock* last) {
 }
 
 int32_t LockStore::check(const Lock& lock) {
-  return is_in_use() && open() ? find_conflict(lock, nullptr) : GXE_SUCCESS;
+  if (!is_in_use()) return GXE_SUCCESS;
+  const int32_t status = open();
+  return status ? status : find_conflict(lock, nullptr);
 }
 
 int32_t LockStore::take(const std::vector<Lock>& locks, size_t* failed) {
@@ -197,8 +214,8 @@ int32_t LockStore::free_all(LockKind kind) {
 }
 
 int32_t LockStore::free_all() {
-  if (!is_in_use()) return GXE_SUCCESS;
-  if (!open()) return GXE_DBMS_ERROR;
+  if (!is_in_use() || presence_->why_alone()) return GXE_SUCCESS;  // who is alone has none
+  if (int32_t status = open()) return status;
   const int64_t place = presence_->place();
   // Most have none, and then nobody has to be waited for.
   Statement any = prepare("SELECT 1 FROM locks WHERE place = ? LIMIT 1");
@@ -210,7 +227,7 @@ int32_t LockStore::free_all() {
 
 int32_t LockStore::list(LockKind kind, const Lock* on, std::vector<Lock>* locks) {
   if (!is_in_use()) return GXE_SUCCESS;
-  if (!open()) return GXE_DBMS_ERROR;
+  if (int32_t status = open()) return status;
   std::string sql =
       "SELECT kind, object, row, place, session, owner, mode, is_exclusive, minx, miny, maxx, maxy "
       "FROM locks WHERE kind = ?1";
@@ -274,7 +291,7 @@ int32_t LockStore::forget(const std::vector<Lock>& gone) {
 }
 
 int64_t LockStore::version_of_tables() {
-  if (!open()) return -1;
+  if (open()) return -1;
   Statement row = prepare("SELECT version FROM tables LIMIT 1");
   return row.step() ? row.number(0) : -1;
 }

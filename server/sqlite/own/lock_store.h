@@ -30,8 +30,8 @@ struct KnownTables {
   std::map<int64_t, std::u16string> names;
 };
 
-// Each call is one transaction. GXE_READ_ONLY where the file can't be made: a lock that nobody else
-// can see is none.
+// Each call is one transaction. GXE_READ_ONLY where nobody can write beside the store, so that
+// there are no locks. Where there may be some that can't be looked at now, each call fails.
 class LockStore {
  public:
   LockStore() = default;
@@ -41,6 +41,8 @@ class LockStore {
   // After the session has entered its store. What is left of one that had its place must go, or
   // this session would have it.
   int32_t begin(const Presence& presence);
+  // Takes the reason of each failure, and gives the status for it.
+  void explain_by(std::function<int32_t(Failure)> explain) { explain_ = std::move(explain); }
 
   // Has anybody asked for a lock since the store was opened? If not, nothing is to be done for
   // them.
@@ -91,9 +93,12 @@ class LockStore {
   int32_t remember(const KnownTables& known);
 
  private:
-  bool open();
+  int32_t open();
+  int32_t refuse(int reason) const;
   bool make_file();
   Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
+  std::string path() const { return presence_->store() + "-locks"; }
+  bool is_busy() const { return (sqlite3_errcode(database_) & 0xff) == SQLITE_BUSY; }
   int32_t failure() const;
   int32_t end_change(Whose whose);
   int32_t find_conflict(const Lock& lock, const Lock* last);
@@ -103,6 +108,7 @@ class LockStore {
   StatementCache cache_;
   bool is_together_ = false;
   TableCalls table_calls_;
+  std::function<int32_t(Failure)> explain_;
 };
 
 }  // namespace kob::store

@@ -113,19 +113,19 @@ Presence::~Presence() {
 }
 
 // Whoever may write the store may sign in. Who may only read it makes no file: its owner could not
-// use that.
-bool Presence::take_place() {
-  if (access(store_.c_str(), W_OK) != 0) return false;
+// use that. Gives 0, or the system's number for a failure.
+int Presence::take_place() {
+  if (access(store_.c_str(), W_OK) != 0) return EROFS;
   while (true) {
     file_ = open_or_make_beside(sessions_path_, store_);
-    if (file_ < 0) return false;
+    if (file_ < 0) return errno;
     off_t place = 1;
     while (!lock(file_, place, 1))
-      if ((errno != EAGAIN && errno != EACCES) || ++place > INT32_MAX) return false;
+      if ((errno != EAGAIN && errno != EACCES) || ++place > INT32_MAX) return errno;
     // Somebody may have left last in the meantime, and taken the file with him.
     if (is_still(file_, sessions_path_.c_str())) {
       place_ = static_cast<int32_t>(place);
-      return true;
+      return 0;
     }
     close(std::exchange(file_, -1));
   }
@@ -139,7 +139,8 @@ void Presence::enter(const std::string& store, const GX_INSTANCE_USER& user) {
   sessions_path_ = store + "-sessions";
   for (const char* ending : {"-locks", "-locks-wal", "-locks-shm"})
     locks_paths_.push_back(store + ending);
-  if (!take_place()) {
+  why_alone_ = take_place();
+  if (why_alone_) {
     if (file_ >= 0) close(std::exchange(file_, -1));
     return;
   }

@@ -27,13 +27,16 @@ class Presence final : public Door {
   Presence(const Presence&) = delete;
 
   // Without a path, for a store in memory, and where the file can't be made nobody else can see the
-  // session, nor it them. That is no failure.
+  // session, nor it them. That is no failure, but whoever needs to see them has to ask why_alone().
   void enter(const std::string& store, const GX_INSTANCE_USER& user);
 
   const std::string& store() const { return store_; }
   const GX_INSTANCE_USER& user() const { return user_; }
   // The byte that the session holds, from 1 on. 0: it is alone.
   int32_t place() const { return place_; }
+  // The system's number for what has kept the session from its place, or 0. EROFS: the user may
+  // only read the store.
+  int why_alone() const { return why_alone_; }
   bool is_there(int32_t place) const;
   // All who have the store open, with this session.
   std::vector<GX_INSTANCE_USER> everybody() const;
@@ -46,13 +49,14 @@ class Presence final : public Door {
 
  private:
   friend class ForkHandler;
-  bool take_place();
+  int take_place();
   void sign_out();
 
   std::string store_, sessions_path_;  // all made at once: leaving needs no memory
   std::vector<std::string> locks_paths_;
   int file_ = -1;
   int32_t place_ = 0;
+  int why_alone_ = 0;
   GX_INSTANCE_USER user_{};
 };
 
