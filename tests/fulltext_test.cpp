@@ -247,4 +247,24 @@ TEST_F(Fulltext, FindsTheWordsOfDocuments) {
   EXPECT_THAT(find(u"rivers", u"maps"), ElementsAre(5, 11, 12));
 }
 
+// The store is locked while a text is read, and whoever writes it chooses what it says.
+TEST_F(Fulltext, ReadsSignsWithoutAnEndInTime) {
+  KOB_ONLY_SQLITE("PostgreSQL has its own reader of documents");
+  ASSERT_EQ(run("CREATE TABLE maps (n int32, doc xmltext)"), GXE_SUCCESS);
+  ASSERT_EQ(create(u"maps", {u"doc"}), GXE_SUCCESS);
+  for (const std::string sign : {"<", "<!--", "<?", "&", "<![CDATA[", "<a \"", "<!-- <? & <"}) {
+    SCOPED_TRACE(sign);
+    const std::string count = std::to_string(1'000'000 / sign.size());
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(run(("INSERT INTO maps VALUES (1, 'first <b>word</b> ' || replace(hex(zeroblob(" +
+                   count + ")), '00', '" + sign + "') || ' last')")
+                      .c_str()),
+              GXE_SUCCESS);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_THAT(find(u"last", u"maps"), ElementsAre(1));
+    EXPECT_THAT(find(u"b", u"maps"), ElementsAre());
+    ASSERT_EQ(run("DELETE FROM maps"), GXE_SUCCESS);
+  }
+}
+
 }  // namespace

@@ -31,16 +31,33 @@ size_t end_of_tag(std::string_view xml) {
   return xml.npos;
 }
 
-size_t length_of_markup(std::string_view xml) {
-  for (const auto& [begin, end] :
-       {std::pair<std::string_view, std::string_view>{"<!--", "-->"}, {"<?", "?>"}}) {
-    if (!xml.starts_with(begin)) continue;
-    const size_t found = xml.find(end, begin.size());
-    return found == xml.npos ? 1 : found + end.size();
+// Whoever writes a text chooses its signs, and a store is locked while they are read: so the time
+// must grow with the length alone, however many of them have no end.
+class Markup {
+ public:
+  // Of what begins here with "<". That is 1, the sign itself, when there is no end.
+  size_t length(std::string_view xml) {
+    for (Kind& kind : kinds_) {
+      if (!xml.starts_with(kind.begin)) continue;
+      const size_t found = kind.is_endless ? xml.npos : xml.find(kind.end, kind.begin.size());
+      kind.is_endless = found == xml.npos;  // and so is each that comes later
+      return kind.is_endless ? 1 : found + kind.end.size();
+    }
+    // Behind a lone "<" tags can still have their ends.
+    if (endless_tags_ == kMostEndlessTags) return 1;
+    const size_t end = end_of_tag(xml);
+    endless_tags_ += end == xml.npos;
+    return end == xml.npos ? 1 : end;
   }
-  const size_t end = end_of_tag(xml);
-  return end == xml.npos ? 1 : end;
-}
+
+ private:
+  static constexpr int kMostEndlessTags = 20;
+  struct Kind {
+    std::string_view begin, end;
+    bool is_endless = false;
+  } kinds_[2] = {{"<!--", "-->"}, {"<?", "?>"}};
+  int endless_tags_ = 0;
+};
 
 std::string character(uint32_t code) {
   if (code > 0x10ffff) return "";
@@ -68,7 +85,9 @@ std::string character(std::string_view name) {
 }  // namespace
 
 std::string text_of_xml(std::string_view xml) {
+  constexpr size_t kLongestName = 64;
   std::string text;
+  Markup markup;
   while (!xml.empty()) {
     size_t length = std::min(xml.find_first_of("<&"), xml.size());
     if (length > 0) {
@@ -78,10 +97,10 @@ std::string text_of_xml(std::string_view xml) {
       text += xml.substr(kRawBegin.size(), end - kRawBegin.size());
       length = std::min(end + kRawEnd.size(), xml.size());
     } else if (xml.front() == '<') {
-      length = length_of_markup(xml);
+      length = markup.length(xml);
       text += ' ';
     } else {
-      const size_t end = xml.find(';');
+      const size_t end = xml.substr(0, kLongestName).find(';');
       const bool is_reference =
           end != xml.npos && xml.substr(0, end).find_first_of(" \t\r\n<") == xml.npos;
       text += is_reference ? character(xml.substr(1, end - 1)) : "&";
