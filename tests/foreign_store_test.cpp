@@ -162,3 +162,24 @@ TEST_F(ForeignStore, KeepsItsLayers) {
   GX_layer_free_info_list(count, layers);
   EXPECT_EQ(read("my places"), 1);
 }
+
+// The server would ask it at every opening, for ever.
+TEST_F(ForeignStore, HasNoViewInThePlaceOfAServersTable) {
+  Store::TearDown();
+  sqlite3* program = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
+  for (const char* sql :
+       {"DROP TABLE kob_formats",
+        "CREATE VIEW KOB_Formats AS WITH RECURSIVE c(release) AS (SELECT 1 UNION ALL SELECT 1 FROM "
+        "c) SELECT release FROM c"})
+    ASSERT_EQ(sqlite3_exec(program, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+  GX_CONNECTION* handle = nullptr;
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                 &error, &handle),
+            GXE_DBMS_ERROR);
+  EXPECT_THAT(error.err_msg1, testing::HasSubstr("KOB_Formats is a view"));
+  EXPECT_EQ(sqlite3_exec(program, "DROP VIEW kob_formats", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(program);
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+}

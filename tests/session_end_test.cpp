@@ -11,6 +11,7 @@
 #include <chrono>
 #include <cstring>
 #include <functional>
+#include <thread>
 
 #include "kob/connection_settings.h"
 #include "tests/support/store.h"
@@ -231,6 +232,25 @@ TEST(Sessions, RefuseAFileThatTheParentHadOpenAtTheFork) {
             0)
       << folder.read("errors");
   EXPECT_EQ(count_rows(path), 0);
+}
+
+class Statements : public kob::test::Store {};
+
+// Nobody could end it any more, and others would wait for its locks.
+TEST_F(Statements, EndWithTheirConnection) {
+  ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
+  const auto start = std::chrono::steady_clock::now();
+  std::thread client([&] {
+    EXPECT_NE(run("INSERT INTO t WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c) "
+                  "SELECT count(*) FROM c"),
+              0);
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  GX_connection_free(handle_);
+  client.join();
+  ASSERT_NO_FATAL_FAILURE(SetUp());
+  EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
 }  // namespace

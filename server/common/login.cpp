@@ -1,5 +1,7 @@
 #include "server/common/login.h"
 
+#include <poll.h>
+
 #include <cstdlib>
 
 #include "client/base/system/password.h"
@@ -12,6 +14,11 @@ Login::Login(const GXS_SERVER_ARGUMENTS& arguments)
 Login::~Login() {
   LO_close(to_client_);
   LO_close(from_client_);
+}
+
+bool Login::has_client() const {
+  pollfd pipe{static_cast<int>(to_client_), POLLRDHUP, 0};
+  return poll(&pipe, 1, 0) == 0;
 }
 
 // The database is that of the arguments.

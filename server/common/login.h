@@ -19,6 +19,8 @@ class Login {
   ~Login();
   Login(const Login&) = delete;
 
+  // While the login lasts, a client that doesn't wait any more has closed its pipes.
+  bool has_client() const;
   // Takes the whole record. False when the client has gone.
   bool read();
   // In UTF-8, empty without one. It is overwritten when this object ends: whoever copies it

@@ -144,7 +144,21 @@ int32_t stand_in(Session& s, int32_t present) {
 
 }  // namespace
 
+// The server asks its own tables at every opening. A view in the place of one runs whatever its
+// maker wants, for as long as he wants.
+static int32_t refuse_views(Session& s) {
+  Statement view = s.database.prepare(
+      "SELECT name FROM main.sqlite_schema WHERE type = 'view' AND name LIKE 'kob\\_%' ESCAPE '\\' "
+      "AND name NOT GLOB 'kob_index_*' AND name NOT IN ('kob_branch_tables_modified', "
+      "'kob_mvtables_modified')");
+  if (!view.step()) return view.is_done() ? GXE_SUCCESS : s.dbms_error();
+  return s.error(
+      GXE_DBMS_ERROR, kIsDamaged,
+      view.text(0) + u" is a view, and the store has only tables of its own with such names");
+}
+
 static int32_t open(Session& s) {
+  if (int32_t status = refuse_views(s)) return status;
   const int32_t present = format_of(s);
   if (present > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,

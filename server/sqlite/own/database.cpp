@@ -79,6 +79,7 @@ bool Database::open(const std::string& path) {
           nullptr)) {
     return false;
   }
+  watch_client();
   is_inherited_ = !file_.enter(sqlite3_db_filename(database_, "main"));
   if (is_inherited_) return false;
   sqlite3_commit_hook(database_, begin_commit, this);
@@ -99,6 +100,17 @@ bool Database::open(const std::string& path) {
       sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &main_file_) == SQLITE_OK;
   rollback_ = prepare("ROLLBACK");
   return rollback_.ok();
+}
+
+void Database::work_while(std::function<bool()> has_client) {
+  has_client_ = std::move(has_client);
+  if (database_) watch_client();
+}
+
+void Database::watch_client() {
+  constexpr int kSteps = 100'000;  // some milliseconds
+  const auto ends = [](void* self) { return int{!static_cast<Database*>(self)->has_client_()}; };
+  sqlite3_progress_handler(database_, has_client_ ? kSteps : 0, ends, this);  // 0: never
 }
 
 bool Database::prepare_writing() {

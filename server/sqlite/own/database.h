@@ -21,6 +21,9 @@ class Database {
   // Opens the file, or makes it. A path may also be a URI as SQLite has them, "file:/data/x.db?..."
   // False with an error that number() and message() tell.
   bool open(const std::string& path);
+  // Nobody waits any more for a statement whose client has gone: it ends, with its locks, however
+  // long it would run. Without a function it is never asked.
+  void work_while(std::function<bool()> has_client);
   sqlite3* get() const { return database_; }
 
   // With the right to write: after a look at the file others may have changed it.
@@ -105,7 +108,9 @@ class Database {
   bool prepare_writing();
   void limit_memory();
   static int begin_commit(void* self);
+  void watch_client();
 
+  std::function<bool()> has_client_;
   std::string path_;
   OpenFile file_;
   PageMemory pages_;

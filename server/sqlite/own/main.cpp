@@ -32,6 +32,7 @@
 namespace {
 
 using kob::server::Login;
+using kob::store::Failure;
 using kob::store::Session;
 
 constexpr int32_t kMaxBlobSize = 1'000'000'000;  // what SQLite holds in one value
@@ -61,6 +62,11 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   {
     Login login(arguments);
     if (!login.read()) return;
+    session.database.work_while([&login] { return login.has_client(); });
+    struct EndOfLogin {
+      ~EndOfLogin() { session.database.work_while({}); }
+      Session& session;
+    } const end_of_login{session};
     const kob::store::LeftStore left(path, user);
     if (path.empty()) return login.refuse(GXE_DBMS_ERROR, SQLITE_CANTOPEN, u"no file is named");
     if (!session.database.open(path)) {
@@ -71,9 +77,12 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
                            kob::store::user_of_session(kob::store::from_utf8(user)));
     session.database.wait_at(&session.presence);
     session.activity.enter(session.presence.store(), session.presence.user().server_id);
+    session.locks.explain_by(
+        [&session](Failure why) { return session.dbms_error(std::move(why)); });
     if (int32_t status = session.locks.begin(session.presence))
-      return login.refuse(status, SQLITE_BUSY,
-                          u"the locks of a session that has ended can't be freed");
+      return login.refuse(
+          status, session.error_number,
+          u"the locks of a session that has ended can't be freed: " + session.error_message);
     session.locks.tell_of_tables(
         {[&session] { follow_locked_tables(session); }, [&session] { remember_tables(session); }});
     add_layer_functions(session);
@@ -94,8 +103,10 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
     if (!login.accept(u"main")) return;
   }
+  session.database.work_while([end = channel->end] { return !end->in || !end->in->is_closed(); });
   session.serve(kob::store::server_release(), kMaxBlobSize);
-  kob::store::end_copy(session);  // a stream that was never closed
+  session.database.work_while({});  // what is left to do is short, and nobody else will do it
+  kob::store::end_copy(session);    // a stream that was never closed
   kob::store::end_transaction(session);
   kob::store::give_back_row_ids(session);
   kob::store::mark_tables(session);
