@@ -126,6 +126,81 @@ TEST_F(RasterChanges, PartsAreTakenAway) {
   EXPECT_EQ(read(1).differences(nothing), 0u);
 }
 
+// However an image has come to its levels, those that are told can be read, and no others.
+TEST_F(RasterChanges, LevelsAreThoseThatAreTold) {
+  struct Case {
+    const char* what;
+    int32_t max_level, skips;  // that are asked for; -2: nothing
+    Picture picture;           // without pixels the image keeps its own
+    int32_t dx, mosaic;
+    int32_t highest, lacks_first;  // that are there then
+  };
+  const Picture none(0, 0), small(300, 200), wide(1500, 200);
+  const Case cases[] = {
+      {"chosen", -1, 0, small, 0, GX_MOSAIC_NONE, 2, 0},
+      {"merged into a larger one", -2, 0, wide, 300, GX_MOSAIC_MERGE, 4, 0},
+      {"merged with levels", 5, 0, small, 10, GX_MOSAIC_MERGE, 5, 0},
+      {"without level 1", 3, 1, none, 0, GX_MOSAIC_NONE, 3, 1},
+      {"merged without level 1", -2, 0, small, -10, GX_MOSAIC_MERGE, 3, 1},
+      {"with it again", 3, 0, none, 0, GX_MOSAIC_NONE, 3, 0},
+      {"merged without it", 2, 1, small, 0, GX_MOSAIC_MERGE, 2, 1},
+      {"partly deleted", 4, 0, small, 0, GX_MOSAIC_DELETE, 4, 0},
+      {"replaced", 1, 0, small, 0, GX_MOSAIC_NONE, 1, 0},
+      {"chosen later", -1, 1, none, 0, GX_MOSAIC_NONE, 2, 1},
+  };
+  for (const int32_t tile : {64, 16}) {
+    ASSERT_EQ(delete_rows(), GXE_SUCCESS);
+    int32_t first = 0;  // cells that were put before those of the first image
+    for (const Case& c : cases) {
+      SCOPED_TRACE(testing::Message() << c.what << " " << tile);
+      Picture picture = c.picture;
+      if (picture.width) picture.paint(3);
+      Source source(picture);
+      source.tile = tile;
+      const RasterPtr raster = new_raster();
+      if (picture.width) source.describe(raster.get(), 1000 + c.dx, 5000);
+      GX_rasterattr_set_mosaic_mode(raster.get(), c.mosaic);
+      if (c.max_level > -2)
+        ASSERT_EQ(GX_rasterattr_set_pyramid_info(raster.get(), c.max_level, c.skips,
+                                                 GX_INTERPOLATION_BILINEAR),
+                  GXE_SUCCESS);
+      ASSERT_EQ(write(raster.get(), count("photos") ? 1 : 0), GXE_SUCCESS) << why_;
+      int32_t highest = 0, lacks_first = 0;
+      EXPECT_EQ(GX_rasterattr_get_max_level(fetched(1).get(), &highest, &lacks_first), GXE_SUCCESS);
+      EXPECT_EQ(highest, c.highest);
+      EXPECT_EQ(lacks_first, c.lacks_first);
+      EXPECT_EQ(count("kob_raster_tiles WHERE level > " + std::to_string(highest)), 0);
+      Picture all = read(1);
+      first = c.mosaic || !picture.width ? std::min(first, c.dx) : 0;
+      int32_t left = (first % tile + tile) % tile, top = 0;
+      for (int32_t level = 1; level <= highest; ++level) {
+        all = all.halved(left, top);
+        if (level == 1 && lacks_first)
+          EXPECT_EQ(count("kob_raster_tiles WHERE level = 1"), 0);
+        else
+          EXPECT_EQ(read(1, level).differences(all), 0u) << level;
+      }
+    }
+  }
+  const RasterPtr raster = new_raster();
+  GX_rasterattr_set_pyramid_info(raster.get(), 300, 0, GX_INTERPOLATION_BILINEAR);
+  EXPECT_EQ(write(raster.get(), 1), GXE_INVALID_PARAMETER);
+}
+
+TEST_F(RasterChanges, MosaicsTakeWhatComesWithThem) {
+  Picture picture(300, 200);
+  picture.paint(1);
+  ASSERT_EQ(write(Source(picture)), GXE_SUCCESS) << why_;
+  Source source(picture);
+  const RasterPtr raster = new_raster();
+  source.describe(raster.get(), 100);
+  GX_rasterattr_set_mosaic_mode(raster.get(), GX_MOSAIC_MERGE);
+  GX_rasterattr_set_mvl_metadata(raster.get(), "cloudy", 6);
+  ASSERT_EQ(write(raster.get(), 1), GXE_SUCCESS) << why_;
+  const void* data = nullptr;
+  ASSERT_EQ(clntRasterAttr::getMvlMetadata(fetched(1).get(), &data), 6);
+}
+
 // --- Without pixels -----------------------------------------------------------------------------
 
 struct Moments {

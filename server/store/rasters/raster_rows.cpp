@@ -63,24 +63,43 @@ SerializedObject* quality_object(int32_t compression) {
   return object.release();
 }
 
-int32_t highest_level(const GX_RASTERATTR& image) {
-  if (image.interpolation == GX_INTERPOLATION_NONE) return 0;
-  return image.max_level >= 0 ? image.max_level
-                              : Pyramid::getMaxLevel(image.band_width, image.band_height, false);
+constexpr int32_t kLevelFlags =
+    kInterpolationBits | kHasAutomaticLevels | kHighestLevel | kLacksLevel1;
+
+// As many as are worth having for a band of this size. One without level 1 has at least level 2.
+int32_t choose_highest(const GxRasterBand& band) {
+  return Pyramid::getMaxLevel(band.band_width, band.band_height, band.band_flags & kLacksLevel1);
 }
 
-int32_t levels_of(const GX_RASTERATTR& image) {
-  return (image.interpolation & kInterpolationBits) | highest_level(image) << 16 |
-         (image.max_level < 0 ? kHasAutomaticLevels : 0);
+// What an image says of its levels, for a band that has its size already.
+int32_t take_levels(const GX_RASTERATTR& image, GxRasterBand& band) {
+  if (image.max_level > raster::highest_level(kHighestLevel) || image.interpolation < 0 ||
+      image.interpolation > GX_INTERPOLATION_BICUBIC)
+    return GXE_INVALID_PARAMETER;
+  band.band_flags = (band.band_flags & ~kLevelFlags) | image.interpolation |
+                    (image.flags & kSkipsLevel1 ? kLacksLevel1 : 0) |
+                    (image.max_level < 0 ? kHasAutomaticLevels : 0);
+  if (image.interpolation != GX_INTERPOLATION_NONE)
+    band.band_flags |= (image.max_level < 0 ? choose_highest(band) : image.max_level) << 16;
+  return GXE_SUCCESS;
+}
+
+// A mosaic has the levels that it had, and more once it is larger, where the store chooses them.
+int32_t take_levels_of_mosaic(const GX_RASTERATTR& image, GxRasterBand& band) {
+  if (image.max_level_set) return take_levels(image, band);
+  const int32_t present = raster::highest_level(band.band_flags);
+  if (band.band_flags & kHasAutomaticLevels && band.band_flags & kInterpolationBits)
+    band.band_flags = (band.band_flags & ~kHighestLevel) | std::max(present, choose_highest(band))
+                                                               << 16;
+  return GXE_SUCCESS;
 }
 
 // What all bands of an image have in common. They must agree in it to the last bit.
-void describe_image(const GX_RASTERATTR& image, GxRasterBand& band) {
+int32_t describe_image(const GX_RASTERATTR& image, GxRasterBand& band) {
   const int32_t compression = image.compression == -1 ? 0 : image.compression;
   const int32_t interleave = image.flags >> 5 & 3;
   band.band_types = image.pixel_type << 16 | (compression & 63) << 10 | interleave << 8;
-  band.band_flags = levels_of(image) | (image.flags & kSkipsLevel1 ? kLacksLevel1 : 0) |
-                    (image.flags & kImageOriginSet ? kOriginSet : 0);
+  band.band_flags = image.flags & kImageOriginSet ? kOriginSet : 0;
   band.band_width = image.band_width;
   band.band_height = image.band_height;
   band.tile_width = image.tile_width;
@@ -97,6 +116,7 @@ void describe_image(const GX_RASTERATTR& image, GxRasterBand& band) {
     band.block_origin_y = maxy;
   }
   delete std::exchange(band.compression_properties, quality_object(compression));
+  return take_levels(image, band);
 }
 
 // Objects go with the first band.
@@ -117,8 +137,7 @@ void give_objects(const GX_RASTERATTR& image, GxRasterBand& band) {
 
 int32_t make_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster,
                    std::vector<BandPtr>* bands) {
-  if (image.num_bands < 1 || image.tile_width < 1 || image.tile_height < 1 ||
-      image.max_level > 255 || image.interpolation < 0 || image.interpolation > 3)
+  if (image.num_bands < 1 || image.tile_width < 1 || image.tile_height < 1)
     return GXE_INVALID_PARAMETER;
   for (int32_t i = 0; i < image.num_bands; ++i) {
     auto band = std::make_unique<GxRasterBand>();
@@ -126,7 +145,7 @@ int32_t make_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int32
     band->column_id = static_cast<int32_t>(column);
     band->raster_id = raster;
     band->sequence_number = i + 1;
-    describe_image(image, *band);
+    if (int32_t status = describe_image(image, *band)) return status;
     if (i == 0) give_objects(image, *band);
     if (int32_t status = insert_band(s, *band)) return status;
     bands->push_back(std::move(band));
@@ -152,7 +171,7 @@ int32_t replace_band(Session& s, GX_RASTERATTR image, GxRasterBand& band, bool i
   keep(image.tile_width, band.tile_width);
   keep(image.tile_height, band.tile_height);
   const int32_t kept = band.band_flags & kObjects;
-  describe_image(image, band);
+  if (int32_t status = describe_image(image, band)) return status;
   band.band_flags |= kept;
   if (is_first) give_objects(image, band);
   if (int32_t status = update_band(s, band)) return status;
@@ -208,6 +227,21 @@ int32_t widen_band(const GX_RASTERATTR& image, GxRasterBand& band) {
   return GXE_SUCCESS;
 }
 
+// Other pixels come to those that are there, or some go. `keeps_levels` becomes false when what is
+// stored above the others can't stay as it is.
+int32_t extend_band(Session& s, const GX_RASTERATTR& image, GxRasterBand& band, bool is_first,
+                    bool* keeps_levels) {
+  const auto first = first_tile(band);
+  const int32_t levels = band.band_flags & kLevelFlags;
+  if (image.mosaic_mode == GX_MOSAIC_MERGE)
+    if (int32_t status = widen_band(image, band)) return status;
+  if (int32_t status = take_levels_of_mosaic(image, band)) return status;
+  *keeps_levels &= (band.band_flags & kOriginSet || first_tile(band) == first) &&
+                   (band.band_flags & kLevelFlags) == levels;
+  if (is_first) give_objects(image, band);
+  return update_band(s, band);
+}
+
 // `keeps_levels`: what is stored above unchanged pixels stays as it is.
 int32_t change_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster,
                      std::vector<BandPtr>* bands, bool* keeps_levels) {
@@ -222,13 +256,9 @@ int32_t change_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int
   }
   *keeps_levels = image.mosaic_mode != GX_MOSAIC_NONE;
   for (const BandPtr& band : *bands) {
-    const auto first = first_tile(*band);
-    if (image.mosaic_mode == GX_MOSAIC_MERGE)
-      if (int32_t status = widen_band(image, *band)) return status;
-    *keeps_levels &= band->band_flags & kOriginSet || first_tile(*band) == first;
-    const int32_t status = image.mosaic_mode
-                               ? update_band(s, *band)
-                               : replace_band(s, image, *band, band == bands->front());
+    const bool is_first = band == bands->front();
+    const int32_t status = image.mosaic_mode ? extend_band(s, image, *band, is_first, keeps_levels)
+                                             : replace_band(s, image, *band, is_first);
     if (status) return status;
   }
   return GXE_SUCCESS;
@@ -346,15 +376,9 @@ int32_t change_properties(Session& s, const GX_RASTERATTR& image, int64_t column
   if (s.has_failed) return s.error_status;
   if (bands.empty()) return GXE_RASTER_NOT_FOUND;
   give_objects(image, *bands[0]);
-  for (const BandPtr& band : bands) {
-    if (!image.max_level_set) break;
-    GX_RASTERATTR sized = image;
-    sized.band_width = band->band_width;
-    sized.band_height = band->band_height;
-    band->band_flags =
-        (band->band_flags & ~(kInterpolationBits | kHasAutomaticLevels | kHighestLevel)) |
-        levels_of(sized);
-  }
+  for (const BandPtr& band : bands)
+    if (int32_t status = image.max_level_set ? take_levels(image, *band) : GXE_SUCCESS)
+      return status;
   return finish_image(s, image, bands, false);
 }
 
