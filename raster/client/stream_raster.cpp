@@ -229,7 +229,7 @@ int32_t send_pixels(Stream& stream, Request& r, const Attr& image) {
   Bands bands;
   int32_t count = 0;
   if (int32_t status = read_band_list(stream, r, &bands, &count)) return status;
-  if (count < 0) exchange.refuse();
+  if (count < 0) exchange.refuse(count);
   if (count < 1) return count;
   if (has_no_pixels(image)) return r.needs(kWaitsForNothing) ? exchange.end(GXE_SUCCESS) : 0;
   const GX_RASBANDINFO* first = bands.get();

@@ -160,7 +160,8 @@ int32_t insert_row(GX_CONNECTION* connection, GxRasterAttr* image) {
 // Either side can end a transfer. The other one hears of it once, and the next command is
 // understood.
 TEST(RasterRow, EndsOnceWhoeverEndsIt) {
-  constexpr int32_t kFull = -37, kSide = 200;  // a block has room for one tile
+  constexpr int32_t kFull = -37, kOld = GXE_RELEASE_UNSUPPORTED,
+                    kSide = 200;  // a block has room for one tile
   Row row({{}, false, false});
   const auto expects_block = [](int32_t status, int32_t last, int32_t tiles) {
     return expects(by([=](CHANLSYS* c) {
@@ -185,6 +186,8 @@ TEST(RasterRow, EndsOnceWhoeverEndsIt) {
         sends(0)}},
       {600, kFull, {sends(kFull, 0)}},
       {600, kFull, {bands, expects_block(0, 0, 1), sends(kFull, 0)}},
+      {600, kOld, {sends(kOld)}},  // nothing more comes behind this one
+      {600, kOld, {bands, expects_block(0, 0, 1), sends(kOld)}},
       {600, kFull, {bands, expects_block(0, 0, 1), more, expects_block(0, 0, 1), sends(kFull, 0)}},
       {600,
        kFull,

@@ -13,15 +13,15 @@ namespace kob::raster {
 
 // --- The exchange -------------------------------------------------------------------------------
 
-void BlockExchange::refuse() {
+void BlockExchange::refuse(int32_t status) {
   is_over_ = true;
-  if (is_insert_) readLong();
+  if (is_insert_ && status != GXE_RELEASE_UNSUPPORTED) readLong();
 }
 
 void BlockExchange::take_answer() {
   if (!std::exchange(is_answer_due_, false)) return;
   refusal_ = readLong();
-  if (refusal_ != 0) refuse();
+  if (refusal_ != 0) refuse(refusal_);
 }
 
 void BlockExchange::send() {

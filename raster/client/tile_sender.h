@@ -10,7 +10,8 @@
 namespace kob::raster {
 
 // The client's half of the exchange around the blocks. Each is answered with a number before the
-// next one goes: 0, or why the server takes no more. Then an insert has one number more to read.
+// next one goes: 0, or why the server takes no more. Then an insert has one number more to read,
+// but not behind GXE_RELEASE_UNSUPPORTED.
 class BlockExchange : public chObject {
  public:
   BlockExchange(CHANLSYS* channel, GxRasterBuffer& buffer, bool is_insert)
@@ -23,7 +24,7 @@ class BlockExchange : public chObject {
   // After 0 the answer to it is still to come: it is that to the row.
   int32_t end(int32_t status);
   // The server has refused pixels before the first block.
-  void refuse();
+  void refuse(int32_t status);
 
  private:
   void take_answer();

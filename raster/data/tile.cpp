@@ -39,6 +39,17 @@ void check_kind(int kind, int last) {
   if (kind == 5 || kind > last) throw int{RasterTile::kBadLength};
 }
 
+// What statistics leave out belongs into no histogram of theirs either.
+class Ignored {
+ public:
+  explicit Ignored(GxStatistics& stats)
+      : begin_(stats.getIgnoreValues()), end_(begin_ + stats.getNumIgnoreValues()) {}
+  bool has(double value) const { return std::find(begin_, end_, value) != end_; }
+
+ private:
+  const double *begin_, *end_;
+};
+
 }  // namespace
 
 RasterTile::RasterTile(const RasterBand& band)
@@ -145,12 +156,11 @@ double RasterTile::valueAt(int index) const {
 void RasterTile::calculateStats(GxStatistics& stats, double* histogram) {
   const int type = shape.type.type();
   const bool is_counted = histogram && (current || shape.type.bits_per_sample() != 16);
-  const double* ignored = stats.getIgnoreValues();
-  const double* end = ignored + stats.getNumIgnoreValues();
+  const Ignored ignored(stats);
   eachValid([&](int i) {
     const double value = valueAt(i);
     stats.add(value);
-    if (is_counted && std::find(ignored, end, value) == end)
+    if (is_counted && !ignored.has(value))
       ++histogram[byte_bin(type == PixelType::int8 ? value + 128 : value)];
   });
 }
@@ -159,13 +169,14 @@ void RasterTile::calculateStats(GxStatistics& stats1, GxStatistics& stats2, GxSt
                                 double* histogram1, double* histogram2, double* histogram3) {
   GxStatistics* const stats[] = {&stats1, &stats2, &stats3};
   double* const histograms[] = {histogram1, histogram2, histogram3};
+  const Ignored ignored[] = {Ignored(stats1), Ignored(stats2), Ignored(stats3)};
   const int offset = shape.type.type() == PixelType::int8 ? 128 : 0;
   eachValid([&](int i) {
     for (int sample = 0; sample < 3; ++sample) {
       int value;
       bool is_missing;
       getPixelValue(sample + 1, i, value, is_missing);
-      ++histograms[sample][(value + offset) & 255];
+      if (!ignored[sample].has(value)) ++histograms[sample][(value + offset) & 255];
       stats[sample]->add(value);
     }
   });
@@ -176,8 +187,10 @@ void RasterTile::getHistogram(GxStatistics& stats, double* histogram, double* ed
   if (bins < 1) return;
   const double low = stats.getMin(), scale = bins / (stats.getMax() - low);
   const double log_scale = scale / 0.6931471805599453;
+  const Ignored ignored(stats);
   eachValid([&](int i) {
     const double value = valueAt(i);
+    if (ignored.has(value)) return;
     int entry = 0;
     switch (function) {
       case GxStatistics::BinFunction_DIRECT:

@@ -103,11 +103,13 @@ TEST(RasterTile, CountsValidPixels) {
   SmallTile colours(PixelType::uint8, 0, kRgb);
   colours.set<uint8_t>({1, 2, 255}, std::string("\x80\0\0", 3));
   GxStatistics red, green, blue;
+  red.addIgnoreValue(1);
   std::vector<double> counts[3] = {histogram, histogram, histogram};
   colours.tile->calculateStats(red, green, blue, counts[0].data(), counts[1].data(),
                                counts[2].data());
   EXPECT_EQ(green.getMean(), 2);
   EXPECT_EQ(counts[2][255], 1);
+  EXPECT_EQ(counts[0], histogram) << "ignored";
 }
 
 TEST(RasterTile, CountsInBins) {
@@ -121,8 +123,9 @@ TEST(RasterTile, CountsInBins) {
                         Case{GxStatistics::BinFunction_DIRECT, {2, 0, 0, 0}},
                         Case{GxStatistics::BinFunction_AUTO, {5, 0, 0, 0}}}) {
     SmallTile small(PixelType::real64);
-    small.set<double>({0, 10, 39, 40, kNone}, std::string("\xf8\0\0", 3));
+    small.set<double>({0, 10, 39, 40, kNone, 12}, std::string("\xfc\0\0", 3));
     GxStatistics stats;
+    stats.addIgnoreValue(12);
     stats.setBins(c.function, 4);
     stats.setMin(0);
     stats.setMax(40);

@@ -536,6 +536,7 @@ int32_t fill_bins(Session& s, const GxRasterBand& band, GxStatistics& result) {
           bins.setBins(result.getBinType(), result.getNumBins());
           bins.setMin(result.getMin());
           bins.setMax(result.getMax());
+          bins.setIgnoreValues(&result);
         }
         tile.getHistogram(bins, piece.histograms[0].data(), result.getBinTable());
       },
