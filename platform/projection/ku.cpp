@@ -20,11 +20,7 @@
 
 namespace kob::projection {
 
-Object parse(const std::string& text) {
-  // Longer ones are no descriptions, and what lies deep within itself would fill the stack.
-  constexpr size_t kLongest = 65536;
-  if (text.size() > kLongest) return nullptr;
-  Object object(proj_create(context(), text.c_str()));
+static Object without_idle_way(Object object) {
   if (!object || proj_get_type(object.get()) != PJ_TYPE_BOUND_CRS) return object;
   const Object way(proj_crs_get_coordoperation(context(), object.get()));
   double shift[7] = {};
@@ -34,6 +30,13 @@ Object parse(const std::string& text) {
     return object;
   }
   return Object(proj_get_source_crs(context(), object.get()));
+}
+
+Object parse(const std::string& text) {
+  // Longer ones are no descriptions, and what lies deep within itself would fill the stack.
+  constexpr size_t kLongest = 65536;
+  if (text.size() > kLongest) return nullptr;
+  return without_idle_way(Object(proj_create(context(), text.c_str())));
 }
 
 PJ_CONTEXT* context() {
@@ -283,6 +286,16 @@ Shared from_text(const char* text) {
   return cache().find(text, [&] { return define(parse(text), 0, text); });
 }
 
+Shared horizontal_from_text(const char* text) {
+  if (!text || !*text) return nullptr;
+  return cache().find(std::string("horizontal ") + text, [&] {
+    Object object = parse(text);
+    if (object && proj_get_type(object.get()) == PJ_TYPE_COMPOUND_CRS)
+      object = without_idle_way(Object(proj_crs_get_sub_crs(context(), object.get(), 0)));
+    return define(std::move(object), 0);
+  });
+}
+
 // No exception leaves the library: an object that there is no memory for is one that is not there.
 template <class Result>
 Result* give(Shared definition, std::initializer_list<Kind> wanted) {
@@ -475,6 +488,11 @@ KU_COORDSYS* ku_coordsys_from_string(const char* text) {
 }
 KU_COORDSYS* ku_geogcs_from_string(const char* text) {
   return guarded([&] { return give<KU_COORDSYS>(from_text(text), {kGeographic}); });
+}
+KU_COORDSYS* ku_horizontal_from_string(const char* text) {
+  return guarded([&] {
+    return give<KU_COORDSYS>(horizontal_from_text(text), {kGeographic, kProjected});
+  });
 }
 KU_VERTCS* ku_vertcs_from_string(const char* text) {
   return guarded([&] { return give<KU_VERTCS>(from_text(text), {kVertical}); });

@@ -49,6 +49,8 @@ GX_API void ku_factory_codelist_del(int32_t* codes);
 // From well-known text or any other description that PROJ reads; null for any but a geographic
 // system.
 GX_API KU_COORDSYS* ku_geogcs_from_string(const char* text);
+// The system itself, or the one that a system with heights has for x and y.
+GX_API KU_COORDSYS* ku_horizontal_from_string(const char* text);
 
 // Independent copies, for another owner or thread.
 GX_API KU_COORDSYS* ku_coordsys_clone(const KU_COORDSYS* coordsys);

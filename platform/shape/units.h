@@ -33,8 +33,9 @@ struct Axis {
 
   // The decimal number that lies nearest, as long as it means the same system unit: 0.1 is handed
   // out as 0.1 and not as what the division left.
+  // Whole units are added to whole units: a small number keeps its digits beside a far origin.
   double to_plane(int64_t system) const {
-    const double value = origin + static_cast<double>(system) / units;
+    const double value = (static_cast<double>(system) + origin * units) / units;
     // Beyond 64 bits it becomes another number, which does not mean the same.
     const double tidy = static_cast<double>(std::llrint(value * round)) / round;
     return std::llrint(scaled(tidy)) == system ? tidy : value;

@@ -18,8 +18,21 @@ using namespace kob::shape;
 
 namespace {
 
-enum Type : uint32_t { kPoint = 1, kLine = 2, kPolygon = 3, kMultiPolygon = 6, kCollection = 7 };
+enum Type : uint32_t {
+  kPoint = 1,
+  kLine = 2,
+  kPolygon = 3,
+  kMultiPolygon = 6,
+  kCollection = 7,
+  kMultiCurve = 11,
+  kMultiSurface = 12
+};
 constexpr uint32_t kSeveral = 3;  // more than the type of one part
+
+// What may have arcs has lines or polygons, too, and most have nothing else.
+uint32_t without_arcs(uint32_t type) {
+  return type == kMultiCurve || type == kMultiSurface ? type - 6 : type;
+}
 constexpr uint32_t kZBit = 0x80000000, kMBit = 0x40000000, kSridBit = 0x20000000;
 
 // Programs without a number for "not there" write one below this, as shape files have it.
@@ -331,6 +344,7 @@ bool EwkbReader::is_simple(const StoredFeature& line) {
 int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   uint32_t type = 0, num_members = 1;
   if (int32_t code = in.begin(&type)) return code;
+  type = without_arcs(type);
   // What takes the least room in the bytes is a point with the geometry around it. Here it has a
   // separator in front, and no number takes more than 8 bytes.
   uint8_t* const start = bytes_.with_room(2 * in.left() + 64);
@@ -485,7 +499,8 @@ int32_t EwkbWriter::put(Output& out) const {
     return GXE_SUCCESS;
   }
   const bool takes_several = type > kPolygon;
-  if (type != own + (takes_several ? kSeveral : 0) || (is_multipart && !takes_several))
+  if (without_arcs(type) != own + (takes_several ? kSeveral : 0) ||
+      (is_multipart && !takes_several))
     return GXE_INVALID_GEOMETRY_TYPE;
 
   uint8_t* const num_parts = takes_several ? out.leave_number() : nullptr;

@@ -7,6 +7,7 @@
 //     2 line         number of points 4, points
 //     3 polygon      number of rings 4; for each the number of its points 4, points
 //     4, 5, 6        several of these: their number 4, each as a geometry by itself
+//     11, 12         the same as 5 and 6, with curves among the members
 //
 // A measure that is not there is no number, and so are heights of a shape that has none.
 #ifndef KOB_CLIENT_SHAPE_FEATURE_EWKB_H_
@@ -50,7 +51,7 @@ class GX_CLASS EwkbReader {
   // The feature, with its envelope, lasts until the next one is read. Of its geometry type only z
   // and measures are told. GXE_COORDINATE_OUT_OF_RANGE
   // for a shape that leaves the reference (TqsGetReason tells where), GXE_INVALID_GEOMETRY_TYPE for
-  // collections, curves and surfaces, and others for damaged bytes.
+  // collections and whatever has curves, and others for damaged bytes.
   int32_t read(std::string_view ewkb, StoredFeature* feature);
 
  private:
@@ -89,7 +90,7 @@ class GX_CLASS EwkbReader {
 
 // What a column takes.
 struct EwkbColumn {
-  uint32_t type = 0;        // of the geometry, 1 to 6; 0 for all
+  uint32_t type = 0;        // of the geometry: 1 to 6, 11 or 12; 0 for all
   uint32_t dimensions = 0;  // that all shapes have: GX_3D_MASK, GX_MEASURE_MASK
   int32_t srid = 0;         // 0 where the column gives its own
 };

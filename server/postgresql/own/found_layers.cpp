@@ -7,6 +7,7 @@
 #include "own/layer_index.h"
 #include "own/names_of_session.h"
 #include "own/shape_type.h"
+#include "platform/projection/ku.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
 
@@ -17,6 +18,13 @@ struct FreeCoordref {
   void operator()(GX_COORDREF* coordref) const { GX_coordref_free(coordref); }
 };
 using Reference = std::unique_ptr<GX_COORDREF, FreeCoordref>;
+
+// Of a system with heights the library has the part for x and y.
+bool set_horizontal(GX_COORDREF* coordref, const std::string& description) {
+  const std::unique_ptr<KU_COORDSYS, decltype(&ku_coordsys_del)> system(
+      ku_horizontal_from_string(description.c_str()), ku_coordsys_del);
+  return system && !GX_coordref_set_coordsys(coordref, system.get());
+}
 
 // The reference that the library chooses for a system.
 Reference reference_for(Session& s, int32_t srid) {
@@ -30,10 +38,14 @@ Reference reference_for(Session& s, int32_t srid) {
   const bool is_known =
       srid > 0 && row.bind(1, int64_t{srid}).step() &&
       ((row.number(0) > 0 && !GX_coordref_set_by_id(made, static_cast<int32_t>(row.number(0)))) ||
-       !GX_coordref_set_by_descriptionW(made, row.text(1).c_str()));
-  // Without a system the numbers may be anything, from degrees to millimetres.
-  constexpr double kMost = 1 << 30, kUnits = 4e6;
-  if (!is_known) TqCoordRefSetXY(made, -kMost, -kMost, kUnits);
+       set_horizontal(made, to_utf8(row.text(1))));
+  if (is_known) return coordref;
+  // Without a system the numbers may be anything, from degrees to millimetres; heights and measures
+  // are taken as every system has them.
+  constexpr double kMost = 1 << 30, kUnits = 4e6, kLowest = -100'000, kThousandths = 1000;
+  TqCoordRefSetXY(made, -kMost, -kMost, kUnits);
+  TqCoordRefSetZ(made, kLowest, kThousandths);
+  TqCoordRefSetM(made, kLowest, kThousandths);
   return coordref;
 }
 

@@ -32,10 +32,8 @@ int32_t ShapeColumn::find(std::string_view value, StoredFeature* feature) {
   const int32_t status = reader_.read(value, feature);
   if (!status) return check_system(*feature);
   if (status != GXE_INVALID_GEOMETRY_TYPE) return status;
-  // PostGIS has curves, too, and knows how to make lines of them.
-  Statement lines = session_.database.prepare(
-      "SELECT ST_CurveToLine(shape) FROM (SELECT ?::geometry AS shape) "
-      "given WHERE ST_HasArc(shape)");
+  // PostGIS has curves, too, and knows how to make lines of them, also of those without an arc.
+  Statement lines = session_.database.prepare("SELECT ST_CurveToLine(?::geometry)");
   if (!lines.lend_bytes(1, value).step()) return status;
   lines_ = lines.bytes(0);
   const int32_t read = reader_.read(lines_, feature);

@@ -15,11 +15,17 @@
 namespace kob::store {
 namespace {
 
-// By their numbers in well-known binary.
-constexpr std::string_view kTypes[] = {"Geometry",   "Point",           "LineString",  "Polygon",
-                                       "MultiPoint", "MultiLineString", "MultiPolygon"};
+// By their numbers in well-known binary. Those without a name here are known as any geometry.
+constexpr std::string_view kTypes[] = {
+    "Geometry", "Point", "LineString", "Polygon", "MultiPoint", "MultiLineString", "MultiPolygon",
+    {},         {},      {},           {},        "MultiCurve", "MultiSurface"};
 constexpr uint32_t kLines = GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK;
 constexpr uint32_t kOfOnePart[] = {0, GX_POINT_TYPE_MASK, kLines, GX_AREA_TYPE_MASK};
+
+// The type of a single part. Their numbers come in the same order for all that have several.
+uint32_t part_of(const ShapeType& type) {
+  return (type.type - 1) % 3 + 1;
+}
 
 // A column that takes any shapes is known by its first rows, for those who may read them.
 void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
@@ -41,7 +47,7 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
 // The number of a type by its name; 0 for all others. Behind it stand letters for its dimensions.
 uint32_t number_of(std::string_view name) {
   const auto* known = std::ranges::find_if(
-      kTypes, [name](std::string_view type) { return is_same_word(type, name); });
+      kTypes, [name](std::string_view type) { return !type.empty() && is_same_word(type, name); });
   return known == std::end(kTypes) ? 0 : static_cast<uint32_t>(known - kTypes);
 }
 
@@ -179,7 +185,7 @@ uint32_t eflags_of(const ShapeType& type) {
   eflags |= type.dimensions | type.found;
   if (!type.type || type.type > 3) eflags |= GX_MULTIPART_TYPE_MASK;
   const auto of = [](uint32_t part) { return kOfOnePart[part] & ~GX_SIMPLE_LINE_TYPE_MASK; };
-  return eflags | (type.type ? of((type.type - 1) % 3 + 1) : of(1) | of(2) | of(3));
+  return eflags | (type.type ? of(part_of(type)) : of(1) | of(2) | of(3));
 }
 
 uint32_t eflags_within(const ShapeType& type, uint32_t eflags) {
@@ -191,8 +197,7 @@ uint32_t eflags_within(const ShapeType& type, uint32_t eflags) {
   if (!type.is_closed) return eflags;
   eflags = (eflags & ~kDimensions) | type.dimensions;
   if (!type.type) return eflags;
-  const uint32_t of_column = eflags_of(type) & kAll,
-                 both = eflags & kOfOnePart[(type.type - 1) % 3 + 1];
+  const uint32_t of_column = eflags_of(type) & kAll, both = eflags & kOfOnePart[part_of(type)];
   return (eflags & ~kAll) | (both ? both | (of_column & GX_MULTIPART_TYPE_MASK) : of_column);
 }
 
