@@ -124,6 +124,7 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
       "ALTER TABLE parcels ADD COLUMN place geometry(Point,4326) DEFAULT 'SRID=4326;POINT(1 2)'",
       "ALTER TABLE parcels ALTER COLUMN place TYPE geometry(MultiPointZ,4326) USING "
       "ST_Multi(ST_Force3D(place))",
+      "ALTER TABLE parcels ADD COLUMN area geometry(Geometry,0)",
       "ALTER TABLE parcels DROP COLUMN note",
       "ALTER TABLE parcels ADD COLUMN note integer",  // which was a text
       "ALTER TABLE parcels ADD COLUMN until integer",
@@ -144,6 +145,16 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
   GX_CONNECTION* another = new_connection();
   EXPECT_EQ(GX_registration_delete(another, "parcels"), 0);
   GX_connection_free(another);
+}
+
+// Whoever goes on with the plan that he made while it was small.
+TEST_F(PostgresqlArchives, AreWrittenWithoutALookAtAllOfThem) {
+  std::string edits = "INSERT INTO parcels SELECT i, 0, 'x' FROM generate_series(21, 5000) i; ";
+  for (int i = 0; i < 20; ++i) edits += "UPDATE parcels SET n = n + 1 WHERE id = 1; ";
+  store_.psql("UPDATE parcels SET n = 1 WHERE id = 2; " + edits);
+  const std::string read = store_.psql(
+      "SELECT sum(idx_tup_read) FROM pg_stat_user_indexes WHERE relname IN ('parcels', 'past')");
+  EXPECT_LT(std::stoll(read), 50'000);
 }
 
 // What an earlier release has left: triggers that had each statement planned anew.

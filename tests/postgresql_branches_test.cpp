@@ -302,6 +302,22 @@ TEST_F(PostgresqlBranches, FollowWhatOtherProgramsDoToTables) {
 }
 
 // Nor do they change when the default branch has nothing against it.
+// A column for any geometry has one of two numbers for its type.
+TEST_F(PostgresqlBranches, HaveShapesOfAllTypes) {
+  store_.psql("ALTER TABLE parcels ADD COLUMN area geometry(Geometry,0)");
+  const int32_t draft = make_branch(u"draft").branch_id;
+  EXPECT_EQ(update(0, 1, {11, 10}), 0);
+  ASSERT_EQ(work_in(draft), 0);
+  EXPECT_EQ(update(0, 2, {22, 20}), 0);
+  ASSERT_EQ(work_in(0), 0);
+  GX_BRANCHINFO branch = info(draft);
+  ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+  branch = info(draft);
+  ASSERT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+  EXPECT_EQ(read_default().at(1).n, 11);
+  EXPECT_EQ(read_default().at(2).n, 22);
+}
+
 TEST_F(PostgresqlBranches, KeepTheirValuesWhenColumnsChange) {
   const int32_t draft = make_branch(u"draft").branch_id;
   const Rows before = read_default();

@@ -144,7 +144,8 @@ TEST_F(PostgresqlVersions, FollowWhatOthersDoToTheTable) {
   ASSERT_EQ(update(state, a, {2, 20}), 0);
   store_.psql(
       "ALTER TABLE parcels ADD COLUMN gone text NOT NULL DEFAULT 'x';"
-      "ALTER TABLE parcels ADD COLUMN kind varchar(20) NOT NULL DEFAULT 'lot'");
+      "ALTER TABLE parcels ADD COLUMN kind varchar(20) NOT NULL DEFAULT 'lot', ADD COLUMN area "
+      "geometry(Geometry,0)");
   EXPECT_EQ(update(state, a, {3, 30}), 0);
   store_.psql(
       "ALTER TABLE parcels ALTER COLUMN place TYPE geometry(MultiPointZ) USING "

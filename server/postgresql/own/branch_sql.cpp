@@ -100,49 +100,6 @@ BEGIN
   END IF;
 END $$;
 
--- The statement that enters what another one has changed. Is a row changed otherwise in the
--- transaction in which it was posted, then that is no mere post.
-CREATE FUNCTION kob_store.kob_entering_sql(registration bigint, operation text) RETURNS text
-LANGUAGE plpgsql AS $$
-DECLARE
-  shared regclass;
-  entries regclass;
-  row_id text;
-  columns text;
-  nothing text;  -- of a row that was not there, but its id
-  known text[];
-  changed text;
-BEGIN
-  FOR i IN 1 .. 2 LOOP
-    SELECT table_id, changes_id, quote_ident(i.attname),
-        string_agg(quote_ident(t.attname), ', ' ORDER BY t.attnum) FILTER (WHERE t.attgenerated = ''),
-        string_agg(CASE WHEN t.attnum = i.attnum THEN 'kob_row.' || quote_ident(t.attname)
-          ELSE 'NULL::' || format_type(t.atttypid, t.atttypmod) END, ', ' ORDER BY t.attnum)
-          FILTER (WHERE t.attgenerated = ''),
-        array_agg(ROW(t.attname, t.atttypid, t.atttypmod)::text ORDER BY t.attnum)
-      INTO shared, entries, row_id, columns, nothing, known
-      FROM kob_store.kob_registry JOIN pg_attribute i
-        ON i.attrelid = table_id AND i.attnum = rowid_place
-      JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
-      WHERE reg_id = registration GROUP BY table_id, changes_id, i.attname;
-    EXIT WHEN known = (SELECT array_agg(ROW(attname, atttypid, atttypmod)::text ORDER BY attnum)
-      FROM pg_attribute WHERE attrelid = entries AND attnum > 3 AND NOT attisdropped);
-    -- Another program has changed the table since.
-    PERFORM kob_store.kob_follow_columns(registration);
-  END LOOP;
-  changed := CASE operation
-    WHEN 'INSERT' THEN format('SELECT 1, %s FROM kob_new kob_row', nothing)
-    WHEN 'DELETE' THEN format('SELECT 0, %s FROM kob_old', columns)
-    WHEN 'UPDATE' THEN format('SELECT 0, %s FROM kob_old UNION ALL SELECT 1, %s FROM '
-      '(SELECT %3$s FROM kob_new EXCEPT SELECT %3$s FROM kob_old) kob_row', columns, nothing, row_id)
-    ELSE format('SELECT 0, %s FROM %s', columns, shared) END;
-  RETURN format('INSERT INTO %s AS entry (kob_state, kob_post, kob_gone, %s) '
-    'SELECT kob_store.kob_unsettled(), nullif(current_setting(''kob.posting'', true), '''')::bigint, '
-    'changed.* FROM (%s) changed ON CONFLICT (%s, kob_state) DO UPDATE SET kob_post = NULL '
-    'WHERE entry.kob_post IS NOT NULL AND entry.kob_post IS DISTINCT FROM excluded.kob_post',
-    entries, columns, changed, row_id);
-END $$;
-
 -- After the moment was given to entries of the open transaction there may be new ones for the same
 -- rows. The first ones count: they tell what the rows were before all of it.
 CREATE FUNCTION kob_store.kob_join_entries(registration bigint, settled bigint) RETURNS void
@@ -165,6 +122,59 @@ BEGIN
 END $$;
 )";
 
+constexpr char kEntering[] = R"(
+-- The statement that enters what another one has changed. Is a row changed otherwise in the
+-- transaction in which it was posted, then that is no mere post. `follows`: the entries get the
+-- columns that the table has by now. Their types are compared by their names, as
+-- kob_follow_columns() does it.
+DROP FUNCTION IF EXISTS kob_store.kob_entering_sql(bigint, text);
+CREATE OR REPLACE FUNCTION kob_store.kob_entering_sql(registration bigint, operation text,
+  follows boolean DEFAULT true) RETURNS text LANGUAGE plpgsql AS $$
+DECLARE
+  shared regclass;
+  entries regclass;
+  row_id text;
+  columns text;
+  nothing text;  -- of a row that was not there, but its id
+  known text[];
+  changed text;
+BEGIN
+  FOR i IN 1 .. 2 LOOP
+    SELECT table_id, changes_id, quote_ident(i.attname),
+        string_agg(quote_ident(t.attname), ', ' ORDER BY t.attnum) FILTER (WHERE t.attgenerated = ''),
+        string_agg(CASE WHEN t.attnum = i.attnum THEN 'kob_row.' || quote_ident(t.attname)
+          ELSE 'NULL::' || format_type(t.atttypid, t.atttypmod) END, ', ' ORDER BY t.attnum)
+          FILTER (WHERE t.attgenerated = ''),
+        array_agg(ROW(t.attname, format_type(t.atttypid, t.atttypmod))::text ORDER BY t.attnum)
+      INTO shared, entries, row_id, columns, nothing, known
+      FROM kob_store.kob_registry JOIN pg_attribute i
+        ON i.attrelid = table_id AND i.attnum = rowid_place
+      JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
+      WHERE reg_id = registration GROUP BY table_id, changes_id, i.attname;
+    EXIT WHEN NOT follows OR known = (
+      SELECT array_agg(ROW(attname, format_type(atttypid, atttypmod))::text ORDER BY attnum)
+      FROM pg_attribute WHERE attrelid = entries AND attnum > 3 AND NOT attisdropped);
+    IF i = 2 THEN
+      RAISE object_not_in_prerequisite_state USING MESSAGE =
+        format('the branches of %s can''t be given its columns', shared);
+    END IF;
+    -- Another program has changed the table since.
+    PERFORM kob_store.kob_follow_columns(registration);
+  END LOOP;
+  changed := CASE operation
+    WHEN 'INSERT' THEN format('SELECT 1, %s FROM kob_new kob_row', nothing)
+    WHEN 'DELETE' THEN format('SELECT 0, %s FROM kob_old', columns)
+    WHEN 'UPDATE' THEN format('SELECT 0, %s FROM kob_old UNION ALL SELECT 1, %s FROM '
+      '(SELECT %3$s FROM kob_new EXCEPT SELECT %3$s FROM kob_old) kob_row', columns, nothing, row_id)
+    ELSE format('SELECT 0, %s FROM %s', columns, shared) END;
+  RETURN format('INSERT INTO %s AS entry (kob_state, kob_post, kob_gone, %s) '
+    'SELECT kob_store.kob_unsettled(), nullif(current_setting(''kob.posting'', true), '''')::bigint, '
+    'changed.* FROM (%s) changed ON CONFLICT (%s, kob_state) DO UPDATE SET kob_post = NULL '
+    'WHERE entry.kob_post IS NOT NULL AND entry.kob_post IS DISTINCT FROM excluded.kob_post',
+    entries, columns, changed, row_id);
+END $$;
+)";
+
 constexpr char kBranchTrigger[] = R"(
 -- Makes the function behind all triggers of a table: those for each statement, and the one that
 -- comes with the commit and gives the entries its moment. Statements in its text are planned once,
@@ -180,7 +190,7 @@ BEGIN
   SELECT quote_ident(nspname) INTO schema FROM kob_store.kob_registry
     JOIN pg_class c ON c.oid = changes_id JOIN pg_namespace n ON n.oid = relnamespace
     WHERE reg_id = registration;
-  FOR entering IN SELECT kob_store.kob_entering_sql(registration, operation)
+  FOR entering IN SELECT kob_store.kob_entering_sql(registration, operation, false)
     FROM unnest('{INSERT,UPDATE,DELETE}'::text[]) operation
   LOOP
     known := known || format('WHEN %L THEN %s; ', entering, entering);
@@ -301,12 +311,12 @@ CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
 }  // namespace
 
 std::string branches_sql() {
-  return kTables + check_owner_sql() + kBranches + kHistory + kBranchTrigger + kSettle +
+  return kTables + check_owner_sql() + kBranches + kHistory + kEntering + kBranchTrigger + kSettle +
          follow_columns_sql();
 }
 
 std::string branch_trigger_sql() {
-  return kBranchTrigger;
+  return std::string(kEntering) + kBranchTrigger;
 }
 
 std::string branches_views_sql() {

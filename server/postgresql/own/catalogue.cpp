@@ -325,7 +325,7 @@ std::string rasters_and_places_sql() {
 }
 
 std::string guards_and_names_sql() {
-  return kNoteTable + entry_guards_sql();
+  return kNoteTable + entry_guards_sql() + compared_history_sql();
 }
 
 std::string fitting_edits_sql() {
@@ -442,6 +442,10 @@ bool has_format(Session& s, int32_t format) {
 int32_t check_format(Session& s, int32_t format, std::u16string_view what) {
   if (has_format(s, format)) return GXE_SUCCESS;
   if (s.has_failed) return s.error_status;
+  // Every store has the first one, unless it was made since the transaction began.
+  if (!has_format(s, 1) && !s.database.sees_commits())
+    return s.error(GXE_DEADLOCK_VICTIM, sqlstate("40001"),
+                   u"the transaction doesn't see the store, which is newer: begin it anew");
   return s.error(
       GXE_DBMS_UNSUPPORTED, kUnsupported,
       u"the store has no " + std::u16string(what) + u" yet: its owner adds them by opening it");

@@ -111,9 +111,12 @@ CREATE TRIGGER kob_tell AFTER INSERT OR UPDATE OR DELETE OR TRUNCATE ON kob_stor
 // have gone stay in it, and go on when they come back. `must` is whether the change may be refused:
 // what another program has done to the table can't be, and must not keep others from editing. Then
 // the column of the history that is in the way stays there under another name.
-constexpr char kColumns[] = R"(
+//
+// Types are compared by their names: a column of any geometry may have one of two numbers, and is
+// of the same type.
+constexpr char kColumnsInHistory[] = R"(
 -- The names of the table's columns, or NULL when the history doesn't have them all.
-CREATE FUNCTION kob_store.kob_columns_in_history(registration bigint) RETURNS text[]
+CREATE OR REPLACE FUNCTION kob_store.kob_columns_in_history(registration bigint) RETURNS text[]
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE names text[];
 BEGIN
@@ -125,11 +128,13 @@ BEGIN
     JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
     LEFT JOIN pg_attribute h ON h.attrelid = history_id AND NOT h.attisdropped
       AND h.attnum = array_position(copies, t.attnum) AND h.attname = t.attname
-      AND h.atttypid = t.atttypid AND h.atttypmod = t.atttypmod
+      AND format_type(h.atttypid, h.atttypmod) = format_type(t.atttypid, t.atttypmod)
     WHERE reg_id = registration;
   RETURN names;
 END $$;
+)";
 
+constexpr char kColumns[] = R"(
 -- Frees a name in the history for a column of the table.
 CREATE FUNCTION kob_store.kob_make_way(history regclass, column_name name, copies smallint[],
   must boolean) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
@@ -228,7 +233,7 @@ BEGIN
     FROM pg_attribute h JOIN pg_attribute t ON t.attrelid = shared AND t.attnum > 0
       AND t.attnum = archive.copies[h.attnum] AND NOT t.attisdropped
     WHERE h.attrelid = archive.history_id AND h.attnum > 0 AND NOT h.attisdropped
-      AND (h.atttypid, h.atttypmod) <> (t.atttypid, t.atttypmod)
+      AND format_type(h.atttypid, h.atttypmod) <> format_type(t.atttypid, t.atttypmod)
   LOOP
     BEGIN
       EXECUTE format('ALTER TABLE %s ALTER COLUMN %I TYPE %s%s', archive.history_id, c.attname,
@@ -259,14 +264,15 @@ BEGIN
   END LOOP;
 
   -- New columns, and old ones that come back.
-  FOR c IN SELECT t.attnum, t.attname, t.atttypid, t.atttypmod FROM pg_attribute t
+  FOR c IN SELECT t.attnum, t.attname, format_type(t.atttypid, t.atttypmod) AS type
+    FROM pg_attribute t
     WHERE t.attrelid = shared AND t.attnum > 0 AND NOT t.attisdropped
       AND NOT EXISTS (SELECT 1 FROM pg_attribute h WHERE h.attrelid = archive.history_id
         AND h.attnum > 0 AND NOT h.attisdropped AND archive.copies[h.attnum] = t.attnum)
   LOOP
     SELECT attnum INTO place FROM pg_attribute WHERE attrelid = archive.history_id
       AND attname = c.attname AND NOT attisdropped AND archive.copies[attnum] = 0
-      AND (atttypid, atttypmod) = (c.atttypid, c.atttypmod);
+      AND format_type(atttypid, atttypmod) = c.type;
     IF FOUND THEN
       comes_back := true;
     ELSE
@@ -326,13 +332,15 @@ BEGIN
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
   RETURN kob_store.kob_noting_sql(notes, shared, row_id, operation);
 END $$;
+)";
 
+constexpr char kWriteHistory[] = R"(
 -- All that the functions of an archive have in them: names, places and types. The number in front
 -- is that of their text: another one has them made again.
-CREATE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text LANGUAGE plpgsql
-AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
+LANGUAGE plpgsql AS $$
 BEGIN
-  RETURN (SELECT md5(ROW(1, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+  RETURN (SELECT md5(ROW(2, table_id, rowid_place, history_id, notes_id, copied_from, copies,
       from_column, to_column, a.rowid_column, ARRAY(SELECT
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
@@ -347,32 +355,38 @@ END $$;
 -- To plan that anew each time would take longer than all the rest. So this makes a function with the
 -- present names in it, kob_write_7, and another kob_archive_7, which calls that one for as long as
 -- the archive keeps its form. Plans of kob_write_7 stay, for one row or a million, so they go by the
--- indexes, however small the tables were. An owner who may make no functions any more goes without.
+-- indexes, however small the tables were: behind "OFFSET 0" a question is asked for each row, and
+-- not joined with all that there are. An owner who may make no functions any more goes without.
 CREATE OR REPLACE FUNCTION kob_store.kob_write_history(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   a record;
   columns text[];
-  form CONSTANT text := kob_store.kob_form_of_archive(registration);
+  form text;
   differs text;
   writing text;
   body text;
 BEGIN
-  SELECT kob_archives.*, table_id, i.attname AS row_id, nspname AS schema,
-      pg_get_userbyid(n.relowner) AS owner INTO a
-    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
-    JOIN pg_attribute i ON i.attrelid = table_id AND i.attnum = rowid_place
-    JOIN pg_class h ON h.oid = history_id JOIN pg_class n ON n.oid = notes_id
-    JOIN pg_namespace ON pg_namespace.oid = n.relnamespace WHERE reg_id = registration;
-  IF NOT FOUND THEN RETURN; END IF;
-  columns := kob_store.kob_columns_in_history(registration);
-  IF columns IS NULL THEN
+  FOR i IN 1 .. 2 LOOP
+    SELECT kob_archives.*, table_id, i.attname AS row_id, nspname AS schema,
+        pg_get_userbyid(n.relowner) AS owner INTO a
+      FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+      JOIN pg_attribute i ON i.attrelid = table_id AND i.attnum = rowid_place
+      JOIN pg_class h ON h.oid = history_id JOIN pg_class n ON n.oid = notes_id
+      JOIN pg_namespace ON pg_namespace.oid = n.relnamespace WHERE reg_id = registration;
+    IF NOT FOUND THEN RETURN; END IF;
+    columns := kob_store.kob_columns_in_history(registration);
+    EXIT WHEN columns IS NOT NULL;
+    IF i = 2 THEN
+      RAISE object_not_in_prerequisite_state USING MESSAGE =
+        format('the history of %s can''t be given its columns', a.table_id);
+    END IF;
     PERFORM kob_store.kob_follow_history(registration, false);
-    PERFORM kob_store.kob_write_history(registration);
-    RETURN;
-  END IF;
+  END LOOP;
+  form := kob_store.kob_form_of_archive(registration);
   differs := format('h.%1$I = ANY (kob_ids) AND h.%2$I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 '
-    'FROM %3$s r WHERE r.%1$I = h.%1$I AND ROW(r.%4$s)::record *= ROW(h.%5$s)::record)', a.row_id,
+    'FROM %3$s r WHERE r.%1$I = h.%1$I AND ROW(r.%4$s)::record *= ROW(h.%5$s)::record '
+    'OFFSET 0)', a.row_id,
     a.to_column, a.table_id, array_to_string(columns, ', r.'), array_to_string(columns, ', h.'));
   body := format('#variable_conflict use_variable
     DECLARE
@@ -388,7 +402,7 @@ BEGIN
       UPDATE %2$s h SET %5$I = kob_now WHERE %4$s;
       INSERT INTO %2$s (%6$s, %3$I, %5$I) SELECT r.%7$s, kob_now, ''9999-12-31'' FROM %8$s r
         WHERE r.%9$I = ANY (kob_ids) AND NOT EXISTS (SELECT 1 FROM %2$s h
-          WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'');
+          WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
     array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id);
   writing := format('%I.kob_write_%s()', a.schema, registration);
@@ -406,7 +420,9 @@ BEGIN
   END;
   EXECUTE 'SELECT ' || writing;
 END $$;
+)";
 
+constexpr char kWatchRows[] = R"(
 -- The function behind all triggers of an archive. Statements in its text are planned once, but any
 -- program may change names at any time. So it runs them only while they are still the right ones.
 CREATE FUNCTION kob_store.kob_watching_sql(registration bigint, form text, schema name,
@@ -541,8 +557,8 @@ std::string check_owner_sql() {
 }
 
 std::string archives_sql() {
-  return std::string(kTables) + kMoments + kCheckOwner + kGuard + kColumns + kFollow + kWatch +
-         kTriggers;
+  return std::string(kTables) + kMoments + kCheckOwner + kGuard + kColumnsInHistory + kColumns +
+         kFollow + kWatch + kTriggers;
 }
 
 std::string watch_archive_sql() {
@@ -554,7 +570,11 @@ std::string follow_history_sql() {
 }
 
 std::string history_rows_sql() {
-  return kRows;
+  return std::string(kRows) + kWriteHistory + kWatchRows;
+}
+
+std::string compared_history_sql() {
+  return std::string(kColumnsInHistory) + kFollow + kWriteHistory;
 }
 
 }  // namespace kob::store

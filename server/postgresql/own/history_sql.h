@@ -29,6 +29,8 @@ std::string watch_archive_sql();
 std::string follow_history_sql();
 // The functions that note rows and write histories.
 std::string history_rows_sql();
+// Those of them that compare the columns of the table with those of the history, and write it.
+std::string compared_history_sql();
 
 }  // namespace kob::store
 

@@ -208,7 +208,8 @@ std::vector<Behind> tables_behind(Session& s) {
       "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN "
       "'kob_b' || reg_id::text THEN 3 ELSE 2 END";
   const auto columns_of = [](const std::string& table, const std::string& own) {
-    return "(SELECT array_agg((attname, atttypid, atttypmod)::text ORDER BY attnum) FROM "
+    return "(SELECT array_agg((attname, format_type(atttypid, atttypmod))::text ORDER BY attnum) "
+           "FROM "
            "pg_catalog.pg_attribute WHERE attrelid = " +
            table + " AND attnum > " + own + " AND NOT attisdropped)";
   };
