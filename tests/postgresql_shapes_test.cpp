@@ -490,6 +490,14 @@ TEST_F(PostgresqlLayers, FollowWhatOthersDoToTheirColumns) {
   ASSERT_EQ(GX_table_get_coordref(handle_, "wells", "place", 0, coordref_), GXE_SUCCESS);
   ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
   EXPECT_TRUE(read("wells", "id", "place")[0].starts_with("1: POINT (100187"));
+  others(
+      "ALTER TABLE wells ALTER place TYPE geometry(PointZM,5555) USING 'SRID=5555;POINT ZM "
+      "(500000.123 5700000.456 -2.75 1.234)'");
+  const char *row = "SELECT ST_AsEWKT(place) FROM wells",
+             *shape = "POINT ZM (500000.123 5700000.456 -2.75 1.234)";
+  EXPECT_EQ(read("wells", "id", "place"), Texts{std::string("1: ") + shape});
+  EXPECT_EQ(change("wells", "place", "id = 1", shape), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql(row), "SRID=5555;POINT(500000.123 5700000.456 -2.75 1.234)");
   // Not even the name is left of the layer.
   others("DROP TABLE wells; CREATE TABLE wells (id integer PRIMARY KEY)");
   GX_LAYERINFO* layer = nullptr;
@@ -653,6 +661,37 @@ TEST_F(PostgresqlLayers, ReachAsFarAsTheirRows) {
   ASSERT_EQ(GX_layer_get_info_list(handle_, &layers, &count), GXE_SUCCESS);
   EXPECT_EQ(count, 2);
   GX_layer_free_info_list(count, layers);
+}
+
+// Others store what no query can give, and have indexes of other kinds.
+TEST_F(PostgresqlLayers, ReachAsFarAsTheShapesThatAreRead) {
+  ASSERT_EQ(run("CREATE TABLE wells (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
+  const auto extents = [&](double maxx) {
+    for (const int32_t by_index : {0, 1}) {
+      GX_ENVELOPE reach{};
+      EXPECT_EQ(GX_layer_calculate_extent(handle_, "wells", "place", by_index, &reach, nullptr,
+                                          nullptr, nullptr),
+                GXE_SUCCESS);
+      EXPECT_NEAR(reach.minx, 1, 1e-5) << by_index;
+      EXPECT_NEAR(reach.maxx, maxx, 1e-3) << by_index;
+    }
+  };
+  store_.psql(
+      "INSERT INTO wells SELECT i, ST_SetSRID(ST_MakePoint(i, 2), 4326) FROM generate_series(1, "
+      "80) "
+      "i; ANALYZE wells");
+  extents(80);
+  for (const char* x : {"'NaN'", "1e15", "'Infinity'"}) {
+    SCOPED_TRACE(x);
+    store_.psql(std::string("UPDATE wells SET place = ST_SetSRID(ST_MakePoint(") + x +
+                ", 2), 4326) WHERE id = 40");
+    extents(80);
+  }
+  store_.psql(
+      "DROP INDEX kob_index_1; CREATE INDEX ON wells USING brin (place); INSERT INTO wells VALUES "
+      "(99, 'SRID=4326;POINT(99 2)')");
+  extents(99);
 }
 
 // The shortest way between two places far in the north leads over the pole's side.

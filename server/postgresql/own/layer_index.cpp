@@ -7,6 +7,7 @@
 #include "own/foreign_changes.h"
 #include "own/shape_extras.h"
 #include "own/versioned_tables.h"
+#include "platform/shape/tq.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
@@ -221,22 +222,45 @@ std::string of_its_system(Session& s, const Layer& layer) {
          std::to_string(layer.info.coordref->srid) + (is_registered(layer) ? ", 0)" : ")");
 }
 
+GX_ENVELOPE range_of(const Layer& layer) {
+  GX_ENVELOPE range{};
+  TqCoordRefGetXYEnvelope(layer.info.coordref, &range);
+  return range;
+}
+
+// A condition for shapes that lie within a range (?1 to ?4): no others are read. One without a
+// number passes most comparisons, and would put an end to what ST_Extent had found until then. In
+// brackets no index is taken for it, which would have to find all rows.
+std::string lies_in_range(const std::string& shape) {
+  constexpr char kRange[] = "ST_MakeEnvelope(?1, ?2, ?3, ?4)";
+  return "(" + shape + " @ " + kRange + " AND " + shape + " &< " + kRange + " AND " + shape +
+         " &<| " + kRange + ") IS TRUE";
+}
+
 GX_ENVELOPE counted_envelope(Session& s, const Layer& layer, const std::string& table) {
-  Statement row = s.database.prepare(std::string(kSides) + "(SELECT ST_Extent(" +
-                                     sql_of_column(layer.info) + "::geometry) AS e FROM " + table +
-                                     " WHERE " + of_its_system(s, layer) + ") counted");
+  const std::string shape = sql_of_column(layer.info) + "::geometry";
+  Statement row = s.database.prepare(std::string(kSides) + "(SELECT ST_Extent(" + shape +
+                                     ") AS e FROM " + table + " WHERE " + of_its_system(s, layer) +
+                                     " AND " + lies_in_range(shape) + ") counted");
+  const GX_ENVELOPE range = range_of(layer);
+  row.bind(1, range.minx).bind(2, range.miny).bind(3, range.maxx).bind(4, range.maxy);
   return envelope_in(row);
 }
 
 // How far the index reaches, also for rows that have gone, or never came to be. It tells nothing of
-// a view, nor of a table in parts.
+// a view, nor of a table in parts. Without an index for all rows PostGIS would tell what was there
+// at the last ANALYZE.
 GX_ENVELOPE reach_of_index(Session& s, const Layer& layer, const std::string& table) {
   Statement row = s.database.prepare(
       std::string(kSides) +
       "(SELECT ST_EstimatedExtent(replace(nspname, '\"', '\"\"'), replace(relname, '\"', '\"\"'), "
       "?2) AS e FROM pg_catalog.pg_class c JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1) AND relkind "
-      "= 'r') known");
+      "= 'r' AND (SELECT bool_and(indpred IS NULL AND indisvalid) FROM pg_catalog.pg_index JOIN "
+      "pg_catalog.pg_class i ON i.oid = indexrelid JOIN pg_catalog.pg_am am ON am.oid = i.relam "
+      "JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND attnum = ANY (indkey) WHERE "
+      "indrelid "
+      "= c.oid AND amname = 'gist' AND attname = ?2)) known");
   row.bind(1, table).bind(2, view(layer.info.spatial_column));
   return envelope_in(row);
 }
@@ -249,8 +273,11 @@ double rounded(double side, double outwards) {
 // The index finds the row that is nearest to each side of what it has.
 GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& table) {
   const GX_ENVELOPE all = reach_of_index(s, layer, table);
-  // An index without shapes has a point there, too.
-  const bool is_sure = all.minx < all.maxx || all.miny < all.maxy;
+  const GX_ENVELOPE range = range_of(layer);
+  // An index without shapes has a point there, too. Where a shape lies too far to be read, or has
+  // no place, nothing is nearest to the sides.
+  const bool is_sure = (all.minx < all.maxx || all.miny < all.maxy) && all.minx >= range.minx &&
+                       all.miny >= range.miny && all.maxx <= range.maxx && all.maxy <= range.maxy;
   if (!is_sure) return counted_envelope(s, layer, table);
   const std::string shape = sql_of_column(layer.info),
                     from = " FROM " + table + " WHERE " + shape + " IS NOT NULL AND " +

@@ -57,7 +57,7 @@ int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* exten
   while (row.step()) {
     if (row.is_null(0)) continue;
     const int32_t status = shape.read(row, 0);
-    if (status == GXE_INCOMPATIBLE_COORDREFS) continue;  // it lies in no place of the layer
+    if (is_of_no_query(status)) continue;
     if (status) return status;
     extend(extent, shape.shape(), window);
   }

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "client/base/system/out_of_memory.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/shape.h"
 #include "client/stream/input_shape.h"
@@ -58,6 +59,10 @@ int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COOR
   ReferenceChange change;
   const int32_t status = change.set(from, to);
   return status ? status : change.take(shape, target);
+}
+
+bool is_of_no_query(int32_t status) {
+  return status && status != GXE_OUT_OF_MEMORY && status != kob::kNoMemory;
 }
 
 StoredShape::~StoredShape() {

@@ -8,6 +8,10 @@
 
 namespace kob::store {
 
+// Does a status tell that no query gives a shape, whoever wrote it there? It lies in no place of
+// the layer then, and others are counted without it.
+bool is_of_no_query(int32_t status);
+
 class StoredShape {
  public:
   StoredShape(Session& s, LayerPtr layer) : layer_(std::move(layer)), column_(s, *layer_) {}
