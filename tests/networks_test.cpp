@@ -98,6 +98,11 @@ TEST_F(Networks, FindWhatLiesBehind) {
   EXPECT_EQ(ask(), (Ids{2, 3, 5, 6}));
   begin_at(2, u"p.open = 0");
   EXPECT_EQ(ask(), Ids{});
+  const char *table = "places", *alias = "p";
+  ASSERT_EQ(GX_queryinfo_set_tables(query_, 1, &table, nullptr), GXE_SUCCESS);
+  begin_at(2, u"places.open = 1");
+  EXPECT_EQ(ask(), (Ids{2, 3, 5, 6}));
+  ASSERT_EQ(GX_queryinfo_set_tables(query_, 1, &table, &alias), GXE_SUCCESS);
   begin_at(1);
   // All else works on the rows of the walk.
   ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "id <> 2 OR id = 7"), GXE_SUCCESS);

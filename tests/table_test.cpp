@@ -88,10 +88,11 @@ TEST_F(Tables, AreListedWithoutThoseOfTheServer) {
   EXPECT_THAT(tables(GX_DELETE_PRIVILEGE), ElementsAre("plain", "texts", "towns"));
 
   using testing::Pair;
-  EXPECT_THAT(list_with_shapes(8), ElementsAre(Pair("towns", Pair("shape", 11))));
+  const int32_t type = is_sqlite ? 11 : 8;  // as the metadata of the column have it
+  EXPECT_THAT(list_with_shapes(8), ElementsAre(Pair("towns", Pair("shape", type))));
   EXPECT_THAT(list_with_shapes(0x2e),
               ElementsAre(Pair("plain", Pair("none", 0)), Pair("some", Pair("none", 0)),
-                          Pair("texts", Pair("none", 0)), Pair("towns", Pair("shape", 11))));
+                          Pair("texts", Pair("none", 0)), Pair("towns", Pair("shape", type))));
 }
 
 TEST_F(Tables, KeepWhatBelongsToThemWhenTheyAreRenamed) {

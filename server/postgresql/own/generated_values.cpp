@@ -25,7 +25,9 @@ CountedTable find_counted(Session& s, std::u16string_view name) {
   const auto found = find_relation(s, name);
   if (!found) return {u"", u"", GXE_TABLE_NOT_FOUND};
   const RowIdColumn ids = row_id_column(s, found->name);
-  if (ids.is_maintained()) return {found->name, ids.name};
+  // Nothing counts the rows of a view but its triggers, or the tables behind it.
+  if (ids.is_maintained())
+    return {found->name, ids.name, found->is_view ? GXE_INVALID_ROW_ID_COLUMN : GXE_SUCCESS};
   for (const ColumnOfTable& column : columns_of(s, found->name))
     if (gives_ids(s, found->name, column.name)) return {found->name, column.name};
   return {u"", u"", GXE_INVALID_ROW_ID_COLUMN};
@@ -79,10 +81,11 @@ void return_named_ids(Session& s) {
   s.answer(find_counted(s, name).status);
 }
 
-// Whoever loads asks again and again, and each time he gets more. PostgreSQL counts on whatever ids
+// Whoever loads asks again and again, and each time he gets more. Many connect for a single row,
+// and would use the ids of an `integer` up with what they leave. PostgreSQL counts on whatever ids
 // others have given their rows themselves.
 void reserve_row_ids(Session& s, int32_t id) {
-  constexpr int64_t kFirst = 400, kMost = 100'000;
+  constexpr int64_t kFirst = 10, kMost = 100'000;
   ReservedIds& ids = s.row_ids[id];
   const CountedTable table = find_counted(s, registered_table(s, id));
   FreeIds free{ids.next, ids.last};

@@ -286,9 +286,9 @@ int32_t limit_to_walk(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   if (!fields.source) return GXE_COLUMN_NOT_FOUND;
   std::string key;
   if (int32_t status = find_row_key(s, fields.source->table, &key)) return status;
-  const std::string &row = fields.source->name,
-                    rows = quoted_table(fields.source->table) + " AS " + row,
-                    columns = row + "." + key + ", " + row + "." + fields.first;
+  const std::string &row = fields.source->name, table = quoted_table(fields.source->table),
+                    rows = row == table ? table : table + " AS " + row,  // which may have a schema
+      columns = row + "." + key + ", " + row + "." + fields.first;
   add_condition(row + "." + key +
                     " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " + columns +
                     " FROM " + rows + " WHERE true" + also(query.root_guids) +

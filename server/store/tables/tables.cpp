@@ -8,6 +8,7 @@
 #include "own/columns.h"
 #include "own/foreign_changes.h"
 #include "own/fulltext.h"
+#include "own/layer_index.h"
 #include "own/row_id_column.h"
 #include "own/versioned_tables.h"
 #include "server/store/rasters/raster_columns.h"
@@ -57,15 +58,19 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
 
 struct Listed {
   std::u16string table, spatial_column;
+  int64_t layer = 0;
 };
 std::vector<Listed> list(Session& s, int32_t privileges) {
   std::vector<Listed> tables;
-  Statement layer = ask_catalogue(s, "SELECT spatial_column FROM kob_layers WHERE table_name = ?");
+  Statement layer =
+      ask_catalogue(s, "SELECT spatial_column, layer_id FROM kob_layers WHERE table_name = ?");
   for (std::u16string& name : list_relations(s, privileges)) {
     Listed& table = tables.emplace_back(Listed{std::move(name), {}});
     if (!layer.ok()) continue;
     layer.reset();
-    if (layer.bind(1, table.table).step()) table.spatial_column = layer.text(0);
+    if (!layer.bind(1, table.table).step()) continue;
+    table.spatial_column = layer.text(0);
+    table.layer = layer.number(1);
   }
   return tables;
 }
@@ -178,17 +183,25 @@ void list_tables(Session& s) {
 }
 
 void list_tables_with_shapes(Session& s) {
-  constexpr int32_t kOnlySpatial = 8, kPlain = 1, kSpatial = 2, kGeometry = 11;
+  constexpr int32_t kOnlySpatial = 8, kPlain = 1, kSpatial = 2;
   const bool only_spatial = s.read<int32_t>() == kOnlySpatial;
   std::vector<Listed> tables = list(s, GX_SELECT_PRIVILEGE);
   if (only_spatial) std::erase_if(tables, [](const Listed& t) { return t.spatial_column.empty(); });
-  s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
+  std::vector<int32_t> types;
+  ask_for_shape_types(s);
   for (const Listed& table : tables) {
+    const LayerPtr layer = table.layer ? layer_by_id(s, table.layer) : nullptr;
+    types.push_back(spatial_type_of(layer ? layer->info.eflags : 0));
+  }
+  if (s.has_failed) return s.answer(s.error_status);
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
+  for (size_t i = 0; i < tables.size(); ++i) {
+    const Listed& table = tables[i];
     s.write(told_name(table.table).c_str());
     s.write(table.spatial_column.empty() ? kPlain : kSpatial);
     if (table.spatial_column.empty()) continue;
     s.write(table.spatial_column.c_str());
-    s.write(kGeometry);
+    s.write(types[i]);
   }
 }
 
