@@ -1,7 +1,6 @@
 #include "own/cells_table.h"
 
 #include <algorithm>
-#include <new>
 
 #include "client/shape/feature/feature.h"
 #include "kob/shape_constructors.h"
@@ -9,6 +8,7 @@
 #include "kob/statistics.h"
 #include "own/cell_counts.h"
 #include "own/layer_functions.h"
+#include "own/searched_table.h"
 #include "own/shape_column.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/layers/analyses.h"
@@ -85,12 +85,70 @@ int32_t read_window(Session& s, const Layer& layer, sqlite3_value* value, Sides*
   return status;
 }
 
-class Search : public sqlite3_vtab_cursor {
+class Search {
  public:
-  explicit Search(const Cells& cells) : sqlite3_vtab_cursor{}, cells_(cells) {}
+  using Source = Cells;
+  explicit Search(const Cells& cells) : cells_(cells) {}
+  static std::string declaration() { return declaration_of_table(); }
 
+  // The plan is a bit for each argument that is given.
+  static int choose_plan(const Cells&, sqlite3_index_info* plan) {
+    constexpr int kNeeded = 1 << kGrid | 1 << kLevel;
+    int place_of[kNumArguments];
+    std::ranges::fill(place_of, -1);
+    for (int i = 0; i < plan->nConstraint; ++i) {
+      const auto& constraint = plan->aConstraint[i];
+      if (constraint.iColumn < kFirstArgument) continue;
+      if (!constraint.usable || constraint.op != SQLITE_INDEX_CONSTRAINT_EQ)
+        return SQLITE_CONSTRAINT;
+      place_of[constraint.iColumn - kFirstArgument] = i;
+    }
+    int num_given = 0;
+    for (int i = 0; i < kNumArguments; ++i) {
+      if (place_of[i] < 0) continue;
+      plan->aConstraintUsage[place_of[i]] = {++num_given, true};
+      plan->idxNum |= 1 << i;
+    }
+    plan->estimatedCost = 1e6;
+    plan->estimatedRows = 1000;
+    return (plan->idxNum & kNeeded) == kNeeded ? SQLITE_OK : SQLITE_CONSTRAINT;
+  }
+
+  int begin(int plan, sqlite3_value** values, std::string* reason) {
+    sqlite3_value* given[kNumArguments] = {};
+    for (int i = 0; i < kNumArguments; ++i)
+      if (plan & 1 << i) given[i] = *values++;
+    const int32_t status = count(given);
+    if (!status) return SQLITE_OK;
+    const Session& s = cells_.session;
+    WChar text[512] = {};
+    GX_error_get_stringW(status, text);
+    *reason = to_utf8(s.has_failed ? s.error_message : text);
+    return s.has_failed && s.error_number ? s.error_number : SQLITE_ERROR;
+  }
+  int next() {
+    ++place_;
+    return SQLITE_OK;
+  }
+  bool has_ended() const { return !counts_ || place_ >= counts_->size(); }
+  int64_t row_id() const { return static_cast<int64_t>(place_) + 1; }
+
+  void tell(int column, sqlite3_context* result) {
+    if (column == kRows) return sqlite3_result_int64(result, counts_->num_rows(place_));
+    if (column >= kFirstStatistic && column < kFirstArgument)
+      return tell_statistic((column - kFirstStatistic) / kNumKinds, result);
+    if (!counts_->is_of_grid(place_)) return;
+    if (column == kBin) {
+      const std::string code = counts_->code(place_);
+      sqlite3_result_text(result, code.data(), static_cast<int>(code.size()), SQLITE_TRANSIENT);
+    } else if (column == kShape) {
+      tell_outline(result);
+    }
+  }
+
+ private:
   // A status of the session.
-  int32_t begin(sqlite3_value* const (&given)[kNumArguments]) {
+  int32_t count(sqlite3_value* const (&given)[kNumArguments]) {
     place_ = 0;
     counts_.reset();
     Session& s = cells_.session;
@@ -114,24 +172,6 @@ class Search : public sqlite3_vtab_cursor {
     return counts_->count(question);
   }
 
-  void next() { ++place_; }
-  bool has_ended() const { return !counts_ || place_ >= counts_->size(); }
-  size_t place() const { return place_; }
-
-  void tell(int column, sqlite3_context* result) {
-    if (column == kRows) return sqlite3_result_int64(result, counts_->num_rows(place_));
-    if (column >= kFirstStatistic && column < kFirstArgument)
-      return tell_statistic((column - kFirstStatistic) / kNumKinds, result);
-    if (!counts_->is_of_grid(place_)) return;
-    if (column == kBin) {
-      const std::string code = counts_->code(place_);
-      sqlite3_result_text(result, code.data(), static_cast<int>(code.size()), SQLITE_TRANSIENT);
-    } else if (column == kShape) {
-      tell_outline(result);
-    }
-  }
-
- private:
   void tell_statistic(int number, sqlite3_context* result) const {
     const auto i = static_cast<size_t>(number);
     if (i < counts_->statistics().size())
@@ -154,119 +194,6 @@ class Search : public sqlite3_vtab_cursor {
   std::unique_ptr<ShapeColumn> column_;
   OwnShape outline_;
 };
-
-// --- What SQLite calls --------------------------------------------------------------------------
-
-// No exception may pass through SQLite.
-template <class Work>
-int guarded(Work&& work) {
-  try {
-    return work();
-  } catch (const std::bad_alloc&) {
-    return SQLITE_NOMEM;
-  }
-}
-
-struct Table : sqlite3_vtab {
-  explicit Table(const Cells& cells) : sqlite3_vtab{}, cells(cells) {}
-  const Cells& cells;
-};
-
-// No view or trigger may bring a clause of its own.
-int connect(sqlite3* database, void* cells, int, const char* const*, sqlite3_vtab** table, char**) {
-  sqlite3_vtab_config(database, SQLITE_VTAB_DIRECTONLY);
-  return guarded([&] {
-    const int code = sqlite3_declare_vtab(database, declaration_of_table().c_str());
-    if (!code) *table = new Table(*static_cast<const Cells*>(cells));
-    return code;
-  });
-}
-int disconnect(sqlite3_vtab* table) {
-  delete static_cast<Table*>(table);
-  return SQLITE_OK;
-}
-
-// The plan is a bit for each argument that is given.
-int choose_plan(sqlite3_vtab*, sqlite3_index_info* plan) {
-  constexpr int kNeeded = 1 << kGrid | 1 << kLevel;
-  int place_of[kNumArguments];
-  std::ranges::fill(place_of, -1);
-  for (int i = 0; i < plan->nConstraint; ++i) {
-    const auto& constraint = plan->aConstraint[i];
-    if (constraint.iColumn < kFirstArgument) continue;
-    if (!constraint.usable || constraint.op != SQLITE_INDEX_CONSTRAINT_EQ) return SQLITE_CONSTRAINT;
-    place_of[constraint.iColumn - kFirstArgument] = i;
-  }
-  int num_given = 0;
-  for (int i = 0; i < kNumArguments; ++i) {
-    if (place_of[i] < 0) continue;
-    plan->aConstraintUsage[place_of[i]] = {++num_given, true};
-    plan->idxNum |= 1 << i;
-  }
-  plan->estimatedCost = 1e6;
-  plan->estimatedRows = 1000;
-  return (plan->idxNum & kNeeded) == kNeeded ? SQLITE_OK : SQLITE_CONSTRAINT;
-}
-
-int open(sqlite3_vtab* table, sqlite3_vtab_cursor** search) {
-  return guarded([&] {
-    *search = new Search(static_cast<const Table*>(table)->cells);
-    return SQLITE_OK;
-  });
-}
-int close(sqlite3_vtab_cursor* search) {
-  delete static_cast<Search*>(search);
-  return SQLITE_OK;
-}
-
-int begin(sqlite3_vtab_cursor* search, int plan, const char*, int, sqlite3_value** values) {
-  return guarded([&] {
-    sqlite3_value* given[kNumArguments] = {};
-    for (int i = 0; i < kNumArguments; ++i)
-      if (plan & 1 << i) given[i] = *values++;
-    const int32_t status = static_cast<Search*>(search)->begin(given);
-    if (!status) return SQLITE_OK;
-    const Session& s = static_cast<const Table*>(search->pVtab)->cells.session;
-    WChar text[512] = {};
-    GX_error_get_stringW(status, text);
-    const std::string reason = to_utf8(s.has_failed ? s.error_message : text);
-    sqlite3_free(search->pVtab->zErrMsg);
-    search->pVtab->zErrMsg = sqlite3_mprintf("%s", reason.c_str());
-    return s.has_failed && s.error_number ? s.error_number : SQLITE_ERROR;
-  });
-}
-int next(sqlite3_vtab_cursor* search) {
-  static_cast<Search*>(search)->next();
-  return SQLITE_OK;
-}
-int has_ended(sqlite3_vtab_cursor* search) {
-  return static_cast<const Search*>(search)->has_ended();
-}
-int get_column(sqlite3_vtab_cursor* search, sqlite3_context* result, int column) {
-  return guarded([&] {
-    static_cast<Search*>(search)->tell(column, result);
-    return SQLITE_OK;
-  });
-}
-int get_row_id(sqlite3_vtab_cursor* search, sqlite3_int64* id) {
-  *id = static_cast<sqlite3_int64>(static_cast<const Search*>(search)->place()) + 1;
-  return SQLITE_OK;
-}
-
-constexpr sqlite3_module kModule = [] {
-  sqlite3_module module{};
-  module.xConnect = connect;
-  module.xDisconnect = disconnect;
-  module.xBestIndex = choose_plan;
-  module.xOpen = open;
-  module.xClose = close;
-  module.xFilter = begin;
-  module.xNext = next;
-  module.xEof = has_ended;
-  module.xColumn = get_column;
-  module.xRowid = get_row_id;
-  return module;
-}();
 
 }  // namespace
 
@@ -297,17 +224,8 @@ bool add_missing_cells(Session& s, std::string_view complaint) {
   if (!complaint.starts_with(kBegin)) return false;
   const std::string table(complaint.substr(kBegin.size()));
   const int32_t layer = layer_of_cells(from_utf8(table));
-  if (!layer ||
-      sqlite3_create_module_v2(s.database.get(), table.c_str(), &kModule, new Cells{s, layer},
-                               [](void* made) { delete static_cast<Cells*>(made); }))
-    return false;
-  // SQLite asks for the columns when a statement first names the table, and tells of that as of a
-  // change to the store. So the first one is none that anybody runs.
-  sqlite3_stmt* first = nullptr;
-  const int code = sqlite3_prepare_v2(
-      s.database.get(), ("SELECT bin FROM " + table + "(1, 1)").c_str(), -1, &first, nullptr);
-  sqlite3_finalize(first);
-  return code == SQLITE_OK;
+  return layer && SearchedTable<Search>::add(s.database.get(), table, {s, layer},
+                                             "SELECT bin FROM " + table + "(1, 1)");
 }
 
 }  // namespace kob::store

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <limits>
-#include <new>
 
 #include "own/index_leaves.h"
+#include "own/searched_table.h"
 #include "server/store/streams/cursor.h"
 
 namespace kob::store {
@@ -16,11 +16,26 @@ struct SearchedIndex {
   const int64_t num_rows;  // so many SQLite takes it to have
 };
 
-// Its functions that move it give SQLite's code.
-class Search : public sqlite3_vtab_cursor {
+enum Column { kId, kIsInside, kStream, kFilter, kIsSmall };
+constexpr int kNumArguments = 3;
+constexpr int kById = 1;  // a plan
+
+// Is the argument known, and not 0?
+bool is_true(sqlite3_index_info* plan, int constraint) {
+  sqlite3_value* value = nullptr;
+  return !sqlite3_vtab_rhs_value(plan, constraint, &value) && sqlite3_value_int(value);
+}
+
+class Search {
  public:
+  using Source = SearchedIndex;
   explicit Search(const SearchedIndex& index)
-      : sqlite3_vtab_cursor{}, index_(index), leaves_(index.session.database, index.name) {}
+      : index_(index), leaves_(index.session.database, index.name) {}
+  static std::string declaration() {
+    return "CREATE TABLE found (id INTEGER, is_inside INTEGER, stream HIDDEN, filter HIDDEN, "
+           "is_small HIDDEN)";
+  }
+  static int choose_plan(const SearchedIndex& index, sqlite3_index_info* plan);
 
   bool set_window(int32_t stream, size_t filter) {
     const Session& s = index_.session;
@@ -29,14 +44,14 @@ class Search : public sqlite3_vtab_cursor {
     for (int i = 0; i < 4; ++i) window_[i] = cursor->second->filters.side(filter, i);
     return true;
   }
-  int begin() {
+  int begin(int plan, sqlite3_value** given, std::string*) {
+    const auto filter = static_cast<size_t>(sqlite3_value_int(given[1]));
+    if (!set_window(sqlite3_value_int(given[0]), filter)) return SQLITE_MISUSE;
     place_ = 0;
-    return leaves_.begin(window_);
-  }
-  // Only the row with this id. Whether it meets the window its shape tells sooner than the index.
-  int begin_at(int64_t id) {
+    if (plan != kById) return leaves_.begin(window_);
+    // Only that row. Whether it meets the window its shape tells sooner than the index.
     constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();  // inside of nothing
-    place_ = 0;
+    const int64_t id = sqlite3_value_int64(given[kNumArguments]);
     leaves_.begin_with({id, kUnknown, kUnknown, kUnknown, kUnknown});
     return SQLITE_OK;
   }
@@ -51,8 +66,12 @@ class Search : public sqlite3_vtab_cursor {
   }
   bool has_ended() const { return leaves_.entries().empty(); }
 
-  int64_t id() const { return leaves_.entries()[place_].id; }
-  bool is_in_window() const { return is_inside(window_, leaves_.entries()[place_]); }
+  int64_t row_id() const { return leaves_.entries()[place_].id; }
+  void tell(int column, sqlite3_context* result) const {
+    if (column == kId) sqlite3_result_int64(result, row_id());
+    if (column == kIsInside)
+      sqlite3_result_int(result, is_inside(window_, leaves_.entries()[place_]));
+  }
 
  private:
   const SearchedIndex& index_;
@@ -61,58 +80,15 @@ class Search : public sqlite3_vtab_cursor {
   size_t place_ = 0;
 };
 
-// --- What SQLite calls --------------------------------------------------------------------------
-
-// No exception may pass through SQLite.
-template <class Work>
-int guarded(Work&& work) {
-  try {
-    return work();
-  } catch (const std::bad_alloc&) {
-    return SQLITE_NOMEM;
-  }
-}
-
-enum Column { kId, kIsInside, kStream, kFilter, kIsSmall };
-constexpr int kNumArguments = 3;
-constexpr int kById = 1;  // a plan
-
-struct Table : sqlite3_vtab {
-  explicit Table(const SearchedIndex& index) : sqlite3_vtab{}, index(index) {}
-  const SearchedIndex& index;
-};
-
-int connect(sqlite3* database, void* index, int, const char* const*, sqlite3_vtab** table, char**) {
-  sqlite3_vtab_config(database, SQLITE_VTAB_DIRECTONLY);  // no view or trigger knows of streams
-  const int code = sqlite3_declare_vtab(
-      database,
-      "CREATE TABLE found (id INTEGER, is_inside INTEGER, stream HIDDEN, filter HIDDEN, is_small "
-      "HIDDEN)");
-  return code ? code : guarded([&] {
-    *table = new Table(*static_cast<const SearchedIndex*>(index));
-    return SQLITE_OK;
-  });
-}
-int disconnect(sqlite3_vtab* table) {
-  delete static_cast<Table*>(table);
-  return SQLITE_OK;
-}
-
-// Is the argument known, and not 0?
-bool is_true(sqlite3_index_info* plan, int constraint) {
-  sqlite3_value* value = nullptr;
-  return !sqlite3_vtab_rhs_value(plan, constraint, &value) && sqlite3_value_int(value);
-}
-
 // Nothing is found without the arguments. The id may be given as well: where something else leaves
 // fewer rows than the window, SQLite begins with that. So that it chooses well, the search in a
 // large window seems to cost what it would in SQLite's own R-tree.
-int choose_plan(sqlite3_vtab* table, sqlite3_index_info* plan) {
+int Search::choose_plan(const SearchedIndex& index, sqlite3_index_info* plan) {
   constexpr double kCostOfRow = 6, kCostOfId = 30;
   constexpr int kSides = 4;    // each of which halves the rows
   constexpr int64_t kFew = 6;  // less than SQLite takes any value of an index to have
   int num_given = 0;
-  plan->estimatedRows = static_cast<const Table*>(table)->index.num_rows >> kSides;
+  plan->estimatedRows = index.num_rows >> kSides;
   for (int i = 0; i < plan->nConstraint; ++i) {
     const auto& constraint = plan->aConstraint[i];
     const bool is_usable = constraint.usable && constraint.op == SQLITE_INDEX_CONSTRAINT_EQ;
@@ -135,57 +111,6 @@ int choose_plan(sqlite3_vtab* table, sqlite3_index_info* plan) {
   return num_given == kNumArguments ? SQLITE_OK : SQLITE_CONSTRAINT;
 }
 
-int open(sqlite3_vtab* table, sqlite3_vtab_cursor** search) {
-  return guarded([&] {
-    *search = new Search(static_cast<const Table*>(table)->index);
-    return SQLITE_OK;
-  });
-}
-int close(sqlite3_vtab_cursor* search) {
-  delete static_cast<Search*>(search);
-  return SQLITE_OK;
-}
-int begin(sqlite3_vtab_cursor* cursor, int plan, const char*, int, sqlite3_value** given) {
-  return guarded([&] {
-    auto* search = static_cast<Search*>(cursor);
-    const auto filter = static_cast<size_t>(sqlite3_value_int(given[1]));
-    if (!search->set_window(sqlite3_value_int(given[0]), filter)) return SQLITE_MISUSE;
-    return plan == kById ? search->begin_at(sqlite3_value_int64(given[kNumArguments]))
-                         : search->begin();
-  });
-}
-int next(sqlite3_vtab_cursor* search) {
-  return guarded([&] { return static_cast<Search*>(search)->next(); });
-}
-int has_ended(sqlite3_vtab_cursor* search) {
-  return static_cast<const Search*>(search)->has_ended();
-}
-int get_column(sqlite3_vtab_cursor* search, sqlite3_context* result, int column) {
-  const auto* found = static_cast<const Search*>(search);
-  if (column == kId) sqlite3_result_int64(result, found->id());
-  if (column == kIsInside) sqlite3_result_int(result, found->is_in_window());
-  return SQLITE_OK;
-}
-int get_row_id(sqlite3_vtab_cursor* search, sqlite3_int64* id) {
-  *id = static_cast<const Search*>(search)->id();
-  return SQLITE_OK;
-}
-
-constexpr sqlite3_module kModule = [] {
-  sqlite3_module module{};
-  module.xConnect = connect;
-  module.xDisconnect = disconnect;
-  module.xBestIndex = choose_plan;
-  module.xOpen = open;
-  module.xClose = close;
-  module.xFilter = begin;
-  module.xNext = next;
-  module.xEof = has_ended;
-  module.xColumn = get_column;
-  module.xRowid = get_row_id;
-  return module;
-}();
-
 std::string name_of(int32_t index) {
   return to_utf8(index_name(index));
 }
@@ -204,15 +129,8 @@ int64_t rows_of(Session& s, const std::string& index) {
 void add_window_search(Session& s, int32_t index) {
   if (!s.searched_indexes.insert(index).second) return;
   const std::string name = name_of(index), table = name + "_found";
-  sqlite3_create_module_v2(s.database.get(), table.c_str(), &kModule,
-                           new SearchedIndex{s, name, rows_of(s, name)},
-                           [](void* made) { delete static_cast<SearchedIndex*>(made); });
-  // SQLite asks for the columns of the table when a statement first names it, and tells of that as
-  // of a change to the store. So the first one is none that anybody runs.
-  sqlite3_stmt* first = nullptr;
-  sqlite3_prepare_v2(s.database.get(), ("SELECT id FROM " + table + "(0, 0, 0)").c_str(), -1,
-                     &first, nullptr);
-  sqlite3_finalize(first);
+  SearchedTable<Search>::add(s.database.get(), table, {s, name, rows_of(s, name)},
+                             "SELECT id FROM " + table + "(0, 0, 0)");
 }
 
 std::string window_search(int32_t index, int32_t stream, size_t filter, bool is_small) {
