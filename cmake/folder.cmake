@@ -8,7 +8,12 @@ set(KOB_TEST_OPTIONS $<$<CONFIG:Debug>:-O0>)
 # many. What two files of a group define for themselves under one name is an error, and one of them has to find a better
 # one. But each calls its commands kCommands, and a macro ends with its file. A file that takes all names of an
 # enumeration ("using enum" outside of functions) is compiled alone.
+option(KOB_IN_GROUPS "Compile some files together" ON)  # .ci/alone wants each by itself
 function(kob_in_groups out)
+  if(NOT KOB_IN_GROUPS)
+    set(${out} ${ARGN} PARENT_SCOPE)
+    return()
+  endif()
   list(LENGTH ARGN count)
   set(last_group 0)  # 0, 1, 3, 7 or 15: the bits of a name's hash that count
   while(count GREATER 11 AND last_group LESS 15)

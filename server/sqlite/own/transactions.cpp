@@ -9,6 +9,7 @@
 #include "own/catalogue.h"
 #include "own/row_id_column.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/tables/tables.h"
 
