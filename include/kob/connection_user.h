@@ -30,7 +30,12 @@ GX_API int32_t GX_connection_is_mvl(GX_CONNECTION* connection, int32_t* is_mvl);
 GX_API int32_t GX_connection_is_plexform_configured(GX_CONNECTION* connection,
                                                     int32_t* is_plexform_config);
 
-/* Ends the server process with this id (option 1), or those that option 2 stands for. */
+/*
+ * Ends the session with this id of GX_connection_get_instance_users (option 1), or all others in
+ * the database (option 2). Only PostgreSQL can, for whom it lets signal them: superusers, members
+ * of pg_signal_backend, which the second function tells, and a role for its own sessions.
+ * GXE_NO_PERMISSION for others, GXE_NOT_A_SERVER_PROCESS for what is no session of this library.
+ */
 GX_API int32_t GX_connection_terminate(GX_CONNECTION* connection, int32_t option, int32_t kob_id);
 GX_API int32_t GX_connection_user_has_terminate_priv(GX_CONNECTION* connection,
                                                      uint32_t* process_termnt_priv);

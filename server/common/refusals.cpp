@@ -25,6 +25,13 @@ void post_to_branch(Session& s) {
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
 
+// --- Processes ---
+
+void refuse_termination(Session& s) {
+  read_termination(s);
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
 // --- Tables gathered into cells for small scales ---
 
 void has_cells(Session& s) {
@@ -110,6 +117,8 @@ constexpr std::pair<Command, Serve> kRefusals[] = {
     {Command::ArchiveErrorNext, refuse<int32_t>},
     {Command::MBTableAlter, refuse_with<GXE_TABLE_NOT_MULTIBRANCH, GX_MULTIBRANCHTABLE>},
     {Command::MBTableGetById, refuse_with<GXE_TABLE_NOT_MULTIBRANCH, int32_t>},
+    {Command::TerminateProcess, served<refuse_termination>},
+    {Command::ProcessTermntPriv, deny<>},
     {Command::AggregateIsEnabled, served<has_cells>},
     {Command::AggregateEnableLod, refuse<GX_AGGREGATELODINFO, Text>},
     {Command::AggregateEnableLodExtended, refuse<GX_AGGREGATELODINFO, Text, Text>},

@@ -1,5 +1,7 @@
 #include "server/common/session.h"
 
+#include <string.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -57,6 +59,16 @@ std::vector<int64_t> read_ids(Session& s) {
   std::vector<int64_t> ids(count);
   s.pass(CH_read_fid_array, ids.data(), count);
   return ids;
+}
+
+// With the password of the client, which has logged in with it.
+Termination read_termination(Session& s) {
+  Termination wanted{s.read<int32_t>()};
+  if (wanted.option == Termination::kOne) wanted.process = s.read<int32_t>();
+  char packed[4096];
+  s.pass(CH_read_safe_astring, packed, static_cast<int32_t>(sizeof packed - 1));
+  explicit_bzero(packed, sizeof packed);
+  return wanted;
 }
 
 template <>

@@ -142,6 +142,13 @@ inline std::vector<int64_t> Session::read<std::vector<int64_t>>() {
   return read_ids(*this);
 }
 
+// Which processes a client wants to end: one, all, or those that nobody uses.
+struct Termination {
+  static constexpr int32_t kOne = 1, kAll = 2;
+  int32_t option = 0, process = 0;
+};
+Termination read_termination(Session& s);
+
 }  // namespace kob::server
 
 #endif  // KOB_SERVER_COMMON_SESSION_H_

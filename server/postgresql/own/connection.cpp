@@ -117,6 +117,36 @@ int32_t release_connection(Session& s) {
   return s.presence.hold_place() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// --- The sessions of others ---
+
+// PostgreSQL's own rights say who may. It only asks the process to end, and the caller wants to
+// find it gone.
+int32_t end_process(Session& s, int32_t process) {
+  constexpr int64_t kPatience = 5000;  // milliseconds
+  Statement end = s.database.prepare("SELECT pg_terminate_backend(?::integer, ?)");
+  return end.bind(1, int64_t{process}).bind(2, kPatience).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// Who may end some sessions ends these, and hears that there are others.
+void terminate(Session& s) {
+  const Termination wanted = read_termination(s);
+  const bool is_one = wanted.option == Termination::kOne;
+  if (!is_one && wanted.option != Termination::kAll) return s.answer(GXE_DBMS_UNSUPPORTED);
+  int32_t status = is_one ? GXE_NOT_A_SERVER_PROCESS : GXE_SUCCESS;
+  for (const GX_INSTANCE_USER& session : s.presence.everybody()) {
+    const int32_t process = session.server_process_id;
+    if (is_one ? process != wanted.process : process == s.presence.place()) continue;
+    const int32_t ended = end_process(s, process);
+    if (is_one || ended) status = ended;
+  }
+  s.answer(status);
+}
+
+void may_terminate(Session& s) {
+  s.answer(GXE_SUCCESS,
+           static_cast<int32_t>(ask_number(s, "SELECT pg_has_role('pg_signal_backend', 'USAGE')")));
+}
+
 // --- Locks ---
 
 // Work that waits so long for what others have locked, or for ever if that is 0.
@@ -226,6 +256,8 @@ const Commands kCommands = {
     {Command::ReleaseConnection, served<release_connection>},
     // The database may have gone while nobody looked.
     {Command::AcquireConnection, served<test_connection>},
+    {Command::TerminateProcess, served<terminate>},
+    {Command::ProcessTermntPriv, served<may_terminate>},
     {Command::TableLockWait, served<lock_in_transaction>},
     {Command::GetAppLock, served<lock_name>},
     {Command::ReleaseAppLock, served<unlock_name>},

@@ -175,15 +175,7 @@ void list_instances(Session& s) {
   s.answer_list(CH_write_instance_list, std::vector{instance});
 }
 
-// One process, or all of them; and the password.
-void refuse_termination(Session& s) {
-  constexpr int32_t kOneProcess = 1;
-  if (s.read<int32_t>() == kOneProcess) s.read<int32_t>();
-  refuse<Text>(s);
-}
-
 const Commands kCommands = {
-    {Command::TerminateProcess, served<refuse_termination>},
     {Command::DIZovaExport, refuse<Text>},
     {Command::TableSvrConfigGetInfo, served<get_configuration>},
     {Command::TableSvrConfigAlter, served<alter_configuration>},

@@ -125,7 +125,6 @@ const Commands kCommands = {
     {Command::IsDatabaseReadOnly, served<is_read_only>},
     {Command::SwitchToProxySession, served<refuse_proxy>},
     {Command::RestorePrimarySession, refuse<>},
-    {Command::ProcessTermntPriv, deny<>},
     {Command::IsPlexformConfigured, deny<>},
     {Command::DisableTLMCheck, allow<>},
     {Command::EnableTLMCheck, allow<>},
