@@ -198,4 +198,66 @@ TEST_F(PostgresqlSessions, OpenConnectionsFollowTablesOfOtherNames) {
   GX_connection_free(other);
 }
 
+// Those of the library alone, for whom PostgreSQL lets signal them.
+TEST_F(PostgresqlSessions, AreEndedByWhoMay) {
+  const std::string role = store_.database() + "_guest";
+  store_.psql("CREATE ROLE " + role + " LOGIN");
+  GX_ERROR_A error{};
+  GX_CONNECTION *guest = nullptr, *other = new_connection();
+  ASSERT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, role.c_str(), nullptr,
+                                 &error, &guest),
+            0)
+      << error.err_msg1;
+  const auto users = [&] {
+    GX_INSTANCE_USER_A* list = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(GX_connection_get_instance_users(handle_, &list, &count), 0);
+    std::vector<std::pair<std::string, int32_t>> all;
+    for (int32_t i = 0; i < count; ++i) all.emplace_back(list[i].user_name, list[i].server_id);
+    GX_instance_free_users(list, count);
+    return all;
+  };
+  uint32_t may = 9;
+  EXPECT_EQ(GX_connection_user_has_terminate_priv(handle_, &may), 0);
+  EXPECT_EQ(may, 1u);
+  EXPECT_EQ(GX_connection_user_has_terminate_priv(guest, &may), 0);
+  EXPECT_EQ(may, 0u);
+  const auto first = users();
+  ASSERT_EQ(first.size(), 3u);
+  const auto theirs = std::ranges::find(first, role, &std::pair<std::string, int32_t>::first);
+  ASSERT_NE(theirs, first.end());
+  const int32_t own = static_cast<int32_t>(number("SELECT pg_backend_pid()"));
+  EXPECT_EQ(GX_connection_terminate(guest, 1, own), GXE_NO_PERMISSION);
+  const int32_t server = std::stoi(
+      store_.psql("SELECT pid FROM pg_stat_activity WHERE backend_type = 'checkpointer'"));
+  EXPECT_EQ(GX_connection_terminate(handle_, 1, server), GXE_NOT_A_SERVER_PROCESS);
+  EXPECT_EQ(GX_connection_terminate(handle_, 1, theirs->second), 0);
+  EXPECT_EQ(users().size(), 2u);
+  EXPECT_EQ(GX_connection_terminate(handle_, 2, 0), 0);
+  EXPECT_EQ(users().size(), 1u);
+  EXPECT_EQ(GX_connection_test_server(other, 0), GXE_DBMS_UNREACHABLE);
+  GX_connection_free(guest);
+  GX_connection_free(other);
+  store_.psql("DROP ROLE " + role);
+}
+
+// Its owner is not locked out by whoever is at work, nor keeps he others waiting.
+TEST_F(PostgresqlSessions, ANewFormatWaitsForItsTime) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  const std::string formats = "SELECT count(*) FROM kob_store.kob_formats";
+  const std::string all = store_.psql(formats);
+  store_.psql("DELETE FROM kob_store.kob_formats WHERE release = 13");  // functions alone
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_registry"), 1);
+  const Clock::time_point start = Clock::now();
+  GX_CONNECTION* owner = new_connection();
+  EXPECT_LT(Clock::now() - start, seconds(5));  // ten is what others are waited for
+  EXPECT_NE(store_.psql(formats), all);
+  EXPECT_EQ(GX_table_lock(owner, "t", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
+  GX_connection_free(owner);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  GX_connection_free(new_connection());
+  EXPECT_EQ(store_.psql(formats), all);
+}
+
 }  // namespace

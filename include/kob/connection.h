@@ -36,6 +36,8 @@
  *
  * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left. After a failure
  * the record says what went wrong, and in `err_msg2` why, where that is known; it must not be null.
+ * Of a login that PostgreSQL refuses (GXE_DBMS_ERROR) that is "SQLSTATE=28P01" for a wrong
+ * password, and the like for others, whatever the language of its own text in `err_msg1`.
  */
 GX_API int32_t GX_connection_create(const char* server, const char* instance, const char* database,
                                     const char* username, const char* password, GX_ERROR_A* error,

@@ -33,15 +33,17 @@ bool Login::accept(const char16_t* user) {
   return pipe::Parcel().add(GXE_SUCCESS).add(0).add(0).add(0).add(user).send(to_client_);
 }
 
-void Login::refuse(int32_t status, int32_t number, const std::u16string& message) {
+void Login::refuse(int32_t status, int32_t number, const std::u16string& message,
+                   const std::u16string& state) {
   const bool is_unreachable = status == GXE_DBMS_UNREACHABLE;
   if (LO_write_long(to_client_, status) || (status != GXE_DBMS_ERROR && !is_unreachable)) return;
-  const std::u16string reason = message.substr(0, 511), none = u" ";  // no empty text can be sent
   // The first text is what the database says, the second one what others say of it.
-  if (LO_write_long(to_client_, number) ||
-      LO_write_nstring(to_client_, (is_unreachable || reason.empty() ? none : reason).c_str()))
-    return;
-  LO_write_nstring(to_client_, (is_unreachable && !reason.empty() ? reason : none).c_str());
+  const std::u16string reason = message.substr(0, 511);
+  const auto write = [this](const std::u16string& text) {
+    return LO_write_nstring(to_client_, text.empty() ? u" " : text.c_str());  // none can be empty
+  };
+  if (LO_write_long(to_client_, number) || write(is_unreachable ? u"" : reason)) return;
+  write(is_unreachable ? reason : state);
 }
 
 bool Login::read_password() {

@@ -385,7 +385,18 @@ std::string in_own_path(const std::string& sql) {
          "true)";
 }
 
-// Whoever may not change the store goes on with what it has.
+// What is added changes most tables of the store. Whoever has a transaction open keeps those that
+// he has read, and all others wait behind whoever wants them: so that lasts for a second at most.
+constexpr char kWithoutPatience[] =
+    "SET LOCAL lock_timeout = 1000; SET LOCAL statement_timeout = 1000";
+constexpr char kTakeTables[] =
+    "DO $$ BEGIN EXECUTE (SELECT 'LOCK TABLE ' || string_agg(oid::regclass::text, ', ' ORDER BY "
+    "oid) "
+    "FROM pg_class WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r'); END $$; SET "
+    "LOCAL statement_timeout = DEFAULT";
+
+// Whoever may not change the store goes on with what it has, and so does its owner while others
+// work with it: his next login tries again.
 int32_t complete_store(Session& s) {
   Statement row = s.database.prepare(
       "SELECT pg_has_role(nspowner, 'USAGE') FROM pg_catalog.pg_namespace WHERE nspname = "
@@ -393,12 +404,23 @@ int32_t complete_store(Session& s) {
   if (!row.step()) return s.dbms_error();
   if (!row.number(0)) return GXE_SUCCESS;
   row.reset();
-  return s.alone([&]() -> int32_t {
-    std::string sql;
-    for (const Addition& addition : kAdditions)
-      if (!has_format(s, addition.format)) sql += addition_sql(addition);
-    return sql.empty() ? GXE_SUCCESS : s.run(in_own_path(sql + finish_sql()).c_str());
-  });
+  const int32_t status = s.whole(
+      [&]() -> int32_t {
+        if (!s.database.run(kWithoutPatience) || !s.database.keep_others_off() ||
+            !s.database.run(in_own_path(kTakeTables).c_str()))
+          return s.dbms_error();
+        std::string sql;
+        for (const Addition& addition : kAdditions)
+          if (!has_format(s, addition.format)) sql += addition_sql(addition);
+        return sql.empty() ? GXE_SUCCESS : s.run(in_own_path(sql + finish_sql()).c_str());
+      },
+      Database::kBeginAlone);
+  const Failure why = {s.error_number, {}};
+  const bool is_in_use = why.is("55P03") || why.is("57014") || why.is("40P01");
+  if (!status || !is_in_use) return status;
+  s.has_failed = false;
+  s.forget_error();
+  return GXE_SUCCESS;
 }
 
 bool is_there(Session& s) {

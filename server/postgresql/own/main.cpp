@@ -63,16 +63,19 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     session.database.backend().has_client = [end = channel->end] {
       return !end || !end->in || !end->in->is_closed();
     };
+    const auto refuse = [&login](int32_t status, int32_t number, const std::u16string& message) {
+      login.refuse(status, number, message, kob::store::state_of(number));
+    };
     if (const Failure failure = session.database.open(parameters_of(arguments, login.password())))
-      return login.refuse(kob::store::status_of(failure), failure.number, failure.message);
+      return refuse(kob::store::status_of(failure), failure.number, failure.message);
     const std::u16string user = name_of_user(session);
     if (!session.presence.enter(session.database, arguments.texts[3] ? arguments.texts[3] : "",
                                 user))
-      return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
+      return refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     session.locks.begin(session.database, session.presence);
     session.activity.enter(session.presence.store(), session.presence.user().server_id);
     if (int32_t status = kob::store::open_catalogue(session))
-      return login.refuse(status, session.error_number, session.error_message);
+      return refuse(status, session.error_number, session.error_message);
     // Joined before the answer: the client reads from the channel as soon as it has that.
     CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
     if (!login.accept(user.c_str())) return;
