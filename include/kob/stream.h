@@ -537,6 +537,11 @@ GX_API int32_t GX_stream_set_raster_constraint(GX_STREAM* stream,
  * whole or not at all, and what became of it is the status of a later row, which is not stored
  * then, of the flush or of the close. The mode is set between the definition and the first row.
  * After GXE_LOCK_CONFLICT in a flush the rows wait on; after GXE_SCHEMA_CHANGED define it anew.
+ *
+ * Rows that were not stored are told by their numbers in the text of the failure. When the
+ * connection goes (GXE_DBMS_UNREACHABLE) while a DBMS commits them, the text says that it is not
+ * known whether they were stored: connect again and look for one of them before you send them
+ * again. Those that are told together were stored together, or none of them.
  */
 GX_API int32_t GX_stream_execute(GX_STREAM* stream);
 GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);

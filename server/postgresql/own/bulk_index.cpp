@@ -6,6 +6,7 @@
 #include "own/layer_index.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/session.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 
@@ -40,7 +41,7 @@ int32_t end_copy(Session& s) {
   int32_t status = end_bulk(s);
   if (!std::exchange(s.copies, false)) return status ? status : std::exchange(s.copy_failure, 0);
   if (!status) status = s.run("COMMIT");
-  if (status) s.database.roll_back();
+  status ? s.database.roll_back() : settle_rows_of_all(s);
   return status;
 }
 

@@ -46,6 +46,37 @@ T number_at(const char* start) {
   return std::bit_cast<T>(bits);
 }
 
+// Has a value the length that its form asks for? Whoever reads it doesn't look again.
+inline bool has_its_length(std::string_view value, Form form) {
+  switch (form) {
+    case Form::kText:
+    case Form::kBytes:
+    case Form::kDecimal:
+      return true;
+    case Form::kBool:
+      return value.size() == 1;
+    case Form::kInt16:
+      return value.size() == 2;
+    case Form::kInt32:
+    case Form::kUnsigned:
+    case Form::kFloat32:
+    case Form::kDays:
+      return value.size() == 4;
+    case Form::kInt64:
+    case Form::kFloat64:
+    case Form::kMoney:
+    case Form::kTimeOfDay:
+    case Form::kMoment:
+    case Form::kMomentWithZone:
+      return value.size() == 8;
+    case Form::kUuid:
+      return value.size() == 16;
+    case Form::kNumeric:  // a head that counts the groups of digits behind it
+      return value.size() >= 8 && value.size() == 8 + 2 * size_t{number_at<uint16_t>(value.data())};
+  }
+  return false;
+}
+
 // What it points to lasts until the next row.
 class Cell {
  public:

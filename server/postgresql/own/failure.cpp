@@ -23,6 +23,11 @@ std::u16string without_end(std::string_view text) {
   return from_utf8(text);
 }
 
+// A server that starts, recovers or goes down tells so, and has no connection for anybody then.
+int number_of(std::string_view state) {
+  return state.starts_with("57P0") ? kConnectionLost : sqlstate(state);
+}
+
 }  // namespace
 
 Failure failure_of(const PGconn* connection, const PGresult* result) {
@@ -36,9 +41,7 @@ Failure failure_of(const PGconn* connection, const PGresult* result) {
   std::u16string message = without_end(PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY));
   if (const char* detail = PQresultErrorField(result, PG_DIAG_MESSAGE_DETAIL))
     message += u": " + without_end(detail);
-  // A server that goes down tells so before the connection ends.
-  const bool goes_down = std::string_view(state).starts_with("57P0");
-  return {goes_down ? kConnectionLost : sqlstate(state), std::move(message)};
+  return {number_of(state), std::move(message), true};
 }
 
 // "... failed: FATAL:  28P01: password authentication failed for user "anna"\nLOCATION:  ..."
@@ -51,7 +54,7 @@ Failure refusal_of(const PGconn* connection) {
     if (!rest.substr(state.size()).starts_with(": ") || !std::ranges::all_of(state, is_letter))
       continue;
     const std::string_view message = rest.substr(kLetters + 2);
-    return {sqlstate(state), without_end(message.substr(0, message.find('\n')))};
+    return {number_of(state), without_end(message.substr(0, message.find('\n'))), true};
   }
   // libpq itself gives up when the server wants a password and there is none.
   const bool lacks_password = PQconnectionNeedsPassword(connection) != 0;

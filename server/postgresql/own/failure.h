@@ -20,6 +20,7 @@ std::string letters_of(int sqlstate);
 struct Failure {
   int number = 0;  // see sqlstate()
   std::u16string message;
+  bool is_told = false;  // by PostgreSQL, and not found on this side
 
   explicit operator bool() const { return number != 0; }
   // The first two letters, which are common to all of a kind.

@@ -226,8 +226,19 @@ int Prepared::take(Answer row) {
     failure_ = around_.backend.failure();
     return failure_.number;
   }
-  fill_row(bytes_.answer.get());
-  return kHasRow;
+  if (fill_row(bytes_.answer.get())) return kHasRow;
+  end_damaged();
+  return failure_.number;
+}
+
+// Whoever answers so is no PostgreSQL, or somebody stands between.
+void Prepared::end_damaged() {
+  around_.backend.break_off();
+  bytes_.answer.reset();
+  around_.backend.drop_rest(false);
+  forget_row();
+  failure_ = {kConnectionLost,
+              u"a value in the server's answer has a length that its type can't have"};
 }
 
 namespace {
@@ -251,7 +262,7 @@ void read_hex(std::string_view digits, std::string* bytes) {
 
 }  // namespace
 
-void Prepared::fill_row(const PGresult* row) {
+bool Prepared::fill_row(const PGresult* row) {
   bytes_.from_hex.resize(columns.size());
   for (int i = 0; i < static_cast<int>(row_.size()); ++i) {
     Cell& cell = row_[static_cast<size_t>(i)];
@@ -264,8 +275,10 @@ void Prepared::fill_row(const PGresult* row) {
       read_hex(value, &bytes);
       value = bytes;
     }
+    if (value.data() && !has_its_length(value, cell.form())) return false;
     cell = Cell(value, cell.form());
   }
+  return true;
 }
 
 void Prepared::end() {
@@ -281,14 +294,17 @@ void Prepared::make_room() {
   const std::vector<Cell> present = row_;
   bytes_before_ = std::exchange(bytes_, {});
   auto kept = std::make_unique<KeptRows>();
-  bool has_room = true;
-  while (const Answer row = around_.backend.next()) {
-    fill_row(row.get());
-    has_room = has_room && kept->add(row_);
+  bool has_room = true, is_sound = true;
+  while (const Answer row = is_sound ? around_.backend.next() : nullptr) {
+    is_sound = fill_row(row.get());
+    has_room = has_room && is_sound && kept->add(row_);
   }
   failure_ = around_.backend.failure();
   // A row that can't be kept must never pass for the end.
-  if (!has_room) failure_ = {sqlstate("53100"), u"there is no room for the rest of the rows"};
+  if (!is_sound)
+    end_damaged();
+  else if (!has_room)
+    failure_ = {sqlstate("53100"), u"there is no room for the rest of the rows"};
   row_ = present;
   kept_ = std::move(kept);
 }

@@ -103,7 +103,9 @@ class Prepared final : public Tenant {
   int run_first_step();
   bool prepare_again();
   int take(Answer row);
-  void fill_row(const PGresult* row);
+  // False when a value can't be of its type.
+  bool fill_row(const PGresult* row);
+  void end_damaged();
   // Whoever asks a statement without a row finds NULL, and not the bytes of the last one.
   void forget_row() {
     for (Cell& cell : row_) cell = Cell({}, cell.form());

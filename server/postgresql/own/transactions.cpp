@@ -23,7 +23,8 @@ int32_t commit(Session& s) {
 }
 
 void commit_at_interval(Session& s, int64_t changes_before) {
-  if (s.autocommit <= 0 || s.copies || !s.database.in_transaction()) return;
+  const bool is_open = s.database.in_transaction() && !s.database.has_lost_transaction();
+  if (s.autocommit <= 0 || s.copies || !is_open) return;
   s.changed_rows += s.database.num_changed_ever() - changes_before;
   if (s.changed_rows < s.autocommit) return;
   if (commit(s) || begin(s)) s.database.lose_transaction();
@@ -35,7 +36,7 @@ int32_t commit(Session& s, const std::function<int32_t()>& run) {
   const int32_t status = run();
   // A constraint that is checked only now has undone all of it.
   if (status && s.database.has_lost_transaction()) s.database.roll_back();
-  if (status) s.forget_tables();
+  status ? s.forget_tables() : settle_rows_of_all(s);
   return status;
 }
 
@@ -139,6 +140,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
       command == Command::CommitTransaction || command == Command::RollbackTransaction;
   if (!has_ended) commit_at_interval(s, changes);
   s.database.looks().end_command();
+  keep_doubt(s);
 }
 
 const Commands kCommands = {

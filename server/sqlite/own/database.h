@@ -82,6 +82,7 @@ class Database {
   void hear_rollback() { cache_.results.hear_rollback(database_); }
   bool has_lost_transaction() const { return cache_.results.has_lost_transaction(); }
   void lose_transaction() { cache_.results.lose_transaction(); }
+  bool take_doubt() { return false; }  // whether something was committed: it always tells
   const Failure& loss() const { return cache_.results.loss(); }
 
   // The id of the row that was inserted last.

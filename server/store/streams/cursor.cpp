@@ -66,7 +66,7 @@ void Cursor::close() {
   meant_ = {};
   target.clear();
   refused = {};
-  rows_written = rows_refused = rows_settled = 0;
+  rows_written = rows_refused = rows_settled = rows_in_doubt = 0;
   lost_rows.clear();
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;

@@ -32,10 +32,11 @@ struct Refusal {
   std::u16string message;
 };
 
-// Rows of blocks that were not stored, by their numbers from 1.
+// Rows of blocks that were not stored, by their numbers from 1, or of which nobody knows.
 struct LostRows {
   int64_t first = 0, last = 0, row = 0;  // the one for whose sake, or 0
   std::u16string reason = {};            // that the database gives
+  bool may_be_stored = false;            // the connection went while they were committed
 };
 
 class CopiedRows;
@@ -139,6 +140,7 @@ class Cursor {
   Refusal refused;
   int64_t rows_written = 0;         // of blocks since the definition, also what was refused
   int64_t rows_settled = 0;         // of them: no end of a transaction undoes them any more
+  int64_t rows_in_doubt = 0;        // see LostRows::may_be_stored; those before are settled
   std::vector<LostRows> lost_rows;  // that the client has not been told of
   // Executions that were told of a block before: their rows never come, and were to stand behind
   // the next block.

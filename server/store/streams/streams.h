@@ -30,6 +30,10 @@ void end_load_of_others(Session& s);
 // Behind a rollback of the client's: did it undo anything? Then nobody has lost the rows that were
 // refused within it.
 void end_rollback(Session& s, bool has_undone);
+// Of the rows that streams have written: the connection may have gone while they were committed, or
+// no end of a transaction undoes them any more.
+void keep_doubt(Session& s);
+void settle_rows_of_all(const Session& s);
 // For what finds rows by their ids: why the table has none.
 int32_t check_ids_of(Session& s, std::u16string_view table);
 // Letters, digits and underscores, which can't be anything but a name, and the one that it says.

@@ -219,17 +219,29 @@ int32_t of_lost_rows(int32_t status) {
 }
 
 std::u16string text_of(const LostRows& lost) {
-  std::string rows = "rows " + std::to_string(lost.first) + " to " + std::to_string(lost.last) +
-                     " were not stored";
+  std::string rows = "rows " + std::to_string(lost.first) + " to " + std::to_string(lost.last);
+  rows = lost.may_be_stored ? "it is not known whether " + rows + " were stored"
+                            : rows + " were not stored";
   if (lost.row) rows += "; row " + std::to_string(lost.row);
   return from_utf8(rows) + (lost.reason.empty() ? u"" : u": ") + lost.reason;
 }
 
+std::u16string text_of(const std::vector<LostRows>& all) {
+  std::u16string text;
+  for (const LostRows& lost : all) text += (text.empty() ? u"" : u"; ") + text_of(lost);
+  return text;
+}
+
 // What the stream has written in a transaction that is gone, and has not told as lost yet.
-std::vector<LostRows> take_unsettled(const Session& s, Cursor& cursor) {
-  const int64_t first = std::exchange(cursor.rows_settled, cursor.rows_written) + 1;
-  if (first > cursor.rows_written) return {};
-  return {{first, cursor.rows_written, 0, s.has_failed ? s.error_message : u""}};
+std::vector<LostRows> take_unsettled(Session& s, Cursor& cursor) {
+  keep_doubt(s);
+  const int64_t settled = std::exchange(cursor.rows_settled, cursor.rows_written),
+                doubt = std::max(settled, std::exchange(cursor.rows_in_doubt, 0));
+  const std::u16string reason = s.has_failed ? s.error_message : u"";
+  std::vector<LostRows> lost;
+  if (doubt > settled) lost.push_back({settled + 1, doubt, 0, reason, true});
+  if (cursor.rows_written > doubt) lost.push_back({doubt + 1, cursor.rows_written, 0, reason});
+  return lost;
 }
 
 // Before rows come: those that are there already are settled, but for those of an open transaction.
@@ -241,13 +253,21 @@ void settle_rows(const Session& s, Cursor& cursor) {
 
 }  // namespace
 
+void keep_doubt(Session& s) {
+  if (!s.database.take_doubt()) return;
+  for (const auto& [id, cursor] : s.cursors) cursor->rows_in_doubt = cursor->rows_written;
+}
+void settle_rows_of_all(const Session& s) {
+  for (const auto& [id, cursor] : s.cursors) cursor->rows_settled = cursor->rows_written;
+}
+
 void end_load_of_others(Session& s) {
   const bool is_of_streams = s.copies;
   s.copy_failure = end_copy(s);
   for (const auto& [id, cursor] : s.cursors) {
     if (!is_of_streams || !s.copy_failure || !cursor->copies || cursor->refused.status) continue;
-    for (const LostRows& lost : take_unsettled(s, *cursor))
-      cursor->refused = {s.copy_failure, s.error_number, text_of(lost)};
+    const std::vector<LostRows> lost = take_unsettled(s, *cursor);
+    if (!lost.empty()) cursor->refused = {s.copy_failure, s.error_number, text_of(lost)};
   }
   s.has_failed = false;
   s.database.forget_failure();
@@ -276,14 +296,13 @@ int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
   const bool is_lost = s.database.has_lost_transaction() || status == GXE_DBMS_UNREACHABLE;
   if (status && is_lost) cursor.lost_rows = take_unsettled(s, cursor);
   cursor.rows_written += std::exchange(cursor.rows_refused, 0);
+  // Also when another command finds out first that the connection has gone.
+  if (!s.database.in_transaction()) cursor.rows_settled = cursor.rows_written;
   if (!status) keep_last_id(s, cursor);
   if (!status || cursor.lost_rows.empty()) return status;
-  std::u16string text;
-  for (const LostRows& lost : cursor.lost_rows) {
-    text += (text.empty() ? u"" : u"; ") + text_of(lost);
-    if (lost.first <= before) status = of_lost_rows(status);
-  }
-  return s.error(status, s.has_failed ? s.error_number : 0, text);
+  if (std::ranges::any_of(cursor.lost_rows, [&](const auto& lost) { return lost.first <= before; }))
+    status = of_lost_rows(status);
+  return s.error(status, s.has_failed ? s.error_number : 0, text_of(cursor.lost_rows));
 }
 
 // With the raster behind it, if it has one. Gives what it has answered.
@@ -400,8 +419,8 @@ void flush_rows(Session& s) {
     tell(s, first);
   } else if (ended) {
     ended = of_lost_rows(ended);
-    for (const LostRows& lost : take_unsettled(s, cursor))
-      s.error(ended, s.has_failed ? s.error_number : 0, text_of(lost));
+    const std::vector<LostRows> lost = take_unsettled(s, cursor);
+    if (!lost.empty()) s.error(ended, s.has_failed ? s.error_number : 0, text_of(lost));
   }
   s.answer(status ? status : ended);
 }
