@@ -1,12 +1,11 @@
 #include "own/backend.h"
 
 #include <poll.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <charconv>
 #include <string_view>
-
-#include "client/base/system/environment.h"
 
 namespace kob::store {
 namespace {
@@ -24,7 +23,7 @@ Backend::~Backend() {
 
 // --- The connection -----------------------------------------------------------------------------
 
-Failure Backend::open(const Parameters& parameters) {
+Failure Backend::open(const Parameters& parameters, const Backend* like) {
   std::vector<const char*> names, values;
   for (const Parameter& parameter : parameters) {
     if (parameter.value.empty()) continue;
@@ -33,9 +32,8 @@ Failure Backend::open(const Parameters& parameters) {
   }
   names.push_back(nullptr);
   values.push_back(nullptr);
-  // libpq reads the environment here, and only here.
-  environment::while_it_rests(
-      [&] { connection_ = PQconnectStartParams(names.data(), values.data(), 0); });
+  variables_ = like ? like->variables_ : std::make_shared<const ConnectVariables>();
+  variables_->during([&] { connection_ = PQconnectStartParams(names.data(), values.data(), 0); });
   if (!connection_) return {kNoMemory, u"out of memory"};
   PQsetNoticeReceiver(connection_, ignore_notice, nullptr);
   PQsetErrorVerbosity(connection_,
@@ -53,7 +51,8 @@ Failure Backend::open(const Parameters& parameters) {
     poll(&socket, 1, kOften);
     if (Clock::now() > end) return {kConnectionLost, u"the server doesn't answer"};
     if (!has_client()) break;
-    if (socket.revents) state = PQconnectPoll(connection_);
+    // It looks for certificates in the folder of the user.
+    if (socket.revents) variables_->during([&] { state = PQconnectPoll(connection_); });
   }
   return refusal_of(connection_);
 }
@@ -199,6 +198,8 @@ void Backend::settle() {
   if (is_lost()) {
     if (!failure_) failure_ = failure_of(connection_, nullptr);
     failure_.number = kConnectionLost;
+    // Whom PostgreSQL tells that it ends his session has nothing committed. Silence is no answer.
+    is_in_doubt_ = !failure_.is_told && (act_ == Act::kCommit || !is_inside_);
     if (is_inside_) lose_transaction();
   } else if (PQtransactionStatus(connection_) == PQTRANS_INERROR) {
     // Whoever had to give way has seen what is no longer so, and can only begin again: what he goes
@@ -206,7 +207,12 @@ void Backend::settle() {
     const bool gave_way = failure_.is("40P01") || failure_.is("40001");
     const bool can_go_on = has_mark_ && !gave_way;
     const Answer answer(can_go_on ? PQexec(connection_, "ROLLBACK TO kob_mark") : nullptr);
-    if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) lose_transaction();
+    if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) {
+      lose_transaction();
+      // Its client may take his time to end it, and others wait for what it has locked.
+      const Answer end(PQexec(connection_, "ROLLBACK"));
+      has_mark_ = false;
+    }
   } else {
     const bool is_over = !in_transaction() || act_ == Act::kCommit || act_ == Act::kRollback;
     if (is_over || (act_ == Act::kReturn && !failure_)) has_mark_ = false;
@@ -269,6 +275,10 @@ Answer Backend::next() {
     failure_ = failure_of(connection_, answer.get());
   end_trip();
   return nullptr;
+}
+
+void Backend::break_off() {
+  shutdown(PQsocket(connection_), SHUT_RDWR);
 }
 
 void Backend::drop_rest(bool only_reads) {

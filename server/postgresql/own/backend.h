@@ -22,6 +22,7 @@
 #include <utility>
 #include <vector>
 
+#include "own/connect_variables.h"
 #include "own/failure.h"
 
 namespace kob::store {
@@ -76,7 +77,9 @@ class Backend {
   ~Backend();
   Backend(const Backend&) = delete;
 
-  Failure open(const Parameters& parameters);
+  // Another connection of the same session gets the variables of the environment that the first one
+  // had, which is `like`.
+  Failure open(const Parameters& parameters, const Backend* like = nullptr);
   PGconn* get() const { return connection_; }
   bool is_lost() const { return PQstatus(connection_) != CONNECTION_OK; }
   // Asked while the database works for long: its work is stopped when nobody waits for it.
@@ -85,8 +88,8 @@ class Backend {
   bool in_transaction() const {
     const PGTransactionStatusType status = PQtransactionStatus(connection_);
     // While a statement runs, its state is the one before. Of a connection that has gone, the work
-    // of a transaction must not pass for done.
-    return status == PQTRANS_ACTIVE ? is_inside_ : status != PQTRANS_IDLE;
+    // of a transaction must not pass for done; nor is a lost one over before its client ends it.
+    return is_transaction_lost_ || (status == PQTRANS_ACTIVE ? is_inside_ : status != PQTRANS_IDLE);
   }
 
   // Whoever is a tenant puts aside what is still to come, or copies what has come.
@@ -117,6 +120,8 @@ class Backend {
   Answer next();  // a row, or null at the end
   // Nobody wants the rest of the rows. Work that changes nothing is stopped, if it takes long.
   void drop_rest(bool only_reads);
+  // Ends the connection: what it says can't be trusted.
+  void break_off();
   const Failure& failure() const { return failure_; }
   const Failure& last_failure() const { return last_failure_; }  // whatever went well since
 
@@ -153,6 +158,9 @@ class Backend {
   void lose_transaction();
   void forget_loss();
   const Failure& loss() const { return loss_; }
+  // Has the connection gone before PostgreSQL could tell whether something was committed? Told
+  // once.
+  bool take_doubt() { return std::exchange(is_in_doubt_, false); }
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -172,6 +180,7 @@ class Backend {
   void hear_end(PGresult* answer);
 
   PGconn* connection_ = nullptr;
+  std::shared_ptr<const ConnectVariables> variables_;
   Tenant* tenant_ = nullptr;
   Act act_ = Act::kWork;                    // of the trip under way
   int num_ahead_ = 0;                       // statements that travel in front of it
@@ -181,7 +190,7 @@ class Backend {
   bool has_row_ = false;  // the last answer
   bool copies_ = false;   // the tenant
   Failure failure_, last_failure_, noted_, loss_;
-  bool is_transaction_lost_ = false;
+  bool is_transaction_lost_ = false, is_in_doubt_ = false;
   int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0, num_unlocked_ = 0;
   Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
   bool has_stopped_ = false;

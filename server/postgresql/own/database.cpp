@@ -12,15 +12,14 @@ namespace {
 // The number of the lock by which one session at a time changes what all users share.
 constexpr int64_t kRightToChange = 0x6b6f62;
 
-// Work for a program that was killed ends by itself. The time-out is as long as one waits for a
-// store in a file. Moments have no zone, and texts are read as SQL has them, whatever the database
-// is set to.
+// The time-out is as long as one waits for a store in a file. Moments have no zone, and texts are
+// read as SQL has them, whatever the database is set to.
 constexpr char kSettings[] =
     "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10000'), ('TimeZone', "
     "'UTC'), "
     "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
-    "('extra_float_digits', '1'), ('client_min_messages', 'warning'), "
-    "('client_connection_check_interval', '5000')) settings (name, value) UNION ALL "
+    "('extra_float_digits', '1'), ('client_min_messages', 'warning')) settings "
+    "(name, value) UNION ALL "
     // Its functions are called by their names alone, also where nobody has put its schema into the
     // path.
     "SELECT set_config('search_path', concat_ws(', ', nullif(current_setting('search_path'), ''), "
@@ -34,8 +33,9 @@ std::string_view without_blanks(std::string_view text) {
 
 }  // namespace
 
-Failure Database::open(const Parameters& parameters) {
-  if (Failure failure = around_.backend.open(parameters)) return failure;
+Failure Database::open(const Parameters& parameters, const Database* like) {
+  if (Failure failure = around_.backend.open(parameters, like ? &like->backend() : nullptr))
+    return failure;
   if (Failure failure = set_up()) return failure;
   // libpq takes from the socket what its buffer has room for, and that grows with the longest
   // message and stays so. Long results come with a quarter of the calls then.
@@ -55,14 +55,27 @@ Failure Database::open_like(const Database& other) {
   const auto free_all = [](PQconninfoOption* all) { PQconninfoFree(all); };
   const std::unique_ptr<PQconninfoOption, decltype(free_all)> options(
       PQconninfo(other.backend().get()), free_all);
-  Parameters parameters;
-  for (const PQconninfoOption* option = options.get(); option && option->keyword; ++option)
-    if (option->val) parameters.emplace_back(option->keyword, option->val);
-  return open(parameters);
+  // Of several servers, under one name or more, it is the one that the first connection has found.
+  const PGconn* const first = other.backend().get();
+  const std::string_view address = PQhostaddr(first);
+  Parameters parameters = {{"host", PQhost(first)}, {"port", PQport(first)}};
+  // An address that holds for one network alone would have to name that.
+  if (!address.starts_with("fe80:")) parameters.emplace_back("hostaddr", std::string(address));
+  for (const PQconninfoOption* option = options.get(); option && option->keyword; ++option) {
+    const std::string_view name = option->keyword;
+    if (option->val && name != "host" && name != "port" && name != "hostaddr")
+      parameters.emplace_back(option->keyword, option->val);
+  }
+  return open(parameters, &other);
 }
 
 Failure Database::set_up() {
-  return run(kSettings) ? Failure() : take_failure();
+  if (!run(kSettings)) return take_failure();
+  // Work for a program that was killed ends by itself, where the system of the server can tell:
+  // that of Windows can't, and the server refuses the setting there.
+  if (run("SET client_connection_check_interval = 5000")) return {};
+  const Failure failure = take_failure();
+  return backend().is_lost() ? failure : Failure();
 }
 
 bool Database::run(const char* sql) {

@@ -20,8 +20,8 @@ struct Moment {
 
 class Database {
  public:
-  Failure open(const Parameters& parameters);
-  // Another connection, with the same rights.
+  Failure open(const Parameters& parameters, const Database* like = nullptr);
+  // Another connection to the same server, with the same rights.
   Failure open_like(const Database& other);
   // What each session has set, also after another one has used the connection.
   Failure set_up();
@@ -81,6 +81,7 @@ class Database {
   bool has_lost_transaction() const { return backend().has_lost_transaction(); }
   void lose_transaction() { backend().lose_transaction(); }
   const Failure& loss() const { return backend().loss(); }
+  bool take_doubt() { return backend().take_doubt(); }
 
   // The number that an identity column of this session has given last.
   int64_t last_id();

@@ -1,6 +1,7 @@
 #include "own/lock_store.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "client/base/system/text.h"
@@ -8,6 +9,7 @@
 #include "own/server_tables.h"
 #include "own/table_path.h"
 #include "own/versioned_tables.h"
+#include "server/store/session/session.h"
 
 namespace kob::store {
 namespace {
@@ -86,7 +88,20 @@ Lock read_lock(const Statement& row) {
 bool LockStore::is_in_use() const {
   if (locks_) return true;
   Statement any = session_->prepare("SELECT 1 FROM kob_locks LIMIT 1");
-  return any.ok() && any.step();
+  if (!any.ok()) return false;
+  if (any.step()) return true;
+  any.reset();
+  return !session_->sees_commits();  // the first lock may be newer than what this session sees
+}
+
+// --- The second connection ----------------------------------------------------------------------
+
+int32_t LockStore::failure(Failure failure) {
+  if (failure.is("55P03") || failure.is("40P01")) return GXE_LOCK_CONFLICT;
+  if (failure.is("25006")) return GXE_READ_ONLY;
+  const int32_t status = status_of(failure);
+  failure_ = std::move(failure);
+  return status;
 }
 
 // Over this connection, so that others see it, whatever becomes of the client's transaction.
@@ -99,53 +114,92 @@ bool LockStore::make_table(Database& locks) {
   return is_made;
 }
 
+// A lock counts while others see its session. They never do when that has lost its own connection,
+// or when this one leads to another server.
+int32_t LockStore::check_presence(Database& locks) {
+  const std::string sql =
+      "SELECT " + Presence::is_there_sql(std::to_string(presence_->place()) + "::oid");
+  const auto is_seen = [&] {
+    Statement row = locks.prepare(sql);
+    return row.step() && row.number(0);
+  };
+  // The client may have freed all locks that PostgreSQL has of his, with that of his presence.
+  if (is_seen() || (presence_->hold_place() && is_seen())) return GXE_SUCCESS;
+  return failure(locks.has_failure()
+                     ? locks.take_failure()
+                     : Failure{kConnectionLost, u"the session has ended, and its locks with it"});
+}
+
 int32_t LockStore::open() {
-  if (locks_) return GXE_SUCCESS;
+  if (locks_ && !locks_->backend().is_lost()) return GXE_SUCCESS;
   auto made = std::make_unique<Database>();
+  if (Failure refused = made->open_like(*session_)) return failure(std::move(refused));
   // The table is empty most of the time. Plans that were made for that would read all of it for
   // each lock when there are many.
-  const bool is_open =
-      !made->open_like(*session_) && made->run("SET lock_timeout = '2s'; SET enable_seqscan = off");
-  const auto why = [&] {
-    return made->take_failure().is("55P03") ? GXE_LOCK_CONFLICT : GXE_READ_ONLY;
-  };
-  if (!is_open || !make_table(*made)) return why();
+  bool is_open = made->run("SET lock_timeout = '2s'; SET enable_seqscan = off");
+  // A user whose sessions only read may have told this one to write.
+  if (is_open && !session_->is_read_only())
+    is_open = made->run("SET default_transaction_read_only = off");
+  if (!is_open || !make_table(*made)) return failure(made->take_failure());
+  if (int32_t status = check_presence(*made)) return status;
   // What a session has left that had the same number, and was killed, is none of this one's.
-  if (!std::exchange(has_been_open_, true)) {
+  if (!has_been_open_) {
     Statement left = made->prepare("DELETE FROM kob_locks WHERE session = ?");
-    if (!left.bind(1, int64_t{presence_->place()}).run()) return why();
+    if (!left.bind(1, int64_t{presence_->place()}).run()) return failure(left.take_failure());
   }
+  has_been_open_ = true;
   locks_ = std::move(made);
   return GXE_SUCCESS;
 }
 
-int32_t LockStore::failure() {
-  const Failure failure = locks_->take_failure();
-  if (failure.number == kConnectionLost) locks_.reset();
-  return failure.is("55P03") || failure.is("40P01") ? GXE_LOCK_CONFLICT : GXE_DBMS_ERROR;
+// That a connection was cut while it rested is found out when it is used. Then nothing has been
+// done yet, and a new one serves as well: the locks are those of the session.
+int32_t LockStore::on_connection(const std::function<int32_t()>& work) {
+  const bool has_rested = locks_ != nullptr;
+  if (int32_t status = open()) return status;
+  const int32_t status = work();
+  if (!status || !has_rested || !locks_->backend().is_lost()) return status;
+  failure_ = {};
+  const int32_t opened = open();
+  return opened ? opened : work();
+}
+
+// A failure is the session's, too: nobody goes on as if there were no locks, and the client hears
+// why.
+int32_t LockStore::tell(int32_t status) {
+  Failure failure = std::exchange(failure_, {});
+  if (status && failure) session_->note(std::move(failure));
+  return status;
+}
+
+int32_t LockStore::alone(const std::function<int32_t()>& work) {
+  return is_together_ ? work() : tell(on_connection(work));
 }
 
 int32_t LockStore::together(const std::function<int32_t()>& work) {
   if (is_together_) return work();
-  if (int32_t status = open()) return status;
-  locks_->forget_failure();
-  if (!locks_->run("BEGIN; LOCK TABLE kob_locks IN SHARE ROW EXCLUSIVE MODE")) {
+  const int32_t begun = on_connection([this]() -> int32_t {
+    locks_->forget_failure();
+    if (locks_->run("BEGIN; LOCK TABLE kob_locks IN SHARE ROW EXCLUSIVE MODE")) return GXE_SUCCESS;
     const int32_t status = failure();
-    if (locks_) locks_->roll_back();
+    locks_->roll_back();
     return status;
-  }
+  });
+  if (begun) return tell(begun);
   struct Open {
     ~Open() {
       store.is_together_ = false;
-      if (store.locks_) store.locks_->roll_back();
+      store.locks_->roll_back();
     }
     LockStore& store;
   } const open{*this};
   is_together_ = true;
   int32_t status = work();
   if (!status && (locks_->has_failure() || !locks_->run("COMMIT"))) status = failure();
-  return status;
+  return tell(status);
 }
+
+// --- Locks --------------------------------------------------------------------------------------
 
 int32_t LockStore::find_conflict_with(const Lock& wanted) {
   Statement other =
@@ -168,9 +222,7 @@ int32_t LockStore::find_conflict(const Lock& lock) {
 }
 
 int32_t LockStore::check(const Lock& lock) {
-  if (!is_in_use()) return GXE_SUCCESS;
-  const int32_t status = open();
-  return status ? status : find_conflict(lock);
+  return is_in_use() ? alone([&] { return find_conflict(lock); }) : GXE_SUCCESS;
 }
 
 int32_t LockStore::find_first(const std::string& sql, const std::vector<Lock>& rows, int32_t status,
@@ -246,28 +298,35 @@ int32_t LockStore::free_all(LockKind kind) {
   });
 }
 
-// Without the second connection the session has none. What one has left that had its number, and
-// was killed, goes with the next lock that somebody frees so.
+// Without the second connection the session has none, and without its own one none that counts.
+// What one has left that had its number, and was killed, goes with the next lock that somebody
+// frees so.
 int32_t LockStore::free_all() {
-  if (!locks_) return GXE_SUCCESS;
-  Statement entry = prepare("DELETE FROM kob_locks WHERE session = ? OR NOT " +
-                            Presence::is_there_sql("session::oid"));
-  return entry.bind(1, int64_t{presence_->place()}).run() ? GXE_SUCCESS : failure();
+  if (!locks_ || session_->backend().is_lost()) return GXE_SUCCESS;
+  return alone([&] {
+    Statement entry = prepare("DELETE FROM kob_locks WHERE session = ? OR NOT " +
+                              Presence::is_there_sql("session::oid"));
+    return entry.bind(1, int64_t{presence_->place()}).run() ? GXE_SUCCESS : failure();
+  });
 }
 
 int32_t LockStore::list(LockKind kind, const Lock* on, std::vector<Lock>* locks) {
   if (!is_in_use()) return GXE_SUCCESS;
-  if (int32_t status = open()) return status;
   std::string sql =
       std::string(kColumns) + "kind = ?1 AND " + Presence::is_there_sql("session::oid");
   if (on) sql += " AND object = ?2";
   if (on && on->row) sql += " AND number = ?3";
-  Statement row = prepare(sql);
-  row.bind(1, number(kind));
-  if (on) row.bind(2, on->object);
-  if (on && on->row) row.bind(3, on->row);
-  while (row.step()) locks->push_back(read_lock(row));
-  return row.is_done() ? GXE_SUCCESS : failure();
+  return alone([&] {
+    std::vector<Lock> found;
+    Statement row = prepare(sql);
+    row.bind(1, number(kind));
+    if (on) row.bind(2, on->object);
+    if (on && on->row) row.bind(3, on->row);
+    while (row.step()) found.push_back(read_lock(row));
+    if (!row.is_done()) return failure();
+    std::ranges::move(found, std::back_inserter(*locks));
+    return int32_t{GXE_SUCCESS};
+  });
 }
 
 int32_t LockStore::enter(const Lock& lock) {

@@ -2,9 +2,9 @@
 //
 // They are rows of kob_locks, each with the session that has it, and count only while that lives
 // (presence.h). A transaction of the client must neither hide nor undo them, so they are written
-// over a second connection, which is opened with the first lock. PostgreSQL can't see it when two
-// sessions wait for each other across two connections: so whoever writes here waits for a short
-// time only.
+// over a second connection, which is opened with the first lock, and anew when it was cut: the
+// locks stay, since they are those of the session. PostgreSQL can't see it when two sessions wait
+// for each other across two connections: so whoever writes here waits for a short time only.
 //
 // Locks hold among those who ask for them; edits don't ask. Only versions and states look at
 // theirs.
@@ -26,10 +26,12 @@
 
 namespace kob::store {
 
-// Each call is one transaction.
+// Each call is one transaction. One that can't reach the locks has failed, for whatever reason, and
+// the session has its failure, as that of any question of its own. GXE_READ_ONLY is none: there
+// nobody can lock.
 class LockStore {
  public:
-  void begin(Database& session, const Presence& presence) {
+  void begin(Database& session, Presence& presence) {
     session_ = &session;
     presence_ = &presence;
   }
@@ -76,9 +78,15 @@ class LockStore {
 
  private:
   int32_t open();
+  int32_t on_connection(const std::function<int32_t()>& work);
+  int32_t check_presence(Database& locks);
   static bool make_table(Database& locks);
+  // One statement, which is a transaction by itself unless it belongs to several calls.
+  int32_t alone(const std::function<int32_t()>& work);
+  int32_t tell(int32_t status);
   Statement prepare(std::string_view sql) { return locks_->prepare(sql); }
-  int32_t failure();
+  int32_t failure() { return failure(locks_->take_failure()); }
+  int32_t failure(Failure failure);
   int32_t find_conflict(const Lock& lock);
   int32_t find_conflict_with(const Lock& lock);
   int32_t take_rows(const std::vector<Lock>& rows, size_t* failed);
@@ -88,8 +96,9 @@ class LockStore {
                      size_t* failed);
 
   Database* session_ = nullptr;
-  const Presence* presence_ = nullptr;
-  std::unique_ptr<Database> locks_;
+  Presence* presence_ = nullptr;
+  std::unique_ptr<Database> locks_;  // also when it was cut, until the next one is open
+  Failure failure_;                  // of the present call, unless its status says all
   bool is_together_ = false, has_been_open_ = false;
 };
 

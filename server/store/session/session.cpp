@@ -32,6 +32,7 @@ void Session::note_dbms_error() {
 int32_t Session::heed(int32_t status) {
   const int32_t told = database.has_failure() ? dbms_error() : status;
   lock_changes.settle(*this);
+  database.forget_failure();  // it tries again with the next command
   return told;
 }
 
