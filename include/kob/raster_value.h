@@ -72,9 +72,9 @@ GX_API int32_t GX_rasterattr_set_interleave(GX_RASTERATTR* handle, int32_t selec
 
 /* --- Pyramid and compression. The type of compression is set before its properties. */
 
-/* -1: as many levels as are worth having. Those of an image with a colormap are made by
- * GX_INTERPOLATION_NEAREST: else the row is refused with GXE_INVALID_COLUMN_VALUE, and err_msg2 of
- * the stream's error (error.h) says why. */
+/* -1: as many levels as are worth having, and more as a mosaic grows. Those of an image with a
+ * colormap are made by GX_INTERPOLATION_NEAREST: else the row is refused with
+ * GXE_INVALID_COLUMN_VALUE, and err_msg2 of the stream's error (error.h) says why. */
 GX_API int32_t GX_rasterattr_get_max_level(GX_RASTERATTR* handle, int32_t* max_level,
                                            int32_t* skip_level1);
 GX_API int32_t GX_rasterattr_get_pyramid_info(GX_RASTERATTR* handle, int32_t* max_level,
