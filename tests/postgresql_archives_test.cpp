@@ -125,6 +125,12 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
       "ALTER TABLE parcels ALTER COLUMN place TYPE geometry(MultiPointZ,4326) USING "
       "ST_Multi(ST_Force3D(place))",
       "ALTER TABLE parcels ADD COLUMN area geometry(Geometry,0)",
+      "ALTER TABLE parcels ADD COLUMN border geometry(Polygon,4326) DEFAULT ST_MakeEnvelope(0, 0, "
+      "1, 1, 4326)",
+      "ALTER TABLE parcels ALTER COLUMN border DROP DEFAULT, ALTER COLUMN border TYPE "
+      "geometry(MultiSurface,4326) USING ST_ForceCurve(ST_Multi(border))",
+      "ALTER TABLE parcels ALTER COLUMN border TYPE geometry(MultiPolygon,4326) USING "
+      "ST_CurveToLine(border)",
       "ALTER TABLE parcels DROP COLUMN note",
       "ALTER TABLE parcels ADD COLUMN note integer",  // which was a text
       "ALTER TABLE parcels ADD COLUMN until integer",

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tests/support/store.h"
+#include "tests/support/test_shape.h"
 
 namespace {
 
@@ -13,7 +14,7 @@ struct Made {
   const char* what;
   const char* table;              // with an id, a name and a shape
   const char* sql;                // "NEW" stands for the table's usual beginning
-  int32_t ids = GX_ROWID_ENGINE;  // who gives them
+  int32_t ids = GX_ROWID_ENGINE;  // who gives them; 0 where it can't be registered
   const char* later = "";         // what an administrator does behind that
 };
 
@@ -68,6 +69,18 @@ const Made kMade[] = {
      "CREATE TABLE extended NEW(Point,25832)); INSERT INTO extended (name, shape) VALUES ('a', "
      "'SRID=25832;POINT(1 2)')",
      GX_ROWID_ENGINE, "ALTER TABLE extended ADD note text NOT NULL DEFAULT 'new'"},
+    {"a table of another server", "far",
+     "CREATE TABLE near NEW(Point,25832)); INSERT INTO near (name, shape) VALUES ('a', "
+     "'SRID=25832;POINT(1 2)'); CREATE SEQUENCE far_ids START 1000; RESET ROLE; CREATE EXTENSION "
+     "postgres_fdw; DO $$ BEGIN EXECUTE format('CREATE SERVER far FOREIGN DATA WRAPPER "
+     "postgres_fdw OPTIONS (host %L, dbname %L)', current_setting('unix_socket_directories'), "
+     "current_database()); EXECUTE format('CREATE USER MAPPING FOR PUBLIC SERVER far OPTIONS (user "
+     "%L, password_required ''false'')', current_user); END $$; CREATE FOREIGN TABLE far (id "
+     "integer "
+     "NOT NULL DEFAULT nextval('far_ids'), name varchar(40), shape geometry(Point,25832)) SERVER "
+     "far "
+     "OPTIONS (table_name 'near'); GRANT ALL ON far TO PUBLIC",
+     0},
     {"a name of 63 bytes", "a23456789_123456789_123456789_123456789_123456789_123456789_123",
      "CREATE TABLE a23456789_123456789_123456789_123456789_123456789_123456789_123 NEW(Point,25832"
      ")); INSERT INTO a23456789_123456789_123456789_123456789_123456789_123456789_123 (name, "
@@ -114,6 +127,12 @@ class PostgresqlTables : public kob::test::Store {
     GX_stream_get_ext_error(stream_, &error);
     return std::string(error.err_msg1) + " " + error.err_msg2;
   }
+  kob::testing::Shape shape_for(const Made& made) {
+    const kob::testing::Coordref coordref = kob::testing::coordref();
+    EXPECT_EQ(GX_table_get_coordref(handle_, made.table, "shape", 0, coordref.get()), GXE_SUCCESS)
+        << why();
+    return kob::testing::shape(nullptr, coordref.get());
+  }
   // The first row as it is read.
   int32_t read(const Made& made, GX_SHAPE* shape) {
     const char* columns[] = {"name", "shape"};
@@ -142,7 +161,7 @@ class PostgresqlTables : public kob::test::Store {
       if (!status) status = GX_stream_set_shape(stream_, 2, shape);
       if (!status) status = GX_stream_execute(stream_);
     }
-    if (status) ADD_FAILURE() << why();
+    if (status) why_ = why();
     const int32_t closed = GX_stream_close(stream_, 1);
     return status ? status : closed;
   }
@@ -153,32 +172,40 @@ class PostgresqlTables : public kob::test::Store {
     EXPECT_EQ(count, 3);
     EXPECT_EQ(columns[2].kob_type, GX_SHAPE_TYPE);
     GX_table_free_descriptions(columns);
-    EXPECT_EQ(register_table(handle_, made.table, "id", made.ids), GXE_SUCCESS) << why();
+    if (made.ids)
+      EXPECT_EQ(register_table(handle_, made.table, "id", made.ids), GXE_SUCCESS) << why();
     store_.psql(made.later);
 
     const std::string before = rows(made);
-    GX_COORDREF* coordref = nullptr;
-    GX_SHAPE* shape = nullptr;
-    ASSERT_EQ(GX_coordref_create(&coordref), GXE_SUCCESS);
-    ASSERT_EQ(GX_table_get_coordref(handle_, made.table, "shape", 0, coordref), GXE_SUCCESS)
-        << why();
-    ASSERT_EQ(GX_shape_create(coordref, &shape), GXE_SUCCESS);
+    const kob::testing::Shape owner = shape_for(made);
+    GX_SHAPE* const shape = owner.get();
     EXPECT_EQ(read(made, shape), GXE_SUCCESS) << why();
-    EXPECT_EQ(write(made, shape, 0), GXE_SUCCESS) << why();
+    EXPECT_EQ(write(made, shape, 0), GXE_SUCCESS) << why_;
     EXPECT_EQ(rows(made), before);
-    EXPECT_EQ(write(made, shape, 1), GXE_SUCCESS) << why();
-    EXPECT_EQ(write(made, shape, 20), GXE_SUCCESS) << why();
+    EXPECT_EQ(write(made, shape, 1), GXE_SUCCESS) << why_;
+    EXPECT_EQ(write(made, shape, 20), GXE_SUCCESS) << why_;
     const std::string table = made.table;
     EXPECT_EQ(store_.psql("SELECT count(*), count(DISTINCT (name, shape::text)) FROM " + table),
               "22|1");
     EXPECT_EQ(GX_stream_delete_from_table(stream_, made.table, "id > 1"), GXE_SUCCESS) << why();
     EXPECT_EQ(rows(made), before);
-    GX_shape_free(shape);
-    GX_coordref_free(coordref);
   }
 
-  std::string user_;
+  std::string user_, why_;
 };
+
+TEST_F(PostgresqlTables, ThatOnlyShowWhatWasThereStayAsTheyAre) {
+  const Made made{"a materialized view", "kept",
+                  "CREATE TABLE source NEW(Point,25832)); INSERT INTO source (name, shape) VALUES "
+                  "('a', 'SRID=25832;POINT(1 2)'); CREATE MATERIALIZED VIEW kept AS SELECT * FROM "
+                  "source"};
+  make(made);
+  const std::string before = rows(made);
+  const kob::testing::Shape shape = shape_for(made);
+  EXPECT_EQ(read(made, shape.get()), GXE_SUCCESS);
+  for (const int32_t count : {0, 1, 20}) EXPECT_NE(write(made, shape.get(), count), GXE_SUCCESS);
+  EXPECT_EQ(rows(made), before);
+}
 
 TEST_F(PostgresqlTables, OfOthersAreReadAndWrittenWhole) {
   for (const Made& made : kMade) {

@@ -325,7 +325,7 @@ std::string rasters_and_places_sql() {
 }
 
 std::string guards_and_names_sql() {
-  return kNoteTable + entry_guards_sql() + compared_history_sql();
+  return kNoteTable + retyped_columns_sql() + compared_history_sql() + entry_guards_sql();
 }
 
 std::string fitting_edits_sql() {

@@ -574,7 +574,7 @@ std::string history_rows_sql() {
 }
 
 std::string compared_history_sql() {
-  return std::string(kColumnsInHistory) + kFollow + kWriteHistory;
+  return std::string(kColumnsInHistory) + kWriteHistory;
 }
 
 }  // namespace kob::store

@@ -22,7 +22,12 @@ BEGIN
     -- A cast cuts what is too long for its type; without one it is refused.
     RETURN value || CASE WHEN new_type ~ '^(character|bit)' THEN '' ELSE '::' || new_type END;
   END IF;
-  IF kind LIKE 'multi%' THEN
+  IF old_type ~* '\(multi(surface|curve)' AND kind !~ '^multi(surface|curve)' THEN
+    value := format('%sst_curvetoline(%s)', gis, value);
+  END IF;
+  IF kind ~ '^multi(surface|curve)' THEN
+    value := format('%1$sst_forcecurve(%1$sst_multi(%2$s))', gis, value);
+  ELSIF kind LIKE 'multi%' THEN
     value := format('%sst_multi(%s)', gis, value);
   ELSIF kind ~ '^(point|linestring|polygon)' THEN
     value := format('CASE WHEN %1$sst_numgeometries(%2$s) = 1 THEN %1$sst_geometryn(%2$s, 1) '
