@@ -37,6 +37,9 @@ const Made kMade[] = {
     {"no type", "untyped",
      "CREATE TABLE untyped NEW); INSERT INTO untyped (name, shape) VALUES ('a', "
      "'SRID=25832;POINT Z (500000.123 5700000.456 55.789)')"},
+    {"no type, and areas of one part among several", "computed",
+     "CREATE TABLE computed NEW); INSERT INTO computed (name, shape) VALUES ('a', "
+     "'SRID=25832;MULTIPOLYGON (((0 0, 10 0, 10 10, 0 10, 0 0)))')"},
     {"surfaces of a land registry", "parcels",
      "CREATE TABLE parcels NEW(MultiSurface,25832)); INSERT INTO parcels (name, shape) VALUES "
      "('a', 'SRID=25832;MULTISURFACE (((0 0, 10 0, 10 10, 0 10, 0 0), (1 1, 1 2, 2 2, 1 1)))')"},

@@ -489,7 +489,8 @@ int32_t EwkbWriter::put(Output& out) const {
   const uint32_t own = base == GX_POINT_SHAPE ? kPoint : base == GX_AREA ? kPolygon : kLine;
   const bool is_nil = shape.num_points == 0, is_multipart = shape.entity_type & GX_MULTIPART;
   uint32_t type = column_.type;
-  if (!type) type = is_nil ? kCollection : is_multipart ? own + kSeveral : own;
+  const bool is_several = is_multipart || column_.has_parts;
+  if (!type) type = is_nil ? kCollection : is_several ? own + kSeveral : own;
   out.begin(type, column_.srid);
   if (is_nil) {
     if (type == kPoint)

@@ -93,6 +93,7 @@ struct EwkbColumn {
   uint32_t type = 0;        // of the geometry: 1 to 6, 11 or 12; 0 for all
   uint32_t dimensions = 0;  // that all shapes have: GX_3D_MASK, GX_MEASURE_MASK
   int32_t srid = 0;         // 0 where the column gives its own
+  bool has_parts = false;   // takes all, but single parts as one of several
 };
 
 // Writes one after the other. Curves are written as the points that stand for them; annotation and

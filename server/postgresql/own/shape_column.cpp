@@ -20,8 +20,9 @@ ShapeColumn::ShapeColumn(Session& s, const Layer& layer)
       is_registered_(is_registered(layer)),
       has_extras_(has_extras(layer.info)),
       reader_(*layer.info.coordref, layer.info.eflags),
-      writer_(*layer.info.coordref, {type_.type, type_.dimensions,
-                                     type_.names_srid ? type_.srid : layer.info.coordref->srid}) {}
+      writer_(*layer.info.coordref,
+              {type_.type, type_.dimensions,
+               type_.names_srid ? type_.srid : layer.info.coordref->srid, type_.has_parts}) {}
 
 uint32_t ShapeColumn::flags_to_write() const {
   const bool takes_all = !type_.is_closed && !is_registered_;

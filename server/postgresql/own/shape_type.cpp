@@ -33,7 +33,8 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   const std::string shape = quoted(type->column);
   Statement row = s.database.prepare(
       "SELECT bool_or(flag >= 2), bool_or(flag % 2 = 1), mode() WITHIN GROUP (ORDER BY srid DESC), "
-      "count(DISTINCT srid) FROM (SELECT ST_Zmflag(shape) AS flag, ST_SRID(shape) AS srid FROM "
+      "count(DISTINCT srid), bool_and(type LIKE 'MULTI%') FROM (SELECT ST_Zmflag(shape) AS flag, "
+      "ST_SRID(shape) AS srid, GeometryType(shape) AS type FROM "
       "(SELECT " +
       shape + "::geometry AS shape FROM " + quoted_table(table) +
       ") shapes WHERE shape IS NOT NULL LIMIT 100) first_ones");
@@ -42,6 +43,7 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   if (!type->is_closed && row.number(1)) type->found |= GX_MEASURE_MASK;
   type->srid = static_cast<int32_t>(row.number(2));
   type->has_one_srid = row.number(3) == 1;
+  type->has_parts = row.number(4) != 0;
 }
 
 // The number of a type by its name; 0 for all others. Behind it stand letters for its dimensions.

@@ -18,6 +18,7 @@ struct ShapeType {
   uint32_t type = 0;          // as in well-known binary: 1 to 6, 11 or 12; 0 for all
   uint32_t dimensions = 0;    // that all its shapes have: GX_3D_MASK, GX_MEASURE_MASK
   uint32_t found = 0;         // the same of its first rows, where others may differ
+  bool has_parts = false;     // its first rows are all of types for several, however many they have
   bool is_closed = false;     // to shapes of other dimensions
   int32_t srid = 0;           // of the column, or the one that most of its first rows have
   bool names_srid = false;    // the column takes no shapes of other systems
