@@ -57,7 +57,7 @@ class PostgresqlAnswers : public kob::test::Store {
 TEST_F(PostgresqlAnswers, ThatAreLostBehindACommitLeaveItOpen) {
   const kob::test::TempFolder folder;
   std::atomic<const char*> last = nullptr;  // the answer that is lost
-  const Between between(server(), folder.path(), [&](std::string& bytes) {
+  const Between between(server(), folder.path(), [&](std::string& bytes, size_t) {
     return !last || bytes.find(last) == bytes.npos;
   });
   enum Way { kBlocks, kCopied, kInTransaction };
@@ -101,7 +101,7 @@ TEST_F(PostgresqlAnswers, ThatAreLostBehindACommitLeaveItOpen) {
 TEST_F(PostgresqlAnswers, SayNothingAboutRowsOfAnEarlierTransaction) {
   const kob::test::TempFolder folder;
   std::atomic<bool> is_cut = false;
-  const Between between(server(), folder.path(), [&](std::string&) { return !is_cut; });
+  const Between between(server(), folder.path(), [&](std::string&, size_t) { return !is_cut; });
   ASSERT_EQ(connect_by(folder.path()), 0) << error_.err_msg1 << error_.err_msg2;
   const char* column = "n";
   ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, &column), 0);
@@ -120,7 +120,7 @@ TEST_F(PostgresqlAnswers, SayNothingAboutRowsOfAnEarlierTransaction) {
 TEST_F(PostgresqlAnswers, OfWrongLengthsEndTheConnection) {
   const kob::test::TempFolder folder;
   const std::string number("\0\3\0\1\0\0\0\4", 8), longer("\177\377\0\1\0\0\0\4", 8);
-  const Between between(server(), folder.path(), [&](std::string& bytes) {
+  const Between between(server(), folder.path(), [&](std::string& bytes, size_t) {
     if (const size_t at = bytes.find(number); at != bytes.npos)
       bytes.replace(at, number.size(), longer);
     return true;
@@ -150,7 +150,7 @@ TEST_F(PostgresqlAnswers, TellLoginsWhatProgramsCanActOn) {
 
   // A server that starts is none yet.
   const kob::test::TempFolder folder;
-  const Between between(server(), folder.path(), [&](std::string& bytes) {
+  const Between between(server(), folder.path(), [&](std::string& bytes, size_t) {
     constexpr char kStarts[] =
         "SFATAL\0VFATAL\0C57P03\0Mthe database system is starting up\0Fpostmaster.c\0L2357\0"
         "RProcessStartupPacket\0";

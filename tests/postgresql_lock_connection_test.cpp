@@ -1,10 +1,12 @@
 // The second connection of a session, over which it has its locks: when it is cut, can't be opened,
 // or might lead elsewhere.
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <thread>
 #include <vector>
 
+#include "tests/support/between.h"
 #include "tests/support/parcels.h"
 
 namespace {
@@ -145,6 +147,57 @@ TEST_F(PostgresqlLockConnection, MayBeCutAtAnyTime) {
   EXPECT_EQ(GX_table_lock(handle_, "roads", kExclusive), GXE_LOCK_CONFLICT);
   GX_connection_free(std::exchange(other_, new_connection()));
   EXPECT_EQ(GX_table_lock(handle_, "roads", kExclusive), 0);
+}
+
+// ... and at each answer that comes over it. What can't be done is told, no lock of others is
+// passed over, and none is left behind.
+TEST_F(PostgresqlLockConnection, MayBeCutWhileItIsUsed) {
+  make_version("plan", 0);
+  ASSERT_EQ(run("CREATE TABLE roads (n integer)"), 0);
+  ASSERT_EQ(GX_version_lock(other_, "plan", GX_VERSION_EXCLUSIVE_LOCK), 0);
+  const std::string instance = store_.instance(), kKind = "kob:postgresql:";
+  const size_t end = instance.rfind(':');
+  const kob::test::TempFolder folder;
+  int num_refused = 0;
+  std::string from = "roads", to = "streets";
+  bool is_cut = true;
+  constexpr int kOfLogin = 20;  // a login needs them all in the same way
+  for (int last = 1; is_cut; last += last < kOfLogin ? 5 : 1) {
+    SCOPED_TRACE(last);
+    std::atomic<int> answers = 0;
+    {
+      const kob::test::Between between(
+          instance.substr(kKind.size(), end - kKind.size()), folder.path(),
+          [&](std::string&, size_t number) { return number != 1 || ++answers != last; });
+      GX_CONNECTION* editor = nullptr;
+      GX_ERROR_A error{};
+      ASSERT_EQ(
+          GX_connection_create(nullptr, (kKind + folder.path() + instance.substr(end)).c_str(),
+                               nullptr, nullptr, nullptr, &error, &editor),
+          0)
+          << error.err_msg1 << error.err_msg2;
+      const auto check = [&](int32_t status) {
+        EXPECT_TRUE(status == 0 || status == GXE_DBMS_UNREACHABLE) << status << why(editor);
+        num_refused += status != 0;
+        return status == 0;
+      };
+      const bool has_lock = check(GX_table_lock(editor, from.c_str(), kExclusive));
+      EXPECT_EQ(GX_connection_start_transaction(editor), 0);
+      const bool is_renamed = check(GX_table_rename(editor, from.c_str(), to.c_str()));
+      EXPECT_NE(GX_version_rename(editor, "plan", "plot"), 0);
+      EXPECT_EQ(GX_connection_commit_transaction(editor), 0);
+      if (is_renamed) std::swap(from, to);
+      if (has_lock) {
+        EXPECT_EQ(GX_table_lock(other_, from.c_str(), kExclusive), GXE_LOCK_CONFLICT);
+        check(GX_table_free_lock(editor, from.c_str()));
+      }
+      GX_connection_free(editor);
+      is_cut = answers >= last;
+    }
+    EXPECT_EQ(GX_table_lock(other_, from.c_str(), kExclusive), 0);
+    EXPECT_EQ(GX_table_free_lock(other_, from.c_str()), 0);
+  }
+  EXPECT_GT(num_refused, 0);
 }
 
 // Then nobody knows what others have locked, and that is no reason to go on.

@@ -260,4 +260,17 @@ TEST_F(PostgresqlSessions, ANewFormatWaitsForItsTime) {
   EXPECT_EQ(store_.psql(formats), all);
 }
 
+// Somebody at work has noticed a new name first, and keeps the entries until his transaction ends.
+TEST_F(PostgresqlSessions, OthersWhoFollowANewNameLetNewOnesIn) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  store_.psql("ALTER TABLE t RENAME TO numbers");
+  ASSERT_EQ(GX_table_lock(handle_, "numbers", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
+  ASSERT_EQ(run("UPDATE kob_store.kob_registry SET description = 'all of them'"), 0);
+  GX_CONNECTION* other = new_connection();
+  EXPECT_NE(other, nullptr);
+  GX_connection_free(other);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+}
+
 }  // namespace

@@ -19,18 +19,19 @@ namespace kob::test {
 
 class Between {
  public:
-  // What the server has said, to be changed. False ends the connection before the client hears it.
-  using Hear = std::function<bool(std::string& bytes)>;
+  // What the server has said, to be changed, and on which connection, from 0. False ends that
+  // before the client hears it.
+  using Hear = std::function<bool(std::string& bytes, size_t connection)>;
 
   // Both are folders with the socket of a server.
   Between(const std::string& server, const std::string& here, Hear hear)
-      : server_(server + kSocket), hear_(std::move(hear)) {
-    sockaddr_un address = address_of(here + kSocket);
+      : server_(server + kSocket), here_(here + kSocket), hear_(std::move(hear)) {
+    sockaddr_un address = address_of(here_);
     EXPECT_EQ(bind(listener_, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     EXPECT_EQ(listen(listener_, 5), 0);
     accepting_ = std::thread([this] {
       for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0;)
-        links_.emplace_back([this, client] { serve(client); });
+        links_.emplace_back([this, client, number = links_.size()] { serve(client, number); });
     });
   }
   ~Between() {
@@ -39,6 +40,7 @@ class Between {
     accepting_.join();
     for (std::thread& link : links_) link.join();
     close(listener_);
+    unlink(here_.c_str());
   }
   Between(const Between&) = delete;
 
@@ -52,7 +54,7 @@ class Between {
     path.copy(address.sun_path, sizeof address.sun_path - 1);
     return address;
   }
-  void serve(int client) {
+  void serve(int client, size_t number) {
     const int server = socket(AF_UNIX, SOCK_STREAM, 0);
     const sockaddr_un address = address_of(server_);
     EXPECT_EQ(connect(server, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
@@ -65,7 +67,7 @@ class Between {
         bytes.resize(1 << 16);
         const ssize_t length = read(ends[is_server].fd, bytes.data(), bytes.size());
         bytes.resize(length > 0 ? static_cast<size_t>(length) : 0);
-        goes_on = length > 0 && (!is_server || hear_(bytes)) &&
+        goes_on = length > 0 && (!is_server || hear_(bytes, number)) &&
                   send(ends[!is_server].fd, bytes.data(), bytes.size(), MSG_NOSIGNAL) >= 0;
       }
     }
@@ -73,7 +75,7 @@ class Between {
     close(server);
   }
 
-  const std::string server_;
+  const std::string server_, here_;
   const Hear hear_;
   const int listener_ = socket(AF_UNIX, SOCK_STREAM, 0);
   std::atomic<bool> is_over_ = false;

@@ -496,7 +496,14 @@ int32_t open_catalogue(Session& s) {
   if (s.database.is_read_only()) return GXE_SUCCESS;
   int32_t status = is_complete ? GXE_SUCCESS : complete_store(s);
   if (!status) status = follow_foreign_changes(s);
-  return status ? status : follow_restored_archives(s);
+  if (!status) status = follow_restored_archives(s);
+  if (status != GXE_LOCK_CONFLICT) return status;
+  // Somebody at work has noticed the same changes, and keeps the entries until his transaction
+  // ends. Commands look for themselves.
+  s.has_failed = false;
+  s.forget_error();
+  s.database.forget_failure();
+  return GXE_SUCCESS;
 }
 
 namespace {
@@ -667,7 +674,13 @@ int32_t follow_foreign_changes(Session& s) {
   int32_t status = GXE_SUCCESS;
   if (has_changed) {
     ++s.names_stamp;
-    status = s.run("SELECT kob_store.kob_follow_names()");
+    const auto follow = [&] { return s.run("SELECT kob_store.kob_follow_names()"); };
+    // Others who have noticed it, too, may keep the entries until their transaction ends.
+    const auto follow_soon = [&] {
+      const int32_t failed = s.run("SET LOCAL lock_timeout = 1000");
+      return failed ? failed : follow();
+    };
+    status = s.database.in_transaction() ? follow() : s.whole(follow_soon);
     if (!status) status = follow_locks(s);
   }
   return status || !has_places ? status : follow_extras(s);
