@@ -258,20 +258,14 @@ int32_t get_uuids(GX_CONNECTION* handle, int32_t log, Count* num_ids, WChar*** u
     if (count < 1) return status;
     if (count > INT32_MAX) return r.lose();
     *uuids = nullptr;
-    // The texts are the server's own, which waits until the last word is taken. There is memory for
-    // as many as came, and not for as many as were announced.
-    std::vector<const WChar*> texts;
-    for (int64_t got = 0; got < count; got = static_cast<int64_t>(texts.size())) {
-      const int64_t piece = std::min<int64_t>(count - got, 1 << 16);
-      texts.resize(got + piece);
-      if (CH_read_wcharptr_array(r.channel(), texts.data() + got, piece)) return r.lose();
-    }
+    std::vector<Text> texts;
+    if (read_texts(r.channel(), count, &texts)) return r.lose();
     WChar** made = nullptr;
     const bool has_room = !GXS_allocate_wstring_array(&made, static_cast<int32_t>(count), kRoom);
     std::unique_ptr<WChar*, FreeMemory> list(made);
     int32_t unused = 0;
     for (int64_t i = 0; has_room && i < count; ++i)
-      put({made[i], kRoom}, view(texts[i]).substr(0, kRoom - 1));
+      put({made[i], kRoom}, TextView(texts[i]).substr(0, kRoom - 1));
     if (r.receive(out(&unused))) return GXE_NETWORK_IO;
     if (!has_room) return GXE_OUT_OF_MEMORY;
     *uuids = list.release();

@@ -22,6 +22,10 @@ struct CMEM_END {
   bool take(void* to, size_t size) {
     return size == 0 || (in && in->take(to, size)) || lose_place();
   }
+  template <class Use>
+  bool take_with(size_t size, Use&& use) {
+    return (in && in->take_with(size, use)) || lose_place();
+  }
   bool drop(size_t size) {
     return size == 0 || (in && in->take_with(size, [](const char*) {})) || lose_place();
   }

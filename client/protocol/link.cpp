@@ -125,10 +125,9 @@ char* Slot::reserve(uint32_t size, uint32_t* total) {
   return ring_ + (skipped ? 0 : at);
 }
 
-bool Slot::post(const void* bytes, size_t size) {
+bool Slot::post(const void* bytes, size_t size, bool is_lent) {
   if (size == 0) return true;
   if (!bytes) return false;
-  const bool is_lent = size > kLongestCopy;
   const Head head{is_lent ? kLent : kCopied, is_lent ? 0 : static_cast<uint32_t>(size)};
   uint32_t total = 0;
   char* to = reserve(sizeof head + (is_lent ? sizeof(Loan) : padded(size)), &total);

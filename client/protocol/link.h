@@ -31,7 +31,10 @@ class Slot {
   // --- For the writer ---
 
   // False when the slot is closed, or is closed before a lent post was taken.
-  bool post(const void* bytes, size_t size);
+  bool post(const void* bytes, size_t size) { return post(bytes, size, size > kLongestCopy); }
+  // The writer waits until it was taken, however short it is: so the reader may use what the bytes
+  // point to while he takes them.
+  bool lend(const void* bytes, size_t size) { return post(bytes, size, true); }
   // Waits until everything has been taken. For what lies behind pointers in a post.
   bool settle();
   // Has the next post wait until it was taken: for a writer whose last one points to its memory.
@@ -62,8 +65,12 @@ class Slot {
   bool take_with(size_t size, Use&& use) {
     const char* bytes = begin_take(size);
     if (!bytes) return false;
+    const struct End {  // also when `use` throws: the writer may wait for it
+      ~End() { slot.end_take(size); }
+      Slot& slot;
+      size_t size;
+    } end{*this, size};
     use(bytes);
-    end_take(size);
     return true;
   }
   bool take(void* to, size_t size) {
@@ -118,6 +125,7 @@ class Slot {
   static uint32_t add(std::atomic<uint32_t>& counter, uint32_t difference);
   static void wake(std::atomic<uint32_t>& counter, uint32_t before);
 
+  bool post(const void* bytes, size_t size, bool is_lent);
   char* reserve(uint32_t size, uint32_t* total);
   bool show();
   void write_news();

@@ -594,8 +594,13 @@ int32_t CH_read_lfloat_array(CHANLSYS* channel, double* values, uint32_t count) 
 int32_t CH_write_wcharptr_array(CHANLSYS* channel, const WChar* const* values, int64_t count) {
   show_write(channel, Item::kWcharptrArray, values, count);
   if (channel->transport != CH_IN_PROCESS || count < 0) return GXE_FAILED;
-  const bool sent = move_pieces(*channel->end, values, count, Posts::kWrite);
-  channel->end->out->settle_next();
+  Slot& out = *channel->end->out;
+  bool sent = true;
+  for (int64_t piece = 0; sent && count > 0; count -= piece, values += piece) {
+    piece = std::min<int64_t>(count, kLargestPost / sizeof *values);
+    sent = out.lend(values, piece * sizeof *values);
+  }
+  out.settle_next();
   return status_of(sent);
 }
 
@@ -604,6 +609,21 @@ int32_t CH_read_wcharptr_array(CHANLSYS* channel, const WChar** values, int64_t 
   const int32_t status = status_of(move_pieces(*channel->end, values, count, Posts::kRead));
   show_read(channel, status, Item::kWcharptrArray, values, count);
   return status;
+}
+
+int32_t kob::read_texts(CHANLSYS* channel, int64_t count, std::vector<Text>* texts) {
+  constexpr int64_t kPiece = 1 << 12;  // there is memory for what came, not for what was announced
+  if (channel->transport != CH_IN_PROCESS || count < 0) return GXE_FAILED;
+  for (int64_t piece = 0; count > 0; count -= piece) {
+    piece = std::min(count, kPiece);
+    const bool is_there = channel->end->take_with(piece * sizeof(WChar*), [&](const char* bytes) {
+      const auto* pointers = reinterpret_cast<const WChar* const*>(bytes);
+      for (int64_t i = 0; i < piece; ++i) texts->emplace_back(view(pointers[i]));
+      show_read(channel, GXE_SUCCESS, Item::kWcharptrArray, pointers, piece);
+    });
+    if (!is_there) return GXE_FAILED;
+  }
+  return GXE_SUCCESS;
 }
 
 // --- Blobs --------------------------------------------------------------------------------------

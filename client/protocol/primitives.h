@@ -102,6 +102,10 @@ int32_t write_secret(CHANLSYS* channel, const char* text);
 int32_t read_secret(CHANLSYS* channel, WChar* text, int32_t limit);
 int32_t read_secret(CHANLSYS* channel, char* text, int32_t limit);
 
+// The texts of CH_write_wcharptr_array, whose writer waits until they are copied. When the link is
+// closed meanwhile he gets them back only then, too.
+GX_API int32_t read_texts(CHANLSYS* channel, int64_t count, std::vector<Text>* texts);
+
 // A segment into a buffer whose room is known. A longer one, or a negative length, is GXE_FAILED.
 int32_t read_blob_segment(CHANLSYS* channel, std::span<char> room, int32_t* length, int32_t* last);
 

@@ -161,6 +161,29 @@ TEST(Primitives, TextsBehindPointersLiveUntilTheyAreCopied) {
   EXPECT_EQ(next, 5);
 }
 
+// ... and when somebody closes the link meanwhile he may free them at once.
+TEST(Primitives, TextsAreCopiedBeforeTheirWriterGoesOn) {
+  constexpr int kCount = 20'000;
+  for (int round = 0; round < 40; ++round) {
+    ChannelPair pair(CH_KIND_IN_PROCESS);
+    std::vector<Text> read;
+    std::thread other([&] {
+      std::this_thread::sleep_for(std::chrono::microseconds(50 * round));
+      close_link(pair.client);
+    });
+    pair.exchange(
+        [&] {
+          const std::vector<Text> texts(kCount, Text(38, u'a'));
+          std::vector<const WChar*> pointers;
+          for (const Text& text : texts) pointers.push_back(text.c_str());
+          return CH_write_wcharptr_array(pair.client, pointers.data(), kCount);
+        },
+        [&] { return read_texts(pair.server, kCount, &read); });
+    other.join();
+    for (const Text& text : read) ASSERT_EQ(text, Text(38, u'a'));
+  }
+}
+
 // Eight bytes must not have the reader fill a gigabyte.
 TEST(Primitives, NoRoomIsMadeForWhatCannotCome) {
   for (const Releases& releases : kPeers) {

@@ -75,9 +75,9 @@ template <>
 Uuids Session::read<Uuids>() {
   const auto count = read<int64_t>();
   if (count < 0 || count > INT32_MAX) check(GXE_INVALID_PARAMETER);
-  std::vector<const WChar*> texts(count);
-  pass(CH_read_wcharptr_array, texts.data(), count);
-  return {texts.begin(), texts.end()};
+  Uuids texts;
+  pass(read_texts, count, &texts);
+  return texts;
 }
 
 }  // namespace kob::server

@@ -133,8 +133,8 @@ inline double Session::read<double>() {
 // Lists with their number before them: of names, and of the ids of rows.
 std::vector<std::u16string> read_names(Session& s);
 std::vector<int64_t> read_ids(Session& s);
-// ... and of UUIDs: the client's own texts, which wait for the answer.
-using Uuids = std::vector<std::u16string_view>;
+// ... and of UUIDs.
+using Uuids = std::vector<std::u16string>;
 template <>
 Uuids Session::read<Uuids>();
 template <>
