@@ -394,6 +394,36 @@ TEST_F(Rows, HaveMomentsWithTheirZone) {
   GX_timestamptzinfo_free(moment);
 }
 
+// Without W a variable for national text is wide, too: programs that were written so must not store
+// a first letter, and find the others of "Main Street" gone.
+TEST_F(Rows, BindNationalTextsToWideStorage) {
+  GX_COLUMN_DEF column{};
+  memcpy(column.column_name, u"n", 4);
+  column.kob_type = GX_NSTRING_TYPE;
+  column.size = 20;
+  column.nulls_allowed = 1;
+  ASSERT_EQ(run("CREATE TABLE streets (s varchar(20))"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_add_columnW(handle_, u"streets", &column), GXE_SUCCESS);
+  const char* names[] = {"s", "n"};
+  char s[21] = "Main Street", read_s[21] = "";
+  WChar n[21] = u"Main Street", read_n[21] = u"";
+  uint16_t present = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "streets", 2, names), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_input_column(stream_, 1, s, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_input_column(stream_, 2, n, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM streets WHERE s = n AND length(n) = 11"), 1);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT s, n FROM streets"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_output_column(stream_, 1, read_s, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_output_column(stream_, 2, read_n, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_STREQ(read_s, s);
+  EXPECT_EQ(std::u16string(read_n), n);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
 // Applications that know one kind of text get and give all others as that one.
 TEST_F(Rows, PassEveryTextForAString) {
   const std::u16string long_text(100000, u'ß');

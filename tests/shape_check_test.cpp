@@ -181,6 +181,14 @@ TEST_F(ShapeCheck, GoesOnBehindWhatCanNotBeRead) {
             GXE_SUCCESS);
   ASSERT_EQ(run("DROP TRIGGER kob_insert_1"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO places VALUES (2, 'b', x'0102')"), GXE_SUCCESS);
+  const char* columns[] = {"name", "shape"};
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_stream_fetch_row(stream_, "places", 2, 2, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_shape(stream_, 2, shape_), GXE_INVALID_COLUMN_VALUE);
+  ASSERT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+  EXPECT_STREQ(error.err_msg1, "shape: Invalid column value");
+  EXPECT_STREQ(error.err_msg2, "the value in the store can't be read");
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   const Summary repaired = repair();
   EXPECT_EQ(status, GXE_SUCCESS);
   ASSERT_EQ(repaired->num_infos, 2);

@@ -71,7 +71,8 @@ int32_t assign_row_id(Stream& stream, Request& r, int16_t column) {
 // A bound text as it goes into the row: as it is, or made wide in the column's own buffer.
 int32_t take_text(Stream& stream, int16_t column, size_t limit) {
   const StreamColumn& info = stream.columns[column];
-  if (info.form != StreamColumn::kNarrow) {
+  const int32_t type = stream.definition(column).kob_type;
+  if (form_of_text(stream, type, info.form) != StreamColumn::kNarrow) {
     const auto* text = static_cast<const WChar*>(info.value);
     const size_t length = GXS_wstrlen(text);
     return length > limit ? refuse_length(stream, column, length, limit) : GXE_SUCCESS;

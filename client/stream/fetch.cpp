@@ -60,6 +60,12 @@ int32_t copy_long_text(Stream& stream, Request& r, int16_t column, WChar* target
   return GXE_SUCCESS;
 }
 
+// The server had a value there that is none of the column's type, such as a damaged shape.
+int32_t tell_unfit(Stream& stream, int16_t column) {
+  explain(stream, "the value in the store can't be read");
+  return at_column(stream, column, GXE_INVALID_COLUMN_VALUE);
+}
+
 // Each column gets its value. The status is that of the first one that has none to give.
 int32_t copy_to_bindings(Stream& stream, Request& r) {
   int32_t result = GXE_SUCCESS;
@@ -70,7 +76,7 @@ int32_t copy_to_bindings(Stream& stream, Request& r) {
     *column.indicator = stream.row.indicators[i];
     if (stream.row.indicators[i] == GX_VALUE_NULL) continue;
     const int32_t status =
-        stream.row.indicators[i] == kUnfitValue ? GXE_INVALID_COLUMN_VALUE
+        stream.row.indicators[i] == kUnfitValue ? tell_unfit(stream, i)
         : stream.definition(i).kob_type == GX_RASTER_TYPE
             ? raster_rows->copy(stream, i, static_cast<GX_RASTERATTR*>(column.value))
         : is_string_object(stream, i)
@@ -182,9 +188,9 @@ int32_t check_get(Stream& stream, int16_t number, int32_t type, const void* valu
   return GXE_SUCCESS;
 }
 
-int32_t check_value(const Stream& stream, int16_t column) {
+int32_t check_value(Stream& stream, int16_t column) {
   const uint16_t indicator = stream.row.indicators[column];
-  if (indicator == kUnfitValue) return GXE_INVALID_COLUMN_VALUE;
+  if (indicator == kUnfitValue) return tell_unfit(stream, column);
   return indicator == GX_VALUE_PRESENT ? GXE_SUCCESS : GXE_NULL_VALUE;
 }
 

@@ -215,7 +215,8 @@ int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::For
       return GXE_SUCCESS;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-      return read_text(value, definition.size, form, target);
+      return read_text(value, definition.size, form_of_text(stream, definition.kob_type, form),
+                       target);
     case GX_UUID_TYPE:
       return read_text(value, 38, form, target);
     case GX_TIMESTAMP_TZ:

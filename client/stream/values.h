@@ -44,6 +44,11 @@ inline bool is_string_object(const Stream& stream, int16_t column) {
   const int32_t type = stream.definition(column).kob_type;
   return type != GX_NSTRING_TYPE && passes_for_string(stream, type);
 }
+// A bound variable for national text is wide, also without W, unless it passes for a string.
+inline StreamColumn::Form form_of_text(const Stream& stream, int32_t type,
+                                       StreamColumn::Form form) {
+  return type == GX_NSTRING_TYPE && !passes_for_string(stream, type) ? StreamColumn::kWide : form;
+}
 
 }  // namespace kob
 

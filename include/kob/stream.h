@@ -420,7 +420,8 @@ GX_API int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update
  *
  *   numbers           int16_t, int32_t, int64_t, float or double
  *   dates             double, an OLE date
- *   texts, UUIDs      WChar[]; char[] for a function without W
+ *   texts, UUIDs      WChar[]; char[] for a function without W, but for a GX_NSTRING_TYPE, which is
+ *                     WChar[] there, too
  *   large objects     GX_BLOB_INFO, GX_CLOB_INFO, GX_NCLOB_INFO, with lengths in bytes. Texts are
  *                     in UTF-16, but a CLOB is in the code page for a function without W
  *   all other types   GX_SHAPE, GX_XMLDOC, GX_DBTIMESTAMPTZINFO, made by the caller
