@@ -259,5 +259,5 @@ int32_t GX_extent_stats_query_execute(const GX_EXTENT_STATS_QUERY* extentStatsQu
   GX_EXTENT_STATS* wide = nullptr;
   const int32_t status =
       GX_extent_stats_query_execute64(extentStatsQuery, nExtents, extentStats ? &wide : nullptr);
-  return status ? status : narrow_extents(*nExtents, wide, extentStats);
+  return status ? status : narrow_extents(nExtents, wide, extentStats);
 }

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "client/layer/layer_info.h"
+#include "client/layer/layer_statistics.h"
 #include "client/protocol/construct_record.h"
 #include "client/protocol/layer_record.h"
 #include "client/protocol/release_record.h"
@@ -141,6 +144,16 @@ TEST_F(LayerTest, ExtentsTravelByDimension) {
             GXE_RELEASE_UNSUPPORTED);
   EXPECT_EQ(GX_layer_migrate_storage(connection.handle(), "city", "shape", ""),
             GXE_INVALID_PARAMETER);
+}
+
+TEST(ExtentStats, HaveNoCountWithoutAList) {
+  auto* wide = static_cast<GX_EXTENT_STATS*>(std::calloc(2, sizeof(GX_EXTENT_STATS)));
+  wide[1].nFeatures = int64_t{1} << 40;
+  GX_EXTENT_STATS_32* narrow = nullptr;
+  int32_t count = 2;
+  EXPECT_EQ(narrow_extents(&count, wide, &narrow), GXE_OVERFLOW_32BIT);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(narrow, nullptr);
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 // What a server counts in a layer, in its spatial index, and in the extents of a query.
 #include "client/layer/layer_statistics.h"
 
+#include <utility>
+
 #include "client/base/system/empty_list.h"
 #include "client/connection/record_list.h"
 #include "client/layer/name_checks.h"
@@ -90,9 +92,10 @@ int32_t in_32_bits(Form* form, int32_t (*convert)(const Wide*, Form*, int32_t), 
 
 }  // namespace
 
-int32_t narrow_extents(int32_t count, GX_EXTENT_STATS* wide, GX_EXTENT_STATS_32** extents) {
+int32_t narrow_extents(int32_t* num_extents, GX_EXTENT_STATS* wide, GX_EXTENT_STATS_32** extents) {
   const std::unique_ptr<GX_EXTENT_STATS, FreeMemory> owner(wide);
   *extents = nullptr;
+  const int32_t count = std::exchange(*num_extents, 0);
   if (count < 1) return GXE_SUCCESS;
   std::unique_ptr<GX_EXTENT_STATS_32, FreeMemory> list(
       static_cast<GX_EXTENT_STATS_32*>(std::calloc(count, sizeof(GX_EXTENT_STATS_32))));
@@ -100,6 +103,7 @@ int32_t narrow_extents(int32_t count, GX_EXTENT_STATS* wide, GX_EXTENT_STATS_32*
   for (int32_t i = 0; i < count; ++i)
     if (int32_t status = CH_extent_stats_to_102(wide + i, list.get() + i, 1)) return status;
   *extents = list.release();
+  *num_extents = count;
   return GXE_SUCCESS;
 }
 
@@ -201,7 +205,7 @@ int32_t GX_stream_calculate_extent_stats(GX_STREAM* stream, const GX_QUERYINFO* 
   if (!extentStats) return GXE_NULL_POINTER;
   const int32_t status = GX_stream_calculate_extent_stats64(stream, query_info, statisticsFlags,
                                                             nEnvp, searchEnvp, nExtents, &wide);
-  return status ? status : narrow_extents(*nExtents, wide, extentStats);
+  return status ? status : narrow_extents(nExtents, wide, extentStats);
 }
 void GX_extent_stats_free64(GX_EXTENT_STATS* extentStats) {
   TRACED(std::free(extentStats), OPAQUE("GX_EXTENT_STATS", extentStats));

@@ -6,8 +6,9 @@
 
 namespace kob {
 
-// Takes the wide list over. GXE_OVERFLOW_32BIT, without a list, when a count does not fit.
-int32_t narrow_extents(int32_t count, GX_EXTENT_STATS* wide, GX_EXTENT_STATS_32** extents);
+// Takes the wide list over. GXE_OVERFLOW_32BIT, with 0 extents and no list, when a count of one
+// does not fit.
+int32_t narrow_extents(int32_t* num_extents, GX_EXTENT_STATS* wide, GX_EXTENT_STATS_32** extents);
 
 }  // namespace kob
 
