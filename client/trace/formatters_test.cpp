@@ -170,7 +170,8 @@ TEST(Traced, KeepsPasswordsOfConnectionTextsToItself) {
              u"kob:postgresql:h;PGPASSWORD=*******;PGUSER=u"},
         Case{u"$Driver=x;pwd = secret", u"$Driver=x;pwd =*******"}, Case{u"Pwd=", u"Pwd=*******"},
         Case{u"Pwd={ge;h}};eim};Uid=a", u"Pwd=*******;Uid=a"}, Case{u"pwd= {a;b", u"pwd=*******"},
-        Case{u"cpwd=1;=;", u"cpwd=1;=;"}, Case{u"", u""}}) {
+        Case{u"kob:postgresql:h;KOBPASSWORD=x", u"kob:postgresql:h;KOBPASSWORD=*******"},
+        Case{u"pwdc=1;=;", u"pwdc=1;=;"}, Case{u"", u""}}) {
     EXPECT_EQ(without_secrets(c.text), c.shown);
   }
 }

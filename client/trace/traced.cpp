@@ -46,7 +46,6 @@ static size_t length_of_value(TextView text) {
 }
 
 Text without_secrets(TextView text) {
-  constexpr TextView kSecrets[] = {u"PGPASSWORD", u"PASSWORD", u"PWD"};
   const auto upper = [](WChar c) { return c >= u'a' && c <= u'z' ? WChar(c - 0x20) : c; };
   const auto in_name = [&](WChar c) {
     return c == u'_' || (upper(c) >= u'A' && upper(c) <= u'Z') || (c >= u'0' && c <= u'9');
@@ -63,7 +62,7 @@ Text without_secrets(TextView text) {
     std::transform(name.begin(), name.end(), name.begin(), upper);
     shown += text.substr(0, equals + 1);
     text.remove_prefix(equals + 1);
-    if (std::find(std::begin(kSecrets), std::end(kSecrets), name) == std::end(kSecrets)) continue;
+    if (!name.ends_with(u"PASSWORD") && !name.ends_with(u"PWD")) continue;
     shown += u"*******";
     text.remove_prefix(length_of_value(text));
   }
