@@ -1,5 +1,7 @@
 // Connections that outlive their handles, with the stand-in server for PostgreSQL.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -185,6 +187,20 @@ TEST_F(DownServers, AreNotTriedAgainAtOnce) {
   EXPECT_EQ(open("kob:postgresql:away"), GXE_SUCCESS);
 }
 
+// A program that goes over to its standby by PGHOST.
+TEST_F(DownServers, AreThoseOfTheirEnvironment) {
+  GX_instance_set_failed_connection_cache_timeout(60);
+  const ScopedVariable down("KOB_TEST_DOWN", "one");
+  for (int i = 0; i < 2; ++i) {
+    const ScopedVariable first("PGHOST", "one");
+    EXPECT_EQ(open("kob:postgresql:"), GXE_DBMS_UNREACHABLE);
+    const ScopedVariable standby("PGHOST", "two");
+    EXPECT_EQ(open("kob:postgresql:"), GXE_SUCCESS);
+    GX_connection_free(handle_);
+    handle_ = nullptr;
+  }
+}
+
 TEST_F(DownServers, HaveStandbys) {
   const kob::test::TempFolder folder;
   folder.write("dsconnections.lst",
@@ -237,6 +253,37 @@ TEST_F(StandIn, SettingsOfPostgresqlAreForOneConnection) {
   EXPECT_STREQ(getenv("PGDATABASE"), "usual");
   ASSERT_EQ(open("kob:postgresql:h;PGPASSWORD=x"), GXE_SUCCESS);
   EXPECT_EQ(getenv("PGPASSWORD"), nullptr);
+}
+
+// Runs in a process of its own, see below.
+TEST_F(StandIn, DISABLED_OfACallerWithOtherRights) {
+  setenv("PGHOST", "evil", 1);  // as it came
+  bool is_right = open("kob:postgresql:") == GXE_SUCCESS && host().empty();
+  GX_connection_free(handle_);
+  is_right &= getenv("PGHOST") && getenv("HOME");  // they are back
+  const ScopedVariable own("PGHOST", "own");
+  is_right &= open("kob:postgresql:") == GXE_SUCCESS && host() == "own";
+  GX_connection_free(handle_);
+  _exit(is_right ? 42 : 1);
+}
+
+// Who starts a setuid program doesn't choose who gets its password.
+TEST_F(StandIn, VariablesOfACallerWithOtherRightsAreNone) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can be several users";
+  const pid_t child = fork();
+  if (child == 0) {
+    setenv("PGHOST", "evil", 1);
+    setenv("HOME", "/evil", 1);
+    unsetenv("DUZEDAR");  // which it sets by itself
+    // A program that starts with the rights of another user than its caller's.
+    if (setreuid(12345, 0) == 0)
+      execl("/proc/self/exe", "pool_test", "--gtest_also_run_disabled_tests",
+            "--gtest_filter=*OfACallerWithOtherRights", nullptr);
+    _exit(2);
+  }
+  int status = 0;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(WEXITSTATUS(status), 42);
 }
 
 // --- Descriptions ---

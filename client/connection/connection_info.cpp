@@ -1,6 +1,7 @@
 #include "client/connection/connection_info.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "client/base/system/config_lines.h"
 #include "client/base/system/connect_string.h"
@@ -186,6 +187,14 @@ int32_t set_instance(Info* info, TextView value) {
   return GXE_SUCCESS;
 }
 
+// Who names a server or a port means that one, and not the one of the environment.
+void drop_instance_of_environment(Info* info) {
+  const Text dropped = std::exchange(info->instance_of_environment, {});
+  if (dropped.empty() || info->full_instance != dropped) return;
+  info->full_instance.clear();
+  info->connection_string.clear();
+}
+
 int32_t store(Info* info, uint32_t number, TextView value) {
   const Property& property = kProperties[number];
   if (property.flag) {
@@ -197,6 +206,8 @@ int32_t store(Info* info, uint32_t number, TextView value) {
     }
     return GXE_SUCCESS;
   }
+  if (number == GX_CONNECTION_INFO_SERVER_NAME || number == GX_CONNECTION_INFO_DBPORT)
+    drop_instance_of_environment(info);
   switch (number) {
     case GX_CONNECTION_INFO_SERVER_NAME:
       return set_server(info, value);
@@ -237,12 +248,13 @@ void clear_refused(Info* info) {
 // What PostgreSQL's own clients take from the environment.
 int32_t take_postgresql_defaults(Info* info) {
   info->port = u"5432";
+  Text instance;
   if (const auto value = environment::get_non_empty("PGHOST")) {
     const std::optional<Text> host = widen(*value);
     if (!host) return GXE_CODEPAGE_CONVERSION;
     if (host->size() > kMaxConnectionText) return GXE_INVALID_COLUMN_VALUE;
     info->server = info->connection_string = *host;
-    info->full_instance = u"kob:postgresql:" + *host;
+    info->full_instance = instance = u"kob:postgresql:" + *host;
   }
   constexpr std::pair<const char*, uint32_t> kVariables[] = {
       {"PGPORT", GX_CONNECTION_INFO_DBPORT},
@@ -258,6 +270,7 @@ int32_t take_postgresql_defaults(Info* info) {
     if (text) password::wipe(*text);
     if (status) return status;
   }
+  info->instance_of_environment = std::move(instance);
   return GXE_SUCCESS;
 }
 

@@ -29,6 +29,7 @@ struct GX_CONNECTION_INFO {
 
   kob::Text prefix;         // "kob93:" of the instance string that was set
   kob::Text full_instance;  // a whole instance string, as it was set or as its parts gave it
+  kob::Text instance_of_environment;  // ... or as PGHOST has it, which nobody has asked for
 };
 
 KOB_RECORD(GX_CONNECTION_INFO, "CiR", GXE_NOT_INITIALIZED);

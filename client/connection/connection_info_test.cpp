@@ -216,6 +216,15 @@ TEST_F(ConnectionInfoTest, PostgresqlStartsFromTheEnvironment) {
   EXPECT_EQ(Text(strings.user), u"ü");
   EXPECT_EQ(Text(strings.password), u"pw");
   EXPECT_EQ(info.get(GX_CONNECTION_INFO_DBPORT), u"5432");
+  // Who names another server means that one.
+  info.set(GX_CONNECTION_INFO_DBPORT, u"5433");
+  EXPECT_EQ(Text(info.strings().instance), u"kob:postgresql:h,5433");
+  info.set(GX_CONNECTION_INFO_SERVER_NAME, u"b");
+  EXPECT_EQ(Text(info.strings().instance), u"kob:postgresql:b,5433");
+  EXPECT_EQ(info.get(GX_CONNECTION_INFO_CONNECTION_STRING), u"");
+  info.set(GX_CONNECTION_INFO_CONNECTION_STRING, u"c");
+  info.set(GX_CONNECTION_INFO_DBPORT, u"1");
+  EXPECT_EQ(Text(info.strings().instance), u"kob:postgresql:c");
 }
 
 TEST_F(ConnectionInfoTest, PasswordOfOracleMayNameTheService) {

@@ -3,9 +3,11 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <list>
 
 #include "client/base/system/environment.h"
+#include "client/base/system/password.h"
 #include "client/base/system/process_mutex.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/data_source_properties.h"
@@ -17,8 +19,18 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+// The variables of the environment with which this process logs in now. One of them may be a
+// password, which nobody needs here.
+size_t present_variables() {
+  LoginVariables variables = login_variables({});
+  const size_t hash = std::hash<std::string>()(variables);
+  password::wipe(variables);
+  return hash;
+}
+
 struct Failure {
   Text server, instance;
+  size_t variables;
   GX_ERROR error;
   int32_t status;
   Clock::time_point time;
@@ -40,12 +52,17 @@ class Failures {
     const std::lock_guard guard(mutex_);
     timeout_ = std::chrono::seconds(seconds);
   }
-  int32_t find(TextView server, TextView instance, GX_ERROR* error) {
+  bool is_empty() {
+    const std::lock_guard guard(mutex_);
+    return list_.empty();
+  }
+  int32_t find(TextView server, TextView instance, size_t variables, GX_ERROR* error) {
     const std::lock_guard guard(mutex_);
     const auto now = Clock::now();
     list_.remove_if([&](const Failure& f) { return now - f.time >= timeout_; });
     for (const Failure& f : list_) {
-      if (!equal_ignoring_case(f.server, server) || !equal_ignoring_case(f.instance, instance))
+      if (!equal_ignoring_case(f.server, server) || !equal_ignoring_case(f.instance, instance) ||
+          f.variables != variables)
         continue;
       *error = f.error;
       return f.status;
@@ -113,14 +130,17 @@ int32_t open_unless_failed(ConnectionTexts* texts, GX_ERROR* error,
   if (texts->instance.size() > kMaxText || texts->server.size() > kMaxText)
     return GXE_INVALID_PARAMETER;
   Failures& failures = Failures::of_process();
-  if (int32_t status = failures.find(texts->server, texts->instance, error)) return status;
+  if (!failures.is_empty())
+    if (int32_t status = failures.find(texts->server, texts->instance, present_variables(), error))
+      return status;
   // Opening changes the texts.
   Text server = texts->server, instance = texts->instance;
   const int32_t status = find_ignoring_case(server, u"USE_STANDBY")
                              ? open_standby(texts, error, connection)
                              : open_connection(texts, error, connection);
   if (is_remembered(status, *error))
-    failures.add({std::move(server), std::move(instance), *error, status, Clock::now()});
+    failures.add({std::move(server), std::move(instance), present_variables(), *error, status,
+                  Clock::now()});
   return status;
 }
 

@@ -14,9 +14,11 @@
 namespace kob {
 namespace {
 
+// HOME is where PostgreSQL's library looks for passwords, servers and certificates.
 bool is_for_login(std::string_view setting) {
   return is_for_postgresql(setting) || setting.starts_with("KOBDATABASE=") ||
-         setting.starts_with("KOBUSER=") || setting.starts_with("KOBPASSWORD=");
+         setting.starts_with("KOBUSER=") || setting.starts_with("KOBPASSWORD=") ||
+         (setting.starts_with("HOME=") && environment::is_of_caller(setting));
 }
 
 template <class Use>
@@ -41,15 +43,45 @@ LoginVariables read() {
   return all;
 }
 
-// All at once: nobody sees the host of one connection with the password of another.
-void write(const LoginVariables& old, const LoginVariables& variables) {
+// Without those by which the caller of a setuid program would choose who gets the password.
+LoginVariables without_caller(LoginVariables all) {
+  LoginVariables own;
   environment::while_it_rests([&] {
-    for_each(old, [](const char* setting) { unsetenv(name_of(setting).c_str()); });
-    for_each(variables, [](const char* setting) {
-      const std::string name = name_of(setting);
-      setenv(name.c_str(), setting + name.size() + 1, 1);
+    for_each(all, [&](const char* setting) {
+      if (!environment::is_of_caller(setting)) own.append(setting) += '\0';
     });
   });
+  password::wipe(all);
+  return own;
+}
+
+// Name and value. It takes no memory: at the end of a login there may be none.
+template <class Use>
+void for_each_pair(LoginVariables& variables, Use&& use) {
+  for (size_t at = 0; at < variables.size(); at = variables.find('\0', at) + 1) {
+    const size_t equals = variables.find('=', at);
+    variables[equals] = '\0';
+    use(&variables[at], &variables[equals + 1]);
+    variables[equals] = '=';
+  }
+}
+
+struct Change {
+  LoginVariables &from, &to;
+  bool is_whole = true;
+};
+
+// All at once: nobody sees the host of one connection with the password of another. False when
+// there is no memory for all of them.
+bool write(LoginVariables& old, LoginVariables& variables) {
+  Change change{old, variables};
+  environment::while_it_rests([&change] {
+    for_each_pair(change.from, [](const char* name, const char*) { unsetenv(name); });
+    for_each_pair(change.to, [&change](const char* name, const char* value) {
+      if (setenv(name, value, 1) != 0) change.is_whole = false;
+    });
+  });
+  return change.is_whole;
 }
 
 class State {
@@ -62,7 +94,7 @@ class State {
   LoginVariables of_process_itself() {
     const std::lock_guard guard(lock_);
     forget_parent();
-    return users_ ? own_ : read();
+    return without_caller(users_ ? own_ : read());
   }
   void enter(const LoginVariables& variables) {
     std::unique_lock<std::mutex> guard(lock_);
@@ -72,12 +104,16 @@ class State {
     somebody_waits_ = true;
     left_->wait(guard, [&] { return !users_ || held_ == variables; });
     somebody_waits_ = false;
-    if (!users_++) {
+    left_->notify_all();
+    if (!users_) {
       own_ = read();
       held_ = variables;
-      if (own_ != held_) write(own_, held_);
+      if (own_ != held_ && !write(own_, held_)) {
+        restore();
+        throw std::bad_alloc();
+      }
     }
-    left_->notify_all();
+    ++users_;  // who has not entered never leaves
   }
   void leave() {
     const std::lock_guard guard(lock_);

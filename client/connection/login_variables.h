@@ -18,7 +18,8 @@ namespace kob {
 // among them: wipe it.
 using LoginVariables = std::string;
 
-// What the process has now, and in their place what the instance string sets.
+// What the process has now, and in their place what the instance string sets. What the caller of a
+// setuid program has set counts for none.
 LoginVariables login_variables(const ConnectString& parts);
 
 // The environment has these variables, and no others of such names, while an object of this kind

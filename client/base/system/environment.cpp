@@ -38,11 +38,14 @@ Inherited& inherited() {
 }
 [[maybe_unused]] const Inherited& at_start = inherited();
 
+bool is_inherited(std::string_view name, std::string_view value) {
+  const auto entry = inherited().find(name);
+  return entry != inherited().end() && entry->second == value;
+}
+
 const char* find(const char* name) {
   const char* value = std::getenv(name);
-  if (!value || inherited().empty()) return value;
-  const auto entry = inherited().find(name);
-  return entry != inherited().end() && entry->second == value ? nullptr : value;
+  return value && is_inherited(name, value) ? nullptr : value;
 }
 
 }  // namespace
@@ -73,6 +76,12 @@ void unset(const char* name) {
 void while_it_rests(const std::function<void()>& work) {
   std::lock_guard guard(lock());
   work();
+}
+
+bool is_of_caller(std::string_view setting) {
+  const size_t equals = setting.find('=');
+  return equals != setting.npos &&
+         is_inherited(setting.substr(0, equals), setting.substr(equals + 1));
 }
 
 bool put(std::string_view setting) {

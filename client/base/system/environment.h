@@ -21,6 +21,8 @@ void unset(const char* name);
 bool put(std::string_view setting);
 // Runs what reads the environment by itself, as libraries do, while nobody changes it.
 GX_API void while_it_rests(const std::function<void()>& work);
+// Within that: is this ("NAME=value") what the caller of a setuid program has set?
+bool is_of_caller(std::string_view setting);
 
 }  // namespace kob::environment
 
