@@ -110,7 +110,12 @@ TEST_F(Catalogue, OfAnEarlierReleaseIsBroughtUpToDate) {
   Foreign store(path_);
   store.run("UPDATE places SET name = 'Hof'");
   store.run("UPDATE kob_formats SET release = 1000");
-  EXPECT_EQ(connect_anew(), GXE_RELEASE_UNSUPPORTED);
+  GX_ERROR_A error{};
+  GX_CONNECTION* none = nullptr;
+  EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                 &error, &none),
+            GXE_RELEASE_UNSUPPORTED);
+  EXPECT_STREQ(error.err_msg2, "the store was made or changed by a later release");
 }
 
 TEST_F(Catalogue, FollowsWhatOthersRename) {

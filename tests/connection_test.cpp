@@ -242,17 +242,22 @@ TEST_F(Connections, StayWithTheirFileWhenTheProcessGoesToAnotherFolder) {
                               folder = folder_.file("a b");
   std::filesystem::create_directories(folder / "inner");
   std::filesystem::current_path(folder);
-  GX_ERROR_A error{};
-  GX_CONNECTION* handle = nullptr;
-  EXPECT_EQ(GX_connection_create(nullptr, "kob:sqlite:here.db", nullptr, nullptr, nullptr, &error,
-                                 &handle),
-            GXE_SUCCESS);
-  std::filesystem::current_path(folder / "inner");
-  EXPECT_EQ(GX_connection_reconnect(handle, &error), GXE_SUCCESS) << error.err_msg1;
-  GX_connection_free(handle);
+  const struct {
+    const char *instance, *database, *file;
+  } cases[] = {{"kob:sqlite:here.db", nullptr, "here.db"}, {"kob:sqlite:", "there.db", "there.db"}};
+  for (const auto& [instance, database, file] : cases) {
+    std::filesystem::current_path(folder);
+    GX_ERROR_A error{};
+    GX_CONNECTION* handle = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, instance, database, nullptr, nullptr, &error, &handle),
+              GXE_SUCCESS);
+    std::filesystem::current_path(folder / "inner");
+    EXPECT_EQ(GX_connection_reconnect(handle, &error), GXE_SUCCESS) << error.err_msg1;
+    GX_connection_free(handle);
+    EXPECT_TRUE(std::filesystem::exists(folder / file)) << file;
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "inner")) << file;
+  }
   std::filesystem::current_path(before);
-  EXPECT_TRUE(std::filesystem::exists(folder / "here.db"));
-  EXPECT_TRUE(std::filesystem::is_empty(folder / "inner"));
 }
 
 // Programs wait for a server that way.

@@ -90,16 +90,26 @@ Text rest_of(const Text& instance, const ConnectString& parts) {
 }
 
 // A relative path means the folder in which the process is now: it may be in another one when the
-// connection is opened anew, or taken from the pool. It stays as it is where the whole path has no
-// room, or where an escape in the name of the folder would be resolved.
-void complete_path(const ConnectString& parts, Text* instance) {
-  const Text path = parts.dbms == "sqlite" ? rest_of(*instance, parts) : Text();
-  if (path.empty() || path[0] == u'/' || path[0] == u':' || path.starts_with(u"file:")) return;
+// connection is opened anew, or taken from the pool. What stands in front of it then; nothing where
+// the whole path has no room, or where an escape in the name of the folder would be resolved.
+Text folder_of(TextView path) {
+  if (path.empty() || path[0] == u'/' || path[0] == u':' || path.starts_with(u"file:")) return {};
   std::error_code failed;
   const Text folder = widen(std::filesystem::current_path(failed).string()).value_or(Text());
-  if (folder.empty() || folder.find(u'%') != folder.npos) return;
-  if (folder.size() + path.size() >= kMaxPath) return;
-  instance->insert(instance->size() - path.size(), folder + u'/');
+  if (folder.empty() || folder.find(u'%') != folder.npos) return {};
+  return folder.size() + path.size() < kMaxPath ? folder + u'/' : Text();
+}
+
+// Without a path behind its word the file is the database.
+void complete_path(const ConnectString& parts, ConnectionTexts* texts) {
+  if (parts.dbms != "sqlite") return;
+  const Text path = rest_of(texts->instance, parts);
+  if (path.empty()) {
+    if (texts->database.empty()) texts->database = variable("KOBDATABASE");
+    texts->database.insert(0, folder_of(texts->database));
+  } else {
+    texts->instance.insert(texts->instance.size() - path.size(), folder_of(path));
+  }
 }
 
 bool has_long_database_names(const std::string& dbms) {
@@ -372,7 +382,7 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
     put(error->err_msg2, u"an instance looks like kob:sqlite:/data/x.db");
     return GXE_NOT_ALLOWED;
   }
-  complete_path(parts, &texts->instance);
+  complete_path(parts, texts);
   apply_settings(parts);
   const size_t max_database = has_long_database_names(parts.dbms) ? 511 : 128;
   if (texts->database.size() > max_database) return GXE_INVALID_PARAMETER;
