@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "kob/connection_pool.h"
+#include "kob/connection_settings.h"
 #include "tests/support/store.h"
 
 namespace kob::test {
@@ -132,24 +133,131 @@ TEST_F(PostgresqlConnections, ThatHaveEndedLeaveThePool) {
   GX_connpool_disable();
 }
 
-// Nothing is left at work for a client that has gone.
-TEST_F(PostgresqlConnections, ThatAreFreedStopTheirWork) {
-  GX_CONNECTION* other = new_connection();
+// All that a connection tells of itself, in its own words and in those of PostgreSQL.
+std::string all_that_is_told(GX_CONNECTION* handle) {
+  std::string told;
+  const auto add = [&](const char* what, auto value) {
+    ((told += what) += ": ") += std::to_string(value) + "\n";
+  };
+  int32_t interval = -1, level = -1, is_read_only = -1;
+  GX_STREAM_SPEC spec{};
+  GX_ERROR_A error{};
+  GX_connection_get_ext_error(handle, &error);
+  add("error", error.kob_error);
+  EXPECT_EQ(GX_connection_get_transaction_autocommit(handle, &interval), 0);
+  add("interval", interval);
+  EXPECT_EQ(GX_connection_get_current_isolation_level(handle, &level), 0);
+  add("isolation", level);
+  EXPECT_EQ(GX_connection_is_read_only(handle, &is_read_only), 0);
+  add("read only", is_read_only);
+  EXPECT_EQ(GX_connection_get_stream_spec(handle, &spec), 0);
+  for (size_t i = 0; i < sizeof spec / sizeof(int32_t); ++i)
+    add("stream", reinterpret_cast<const int32_t*>(&spec)[i]);
+  char schema[420] = "";
+  EXPECT_EQ(GX_connection_get_default_schema(handle, schema), 0);
+  (told += schema) += '\n';
+
   GX_STREAM* stream = nullptr;
-  ASSERT_EQ(GX_stream_create(other, &stream), GXE_SUCCESS);
-  std::thread waiting([&] {
-    int32_t status = GX_stream_prepare_sql(stream, "SELECT pg_sleep(30)");
-    if (!status) status = GX_stream_execute(stream);
-    EXPECT_EQ(status, GXE_NETWORK_IO);
-  });
-  const std::string question =
-      std::string("SELECT count(*)") + kOthers + " AND query LIKE '%pg_sleep%'";
-  while (number(question) == 0) std::this_thread::sleep_for(10ms);
-  const Clock::time_point freed = Clock::now();
-  GX_connection_free(other);
-  waiting.join();
-  while (number(question) > 0) std::this_thread::sleep_for(10ms);
-  EXPECT_LT(Clock::now() - freed, 1s);
+  GX_COLUMN_DEF_A column{};
+  EXPECT_EQ(GX_stream_create(handle, &stream), 0);
+  EXPECT_EQ(GX_stream_prepare_sql(stream, "SELECT name FROM t"), 0);
+  EXPECT_EQ(GX_stream_describe_column(stream, 1, &column), 0);
+  add("type of text", column.kob_type);
+  GX_stream_close(stream, 1);
+  for (const char* question :
+       {"SELECT name || ' = ' || setting FROM pg_settings WHERE source = 'session' AND name <> "
+        "'plan_cache_mode' ORDER BY name",
+        "SELECT current_user || ' for ' || session_user", "SELECT name::text FROM pg_cursors",
+        "SELECT pg_listening_channels()", "SELECT name FROM pg_prepared_statements WHERE from_sql",
+        "SELECT relname::text FROM pg_class WHERE relpersistence = 't' AND "
+        "pg_table_is_visible(oid)",
+        "SELECT count(*)::text FROM pg_locks WHERE locktype = 'advisory' AND pid = "
+        "pg_backend_pid()"}) {
+    EXPECT_EQ(GX_stream_prepare_sql(stream, question), 0) << question;
+    EXPECT_EQ(GX_stream_execute(stream), 0) << question;
+    for (char text[4096] = ""; !GX_stream_fetch(stream); (told += text) += '\n')
+      GX_stream_get_string(stream, 1, text);
+    GX_stream_close(stream, 1);
+  }
+  EXPECT_NE(GX_stream_prepare_sql(stream, "SELECT lastval()") || GX_stream_execute(stream), 0);
+  GX_stream_free(stream);
+  return told;
+}
+
+// Whatever the one has done to it who had it before.
+TEST_F(PostgresqlConnections, ThatWereUsedAreLikeNewOnes) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  const std::string role = store_.database() + "_reader";
+  store_.psql("CREATE ROLE " + role + "; GRANT SELECT ON t TO " + role +
+              "; CREATE TABLE s (id serial, n integer)");
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  const int32_t session = GX_connection_get_session_id(handle_);
+  const std::string fresh = all_that_is_told(handle_);
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_set_transaction_autocommit(handle_, 2), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_set_isolation_level(handle_, 6), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_set_property(handle_, "GX_UNICODE_STRING_TYPE_ONLY", "TRUE"), 0);
+  GX_STREAM_SPEC spec{};
+  ASSERT_EQ(GX_connection_get_stream_spec(handle_, &spec), GXE_SUCCESS);
+  spec.min_size = 4711;
+  spec.pool_size = 1 << 30 | 3;  // streams rest with their settings
+  ASSERT_EQ(GX_connection_set_stream_spec(handle_, &spec), GXE_SUCCESS);
+  for (const std::string& sql :
+       {std::string("INSERT INTO s (n) VALUES (1)"), std::string("CREATE TEMP TABLE x (n integer)"),
+        std::string("LISTEN others"), std::string("PREPARE mine AS SELECT 1"),
+        std::string("DECLARE c CURSOR WITH HOLD FOR SELECT 1"),
+        std::string("SELECT pg_advisory_lock(5)"), std::string("SET search_path = pg_catalog"),
+        "SET ROLE " + role})
+    ASSERT_EQ(run(sql.c_str()), GXE_SUCCESS) << sql;
+  GX_stream_free(stream_);
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_NE(run("INSERT INTO public.t VALUES (3, 'three')"), GXE_SUCCESS);
+  GX_stream_free(stream_);
+  stream_ = nullptr;
+  ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  ASSERT_EQ(GX_connection_get_session_id(handle_), session);  // it is the same one
+  EXPECT_EQ(all_that_is_told(handle_), fresh);
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  for (const char* row : {"(3, '')", "(4, '')", "(5, '')"})
+    ASSERT_EQ(run((std::string("INSERT INTO t VALUES ") + row).c_str()), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "2");
+  GX_connpool_disable();
+  store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
+}
+
+// Nothing is left at work for a client that has gone, and nobody reads what comes for another.
+TEST_F(PostgresqlConnections, ThatAreLetGoStopTheirWork) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 3), GXE_SUCCESS);
+  for (const bool parks : {false, true}) {
+    GX_CONNECTION* other = new_connection();
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(other, &stream), GXE_SUCCESS);
+    std::thread waiting([&] {
+      int32_t status = GX_stream_prepare_sql(stream, "SELECT pg_sleep(30)");
+      if (!status) status = GX_stream_execute(stream);
+      EXPECT_EQ(status, GXE_NETWORK_IO);
+    });
+    const std::string question =
+        std::string("SELECT count(*)") + kOthers + " AND query LIKE '%pg_sleep%'";
+    while (number(question) == 0) std::this_thread::sleep_for(10ms);
+    const Clock::time_point freed = Clock::now();
+    if (parks) EXPECT_EQ(GX_connection_release_to_pool(other), GXE_NETWORK_IO);
+    GX_connection_free(other);
+    waiting.join();
+    while (number(question) > 0) std::this_thread::sleep_for(10ms);
+    EXPECT_LT(Clock::now() - freed, 1s);
+  }
+  GX_connpool_disable();
 }
 
 TEST_F(PostgresqlConnections, WaitOnlySoLongForOthers) {

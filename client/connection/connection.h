@@ -64,8 +64,7 @@ struct DatabaseNames {
 
 // What a server tells of itself. Empty until it is asked for.
 struct ServerFacts {
-  Text administrator;   // of the engine's tables
-  Text default_schema;  // to which bare names of tables belong
+  Text administrator;  // of the engine's tables
   Text dbms_version, dbms_host;
   std::vector<Text> keywords, functions;
   int32_t session_id = 0;
@@ -97,10 +96,34 @@ class OpenRequests {
   std::atomic<pthread_t> thread_{};
 };
 
+// Counts one for as long as it lives.
+class OpenRequest {
+ public:
+  explicit OpenRequest(OpenRequests& all) : all_(all) { all_.begin(); }
+  ~OpenRequest() { all_.end(); }
+  OpenRequest(const OpenRequest&) = delete;
+
+ private:
+  OpenRequests& all_;
+};
+
 class NoServerDriver;  // no_server.h
 class Request;         // request.h
 
-class Connection {
+// What a user has set or left behind, and what was asked with his rights. Whoever gets the
+// connection from the pool after him begins with a new one.
+struct LeftByUser {
+  GX_ERROR error{};
+  GX_BRANCHSESSION branch_session{};  // as the server confirmed it last
+  DatabaseNames databases;
+  Text default_schema;                      // to which bare names of tables belong
+  int32_t is_admin = -1;                    // not known yet
+  bool describes_text_as_one_type = false;  // queries give every kind of text as GX_STRING_TYPE
+  std::optional<int32_t> own_pool_size;     // in place of Connection::pool_size
+  std::shared_ptr<void> layer_list;         // what client/layer keeps of the database's layers
+};
+
+class Connection : public LeftByUser {
  public:
   Connection();
   ~Connection();  // tells the server to shut down
@@ -112,7 +135,6 @@ class Connection {
   std::unique_ptr<ServerThread> server_thread;
   std::unique_ptr<NoServerDriver> driver;  // in place of both, or null
 
-  GX_ERROR error{};
   GX_RELEASE release{};           // of the server
   GX_RELEASE instance_release{};  // of the engine's tables in the database; zero without any
   int32_t dbms_id = 0;
@@ -139,16 +161,11 @@ class Connection {
   NameLimit column_names, user_names, database_names;
 
   NamingRules naming_rules;
-  DatabaseNames databases;
   ServerFacts facts;
-  GX_BRANCHSESSION branch_session{};  // as the server confirmed it last
   bool has_engine_tables = true;
-  int32_t is_admin = -1;                    // not known yet
-  int32_t pool_id = 0;                      // 0: not in the pool
-  bool describes_text_as_one_type = false;  // queries give every kind of text as GX_STRING_TYPE
+  int32_t pool_id = 0;  // 0: not in the pool
 
-  std::vector<GX_STREAM*> streams;   // also those that wait to be used again
-  std::shared_ptr<void> layer_list;  // what client/layer keeps of the database's layers
+  std::vector<GX_STREAM*> streams;  // also those that wait to be used again
 };
 
 // Opens a connection. The status is 0, GXE_PASSWORD_EXPIRES_SOON, or an error with its messages in
@@ -178,6 +195,8 @@ struct ConnectionHooks {
   void (*after_rollback)(GX_CONNECTION* handle) = nullptr;
   void (*before_end)(GX_CONNECTION* handle) = nullptr;
   void (*forget_layers)(GX_CONNECTION* handle) = nullptr;  // the list that is kept of them
+  // Within a call that parks the connection: streams that rest may have the settings of this user.
+  void (*end_resting_streams)(GX_CONNECTION* handle) = nullptr;
   // Streams go with their connection when it moves to another handle, or to none while it is
   // parked.
   void (*move_streams)(Connection* connection, GX_CONNECTION* to) = nullptr;

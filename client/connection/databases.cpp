@@ -64,7 +64,7 @@ int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
     const int32_t status = r.call(Command::DatabaseUse, name);
     // Even after a refusal nobody knows for sure which database is in use.
     r.connection().databases = {};
-    r.connection().facts.default_schema.clear();
+    r.connection().default_schema.clear();
     if (connection_hooks.forget_layers) connection_hooks.forget_layers(handle);
     return status;
   });

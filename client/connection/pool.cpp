@@ -196,6 +196,7 @@ class Pool {
     const ConnectionLock lock(handle, kAnyConnection);
     if (lock.status()) return lock.status();
     if (handle->state->pool_id < 1) return GXE_BAD_CONNECTION;
+    end_requests_of_others(handle);
     // Rows that streams still hold are stored before anybody else gets the connection.
     if (connection_hooks.before_commit) {
       if (int32_t status = connection_hooks.before_commit(handle)) {
@@ -204,10 +205,12 @@ class Pool {
         return status;
       }
     }
+    if (connection_hooks.end_resting_streams) connection_hooks.end_resting_streams(handle);
     if (int32_t status = tell(handle->state.get(), Command::ReleaseConnection)) {
       leave(handle->state.get());
       return status;
     }
+    static_cast<LeftByUser&>(*handle->state) = {};
     if (kept_answer_hooks.after_end) kept_answer_hooks.after_end(handle);  // of a transaction
 
     const std::lock_guard guard(mutex_);

@@ -233,7 +233,8 @@ void add_refusal(GX_ERROR* error, int32_t status);
 template <class AskDriver, class... Arguments>
 int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* error,
                        AskDriver&& ask_driver, Command which, const Arguments&... arguments) {
-  const Connection& connection = *handle->state;
+  Connection& connection = *handle->state;
+  const OpenRequest asks(connection.open_requests);
   *error = known;
   int32_t failure = GXE_SUCCESS;
   if (known.kob_error != GXE_SUCCESS && connection.driver) {

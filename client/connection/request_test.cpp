@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "tests/support/scripted_connection.h"
 
 namespace kob {
@@ -87,6 +90,30 @@ TEST(Request, KeepsTheReasonOfItsFailureWhileItAsksOn) {
   EXPECT_EQ(view(error.err_msg1), u"no such thing");
   EXPECT_EQ(fail(GXE_NO_PERMISSION), GXE_NO_PERMISSION);
   EXPECT_NE(view(error.err_msg1), u"no such thing") << "which explains another failure";
+}
+
+// Whoever ends the connection meanwhile would give it to another, who reads the answer, or free it.
+TEST(Request, CountsTheQuestionWhatWentWrong) {
+  std::atomic<bool> has_asked = false, may_answer = false;
+  const auto wait = [](const std::atomic<bool>& flag) {
+    while (!flag) std::this_thread::yield();
+  };
+  ScriptedConnection connection({expects(Command::GetConnectionError, by([&](CHANLSYS*) {
+                                           has_asked = true;
+                                           wait(may_answer);
+                                           return 0;
+                                         })),
+                                 sends(0)});
+  connection.state().error.kob_error = GXE_FAILED;
+  std::thread other([&] {
+    GX_ERROR error{};
+    GX_connection_get_ext_errorW(connection.handle(), &error);
+  });
+  wait(has_asked);
+  EXPECT_TRUE(connection.state().open_requests.are_of_another_thread());
+  may_answer = true;
+  other.join();
+  EXPECT_FALSE(connection.state().open_requests.are_of_another_thread());
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ int32_t act_for(Request& r, Text user) {
   Connection& connection = r.connection();
   connection.acts_for = std::move(user);
   connection.is_admin = -1;
-  connection.facts.default_schema.clear();
+  connection.default_schema.clear();
   if (connection_hooks.forget_layers) connection_hooks.forget_layers(r.handle());
   return GXE_SUCCESS;
 }

@@ -191,7 +191,7 @@ void forget_place_after(TextView statement, Connection* connection) {
   const TextView word = take_word(&statement);
   if (!equal_ignoring_case(word, u"USE") && !equal_ignoring_case(word, u"SET")) return;
   connection->databases = {};
-  connection->facts.default_schema.clear();
+  connection->default_schema.clear();
 }
 
 TransactionSql find_rollback(TextView rest) {

@@ -16,7 +16,7 @@ constexpr size_t kSchemaRoom = 130, kHostRoom = 1024;
 // --- The default schema ---
 
 int32_t find_schema(Request& r, Text* schema) {
-  Text& known = r.connection().facts.default_schema;
+  Text& known = r.connection().default_schema;
   const int32_t dbms = r.connection().dbms_id;
   if (known.empty()) {
     const int32_t status = ask_text(

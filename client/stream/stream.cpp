@@ -122,10 +122,14 @@ int32_t resting_streams(const Connection& connection) {
       std::ranges::count_if(connection.streams, [](const GX_STREAM* s) { return !is_live(s); }));
 }
 
+constexpr int32_t kKeepSettings = 1 << 30;  // in the pool size: streams rest with their settings
+
+int32_t pool_size_of(const Connection& connection) {
+  return connection.own_pool_size.value_or(connection.pool_size);
+}
+
 int32_t give_back(GX_STREAM* handle, Request& r) {
-  // Bit 30 of the pool size: streams rest with their settings.
-  constexpr int32_t kKeepSettings = 1 << 30;
-  const int32_t pool = r.connection().pool_size;
+  const int32_t pool = pool_size_of(r.connection());
   if (handle->state->is_stale || resting_streams(r.connection()) > (pool & ~kKeepSettings))
     return destroy(handle, r);
   const int32_t status = close_stream(*handle->state, r, !(pool & kKeepSettings), kDropRows);
@@ -204,6 +208,23 @@ trace::ShownStream shown(const GX_STREAM* handle) {
           stream->connection, stream->buffered_write, stream->logfile_only};
 }
 
+// Of an older stream specification. Those that rest go at once, those in use when they are freed.
+void end_old_streams(Request& r) {
+  const std::vector<GX_STREAM*> streams = r.connection().streams;
+  for (GX_STREAM* stream : streams) {
+    if (find_stream(stream)) {
+      stream->state->is_stale = true;
+    } else {
+      destroy(stream, r);
+    }
+  }
+}
+void end_resting_streams(GX_CONNECTION* handle) {
+  if (!handle->state->own_pool_size) return;
+  Request r(handle);
+  end_old_streams(r);
+}
+
 const bool hooks_are_set = [] {
   refusal_hooks.by_stream = keep_refusal;
   connection_hooks.before_commit = before_commit;
@@ -212,6 +233,7 @@ const bool hooks_are_set = [] {
   connection_hooks.before_end = before_end;
   connection_hooks.move_streams = move_streams;
   connection_hooks.end_streams = end_streams;
+  connection_hooks.end_resting_streams = end_resting_streams;
   trace::handles.stream = shown;
   return true;
 }();
@@ -249,13 +271,12 @@ int32_t get_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
   });
 }
 
-// Streams that rest go at once, those in use when they are freed.
 int32_t set_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
   return any_request(handle, [&](Request& r) {
     if (!spec) return GXE_NULL_POINTER;
     if (r.driver()) {
       const int32_t status = r.driver()->set_stream_spec(spec);
-      if (!status) r.connection().pool_size = spec->pool_size;
+      if (!status) r.connection().own_pool_size = spec->pool_size;
       return status;
     }
     const int32_t status =
@@ -263,15 +284,8 @@ int32_t set_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
                spec->max_array_size, spec->attribute_bytes, spec->shape_point_bytes,
                spec->blob_byte, spec->max_bytes_per_blob, spec->pool_size, spec->extra_value);
     if (status == GXE_NETWORK_IO) return status;
-    r.connection().pool_size = spec->pool_size;
-    const std::vector<GX_STREAM*> streams = r.connection().streams;
-    for (GX_STREAM* stream : streams) {
-      if (find_stream(stream)) {
-        stream->state->is_stale = true;
-      } else {
-        destroy(stream, r);
-      }
-    }
+    r.connection().own_pool_size = spec->pool_size;
+    end_old_streams(r);
     return status;
   });
 }

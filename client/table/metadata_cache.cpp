@@ -211,7 +211,7 @@ int32_t find_names(GX_CONNECTION* handle) {
   int32_t status = GXE_SUCCESS;
   if (connection.databases.current.empty()) status = GX_connection_get_databaseW(handle, name);
   // In BigQuery what stands before a table belongs to the database.
-  if (!status && connection.dbms_id != kBigquery && connection.facts.default_schema.empty())
+  if (!status && connection.dbms_id != kBigquery && connection.default_schema.empty())
     status = GX_connection_get_default_schemaW(handle, name);
   return status;
 }
@@ -230,7 +230,7 @@ int32_t find_key(GX_CONNECTION* handle, const WChar* table, Text* key) {
   if (status) return status;
   key->assign(std::begin(signature), std::end(signature));
   for (const Text* part : {&connection.user, &connection.acts_for, &connection.databases.current,
-                           &connection.facts.default_schema})
+                           &connection.default_schema})
     key->append(*part).append(1, u'\0');
   Text name(view(table));
   if (connection.dbms_id == kBigquery) std::erase(name, u'`');

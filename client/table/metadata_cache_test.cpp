@@ -30,7 +30,7 @@ class Cloud : public ScriptedConnection {
       : ScriptedConnection(script) {
     state().dbms_id = dbms;
     state().databases.current = u"GIS";
-    state().facts.default_schema = schema;
+    state().default_schema = schema;
     state().column_names = {128, 128};
     EXPECT_EQ(GXS_cdw_mdcache_open(handle()), 0);
   }

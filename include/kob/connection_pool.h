@@ -2,7 +2,9 @@
  * The pool of the process: connections that wait to be used again, since opening one takes long. An
  * application parks one with GX_connection_release_to_pool in place of freeing it. A later
  * GX_connection_create with the same texts gets it, and GX_connection_acquire_from_pool gives the
- * parked handle a connection again. Connections to SQLite are never pooled.
+ * parked handle a connection again. Whoever gets one finds it as a new one: what the user before
+ * him has set, locked or left in an open transaction is gone. Connections to SQLite are never
+ * pooled.
  *
  * There is a pool from the start when KOB_CONNPOOL_MAXCONNS is set (KOB_CONNPOOL_IDLETIME: seconds,
  * 300 when unset). All functions but the first give GXE_POOL_NOT_FOUND without one.

@@ -170,7 +170,7 @@ void Backend::hear_end(PGresult* answer) {
     num_changed_ = 0;
     std::from_chars(digits.data(), digits.data() + digits.size(), num_changed_);
     num_changed_ever_ += num_changed_;
-  } else if (is("DISCARD ALL") || is("DEALLOCATE")) {
+  } else if (is("DISCARD ALL") || is("DEALLOCATE ALL")) {
     forgotten_.clear();
     ++num_purges_;
   } else if (act_ == Act::kCommit && is_inside_ && is("ROLLBACK")) {

@@ -479,9 +479,12 @@ bool make_server_tables(Database& database) {
   return database.run(in_own_path(sql + finish_sql()).c_str());
 }
 
+int32_t listen_for_changes(Session& s) {
+  return s.database.is_standby() ? GXE_SUCCESS : s.run("LISTEN kob_store");
+}
+
 int32_t open_catalogue(Session& s) {
-  if (!s.database.is_standby())
-    if (int32_t status = s.run("LISTEN kob_store")) return status;
+  if (int32_t status = listen_for_changes(s)) return status;
   if (!is_there(s)) {
     const int32_t status = s.heed(GXE_SUCCESS);
     return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;

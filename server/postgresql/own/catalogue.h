@@ -19,6 +19,9 @@ bool has_format(Session& s, int32_t format);
 // message.
 int32_t check_format(Session& s, int32_t format, std::u16string_view what);
 
+// Others tell what they have committed. On a standby nobody can.
+int32_t listen_for_changes(Session& s);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_CATALOGUE_H_

@@ -2,13 +2,14 @@
 #include <algorithm>
 #include <array>
 
+#include "own/catalogue.h"
 #include "own/privileges.h"
 #include "own/release.h"
 #include "own/versioned_tables.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/session/transactions.h"
 #include "server/store/tables/relations.h"
-#include "server/store/versions/branches.h"
 
 namespace kob::store {
 namespace {
@@ -107,13 +108,30 @@ int32_t test_connection(Session& s) {
 
 // The connection rests until somebody else takes it, who must find nothing of this user.
 int32_t release_connection(Session& s) {
-  end_branch_session(s);
-  s.database.roll_back();
-  s.forget_tables();
+  // Rows that were refused while nobody could be told.
+  if (s.copy_failure && !s.database.in_transaction()) return std::exchange(s.copy_failure, 0);
+  end_transaction(s);
+  // Else they would bring back locks that are free.
+  if (!s.lock_changes.are_settled()) return GXE_LOCK_CONFLICT;
   if (int32_t status = s.locks.free_all()) return status;
-  if (int32_t status = s.run("DISCARD TEMP; RESET ALL; SELECT pg_advisory_unlock_all()"))
+  // What DISCARD ALL takes away, but for the statements that the server has prepared: the next
+  // client wants them as well. The role comes first, since others may not do the rest.
+  if (int32_t status = s.run(
+          "RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; CLOSE ALL; UNLISTEN *; DISCARD "
+          "TEMP; DISCARD SEQUENCES"))
     return status;
+  std::string prepared;
+  {
+    Statement row = s.database.prepare(
+        "SELECT '', pg_advisory_unlock_all() UNION ALL SELECT name, NULL FROM "
+        "pg_catalog.pg_prepared_statements WHERE from_sql");
+    for (row.step(); row.step();) prepared += "DEALLOCATE " + quoted(row.text(0)) + ";";
+    if (!row.is_done()) return s.dbms_error();
+  }
+  if (int32_t status = s.run(prepared.c_str())) return status;
   if (Failure failure = s.database.set_up()) return s.dbms_error(std::move(failure));
+  if (int32_t status = listen_for_changes(s)) return status;
+  s.forget_client();
   return s.presence.hold_place() ? GXE_SUCCESS : s.dbms_error();
 }
 

@@ -4,7 +4,7 @@
 #include "own/catalogue.h"
 #include "own/release.h"
 #include "server/store/session/commands.h"
-#include "server/store/versions/branches.h"
+#include "server/store/session/transactions.h"
 
 namespace kob::store {
 namespace {
@@ -80,8 +80,9 @@ void get_database_time(Session& s) {
 
 // The connection rests until somebody else takes it, whose sets of keys are others.
 int32_t release_connection(Session& s) {
-  end_branch_session(s);
+  end_transaction(s);
   s.locks.free_all();
+  s.forget_client();
   return change_catalogue(s, "DELETE FROM temp.kob_keys");
 }
 

@@ -4,6 +4,7 @@
 
 #include "server/store/session/transactions.h"
 #include "server/store/streams/streams.h"
+#include "server/store/versions/branches.h"
 
 namespace kob::store {
 
@@ -34,6 +35,13 @@ int32_t Session::heed(int32_t status) {
   lock_changes.settle(*this);
   database.forget_failure();  // it tries again with the next command
   return told;
+}
+
+void Session::forget_client() {
+  end_branch_session(*this);  // of the streams, too
+  static_cast<LeftByClient&>(*this) = {};
+  forget_tables();
+  forget_error();
 }
 
 void Session::undo(bool inside) {

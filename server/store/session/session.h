@@ -70,7 +70,31 @@ struct KnownLine {
   std::vector<int64_t> ids;
 };
 
-class Session : public server::Session, public Kept {
+// What a client has set or left behind. Whoever gets the connection after him begins with a new one
+// (Session::forget_client): all that he could find of the other belongs here.
+struct LeftByClient {
+  int32_t autocommit = 0;      // after so many changed rows the server commits by itself
+  int64_t changed_rows = 0;    // since the last commit
+  int32_t lost_commit = 0;     // until the client begins anew or rolls back
+  bool has_undone = false;     // the last rollback anything
+  int32_t copy_failure = 0;    // of a load that ended while nobody could be told
+  double wanted_moment = 0;    // that the next transaction shall have (archives.h)
+  bool is_wanted_now = false;  // in the open one, so that no later one gets it
+  BranchSession branch;
+  TreeCompression last_compression;
+  // The last row that he has inserted into each table.
+  std::map<std::string, int64_t, LessIgnoringCase> last_ids;
+  std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream
+  struct {
+    int64_t rows = 0;    // that the last statement of a stream has written
+    int32_t kept = 0;    // the raster of the row, which takes what is new
+    int32_t shared = 0;  // ... of which other rows have their part: this one gets a copy
+  } raster_update;
+  std::unordered_map<int32_t, OpenLog> logs;  // by the handles that he has
+  int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
+};
+
+class Session : public server::Session, public Kept, public LeftByClient {
  public:
   using server::Session::Session;
   ~Session() override;  // what was not committed is rolled back
@@ -127,6 +151,9 @@ class Session : public server::Session, public Kept {
     return status;
   }
 
+  // When the connection rests. Transaction and locks have ended.
+  void forget_client();
+
   // After a rollback: what was made may be gone.
   void forget_tables() {
     layers.clear();
@@ -141,9 +168,6 @@ class Session : public server::Session, public Kept {
   LockChanges lock_changes;
   Database database;
   int64_t num_commands = 0;  // that were served, with the present one
-  int32_t autocommit = 0;    // after so many changed rows the server commits by itself
-  int64_t changed_rows = 0;  // since the last commit
-  int32_t lost_commit = 0;   // until the client begins anew or rolls back
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
@@ -154,20 +178,16 @@ class Session : public server::Session, public Kept {
   Remembered<std::shared_ptr<const std::vector<RasterColumn>>> rasters_of_tables;
   // What streams see of tables with versions, see state_lines.h.
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
-  int64_t num_undone = 0;   // rollbacks, also of a part
-  bool has_undone = false;  // the client's last rollback anything
+  int64_t num_undone = 0;  // rollbacks, also of a part
   // Another one whenever tables may have other names, by whomever: what goes by a name that a
   // client gave before may mean another table now.
   int64_t names_stamp = 0;
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   KnownLine known_line;
-  TreeCompression last_compression;
-  BranchSession branch;
   KnownEdits known_edits;
-  // For archives (archives.h): the moment of this transaction, the one that the next shall have,
-  // the command that has kept it, and the rows whose history is yet to be written, by registration.
-  double moment = 0, wanted_moment = 0;
-  bool is_wanted_now = false;  // in the open transaction, so that no later one gets it
+  // For archives (archives.h): the moment of this transaction, the command that has kept it, and
+  // the rows whose history is yet to be written, by registration.
+  double moment = 0;
   int64_t moment_kept = 0;
   std::unordered_map<int32_t, RowRanges> archive_loads;
   int64_t schema_version = 0;
@@ -177,19 +197,8 @@ class Session : public server::Session, public Kept {
   // of a table with an archive.
   int32_t silent_layer = 0, silent_archive = 0;
   bool copies = false;                               // a transaction is open that no client began
-  int32_t copy_failure = 0;                          // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
-  // The last row that this client has inserted into each table.
-  std::map<std::string, int64_t, LessIgnoringCase> last_ids;
-  std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream
-  struct {
-    int64_t rows = 0;    // that the last statement of a stream has written
-    int32_t kept = 0;    // the raster of the row, which takes what is new
-    int32_t shared = 0;  // ... of which other rows have their part: this one gets a copy
-  } raster_update;
-  std::unordered_map<int32_t, OpenLog> logs;  // by the handles that clients have
-  int32_t last_log = 0;
-  int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
+  int32_t last_log = 0;  // no handle comes again, since streams may still have it
 
  private:
   void run(Command command, Serve serve) override;

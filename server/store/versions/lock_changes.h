@@ -41,6 +41,7 @@ class LockChanges {
   // others hold the locks too long or the way to them is cut, is tried again with the next command:
   // else tables and versions would stay claimed until the session ends.
   void settle(Session& s);
+  bool are_settled() const { return changes_.empty() && due_.empty(); }
 
  private:
   struct Change {
