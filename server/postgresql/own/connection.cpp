@@ -123,7 +123,7 @@ int32_t release_connection(Session& s) {
   std::string prepared;
   {
     Statement row = s.database.prepare(
-        "SELECT '', pg_advisory_unlock_all() UNION ALL SELECT name, NULL FROM "
+        "SELECT '', pg_catalog.pg_advisory_unlock_all() UNION ALL SELECT name, NULL FROM "
         "pg_catalog.pg_prepared_statements WHERE from_sql");
     for (row.step(); row.step();) prepared += "DEALLOCATE " + quoted(row.text(0)) + ";";
     if (!row.is_done()) return s.dbms_error();
