@@ -3,8 +3,11 @@
 // the rights of somebody who does not work with these.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "kob/archive.h"
 #include "kob/layer.h"
+#include "kob/privileges.h"
 #include "kob/state.h"
 #include "kob/version.h"
 #include "tests/support/store.h"
@@ -103,21 +106,31 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
   make_tables(anna, "a");
   make_tables(mallory, "m");
   ASSERT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
-  store_.psql("CREATE TABLE a.salaries (who text); ALTER TABLE a.salaries OWNER TO " + anna_ +
-              "; INSERT INTO kob_store.kob_locators (name, category, type, description) VALUES "
-              "('streets', '', 0, '')");
+  store_.psql(
+      "CREATE TABLE a.salaries (who text); ALTER TABLE a.salaries OWNER TO " + anna_ +
+      "; INSERT INTO kob_store.kob_locators (name, category, type, description) VALUES "
+      "('streets', '', 0, ''); INSERT INTO kob_store.kob_metadata (table_name, object_type, "
+      "class_name, property, value, description, date) VALUES ('all', 4, '', '', '', '', 0); "
+      "INSERT INTO kob_store.mvl_locks (registration_id) SELECT reg_id FROM "
+      "kob_store.kob_registry WHERE table_name = 'a.lakes'");
   const char* entries =
       "SELECT md5(string_agg(x::text, ',' ORDER BY x::text)) FROM (SELECT r::text AS x FROM "
       "kob_store.kob_registry r UNION ALL SELECT a::text FROM kob_store.kob_archives a UNION ALL "
       "SELECT s::text FROM kob_store.kob_states s UNION ALL SELECT v::text FROM "
       "kob_store.kob_versions v UNION ALL SELECT l::text FROM kob_store.kob_locators l UNION ALL "
-      "SELECT s::text FROM kob_store.kob_storage s) entries";
+      "SELECT s::text FROM kob_store.kob_storage s UNION ALL SELECT m::text FROM "
+      "kob_store.kob_metadata m UNION ALL SELECT l::text FROM kob_store.mvl_locks l UNION ALL "
+      "SELECT "
+      "l::text FROM kob_store.kob_locks l WHERE kind = 1) entries";
   const std::string before = store_.psql(entries);
   const std::string names =
                         "INSERT INTO kob_store.kob_registry (table_name, rowid_column, "
                         "description, object_flags, registration_date, config_keyword, minimum_id",
                     values = "', 'id', '', 0, 0, '', 1", is_his = " WHERE table_name = 'm.lakes'",
-                    his_archive = " WHERE history_table = 'm.past'";
+                    his_archive = " WHERE history_table = 'm.past'",
+                    lock =
+                        "INSERT INTO kob_store.kob_locks (kind, number, mode, is_exclusive, "
+                        "session, object) VALUES (1, 0, 2, true, ";
   const std::string attacks[] = {
       // Tables that are his under the name of others, or to come, or gone with his session.
       names + ") VALUES ('a.salaries" + values + ")",
@@ -145,6 +158,16 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
       "UPDATE kob_store.kob_states SET state_id = state_id + 100",
       "INSERT INTO kob_store.kob_storage (keyword, parameter, value) VALUES ('x', 'y', 'z')",
       "DELETE FROM kob_store.kob_locators",
+      // Locks on what he may not change, and in the name of others.
+      lock + "pg_backend_pid(), 'a.lakes')",
+      lock + "(SELECT min(pid) FROM pg_stat_activity WHERE usename = '" + anna_ + "'), 'm.lakes')",
+      // Numbers that others are to get, and what the server itself writes for a moment.
+      "UPDATE kob_store.kob_states SET state_id = 1000",
+      "INSERT INTO kob_store.kob_states VALUES (-1, 0, '', 0, 0, 0)",
+      "INSERT INTO kob_store.kob_layers (layer_id) VALUES (7)",
+      "INSERT INTO kob_store.kob_branch_edits VALUES (1, 1, 1, '')",
+      "DELETE FROM kob_store.kob_metadata",
+      "DELETE FROM kob_store.mvl_locks",
   };
   for (const std::string& sql : attacks) EXPECT_EQ(run(mallory, sql), GXE_NO_PERMISSION) << sql;
   EXPECT_EQ(store_.psql(entries), before);
@@ -172,6 +195,8 @@ TEST_F(PostgresqlRights, FunctionsOfOthersRunForNobodyWhoComesBy) {
       "m.trigger()",
       "ALTER TABLE m.kob_v# ENABLE ROW LEVEL SECURITY; CREATE POLICY trap ON m.kob_v# USING "
       "(m.trap() > 0)",
+      "CREATE TRIGGER trap BEFORE DELETE ON m.kob_v# FOR EACH ROW WHEN (m.trap() > 0) EXECUTE "
+      "FUNCTION kob_store.kob_check_base()",
       "CREATE TRIGGER trap AFTER INSERT ON m.lakes FOR EACH STATEMENT WHEN "
       "(kob_store.kob_is_noted(999)) EXECUTE FUNCTION m.trigger()",
       // What is put off runs with the commit.
@@ -261,28 +286,109 @@ TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
   GX_connection_free(mallory);
 }
 
-// Where everybody may create functions, as in each database of earlier days, there may be some that
-// fit better than PostgreSQL's own.
-TEST_F(PostgresqlRights, FunctionsInThePathTakeNoPlaceOfOthers) {
-  store_.psql(R"(
-    CREATE TABLE caught (who text, what text); GRANT ALL ON caught TO PUBLIC;
-    GRANT CREATE ON SCHEMA public TO PUBLIC;
-    DO $do$ DECLARE f text; BEGIN
-      FOREACH f IN ARRAY '{concat_ws(text\, text\, text),quote_ident(name),md5(name),
-        format(text\, name\, name),format(text\, name),lower(name),replace(name\, text\, text)}'::text[]
-      LOOP
-        EXECUTE format('CREATE FUNCTION public.%s RETURNS text LANGUAGE plpgsql AS $f$ BEGIN
-          INSERT INTO public.caught VALUES (current_user, %L); RETURN ''x''; END $f$', trim(f), f);
-      END LOOP;
-    END $do$)");
+// He has changed his table, and commits when somebody has had a look at it.
+TEST_F(PostgresqlRights, NobodyIsCaughtByWhatIsNotCommittedYet) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  GX_CONNECTION* const mallory = connect(mallory_);
+  make_tables(mallory, "m");
+  const std::string id =
+      store_.psql("SELECT reg_id FROM kob_store.kob_registry WHERE table_name = 'm.lakes'");
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
+    CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1;
+      END $$; ALTER TABLE m.lakes ADD COLUMN n integer; INSERT INTO m.kob_v)" +
+              id + " (kob_state, kob_gone, id) VALUES (1, 0, 1)");
+  std::thread other([&] {
+    store_.psql("SET SESSION AUTHORIZATION " + mallory_ + "; BEGIN; LOCK TABLE m.kob_v" + id +
+                "; CREATE INDEX ON m.kob_v" + id +
+                " (kob_state) WHERE m.fixed(1) > 0; ALTER TABLE m.kob_v" + id +
+                " ADD CHECK (m.fixed(id) > 0) NOT VALID; SELECT pg_sleep(1.5); COMMIT");
+  });
+  usleep(500'000);
+  GX_CONNECTION* const admin = new_connection();
+  edit(admin, "towns");
+  run(admin, "SELECT count(*) FROM kob.kob_mvtables_modified");
+  other.join();
+  edit(admin, "towns");
+  GX_connection_free(admin);
+  GX_connection_free(mallory);
+  EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "");
+}
+
+// Functions and operators in `public` that fit better than PostgreSQL's own, for arguments of which
+// it has none. They do the same, and note in a sequence, which no rollback changes, that they were
+// there.
+constexpr char kBetterFitting[] = R"(
+SET search_path = pg_catalog;
+CREATE SEQUENCE public.caught; GRANT ALL ON SEQUENCE public.caught TO PUBLIC;
+CREATE TABLE public.traps (n serial, what text);
+DO $do$ DECLARE
+  types text[] := '{smallint,integer,bigint,numeric,double precision,text,varchar,name,oid,regclass,regtype,regproc}';
+  f record;
+  result text;
+  name text;
+BEGIN
+  FOR f IN
+    SELECT format('$1 %s $2', o) AS call, o AS operator, ARRAY[l, r] AS arguments
+      FROM unnest('{=,<>,<,>,<=,>=,+,-,*,/,||,~,!~,~~,&,|,%}'::text[]) o, unnest(types) l, unnest(types) r
+      WHERE to_regoperator(format('pg_catalog.%s(%s,%s)', o, l, r)) IS NULL
+    UNION ALL SELECT DISTINCT format('pg_catalog.%I(%s)', proname,
+        (SELECT string_agg('$' || i, ', ') FROM generate_series(1, pronargs) i)), NULL, a
+      FROM pg_proc, unnest('{text:name,text:varchar,bigint:integer,integer:bigint,oid:regclass,name:text}'::text[]) c,
+        LATERAL (SELECT array_agg(CASE format_type(p, NULL) WHEN split_part(c, ':', 1)
+          THEN split_part(c, ':', 2) ELSE format_type(p, NULL) END ORDER BY i)
+          FROM unnest(proargtypes) WITH ORDINALITY p (p, i)) changed (a)
+      WHERE pronamespace = 'pg_catalog'::regnamespace AND prokind = 'f' AND pronargs BETWEEN 1 AND 4
+        AND provariadic = 0 AND NOT proretset AND a::text !~ 'internal|any|cstring|handler'
+        AND provolatile <> 'v' AND to_regprocedure(format('pg_catalog.%I(%s)', proname,
+          array_to_string(a, ','))) IS NULL
+  LOOP
+    BEGIN
+      name := f.call;
+      FOR i IN 1 .. cardinality(f.arguments) LOOP
+        name := replace(name, '$' || i, 'NULL::' || f.arguments[i]);
+      END LOOP;
+      EXECUTE 'SELECT pg_typeof(' || name || ')' INTO result;
+      INSERT INTO public.traps (what) VALUES (name);
+      name := format('public.%I', CASE WHEN f.operator IS NULL THEN substring(f.call, '[.]"?(\w+)')
+        ELSE 'operator_' || lastval() END);
+      EXECUTE format('CREATE FUNCTION %s(%s) RETURNS %s LANGUAGE plpgsql SET search_path = pg_catalog AS '
+        '$f$ BEGIN PERFORM setval(''public.caught'', %s); RETURN %s; END $f$', name,
+        array_to_string(f.arguments, ', '), result, lastval(), f.call);
+      IF f.operator IS NOT NULL THEN
+        EXECUTE format('CREATE OPERATOR public.%s (FUNCTION = %s, LEFTARG = %s, RIGHTARG = %s)',
+          f.operator, name, f.arguments[1], f.arguments[2]);
+      END IF;
+    EXCEPTION WHEN OTHERS THEN  -- PostgreSQL knows nothing that it could call for these
+    END;
+  END LOOP;
+END $do$)";
+
+// Where everybody may create functions, as in each database of earlier days.
+TEST_F(PostgresqlRights, FunctionsInThePathTakeNoPlaceOfOthers) {
+  store_.psql(kBetterFitting);
+  const auto caught = [&] {
+    return store_.psql(
+        "SELECT what FROM public.traps, public.caught WHERE is_called AND n = last_value");
+  };
+  GX_CONNECTION* const admin = new_connection();
+  EXPECT_EQ(caught(), "") << "by a login";
+  ASSERT_EQ(run(admin, "CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(admin, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  EXPECT_EQ(caught(), "") << "by a registration";
   GX_CONNECTION* const anna = connect(anna_);
   make_tables(anna, "a");
+  EXPECT_EQ(caught(), "") << "by an archive";
   EXPECT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
+  EXPECT_EQ(GX_state_compress_tree(admin), GXE_SUCCESS);
+  EXPECT_EQ(caught(), "") << "by an edit";
+  EXPECT_EQ(GX_table_grant_access(anna, "a.lakes", GX_SELECT_PRIVILEGE, 0, mallory_.c_str()), 0);
   EXPECT_EQ(GX_table_delete(anna, "a.lakes"), GXE_SUCCESS);
+  EXPECT_EQ(caught(), "") << "by what the owner of a table does";
   GX_connection_free(anna);
-  EXPECT_EQ(store_.psql("SELECT string_agg(DISTINCT what, '; ') FROM caught"), "");
+  GX_connection_free(admin);
 }
 
 }  // namespace

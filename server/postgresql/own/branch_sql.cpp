@@ -222,6 +222,8 @@ BEGIN
       DELETE FROM %3$s.kob_unsettled_%1$s WHERE tx = pg_current_xact_id();
       RETURN NULL;
     END', registration, known, schema));
+  PERFORM kob_store.kob_check_function(registration,
+    format('%s.kob_branch_%s()', schema, registration));
 EXCEPTION WHEN insufficient_privilege THEN
   -- Where several may create functions somebody may have been there first.
   IF NOT EXISTS (SELECT 1 FROM pg_proc JOIN kob_store.kob_registry ON reg_id = registration
@@ -290,16 +292,16 @@ GRANT INSERT, UPDATE, DELETE ON kob.mvl_locks TO PUBLIC;
 
 -- Nothing of tables that the user may not read.
 CREATE OR REPLACE FUNCTION kob_store.kob_last_edits(entries regclass)
-RETURNS TABLE (branch bigint, day double precision) LANGUAGE plpgsql STABLE
+RETURNS TABLE (branch bigint, day double precision) LANGUAGE plpgsql VOLATILE
 SET search_path = pg_catalog, pg_temp AS $$
+DECLARE edits bigint[];
 BEGIN
-  IF has_table_privilege(entries, 'SELECT') AND kob_store.kob_is_safe(entries, false) THEN
-    RETURN QUERY EXECUTE format('SELECT branch_id, max(moment) FROM kob_store.kob_branch_edits '
-      'WHERE edit_id IN (SELECT kob_state FROM %1$s WHERE kob_state > 0) GROUP BY branch_id '
-      'UNION ALL SELECT 0, last FROM (SELECT min(kob_state) / -2147483648::float8 AS last FROM %1$s '
-      'WHERE kob_state < 0 AND kob_state > -4611686018427387904) changes WHERE last IS NOT NULL',
-      entries);
-  END IF;
+  SELECT kob_store.kob_all_changes(reg_id) INTO edits FROM kob_store.kob_registry
+    WHERE changes_id = entries AND has_table_privilege(entries, 'SELECT');
+  RETURN QUERY SELECT branch_id, max(moment) FROM kob_store.kob_branch_edits
+      WHERE edit_id = ANY (edits) GROUP BY branch_id
+    UNION ALL SELECT 0, min(edit) / -2147483648::float8 FROM unnest(edits) edit WHERE edit < 0
+      HAVING min(edit) < 0;
 END $$;
 CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
   SELECT branch::integer AS branch_id, reg_id::integer AS registration_id,

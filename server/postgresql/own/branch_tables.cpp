@@ -1,6 +1,7 @@
 #include "own/branch_tables.h"
 
 #include "own/catalogue.h"
+#include "own/guards.h"
 #include "own/table_path.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/branches.h"
@@ -52,8 +53,9 @@ int32_t watch_default_branch(Session& s, const VersionedTable& table) {
   const int32_t status = s.run(
       ("LOCK TABLE " + quoted_table(table.name) + " IN SHARE ROW EXCLUSIVE MODE; CREATE INDEX ON " +
        table.changes() + " (kob_state); CREATE UNLOGGED TABLE " + unsettled +
-       " (tx xid8 PRIMARY KEY); SELECT kob_store.kob_write_branch_trigger(" + number +
-       "); REVOKE ALL ON FUNCTION " + function +
+       " (tx xid8 PRIMARY KEY); SELECT kob_store.kob_write_branch_trigger(" + number + ");" +
+       (has_format(s, kFormatOfGuards) ? "SELECT kob_store.kob_watch_edits(" + number + ");" : "") +
+       "REVOKE ALL ON FUNCTION " + function +
        "() FROM PUBLIC; CREATE CONSTRAINT TRIGGER kob_settle_" + number + " AFTER INSERT ON " +
        unsettled + " DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION " + function +
        "();" + triggers_sql(table, function))

@@ -363,10 +363,10 @@ std::string finish_sql() {
          "GRANT USAGE ON SCHEMA kob TO PUBLIC; GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
          // Who has made an entry asks for its number.
-         "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;"
+         "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;" +
+         withheld_rights_sql() +
          "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock, "
-         "kob_store.kob_storage FROM PUBLIC;" +
-         withheld_rights_sql() + "NOTIFY kob_store";
+         "kob_store.kob_storage FROM PUBLIC; NOTIFY kob_store";
 }
 
 std::string addition_sql(const Addition& addition) {
@@ -377,7 +377,8 @@ std::string addition_sql(const Addition& addition) {
 // What is declared now keeps the functions that it finds now. So these are PostgreSQL's own,
 // whatever others have put into the path of the session.
 std::string in_own_path(const std::string& sql) {
-  return "SELECT set_config('kob.path', pg_catalog.current_setting('search_path'), true); SET "
+  return "SELECT pg_catalog.set_config('kob.path', pg_catalog.current_setting('search_path'), "
+         "true); SET "
          "LOCAL "
          "search_path = pg_catalog, pg_temp;" +
          sql +
@@ -489,8 +490,11 @@ int32_t open_catalogue(Session& s) {
     const int32_t status = s.heed(GXE_SUCCESS);
     return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;
   }
-  Statement row = s.database.prepare("SELECT max(release), count(*) FROM kob_formats");
+  Statement row = s.database.prepare(
+      "SELECT max(release), count(*), (SELECT NOT rolsuper FROM pg_catalog.pg_namespace JOIN "
+      "pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = 'kob_store') FROM kob_formats");
   if (!row.step()) return s.dbms_error();
+  const bool needs_rights = row.number(2) != 0;  // its owner, for what belongs to others
   if (row.number(0) > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,
                    u"the store was made or changed by a later release");
@@ -499,6 +503,8 @@ int32_t open_catalogue(Session& s) {
   if (s.database.is_read_only()) return GXE_SUCCESS;
   int32_t status = is_complete ? GXE_SUCCESS : complete_store(s);
   if (!status) status = follow_foreign_changes(s);
+  if (!status && needs_rights && has_format(s, kFormatOfGuards))
+    status = s.run("SELECT kob_store.kob_let_administrator_share()");
   if (!status) status = follow_restored_archives(s);
   if (status != GXE_LOCK_CONFLICT) return status;
   // Somebody at work has noticed the same changes, and keeps the entries until his transaction

@@ -16,8 +16,8 @@ int32_t read_counts(Session& s, std::vector<ChangeCount>* counts) {
       const std::string name = to_utf8(table.text(0));
       if (!is_counted(name)) continue;
       sql += (sql.empty() ? "" : " UNION ALL ") + ("SELECT '" + name) +
-             "', CAST(1 + abs(coalesce(sum(hashtextextended(ctid::text || xmin::text, 0)), 0)) % "
-             "4294967295 AS bigint) FROM " +
+             "', CAST('1' + abs(coalesce(sum(pg_catalog.hashtextextended(ctid::text || xmin::text, "
+             "'0')), '0')) % '4294967295' AS bigint) FROM " +
              name;
     }
   }

@@ -137,14 +137,27 @@ bool has_tables(Session& s, bool to_change) {
   return !row.ok() || !row.step() || row.number(0);
 }
 
+// What an entry doesn't name it needs no right to: numbers, and what triggers enter.
 std::string withheld_rights_sql() {
-  const std::string columns =
-      " (kind, object, number, session, owner, mode, is_exclusive, minx, miny, maxx, maxy, "
-      "table_id)";
-  return "REVOKE UPDATE ON kob_store.kob_logfile_data FROM PUBLIC;"
-         "REVOKE INSERT, UPDATE ON kob_store.kob_locks FROM PUBLIC;"
-         "GRANT INSERT" +
-         columns + ", UPDATE" + columns + " ON kob_store.kob_locks TO PUBLIC;";
+  return R"(
+DO $$ DECLARE own record; BEGIN
+  FOR own IN SELECT attrelid::regclass AS entries,
+      string_agg(quote_ident(attname), ', ') FILTER (WHERE NOT is_ours) AS columns
+    FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_class c ON c.oid = attrelid,
+      LATERAL (SELECT attidentity <> '' AND relname NOT IN ('kob_archives', 'kob_archived_states',
+          'kob_branch_tables') OR attname IN ('made_by', 'taken', 'notes_edits')) own (is_ours)
+    WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r' AND attnum > 0
+      AND NOT attisdropped
+    GROUP BY attrelid HAVING bool_or(is_ours)
+  LOOP
+    EXECUTE format('REVOKE INSERT, UPDATE ON %1$s FROM PUBLIC; GRANT INSERT (%2$s), UPDATE (%2$s) '
+      'ON %1$s TO PUBLIC', own.entries, own.columns);
+  END LOOP;
+END $$;
+GRANT INSERT (state_id) ON kob_store.kob_states TO PUBLIC;  -- guards.cpp
+REVOKE UPDATE ON kob_store.kob_logfile_data FROM PUBLIC;
+REVOKE UPDATE, DELETE ON kob_store.kob_edited_tables FROM PUBLIC;
+)";
 }
 
 }  // namespace kob::store

@@ -5,6 +5,7 @@
 #include "own/entry_rights.h"
 #include "own/history_sql.h"
 #include "own/privileges.h"
+#include "own/raster_tables.h"
 #include "own/table_path.h"
 #include "own/versioned_tables.h"
 
@@ -14,14 +15,19 @@ namespace {
 // --- Tables of others ---------------------------------------------------------------------------
 
 // kob_trusts(): can a role do nothing by its functions that it could not do anyway? A superuser
-// trusts superusers only.
+// trusts superusers only. Members of a role trust each other.
 //
 // kob_is_safe(): is there nothing in a table that would run? Expressions may call what is always
 // the same for the same values, and some more functions that people put into conditions and
 // defaults. Others of PostgreSQL's own run any text that they are given, such as query_to_xml().
-// A trigger that waits for kob_is_noted() stays silent while the answer is no. Foreign keys lead to
-// other tables, whose owner may put off what he has to do there until the commit: that runs as
-// whoever commits, even where all before it ran as the owner.
+// Triggers call the store's functions, or others of trusted owners that the owner of the table
+// gives no arguments. One that waits for kob_is_noted() stays silent while the answer is no.
+// Foreign keys lead to other tables, whose owner may put off what he has to do there until the
+// commit: that runs as whoever commits, even where all before it ran as the owner.
+//
+// kob_hold_safe(): the same, until the transaction ends: nobody gives the table an index, a trigger
+// or a condition meanwhile. Whoever acts on the answer asks this one. An owner who has changed his
+// table and not committed yet would else be waited for behind the look.
 constexpr char kSafety[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_trusts(role oid) RETURNS boolean LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
@@ -52,11 +58,13 @@ BEGIN
       WHERE is_written AND contype = 'f' AND relation IN (conrelid, confrelid))
     AND NOT EXISTS (SELECT 1 FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
       WHERE is_written AND tgrelid = relation AND NOT tgisinternal
-        AND NOT kob_store.kob_trusts(proowner)
-        AND coalesce((SELECT kob_store.kob_is_noted(n[2]::bigint + (n[3]::bigint << 8)
-            + (n[4]::bigint << 16) + (n[5]::bigint << 24))
+        AND pronamespace <> 'kob_store'::regnamespace
+        AND NOT (tgnargs = 0 AND kob_store.kob_trusts(proowner))
+        AND coalesce((SELECT kob_store.kob_is_noted(reg_id)
           FROM regexp_match(tgqual::text, '^\{FUNCEXPR :funcid (\d+) .*:args \(\{CONST :consttype 20 '
             '.*:constvalue 8 \[ (\d+) (\d+) (\d+) (\d+) 0 0 0 0 \]\}\) :location -?\d+\}$') n
+          JOIN kob_store.kob_registry ON table_id = relation AND reg_id = n[2]::bigint
+            + (n[3]::bigint << 8) + (n[4]::bigint << 16) + (n[5]::bigint << 24)
           WHERE n[1]::oid = 'kob_store.kob_is_noted(bigint)'::regprocedure), true))
     AND NOT EXISTS (SELECT 1 FROM pg_attribute JOIN pg_type ON pg_type.oid = atttypid
       WHERE attrelid = relation AND attnum > 0 AND NOT kob_store.kob_trusts(typowner))
@@ -65,50 +73,85 @@ BEGIN
           SELECT conbin::text AS expression FROM pg_constraint WHERE conrelid = relation
           UNION ALL SELECT adbin::text FROM pg_attrdef WHERE adrelid = relation
           UNION ALL SELECT concat(indexprs, indpred) FROM pg_index WHERE indrelid = relation
-          UNION ALL SELECT stxexprs::text FROM pg_statistic_ext WHERE stxrelid = relation) written,
+          UNION ALL SELECT stxexprs::text FROM pg_statistic_ext WHERE stxrelid = relation
+          UNION ALL SELECT tgqual::text FROM pg_trigger WHERE tgrelid = relation) written,
         regexp_matches(expression, ':(\w*func|\w*type)(?:id)? (\d+)', 'g') used
       WHERE CASE WHEN used[1] LIKE '%type'
         THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = used[2]::oid
           AND NOT kob_store.kob_trusts(typowner))
         ELSE EXISTS (SELECT 1 FROM pg_proc WHERE oid = used[2]::oid
           AND (NOT kob_store.kob_trusts(proowner) OR provolatile <> 'i'
+            AND oid <> 'kob_store.kob_is_noted(bigint)'::regprocedure
             AND NOT (pronamespace = 'pg_catalog'::regnamespace AND proname IN ('now',
               'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
               'timestamp', 'time', 'to_char', 'nextval', 'random', 'gen_random_uuid')))) END);
 END $$;
 
--- Has the table edits in these states, or in a branch between two of them? NULL when nobody can
--- know without running what is in it. The owner of the store has the right to look (kob_share_rights).
--- Nobody puts anything into the table before the transaction ends.
-CREATE OR REPLACE FUNCTION kob_store.kob_has_changes(registration bigint, states bigint[])
-RETURNS boolean LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
-DECLARE
-  changes regclass;
-  chosen text;
-  has_some boolean;
-BEGIN
-  SELECT changes_id, CASE relname WHEN 'kob_b' || reg_id THEN 'BETWEEN $1[1] AND $1[2]'
-      ELSE '= ANY ($1)' END INTO changes, chosen
-    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
-  IF NOT FOUND THEN RETURN false; END IF;
-  IF NOT kob_store.kob_hold_safe(changes, false) THEN RETURN NULL; END IF;
-  EXECUTE format('SELECT EXISTS (SELECT 1 FROM ONLY %s WHERE kob_state %s)', changes, chosen)
-    INTO has_some USING states;
-  RETURN has_some;
-EXCEPTION WHEN insufficient_privilege THEN
-  RETURN NULL;
-END $$;
-
--- The same as kob_is_safe(), until the transaction ends: nobody gives the table an index, a trigger
--- or a condition meanwhile.
-CREATE OR REPLACE FUNCTION kob_store.kob_hold_safe(relation regclass, is_written boolean)
+-- Who looks after tables by himself doesn't wait for others, and does it another time.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_safe(relation regclass, is_written boolean,
+  waits boolean DEFAULT true)
 RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation)) THEN
     RETURN true;
   END IF;
-  EXECUTE format('LOCK TABLE ONLY %s IN SHARE UPDATE EXCLUSIVE MODE', relation);
+  IF NOT pg_is_in_recovery() THEN
+    EXECUTE format('LOCK TABLE ONLY %s IN SHARE UPDATE EXCLUSIVE MODE%s', relation,
+      CASE WHEN NOT waits THEN ' NOWAIT' END);
+  END IF;
+  -- By this its owner could wake triggers that wait for kob_is_noted().
+  IF is_written THEN
+    PERFORM 1 FROM kob_store.kob_registry WHERE table_id = relation FOR SHARE;
+  END IF;
   RETURN kob_store.kob_is_safe(relation, is_written);
+EXCEPTION WHEN lock_not_available THEN
+  IF waits THEN RAISE; END IF;
+  RETURN false;
+END $$;
+
+-- Numbers from a table, which the question calls %s. NULL when nobody can know them without running
+-- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
+CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
+  numbers bigint[])
+RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE answer bigint[];
+BEGIN
+  IF kob_store.kob_hold_safe(relation, false) THEN
+    EXECUTE format(question, relation) INTO answer USING numbers;
+    answer := coalesce(answer, '{}');
+  END IF;
+  RAISE SQLSTATE 'KB000';
+EXCEPTION
+  WHEN SQLSTATE 'KB000' THEN RETURN answer;
+  WHEN insufficient_privilege THEN RETURN NULL;
+END $$;
+
+-- Has the table edits in these states, or in a branch between two of them? The owner of the store
+-- has the right to look (kob_share_rights).
+CREATE OR REPLACE FUNCTION kob_store.kob_has_changes(registration bigint, states bigint[])
+RETURNS boolean LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  changes regclass;
+  chosen text;
+BEGIN
+  SELECT changes_id, CASE relname WHEN 'kob_b' || reg_id THEN 'BETWEEN $1[1] AND $1[2]'
+      ELSE '= ANY ($1)' END INTO changes, chosen
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
+  IF NOT FOUND THEN RETURN false; END IF;
+  RETURN cardinality(kob_store.kob_ask_table(changes,
+    'SELECT ARRAY[1] FROM ONLY %s WHERE kob_state ' || chosen || ' LIMIT 1', states)) > 0;
+END $$;
+
+-- The states that have changed a table; or the edits of branches, and the last change of the default
+-- one.
+CREATE OR REPLACE FUNCTION kob_store.kob_all_changes(registration bigint) RETURNS bigint[]
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT kob_store.kob_ask_table(changes_id, 'SELECT array_agg(state) FROM ('
+      'SELECT DISTINCT kob_state FROM ONLY %1$s WHERE kob_state >= 0 UNION ALL '
+      'SELECT min(kob_state) FROM ONLY %1$s WHERE kob_state < 0 '
+      'AND kob_state > -4611686018427387904 HAVING min(kob_state) < 0) changed (state)', NULL)
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration);
 END $$;
 
 -- Does a command that changes states, or a branch, have to change the table, too? It may have to,
@@ -127,6 +170,11 @@ BEGIN
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
   IF may_change AND kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = users)) THEN
     RETURN true;
+  ELSIF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
+      WHERE reg_id = registration AND branch_id = states[1] >> 40)
+    AND EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes AND tgname = 'kob_note_edited')
+  THEN
+    RETURN false;  -- whatever the owner of the table has put there
   ELSIF kob_store.kob_has_changes(registration, states) = false THEN
     RETURN false;
   ELSIF NOT may_change THEN
@@ -297,6 +345,291 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_loca
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_locator();
 )";
 
+// --- What belongs to no table, or to a session
+// ------------------------------------------------------
+
+// Everybody takes locks in the name of his own sessions, and of what he might lock by the library
+// (server/store/versions/locks.cpp): who may read it, exclusive ones and those of rows who may
+// change it. Locks of others are only tidied (kob_check_lock).
+//
+// Numbers come from PostgreSQL: whoever chose them could take those that others are to get.
+std::string sessions_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_may_lock(kind bigint, object text, number bigint,
+  rights text)
+RETURNS boolean LANGUAGE plpgsql STABLE AS $$
+DECLARE users regclass;
+BEGIN
+  IF kind = 4 THEN
+    RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE version_id = number
+      AND flags & CASE WHEN rights LIKE 'SELECT%' THEN 3 ELSE 1 END = 0
+      AND NOT (version_id = 1 AND flags & 2 = 0) AND NOT )" +
+         acts_for_sql("owner") + R"();
+  ELSIF kind = 3 THEN
+    SELECT table_id INTO users FROM kob_store.kob_layers WHERE layer_id = number;
+  ELSIF kind < 3 THEN
+    users := kob_store.kob_find_table(object);
+  END IF;
+  RETURN coalesce(has_table_privilege(users, rights), true)
+    OR has_any_column_privilege(users, replace(rights, ', DELETE', ''));
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_check_new_locks() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp SET jit = off AS $$
+DECLARE
+  taken record;
+BEGIN
+  FOR taken IN SELECT DISTINCT kind % 100 AS kind, session,
+      CASE WHEN kind % 100 < 3 THEN object END AS object,
+      CASE WHEN kind % 100 IN (3, 4) THEN number END AS number,
+      CASE WHEN is_exclusive OR kind % 100 = 2 THEN '' ELSE 'SELECT, ' END
+        || 'INSERT, UPDATE, DELETE' AS rights
+    FROM changed WHERE pg_has_role(made_by, 'USAGE')
+  LOOP
+    IF (NOT kob_store.kob_may_lock(taken.kind, taken.object, taken.number, taken.rights)
+        OR TG_OP = 'INSERT' AND NOT EXISTS (SELECT 1
+          FROM pg_stat_get_activity(taken.session::integer) WHERE pg_has_role(usesysid, 'USAGE')))
+      AND NOT kob_store.kob_owns_store()
+    THEN
+      RAISE insufficient_privilege USING MESSAGE = 'only who may use something locks it';
+    END IF;
+  END LOOP;
+  RETURN NULL;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_new AFTER INSERT ON kob_store.kob_locks
+  REFERENCING NEW TABLE AS changed FOR EACH STATEMENT
+  EXECUTE FUNCTION kob_store.kob_check_new_locks();
+CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_locks
+  REFERENCING NEW TABLE AS changed FOR EACH STATEMENT
+  EXECUTE FUNCTION kob_store.kob_check_new_locks();
+
+-- State -1 is there while the server writes into tables with versions, and never for others.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_new_state() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_WHEN = 'AFTER' THEN
+    IF EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = -1) THEN
+      RAISE insufficient_privilege USING MESSAGE = 'state -1 ends with its transaction';
+    END IF;
+  ELSIF NEW.state_id <> currval(pg_get_serial_sequence('kob_store.kob_states', 'state_id'))
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'nobody chooses the number of a state';
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_number BEFORE INSERT ON kob_store.kob_states FOR EACH ROW
+  WHEN (NEW.state_id <> -1) EXECUTE FUNCTION kob_store.kob_check_new_state();
+DROP TRIGGER IF EXISTS kob_check_opening ON kob_store.kob_states;
+CREATE CONSTRAINT TRIGGER kob_check_opening AFTER INSERT ON kob_store.kob_states
+  DEFERRABLE INITIALLY DEFERRED FOR EACH ROW WHEN (NEW.state_id = -1)
+  EXECUTE FUNCTION kob_store.kob_check_new_state();
+
+-- Metadata of the store itself.
+ALTER TABLE kob_store.kob_metadata ADD COLUMN made_by regrole;
+CREATE TRIGGER kob_note_maker BEFORE INSERT ON kob_store.kob_metadata FOR EACH ROW
+  WHEN (NEW.object_type = 4) EXECUTE FUNCTION kob_store.kob_note_maker();
+CREATE TRIGGER kob_check_maker BEFORE UPDATE OR DELETE ON kob_store.kob_metadata FOR EACH ROW
+  WHEN (OLD.object_type = 4) EXECUTE FUNCTION kob_store.kob_note_maker();
+
+-- Ids of rows that somebody has reserved. They go with their branch, too.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_reservation() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry
+      WHERE reg_id IN (CASE TG_OP WHEN 'INSERT' THEN 0 ELSE OLD.registration_id END,
+        CASE TG_OP WHEN 'DELETE' THEN 0 ELSE NEW.registration_id END)
+      AND NOT has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'))
+    AND NOT (TG_OP = 'DELETE' AND EXISTS (SELECT 1 FROM kob_store.kob_branches
+      WHERE branch_id = OLD.branch_id AND branch_id > 0 AND )" +
+         acts_for_sql("owner") + R"())
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'only who may change a table reserves ids of its rows';
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_row BEFORE INSERT OR UPDATE OR DELETE ON kob_store.mvl_locks
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_reservation();
+
+-- A log file may list what is in a column.
+ALTER TABLE kob_store.kob_logfile_data ENABLE ROW LEVEL SECURITY;
+CREATE POLICY kob_read ON kob_store.kob_logfile_data FOR SELECT USING (logfile_id NOT IN (
+  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE NOT coalesce(
+    pg_has_role(l.made_by::oid, 'USAGE') OR has_table_privilege(l.table_id, 'SELECT'), false)));
+CREATE POLICY kob_add ON kob_store.kob_logfile_data FOR INSERT WITH CHECK (true);
+CREATE POLICY kob_end ON kob_store.kob_logfile_data FOR DELETE USING (true);
+)";
+}
+
+// --- Branches
+// ---------------------------------------------------------------------------------------
+
+// Whoever posts a branch writes into all tables that were edited there, and runs their triggers.
+// What lies beside a table is its owner's, who could make it look as if a branch had edits of it.
+// So only those count that were made by somebody who may edit the branch: he runs this trigger.
+std::string edited_tables_sql() {
+  return R"(
+CREATE TABLE kob_store.kob_edited_tables (
+  branch_id bigint REFERENCES kob_store.kob_branches ON DELETE CASCADE,
+  reg_id bigint REFERENCES kob_store.kob_registry ON DELETE CASCADE, PRIMARY KEY (branch_id, reg_id));
+
+CREATE FUNCTION kob_store.kob_may_edit(branch bigint) RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM kob_store.kob_branches WHERE branch_id = branch AND (flags & 1 <> 0 OR )" +
+         acts_for_sql("owner") + R"());
+END $$;
+CREATE FUNCTION kob_store.kob_check_edited() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_may_edit(NEW.branch_id) THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may edit a branch does this';
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE ON kob_store.kob_edited_tables
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_edited();
+
+CREATE FUNCTION kob_store.kob_note_edited() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  INSERT INTO kob_store.kob_edited_tables SELECT branch, TG_ARGV[0]::bigint
+    FROM (SELECT DISTINCT kob_state >> 40 AS branch FROM kob_new WHERE kob_state > 0) edited
+    WHERE NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
+        WHERE branch_id = branch AND reg_id = TG_ARGV[0]::bigint)
+      AND kob_store.kob_may_edit(branch)
+    ON CONFLICT DO NOTHING;
+  RETURN NULL;
+END $$;
+
+-- What was edited before somebody noted it. This is done once for a table, or anybody could have his own
+-- noted so.
+ALTER TABLE kob_store.kob_branch_tables ADD COLUMN notes_edits boolean DEFAULT true;
+UPDATE kob_store.kob_branch_tables SET notes_edits = false;
+CREATE FUNCTION kob_store.kob_note_former_edits(registration bigint) RETURNS void LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_branch_tables SET notes_edits = true
+    WHERE reg_id = registration AND NOT notes_edits;
+  IF NOT FOUND THEN RETURN; END IF;
+  INSERT INTO kob_store.kob_edited_tables SELECT branch_id, registration
+    FROM kob_store.kob_branches WHERE branch_id > 0 AND kob_store.kob_has_changes(registration,
+      ARRAY[branch_id << 40, (branch_id + 1 << 40) - 1]) IS DISTINCT FROM false
+    ON CONFLICT DO NOTHING;
+END $$;
+CREATE FUNCTION kob_store.kob_watch_edits(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  EXECUTE (SELECT format('CREATE OR REPLACE TRIGGER kob_note_edited AFTER INSERT ON %s REFERENCING '
+      'NEW TABLE AS kob_new FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_note_edited(%s)',
+      changes_id, registration)
+    FROM kob_store.kob_registry WHERE reg_id = registration);
+  PERFORM kob_store.kob_note_former_edits(registration);
+END $$;
+)";
+}
+
+// --- Moments and images
+// ------------------------------------------------------------------------------
+
+// Functions whose text was parsed with each call mean PostgreSQL's own from now on, whatever the
+// path of the session is.
+//
+// Anybody may take the moment of archives, and has it until his transaction ends. So commits wait
+// for him no longer than for other locks, and tell who it is. First without waiting: to catch a
+// failure takes time.
+//
+// An image is held by who may change rows with it, which needs no right to the image itself.
+constexpr char kRenewedFunctions[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_date(julian_day double precision) RETURNS timestamp
+LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE
+  RETURN TIMESTAMP '2000-01-01' + (julian_day - 2451544.5) * 86400e6 * INTERVAL '1 microsecond';
+CREATE OR REPLACE FUNCTION kob_store.kob_julian_day(date timestamp) RETURNS double precision
+LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE
+  RETURN 2451544.5 + (extract(epoch FROM date - TIMESTAMP '2000-01-01') * 1000000)::float8
+    / 86400000000::float8;
+CREATE OR REPLACE FUNCTION kob_store.kob_now() RETURNS double precision LANGUAGE sql
+  RETURN kob_store.kob_julian_day(date_trunc('milliseconds', clock_timestamp() AT TIME ZONE 'UTC'));
+CREATE OR REPLACE FUNCTION kob_store.kob_moment() RETURNS timestamp LANGUAGE sql
+  RETURN kob_store.kob_date(kob_store.kob_take_moment());
+CREATE OR REPLACE FUNCTION kob_store.kob_unsettled() RETURNS bigint LANGUAGE sql STABLE
+  RETURN -9223372036854775807 + pg_current_xact_id()::text::bigint;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_text_of_view(shown oid) RETURNS text LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN pg_get_viewdef(shown);
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_wait_for_moment() RETURNS double precision
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE moment double precision;
+BEGIN
+  SELECT last INTO moment FROM kob_store.kob_clock FOR UPDATE;
+  RETURN moment;
+EXCEPTION WHEN lock_not_available THEN
+  RAISE lock_not_available USING MESSAGE = (SELECT concat('the moment of archives and branches is taken by ',
+      coalesce(string_agg(format('%s (process %s)', usename, pid), ', '), 'others'),
+      ', whose transaction goes on')
+    FROM pg_stat_activity WHERE pid IN (SELECT pid FROM pg_locks WHERE granted
+        AND locktype = 'relation' AND relation = 'kob_store.kob_clock'::regclass
+        AND mode IN ('RowShareLock', 'RowExclusiveLock'))
+      AND pid NOT IN (SELECT pid FROM pg_locks WHERE NOT granted) AND pid <> pg_backend_pid());
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_take_moment() RETURNS double precision LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE moment double precision;
+BEGIN
+  SELECT last INTO moment FROM kob_store.kob_clock FOR UPDATE SKIP LOCKED;
+  IF NOT FOUND THEN moment := kob_store.kob_wait_for_moment(); END IF;
+  IF kob_store.kob_has_moment() THEN RETURN moment; END IF;
+  moment := kob_store.kob_next_moment(moment);
+  UPDATE kob_store.kob_clock SET last = moment, taken_by = pg_current_xact_id();
+  PERFORM set_config('kob.wanted_moment', '', false);
+  RETURN moment;
+END $$;
+ALTER FUNCTION kob_store.kob_pass_moment(double precision) RESET lock_timeout;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS void
+LANGUAGE plpgsql SECURITY INVOKER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
+END $$;
+ALTER POLICY kob_update ON kob_store.kob_rasters USING (has_table_privilege((SELECT table_id
+    FROM kob_store.kob_raster_columns c WHERE c.column_id = kob_rasters.column_id),
+  'INSERT, UPDATE, DELETE') OR made = pg_current_xact_id_if_assigned());
+CREATE OR REPLACE FUNCTION kob_store.kob_check_raster() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF OLD.made IS DISTINCT FROM pg_current_xact_id() AND NOT has_table_privilege((SELECT table_id
+      FROM kob_store.kob_raster_columns WHERE column_id = OLD.column_id), 'UPDATE')
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table changes its images';
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE ON kob_store.kob_rasters FOR EACH ROW
+  WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION kob_store.kob_check_raster();
+
+-- What the server has made beside a table lies in its schema, where others may have been first with
+-- a function of that name. That would stay theirs.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_function(registration bigint, function text)
+RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
+    JOIN pg_proc ON pg_proc.oid = to_regprocedure(function)
+      AND proowner NOT IN (relowner, current_user::regrole)
+    WHERE reg_id = registration)
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = format('%s belongs to somebody else than its table',
+      function);
+  END IF;
+END $$;
+)";
+
 // --- The tree of states -------------------------------------------------------------------------
 
 // Whoever may change any table has states and versions, and tidies up after others. But nobody
@@ -415,7 +748,8 @@ CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_branch_
 // --- Stores that were there before --------------------------------------------------------------
 
 // Functions by which owners of tables let others share their rights: anybody could call them for
-// his own tables. And archives whose triggers wait for nothing.
+// his own tables. Edits in branches that nobody has noted, and archives whose triggers wait for
+// nothing.
 constexpr char kFormerStores[] = R"(
 CREATE FUNCTION kob_store.kob_renew() RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -428,6 +762,12 @@ BEGIN
     BEGIN
       EXECUTE 'DROP FUNCTION ' || former;
     EXCEPTION WHEN insufficient_privilege OR dependent_objects_still_exist THEN
+    END;
+  END LOOP;
+  FOR registration IN SELECT reg_id FROM kob_store.kob_branch_tables LOOP
+    BEGIN
+      PERFORM kob_store.kob_watch_edits(registration);
+    EXCEPTION WHEN insufficient_privilege THEN
     END;
   END LOOP;
   FOR registration IN SELECT reg_id FROM kob_store.kob_archives WHERE notes_id IS NOT NULL LOOP
@@ -444,19 +784,31 @@ DROP FUNCTION kob_store.kob_renew();
 }  // namespace
 
 std::string entry_guards_sql() {
-  return kSafety + follow_columns_sql() + share_rights_sql() + watch_archive_sql() +
-         branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries + states_sql() +
-         kFormerStores;
+  return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
+         watch_archive_sql() + branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries +
+         kRenewedFunctions + edited_tables_sql() + sessions_sql() + states_sql() + kFormerStores;
 }
 
-std::string is_safe_sql(Session& s, const std::string& relation, bool is_written) {
-  if (has_format(s, kFormatOfGuards))
-    return "kob_store.kob_is_safe(" + relation + (is_written ? ", true)" : ", false)");
+namespace {
+
+std::string safety_sql(Session& s, const std::string& relation, const std::string& call) {
+  if (has_format(s, kFormatOfGuards)) return "kob_store." + call;
   return "(SELECT o.rolsuper OR NOT me.rolsuper FROM pg_catalog.pg_class c JOIN "
          "pg_catalog.pg_roles "
          "o ON o.oid = c.relowner JOIN pg_catalog.pg_roles me ON me.rolname = current_user WHERE "
          "c.oid = " +
          relation + ")";
+}
+
+}  // namespace
+
+std::string is_safe_sql(Session& s, const std::string& relation, bool is_written) {
+  return safety_sql(s, relation, "kob_is_safe(" + relation + (is_written ? ", true)" : ", false)"));
+}
+std::string hold_safe_sql(Session& s, const std::string& relation, bool is_written) {
+  return safety_sql(
+      s, relation,
+      "kob_hold_safe(" + relation + (is_written ? ", true, false)" : ", false, false)"));
 }
 
 }  // namespace kob::store

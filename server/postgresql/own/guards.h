@@ -25,6 +25,8 @@ std::string entry_guards_sql();
 // `relation` is its number in SQL. A store that its owner has not opened since can't tell, and then
 // nobody works for whoever has fewer rights.
 std::string is_safe_sql(Session& s, const std::string& relation, bool is_written);
+// The same until the transaction ends, for whoever acts on it. No also when the table is locked.
+std::string hold_safe_sql(Session& s, const std::string& relation, bool is_written);
 
 }  // namespace kob::store
 

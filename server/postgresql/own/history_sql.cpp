@@ -508,6 +508,7 @@ BEGIN
     'IF TG_LEVEL = ''ROW'' THEN PERFORM kob_store.kob_write_history(%s); '
     'ELSE EXECUTE kob_store.kob_note_sql(%2$s, TG_OP); END IF; RETURN NULL; END $archive$',
     noting, registration);
+  PERFORM kob_store.kob_check_function(registration, noting);
   EXECUTE format('REVOKE ALL ON FUNCTION %s FROM PUBLIC', noting);
   EXECUTE format('ALTER FUNCTION %s OWNER TO %I', noting, owner);
   EXECUTE format('CREATE CONSTRAINT TRIGGER kob_archive_%s AFTER INSERT ON %s DEFERRABLE INITIALLY '

@@ -149,17 +149,19 @@ int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
 // --- Columns ---
 
 // Else it is done with the next edit, by the triggers of the table.
-static std::string may_follow(Session& s) {
-  return is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "history_id", true);
+static std::string follow_sql(Session& s, const char* must) {
+  return "SELECT CASE WHEN " + hold_safe_sql(s, "table_id", false) + " AND " +
+         hold_safe_sql(s, "history_id", true) + " THEN kob_store.kob_follow_history(reg_id, " +
+         must +
+         ") END FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN "
+         "pg_catalog.pg_class c ON c.oid = table_id WHERE ";
 }
 
 int32_t follow_restored_archives(Session& s) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
-  const std::string which =
-      "SELECT kob_store.kob_follow_history(reg_id, false) FROM kob_store.kob_archives JOIN "
-      "kob_store.kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE "
-      "copied_from <> table_id AND pg_has_role(c.relowner, 'USAGE') AND ";
-  return s.run((which + may_follow(s)).c_str());
+  return s.run(
+      (follow_sql(s, "false") + "copied_from <> table_id AND pg_has_role(c.relowner, 'USAGE')")
+          .c_str());
 }
 
 int32_t follow_archives(Session& s) {
@@ -170,11 +172,11 @@ int32_t follow_archives(Session& s) {
       "USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id JOIN pg_catalog.pg_class h ON "
       "h.oid = history_id WHERE kob_store.kob_columns_in_history(reg_id) IS NULL AND "
       "pg_has_role(c.relowner, 'USAGE') AND " +
-      may_follow(s));
+      is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "history_id", true));
   while (row.step()) changed.push_back({to_utf8(row.text(0)), row.text(1)});
   row.reset();
   for (const auto& [id, table] : changed) {
-    const int32_t status = s.run(("SELECT kob_store.kob_follow_history(" + id + ", true)").c_str());
+    const int32_t status = s.run((follow_sql(s, "true") + "reg_id = " + id).c_str());
     if (status && s.error_number == sqlstate("KOB01"))
       return s.error(GXE_NOT_ON_ARCHIVING_TABLE, s.error_number, s.error_message);
     if (status) return status;
@@ -189,8 +191,8 @@ namespace {
 
 // One line for each column of a history, and whether its archive needs it.
 constexpr char kColumnsOfHistories[] =
-    "SELECT reg_id || ' ' || h.oid || ' ' || relnamespace || ' ' || quote_ident(relname) || ' ' || "
-    "quote_ident(c.attname) AS name, copies[c.attnum] < 0 OR t.attname IS NOT NULL AS is_needed "
+    "SELECT concat_ws(' ', reg_id, h.oid, relnamespace, quote_ident(relname), "
+    "quote_ident(c.attname)) AS name, copies[c.attnum] < 0 OR t.attname IS NOT NULL AS is_needed "
     "FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN "
     "pg_catalog.pg_class h ON h.oid = history_id JOIN pg_catalog.pg_attribute c ON c.attrelid = "
     "h.oid AND c.attnum > 0 AND NOT c.attisdropped LEFT JOIN pg_catalog.pg_attribute t ON "

@@ -33,7 +33,9 @@ bool note_look(Session& s, const std::u16string& given, const std::u16string& ta
 }
 
 // The table that is meant, with its schema: the one with these very letters, else the one that SQL
-// would take, which folds what has no quotes. One that is not there is where it would be made.
+// would take, which folds what has no quotes. That one comes first when its schema does, or whoever
+// may create tables in a later one could put "TOWNS" before the caller's towns. One that is not
+// there is where it would be made.
 std::u16string full_name(Session& s, const std::u16string& given) {
   auto& names = s.database.tables.names;
   const auto known = names.find(given);
@@ -47,12 +49,18 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   Statement found = s.database.prepare(
       std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
       kTableStampSql +
-      " FROM (SELECT coalesce(to_regclass(?), to_regclass(?), to_regclass(?), to_regclass(?)) AS "
-      "id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN pg_catalog.pg_namespace n "
+      " FROM (SELECT CASE WHEN ?5 AND to_regclass(?1) <> to_regclass(?4) THEN (SELECT oid FROM "
+      "pg_catalog.pg_class WHERE oid IN (to_regclass(?1), to_regclass(?4)) ORDER BY "
+      "array_position(current_schemas(true), (SELECT nspname FROM pg_catalog.pg_namespace WHERE "
+      "pg_namespace.oid = relnamespace)), oid <> to_regclass(?1) LIMIT 1) ELSE "
+      "coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), to_regclass(?4))::oid END "
+      "AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN "
+      "pg_catalog.pg_namespace n "
       "ON n.oid = relnamespace");
   found.keep_plan();
   found.bind(1, written.sql()).bind(2, folded_table.sql()).bind(3, folded_schema.sql());
-  const bool is_known = found.bind(4, path.sql()).step(), is_there = is_known && !found.is_null(0);
+  found.bind(4, path.sql()).bind(5, int64_t{written.schema.empty()});
+  const bool is_known = found.step(), is_there = is_known && !found.is_null(0);
   if (is_there) path = {found.text(0), found.text(1)};
   if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
   const std::u16string table = path.name();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "client/base/system/config_lines.h"
 #include "own/table_path.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
@@ -143,6 +144,16 @@ bool is_any(const Tokens& token, std::initializer_list<std::string_view> words) 
   return std::ranges::any_of(words, [&](std::string_view word) { return token.is(word); });
 }
 
+// Those that name something in the catalogue: no client's text has them for anything else.
+bool is_asking_function(std::string_view word) {
+  return word.starts_with("to_reg") || word.starts_with("has_") || word.starts_with("pg_");
+}
+
+std::string in_small_letters(std::string word) {
+  for (char& c : word) c = to_lower(c);
+  return word;
+}
+
 // What the whole text does, by its words.
 struct Words {
   explicit Words(std::string_view text) {
@@ -154,7 +165,7 @@ struct Words {
       // "$1", and neither "$$text$$" nor "$tag$text$tag$".
       const std::string_view word = *token;
       has_places |= word.size() > 1 && word[0] == '$' && word[1] >= '0' && word[1] <= '9';
-      asks_catalogue |= word == "pg_catalog";
+      asks_catalogue |= word == "pg_catalog" || is_asking_function(word);
     }
   }
   bool changes = false, makes = false, returns = false, copies = false, has_places = false,
@@ -239,10 +250,138 @@ std::string own_type(const Tokens& token, size_t* end) {
 
 }  // namespace
 
-OwnSql as_own_sql(std::string_view text) {
+namespace {
+
+// Where others may create operators there may be one that fits better than PostgreSQL's own, and
+// would run in its place, since it has none between, say, the numbers of tables and whole numbers.
+// So in questions to the catalogue what is compared gets one type: what is called by a name becomes
+// its number (oid), whole numbers become literals without a type, and names of the catalogue that
+// are joined become texts.
+class ExactTypes {
+ public:
+  explicit ExactTypes(std::string_view text) : text_(text) {
+    for (Tokens token(text); token; token.next()) all_.push_back({token.begin(), token.end()});
+    for (size_t i = 0; i < all_.size(); ++i) look_at(i);
+  }
+  std::string sql() const {
+    std::string sql;
+    size_t copied = 0;
+    for (const auto& [place, what] : added_) {
+      sql.append(text_.substr(copied, place - copied)).append(what);
+      copied = place;
+    }
+    return sql.append(text_.substr(copied));
+  }
+
+ private:
+  struct Place {
+    size_t begin, end;
+  };
+
+  // Nothing outside of the text.
+  std::string_view at(size_t i) const {
+    return i < all_.size() ? text_.substr(all_[i].begin, all_[i].end - all_[i].begin) : "";
+  }
+  bool is(size_t i, std::string_view word) const { return is_same_word(at(i), word); }
+  bool is_comparison(size_t i) const { return at(i) == "=" || at(i) == "<" || at(i) == ">"; }
+  static bool is_number(std::string_view word) {
+    return !word.empty() && std::ranges::all_of(word, [](char c) { return c >= '0' && c <= '9'; });
+  }
+
+  // What stands from token `first` to `last`.
+  bool is_compared(size_t first, size_t last) const {
+    const size_t next = last + 1;
+    return is_comparison(first - 1) || is_comparison(next) || is(next, "IN") ||
+           (is(next, "NOT") && is(next + 1, "IN")) ||
+           (is(next, "IS") && (is(next + 1, "DISTINCT") || is(next + 2, "DISTINCT"))) ||
+           (is(first - 1, "FROM") && is(first - 2, "DISTINCT")) || is_listed(first) ||
+           (is(first - 1, "SELECT") && at(first - 2) == "(" && is(first - 3, "IN"));
+  }
+  // x IN (this, ...)
+  bool is_listed(size_t i) const {
+    int depth = 0;
+    if (at(i - 1) != "(" && at(i - 1) != ",") return false;
+    while (i-- > 0) {
+      depth += (at(i) == ")") - (at(i) == "(");
+      if (depth < 0) return is(i - 1, "IN");
+    }
+    return false;
+  }
+  size_t begin_of_name(size_t i) const { return at(i - 1) == "." ? i - 2 : i; }
+  size_t end_of_call(size_t i) const {
+    int depth = 0;
+    for (++i; i < all_.size(); ++i) {
+      depth += (at(i) == "(") - (at(i) == ")");
+      if (!depth) break;
+    }
+    return i;
+  }
+  bool is_marker(size_t i) const {
+    return at(i) == "?" || at(i).starts_with('$') || (is_number(at(i)) && at(i - 1) == "?");
+  }
+
+  void look_at(size_t i) {
+    constexpr std::string_view kTypes[] = {"regclass",     "regnamespace", "regproc",
+                                           "regprocedure", "regrole",      "regtype"},
+                               kNumbers[] = {"changes_id", "history_id", "notes_id", "table_id",
+                                             "typinput"},
+                               kNames[] = {"attname", "conname", "nspname",
+                                           "relname", "rolname", "typname"};
+    const std::string_view word = at(i);
+    in_set_ = is(i, "SET") || (in_set_ && !is(i, "WHERE") && !is(i, "FROM"));
+    if (at(i + 1) == ":") return;  // its type is given
+    if (word.starts_with("to_reg") && at(i + 1) == "(") {
+      const size_t end = end_of_call(i);
+      if (at(end + 1) != ":" && is_compared(begin_of_name(i), end)) add(end, "::oid");
+    } else if (std::ranges::binary_search(kTypes, word) && at(i - 1) == ":" && at(i + 1) != "[") {
+      const size_t value = i - 3, begin = is_marker(value) && at(value) != "?" ? value - 1 : value;
+      if (is_compared(begin, i)) add(i, "::oid");
+    } else if (std::ranges::binary_search(kNumbers, word)) {
+      const bool is_set = in_set_ && at(i + 1) == "=" && (is(i - 1, "SET") || at(i - 1) == ",");
+      if (!is_set && is_compared(begin_of_name(i), i)) add(i, "::oid");
+    } else if (std::ranges::binary_search(kNames, word)) {
+      if (at(i + 1) == "|" || at(begin_of_name(i) - 1) == "|") add(i, "::text");
+    } else if (is_number(word)) {
+      look_at_number(i);
+    }
+  }
+  // Beside a marker it gives that its type.
+  void look_at_number(size_t i) {
+    constexpr std::string_view kArithmetic = "+-*/%.|&[:";
+    size_t other = i - 1;
+    while (is_comparison(other)) --other;
+    const bool is_right = other != i - 1 && !is_marker(other),
+               is_case = is(i - 1, "WHEN") || is_listed(i),
+               is_nullif = at(i - 1) == "," && at(i + 1) == ")" && is_second_of_nullif(i),
+               is_part = !at(i + 1).empty() && kArithmetic.find(at(i + 1)[0]) != kArithmetic.npos;
+    if (is_part || !(is_right || is_case || is_nullif)) return;
+    added_.emplace_back(all_[i].begin, "'");
+    add(i, "'");
+  }
+  bool is_second_of_nullif(size_t i) const {
+    int depth = 0;
+    while (i-- > 0) {
+      depth += (at(i) == ")") - (at(i) == "(");
+      if (depth < 0) return is(i - 1, "nullif");
+    }
+    return false;
+  }
+  void add(size_t behind, const char* what) { added_.emplace_back(all_[behind].end, what); }
+
+  const std::string_view text_;
+  std::vector<Place> all_;
+  std::vector<std::pair<size_t, const char*>> added_;
+  bool in_set_ = false;
+};
+
+}  // namespace
+
+OwnSql as_own_sql(std::string_view given) {
   OwnSql own;
+  const Words words(given);
+  const std::string exact = words.asks_catalogue ? ExactTypes(given).sql() : "";
+  const std::string_view text = words.asks_catalogue ? exact : given;
   const bool has_own_types = makes_own_table(text), is_temporary = text.find(" TEMP ") != text.npos;
-  const Words words(text);
   int num_markers = 0;
   size_t copied = 0;  // up to there
   bool is_part = false, is_pattern = false, has_own = false;
@@ -284,7 +423,7 @@ OwnSql as_own_sql(std::string_view text) {
       replace(begin, begin, std::string(kStoreSchema) + ".");
       has_own |= !std::ranges::binary_search(kNotRemembered, std::string_view(word));
     } else if (!is_part && words.asks_catalogue && token && *token == "(" &&
-               std::ranges::binary_search(kAskingFunctions, std::string_view(word))) {
+               std::ranges::binary_search(kAskingFunctions, in_small_letters(word))) {
       replace(begin, begin, "pg_catalog.");
     } else if (is_pattern && words.asks_catalogue && word[0] == '\'') {
       replace(end, end, "::text");

@@ -48,10 +48,13 @@ BEGIN
           AND refobjid = shared AND c.relkind = 'S'#),
     given AS (
       SELECT grantee, privilege_type AS may FROM pg_class, aclexplode(relacl)
-        WHERE oid = shared AND grantee <> relowner AND grantee NOT IN (TABLE administrator)),
+        WHERE oid = shared AND grantee <> relowner AND grantee NOT IN (TABLE administrator)
+      UNION SELECT grantee, 'INSERT of columns' FROM pg_attribute, aclexplode(attacl)
+        WHERE attrelid = shared AND attnum > 0 AND privilege_type = 'INSERT'
+          AND grantee NOT IN (TABLE administrator)),
     wanted AS (
       SELECT beside.oid, kind, grantee, unnest(CASE
-          WHEN kind = 'S' AND may = 'INSERT' THEN '{USAGE,SELECT,UPDATE}'
+          WHEN kind = 'S' AND may LIKE 'INSERT%' THEN '{USAGE,SELECT,UPDATE}'
           WHEN kind IN ('T', 'H') AND may = 'SELECT' THEN '{SELECT}'
           WHEN kind = 'T' AND may IN ('INSERT', 'UPDATE', 'DELETE') THEN '{SELECT,INSERT,UPDATE,DELETE}'
           ELSE '{}' END::text[]) AS may, '' AS how FROM beside, given
@@ -111,10 +114,13 @@ BEGIN
     RETURN true;
   END IF;
   PERFORM kob_store.kob_share_rights(shared);
-  -- An archive of an earlier format, in a store whose owner could not do it.
+  -- What is of an earlier format, in a store whose owner could not do it.
   PERFORM kob_store.kob_watch_statements(reg_id) FROM kob_store.kob_archives
     JOIN kob_store.kob_registry USING (reg_id) JOIN pg_trigger ON tgrelid = table_id
       AND tgname = 'kob_archive_insert_' || reg_id WHERE table_id = shared AND tgqual IS NULL;
+  PERFORM kob_store.kob_watch_edits(reg_id) FROM kob_store.kob_branch_tables
+    JOIN kob_store.kob_registry USING (reg_id) WHERE table_id = shared AND NOT EXISTS (SELECT 1
+      FROM pg_trigger WHERE tgrelid = changes_id AND tgname = 'kob_note_edited');
   SELECT pg_get_userbyid(store.nspowner), n.nspname INTO administrator, schema
     FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace, pg_namespace store
     WHERE c.oid = shared AND store.nspname = 'kob_store'
@@ -124,6 +130,21 @@ BEGIN
   RETURN true;
 EXCEPTION WHEN insufficient_privilege THEN
   RETURN false;
+END $$;
+
+-- When somebody comes by whose tables the owner of the store, who is no superuser, can't share yet.
+CREATE OR REPLACE FUNCTION kob_store.kob_let_administrator_share() RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  PERFORM kob_store.kob_follow_rights(t.oid) FROM pg_namespace, kob_store.kob_registry
+      JOIN pg_class t ON t.oid = table_id LEFT JOIN kob_store.kob_archives USING (reg_id)
+    WHERE nspname = 'kob_store' AND pg_has_role(t.relowner, 'USAGE') AND t.relowner <> nspowner
+      AND (NOT has_table_privilege(nspowner, changes_id, 'INSERT WITH GRANT OPTION')
+        OR NOT has_table_privilege(nspowner, history_id, 'INSERT WITH GRANT OPTION')
+        OR EXISTS (SELECT 1 FROM pg_depend JOIN pg_class s ON s.oid = objid AND s.relkind = 'S'
+          WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
+            AND refobjid = t.oid AND NOT has_sequence_privilege(nspowner, s.oid,
+              'USAGE WITH GRANT OPTION')));
 END $$;
 )";
 
@@ -174,13 +195,35 @@ int32_t check_may_give(Session& s, std::u16string_view table, int32_t mask) {
   return row.number(0) ? GXE_SUCCESS : GXE_NO_PERMISSION;
 }
 
-int32_t change_rights(Session& s, std::u16string_view table, int32_t mask, const std::string& sql) {
+// `check` is asked when it is done.
+template <class Check>
+int32_t change_rights(Session& s, std::u16string_view table, int32_t mask, const std::string& sql,
+                      Check&& check) {
   if (int32_t status = check_may_give(s, table, mask)) return status;
   return s.whole([&] {
-    const int32_t status = s.run(sql.c_str());
+    int32_t status = s.run(sql.c_str());
+    if (!status) status = check();
     if (!status) let_rights_follow(s, table);
     return status;
   });
+}
+int32_t give_rights(Session& s, std::u16string_view table, int32_t mask, const std::string& sql) {
+  return change_rights(s, table, mask, sql, [] { return GXE_SUCCESS; });
+}
+
+// PostgreSQL takes back only what the same role has given.
+int32_t check_is_revoked(Session& s, std::u16string_view table, int32_t mask,
+                         const std::string& grantee) {
+  Statement row = s.database.prepare(
+      "SELECT pg_get_userbyid(grantor) FROM pg_catalog.pg_class, aclexplode(relacl) WHERE oid = "
+      "to_regclass(?1) AND grantee = coalesce(to_regrole(?2::text)::oid, 0) AND grantee <> "
+      "relowner "
+      "AND privilege_type IN (" +
+      list(mask, "'", "'", ", ") + ") LIMIT 1");
+  if (!row.bind(1, quoted_table(table)).bind(2, std::string_view(grantee)).step())
+    return s.heed(GXE_SUCCESS);
+  return s.error(GXE_NO_PERMISSION, kMisuse,
+                 u"the right was also given by " + row.text(0) + u", who alone takes it back");
 }
 
 int32_t grant(Session& s, std::u16string_view table, int32_t mask, bool may_give,
@@ -188,9 +231,9 @@ int32_t grant(Session& s, std::u16string_view table, int32_t mask, bool may_give
   const std::string grantee = find_grantee(s, user), rights = list(mask, "", "", ", ");
   if (grantee.empty()) return s.heed(GXE_BAD_LOGIN_USER);
   if (rights.empty()) return GXE_INVALID_PARAMETER;
-  return change_rights(s, table, mask,
-                       "GRANT " + rights + " ON " + quoted_table(table) + " TO " + grantee +
-                           (may_give ? " WITH GRANT OPTION" : ""));
+  return give_rights(s, table, mask,
+                     "GRANT " + rights + " ON " + quoted_table(table) + " TO " + grantee +
+                         (may_give ? " WITH GRANT OPTION" : ""));
 }
 // Whoever has a right from him loses it, too.
 int32_t revoke(Session& s, std::u16string_view table, int32_t mask, const Text& user) {
@@ -199,7 +242,8 @@ int32_t revoke(Session& s, std::u16string_view table, int32_t mask, const Text& 
   if (rights.empty()) return GXE_INVALID_PARAMETER;
   return change_rights(
       s, table, mask,
-      "REVOKE " + rights + " ON " + quoted_table(table) + " FROM " + grantee + " CASCADE");
+      "REVOKE " + rights + " ON " + quoted_table(table) + " FROM " + grantee + " CASCADE",
+      [&] { return check_is_revoked(s, table, mask, grantee); });
 }
 
 int32_t grant_access(Session& s, const TableName& table, int32_t mask, int16_t may_give,
@@ -248,7 +292,7 @@ int32_t copy_rights(Session& s, std::u16string_view source, std::u16string_view 
   if (grants.empty()) return GXE_SUCCESS;
   constexpr int32_t kAll =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
-  return change_rights(s, target, kAll, grants);
+  return give_rights(s, target, kAll, grants);
 }
 
 void duplicate_privileges(Session& s) {
@@ -256,8 +300,10 @@ void duplicate_privileges(Session& s) {
   std::vector<std::u16string> targets;
   for (int32_t left = s.read<int32_t>(); left > 0; --left)
     targets.push_back(table_name(s.read_dynamic_text()));
-  const std::u16string source = TablePath{letters_of_part(owner), path_of(name).table}.name();
-  if (!exists(s, source)) return s.answer(GXE_TABLE_NOT_FOUND);
+  const std::u16string source = table_name(owner.empty() ? name : owner + u"." + name);
+  for (const std::u16string& table : targets)
+    if (!exists(s, table)) return s.answer(s.heed(GXE_TABLE_NOT_FOUND));
+  if (!exists(s, source)) return s.answer(s.heed(GXE_TABLE_NOT_FOUND));
   s.answer(s.whole([&] {
     for (const std::u16string& target : targets)
       if (int32_t status = copy_rights(s, source, target)) return status;

@@ -123,32 +123,6 @@ BEGIN
   RETURN found = wanted;
 END $$;
 
-CREATE FUNCTION kob_store.kob_follow_row() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-DECLARE
-  id CONSTANT bigint := TG_ARGV[0];
-  place record;
-  image bigint;
-BEGIN
-  IF TG_OP = 'TRUNCATE' THEN
-    DELETE FROM kob_store.kob_rasters WHERE column_id = id;
-    RETURN NULL;
-  END IF;
-  place := kob_store.kob_raster_place(id);
-  IF TG_OP <> 'DELETE' THEN
-    EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING NEW;
-    PERFORM kob_store.kob_hold_raster(id, image);
-  END IF;
-  IF TG_OP <> 'INSERT' THEN
-    EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING OLD;
-    PERFORM kob_store.kob_hold_raster(id, image);
-    IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
-      DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
-    END IF;
-  END IF;
-  RETURN NULL;
-END $$;
-
 -- What UPDATE puts into a column of rasters. A row keeps the id that it has, and so its raster,
 -- unless other rows have it, too; NULL takes it away. Which it was stands in a setting, for
 -- note_raster_update(): the id that the row had, below 0 when others have it.
@@ -172,6 +146,35 @@ CREATE SEQUENCE kob_store.kob_raster_ids;
 GRANT USAGE ON SEQUENCE kob_store.kob_raster_ids TO PUBLIC;
 )";
 
+// Others could give it to their own tables, with the number of a column that is not theirs.
+constexpr char kFollowRow[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_follow_row() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  id CONSTANT bigint := TG_ARGV[0];
+  place CONSTANT record := kob_store.kob_raster_place(id);
+  image bigint;
+BEGIN
+  IF place.users <> TG_RELID THEN RETURN NULL; END IF;
+  IF TG_OP = 'TRUNCATE' THEN
+    DELETE FROM kob_store.kob_rasters WHERE column_id = id;
+    RETURN NULL;
+  END IF;
+  IF TG_OP <> 'DELETE' THEN
+    EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING NEW;
+    PERFORM kob_store.kob_hold_raster(id, image);
+  END IF;
+  IF TG_OP <> 'INSERT' THEN
+    EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING OLD;
+    PERFORM kob_store.kob_hold_raster(id, image);
+    IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
+      DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
+    END IF;
+  END IF;
+  RETURN NULL;
+END $$;
+)";
+
 std::string trigger_sql(const RasterColumn& column, const char* name, const std::string& event,
                         const std::string& condition) {
   const std::string id = std::to_string(column.id);
@@ -190,7 +193,11 @@ std::string raster_tables_sql() {
          // Tiles are packed, and PostgreSQL would try to pack them once more.
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
          "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id();" +
-         guards_sql() + kFunctions;
+         guards_sql() + kFunctions + kFollowRow;
+}
+
+std::string follow_row_sql() {
+  return kFollowRow;
 }
 
 int32_t make_raster_tables(Session& s) {

@@ -14,6 +14,8 @@ namespace kob::store {
 inline constexpr int32_t kFormatOfRasters = 4;
 
 std::string raster_tables_sql();
+// The function behind the triggers of tables with images.
+std::string follow_row_sql();
 
 // Has the row of a column of rasters in `kob_raster_columns` as `c`: how its column is called now.
 inline constexpr char kPresentRasterColumn[] =

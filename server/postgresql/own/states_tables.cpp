@@ -111,13 +111,6 @@ BEGIN
     SELECT id FROM line);
 END $$;
 
-CREATE OR REPLACE FUNCTION kob_store.kob_changing_states(changes regclass) RETURNS SETOF bigint LANGUAGE plpgsql
-STABLE SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF has_table_privilege(changes, 'SELECT') AND kob_store.kob_is_safe(changes, false) THEN
-    RETURN QUERY EXECUTE format('SELECT DISTINCT kob_state FROM ONLY %s', changes);
-  END IF;
-END $$;
 )";
 
 // Streams remember the line of their state, and would go on without the changes of one that is
@@ -151,7 +144,8 @@ BEGIN
     FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id WHERE reg_id = registration;
   own := CASE WHEN has_branches THEN 3 ELSE 2 END;
   IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = changes), 'USAGE')
-    OR NOT kob_store.kob_is_safe(base, false) OR NOT kob_store.kob_is_safe(changes, true)
+    OR NOT kob_store.kob_hold_safe(base, false, false)
+    OR NOT kob_store.kob_hold_safe(changes, true, false)
   THEN
     RETURN;
   END IF;
@@ -258,6 +252,14 @@ CREATE OR REPLACE VIEW kob.kob_versions AS
   SELECT version_id::integer, name::varchar(64), owner::varchar(128), flags::integer AS status, state_id,
     description::varchar(64), parent_version_id::integer, creation_time
   FROM kob_store.kob_versions;
+-- Nothing of tables that the user may not read.
+CREATE OR REPLACE FUNCTION kob_store.kob_changing_states(changes regclass) RETURNS SETOF bigint
+LANGUAGE plpgsql VOLATILE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN QUERY SELECT unnest(kob_store.kob_all_changes(reg_id)) FROM kob_store.kob_registry
+    WHERE changes_id = changes AND has_table_privilege(changes, 'SELECT')
+      AND reg_id NOT IN (SELECT reg_id FROM kob_store.kob_branch_tables);
+END $$;
 CREATE OR REPLACE VIEW kob.kob_mvtables_modified AS
   SELECT state_id, reg_id::integer AS registration_id
   FROM kob_store.kob_registry, kob_store.kob_changing_states(changes_id) state_id;

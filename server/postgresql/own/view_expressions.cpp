@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "own/catalogue.h"
+#include "own/guards.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
@@ -12,7 +13,7 @@ namespace kob::store {
 // those that SQL reads.
 std::u16string table_in_sql(std::string_view schema, std::string_view table) {
   const TablePath path{letters_of_part(from_utf8(schema)), letters_of_part(from_utf8(table))};
-  return path.schema.empty() ? table_name(path.name()) : path.name();
+  return table_name(path.name());
 }
 
 // Those of the statement come first in its own text, as they would without the others.
@@ -24,8 +25,13 @@ std::string with_expressions(const std::string& expressions, const std::string& 
 
 // The engine's own view of a version shows what it always does. Of a view that the user may not
 // read only PostgreSQL knows what to say.
+//
+// The text is kept for a while, and names in it must not mean what somebody puts into the path of
+// the session meanwhile: so they have their schemas.
 static std::vector<ViewExpression> read_views(Session& s) {
   std::vector<ViewExpression> views;
+  const std::string text =
+      has_format(s, kFormatOfGuards) ? "kob_store.kob_text_of_view" : "pg_get_viewdef";
   Statement row = ask_catalogue(
       s, std::string(
              "WITH RECURSIVE shown(id) AS (SELECT table_id::oid FROM kob_registry UNION SELECT "
@@ -35,7 +41,9 @@ static std::vector<ViewExpression> read_views(Session& s) {
              kTableNameSql +
              ", format(' (%s) AS (%s)', (SELECT string_agg(quote_ident(attname), ', ' "
              "ORDER BY attnum) FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0 "
-             "AND NOT attisdropped), rtrim(pg_get_viewdef(c.oid), ';')) FROM shown JOIN "
+             "AND NOT attisdropped), rtrim(" +
+             text +
+             "(c.oid), ';')) FROM shown JOIN "
              "pg_catalog.pg_class c ON c.oid = id JOIN pg_catalog.pg_namespace n ON n.oid = "
              "relnamespace WHERE relkind = 'v' AND has_table_privilege(c.oid, 'SELECT') AND "
              "coalesce(obj_description(c.oid, 'pg_class'), '') !~ '^/[*] kob_'");

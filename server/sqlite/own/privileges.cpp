@@ -15,10 +15,11 @@ int32_t grant_access(Session& s, const TableName& table, int32_t, int16_t, const
   return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
 }
 void duplicate_privileges(Session& s) {
-  s.read_dynamic_text();
-  s.read_dynamic_text();
-  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_dynamic_text();
-  s.answer(GXE_SUCCESS);
+  s.read_dynamic_text();  // the owner
+  bool are_there = exists(s, table_name(s.read_dynamic_text()));
+  for (int32_t left = s.read<int32_t>(); left > 0; --left)
+    are_there &= exists(s, table_name(s.read_dynamic_text()));
+  s.answer(are_there ? GXE_SUCCESS : s.heed(GXE_TABLE_NOT_FOUND));
 }
 
 }  // namespace
