@@ -269,6 +269,34 @@ TEST_F(PostgresqlRights, FunctionsOfOthersRunForNobodyWhoComesBy) {
   GX_connection_free(mallory);
 }
 
+// Whoever lists layers names none of them. Even to plan a query for a table calls what is in its
+// indexes.
+TEST_F(PostgresqlRights, ListsReadNoRowsOfOthers) {
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
+    CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE TABLE m.places (id integer, shape geometry); GRANT SELECT ON m.places TO PUBLIC;
+    INSERT INTO m.places SELECT i, ST_Point(i, 2 * i) FROM generate_series(1, 9) i;
+    CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1;
+      END $$)");
+  ASSERT_EQ(make_layer(u"m.places"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "m.places", "number"), GXE_SUCCESS);
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ +
+              "; CREATE INDEX ON m.places (id) WHERE m.fixed(1) > 0");
+  GX_CONNECTION* const admin = new_connection();
+  GX_LAYERINFO** layers = nullptr;
+  GX_REGINFO** tables = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_layer_get_info_list(admin, &layers, &count), GXE_SUCCESS);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(layers[0]->envelope.maxy, 18);
+  GX_layer_free_info_list(count, layers);
+  ASSERT_EQ(GX_registration_get_info_list(admin, &tables, &count), GXE_SUCCESS);
+  GX_registration_free_info_list(count, tables);
+  GX_connection_free(admin);
+  EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "");
+}
+
 // Functions of the store run for all.
 TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
   store_.psql("GRANT CREATE ON DATABASE " + store_.database() + " TO " + mallory_);

@@ -590,6 +590,7 @@ int32_t follow_locks(Session& s) {
 }  // namespace
 
 void follow_before_list(Session& s) {
+  begin_list(s);
   const int64_t before = s.names_stamp;
   if (!s.database.is_read_only() && follow_foreign_changes(s)) {
     s.database.forget_failure();

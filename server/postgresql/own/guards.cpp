@@ -811,4 +811,17 @@ std::string hold_safe_sql(Session& s, const std::string& relation, bool is_writt
       "kob_hold_safe(" + relation + (is_written ? ", true, false)" : ", false, false)"));
 }
 
+void begin_list(Session& s) {
+  s.lists_in = s.num_commands;
+}
+
+bool keeps_off_rows(Session& s, std::u16string_view table) {
+  if (s.lists_in != s.num_commands) return false;
+  const std::string trusts = has_format(s, kFormatOfGuards) ? "kob_store.kob_trusts(relowner)"
+                                                            : is_safe_sql(s, "pg_class.oid", false);
+  Statement row = s.database.prepare("SELECT " + trusts +
+                                     " FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  return !row.bind(1, quoted_table(table)).step() || !row.number(0);
+}
+
 }  // namespace kob::store

@@ -28,6 +28,11 @@ std::string is_safe_sql(Session& s, const std::string& relation, bool is_written
 // The same until the transaction ends, for whoever acts on it. No also when the table is locked.
 std::string hold_safe_sql(Session& s, const std::string& relation, bool is_written);
 
+// From now on the command at work lists tables that nobody has named.
+void begin_list(Session& s);
+// ... and this one belongs to somebody who could gain by it that the user reads its rows.
+bool keeps_off_rows(Session& s, std::u16string_view table);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_GUARDS_H_

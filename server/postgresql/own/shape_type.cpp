@@ -6,6 +6,7 @@
 #include "client/protocol/layer_record.h"
 #include "own/catalogue.h"
 #include "own/foreign_changes.h"
+#include "own/guards.h"
 #include "own/names_of_session.h"
 #include "own/shape_sql.h"
 #include "platform/shape/tq.h"
@@ -109,8 +110,10 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   for (ShapeType& type : types) {
     if (!type.is_closed && !type.is_geography) look_at_conditions(s, table, &type);
     if (tells_all(type)) continue;
+    type.until = std::chrono::steady_clock::now();
+    if (keeps_off_rows(s, table)) continue;  // who works with the table looks there
     look_at_rows(s, table, &type);
-    type.until = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    type.until += std::chrono::seconds(1);
   }
   return types;
 }
@@ -148,6 +151,7 @@ void forget_guesses(Session& s, std::u16string_view table) {
 }
 
 void ask_for_shape_types(Session& s) {
+  begin_list(s);
   if (!s.database.has_shapes()) return;
   look_at_layers(s);
   std::map<int64_t, std::u16string> names;
