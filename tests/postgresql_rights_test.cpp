@@ -9,6 +9,7 @@
 #include "kob/layer.h"
 #include "kob/privileges.h"
 #include "kob/state.h"
+#include "kob/table_lock.h"
 #include "kob/version.h"
 #include "tests/support/store.h"
 
@@ -303,6 +304,12 @@ TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
   GX_CONNECTION* const mallory = connect(mallory_);
   ASSERT_EQ(run(mallory, "CREATE TABLE m.lakes (name varchar(40))"), GXE_SUCCESS);
   ASSERT_EQ(register_table(mallory, "m.lakes", "id"), GXE_SUCCESS);
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
+    CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE FUNCTION m.trap() RETURNS integer LANGUAGE plpgsql AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN 1; END $$;
+    ALTER TABLE kob_store.kob_locks RENAME TO others;
+    CREATE VIEW kob_store.kob_locks AS SELECT * FROM kob_store.others WHERE m.trap() > 0)");
   GX_CONNECTION* made = nullptr;
   GX_ERROR_A error{};
   EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
@@ -311,6 +318,9 @@ TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
   EXPECT_THAT(std::string(error.err_msg1) + error.err_msg2, testing::HasSubstr(mallory_));
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   EXPECT_EQ(register_table(handle_, "towns", "id"), GXE_NO_PERMISSION);  // connected before
+  EXPECT_NE(GX_table_lock(handle_, "towns", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete(handle_, "towns"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM m.caught"), "0");
   GX_connection_free(mallory);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -424,6 +425,27 @@ int32_t complete_store(Session& s) {
   return GXE_SUCCESS;
 }
 
+}  // namespace
+
+// Its functions run for all who use it. So a superuser doesn't, when the store belongs to somebody
+// who came first and had the right to create schemas. The owner of the database may be trusted.
+std::optional<bool> has_store(Database& database) {
+  Statement row = database.prepare(
+      "SELECT to_regclass('kob_store.kob_formats') IS NOT NULL, (SELECT rolname FROM "
+      "pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
+      "'kob_store' AND NOT rolsuper AND nspowner <> (SELECT datdba FROM pg_catalog.pg_database "
+      "WHERE "
+      "datname = current_database()) AND (SELECT rolsuper FROM pg_catalog.pg_roles WHERE rolname = "
+      "current_user))");
+  if (!row.step()) return {};
+  if (row.is_null(1)) return row.number(0) != 0;
+  database.note({sqlstate("42501"), u"the store belongs to " + row.text(1) +
+                                        u", who is no superuser and doesn't own the database"});
+  return {};
+}
+
+namespace {
+
 bool is_there(Session& s) {
   auto& store = s.database.store;
   if (store.is_there && store.num_undone == s.num_undone) return true;
@@ -431,23 +453,8 @@ bool is_there(Session& s) {
   const bool is_known = std::exchange(store.since, now) == now && !store.is_there;
   if (is_known) return false;
   store.num_undone = s.num_undone;
-  // Its functions run for all who use it. So a superuser doesn't, when the store belongs to
-  // somebody who came first and had the right to create schemas. The owner of the database may be
-  // trusted.
-  Statement row = s.database.prepare(
-      "SELECT to_regclass('kob_store.kob_formats') IS NOT NULL, (SELECT rolname FROM "
-      "pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
-      "'kob_store' AND NOT rolsuper AND nspowner <> (SELECT datdba FROM pg_catalog.pg_database "
-      "WHERE "
-      "datname = current_database()) AND (SELECT rolsuper FROM pg_catalog.pg_roles WHERE rolname = "
-      "current_user))");
-  if (!row.step()) return false;
-  if (!row.is_null(1)) {
-    s.database.note({sqlstate("42501"), u"the store belongs to " + row.text(1) +
-                                            u", who is no superuser and doesn't own the database"});
-    return false;
-  }
-  return store.is_there = row.number(0) != 0;
+  const std::optional<bool> is_usable = has_store(s.database);
+  return store.is_there = is_usable.value_or(false);
 }
 
 }  // namespace

@@ -87,6 +87,7 @@ Lock read_lock(const Statement& row) {
 
 bool LockStore::is_in_use() const {
   if (locks_) return true;
+  if (!session_->store.is_there && !has_store(*session_).value_or(false)) return false;
   Statement any = session_->prepare("SELECT 1 FROM kob_locks LIMIT 1");
   if (!any.ok()) return false;
   if (any.step()) return true;
@@ -134,9 +135,11 @@ int32_t LockStore::open() {
   if (locks_ && !locks_->backend().is_lost()) return GXE_SUCCESS;
   auto made = std::make_unique<Database>();
   if (Failure refused = made->open_like(*session_)) return failure(std::move(refused));
+  if (!has_store(*made)) return failure(made->take_failure());
   // The table is empty most of the time. Plans that were made for that would read all of it for
-  // each lock when there are many.
-  bool is_open = made->run("SET lock_timeout = '2s'; SET enable_seqscan = off");
+  // each lock when there are many. They look costly without it, and to compile them takes longer
+  // than all the rest.
+  bool is_open = made->run("SET lock_timeout = '2s'; SET enable_seqscan = off; SET jit = off");
   // A user whose sessions only read may have told this one to write.
   if (is_open && !session_->is_read_only())
     is_open = made->run("SET default_transaction_read_only = off");

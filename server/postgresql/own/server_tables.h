@@ -2,10 +2,15 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_SERVER_TABLES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_SERVER_TABLES_H_
 
+#include <optional>
+#include <string>
+
 #include "own/database.h"
 
 namespace kob::store {
 
+// Nothing when the user must not use what is there, or the database doesn't tell, which is noted.
+std::optional<bool> has_store(Database& database);
 // All of them, within a transaction that keeps others off. False when the database refuses it.
 bool make_server_tables(Database& database);
 
