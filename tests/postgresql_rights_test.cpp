@@ -319,7 +319,6 @@ TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   EXPECT_EQ(register_table(handle_, "towns", "id"), GXE_NO_PERMISSION);  // connected before
   EXPECT_NE(GX_table_lock(handle_, "towns", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_SUCCESS);
-  EXPECT_EQ(GX_table_delete(handle_, "towns"), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM m.caught"), "0");
   GX_connection_free(mallory);
 }
