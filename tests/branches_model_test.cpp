@@ -152,6 +152,20 @@ class RandomWork : public Branches {
     EXPECT_EQ(GX_table_get_last_edit_moment(handle_, u"parcels", &settled), 0);
     return info(0).branch_moment;
   }
+  Person& guest() { return people_[2]; }
+  GX_CONNECTION* connect_guest() {
+    if (TestStore::is_sqlite()) return new_connection();
+    role_ = store_.database() + "_guest";
+    store_.psql("CREATE ROLE " + role_ +
+                " LOGIN; GRANT SELECT, INSERT, UPDATE, DELETE ON parcels TO " + role_);
+    GX_ERROR_A error{};
+    GX_CONNECTION* made = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, role_.c_str(),
+                                   nullptr, &error, &made),
+              0)
+        << error.err_msg2;
+    return made;
+  }
   double newest_edit(int32_t branch) {
     constexpr double kFirstDay = 2415018.5;  // of clients, as the store counts
     const std::string schema = TestStore::is_sqlite() ? "" : "kob_store.",
@@ -497,6 +511,7 @@ class RandomWork : public Branches {
     model.trimmed_ancestor = record.ancestor_moment;
   }
   void prune(int32_t) {
+    if (me_ == &guest() && !role_.empty()) return;  // that is for the owner of the table
     const double until = any_of(model_.past).first;
     double earliest = until;
     for (const auto& [id, branch] : model_.branches) {
@@ -608,6 +623,7 @@ class RandomWork : public Branches {
   }
   void drop(int32_t branch) {
     if (holder_ || model_.branches.size() < 3) return;
+    be(people_[0]);  // that is for its owner
     const GX_BRANCHINFO record = info(branch);
     ASSERT_EQ(GX_branch_delete(handle_, &record), 0);
     model_.branches.erase(branch);
@@ -661,10 +677,12 @@ class RandomWork : public Branches {
   std::vector<Model> saved_;  // at the begin of the open transaction, and at its savepoints
   std::vector<View> views_;
   std::map<int32_t, GX_BRANCHINFO> first_records_;
+  std::string role_;
   Person people_[3], *me_ = nullptr, *holder_ = nullptr;
 };
 
-// Another seed than the usual one comes by --gtest_random_seed.
+// In PostgreSQL one of the people sees the store as it was when his transaction began, and one owns
+// neither the table nor the branches. Another seed than the usual one comes by --gtest_random_seed.
 TEST_F(RandomWork, IsWhatPlainMapsSay) {
   random_.seed(20 + GTEST_FLAG_GET(random_seed));
   Rows rows;
@@ -674,9 +692,13 @@ TEST_F(RandomWork, IsWhatPlainMapsSay) {
   people_[0].handle = handle_;
   people_[0].stream = stream_;
   for (Person* person : {&people_[1], &people_[2]}) {
-    person->handle = new_connection();
+    person->handle = person == &guest() ? connect_guest() : new_connection();
     ASSERT_EQ(GX_stream_create(person->handle, &person->stream), 0);
   }
+  be(people_[1]);
+  if (!TestStore::is_sqlite())
+    ASSERT_EQ(run("SET default_transaction_isolation = 'repeatable read'"), 0);
+  be(people_[0]);
   make_another();
   for (int step = 0; step < 400 && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
@@ -692,6 +714,7 @@ TEST_F(RandomWork, IsWhatPlainMapsSay) {
     GX_connection_free(person.handle);
   }
   be(people_[0]);
+  if (!role_.empty()) store_.psql("DROP OWNED BY " + role_ + "; DROP ROLE " + role_);
 }
 
 // --- People who are killed ---

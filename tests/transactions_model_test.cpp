@@ -1,6 +1,8 @@
 // Three sessions do anything at random, beside a plain model. Each transaction is committed,
 // undone, undone in part, or ended by SQL; what belongs to it but lies elsewhere goes with it:
-// locks, the moments of an archive, numbers of rows, what clients remember of tables.
+// locks, the moments of an archive, numbers of rows, what clients remember of tables. In PostgreSQL
+// one of them sees the store as it was when his transaction began, and one owns only what he has
+// made.
 #include <array>
 #include <optional>
 #include <random>
@@ -9,6 +11,8 @@
 #include "tests/support/parcels.h"
 
 namespace {
+
+using kob::test::TestStore;
 
 struct Table {
   int id = 0;  // no other one ever has it, whatever its name is
@@ -25,8 +29,9 @@ struct World {
   std::map<int64_t, State> states;
   std::map<int32_t, int32_t> fields;  // the rows of the archived table
   bool has_new_fields = false;
-  // What the transaction has dropped or renamed, of which nobody else gets a lock.
-  std::set<std::string> names;
+  // What the transaction has dropped or renamed. Nobody else gets a lock there, but where
+  // PostgreSQL alone knows of it.
+  std::set<std::string> names, claimed;
   std::set<int64_t> gone;
 };
 // Of what: 't' a table, 'r' one of its rows, 's' a state.
@@ -38,7 +43,7 @@ struct Thing {
 
 class Transactions : public kob::test::Parcels {
  protected:
-  static constexpr int kSessions = 3;
+  static constexpr int kSessions = 3, kPast = 1, kEditor = 2;
   static constexpr double kOleToJulian = 2415018.5, kUnixToJulian = 2440587.5;
 
   void SetUp() override {
@@ -55,10 +60,31 @@ class Transactions : public kob::test::Parcels {
     GX_archiveinfo_free(archive);
     handles_[0] = handle_;
     streams_[0] = stream_;
+    if (!TestStore::is_sqlite()) {
+      editor_ = store_.database() + "_editor";
+      store_.psql("CREATE ROLE " + editor_ + " LOGIN; GRANT CREATE ON SCHEMA public TO " + editor_ +
+                  "; GRANT ALL ON parcels, fields TO " + editor_ +
+                  "; ALTER DEFAULT PRIVILEGES GRANT ALL ON TABLES TO PUBLIC; ALTER DEFAULT "
+                  "PRIVILEGES FOR ROLE " +
+                  editor_ + " GRANT ALL ON TABLES TO PUBLIC");
+    }
     for (int i = 1; i < kSessions; ++i) {
-      handles_[i] = new_connection();
+      handles_[i] = i == kEditor ? connect_editor() : new_connection();
       ASSERT_EQ(GX_stream_create(handles_[i], &streams_[i]), 0);
     }
+    be(kPast);
+    if (!TestStore::is_sqlite())
+      ASSERT_EQ(sql("SET default_transaction_isolation = 'repeatable read'"), 0);
+  }
+  GX_CONNECTION* connect_editor() {
+    GX_ERROR_A error{};
+    GX_CONNECTION* made = nullptr;
+    EXPECT_EQ(
+        GX_connection_create(nullptr, store_.instance().c_str(), nullptr,
+                             editor_.empty() ? nullptr : editor_.c_str(), nullptr, &error, &made),
+        0)
+        << error.err_msg2;
+    return made;
   }
   void TearDown() override {
     for (int i = 1; i < kSessions; ++i) {
@@ -66,6 +92,8 @@ class Transactions : public kob::test::Parcels {
       GX_connection_free(handles_[i]);
     }
     be(0);
+    if (!editor_.empty())
+      store_.psql("DROP OWNED BY " + editor_ + " CASCADE; DROP ROLE " + editor_);
     Parcels::TearDown();
   }
 
@@ -84,6 +112,14 @@ class Transactions : public kob::test::Parcels {
   std::string any_name() { return std::string(1, static_cast<char>('a' + below(3))); }
   World& seen() { return writer_ == me_ ? mine_ : committed_; }
   int32_t sql(const std::string& text) { return run(text.c_str()); }
+  // Who doesn't own a table leaves it as it is.
+  bool is_forbidden(int32_t status) const {
+    return status == GXE_NO_PERMISSION && me_ == kEditor && !editor_.empty();
+  }
+  // PostgreSQL lets nobody read a table until the transaction that drops or renames it has ended.
+  bool is_busy(const std::string& name) const {
+    return !TestStore::is_sqlite() && writer_ >= 0 && writer_ != me_ && mine_.names.contains(name);
+  }
 
   std::string why() {
     GX_ERROR_A error{};
@@ -126,6 +162,7 @@ class Transactions : public kob::test::Parcels {
     savepoints_.clear();
     if (is_committed) committed_ = std::move(mine_);
     committed_.names.clear();
+    committed_.claimed.clear();
     committed_.gone.clear();
     if (std::exchange(committed_.has_new_fields, false)) {
       const double moment = last_moment();
@@ -181,19 +218,38 @@ class Transactions : public kob::test::Parcels {
     if (!is_there) world.tables[name].id = ++last_table_;
   }
   void drop_table(World& world, const std::string& name) {
+    const bool is_by_sql = changes_by_sql(name);
     const int32_t status =
-        below(2) ? GX_table_delete(handle_, name.c_str()) : sql("DROP TABLE " + name);
+        is_by_sql ? sql("DROP TABLE " + name) : GX_table_delete(handle_, name.c_str());
+    if (is_forbidden(status)) return;
     EXPECT_EQ(status, world.tables.erase(name) ? 0 : GXE_TABLE_NOT_FOUND);
-    if (!status) world.names.insert(name);
+    if (!status) change_names(world, {name}, is_by_sql);
   }
   void rename_table(World& world, const std::string& from, const std::string& to) {
     if (!world.tables.contains(from) || world.tables.contains(to)) return;
-    EXPECT_EQ(below(2) ? GX_table_rename(handle_, from.c_str(), to.c_str())
-                       : sql("ALTER TABLE " + from + " RENAME TO " + to),
-              0);
+    const bool is_by_sql = changes_by_sql(from);
+    const int32_t status = is_by_sql ? sql("ALTER TABLE " + from + " RENAME TO " + to)
+                                     : GX_table_rename(handle_, from.c_str(), to.c_str());
+    if (is_forbidden(status)) return;
+    EXPECT_EQ(status, 0);
     world.tables[to] = world.tables[from];
     world.tables.erase(from);
-    world.names.insert({from, to});
+    change_names(world, {from, to}, is_by_sql);
+  }
+  // By a statement of SQL, or by the library. In PostgreSQL a session finds out behind a statement
+  // which locks have another name now: but not of a table that nobody else can see yet, nor of
+  // locks that are newer than what it sees itself.
+  bool changes_by_sql(const std::string& table) {
+    const bool by_sql = below(2) && (me_ != kPast || TestStore::is_sqlite());
+    const auto mine = mine_.tables.find(table);
+    return by_sql && (TestStore::is_sqlite() || mine == mine_.tables.end() ||
+                      std::ranges::any_of(committed_.tables, [&](const auto& known) {
+                        return known.second.id == mine->second.id;
+                      }));
+  }
+  static void change_names(World& world, const std::set<std::string>& names, bool is_by_sql) {
+    world.names.insert(names.begin(), names.end());
+    if (!is_by_sql || TestStore::is_sqlite()) world.claimed.insert(names.begin(), names.end());
   }
   void change_row(World& world, const std::string& table, std::map<int32_t, int32_t>* rows) {
     const int32_t id = below(6) + 1, n = below(100);
@@ -203,7 +259,11 @@ class Transactions : public kob::test::Parcels {
       world.has_new_fields |= rows->erase(id) && rows == &world.fields;
       return;
     }
-    EXPECT_EQ(sql("INSERT OR REPLACE INTO " + table + " VALUES (" + row + ", " + value + ")"), 0);
+    const std::string entry = "INTO " + table + " VALUES (" + row + ", " + value + ")";
+    EXPECT_EQ(sql(TestStore::is_sqlite()
+                      ? "INSERT OR REPLACE " + entry
+                      : "INSERT " + entry + " ON CONFLICT (id) DO UPDATE SET n = excluded.n"),
+              0);
     (*rows)[id] = n;
     world.has_new_fields |= rows == &world.fields;
   }
@@ -229,6 +289,8 @@ class Transactions : public kob::test::Parcels {
     const bool has_children = std::ranges::any_of(
         world.states, [&](const auto& other) { return other.second.parent == state; });
     const int32_t status = GX_state_delete64(handle_, state);
+    // Who doesn't see what others save can't know whether they need it.
+    if (status == GXE_TRANSACTION_IN_PROGRESS && me_ == kPast && !editor_.empty()) return;
     EXPECT_EQ(status, has_children                      ? GXE_STATE_HAS_CHILDREN
                       : is_held_by_others(world, state) ? GXE_STATE_IN_USE
                                                         : 0);
@@ -265,8 +327,10 @@ class Transactions : public kob::test::Parcels {
     }
     const Thing thing{'t', table->second.id, 0};
     if (below(3) == 0) return free(thing, GX_table_free_lock(handle_, name.c_str()));
-    const int32_t wanted = expected(thing, is_exclusive, mine_.names.contains(name));
-    lock(thing, is_exclusive, GX_table_lock(handle_, name.c_str(), mode), wanted);
+    const int32_t wanted = expected(thing, is_exclusive, mine_.claimed.contains(name));
+    const int32_t status = GX_table_lock(handle_, name.c_str(), mode);
+    if (status == GXE_LOCK_CONFLICT && is_busy(name)) return;
+    lock(thing, is_exclusive, status, wanted);
   }
   void change_row_lock(const std::string& name) {
     const auto table = seen().tables.find(name);
@@ -275,8 +339,10 @@ class Transactions : public kob::test::Parcels {
     const Thing thing{'r', table->second.id, row};
     if (below(3) == 0)
       return free(thing, GX_table_remove_rowlocks64(handle_, name.c_str(), 1, &row, 0, nullptr));
-    const int32_t wanted = expected(thing, true, mine_.names.contains(name));
-    lock(thing, true, GX_table_add_rowlocks64(handle_, name.c_str(), 1, &row, 0, nullptr), wanted);
+    const int32_t wanted = expected(thing, true, mine_.claimed.contains(name));
+    const int32_t status = GX_table_add_rowlocks64(handle_, name.c_str(), 1, &row, 0, nullptr);
+    if (status == GXE_LOCK_CONFLICT && is_busy(name)) return;
+    lock(thing, true, status, wanted);
   }
   void change_state_lock(int64_t state) {
     if (!state) return;
@@ -327,6 +393,7 @@ class Transactions : public kob::test::Parcels {
   void look() {
     EXPECT_EQ(rows_of("fields"), seen().fields);
     for (const std::string name : {"a", "b", "c"}) {
+      if (is_busy(name)) continue;
       const auto table = seen().tables.find(name);
       int16_t count = 0;
       GX_COLUMN_DEF_A* columns = nullptr;
@@ -344,6 +411,7 @@ class Transactions : public kob::test::Parcels {
 
   std::array<GX_CONNECTION*, kSessions> handles_{};
   std::array<GX_STREAM*, kSessions> streams_{};
+  std::string editor_;  // a role of PostgreSQL
   std::mt19937 random_{27};
   int me_ = 0, writer_ = -1;  // who calls; who has a transaction open
   World committed_, mine_;
@@ -356,7 +424,9 @@ class Transactions : public kob::test::Parcels {
   int last_table_ = 0;
 };
 
+// Another seed than the usual one comes by --gtest_random_seed.
 TEST_F(Transactions, TakeAlongWhatBelongsToThem) {
+  random_.seed(27 + GTEST_FLAG_GET(random_seed));
   for (int step = 0; step < 1500 && !HasFailure(); ++step) {
     be(below(kSessions));
     const bool may_write = writer_ < 0 || writer_ == me_;

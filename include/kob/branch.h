@@ -104,7 +104,10 @@ GX_API int32_t GX_branchinfo_create(GX_BRANCHINFO** branch);
 GX_API int32_t GX_branchinfo_duplicate(const GX_BRANCHINFO* src_branch, GX_BRANCHINFO* tgt_branch);
 GX_API void GX_branchinfo_free(GX_BRANCHINFO* branch);
 
-/* 0 public, 1 protected, 2 private, as for versions. The default branch has the id 0. */
+/* 0 public, 1 protected, 2 private, as for versions. The default branch has the id 0: who may edit
+ * its rows is told by the rights on the tables alone, and a protected one keeps others only from
+ * emptying a table there (GX_table_truncate_branch_auto_commit) and from taking it back to a moment
+ * (GX_table_truncate_branch). */
 GX_API int32_t GX_branchinfo_get_access(const GX_BRANCHINFO* branch, int32_t* access);
 GX_API int32_t GX_branchinfo_set_access(GX_BRANCHINFO* branch, int32_t access);
 GX_API int32_t GX_branchinfo_get_id(const GX_BRANCHINFO* branch, int32_t* id);

@@ -300,7 +300,9 @@ GX_API int32_t GX_stream_delete_rowW(GX_STREAM* stream, const WChar* table, int3
 
 /*
  * Rows that a where clause finds; null means all. GX_stream_delete_table and the log files' rows
- * wait for GX_stream_execute, with values for the markers of the clause.
+ * wait for GX_stream_execute, with values for the markers of the clause. It may go on with an order
+ * and a limit. A log file of another table is refused (GXE_INVALID_PARAMETER): other rows have the
+ * same ids.
  */
 GX_API int32_t GX_stream_delete_from_table(GX_STREAM* stream, const char* table,
                                            const char* where_clause);

@@ -588,6 +588,8 @@ int32_t follow_locks(Session& s) {
                  : s.locks.rename_table(from, to, LockStore::kOthers);
       continue;
     }
+    // A session that doesn't see what is committed now doesn't see its own claims either.
+    if (s.lock_changes.has_changed(from)) continue;
     const int32_t status = to.empty() ? lose_table_locks(s, from) : rename_table_locks(s, from, to);
     if (status) return status;
   }

@@ -340,6 +340,15 @@ int32_t LockStore::enter(const Lock& lock) {
   });
 }
 
+int32_t LockStore::know_tables() {
+  return together([&]() -> int32_t {
+    Statement entry = prepare(
+        "UPDATE kob_locks SET table_id = to_regclass(object) WHERE session = ? AND kind IN (1, 2) "
+        "AND coalesce(table_id, 0) = 0");
+    return entry.bind(1, int64_t{presence_->place()}).run() ? GXE_SUCCESS : failure();
+  });
+}
+
 int32_t LockStore::claim(const std::vector<Lock>& on) {
   return together([&]() -> int32_t {
     Statement entry = prepare(kClaimOnce);

@@ -50,6 +50,9 @@ class LockStore {
   int32_t check(const Lock& lock);
   // Takes a lock that nobody can be in the way of.
   int32_t enter(const Lock& lock);
+  // The session's locks on tables that were new when it took them are on these very tables from now
+  // on: to be called when they are committed.
+  int32_t know_tables();
   // GXE_NO_LOCKS with the number of the first that the session hasn't.
   int32_t free(const std::vector<Lock>& locks, size_t* failed = nullptr);
   // All of a kind that the session has.

@@ -59,6 +59,7 @@ class LockStore {
   int32_t check(const Lock& lock);
   // Takes a lock that nobody can be in the way of.
   int32_t enter(const Lock& lock);
+  int32_t know_tables() { return 0; }  // they go by names alone
   // GXE_NO_LOCKS with the number of the first that the session hasn't.
   int32_t free(const std::vector<Lock>& locks, size_t* failed = nullptr);
   // All of a kind that the session has.

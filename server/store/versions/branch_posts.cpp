@@ -155,13 +155,23 @@ std::string deletion(const VersionedTable& table, const std::string& edits) {
   return "DELETE FROM " + table.changes() + " AS v WHERE v.kob_state IN " + edits;
 }
 
+// A table that a command names, and the branch whose edits there it changes. Without any there is
+// no table: whatever its owner has done to make it look so, nobody touches it for a branch.
+int32_t find_edited(Session& s, std::u16string_view name, int32_t id, VersionedPtr* table,
+                    Branch* branch) {
+  if (int32_t status = find_multibranch(s, name, table)) return status;
+  if (int32_t status = find_named_branch(s, id, branch)) return status;
+  if (is_left_out(s, **table, id)) table->reset();
+  return GXE_SUCCESS;
+}
+
 template <class Chosen>
 int32_t purge(Session& s, std::u16string_view name, const GX_BRANCHINFO& given, Chosen&& chosen) {
   return s.whole([&]() -> int32_t {
     VersionedPtr table;
     Branch branch;
-    if (int32_t status = find_multibranch(s, name, &table)) return status;
-    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    if (int32_t status = find_edited(s, name, given.branch_id, &table, &branch)) return status;
+    if (!table) return GXE_SUCCESS;
     const int32_t status =
         s.run((deletion(*table, edits_of(branch.id())) + " AND " + chosen(*table)).c_str());
     return status ? status : end_edits(s, branch.id());
@@ -212,11 +222,10 @@ int32_t reconcile_table(Session& s, const TableName& name, const GX_BRANCHINFO& 
     VersionedPtr table;
     Branch branch;
     double moment = wanted.day;
-    if (int32_t status = find_multibranch(s, name, &table)) return status;
-    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    if (int32_t status = find_edited(s, name, given.branch_id, &table, &branch)) return status;
     if (int32_t status = check_given(s, &moment)) return status;
     if (moment < branch.info.ancestor_moment) return GXE_INVALID_BRANCH_MOMENT;
-    if (moment == branch.info.ancestor_moment) return GXE_SUCCESS;
+    if (!table || moment == branch.info.ancestor_moment) return GXE_SUCCESS;
     const int32_t status = count_as_posted(s, *table, branch, moment);
     return status ? status : end_edits(s, branch.id());
   });
@@ -251,6 +260,7 @@ int32_t post_table(Session& s, const TableName& name, int32_t log, const GX_BRAN
     VersionedPtr table;
     std::string chosen;
     if (int32_t status = find_multibranch(s, name, &table)) return status;
+    if (is_left_out(s, *table, branch.id())) return GXE_SUCCESS;
     const int32_t status = choose_logged(s, log, *table, &chosen);
     return status ? status : post(s, *table, branch, chosen);
   });
@@ -263,9 +273,9 @@ int32_t prepare_post(Session& s, const TableName& name, int32_t log, const GX_BR
     VersionedPtr table;
     Branch branch;
     double moment = wanted.day;
-    if (int32_t status = find_multibranch(s, name, &table)) return status;
-    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    if (int32_t status = find_edited(s, name, given.branch_id, &table, &branch)) return status;
     if (int32_t status = check_given(s, &moment)) return status;
+    if (!table) return GXE_SUCCESS;
     if (int32_t status = take_branch_lines(s, seen_of(branch))) return status;
     const int32_t status = check_conflicts(s, *table, kAll);
     return status ? status : log_open_rows(s, log, *table);

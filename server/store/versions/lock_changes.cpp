@@ -99,6 +99,12 @@ bool LockChanges::has(int64_t number) const {
   return std::ranges::find(changes_, number, &Change::number) != changes_.end();
 }
 
+bool LockChanges::has_changed(std::u16string_view name) const {
+  return std::ranges::any_of(changes_, [&](const Change& change) {
+    return is_same_name(change.from, name) || is_same_name(change.to, name);
+  });
+}
+
 // What was undone, and at the end of the transaction all the rest, becomes due. False when nobody
 // can know what was undone.
 bool LockChanges::sort_out(Session& s, bool is_over) {
@@ -137,6 +143,7 @@ void LockChanges::settle(Session& s) {
       if (int32_t failed = work(s)) return failed;
     return int32_t{GXE_SUCCESS};
   });
+  s.database.forget_failure();  // the next command tries again, and this one has done its work
   if (!status || status == GXE_READ_ONLY) due_.clear();
 }
 
@@ -181,7 +188,8 @@ int32_t lose_table_locks(Session& s, std::u16string_view table) {
           int32_t failed = s.locks.end_claims({lost});
           for (const Lock& lock : own)
             if (!failed) failed = s.locks.enter(lock);
-          return failed;
+          const bool is_over = !s.database.in_transaction();
+          return failed || !is_over ? failed : s.locks.know_tables();
         });
   });
 }
@@ -239,7 +247,8 @@ int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed) {
       status = take_one(locks[i], taken[std::min(i, taken.size() - 1)]);
     }
     if (status) return status;
-    return s.lock_changes.add(s, nullptr, [taken = std::move(taken)](Session& s) {
+    const auto keep = [](Session& s) { return s.locks.know_tables(); };
+    return s.lock_changes.add(s, keep, [taken = std::move(taken)](Session& s) {
       for (const Taken& on : taken) {
         if (on.since ? s.lock_changes.has(on.since) : is_there(s, on.theirs)) continue;
         if (int32_t failed = on.is_table() ? s.locks.forget_table(on.lock.object, LockStore::kOwn)
