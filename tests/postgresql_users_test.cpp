@@ -293,6 +293,22 @@ TEST_F(PostgresqlUsers, ChangeOnlyTheirOwnLocksAndLogFiles) {
     ASSERT_EQ(
         GX_log_open(user.handle, "hers", towns, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log), 0);
     EXPECT_EQ(GX_log_add_id64(user.handle, log, 7), 0);
+    const auto logs_of = [&](const std::string& owner) {
+      GX_LOGINFO** list = nullptr;
+      int32_t count = 0;
+      EXPECT_EQ(GX_log_get_by_owner(user.handle, owner.c_str(), &list, &count), 0);
+      std::string names;
+      for (int32_t i = 0; i < count; ++i)
+        for (const WChar* c = list[i]->logfile_name; *c; ++c) names += static_cast<char>(*c);
+      GX_loginfo_free_list(list, count);
+      EXPECT_EQ(GX_log_get_by_table(user.handle, owner.c_str(), "towns", &list, &count), 0);
+      EXPECT_EQ(count * 4, static_cast<int32_t>(names.size())) << owner;
+      GX_loginfo_free_list(list, count);
+      return names;
+    };
+    EXPECT_EQ(logs_of(anna), "hers");
+    EXPECT_EQ(logs_of("nobody"), "");
+    EXPECT_EQ(logs_of(""), "minehers");
     EXPECT_EQ(GX_log_delete(user.handle, "hers"), 0);
 
     EXPECT_EQ(GX_table_add_rowlocks64(user.handle, "towns", 1, &row, 0, nullptr),

@@ -147,7 +147,7 @@ GX_API int32_t GX_log_get_uuid_list(GX_CONNECTION* connection, int32_t log, int3
                                     WChar*** uuid_list);
 
 /* Logs by their records, which the server completes. GX_log_create makes one. Lists go back with
- * GX_loginfo_free_list. */
+ * GX_loginfo_free_list. Without an owner they have the logs of all; in SQLite nobody owns one. */
 GX_API int32_t GX_log_create(GX_CONNECTION* connection, GX_LOGINFO* loginfo);
 GX_API int32_t GX_log_alter(GX_CONNECTION* connection, const GX_LOGINFO* loginfo);
 GX_API int32_t GX_log_open_log(GX_CONNECTION* connection, GX_LOGINFO* loginfo, int32_t mode,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "own/catalogue.h"
+#include "own/entry_rights.h"
 #include "own/table_path.h"
 #include "own/versioned_tables.h"
 #include "server/store/session/names.h"
@@ -54,6 +55,17 @@ CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON kob_store.kob_l
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_logged_table();)";
 
 }  // namespace
+
+std::string is_log_of_owner(Session& s, bool is_temporary) {
+  // Of older logs nobody knows whose they are.
+  if (!is_temporary && !has_format(s, kFormatOfRights)) return "true";
+  return std::string(is_temporary ? "(SELECT oid FROM pg_catalog.pg_roles WHERE rolname = "
+                                    "current_user)"
+                                  : "made_by::oid") +
+         " = (SELECT oid FROM pg_catalog.pg_roles WHERE rolname IN (?2, lower(?2)) ORDER BY "
+         "rolname "
+         "<> ?2 LIMIT 1)";
+}
 
 // A log that goes takes along what it lists. Of the temporary ones each session has its own.
 std::string log_tables_sql(bool is_temporary) {

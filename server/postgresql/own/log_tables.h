@@ -26,6 +26,10 @@ inline constexpr char kAddsIds[] = "SELECT ?::bigint, unnest(?::bigint[])",
                       kIsAmongIds[] = "number = ANY (?::bigint[])";
 std::vector<std::string> in_lists(const std::vector<int64_t>& ids);
 
+// Whether a log is that of ?2, who may be given in other letters than the role has. Temporary ones
+// are seen by their session alone.
+std::string is_log_of_owner(Session& s, bool is_temporary);
+
 // Those of a store are made with all others of the server (server_tables.h).
 std::string log_tables_sql(bool is_temporary);
 // Unless they are there.

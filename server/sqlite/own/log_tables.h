@@ -26,6 +26,11 @@ inline const std::vector<int64_t>& in_lists(const std::vector<int64_t>& ids) {
   return ids;
 }
 
+// Whether a log is that of ?2. A file has no users who could own some, so that all are anybody's.
+inline std::string is_log_of_owner(Session&, bool /* is_temporary */) {
+  return "true";
+}
+
 // Unless they are there.
 int32_t make_log_tables(Session& s, bool is_temporary);
 

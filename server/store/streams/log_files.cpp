@@ -503,15 +503,19 @@ void get_log(Session& s, const Text& name) {
 
 namespace {
 
-void answer_logs(Session& s, const std::u16string* table) {
+void answer_logs(Session& s, const std::u16string& owner, const std::u16string* table = nullptr) {
   std::vector<GX_LOGINFO> all;
   for (const bool is_temporary : {false, true}) {
-    Statement row = s.database.prepare(
-        std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
-        log_prefix(is_temporary) +
-        "logfiles WHERE CAST(?1 AS text) IS NULL OR table_name = ?1 ORDER BY logfile_id");
-    if (row.ok() && table) row.bind(1, *table);
-    while (row.ok() && row.step())
+    Statement row = ask_catalogue(
+        s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
+               log_prefix(is_temporary) +
+               "logfiles WHERE (CAST(?1 AS text) IS NULL OR table_name = "
+               "?1) AND (?2 = '' OR " +
+               is_log_of_owner(s, is_temporary) + ") ORDER BY logfile_id");
+    if (!row.ok()) continue;
+    row.bind(2, owner);
+    if (table) row.bind(1, *table);
+    while (row.step())
       all.push_back(
           info_of(s, {row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))},
                   row.text(4)));
@@ -521,12 +525,11 @@ void answer_logs(Session& s, const std::u16string* table) {
 
 }  // namespace
 
-// A file has no users who could own some.
-void list_logs(Session& s, const Text&) {
-  answer_logs(s, nullptr);
+void list_logs(Session& s, const Text& owner) {
+  answer_logs(s, owner);
 }
-void list_logs_of_table(Session& s, const Text&, const TableName& table) {
-  answer_logs(s, &table);
+void list_logs_of_table(Session& s, const Text& owner, const TableName& table) {
+  answer_logs(s, owner, &table);
 }
 
 int32_t create_log_tables(Session& s) {
