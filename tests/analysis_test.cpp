@@ -196,6 +196,41 @@ TEST_F(Analysis, JoinsTellOfEachRowWhatMeetsIt) {
   }
 }
 
+// The condition is for the target, whatever the other table and the statistics are called.
+TEST_F(Analysis, JoinsTakeTheTargetsThatAreWanted) {
+  GX_DBSPATIALJOININFO* info = nullptr;
+  ASSERT_EQ(GX_dbspatialjoininfo_create(&info), GXE_SUCCESS);
+  const Owned<GX_DBSPATIALJOININFO> owner(info, GX_dbspatialjoininfo_free);
+  const WChar* columns[] = {u"name"};
+  GX_STAT_DESC count = {u"id", GX_COUNT_STATS, u"id"};
+  GX_STAT_DESC* list = &count;
+  EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info, u"shape"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info, u"zones"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info, u"shape"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info, u"id"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 1, &list), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
+  const struct {
+    const char16_t *joined, *target;
+    const char* result;
+  } cases[] = {
+      {u"places", u"id > 1", "east 2, none 0"},
+      {u"places", u"id < 9 ORDER BY name DESC", "west 1, none 0, east 2"},
+      {u"places", u"id > 0 ORDER BY name DESC LIMIT 1", "west 1"},
+      {u"zones", u"id < 3 ORDER BY name", "east 1, west 1"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info, c.joined), 0);
+    EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_where_clause(info, c.target), 0);
+    WChar* sql = nullptr;
+    ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_SUCCESS);
+    const std::u16string statement = sql;
+    GX_spatial_analysis_free_sql(&sql);
+    EXPECT_EQ(rows(u"SELECT name, CAST(id AS text) FROM (" + statement + u") joined"), c.result);
+  }
+}
+
 TEST_F(Analysis, ColumnsAreComputed) {
   GX_DBCALCULATEFIELDINFO* info = nullptr;
   ASSERT_EQ(GX_dbcalculatefieldinfo_create(&info), GXE_SUCCESS);

@@ -133,8 +133,9 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
     const GX_STAT_DESC& wanted = info->join_columns[i];
     const char* const function = function_of_statistic(wanted.stat_type);
     if (!function) return s.answer(GXE_DBMS_UNSUPPORTED);
-    const std::string name = quoted(view(wanted.result_name));
-    add_to(columns, "kob_joined." + name);
+    // The condition for the target must not take a statistic for one of its columns.
+    const std::string name = "kob_" + std::to_string(i);
+    add_to(columns, "kob_joined." + name + " AS " + quoted(view(wanted.result_name)));
     add_to(statistics, std::string(function) + "(" + joined.table + "." +
                            quoted(column_name(s, joined.name, view(wanted.column_name))) + ") AS " +
                            name);

@@ -108,6 +108,21 @@ std::string aggregate_sql(Session& s, const Side& side, const GX_STAT_DESC& want
                   : "";
 }
 
+// The rows of the target that are wanted, in their order. Its condition sees the target alone: the
+// other table may have columns of the same names, or be the same one.
+struct Chosen {
+  std::string from, order;
+};
+Chosen choose(const Side& target, std::u16string_view clause) {
+  const Condition condition(clause);
+  const std::string wanted = condition.where() + condition.tail();
+  if (wanted.empty()) return {target.table, ""};
+  return {"(SELECT kob_row, row_number() OVER () AS kob_place FROM (SELECT rowid AS kob_row FROM " +
+              target.table + wanted + ")) kob_chosen CROSS JOIN " + target.table + " ON " +
+              target.table + ".rowid = kob_row",
+          " ORDER BY kob_place"};
+}
+
 }  // namespace
 
 // Every row of the target once, with statistics of the rows that join it.
@@ -122,17 +137,17 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
     if (aggregate.empty()) return s.answer(GXE_DBMS_UNSUPPORTED);
     columns += ", " + aggregate;
   }
-  const Condition condition(view(info->tgt_where));
+  const Chosen chosen = choose(target, view(info->tgt_where));
   answer_statement(
-      s, "SELECT " + columns + " FROM " + target.table + " LEFT JOIN " + joined.table +
+      s, "SELECT " + columns + " FROM " + chosen.from + " LEFT JOIN " + joined.table +
              " AS kob_joined ON kob_joined.rowid IN (SELECT i.id FROM (SELECT " +
              taken_sql(target, joined, 0, u"") +
              " AS shape LIMIT 1) kob_near CROSS JOIN kob_index_" + joined.id + " i WHERE " +
              window_sql(joined) + " AND EXISTS (SELECT 1 FROM " + joined.table + " WHERE " +
              joined.table + ".rowid = i.id AND " +
              relation_sql("kob_near.shape", joined.shape, joined, info->join_operation) +
-             also(info->join_where) + "))" + condition.where() + " GROUP BY " + target.table + "." +
-             quoted(column_name(s, target.name, view(info->tgt_id_column))));
+             also(info->join_where) + ")) GROUP BY " + target.table + "." +
+             quoted(column_name(s, target.name, view(info->tgt_id_column))) + chosen.order);
 }
 
 int32_t copy_result(Session& s, std::u16string_view table, const Cursor& result) {
