@@ -898,6 +898,16 @@ TEST_F(Branches, ReserveRowIdsForASession) {
       std::to_string(first);
   EXPECT_EQ(number(noted), 1);
   EXPECT_EQ(std::ranges::count(tables(), "MVL_Locks"), 0);
+  if (TestStore::is_sqlite()) {  // PostgreSQL takes none back
+    int64_t next = 0, again = 0;
+    ASSERT_EQ(run("CREATE TRIGGER no BEFORE INSERT ON MVL_Locks BEGIN SELECT RAISE(ABORT, 'no'); "
+                  "END"),
+              0);
+    ASSERT_EQ(GX_table_get_ids64(handle_, "parcels", 1, &next, &count), 0);
+    EXPECT_NE(reserve(), 0);
+    ASSERT_EQ(GX_table_get_ids64(handle_, "parcels", 1, &again, &count), 0);
+    EXPECT_EQ(again, next + 1);
+  }
   ASSERT_EQ(work_in(0), 0);
   ASSERT_EQ(GX_branch_delete(handle_, &branch), 0);
   EXPECT_EQ(number(noted), 0);

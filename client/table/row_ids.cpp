@@ -185,10 +185,11 @@ int32_t get_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t regis
     if (int32_t status = GX_table_get_ids64W(handle, found.table_name, count, start, granted))
       return status;
     const bool is_wide = r.connection().instance_release.release >= kWideBaseIds;
-    if (*start > greatest || (!is_wide && *start > INT32_MAX)) {
+    const auto give_back = [&](int32_t status) {
       GX_table_return_ids64W(handle, found.table_name, *start, *granted);
-      return GXE_OVERFLOW_32BIT;
-    }
+      return status;
+    };
+    if (*start > greatest || (!is_wide && *start > INT32_MAX)) return give_back(GXE_OVERFLOW_32BIT);
     const Reservation row{found.reg_id,
                           branch_id,
                           *granted,
@@ -196,7 +197,8 @@ int32_t get_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t regis
                           texts.session_id,
                           user.c_str(),
                           texts.service ? texts.service : u""};
-    return store(r, row, is_wide);
+    const int32_t status = store(r, row, is_wide);
+    return status ? give_back(status) : status;
   });
 }
 
