@@ -345,9 +345,11 @@ TEST_F(Queries, FindRowsByUuid) {
   std::vector<const char*> many(20, a);
   many[3] = b;
   many[4] = "{FFFFFFFF-0000-CDEF-0123-456789ABCDEF}";
+  many[5] = "{none}";  // which is no row without one
   std::vector<int32_t> expected(20, 7);
   expected[3] = 5;
-  expected[4] = 0;
+  expected[4] = expected[5] = 0;
+  ASSERT_EQ(run("INSERT INTO things VALUES (8, NULL)"), 0);
   for (const char* sql : {"SELECT 1", "CREATE INDEX by_uuid ON things (uuid)"}) {
     ASSERT_EQ(run(sql), GXE_SUCCESS);
     std::vector<int32_t> found(20, 9);

@@ -158,7 +158,8 @@ int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& ke
 int32_t look_through(Session& s, const UuidSearch& search, const std::string& key,
                      const std::string& rows, std::vector<int64_t>* ids) {
   std::unordered_map<std::u16string, int64_t> wanted;
-  for (const std::u16string_view uuid : search.uuids) wanted.emplace(in_capitals(uuid), 0);
+  for (const std::u16string_view uuid : search.uuids)
+    if (!uuid.empty()) wanted.emplace(in_capitals(uuid), 0);  // what is none would find NULL
   Statement row =
       s.database.prepare("SELECT " + key + ", " + quoted(search.column) + " FROM " + rows);
   while (row.step()) {
