@@ -354,6 +354,13 @@ TEST_F(PostgresqlBranches, GiveTheRightsOfTheirTables) {
     EXPECT_EQ(update(0, 1, {100, 10}), 0);
     EXPECT_GT(insert(0, {7, 70}), 6);
     // Though he may not even read another table with branches.
+    GX_REGINFO** changed = nullptr;
+    uint32_t* where = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(GX_registration_get_modified_list(handle_, draft, &changed, &where, &count), 0);
+    EXPECT_EQ(count, 1);
+    GX_registration_free_info_list(count, changed);
+    free(where);
     GX_BRANCHINFO branch = info(draft);
     EXPECT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
     branch = info(draft);

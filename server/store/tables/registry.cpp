@@ -240,7 +240,10 @@ void list_modified_registrations(Session& s, int32_t id) {
   if (status) return s.answer(status);
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    if (!table->has_branches) continue;
+    const auto may_read = [&] {
+      return permissions_on(s, from_utf8(table->changes())) & GX_SELECT_PRIVILEGE;
+    };
+    if (!table->has_branches || !may_read()) continue;
     const auto has = [&](const char* states, int which) {
       return s.database
           .prepare("SELECT 1 FROM " + table->changes() + " WHERE kob_state " + states + " 0 AND " +
