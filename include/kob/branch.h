@@ -54,6 +54,8 @@
  * published and taken back. What the default branch showed at a moment is certain only up to the
  * branch moment of its record: who reads it "as of now" may miss what is being committed.
  * In PostgreSQL whoever edits a branch has it for himself until his transaction ends; others wait.
+ * Full-text indexes have the texts of the default branch alone: in a named one, and in the past,
+ * take a condition with LIKE.
  */
 #ifndef KOB_BRANCH_H
 #define KOB_BRANCH_H

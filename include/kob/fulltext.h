@@ -3,8 +3,12 @@
  * stores of SQLite and PostgreSQL that of FTS5: "bern OR basel", "bern NOT (basel OR genf)",
  * "old town" in quotes for a phrase, "muse*" for a beginning, "title: bern" for one column.
  *
- * PostgreSQL knows neither NEAR, "^", "+" nor a list of columns in a search, and refuses a text with
- * more than a megabyte of different words in an indexed column.
+ * PostgreSQL knows neither NEAR, "^", "+" nor a list of columns in a search, and refuses a text
+ * with more than a megabyte of different words in an indexed column.
+ *
+ * An index has the texts that the default branch shows now. A stream that reads another branch, a
+ * state or an earlier moment can't search them (GXE_DBMS_UNSUPPORTED): it takes a condition with
+ * LIKE instead.
  */
 #ifndef KOB_FULLTEXT_H
 #define KOB_FULLTEXT_H

@@ -179,6 +179,9 @@ typedef struct GX_STREAM_ROW {
  * mode, filters, log file, state or branch, and the reference of results go. It sends the rows that
  * still wait, as GX_stream_free does. GXE_LOCK_CONFLICT when others write all the while: a stream
  * that was to be closed keeps its rows and can be closed again, one that is freed loses them.
+ *
+ * In PostgreSQL a result that isn't read to its end keeps others from altering its table, and
+ * VACUUM from tidying up: close its stream.
  */
 GX_API int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream);
 GX_API int32_t GX_stream_free(GX_STREAM* stream);
