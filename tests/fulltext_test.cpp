@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "client/base/system/wide_string.h"
+#include "kob/state.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -265,6 +266,31 @@ TEST_F(Fulltext, ReadsSignsWithoutAnEndInTime) {
     EXPECT_THAT(find(u"b", u"maps"), ElementsAre());
     ASSERT_EQ(run("DELETE FROM maps"), GXE_SUCCESS);
   }
+}
+
+TEST_F(Fulltext, HasNoTextsOfAState) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "an indexed table has no versions there";
+  ASSERT_EQ(run("CREATE TABLE maps (id INTEGER PRIMARY KEY, title varchar(20))"), GXE_SUCCESS);
+  ASSERT_EQ(create(u"maps", {u"title"}), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "maps", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  GX_STATEINFO* state = nullptr;
+  int64_t id = 0;
+  ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
+  ASSERT_EQ(GX_state_create64(handle_, state, 0, state), GXE_SUCCESS);
+  EXPECT_EQ(GX_stateinfo_get_id64(state, &id), GXE_SUCCESS);
+  GX_stateinfo_free(state);
+  GX_QUERYINFO* query = nullptr;
+  const char *columns[] = {"id"}, *tables[] = {"maps"};
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  EXPECT_EQ(GX_queryinfo_set_columns(query, 1, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_queryinfo_set_tables(query, 1, tables, nullptr), GXE_SUCCESS);
+  EXPECT_EQ(GX_queryinfo_set_fulltext_query(query, u"bern"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_state64(stream_, id, -1, 0), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_query_with_info(stream_, query), GXE_DBMS_UNSUPPORTED);
+  GX_queryinfo_free(query);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+  EXPECT_THAT(std::string(error.err_msg1), testing::HasSubstr("full-text index"));
 }
 
 }  // namespace

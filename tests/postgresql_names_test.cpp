@@ -121,6 +121,58 @@ TEST_F(PostgresqlNames, FindIndexesAndTheirColumns) {
   EXPECT_EQ(GX_table_delete_index(handle_, "old.towns", "Again"), GXE_SUCCESS);  // no search path
 }
 
+// PostgreSQL has room for 63 bytes, and cuts what is longer without a word.
+TEST_F(PostgresqlNames, AreNeverCut) {
+  const std::string latin = std::string(62, 'a'), cyrillic = [] {
+    std::string name;
+    for (int i = 0; i < 31; ++i) name += "д";
+    return name;
+  }();
+  for (const std::string& start : {latin, cyrillic}) {
+    const std::string fits = start + "b", cut = fits + "c", other = fits + "d";
+    const auto declared = [](const std::string& name) {
+      GX_COLUMN_DEF_A column{};
+      name.copy(column.column_name, 128);
+      column.kob_type = GX_INT32_TYPE;
+      column.nulls_allowed = 1;
+      return column;
+    };
+    GX_COLUMN_DEF_A columns[] = {declared(start), declared(fits)}, too_long = declared(cut);
+    // The client counts letters, and has its own statuses for what is wrong by them.
+    const auto refused = [&](int32_t status, int32_t wanted) {
+      EXPECT_TRUE(status == wanted || (start == latin && status < 0)) << status << " " << wanted;
+    };
+    refused(GX_table_create(handle_, "wrong", 1, &too_long, nullptr), GXE_INVALID_PARAMETER);
+    ASSERT_EQ(GX_table_create(handle_, "t", 2, columns, nullptr), 0) << why_failed();
+    const std::string named = store_.psql(
+        "SELECT string_agg(attname, ',') FROM pg_attribute WHERE "
+        "attrelid = 't'::regclass AND attnum > 0");
+    EXPECT_EQ(named, start + "," + fits);
+
+    refused(GX_table_add_column(handle_, "t", &too_long), GXE_INVALID_PARAMETER);
+    refused(GX_table_drop_column(handle_, "t", cut.c_str()), GXE_COLUMN_NOT_FOUND);
+    refused(GX_table_rename_column(handle_, "t", cut.c_str(), "n"), GXE_COLUMN_NOT_FOUND);
+    refused(GX_table_rename_column(handle_, "t", start.c_str(), other.c_str()),
+            GXE_INVALID_PARAMETER);
+    refused(write("t", {cut.c_str()}, {1}), GXE_COLUMN_NOT_FOUND);
+    refused(create_index("t", cut.c_str(), "i"), GXE_COLUMN_NOT_FOUND);
+    refused(create_index("t", fits.c_str(), cut.c_str()), GXE_INDEX_NAME_TOO_LONG);
+    EXPECT_EQ(store_.psql("SELECT string_agg(attname, ',') FROM pg_attribute WHERE "
+                          "attrelid = 't'::regclass AND attnum > 0"),
+              named);
+
+    EXPECT_EQ(write("t", {start.c_str(), fits.c_str()}, {1, 2}), 0) << why_failed();
+    EXPECT_EQ(read("t", fits.c_str()), 2);
+    EXPECT_EQ(create_index("t", fits.c_str(), fits.c_str()), 0) << why_failed();
+    EXPECT_EQ(GX_table_delete_index(handle_, "t", cut.c_str()), GXE_INDEX_NOT_FOUND);
+    EXPECT_EQ(GX_table_delete_index(handle_, "t", fits.c_str()), 0);
+    EXPECT_EQ(GX_table_rename_column(handle_, "t", start.c_str(), "n"), 0);
+    EXPECT_EQ(GX_table_drop_column(handle_, "t", fits.c_str()), 0);
+    EXPECT_EQ(read("t", "n"), 1);
+    EXPECT_EQ(GX_table_delete(handle_, "t"), 0);
+  }
+}
+
 // A layer, row ids and states go by names, too.
 TEST_F(PostgresqlNames, TellTheColumnsOfTheEngineFromOthers) {
   store_.psql(

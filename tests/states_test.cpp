@@ -1,6 +1,7 @@
 // Tables with versions, from end to end: what one edits at a state nobody else sees, until a
 // version points there.
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -131,11 +132,20 @@ TEST_F(States, AnyProgramReadsTheVersionDefault) {
   EXPECT_EQ(read(0, 75).size(), 1u);
 }
 
-// No function makes a unique index beside versions, but any SQL can.
+// The library makes no unique index beside versions, but any other program can.
 TEST_F(States, GoIntoATableWithAUniqueIndexWhenTheyCan) {
   const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
   give_versions();
-  ASSERT_EQ(run("CREATE UNIQUE INDEX only_one ON parcels (n)"), 0);
+  const char* sql = "CREATE UNIQUE INDEX only_one ON parcels (n)";
+  EXPECT_EQ(run(sql), GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+  if (kob::test::TestStore::is_sqlite()) {
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    ASSERT_EQ(sqlite3_exec(other, sql, nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(other);
+  } else {
+    store_.psql(sql);
+  }
   ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
   const auto save = [&](int64_t state) {
     EXPECT_EQ(GX_state_close64(handle_, state), 0);

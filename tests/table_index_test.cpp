@@ -112,6 +112,40 @@ TEST_F(TableIndexes, AreBuiltAnew) {
   EXPECT_EQ(GX_table_create_recursive_indexes(handle_, u"my order", 0), GXE_DBMS_UNSUPPORTED);
 }
 
+// However an index was asked for: the changes of a table with versions have it, too, and none lets
+// a value be there only once.
+TEST_F(TableIndexes, OfTablesWithVersionsAreOnTheirChanges) {
+  ASSERT_EQ(run("CREATE TABLE roads (id INTEGER PRIMARY KEY, name varchar(20))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "roads", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  const auto num_copies = [&] {
+    return number(kob::test::TestStore::is_sqlite()
+                      ? "SELECT count(*) FROM sqlite_schema WHERE type = 'index' AND name LIKE "
+                        "'%by_%' AND tbl_name LIKE 'kob_v%'"
+                      : "SELECT count(*) FROM pg_indexes WHERE indexname LIKE '%by_%' AND "
+                        "tablename LIKE 'kob_v%'");
+  };
+  GX_INDEXINFO* index = nullptr;
+  ASSERT_EQ(GX_indexinfo_create(&index), GXE_SUCCESS);
+  const WChar* names[] = {u"name"};
+  const int32_t ascending[] = {1};
+  ASSERT_EQ(GX_indexinfo_set_columns(index, 1, names, ascending), GXE_SUCCESS);
+  ASSERT_EQ(GX_indexinfo_set_index_name(index, u"by_info"), GXE_SUCCESS);
+  ASSERT_EQ(GX_indexinfo_set_unique(index, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_create_indexes_with_info(handle_, u"roads", 1, &index),
+            GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+  ASSERT_EQ(GX_indexinfo_set_unique(index, 0), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_create_indexes_with_info(handle_, u"roads", 1, &index), GXE_SUCCESS);
+  GX_indexinfo_free(index);
+  EXPECT_EQ(num_copies(), 1);
+  EXPECT_EQ(run("-- mine\nCREATE UNIQUE INDEX by_sql ON \"roads\" (name)"),
+            GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+  EXPECT_EQ(run("CREATE INDEX by_sql ON \"roads\" (name)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_create_index(handle_, "roads", "name", 0, 1, "by_call", nullptr), GXE_SUCCESS);
+  EXPECT_EQ(num_copies(), 3);
+  EXPECT_EQ(GX_table_delete_index(handle_, "roads", "by_sql"), GXE_SUCCESS);
+  EXPECT_EQ(num_copies(), 2);
+}
+
 using TablePrivileges = TableIndexes;
 TEST_F(TablePrivileges, AreThoseOfEverybody) {
   KOB_ONLY_SQLITE("PostgreSQL has users");

@@ -206,6 +206,8 @@ TEST_F(TableMetadata, CountsIn64Bits) {
   const GX_COLUMN_METADATA* list[] = {id};
   ASSERT_EQ(GX_table_metadata_set_name(table_, "large"), GXE_SUCCESS);
   ASSERT_EQ(GX_table_metadata_set_columns(table_, 1, list), GXE_SUCCESS);
+  const char* key[] = {"ID"};
+  ASSERT_EQ(GX_table_metadata_set_primary_key(table_, "its_key", 1, key), GXE_SUCCESS);
   ASSERT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_SUCCESS);
   GX_column_metadata_free(id);
   ASSERT_EQ(run("INSERT INTO large VALUES (5000000000)"), GXE_SUCCESS);

@@ -72,6 +72,47 @@ class Tables : public kob::test::Store {
   }
 };
 
+TEST_F(Tables, OfEachKindAreDropped) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "it has tables and views";
+  store_.psql(
+      "CREATE TABLE plain (n int); CREATE MATERIALIZED VIEW kept AS SELECT * FROM plain;"
+      "CREATE VIEW seen AS SELECT * FROM plain; CREATE FOREIGN DATA WRAPPER none; CREATE SERVER "
+      "nowhere FOREIGN DATA WRAPPER none; CREATE FOREIGN TABLE far (n int) SERVER nowhere");
+  EXPECT_THAT(tables(), ElementsAre("far", "kept", "plain", "seen"));
+  GX_TABLE_METADATA* table = nullptr;
+  ASSERT_EQ(GX_table_metadata_create(&table), GXE_SUCCESS);
+  for (const char* name : {"far", "kept", "seen", "plain"}) {
+    ASSERT_EQ(GX_table_metadata_get(handle_, name, GX_TABLE_METADATA_COLUMNS, table), GXE_SUCCESS);
+    EXPECT_EQ(GX_table_metadata_is_materialized_view(table), name[0] == 'k') << name;
+    EXPECT_EQ(GX_table_delete(handle_, name), GXE_SUCCESS) << name;
+  }
+  GX_table_metadata_free(table);
+  EXPECT_THAT(tables(), ElementsAre());
+}
+
+TEST_F(Tables, HaveNoShapesWithoutPostgis) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+  store_.psql("DROP EXTENSION postgis CASCADE");
+  TearDown();
+  SetUp();
+  GX_COLUMN_DEF_A columns[2] = {};
+  strcpy(columns[0].column_name, "id");
+  columns[0].kob_type = GX_INT32_TYPE;
+  strcpy(columns[1].column_name, "shape");
+  columns[1].kob_type = GX_POINT_TYPE;
+  columns[1].nulls_allowed = 1;
+  const auto why = [&] {
+    GX_ERROR_A error{};
+    GX_connection_get_ext_error(handle_, &error);
+    return std::string(error.err_msg1);
+  };
+  EXPECT_EQ(GX_table_create(handle_, "t", 2, columns, nullptr), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(why(), "the database has no PostGIS");
+  ASSERT_EQ(GX_table_create(handle_, "t", 1, columns, nullptr), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_add_column(handle_, "t", &columns[1]), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(why(), "the database has no PostGIS");
+}
+
 }  // namespace
 
 TEST_F(Tables, AreListedWithoutThoseOfTheServer) {

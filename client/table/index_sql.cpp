@@ -39,12 +39,24 @@ Text statement(int32_t dbms, const WChar* table, const GX_INDEXINFO& index) {
   }
 }
 
-int32_t check(const Request& r, const GX_INDEXINFO* index) {
+// PostgreSQL cuts a longer name, and takes whatever is called by the rest.
+bool is_cut(int32_t dbms, const WChar* name) {
+  constexpr size_t kMostBytes = 63;
+  return dbms == kPostgresql && narrow(view(name)).value_or("").size() > kMostBytes;
+}
+
+int32_t check(const Request& r, int32_t dbms, const GX_INDEXINFO* index) {
   if (int32_t status = record::check(index)) return status;
   if (int32_t status = check_index_name(r, index->index_name)) return status;
   if (index->filter_expr && (!*index->filter_expr || index->num_columns > 1))
     return GXE_INVALID_PARAMETER;
-  return check_index_columns(r, index->num_columns, index->column_names, index->ascending);
+  if (is_cut(dbms, index->index_name)) return GXE_INDEX_NAME_TOO_LONG;
+  if (int32_t status =
+          check_index_columns(r, index->num_columns, index->column_names, index->ascending))
+    return status;
+  for (int16_t i = 0; i < index->num_columns; ++i)
+    if (is_cut(dbms, index->column_names[i])) return GXE_COLUMN_NOT_FOUND;
+  return GXE_SUCCESS;
 }
 
 int32_t create_all(GX_CONNECTION* handle, const WChar* table, int16_t count,
@@ -59,7 +71,7 @@ int32_t create_all(GX_CONNECTION* handle, const WChar* table, int16_t count,
     if (int32_t status = check_existing_table(table)) return status;
     if (count < 1) return GXE_INVALID_PARAMETER;
     for (int16_t i = 0; i < count; ++i)
-      if (int32_t status = check(r, indexes[i])) return status;
+      if (int32_t status = check(r, dbms, indexes[i])) return status;
     OwnStream stream;
     int32_t status = GXE_SUCCESS;
     for (int16_t i = 0; i < count && !status; ++i)

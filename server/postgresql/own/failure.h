@@ -29,11 +29,12 @@ struct Failure {
 };
 
 // What the server itself finds wrong, in the numbers that PostgreSQL has for it.
-constexpr int kWrongSql = sqlstate("42601"), kNotBound = sqlstate("08P01"),
-              kMisuse = sqlstate("26000"), kNoMemory = sqlstate("53200"),
-              kIsDamaged = sqlstate("XX001"), kHasGone = sqlstate("40000"),
-              kSchemaChanged = sqlstate("0A000"), kIsNotUnique = sqlstate("23505"),
-              kIdIsTaken = sqlstate("23505"), kUnsupported = sqlstate("0A000");
+constexpr int kWrongSql = sqlstate("42601"), kNoSuchColumn = sqlstate("42703"),
+              kNotBound = sqlstate("08P01"), kMisuse = sqlstate("26000"),
+              kNoMemory = sqlstate("53200"), kIsDamaged = sqlstate("XX001"),
+              kHasGone = sqlstate("40000"), kSchemaChanged = sqlstate("0A000"),
+              kIsNotUnique = sqlstate("23505"), kIdIsTaken = sqlstate("23505"),
+              kUnsupported = sqlstate("0A000");
 // Half a character, or a zero, which no text in the database can hold.
 constexpr int kHalfCharacter = sqlstate("22021");
 constexpr int kConnectionLost = sqlstate("08006");

@@ -49,7 +49,10 @@ static int32_t make_column(Session& s, const GX_LAYERINFO& info) {
   const std::string alter = "ALTER TABLE " + quoted_table(view(info.table)),
                     column = sql_of_column(info);
   const auto declared = declaration_in(s, view(info.table), view(info.spatial_column));
-  if (!declared) return s.run((alter + " ADD COLUMN " + column + " " + type).c_str());
+  if (!declared) {
+    const int32_t status = check_new_part(view(info.spatial_column));
+    return status ? status : s.run((alter + " ADD COLUMN " + column + " " + type).c_str());
+  }
   const bool is_shape = *declared == u"geometry" || *declared == u"geography";
   if (is_shape)
     for (const ShapeType& known : shape_types_of(s, view(info.table)))
@@ -113,12 +116,19 @@ int32_t change_shape_column(Session& s, const Layer& old, const GX_LAYERINFO& in
   return make_extras_column(s, info);
 }
 
+int32_t check_column_type(Session& s, int32_t type) {
+  const bool is_shape =
+      type == GX_SHAPE_TYPE || (type >= GX_POINT_TYPE && type <= GX_GEOMETRY_TYPE);
+  return !is_shape || s.database.has_shapes()
+             ? GXE_SUCCESS
+             : s.error(GXE_DBMS_UNSUPPORTED, kUnsupported, u"the database has no PostGIS");
+}
+
 // An entry of a table that is gone would be in the way of a new one.
 int32_t check_layer_table(Session& s, std::u16string_view table) {
   if (int32_t status = follow_foreign_changes(s)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
-  if (!s.database.has_shapes())
-    return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported, u"the database has no PostGIS");
+  if (int32_t status = check_column_type(s, GX_SHAPE_TYPE)) return status;
   return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
 }
 

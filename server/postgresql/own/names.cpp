@@ -138,23 +138,27 @@ int32_t check_users_table(Session& s, std::u16string_view table) {
 }
 
 int32_t check_new_table(std::u16string_view table) {
-  constexpr size_t kLongest = 63;  // PostgreSQL would cut it, and nobody would find the table again
   if (table.empty()) return GXE_INVALID_PARAMETER;
   if (int32_t status = check_text(table)) return status;
   const TablePath path = path_of(table);
   const bool is_own = is_own_schema(path.schema) || path.table.starts_with(u"kob_");
-  return is_own || path.table.empty() || to_utf8(path.table).size() > kLongest
-             ? GXE_INVALID_PARAMETER
-             : GXE_SUCCESS;
+  return is_own || path.table.empty() ? int32_t{GXE_INVALID_PARAMETER} : check_new_part(path.table);
+}
+
+// PostgreSQL would cut it, and nobody would find the table, column or index again.
+int32_t check_new_part(std::u16string_view letters, int32_t too_long) {
+  return is_too_long(letters) ? too_long : check_text(letters);
 }
 
 // "Name" before name, whichever is written without quotes, and both before NAME. SQL folds ASCII
-// only, whatever the language of the database.
+// only, whatever the language of the database. What isn't declared as a text would be cut as a
+// name.
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given) {
   Statement column = s.database.prepare(
       "SELECT attname, atttypid, attnum FROM pg_catalog.pg_attribute WHERE attrelid = "
-      "to_regclass(?1) AND attnum > 0 AND NOT attisdropped AND (attname = ?2 OR lower(attname) IN "
+      "to_regclass(?1) AND attnum > 0 AND NOT attisdropped AND (attname = ?2::text OR "
+      "lower(attname) IN "
       "(lower(?2 COLLATE \"C\"), "
       "lower(?3 COLLATE \"C\"))) ORDER BY attname = ?2 DESC, attname = ?3 DESC, attname = lower(?3 "
       "COLLATE \"C\") DESC, attnum LIMIT 1");

@@ -36,9 +36,17 @@ const char* const kAllTables = [] {
 }();
 
 std::optional<Relation> find_relation(Session& s, std::u16string_view name) {
-  Statement row = find(s, name, std::string(kTableNameSql) + ", relkind IN ('v', 'm')");
+  Statement row = find(s, name, std::string(kTableNameSql) + ", relkind");
   if (!row.step()) return {};
-  return Relation{row.text(0), row.number(1) != 0};
+  Relation found{row.text(0)};
+  const std::u16string kind = row.text(1);
+  found.is_materialized = kind == u"m";
+  found.is_view = kind == u"v" || found.is_materialized;
+  found.kind = kind == u"v"            ? "VIEW"
+               : found.is_materialized ? "MATERIALIZED VIEW"
+               : kind == u"f"          ? "FOREIGN TABLE"
+                                       : "TABLE";
+  return found;
 }
 
 bool exists(Session& s, std::u16string_view table) {

@@ -67,7 +67,7 @@ std::u16string TablePath::name() const {
 
 bool is_too_long(std::u16string_view letters) {
   constexpr size_t kMostBytes = 63;
-  return to_utf8(letters).size() > kMostBytes;
+  return 3 * letters.size() > kMostBytes && to_utf8(letters).size() > kMostBytes;
 }
 
 // A table with a name that is too long is looked for where nothing is.

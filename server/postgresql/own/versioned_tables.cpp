@@ -346,19 +346,6 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
 }
 
-// Indexes of the user, which would help only the rows that nobody has changed.
-int32_t copy_indexes(Session& s, const VersionedTable& table) {
-  std::vector<std::u16string> names;
-  Statement row = s.database.prepare(
-      "SELECT relname FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid "
-      "WHERE indrelid = to_regclass(?) AND NOT indisunique AND relname !~ '^kob_'");
-  row.bind(1, quoted_table(table.name));
-  while (row.step()) names.push_back(TablePath{{}, row.text(0)}.name());
-  for (const std::u16string& name : names)
-    if (int32_t status = copy_index(s, table, name)) return status;
-  return GXE_SUCCESS;
-}
-
 }  // namespace
 
 int32_t give_to_owner(Session& s, const VersionedTable& table,
@@ -458,7 +445,7 @@ std::u16string index_of_changes(const VersionedTable& table, std::u16string_view
   return path.name();
 }
 
-int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {
+static int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {
   Statement row = s.database.prepare(
       "SELECT pg_get_indexdef(indexrelid) FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON "
       "c.oid = indexrelid WHERE indrelid = to_regclass(?) AND relname = ?");
@@ -471,6 +458,20 @@ int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view 
   return s.run(("CREATE INDEX " + quoted(path_of(index_of_changes(table, index)).table) + " ON " +
                 table.changes() + " " + sql.substr(token.begin()))
                    .c_str());
+}
+
+// Indexes of the user, which would help only the rows that nobody has changed.
+int32_t copy_indexes(Session& s, const VersionedTable& table) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare(
+      "SELECT relname FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid "
+      "WHERE indrelid = to_regclass(?) AND NOT indisunique AND relname !~ '^kob_'");
+  row.bind(1, quoted_table(table.name));
+  while (row.step()) names.push_back(TablePath{{}, row.text(0)}.name());
+  for (const std::u16string& name : names)
+    if (!exists(s, index_of_changes(table, name)))
+      if (int32_t status = copy_index(s, table, name)) return status;
+  return GXE_SUCCESS;
 }
 
 int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer) {

@@ -68,6 +68,11 @@ inline constexpr char kAllTables[] = "sqlite_schema";
 // Names without quotes keep their letters.
 inline constexpr bool kFoldsNames = false;
 
+// What SQL gets for a column that nobody has looked for, or found.
+inline std::u16string as_missing(std::u16string name) {
+  return name;
+}
+
 // Declares a column in which the table gives ids. It is the key by itself.
 inline constexpr char kGivesIds[] = "INTEGER PRIMARY KEY AUTOINCREMENT";
 

@@ -17,10 +17,10 @@ struct Failure {
 };
 
 // What the server itself finds wrong, in SQLite's numbers.
-constexpr int kWrongSql = SQLITE_ERROR, kNotBound = SQLITE_RANGE, kMisuse = SQLITE_MISUSE,
-              kNoMemory = SQLITE_NOMEM, kIsDamaged = SQLITE_CORRUPT, kHasGone = SQLITE_ABORT,
-              kSchemaChanged = SQLITE_SCHEMA, kIsNotUnique = SQLITE_CONSTRAINT_UNIQUE,
-              kIdIsTaken = SQLITE_CONSTRAINT_PRIMARYKEY;
+constexpr int kWrongSql = SQLITE_ERROR, kNoSuchColumn = SQLITE_ERROR, kNotBound = SQLITE_RANGE,
+              kMisuse = SQLITE_MISUSE, kNoMemory = SQLITE_NOMEM, kIsDamaged = SQLITE_CORRUPT,
+              kHasGone = SQLITE_ABORT, kSchemaChanged = SQLITE_SCHEMA,
+              kIsNotUnique = SQLITE_CONSTRAINT_UNIQUE, kIdIsTaken = SQLITE_CONSTRAINT_PRIMARYKEY;
 
 // Half a character, which no text in UTF-8 can hold.
 constexpr int kHalfCharacter = SQLITE_MISMATCH | 1 << 8;

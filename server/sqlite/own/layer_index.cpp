@@ -251,6 +251,10 @@ int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
       u"column " + std::u16string(view(info.spatial_column)) + u" is declared as " + *declared);
 }
 
+int32_t check_column_type(Session&, int32_t) {
+  return GXE_SUCCESS;
+}
+
 // The index goes by the row ids of the file's own tables.
 int32_t check_layer_table(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;

@@ -41,6 +41,10 @@ int32_t check_new_table(std::u16string_view table) {
   return is_same_name(table, u"MVL_Locks") ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
+int32_t check_new_part(std::u16string_view letters, int32_t /* too_long */) {
+  return check_text(letters);
+}
+
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given) {
   Statement column =

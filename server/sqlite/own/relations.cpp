@@ -12,7 +12,8 @@ std::optional<Relation> find_relation(Session& s, std::u16string_view name) {
       "SELECT name, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
       "COLLATE NOCASE");
   if (!row.bind(1, name).step()) return {};
-  return Relation{row.text(0), row.number(1) != 0};
+  const bool is_view = row.number(1) != 0;
+  return Relation{row.text(0), is_view, false, is_view ? "VIEW" : "TABLE"};
 }
 
 bool exists(Session& s, std::u16string_view table) {

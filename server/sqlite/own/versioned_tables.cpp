@@ -125,19 +125,6 @@ std::string drop_triggers_sql(const VersionedTable& table) {
   return sql;
 }
 
-// Indexes of the user, which would help only the rows that nobody has changed.
-int32_t copy_indexes(Session& s, const VersionedTable& table) {
-  std::vector<std::u16string> names;
-  Statement row = s.database.prepare(
-      "SELECT name FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? COLLATE NOCASE AND sql "
-      "IS NOT NULL AND name NOT GLOB 'kob_*'");
-  row.bind(1, table.name);
-  while (row.step()) names.push_back(row.text(0));
-  for (const std::u16string& name : names)
-    if (int32_t status = copy_index(s, table, name)) return status;
-  return GXE_SUCCESS;
-}
-
 // A view that tells when which branch was edited last in which table, for clients, too. SQLite
 // takes the types of its columns from the last part, which has no rows.
 std::string edited_tables_sql(Session& s) {
@@ -280,7 +267,7 @@ int32_t take_versions(Session& s, const VersionedTable& table) {
   return has_changes(s, table) ? GXE_DELTA_TABLES_NOT_EMPTY : drop_changes(s, table);
 }
 
-int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {
+static int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {
   Statement row = s.database.prepare("SELECT sql FROM sqlite_schema WHERE name = ?");
   if (!row.bind(1, index).step()) return GXE_INDEX_NOT_FOUND;
   const std::string sql = to_utf8(row.text(0));
@@ -292,6 +279,20 @@ int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view 
   if (!token) return GXE_INDEX_NOT_FOUND;
   return run_stored(s, {"CREATE INDEX " + quoted(index_of_changes(table, index)) + " ON " +
                         table.changes() + sql.substr(token.begin())});
+}
+
+// Indexes of the user, which would help only the rows that nobody has changed.
+int32_t copy_indexes(Session& s, const VersionedTable& table) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare(
+      "SELECT name FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? COLLATE NOCASE AND sql "
+      "IS NOT NULL AND name NOT GLOB 'kob_*'");
+  row.bind(1, table.name);
+  while (row.step()) names.push_back(row.text(0));
+  for (const std::u16string& name : names)
+    if (!exists(s, index_of_changes(table, name)))
+      if (int32_t status = copy_index(s, table, name)) return status;
+  return GXE_SUCCESS;
 }
 
 std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index) {

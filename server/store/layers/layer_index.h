@@ -14,6 +14,8 @@ namespace kob::store {
 // Makes that of a new layer, if it is not there. GXE_INVALID_COLUMN_TYPE for one that holds
 // something else.
 int32_t make_shape_column(Session& s, const GX_LAYERINFO& info);
+// Can there be columns of this type? Shapes may need what a database doesn't have.
+int32_t check_column_type(Session& s, int32_t type);
 // Can the table have layers?
 int32_t check_layer_table(Session& s, std::u16string_view table);
 // Has another program dropped the column, perhaps with its table?

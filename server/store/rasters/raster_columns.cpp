@@ -147,8 +147,10 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
   if (int32_t status = check_no_archive(s, column.table)) return status;
   const std::string add = "ALTER TABLE " + quoted_table(column.table) + " ADD COLUMN " +
                           quoted(column.name) + " " + kRasterIds;
-  if (!find_column(s, column.table, column.name))
+  if (!find_column(s, column.table, column.name)) {
+    if (int32_t status = check_new_part(column.name)) return status;
     if (int32_t status = s.run(add.c_str())) return status;
+  }
 
   std::string sql = std::string(
                         "INSERT INTO kob_raster_columns (table_name, column_name, "

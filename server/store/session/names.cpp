@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "own/dialect.h"
+
 namespace kob::store {
 namespace {
 
@@ -71,7 +73,22 @@ std::u16string new_column_name(std::u16string_view table, std::u16string_view gi
 }
 
 std::u16string column_name(Session& s, std::u16string_view table, std::u16string_view given) {
-  return find_column(s, table, given).value_or(new_column_name(table, given));
+  auto found = find_column(s, table, given);
+  return found ? *std::move(found) : as_missing(new_column_name(table, given));
+}
+
+int32_t find_changed_column(Session& s, std::u16string_view table, std::u16string_view given,
+                            std::u16string* column) {
+  if (int32_t status = check_users_table(s, table)) return status;
+  auto found = find_column(s, table, given);
+  if (found) {
+    *column = *std::move(found);
+    return GXE_SUCCESS;
+  }
+  // The database says best that there is no such table.
+  if (!s.database.prepare("SELECT 1 FROM " + quoted_table(table)).ok()) return s.dbms_error();
+  return s.error(GXE_COLUMN_NOT_FOUND, kNoSuchColumn,
+                 u"no such column: " + from_utf8(quoted(new_column_name(table, given))));
 }
 
 std::u16string read_column(Session& s, std::u16string_view table) {

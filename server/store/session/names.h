@@ -43,6 +43,9 @@ std::string as_value(std::u16string_view text);
 // not there for them, and nobody can take such a name.
 int32_t check_users_table(Session& s, std::u16string_view table);
 int32_t check_new_table(std::u16string_view table);
+// The same for the letters of a new column, or of an index, for which a name that is too long has a
+// status of its own.
+int32_t check_new_part(std::u16string_view letters, int32_t too_long = GXE_INVALID_PARAMETER);
 // Half a character can't be stored: a name with one would become an empty one.
 int32_t check_text(std::u16string_view name);
 // GXE_INVALID_PARAMETER for a thing that would have no name at all.
@@ -56,9 +59,13 @@ std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
 std::u16string_view without_table(std::u16string_view table, std::u16string_view given);
 // The name of a column that is to be made, without quotes and table.
 std::u16string new_column_name(std::u16string_view table, std::u16string_view given);
-// For commands that take no expressions: the column that is there, or as it would be made.
+// For commands that take no expressions: the column that is there, or as it would be made. What
+// would be made of it never is the name of another column (as_missing).
 std::u16string column_name(Session& s, std::u16string_view table, std::u16string_view given);
 std::u16string read_column(Session& s, std::u16string_view table);
+// For commands that change a column of a user's table: the one that is there, or why none is.
+int32_t find_changed_column(Session& s, std::u16string_view table, std::u16string_view given,
+                            std::u16string* column);
 
 }  // namespace kob::store
 

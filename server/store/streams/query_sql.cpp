@@ -117,7 +117,7 @@ std::optional<std::u16string> find_column(Session& s, const Query::Source& sourc
 // The column of a table that is meant, as the statement calls it.
 std::optional<std::string> find_column(Session& s, const std::vector<Query::Source>& sources,
                                        std::u16string_view given) {
-  if (is_word(given)) return quoted(given);
+  if (is_word(given)) return quoted(as_missing(std::u16string(given)));
   for (const Query::Source& source : sources) {
     const auto column = find_column(s, source, given);
     if (!column) continue;
@@ -214,8 +214,10 @@ int32_t limit_to_words(Session& s, std::u16string_view words, Cursor& cursor) {
   for (const Query::Source& source : cursor.query.sources) {
     status = GXE_SUCCESS;
     const std::string condition = fulltext_condition(s, source.table, source.name, words, &status);
-    // The index has the texts that are there now.
-    if (!status && source.others) return GXE_DBMS_UNSUPPORTED;
+    if (!status && source.others)
+      return s.error(GXE_DBMS_UNSUPPORTED, kMisuse,
+                     u"the full-text index has what the default branch shows now, and no other "
+                     u"branch, state or moment: use a condition with LIKE");
     if (!status) add_condition(condition, cursor);
     if (status != GXE_NO_FULLTEXT_INDEX) break;
   }

@@ -20,6 +20,7 @@
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
+#include "server/store/tables/indexes.h"
 #include "server/store/tables/schema_changes.h"
 #include "server/store/versions/branches.h"
 
@@ -224,6 +225,7 @@ int32_t run_statement(Session& s, Cursor& cursor) {
   const auto run = [&] { return cursor.run(s); };
   const char* sql = cursor.statement.sql();
   if (sql && changes_schema(sql)) return change_schema(s, run);
+  if (sql && makes_index(sql)) return run_create_index(s, sql, run);
   if (!cursor.statement.ok()) return run();
   const Prepared& statement = cursor.statement.prepared();
   if (statement.undoes()) {

@@ -26,7 +26,7 @@ namespace {
 
 // The columns that are written. They are no expressions, whatever their names hold.
 std::u16string column_to_write(Session& s, const StreamTable& table, const std::u16string& given) {
-  return is_word(given) ? given : column_name(s, table.name(), given);
+  return is_word(given) ? as_missing(given) : column_name(s, table.name(), given);
 }
 std::vector<std::string> columns_sql(Session& s, const StreamTable& table,
                                      const std::vector<std::u16string>& names) {

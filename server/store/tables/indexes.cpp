@@ -10,6 +10,7 @@
 #include "own/layer_index.h"
 #include "own/versioned_tables.h"
 #include "server/common/records.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
 namespace kob::store {
@@ -19,15 +20,14 @@ int32_t create(Session& s, std::u16string_view table, std::u16string_view given,
                const std::string& columns) {
   if (int32_t status = check_users_table(s, table)) return status;
   const std::u16string index = letters_of_name(given);
+  if (int32_t status = check_new_part(index, GXE_INDEX_NAME_TOO_LONG)) return status;
   if (has_index(s, table, index)) return GXE_INDEX_EXISTS;
   const VersionedPtr versions = versioned_table(s, table);
   if (versions && unique) return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   const int32_t status = s.run((std::string("CREATE ") + (unique ? "UNIQUE " : "") + "INDEX " +
                                 quoted(index) + " ON " + quoted_table(table) + " (" + columns + ")")
                                    .c_str());
-  if (status || !versions) return status;
-  const auto made = find_index(s, table, index);
-  return made ? copy_index(s, *versions, made->name) : s.heed(GXE_INDEX_NOT_FOUND);
+  return status || !versions ? status : copy_indexes(s, *versions);
 }
 
 std::string ordered(Session& s, std::u16string_view table, std::u16string_view column,
@@ -73,7 +73,9 @@ int32_t write(CHANLSYS* channel, std::vector<Index>& indexes) {
 // There is only one place where indexes can lie.
 int32_t create_index(Session& s, const TableName& table, const Text& columns, int32_t unique,
                      int32_t ascending, const Text& index, const Text& /* where it is to lie */) {
-  return create(s, table, index, unique != 0, ordered_list(s, table, columns, ascending != 0));
+  return s.alone([&] {
+    return create(s, table, index, unique != 0, ordered_list(s, table, columns, ascending != 0));
+  });
 }
 
 int32_t create_indexes(Session& s, const TableName& table, int16_t, const IndexList& list,
@@ -88,6 +90,48 @@ int32_t create_indexes(Session& s, const TableName& table, int16_t, const IndexL
     }
     return GXE_SUCCESS;
   });
+}
+
+namespace {
+
+// The table on which a statement makes an index.
+std::u16string indexed_table(std::string_view sql) {
+  Tokens token(sql);
+  while (token && !token.is("ON")) token.next();
+  token.next();
+  if (token.is("ONLY")) token.next();
+  std::string name;
+  for (; token && *token != "(" && !token.is("USING"); token.next()) name += *token;
+  // SQLite knows other quotes, too.
+  if (name.size() > 2 && (name[0] == '[' || name[0] == '`' || name[0] == '\''))
+    name = name.substr(1, name.size() - 2);
+  return table_name(from_utf8(name));
+}
+
+}  // namespace
+
+bool makes_index(std::string_view sql) {
+  Tokens token(sql);
+  if (!token.is("CREATE")) return false;
+  token.next();
+  if (token.is("UNIQUE")) token.next();
+  return token.is("INDEX");
+}
+
+int32_t run_create_index(Session& s, std::string_view sql, const std::function<int32_t()>& run) {
+  const VersionedPtr versions = versioned_table(s, indexed_table(sql));
+  if (!versions) return run();
+  bool is_unique = false, runs_alone = false;
+  for (Tokens token(sql); token && !token.is("ON"); token.next()) {
+    is_unique |= token.is("UNIQUE");
+    runs_alone |= token.is("CONCURRENTLY");  // PostgreSQL refuses it within a transaction
+  }
+  if (is_unique) return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
+  const auto make_both = [&] {
+    const int32_t status = run();
+    return status ? status : copy_indexes(s, *versions);
+  };
+  return runs_alone ? make_both() : s.alone(make_both);
 }
 
 int32_t delete_index(Session& s, const TableName& table, const Text& index) {

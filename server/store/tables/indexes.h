@@ -3,6 +3,7 @@
 #ifndef KOB_SERVER_STORE_TABLES_INDEXES_H_
 #define KOB_SERVER_STORE_TABLES_INDEXES_H_
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -28,10 +29,14 @@ struct NamedIndex {
 // Without a table: on whichever it is.
 std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
                                      std::u16string_view given);
+// Is it a CREATE INDEX of an application's own? Where the table has versions or branches the index
+// is on both tables, as every other.
+bool makes_index(std::string_view sql);
+int32_t run_create_index(Session& s, std::string_view sql, const std::function<int32_t()>& run);
 int32_t remake_indexes(Session& s, std::u16string_view table);
 
-// The names of those that allow no two equal values, as a list for people. An application's own SQL
-// has made them where a table has versions.
+// The names of those that allow no two equal values, as a list for people. Another program has
+// made them where a table has versions.
 std::u16string unique_indexes(Session& s, std::u16string_view table);
 // Does an index find the rows with a text in this column?
 bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_view column);

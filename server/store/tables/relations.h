@@ -12,7 +12,8 @@ namespace kob::store {
 // A table or a view, as the database has it.
 struct Relation {
   std::u16string name;
-  bool is_view = false;
+  bool is_view = false, is_materialized = false;
+  const char* kind = "TABLE";  // what SQL calls it
 };
 std::optional<Relation> find_relation(Session& s, std::u16string_view name);
 // Is there anything of this name?

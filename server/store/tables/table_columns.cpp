@@ -12,6 +12,7 @@
 #include "own/columns.h"
 #include "own/fulltext.h"
 #include "own/history_table.h"
+#include "own/layer_index.h"
 #include "own/row_id_column.h"
 #include "own/versioned_tables.h"
 #include "server/store/database/condition.h"
@@ -48,13 +49,15 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
   return is_kept ? GXE_INVALID_COLUMN_TYPE : change_declaration(s, table, place, present, column);
 }
 
-int32_t rename(Session& s, std::u16string_view table, std::u16string_view from,
-               std::u16string_view to) {
-  if (int32_t status = check_text(to)) return status;
-  if (int32_t status = check_users_table(s, table)) return status;
+int32_t rename(Session& s, std::u16string_view table, std::u16string_view given,
+               std::u16string_view new_name) {
+  const std::u16string to = new_column_name(table, new_name);
+  if (int32_t status = check_new_part(to)) return status;
+  std::u16string from;
+  if (int32_t status = find_changed_column(s, table, given, &from)) return status;
   return change_schema(s, [&] {
     return s.run(("ALTER TABLE " + quoted_table(table) + " RENAME COLUMN " + quoted(from) + " TO " +
-                  quoted(new_column_name(table, to)))
+                  quoted(to))
                      .c_str());
   });
 }
@@ -75,13 +78,14 @@ int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& 
 
 }  // namespace
 
-int32_t add_column(Session& s, std::u16string_view table, std::u16string_view name,
+int32_t add_column(Session& s, std::u16string_view table, std::u16string_view given,
                    const std::string& declaration) {
+  const std::u16string name = new_column_name(table, given);
   if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
-  if (int32_t status = check_text(name)) return status;
+  if (int32_t status = check_new_part(name)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
-  const std::string sql = "ALTER TABLE " + quoted_table(table) + " ADD COLUMN " +
-                          quoted(new_column_name(table, name)) + " " + declaration;
+  const std::string sql =
+      "ALTER TABLE " + quoted_table(table) + " ADD COLUMN " + quoted(name) + " " + declaration;
   if (int32_t status = keep_row_ids(s, [&] { return s.run(sql.c_str()); })) return status;
   const int32_t status = follow_versioned_tables(s);
   return status ? status : follow_archives(s);
@@ -95,6 +99,7 @@ int32_t add(Session& s, std::u16string_view table, GX_COLUMN_METADATA column) {
   const std::u16string name = new_column_name(table, view(column.column_name));
   const bool is_unique = std::exchange(column.unique, 0) != 0;
   if (is_unique && versioned_table(s, table)) return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
+  if (int32_t status = check_column_type(s, column.kob_type)) return status;
   std::string declaration;
   if (int32_t status = declare(column, &declaration)) return status;
   if (int32_t status = add_column(s, table, name, declaration)) return status;
@@ -122,8 +127,7 @@ int32_t alter(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& f
       !stays(&GX_COLUMN_METADATA::is_virtual_column) || (has_other_default && to.is_virtual_column))
     return GXE_DBMS_UNSUPPORTED;
   if (view(from.column_name) != view(to.column_name))
-    if (int32_t status =
-            rename(s, table, column_name(s, table, view(from.column_name)), view(to.column_name)))
+    if (int32_t status = rename(s, table, view(from.column_name), view(to.column_name)))
       return status;
   const std::u16string name = column_name(s, table, view(to.column_name));
   put(to.column_name, name);
@@ -192,12 +196,14 @@ void add_described_column(Session& s) {
     if (!declaration.empty() && !columns->nulls_allowed) declaration += " NOT NULL";
     const std::u16string name = new_column_name(table, view(columns->column_name));
     const bool has_uuids = columns->kob_type == GX_UUID_TYPE && !columns->nulls_allowed;
-    status = s.alone([&] {
+    status = s.alone([&]() -> int32_t {
+      if (int32_t refused = check_column_type(s, columns->kob_type)) return refused;
       if (!has_uuids) {
         const int32_t added = add_column(s, table, name, declaration);
         return added ? added : note_digits(s, table, {columns, 1});
       }
-      const int32_t refused = check_users_table(s, table);
+      int32_t refused = check_users_table(s, table);
+      if (!refused) refused = check_new_part(name);
       return refused ? refused : add_uuids(s, table, name);
     });
   }
@@ -242,18 +248,16 @@ int32_t drop_column(Session& s, std::u16string_view table, std::u16string_view c
   return status ? status : drop_bare_column(s, table, column);
 }
 
-void drop_named_column(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
+int32_t drop_named_column(Session& s, const TableName& table, const Text& given) {
+  std::u16string column;
+  if (int32_t status = find_changed_column(s, table, given, &column)) return status;
   const LayerPtr layer = find_layer(s, table, column);
-  if (int32_t status = check_users_table(s, table)) return s.answer(status);
-  s.answer(layer ? s.alone([&] { return drop_layer(s, *layer); })
-                 : change_schema(s, [&] { return drop_column(s, table, column); }));
+  return layer ? s.alone([&] { return drop_layer(s, *layer); })
+               : change_schema(s, [&] { return drop_column(s, table, column); });
 }
 
-void rename_column(Session& s) {
-  const std::u16string table = read_table(s), from = read_column(s, table),
-                       to = s.read_dynamic_text();
-  s.answer(rename(s, table, from, to));
+int32_t rename_column(Session& s, const TableName& table, const Text& from, const Text& to) {
+  return rename(s, table, from, to);
 }
 
 void list_columns(Session& s) {

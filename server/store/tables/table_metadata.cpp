@@ -141,7 +141,8 @@ void read(Session& s, NewTable* table) {
 // The column whose ids the table gives. It must be the key by itself.
 bool counts(const NewTable& table, const GX_COLUMN_METADATA& column) {
   return column.auto_incrementing && table.key.size() < 2 &&
-         (table.key.empty() || table.key[0] == view(column.column_name));
+         (table.key.empty() || is_same_name(new_column_name(table.name, table.key[0]),
+                                            new_column_name(table.name, view(column.column_name))));
 }
 
 // Clients send an empty reference when they have none.
@@ -168,7 +169,9 @@ int32_t create(Session& s, const NewTable& table) {
   std::string body, key;
   bool has_counter = false;
   for (const GX_COLUMN_METADATA& column : table.columns) {
-    if (int32_t status = check_text(view(column.column_name))) return status;
+    const std::u16string name = new_column_name(table.name, view(column.column_name));
+    if (int32_t status = check_new_part(name)) return status;
+    if (int32_t status = check_column_type(s, column.kob_type)) return status;
     std::string declaration = kGivesIds;
     if (!column.auto_incrementing) {
       if (int32_t status = declare(column, &declaration)) return status;
@@ -177,13 +180,14 @@ int32_t create(Session& s, const NewTable& table) {
     } else {
       has_counter = true;
     }
-    add_to(body, quoted(new_column_name(table.name, view(column.column_name))) + " " + declaration);
+    add_to(body, quoted(name) + " " + declaration);
   }
   for (const std::u16string& name : table.key)
     add_to(key, quoted(new_column_name(table.name, name)));
   if (!key.empty() && !has_counter) {
     // Where a key is an index, that of the table which was described may still have the name.
-    const bool is_named = !table.key_name.empty() && !has_index(s, table.name, table.key_name);
+    const bool is_named = !table.key_name.empty() && !check_new_part(table.key_name) &&
+                          !has_index(s, table.name, table.key_name);
     body += is_named ? ", CONSTRAINT " + quoted(table.key_name) + " " : ", ";
     body += "PRIMARY KEY (" + key + ")";
   }
@@ -217,7 +221,7 @@ void get_table_metadata(Session& s) {
   // A blank stands for no owner.
   s.answer(GXE_SUCCESS, kOwnerAndTable, u" ", told_name(table).substr(0, 159).c_str(),
            int32_t{cursor.row.num_columns}, int32_t{row_id_column(s, table).registration_id != 0},
-           int32_t{found && found->is_view}, int32_t{0});
+           int32_t{found && found->is_view}, int32_t{found && found->is_materialized});
   if (wanted & (kPermissions | kAll)) s.write(permissions);
   if (wanted & (kKey | kAll)) write_key(s, table);
   if (wanted & (kColumns | kAll)) write_columns(s, table, cursor);

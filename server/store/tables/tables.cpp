@@ -25,8 +25,8 @@ namespace {
 int32_t drop(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   const auto found = find_relation(s, table);
-  const char* kind = found && found->is_view ? "DROP VIEW " : "DROP TABLE ";
-  std::string sql = kind + quoted_table(table);
+  std::string sql =
+      std::string("DROP ") + (found ? found->kind : "TABLE") + " " + quoted_table(table);
   // Some databases keep a table as long as a view shows it.
   if (const VersionedPtr versions = versioned_table(s, table))
     if (const std::u16string view = multiversion_view(s, *versions); !view.empty())
@@ -141,9 +141,11 @@ void create_table(Session& s) {
   for (int16_t i = 0; i < count; ++i) {
     const std::string declaration = declaration_of(columns[i]);
     if (declaration.empty()) status = GXE_INVALID_COLUMN_TYPE;
-    if (int32_t refused = check_text(view(columns[i].column_name))) status = refused;
-    sql += (i ? ", " : "") + quoted(new_column_name(table, view(columns[i].column_name))) + " " +
-           declaration + (columns[i].nulls_allowed ? "" : " NOT NULL");
+    const std::u16string name = new_column_name(table, view(columns[i].column_name));
+    if (int32_t refused = check_new_part(name)) status = refused;
+    if (int32_t refused = check_column_type(s, columns[i].kob_type)) status = refused;
+    sql += (i ? ", " : "") + quoted(name) + " " + declaration +
+           (columns[i].nulls_allowed ? "" : " NOT NULL");
   }
   if (!status) status = check_new_table(table);
   if (!status && exists(s, table)) status = GXE_TABLE_EXISTS;

@@ -38,6 +38,8 @@ int32_t create(Session& s, std::u16string_view view, const Columns& columns,
                const GX_SQL_CONSTRUCT& from) {
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
+  for (const std::u16string& name : columns.names)
+    if (int32_t status = check_new_part(name)) return status;
   std::vector<Query::Source> tables;
   for (int32_t i = 0; i < from.num_tables; ++i) {
     const std::u16string table = table_name(from.tables[i]);

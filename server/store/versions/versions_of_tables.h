@@ -37,9 +37,10 @@ int32_t take_versions(Session& s, const VersionedTable& table);
 bool has_changes(Session& s, const VersionedTable& table);
 // With all changes that the table has.
 int32_t drop_changes(Session& s, const VersionedTable& table);
-// An index of the user is on both tables: the name of the second one, and its making.
+// An index of the user is on both tables: the name of the second one, and the making of those that
+// are missing.
 std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index);
-int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index);
+int32_t copy_indexes(Session& s, const VersionedTable& table);
 // The view of the version DEFAULT that clients have made, or nothing.
 std::u16string multiversion_view(Session& s, const VersionedTable& table);
 // The index for the changes of a layer, which is on a table with versions.
