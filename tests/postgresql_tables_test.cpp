@@ -13,7 +13,7 @@ namespace {
 struct Made {
   const char* what;
   const char* table;              // with an id, a name and a shape
-  const char* sql;                // "NEW" stands for the table's usual beginning
+  const char* sql;                // "NEW" stands for the usual beginning, "USER" for who reads it
   int32_t ids = GX_ROWID_ENGINE;  // who gives them; 0 where it can't be registered
   const char* later = "";         // what an administrator does behind that
 };
@@ -82,7 +82,8 @@ const Made kMade[] = {
      "integer "
      "NOT NULL DEFAULT nextval('far_ids'), name varchar(40), shape geometry(Point,25832)) SERVER "
      "far "
-     "OPTIONS (table_name 'near'); GRANT ALL ON far TO PUBLIC",
+     "OPTIONS (table_name 'near'); ALTER FOREIGN TABLE far OWNER TO USER; ALTER SEQUENCE far_ids "
+     "OWNER TO USER",
      0},
     {"a name of 63 bytes", "a23456789_123456789_123456789_123456789_123456789_123456789_123",
      "CREATE TABLE a23456789_123456789_123456789_123456789_123456789_123456789_123 NEW(Point,25832"
@@ -118,6 +119,7 @@ class PostgresqlTables : public kob::test::Store {
     std::string sql = made.sql;
     for (size_t at; (at = sql.find("NEW(")) != sql.npos || (at = sql.find("NEW)")) != sql.npos;)
       sql.replace(at, 3, kNew);
+    for (size_t at; (at = sql.find("TO USER")) != sql.npos;) sql.replace(at + 3, 4, user_);
     return store_.psql("SET ROLE " + user_ + "; " + sql);
   }
   // All that is in the rows, as bytes.
@@ -192,6 +194,11 @@ class PostgresqlTables : public kob::test::Store {
               "22|1");
     EXPECT_EQ(GX_stream_delete_from_table(stream_, made.table, "id > 1"), GXE_SUCCESS) << why();
     EXPECT_EQ(rows(made), before);
+    drop(made);
+  }
+  void drop(const Made& made) {
+    EXPECT_EQ(GX_table_delete(handle_, made.table), GXE_SUCCESS) << why();
+    EXPECT_EQ(store_.psql("SELECT to_regclass('" + std::string(made.table) + "')"), "");
   }
 
   std::string user_, why_;
@@ -208,6 +215,7 @@ TEST_F(PostgresqlTables, ThatOnlyShowWhatWasThereStayAsTheyAre) {
   EXPECT_EQ(read(made, shape.get()), GXE_SUCCESS);
   for (const int32_t count : {0, 1, 20}) EXPECT_NE(write(made, shape.get(), count), GXE_SUCCESS);
   EXPECT_EQ(rows(made), before);
+  drop(made);
 }
 
 TEST_F(PostgresqlTables, OfOthersAreReadAndWrittenWhole) {
