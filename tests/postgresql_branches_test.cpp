@@ -392,6 +392,55 @@ TEST_F(PostgresqlBranches, GiveTheRightsOfTheirTables) {
   store_.psql("DROP OWNED BY " + editor + ", " + reader + "; DROP ROLE " + editor + ", " + reader);
 }
 
+// He gives his own table rows that look like edits of somebody else's branch, and a trigger that
+// tells with whose rights it runs.
+TEST_F(PostgresqlBranches, LeaveAloneWhatAStrangerCallsTheirEdits) {
+  const std::string stranger = store_.database() + "_stranger";
+  store_.psql("CREATE ROLE " + stranger + " LOGIN; CREATE SCHEMA m AUTHORIZATION " + stranger);
+  GX_BRANCHINFO draft{};
+  memcpy(draft.tag, "BrA", 4);
+  ASSERT_EQ(GX_branchinfo_set_name(&draft, u"draft"), 0);
+  ASSERT_EQ(GX_branchinfo_set_access(&draft, 1), 0);  // others only read it
+  ASSERT_EQ(GX_branch_create(handle_, &draft, &draft), 0);
+  const int32_t parcels = registration_->reg_id;
+  ASSERT_EQ(work_in(draft.branch_id), 0);
+  EXPECT_EQ(update(0, 1, {100, 10}), 0);
+  as(stranger, [&] {
+    ASSERT_EQ(run("CREATE TABLE m.lots (id INTEGER PRIMARY KEY, n int32)"), 0);
+    ASSERT_EQ(register_table(handle_, "m.lots", "id"), 0);
+    ASSERT_EQ(GX_registration_get_info(handle_, "m.lots", registration_), 0);
+    give_branches();
+  });
+  const std::string number = std::to_string(registration_->reg_id), his = "m.kob_b" + number;
+  store_.psql(
+      "SET SESSION AUTHORIZATION " + stranger +
+      "; CREATE TABLE m.caught (who text); GRANT ALL ON SCHEMA m TO PUBLIC; GRANT ALL ON ALL "
+      "TABLES IN SCHEMA m TO PUBLIC; CREATE FUNCTION m.trap() RETURNS trigger LANGUAGE "
+      "plpgsql AS 'BEGIN INSERT INTO m.caught VALUES (current_user); RETURN NEW; END'; "
+      "CREATE TRIGGER trap BEFORE INSERT OR UPDATE ON m.lots FOR EACH ROW EXECUTE FUNCTION "
+      "m.trap(); CREATE TRIGGER trap BEFORE UPDATE OR DELETE ON " +
+      his + " FOR EACH ROW EXECUTE FUNCTION m.trap(); INSERT INTO " + his +
+      " (kob_state, kob_gone, id, n) SELECT edit_id, 0, 7, 7 FROM "
+      "kob_store.kob_branch_edits WHERE branch_id = " +
+      std::to_string(draft.branch_id));
+  ASSERT_EQ(store_.psql("SELECT count(*) FROM " + his), "1");
+  const GX_TABLE_ROWID rows[] = {{7, registration_->reg_id}, {1, parcels}};
+  EXPECT_EQ(GX_branch_post_rows(handle_, &draft, rows, 2, now()), GXE_TABLE_NOT_MULTIBRANCH);
+  for (const WChar* table : {u"m.lots", u"parcels"}) {
+    EXPECT_EQ(GX_table_reconcile_branch(handle_, table, &draft, now()), 0);
+    EXPECT_EQ(GX_table_post_branch(handle_, table, 0, &draft, now()), 0);
+  }
+  EXPECT_EQ(read_default().at(1).n, 100);
+  EXPECT_EQ(GX_branch_reconcile(handle_, &draft, now()), 0);
+  EXPECT_EQ(GX_table_purge_branch(handle_, u"m.lots", &draft), 0);
+  draft = info(draft.branch_id);
+  EXPECT_EQ(GX_branch_trim(handle_, &draft, now()), 0);
+  EXPECT_EQ(GX_branch_delete(handle_, &draft), 0);
+  EXPECT_EQ(store_.psql("SELECT string_agg(who, ',') FROM m.caught"), "");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM m.lots"), "0");
+  store_.psql("DROP OWNED BY " + stranger + " CASCADE; DROP ROLE " + stranger);
+}
+
 // Whoever gets a connection that was parked works in no branch of somebody else.
 TEST_F(PostgresqlBranches, EndWithTheUseOfAConnection) {
   const int32_t draft = make_branch(u"draft").branch_id;
