@@ -304,8 +304,10 @@ int32_t MobileCopy::set_cell(GX_STREAM* insert, const GX_SHAPE* shape) {
   const auto column = static_cast<int16_t>(table_->columns().in_file.size() + 1);
   if (!shape || shape->entity_type == GX_NIL) return GX_stream_set_string(insert, column, nullptr);
   char code[GX_CELL_CODE_SIZE];
-  if (int32_t status = GX_shape_center_to_zidariroz(shape, &cell_sizes_, kPrecision, code))
-    return status;
+  const int32_t status = GX_shape_center_to_zidariroz(shape, &cell_sizes_, kPrecision, code);
+  // There are no cells at longitude 181, which many files have for "unknown".
+  if (status == GXE_COORDINATE_OUT_OF_RANGE) return GX_stream_set_string(insert, column, nullptr);
+  if (status) return status;
   cells_.add(code);
   return GX_stream_set_string(insert, column, code);
 }

@@ -5,9 +5,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
+#include <mutex>
 
 #include "kob/status.h"
 #include "platform/shape/tq.h"
@@ -37,7 +39,8 @@ class Overflow {
     if (lock_ >= 0) close(lock_);
   }
   Overflow(const Overflow&) = delete;
-  const char* path() const { return path_.c_str(); }
+  // Each instance has a part of its own, for their files have the same names.
+  std::string next_part() { return path_.empty() ? path_ : path_ + "/" + std::to_string(++parts_); }
 
  private:
   static constexpr std::string_view kBeginning = "kob-parquet-";
@@ -68,6 +71,7 @@ class Overflow {
 
   std::string path_;
   int lock_ = -1;
+  std::atomic<int> parts_ = 0;
   const pid_t owner_ = getpid();  // a fork ends, too
 };
 
@@ -85,8 +89,8 @@ duckdb_database open_database() {
   duckdb_set_config(config, "enable_external_file_cache", "false");
   // Each thread holds a whole row group, and one alone takes the rows.
   duckdb_set_config(config, "threads", "2");
-  static const Overflow overflow;
-  duckdb_set_config(config, "temp_directory", overflow.path());
+  static Overflow overflow;
+  duckdb_set_config(config, "temp_directory", overflow.next_part().c_str());
   char* error = nullptr;
   if (duckdb_open_ext(nullptr, &database, config, &error) == DuckDBError)
     std::fprintf(stderr, "Parquet files can't be used: %s\n", error ? error : "");
@@ -108,9 +112,39 @@ duckdb_database open_for_files() {
   return database;
 }
 
-duckdb_database database() {
-  static duckdb_database of_process = open_for_files();  // files may be open until the end
-  return of_process;
+bool works(duckdb_connection connection) {
+  duckdb_result one{};
+  const bool done = duckdb_query(connection, "SELECT 1", &one) != DuckDBError;
+  duckdb_destroy_result(&one);
+  return done;
+}
+
+// An instance takes some 0.1 s to make, so files share it. But at an error within DuckDB, which an
+// odd file is enough for, it refuses everything from then on: then whoever comes next gets another
+// one. The old one ends with the last connection to it.
+class Instance {
+ public:
+  duckdb_connection connect() {
+    const std::lock_guard lock(mutex_);
+    for (const bool is_new : {false, true}) {
+      if (is_new && database_) duckdb_close(&database_);
+      if (!database_) database_ = open_for_files();
+      duckdb_connection made = nullptr;
+      if (database_ && duckdb_connect(database_, &made) != DuckDBError && works(made)) return made;
+      if (made) duckdb_disconnect(&made);
+    }
+    return nullptr;
+  }
+
+ private:
+  std::mutex mutex_;
+  duckdb_database database_ = nullptr;  // never closed at the end: files may be open until then
+};
+
+// The rows of a file that is being written lie in its instance, and must not end with what is read.
+Instance& instance_for(Use use) {
+  static Instance reading, writing;
+  return use == Use::kReading ? reading : writing;
 }
 
 // For conditions, of which it is the end. Below the first line DuckDB shows our own SQL.
@@ -180,9 +214,7 @@ bool Result::next_chunk() {
 
 // --- Connections ---
 
-Connection::Connection() {
-  if (database() && duckdb_connect(database(), &connection_) == DuckDBError) connection_ = nullptr;
-}
+Connection::Connection(Use use) : connection_(instance_for(use).connect()) {}
 Connection::~Connection() {
   if (connection_) duckdb_disconnect(&connection_);
 }

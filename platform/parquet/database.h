@@ -1,6 +1,6 @@
-// DuckDB, which reads and writes Parquet, as the plug-in uses it. One database for the process, and
-// a connection for each open file. What fails leaves its text as the thread's reason for
-// GXE_FAILED.
+// DuckDB, which reads and writes Parquet, as the plug-in uses it: one database for all files that
+// are read and one for those that are written, and a connection for each open file. What fails
+// leaves its text as the thread's reason for GXE_FAILED.
 #ifndef KOB_PLATFORM_PARQUET_DATABASE_H_
 #define KOB_PLATFORM_PARQUET_DATABASE_H_
 
@@ -54,9 +54,11 @@ class Result {
   idx_t row_ = 0, rows_ = 0;
 };
 
+enum class Use { kReading, kWriting };
+
 class Connection {
  public:
-  Connection();
+  explicit Connection(Use use);
   ~Connection();
   Connection(const Connection&) = delete;
 

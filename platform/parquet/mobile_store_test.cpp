@@ -298,6 +298,26 @@ TEST_F(MobileStore, IsDrawnInCellsAtSmallScales) {
   EXPECT_EQ(outside, 0);
 }
 
+// Many files have longitude 181 for "unknown".
+TEST_F(MobileStore, HasShapesThatLieInNoCell) {
+  const kob::test::ScopedVariable for_cells("PARQUETAGGREGATIONTHRESHOLD", "1"),
+      for_sample("PARQUETSAMPLINGTHRESHOLD", "1");
+  const auto reference = kob::testing::coordref(1000, 32632);
+  const auto far_off = shape("POINT (3000000000 5)", reference.get());
+  for (const int first : {2, 0}) {  // one of three, and all of them
+    SCOPED_TRACE(first);
+    const std::string path = folder_.file(std::to_string(first));
+    write({column("n", GX_INT32_TYPE), column("place", GX_SHAPE_TYPE)}, 3, [&](int n) {
+      EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+      if (n >= first) EXPECT_EQ(GX_stream_set_shape(stream_, 2, far_off.get()), 0);
+    });
+    ASSERT_EQ(copy(path), 0);
+    EXPECT_EQ(Plain(path).ask("SELECT count(place), count(geo__squarestr_32632) FROM places"),
+              "3 " + std::to_string(first));
+    std::filesystem::remove(parquet_);
+  }
+}
+
 TEST_F(MobileStore, HasALayerForEachColumnOfShapes) {
   const auto reference = kob::testing::coordref(1000, 32632);
   const auto corner = shape("POINT (9 9)", reference.get());

@@ -27,7 +27,7 @@ int32_t close(GX_FILEINFO* info) {
 }
 
 int32_t ask_number(const std::string& select, int64_t* answer) {
-  Connection connection;
+  Connection connection(Use::kReading);
   Result row;
   if (!connection.ok() || !connection.ask(select, &row)) return GXE_FAILED;
   *answer = row.is_null(0) ? 0 : row.value<int64_t>(0);

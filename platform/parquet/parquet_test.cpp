@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <utility>
 
 #include "platform/parquet/test_file.h"
 #include "platform/projection/ku.h"
@@ -206,6 +207,73 @@ TEST_F(Parquet, HasAllRowsButThoseThatWereRefused) {
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
 }
 
+// DuckDB gives up the instance in which an odd file showed a fault of its own.
+TEST_F(Parquet, IsNotLostWithAnOddOne) {
+  constexpr int32_t kRows = 210'000;  // more than wait in one piece
+  GX_FILEINFO* written = std::exchange(file_, nullptr);
+  GX_STREAM* other = nullptr;
+  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE)};
+  const char* names[] = {"n"};
+  ASSERT_EQ(GX_file_create(written, 1, columns), 0);
+  ASSERT_EQ(GX_stream_create(handle_, &other), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(other, written, 1, names), 0);
+  int32_t n = 0;
+  const auto write = [&](int32_t end) {
+    for (; n < end; ++n) {
+      ASSERT_EQ(GX_stream_set_integer(other, 1, &n), 0);
+      ASSERT_EQ(GX_stream_execute(other), 0) << n;
+    }
+  };
+  write(10);
+  for (int round = 0; round < 2; ++round) {
+    use(testdata("inner_error.parquet"));
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(GX_file_open(file_), GXE_FAILED);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("Variant"), std::string::npos);
+    use(testdata("points.parquet"));
+    query({"ID"});
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(GX_file_close(file_), 0);
+  }
+  write(kRows);
+  GX_stream_free(other);
+  ASSERT_EQ(GX_file_close(written), 0);
+  GX_fileinfo_free(written);
+
+  // Whoever was reading is told that there is no more to come.
+  use(folder_.file(kName));
+  query({"n"});
+  int64_t count = 0;
+  EXPECT_EQ(GX_file_get_row_count(file_, &count), 0);
+  EXPECT_EQ(count, kRows);
+  EXPECT_EQ(GX_stream_fetch(stream_), 0);
+  GX_FILEINFO* read = std::exchange(file_, nullptr);
+  use(testdata("inner_error.parquet"));
+  EXPECT_EQ(GX_file_open(file_), GXE_FAILED);
+  int32_t status = 0;
+  for (n = 1; !status; ++n) status = GX_stream_fetch(stream_);
+  EXPECT_EQ(status, n > kRows ? GXE_STREAM_FINISHED : GXE_FAILED) << n;
+  GX_stream_close(stream_, 1);
+  GX_fileinfo_free(read);
+}
+
+// The record makes one file after the other, and a stream stays defined on it.
+TEST_F(Parquet, TakesNoValuesForAnotherType) {
+  const GX_COLUMN_DEF_A number = column("v", GX_INT32_TYPE), bytes = column("v", GX_BLOB_TYPE);
+  const char* names[] = {"v"};
+  ASSERT_EQ(GX_file_create(file_, 1, &number), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 1, names), 0);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  ASSERT_EQ(GX_fileinfo_set_name(file_, folder_.file("next").c_str()), 0);
+  ASSERT_EQ(GX_file_create(file_, 1, &bytes), 0);
+  const int32_t n = 77;
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SHAPE_TEXT_OTHER_TYPE);
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(GX_file_close(file_), 0);
+}
+
 // The second query begins anew, and the first one has nothing to read any more.
 TEST_F(Parquet, GivesItsRowsToOneStream) {
   GX_STREAM* other = nullptr;
@@ -354,6 +422,20 @@ TEST_F(Parquet, HasNumbersForThoseOfOtherPrograms) {
     EXPECT_EQ(GX_stream_get_nstring(stream_, number, got), 0);
     EXPECT_EQ(std::u16string(got), text);
   }
+}
+
+TEST_F(Parquet, HasJsonForVariants) {
+  use(testdata("variants.parquet"));
+  query({"v"});
+  for (const std::u16string_view text : {u"34", u"{\"b\":\"iceberg\"}", u"true"}) {
+    WChar got[20];
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_nstring(stream_, 1, got), 0);
+    EXPECT_EQ(std::u16string_view(got), text);
+  }
+  WChar none[20];
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_nstring(stream_, 1, none), GXE_NULL_VALUE);
 }
 
 // The fault lies in the rows, so that opening the file doesn't show it.

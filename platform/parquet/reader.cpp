@@ -83,7 +83,9 @@ std::string text_of(const Column& column) {
   const bool is_nested = column.type.ends_with(']') || column.type.starts_with("STRUCT(") ||
                          column.type.starts_with("MAP(") || column.type.starts_with("UNION(") ||
                          column.type == "VARIANT";
-  return is_nested ? "to_json(" + name + ")::VARCHAR" : name + "::VARCHAR";
+  // The cast knows variants, which to_json() takes for texts. But a null becomes the text "null".
+  return is_nested ? "CASE WHEN " + name + " IS NOT NULL THEN " + name + "::JSON END::VARCHAR"
+                   : name + "::VARCHAR";
 }
 
 // Infinity stands for days that no moment reaches, too: a cast that fails would end the query.
@@ -179,7 +181,7 @@ class Reader : public OpenFile {
   std::string describe_fault(int32_t status, const GX_COLUMN_DEF& column) const;
 
   const std::string path_;
-  Connection connection_;
+  Connection connection_{Use::kReading};
   std::vector<Column> columns_;
   // Since begin_reading:
   std::unique_ptr<Result> rows_;
@@ -263,12 +265,16 @@ bool Reader::measure_texts() {
   std::vector<Column*> texts;
   for (Column& column : columns_)
     if (column.definition.kob_type == GX_NSTRING_TYPE) texts.push_back(&column);
-  if (texts.empty() || measure(texts)) return true;
-  return std::ranges::all_of(texts, [&](Column* column) {
-    if (measure({&column, 1})) return true;
+  const auto is_no_text = [] {
     char reason[256] = "";
     TqsGetReason(GXE_FAILED, reason, sizeof reason);
-    column->is_broken = std::strstr(reason, "Invalid string encoding");
+    return std::strstr(reason, "Invalid string encoding") != nullptr;
+  };
+  if (texts.empty() || measure(texts)) return true;
+  if (!is_no_text()) return false;
+  return std::ranges::all_of(texts, [&](Column* column) {
+    if (measure({&column, 1})) return true;
+    column->is_broken = is_no_text();
     column->definition.size = 1;
     return column->is_broken;
   });

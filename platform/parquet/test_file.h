@@ -11,6 +11,8 @@
 //   latin1         two towns, of which Zürich is no UTF-8
 //   heights        points without and with heights, and one with a measure, which its list lacks
 //   limits         a NUL character, infinity, and a day of the year 500,000
+//   inner_error    a variant whose parts have wrong names: DuckDB ends with a fault of its own
+//   variants       34, {"b":"iceberg"}, true and none
 //   types          numbers, lists and moments; the footer says that there are 0 rows, and there are
 //   6
 #ifndef KOB_PLATFORM_PARQUET_TEST_FILE_H_

@@ -120,7 +120,7 @@ class Writer : public OpenFile {
   int64_t rows_in_group() const;
 
   NewFile file_;
-  Connection connection_;
+  Connection connection_{Use::kWriting};
   std::vector<Column> columns_;
   std::string table_, metadata_;
   duckdb_appender rows_ = nullptr;
@@ -306,6 +306,9 @@ int32_t Writer::write_row(const GX_FILEINFO& info, const GX_STREAM_ROW& row) {
       if (column.definition.nulls_allowed) continue;
       return kob::refuse_null(column.name);
     }
+    // The stream may have been defined on a file that the record had before.
+    if (row.columns[column.place].kob_type != column.definition.kob_type)
+      return GXE_SHAPE_TEXT_OTHER_TYPE;
     if (int32_t status = convert(info, column.definition, row.values[column.place], &column.value))
       return status;
   }
