@@ -183,7 +183,8 @@ std::unique_ptr<KU_COORDSYS> system_object(Shared definition) {
 }
 
 // `written` is the text that the object was read from, if any. It stays the object's text: another
-// spelling of the same system would look like another system to those who compare texts.
+// spelling of the same system would look like another system to those who compare texts. JSON,
+// as Parquet files have it, does not: whoever reads a store looks for well-known text.
 Shared define(Object object, int32_t code, std::string_view written = {}) {
   const std::optional<Kind> kind = object ? kind_of(object.get()) : std::nullopt;
   if (!kind) return nullptr;
@@ -205,7 +206,7 @@ Shared define(Object object, int32_t code, std::string_view written = {}) {
     return definition->text.empty() ? nullptr : definition;
   }
 
-  const bool keeps_text = written.size() <= kTextLimit && written.find('[') != written.npos &&
+  const bool keeps_text = written.size() <= kTextLimit && written.find('[') < written.find('{') &&
                           written.find('\n') == written.npos;
   definition->text = keeps_text ? std::string(written) : best_text(object.get());
   if (definition->text.empty()) return nullptr;

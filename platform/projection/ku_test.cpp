@@ -5,6 +5,9 @@
 #include <unistd.h>
 
 #include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <string>
 #include <thread>
@@ -41,6 +44,19 @@ TEST(Projection, SystemsAreFoundByCodeAndReadBackFromTheirText) {
     ku_coordsys_to_string(read.get(), again, sizeof again);
     EXPECT_STREQ(text, again) << code;
   }
+  // Those who read a store may know no JSON, in which files have it.
+  const Coordsys json(
+      ku_coordsys_from_string(
+          R"({"type":"GeographicCRS","name":"Own","datum":{"type":"GeodeticReferenceFrame",)"
+          R"("name":"Own","ellipsoid":{"name":"GRS 1980","semi_major_axis":6378137,)"
+          R"("inverse_flattening":298.257222101}},"coordinate_system":{"subtype":"ellipsoidal",)"
+          R"("axis":[{"name":"Longitude","abbreviation":"lon","direction":"east","unit":"degree"},)"
+          R"({"name":"Latitude","abbreviation":"lat","direction":"north","unit":"degree"}]}})"),
+      ku_coordsys_del);
+  ASSERT_TRUE(json);
+  char text[1024] = "";
+  ku_coordsys_to_string(json.get(), text, sizeof text);
+  EXPECT_EQ(std::string_view(text).substr(0, 12), "GEOGCS[\"Own\"");
   EXPECT_FALSE(system(1));
   EXPECT_FALSE(system(-1));
   EXPECT_EQ(ku_factory_geogcs(3857), nullptr);
@@ -108,6 +124,29 @@ TEST(Projection, OpensNoFilesThatADescriptionNames) {
   GX_POINT point{1, 1};
   if (read) ku_transform(read.get(), system(4326).get(), nullptr, 1, 1, &point, nullptr);
   unlink(pipe.c_str());
+}
+
+// A program with other rights than its caller has.
+TEST(Projection, TheCallerOfASetgidProgramChoosesNoFiles) {
+  const std::string folder = "/tmp/kob_projection_" + std::to_string(getpid()),
+                    program = folder + "/program";
+  std::filesystem::create_directory(folder);
+  std::ofstream(folder + "/proj.db") << "no database";
+  std::filesystem::copy_file("/proc/self/exe", program);
+  const auto runs = [&] {
+    const std::string name = "Projection.UnitsAndSpheroidsAreKnown";
+    return std::system(("PROJ_DATA=" + folder + " XDG_DATA_HOME=" + folder + " " + program +
+                        " --gtest_filter=" + name + " >/dev/null 2>&1")
+                           .c_str()) == 0;
+  };
+  EXPECT_FALSE(runs());
+  constexpr gid_t kOther = 65534;
+  if (chown(program.c_str(), -1, kOther) || chmod(program.c_str(), 02755)) {
+    std::filesystem::remove_all(folder);
+    GTEST_SKIP() << "only root can make such a program";
+  }
+  EXPECT_TRUE(runs());
+  std::filesystem::remove_all(folder);
 }
 
 TEST(Projection, DescriptionsHaveNoEndlessDepth) {

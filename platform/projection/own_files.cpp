@@ -1,15 +1,33 @@
 #include "platform/projection/own_files.h"
 
+#include <sys/auxv.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace kob::projection {
 namespace {
+
+// PROJ reads the environment by itself, at any time. In a program that runs with other rights than
+// those of its caller, such as a setuid one, the caller must not choose how it computes: so his
+// variables go before anybody asks, as those of the loader do, and the folder in his home with
+// them.
+[[maybe_unused]] const bool is_free_of_caller = [] {
+  if (!getauxval(AT_SECURE)) return true;
+  std::vector<std::string> names;
+  for (char** entry = environ; entry && *entry; ++entry) {
+    const std::string_view setting = *entry;
+    if (setting.starts_with("PROJ_")) names.emplace_back(setting.substr(0, setting.find('=')));
+  }
+  for (const std::string& name : names) unsetenv(name.c_str());
+  setenv("PROJ_SKIP_READ_USER_WRITABLE_DIRECTORY", "YES", 1);
+  return true;
+}();
 
 std::vector<std::string> find_folders() {
   std::vector<std::string> folders;
