@@ -143,6 +143,9 @@ int32_t TqShapeGenerateConvexHull(const GX_SHAPE* source, GX_SHAPE* target) {
     if (!hull) return TQ_INVALID_SHAPE;
     constexpr int32_t kTypes[] = {GX_POINT_SHAPE, GX_SIMPLE_LINE, GX_AREA};
     const int dimension = GEOSGeom_getDimensions_r(geos::context(), hull.get());
+    // Of a damaged shape nothing may be left.
+    if (dimension < 0 || GEOSisEmpty_r(geos::context(), hull.get()))
+      return deliver(*source, GX_NIL, {}, target);
     Points points = take(hull.get(), dimension, offset);
     Heights heights;
     heights.add(*source);

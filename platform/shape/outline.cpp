@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cmath>
+#include <optional>
 
 namespace kob::shape {
 namespace {
@@ -63,6 +64,18 @@ Common common(const Edge& e, const Edge& f) {
   return {from == to ? Common::kPoint : Common::kStretch, from, to};
 }
 
+// Where these edges cross, if that is a place that a vertex can have.
+std::optional<GX_SYSTEM_POINT> whole_crossing(const Edge& e, const Edge& f) {
+  using Real = long double;
+  __extension__ typedef __int128 Wide;
+  const Wide dx = f.b.x - f.a.x, dy = f.b.y - f.a.y, ex = e.b.x - e.a.x, ey = e.b.y - e.a.y;
+  const Real along =
+      static_cast<Real>((f.a.x - e.a.x) * dy - (f.a.y - e.a.y) * dx) / (ex * dy - ey * dx);
+  const GX_SYSTEM_POINT near{e.a.x + std::llround(along * ex), e.a.y + std::llround(along * ey)};
+  if (side(e.a, e.b, near) || side(f.a, f.b, near)) return std::nullopt;
+  return near;
+}
+
 // Does one of the lines end where these edges cross?
 bool has_end_at(const Outline& outline, const Edge& e, const Edge& f) {
   const std::vector<GX_SYSTEM_POINT>& ends = outline.ends();
@@ -89,7 +102,7 @@ class Comparison {
     return find_meeting(first.tree(), second.tree(), [&](size_t i, size_t j) {
       const Common::Kind kind = look(i, j);
       return enough == kAnything ? kind != Common::kNothing
-                                 : enough == kCrossing && kind == Common::kCrossing;
+                                 : enough == kCrossing && changes_side_[0] && changes_side_[1];
     });
   }
   // Looks at what lies between those places. All of them must be known.
@@ -138,7 +151,7 @@ class Comparison {
     const Common found = common(e, f);
     if (found.kind == Common::kNothing) return found.kind;
     if (found.kind == Common::kCrossing) {
-      cross_ = true;
+      note_crossing(e, f);
       int& cell = dimensions_[line_place(0)][line_place(1)];
       // An end there is met by another edge, too.
       if (cell < 0 && !has_end_at(shapes_[0].outline, e, f) &&
@@ -161,6 +174,15 @@ class Comparison {
       note(0, kExterior, kInterior, 2);
     }
     return found.kind;
+  }
+
+  // Where a line crosses a border, it is inside before and outside behind, or the other way round.
+  // But where a hole or another part touches the border it may be inside, or outside, on both.
+  void note_crossing(const Edge& e, const Edge& f) {
+    if (changes_side_[0] && changes_side_[1]) return;
+    const std::optional<GX_SYSTEM_POINT> point = whole_crossing(e, f);
+    for (const int i : {0, 1})
+      changes_side_[i] |= !point || !shapes_[1 - i].outline.has_vertex(*point);
   }
 
   void meet_at(const GX_SYSTEM_POINT& point) {
@@ -187,9 +209,7 @@ class Comparison {
 
   void place_lines(int i) {
     const Outline& other = shapes_[1 - i].outline;
-    // Where a line crosses a border, it is inside before and outside behind, or the other way
-    // round.
-    bool inside = cross_ && is_area(1 - i);
+    bool inside = changes_side_[i] && is_area(1 - i);
     bool outside = inside || shapes_[i].outline.reaches_out();
     if (!outside || (is_area(1 - i) && !inside)) {
       find_free_run(i, [&](const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
@@ -237,7 +257,7 @@ class Comparison {
 
   Side shapes_[2];
   int dimensions_[3][3] = {{-1, -1, -1}, {-1, -1, -1}, {-1, -1, -1}};
-  bool cross_ = false;
+  bool changes_side_[2] = {};  // of the other shape's border, the lines of this one
 };
 
 // Does the crossing of two edges lie on a stretch? It may lie between units, where doubles are
@@ -324,6 +344,13 @@ void Outline::keep_odd_ends() {
 int Outline::find_end(const GX_SYSTEM_POINT& point) const {
   const auto found = std::ranges::lower_bound(ends_, point, is_before);
   return found != ends_.end() && *found == point ? static_cast<int>(found - ends_.begin()) : -1;
+}
+
+bool Outline::has_vertex(const GX_SYSTEM_POINT& point) const {
+  const BoxTree place(1, [&](size_t) { return box_of(point, point); });
+  return find_meeting(*tree_, place, [&](size_t i, size_t) {
+    return edges_[i].a == point || edges_[i].b == point;
+  });
 }
 
 Location Outline::locate_middle(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) const {

@@ -34,6 +34,8 @@ class Outline {
   // The index of this one, or -1.
   int find_end(const GX_SYSTEM_POINT& point) const;
 
+  bool has_vertex(const GX_SYSTEM_POINT& point) const;  // among the edges that are there
+
   // Where the middle between two points lies to the area; outside of any other shape.
   Location locate_middle(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) const;
 

@@ -239,6 +239,12 @@ TEST(Derive, MakesBuffersAndHulls) {
   const TestShape two = shape("MULTIPOINT ((0 0), (4 0))");
   ASSERT_EQ(TqShapeGenerateConvexHull(two.get(), target.get()), 0);
   EXPECT_EQ(text_of(target), "LINESTRING (0 0, 4 0)");
+  // Nothing is left of a shape that is damaged so.
+  const TestShape damaged = shape("LINESTRING (0 0, 4 0)");
+  std::fill_n(damaged->points, damaged->num_points,
+              GX_SYSTEM_POINT{TQ_SEPARATOR_X, TQ_SEPARATOR_Y});
+  ASSERT_EQ(TqShapeGenerateConvexHull(damaged.get(), target.get()), 0);
+  EXPECT_EQ(text_of(target), "nil");
 }
 
 TEST(Route, IsFoundByItsMeasures) {

@@ -23,6 +23,8 @@ std::vector<TestShape> random_shapes(int count) {
     for (const std::string& text :
          {"LINESTRING (" + ring + ")", "POLYGON ((" + ring + ", " + first + "))",
           "POLYGON ((-1 -1, 7 -1, 7 7, -1 7, -1 -1), (" + ring + ", " + first + "))",
+          "POLYGON ((0 0, 6 0, 6 6, 0 6, 0 0), (" + ring + ", " + first + "))",
+          "MULTIPOLYGON (((3 -3, 9 3, 3 9, 3 -3)), ((" + ring + ", " + first + ")))",
           "MULTIPOINT (" + ring + ")"}) {
       TestShape made = empty(1);
       if (TqShapeFromText(0, text.c_str(), nullptr, made.get()) == 0)
@@ -103,6 +105,31 @@ TEST(Search, RelationsAnswerAsTheMatrixDoes) {
       EXPECT_EQ(TqShapeIsWithin(a.get(), b.get()), holds(TQ_SM_PC, *a, *b));
       EXPECT_EQ(TqShapeIsEqual(a.get(), b.get()), holds(TQ_SM_IDENTICAL, *a, *b));
     }
+  }
+}
+
+// A line leaves the area, or comes into it, where it crosses the border, but not where a hole or
+// another part touches the border at that place.
+TEST(Search, CrossesBordersAtPlacesWhereTheyAreTouched) {
+  const char* const hole = "POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0), (5 0, 7 5, 3 5, 5 0))";
+  const char* const parts =
+      "MULTIPOLYGON (((0 0, 10 0, 10 10, 0 10, 0 0)), ((5 0, 3 -5, 7 -5, 5 0)))";
+  const struct {
+    const char *line, *area, *matrix;
+  } cases[] = {{"LINESTRING (5 -3, 5 3)", hole, "F01FF0212"},
+               {"LINESTRING (5 -3, 5 7)", hole, "1010F0212"},
+               {"LINESTRING (4 -1, 6 1)", hole, "1010F0212"},
+               {"LINESTRING (5 -3, 5 3)", parts, "10F0FF212"},
+               {"LINESTRING (4 -1, 6 1)", parts, "1010F0212"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.line) + c.area);
+    const TestShape line = shape(c.line), area = shape(c.area);
+    int32_t dimensions[3][3], mask = 0;
+    ASSERT_EQ(TqShapeFindRelation(line.get(), area.get(), dimensions, &mask), 0);
+    std::string matrix;
+    for (const auto& row : dimensions)
+      for (const int32_t cell : row) matrix += cell < 0 ? 'F' : static_cast<char>('0' + cell);
+    EXPECT_EQ(matrix, c.matrix);
   }
 }
 
