@@ -108,6 +108,7 @@ GridSizes choose_sizes(const GX_LAYERGRID& grid) {
 double tidied(double size) {
   double power = 1;
   while (power > size) power /= 10;
+  if (power / 10 == 0) return size;  // below 1e-322 there are no such steps
   while (size > 10 * power) power *= 10;
   double steps = 0;
   while (power + steps < size) steps += power / 10;

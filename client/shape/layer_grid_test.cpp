@@ -63,6 +63,7 @@ TEST(LayerGrid, LeavesOutliersOut) {
 
 TEST(LayerGrid, KeepsTheLimitsOfIndexes) {
   EXPECT_EQ(sizes(grid({{9, 100}}, 1)), (Sizes{256, 0, 0}));
+  EXPECT_EQ(sizes(grid({{1, 1.5e-323}}, 1)), (Sizes{256, 0, 0}));  // the least that doubles have
   // 89 times 1 lies below three times the smallest cell.
   const Sizes s = sizes(grid({{10000, 1}, {100, 1.2}, {1, 150}}, 1));
   EXPECT_EQ(s, (Sizes{256, 768, 0}));
