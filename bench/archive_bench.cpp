@@ -6,7 +6,7 @@ namespace {
 
 using namespace kob::bench;
 
-constexpr int32_t kThere = 200'000, kNew = 100'000;
+const int32_t kThere = amount(200'000), kNew = amount(100'000);
 
 void keep_history(Library& store) {
   GX_ARCHIVEINFO* archive = nullptr;

@@ -8,8 +8,21 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 
 namespace kob::bench {
+
+// The tests start each program once, to see that it still runs. Times say nothing then.
+inline bool is_brief() {
+  static const bool brief = std::getenv("KOB_BENCH_BRIEFLY");
+  return brief;
+}
+// How much there is to do: so much, or a thousandth of it, but some.
+template <class T>
+T amount(T full) {
+  constexpr T kSome = 5;
+  return is_brief() ? std::max<T>(full / 1000, std::min(full, kSome)) : full;
+}
 
 // Keeps the compiler from dropping work whose result nobody reads.
 template <class T>
@@ -42,6 +55,7 @@ template <class Ours, class Theirs>
 double compare(const char* name, const char* their_name, Ours&& ours, Theirs&& theirs,
                int rounds = 5) {
   double our_time = 1e300, their_time = 1e300;
+  if (is_brief()) rounds = 1;
   for (int round = 0; round < rounds; ++round) {
     our_time = std::min(our_time, seconds(ours));
     their_time = std::min(their_time, seconds(theirs));

@@ -7,7 +7,7 @@ namespace {
 
 using namespace kob::bench;
 
-constexpr int32_t kCount = 1'000'000, kChanges = 100'000, kNew = 200'000;
+const int32_t kCount = amount(1'000'000), kChanges = amount(100'000), kNew = amount(200'000);
 
 void give_branches(Library& store) {
   GX_REGINFO* registration = nullptr;
@@ -60,8 +60,8 @@ GX_ENVELOPE window(int i) {
 
 void fetch_some(Library& store) {
   const char* columns[] = {"name", "number", "shape"};
-  for (int i = 0; i < 2000; ++i) {
-    Library::check(GX_stream_fetch_row64(store.stream(), "t", 1 + i * 499, 3, columns));
+  for (int i = 0; i < amount(2000); ++i) {
+    Library::check(GX_stream_fetch_row64(store.stream(), "t", 1 + i * 499 % kCount, 3, columns));
     Library::check(GX_stream_close(store.stream(), 0));
   }
   Library::check(GX_stream_close(store.stream(), 1));
@@ -94,10 +94,11 @@ int main() {
     compare(
         name, "without branches", [&] { work(store); }, [&] { work(plain); }, rounds);
   };
-  by_turns("branches: windows", 5, [](Library& each) { keep(each.read_windows(300, window)); });
+  by_turns("branches: windows", 5,
+           [](Library& each) { keep(each.read_windows(amount(300), window)); });
   Neighbour neighbour(here), other(there);
   by_turns("branches: windows while others commit", 5, [&](Library& each) {
-    keep(each.read_windows(100, [&](int i) {
+    keep(each.read_windows(amount(100), [&](int i) {
       (&each == &store ? neighbour : other).commit();
       return window(i);
     }));

@@ -9,7 +9,7 @@ namespace {
 
 using namespace kob::bench;
 
-constexpr int32_t kCount = 2'000'000;
+const int32_t kCount = amount(2'000'000);
 // Squares of two units: the plane of this reference, which has no system, has 2^35.
 constexpr int32_t kLevel = 34;
 

@@ -14,7 +14,7 @@ constexpr int32_t scattered(int32_t i, int32_t count) {
 }
 
 void compare_late_rows() {
-  constexpr int32_t kCount = 200'000, kMore = 5'000;
+  const int32_t kCount = amount(200'000), kMore = amount(5'000);
   ByHand theirs;
   Library ours;
   // The first rows after a load are the dearest, so there is one round.
@@ -80,7 +80,8 @@ void compare_moves(const char* name, int32_t count, int32_t moved) {
 }
 
 void compare_deletions() {
-  constexpr int32_t kCount = 1'000'000, kDeleted = 100'000, kRounds = 3;
+  constexpr int kRounds = 3;
+  const int32_t kCount = amount(1'000'000), kDeleted = amount(100'000);
   ByHand theirs;
   Library ours;
   theirs.load(kCount);
@@ -113,7 +114,7 @@ void compare_deletions() {
 }
 
 void compare_row_by_row() {
-  constexpr int32_t kCount = 100'000, kCalls = 2'000;
+  const int32_t kCount = amount(100'000), kCalls = amount(2'000);
   ByHand theirs;
   Library ours;
   theirs.load(kCount);
@@ -174,8 +175,8 @@ void compare_row_by_row() {
 
 int main() {
   compare_late_rows();
-  compare_moves("moves", 100'000, 5'000);
-  compare_moves("moves of 10%", 1'000'000, 100'000);
+  compare_moves("moves", amount(100'000), amount(5'000));
+  compare_moves("moves of 10%", amount(1'000'000), amount(100'000));
   compare_deletions();
   compare_row_by_row();
 }

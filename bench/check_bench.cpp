@@ -8,7 +8,8 @@
 
 int main() {
   using namespace kob::bench;
-  constexpr int32_t kCount = 200'000, kPoints = 21;
+  constexpr int32_t kPoints = 21;
+  const int32_t kCount = amount(200'000);
   const std::string path = store_path("kob-bench-check.db");
   GX_ERROR_A error{};
   GX_CONNECTION* connection = nullptr;

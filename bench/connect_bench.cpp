@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr int kConnects = 200;
+const int kConnects = kob::bench::amount(200);
 
 // A benchmark of failures would look fast.
 void must(bool holds, const char* what) {
@@ -49,7 +49,6 @@ void open_by_hand(const std::string& path) {
 }
 
 void compare_pool() {
-  const kob::test::ScopedVariable home("DUZEDAR", kob::test::stand_in_home().c_str());
   const std::string instance = "kob:postgresql:host";
   GX_connpool_disable();
   must(GX_connpool_enable(300, 10) == GXE_SUCCESS, "a new pool");
@@ -64,6 +63,9 @@ void compare_pool() {
 }  // namespace
 
 int main() {
+  // This client lies beside the stand-ins (tests/CMakeLists.txt), of which none is for SQLite.
+  const std::string others = std::filesystem::path(kob::test::stand_in_home()) / "../../home";
+  const kob::test::ScopedVariable home("DUZEDAR", others.c_str());
   const kob::test::TempFolder folder;
   const std::string path = folder.file("connect.db"), instance = "kob:sqlite:" + path;
   connect(instance);  // makes the file and loads the server library

@@ -12,7 +12,7 @@ using namespace kob::bench;
 
 // 1 GB in all, which can't be packed.
 struct LongRow {
-  static constexpr int32_t kCount = 2500;
+  static inline const int32_t kCount = amount(2500);
   std::string bytes = [] {
     std::string random(400'000, '\0');
     uint64_t state = 1;
@@ -283,7 +283,7 @@ void copy(const std::string& from, const std::string& to) {
 }  // namespace
 
 int main() {
-  constexpr int32_t kRows = 1'000'000;
+  const int32_t kRows = amount(1'000'000);
   const std::string few = store_path("few.parquet"), many = store_path("many.parquet");
   Parquet parquet;
   Files files;

@@ -15,7 +15,7 @@ void lock_rows(Library& store, int64_t first, int64_t count) {
 }
 
 void lock_and_free(Library& store) {
-  for (int64_t row = 1; row <= 1000; ++row) {
+  for (int64_t row = 1; row <= amount(1000); ++row) {
     Library::check(GX_table_add_rowlocks64(store.connection(), "t", 1, &row, 0, nullptr));
     Library::check(GX_table_remove_rowlocks64(store.connection(), "t", 1, &row, 0, nullptr));
   }
@@ -37,7 +37,7 @@ void begin_edits(Library& store, int count) {
 
 void edit(Library& store) {
   static int32_t row = 1000;
-  for (int i = 0; i < 50; ++i) {
+  for (int i = 0; i < amount(50); ++i) {
     begin_edit(store);
     store.add(++row, 1, false);
   }
@@ -48,8 +48,8 @@ void edit(Library& store) {
 int main() {
   {
     Library few("few-locks.db"), many("many-locks.db");
-    lock_rows(few, 1'000'000, 100);
-    lock_rows(many, 1'000'000, 10'000);
+    lock_rows(few, 1'000'000, amount(100));
+    lock_rows(many, 1'000'000, amount(10'000));
     compare(
         "editors: one more lock beside 10,000", "beside 100", [&] { lock_and_free(many); },
         [&] { lock_and_free(few); });
@@ -57,7 +57,7 @@ int main() {
   Library first("few-states.db"), last("many-states.db");
   first.register_table(true);
   last.register_table(true);
-  begin_edits(last, 20'000);
+  begin_edits(last, amount(20'000));
   compare(
       "editors: an edit behind 20,000 states", "the first", [&] { edit(last); },
       [&] { edit(first); });

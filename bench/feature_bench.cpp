@@ -10,6 +10,10 @@
 
 namespace {
 
+using kob::bench::amount;
+using kob::bench::compare;
+using kob::bench::keep;
+
 constexpr uint32_t kFlags = GX_HIGH_PRECISION_MASK;
 
 void measure(int points, int repeats) {
@@ -33,15 +37,16 @@ void measure(int points, int repeats) {
 
   const auto ours = [&] {
     for (int i = 0; i < repeats; ++i) {
-      GXS_feature_compress(shape, kFlags);
+      // Not GXS_feature_compress(), which leaves differences in place of the points.
+      if (kob::compress_feature(shape, kFlags)) std::abort();
       // The reader gets the buffer that has crossed, and what travels beside it.
       std::swap(shape->compressed, read->compressed);
       std::swap(shape->compressed_size, read->compressed_size);
       read->num_points = shape->num_points;
       read->entity_type = shape->entity_type;
-      GXS_comp_feature_alloc(read, read->num_points, kFlags, 1);
+      if (GXS_comp_feature_alloc(read, read->num_points, kFlags, 1)) std::abort();
       if (GXS_feature_uncompress(0, read, nullptr)) std::abort();
-      kob::bench::keep(read->points[0].x);
+      keep(read->points[0].x);
     }
   };
   const auto theirs = [&] {
@@ -49,13 +54,13 @@ void measure(int points, int repeats) {
       size_t size = 0;
       unsigned char* wkb = GEOSWKBWriter_write(writer, geometry, &size);
       GEOSGeometry* back = GEOSWKBReader_read(reader, wkb, size);
-      kob::bench::keep(back);
+      keep(back);
       GEOSGeom_destroy(back);
       GEOSFree(wkb);
     }
   };
   const std::string name = "feature of " + std::to_string(points) + " points";
-  kob::bench::compare(name.c_str(), "GEOS WKB", ours, theirs);
+  compare(name.c_str(), "GEOS WKB", ours, theirs);
 
   GEOSWKBReader_destroy(reader);
   GEOSWKBWriter_destroy(writer);
@@ -70,7 +75,7 @@ void measure(int points, int repeats) {
 
 int main() {
   initGEOS(nullptr, nullptr);
-  measure(1, 200'000);
-  measure(10, 100'000);
-  measure(1000, 2'000);
+  measure(1, amount(200'000));
+  measure(10, amount(100'000));
+  measure(1000, amount(2'000));
 }

@@ -7,7 +7,7 @@ namespace {
 
 using namespace kob::bench;
 
-constexpr int32_t kPoints = 200'000, kAreas = 5'000;
+const int32_t kPoints = amount(200'000), kAreas = amount(5'000);
 
 std::string area(int32_t id) {
   constexpr int kCorners = 30;
@@ -28,10 +28,10 @@ class SpatiaLite {
     sqlite3_enable_load_extension(database_, 1);
     expect(!sqlite3_load_extension(database_, "mod_spatialite", nullptr, nullptr), "SpatiaLite");
     run("PRAGMA journal_mode=WAL; SELECT InitSpatialMetaData(1, 'NONE'); BEGIN");
-    for (const char* sql : {"CREATE TABLE t (id INTEGER PRIMARY KEY)",
-                            "CREATE TABLE areas (id INTEGER PRIMARY KEY)",
-                            "SELECT AddGeometryColumn('t', 'shape', -1, 'POINT')",
-                            "SELECT AddGeometryColumn('areas', 'shape', -1, 'POLYGON')"})
+    for (const char* sql :
+         {"CREATE TABLE t (id INTEGER PRIMARY KEY)", "CREATE TABLE areas (id INTEGER PRIMARY KEY)",
+          "SELECT AddGeometryColumn('t', 'shape', -1, 'POINT')",
+          "SELECT AddGeometryColumn('areas', 'shape', -1, 'POLYGON')"})
       run(sql);
     sqlite3_stmt* row = prepare("INSERT INTO t VALUES (?, MakePoint(?, ?, -1))");
     for (int32_t id = 1; id <= kPoints; ++id) {
@@ -141,8 +141,7 @@ int main() {
   const std::u16string sql = join_sql(ours);
   int64_t our_sum = 0, their_sum = 0;
   compare(
-      "join", "SpatiaLite", [&] { our_sum = join(ours, sql); },
-      [&] { their_sum = theirs.join(); });
+      "join", "SpatiaLite", [&] { our_sum = join(ours, sql); }, [&] { their_sum = theirs.join(); });
   // The store rounds places, and one of them may lie on a border.
   expect(std::abs(our_sum - their_sum) <= 5, "the same count");
 }

@@ -6,7 +6,8 @@
 
 int main() {
   using namespace kob::bench;
-  constexpr int32_t kMillion = 1'000'000, kTimes = 5;
+  constexpr int32_t kTimes = 5;
+  const int32_t kMillion = amount(1'000'000);
   // Each into a store of its own: to delete the first million takes as long as to load three.
   Library small("million.db"), large("millions.db");
   const double one = seconds([&] { small.add(1, kMillion); });

@@ -3,7 +3,7 @@
 
 int main() {
   using namespace kob::bench;
-  constexpr int kLayers = 200, kConnects = 10;
+  const int kLayers = amount(200), kConnects = amount(10);
   const std::string path = store_path("layers.db"), instance = "kob:sqlite:" + path;
   GX_ERROR_A error{};
   const auto connect = [&] {

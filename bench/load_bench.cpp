@@ -3,7 +3,7 @@
 
 int main() {
   using namespace kob::bench;
-  constexpr int32_t kCount = 1'000'000;
+  const int32_t kCount = amount(1'000'000);
   ByHand theirs;
   Library ours;
   compare(

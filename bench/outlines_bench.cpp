@@ -14,6 +14,7 @@
 
 namespace {
 
+using kob::bench::amount;
 using kob::bench::compare;
 
 GX_COORDREF* reference(double units, int32_t system) {
@@ -158,7 +159,7 @@ void make(int corners) {
   TqShapeGetPoints(area, 0, 0, nullptr, points.data(), nullptr, nullptr);
   GX_SHAPE* target = nullptr;
   TqShapeCreate(area->coordref, &target);
-  const int rounds = 200000 / corners;
+  const int rounds = amount(200'000 / corners);
   compare(("outlines of " + std::to_string(corners) + " corners made").c_str(),
           "their test by GEOS",
           [&] {
@@ -184,7 +185,7 @@ int main() {
   if (countries.all.empty()) return std::puts("no examples/data/countries.txt here"), 1;
   std::mt19937 random(1);
   std::uniform_real_distribution<double> x(-80, -35), y(-55, 12);
-  for (int i = 0; i < 5000; ++i) small.add(star(x(random), y(random), 0.3, 12, random));
+  for (int i = 0; i < amount(5000); ++i) small.add(star(x(random), y(random), 0.3, 12, random));
 
   ask_pairs("outlines contain", countries, TqShapeIsContaining, GEOSContains);
   ask_pairs("outlines within", countries, TqShapeIsWithin, GEOSWithin);

@@ -11,7 +11,8 @@ namespace {
 
 using namespace kob::bench;
 
-constexpr int32_t kPoints = 1'000'000, kPolygons = 100'000, kWindows = 1'000, kSingle = 50'000;
+const int32_t kPoints = amount(1'000'000), kPolygons = amount(100'000), kWindows = amount(1'000),
+              kSingle = amount(50'000);
 
 void run_program(const std::string& command) {
   expect(std::system(command.c_str()) == 0, command.c_str());
@@ -221,7 +222,7 @@ void compare_windows(Library& ours, LibPq& theirs) {
 
 // At the end of a line of states that have changed a fifth of the rows, beside the table itself.
 void compare_states(Library& ours) {
-  constexpr int32_t kStates = 200, kChanges = kPoints / kStates / 5;
+  const int32_t kStates = amount(200), kChanges = kPoints / kStates / 5;
   ours.register_table(true);
   for (int32_t i = 0; i < kStates; ++i) ours.edit(1 + i * (kPoints / kStates), kChanges);
   const int64_t last = ours.state;

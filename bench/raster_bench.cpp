@@ -13,13 +13,14 @@ namespace {
 using kob::bench::expect;
 using kob::bench::keep;
 
-constexpr int32_t kSide = 16384, kTile = 128, kLevels = 6, kTileSize = kTile * kTile;
-constexpr int32_t kWindows = 100, kWindow = 1024 / kTile;
+constexpr int32_t kTile = 128, kTileSize = kTile * kTile, kWindow = 1024 / kTile;
+const int32_t kLevels = kob::bench::is_brief() ? 2 : 6, kSide = 2 * kTile << kLevels;
+const int32_t kWindows = kob::bench::amount(100);
 
 using Pixels = std::vector<uint8_t>;
 
 Pixels picture() {
-  Pixels pixels(size_t{kSide} * kSide);
+  Pixels pixels(size_t(kSide) * kSide);
   std::minstd_rand random(1);
   for (int32_t y = 0; y < kSide; ++y)
     for (int32_t x = 0; x < kSide; ++x)  // slopes, and noise of two bits

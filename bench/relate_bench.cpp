@@ -27,7 +27,7 @@ std::string star(int corners) {
 }  // namespace
 
 int main() {
-  constexpr int kPoints = 1000, kRounds = 20;
+  const int kPoints = kob::bench::amount(1000), kRounds = kob::bench::amount(20);
   const std::string text = star(500);
   std::mt19937 random(1);
   std::uniform_real_distribution<double> place(0, 200);

@@ -14,7 +14,8 @@ namespace {
 
 using namespace kob;
 
-constexpr int kRequests = 200'000, kItems = 4;
+constexpr int kItems = 4;
+const int kRequests = bench::amount(200'000);
 
 // Some processors are neighbours and some are far apart, which makes a factor of four here. So both
 // measurements use the same two.

@@ -16,7 +16,8 @@ namespace {
 
 using namespace kob;
 
-constexpr int kRows = 500'000, kBlockSize = 65'536;
+constexpr int kBlockSize = 65'536;
+const int kRows = bench::amount(500'000);
 constexpr TextView kName = u"Via Giuseppe Verdi 12";
 
 struct Row : GX_STREAM_ROW {

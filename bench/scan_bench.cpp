@@ -82,13 +82,13 @@ void compare_texts(ByHand& theirs, Library& ours, int32_t length, int32_t count)
 }  // namespace
 
 int main() {
-  constexpr int32_t kCount = 200'000;
+  const int32_t kCount = amount(200'000);
   ByHand theirs;
   Library ours;
   theirs.load(kCount);
   ours.load(kCount);
   compare_rows(theirs, ours, kCount);
   compare_count(theirs, ours);
-  compare_texts(theirs, ours, 300, 100'000);
-  compare_texts(theirs, ours, 10'000, 5'000);
+  compare_texts(theirs, ours, 300, amount(100'000));
+  compare_texts(theirs, ours, 10'000, amount(5'000));
 }

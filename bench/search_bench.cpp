@@ -10,7 +10,7 @@ namespace {
 
 using namespace kob::bench;
 
-constexpr int32_t kCount = 300'000;
+const int32_t kCount = amount(300'000);
 
 // A window with about so many of kCount points, none of which lies on its border.
 GX_ENVELOPE window(int i, double rows) {
@@ -119,8 +119,8 @@ void compare_conditions(Library& ours) {
   ours.run("CREATE INDEX by_number ON t (number)");
   Question question;
   question.where = "number = 1";
-  compare_answers("window of 100 rows with a condition", "SpatiaLite", 100, 100, ours, question,
-                  found);
+  compare_answers("window of 100 rows with a condition", "SpatiaLite", amount(100), amount(100),
+                  ours, question, found);
   sqlite3_finalize(found);
   sqlite3_close(database);
 }
@@ -130,9 +130,9 @@ void compare_counts(Library& ours, ByHand& theirs) {
       "SELECT count(*) FROM i WHERE maxx >= ?1 AND minx <= ?2 AND maxy >= ?3 AND miny <= ?4");
   Question question;
   question.columns = {"COUNT(*)"};
-  for (const int rows : {10, 1000, 50'000})
-    compare_answers("count of " + std::to_string(rows) + " rows", "by hand", rows > 1000 ? 10 : 200,
-                    rows, ours, question, count);
+  for (const int rows : {amount(10), amount(1000), amount(50'000)})
+    compare_answers("count of " + std::to_string(rows) + " rows", "by hand",
+                    amount(rows > 1000 ? 10 : 200), rows, ours, question, count);
   sqlite3_finalize(count);
 }
 
@@ -144,8 +144,8 @@ void compare_extents(Library& ours, ByHand& theirs) {
   const char* table = "t";
   Library::check(GX_queryinfo_create(&query));
   Library::check(GX_queryinfo_set_tables(query, 1, &table, nullptr));
-  for (const int rows : {10, 1000}) {
-    constexpr int kExtents = 20;
+  for (const int rows : {amount(10), amount(1000)}) {
+    const int kExtents = amount(20);
     int64_t our_sum = 0, their_sum = 0;
     compare(("statistics of " + std::to_string(rows) + " points").c_str(), "by hand",
             [&] {
@@ -171,7 +171,7 @@ void compare_extents(Library& ours, ByHand& theirs) {
 }
 
 void compare_logs(Library& ours) {
-  constexpr int64_t kLong = 1'000'000, kShort = 1000;
+  const int64_t kLong = amount(1'000'000), kShort = amount(1000);
   char table[420] = "t";
   for (const int64_t size : {kLong, kShort}) {
     std::vector<int64_t> ids(size);
@@ -184,7 +184,7 @@ void compare_logs(Library& ours) {
   const auto search = [&](const char* log) {
     Question question;
     question.log = log;
-    for (int i = 0; i < 20; ++i) keep(ask(ours, question, window(i, 1000)));
+    for (int i = 0; i < amount(20); ++i) keep(ask(ours, question, window(i, amount(1000))));
   };
   compare(
       "window within a log file of a million ids", "of 1,000", [&] { search("long"); },

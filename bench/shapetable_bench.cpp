@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int kShapes = 100'000, kWindows = 200;
+const int kShapes = kob::bench::amount(100'000), kWindows = kob::bench::amount(200);
 constexpr double kSide = 10'000;
 
 std::vector<GX_ENVELOPE> boxes(int count, double size, uint32_t seed) {

@@ -6,7 +6,8 @@ namespace {
 
 using namespace kob::bench;
 
-constexpr int32_t kCount = 1'000'000, kStates = 20, kChanges = 500, kNew = 100'000;
+const int32_t kCount = amount(1'000'000), kStates = amount(20), kChanges = amount(500),
+              kNew = amount(100'000);
 
 // The stream keeps its state from one row to the next. To set it anew each time costs a request
 // more.
@@ -14,8 +15,8 @@ void fetch_some(Library& store) {
   GX_STREAM* stream = store.stream();
   const char* columns[] = {"name", "number", "shape"};
   Library::check(GX_stream_set_state64(stream, store.state, -1, 0));
-  for (int i = 0; i < 2000; ++i) {
-    Library::check(GX_stream_fetch_row64(stream, "t", 1 + i * 499, 3, columns));
+  for (int i = 0; i < amount(2000); ++i) {
+    Library::check(GX_stream_fetch_row64(stream, "t", 1 + i * 499 % kCount, 3, columns));
     Library::check(GX_stream_close(stream, 0));
   }
   Library::check(GX_stream_close(stream, 1));
@@ -39,7 +40,7 @@ int main() {
     compare(name, "without states", at(state), at(0), rounds);
   };
   by_turns("states: windows", 5, [&] {
-    keep(store.read_windows(300, [](int i) {
+    keep(store.read_windows(amount(300), [](int i) {
       const Place corner = place(i + 1);
       return GX_ENVELOPE{corner.x, corner.y, corner.x + 4, corner.y + 4};
     }));

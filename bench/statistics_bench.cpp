@@ -3,7 +3,12 @@
 
 int main() {
   using namespace kob::bench;
-  constexpr int32_t kCount = 1'000'000, kMost = 1000, kAll = 63;
+  constexpr int32_t kMost = 1000, kAll = 63;
+  const int32_t kCount = amount(1'000'000);
+  const std::string table =
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, number int32); WITH n(i) AS (SELECT 1 UNION ALL "
+      "SELECT i + 1 FROM n WHERE i < " +
+      std::to_string(kCount) + ") INSERT INTO t SELECT i, i * 7919 % 1000 FROM n";
   const std::string path = store_path("kob-bench-statistics.db");
   GX_ERROR_A error{};
   GX_CONNECTION* connection = nullptr;
@@ -11,13 +16,7 @@ int main() {
                                       nullptr, &error, &connection));
   sqlite3* database = nullptr;
   expect(!sqlite3_open(path.c_str(), &database), "open");
-  expect(
-      !sqlite3_exec(database,
-                    "CREATE TABLE t (id INTEGER PRIMARY KEY, number int32); WITH n(i) AS (SELECT "
-                    "1 UNION ALL SELECT i + 1 FROM n WHERE i < 1000000) INSERT INTO t SELECT i, "
-                    "i * 7919 % 1000 FROM n",
-                    nullptr, nullptr, nullptr),
-      "the table");
+  expect(!sqlite3_exec(database, table.c_str(), nullptr, nullptr, nullptr), "the table");
   const auto run = [&](const char* sql) {
     sqlite3_stmt* statement = nullptr;
     expect(!sqlite3_prepare_v2(database, sql, -1, &statement, nullptr), sql);

@@ -39,7 +39,7 @@ int main() {
   CH_CMEM_readjust_chanlsys(client, server);
   std::thread thread(serve, server);
 
-  constexpr int kCalls = 200000;
+  const int kCalls = kob::bench::amount(200'000);
   int32_t interval = 0;
   kob::bench::compare(
       "traced", "bare",

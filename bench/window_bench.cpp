@@ -9,7 +9,7 @@ namespace {
 using namespace kob::bench;
 
 void compare_windows(const char* name) {
-  constexpr int32_t kCount = 200'000, kWindows = 300;
+  const int32_t kCount = amount(200'000), kWindows = amount(300);
   ByHand theirs;
   Library ours;
   theirs.load(kCount);
