@@ -18,6 +18,10 @@
  * declared as INTEGER PRIMARY KEY holds them; where the library shall give them, and for versions,
  * archives and row locks, the table is registered (registration.h).
  *
+ * Several people who edit for days without seeing each other's half-done work take versions
+ * (state.h), where one edit can grow from another and be merged with any; or branches (branch.h),
+ * where the table that everybody sees stays an ordinary one, which any SQL reads and changes.
+ *
  * What lies nearest to a place: a window around it that grows until it holds enough. Only what is
  * no farther than the window reaches is sure to be nearer than all that lies outside.
  *

@@ -21,6 +21,7 @@ GX_API int32_t GX_aggregatelodinfo_set_table_name(GX_AGGREGATELODINFO* agg_lod,
 /* An entry that is there already is not added again. */
 GX_API int32_t GX_aggregatelodinfo_add_bin_type(GX_AGGREGATELODINFO* agg_lod, int32_t bin_type);
 GX_API int32_t GX_aggregatelodinfo_add_srid(GX_AGGREGATELODINFO* agg_lod, int32_t srid);
+/* The address of a pointer to an array of records, not an array of pointers. */
 GX_API int32_t GX_aggregatelodinfo_set_stat_descs(GX_AGGREGATELODINFO* agg_lod,
                                                   int16_t num_stat_descs, GX_STAT_DESC** stat_desc);
 

@@ -74,11 +74,15 @@ GX_API int32_t GX_dbspatialjoininfo_set_tgt_where_clause(GX_DBSPATIALJOININFO* i
                                                          const WChar* clause);
 GX_API int32_t GX_dbspatialjoininfo_set_join_where_clause(GX_DBSPATIALJOININFO* info,
                                                           const WChar* clause);
+/* The address of a pointer to an array of records, not an array of pointers:
+ *   GX_STAT_DESC wanted[2], *first = wanted;
+ *   GX_dbspatialjoininfo_set_aggregated_join_cols(info, 2, &first); */
 GX_API int32_t GX_dbspatialjoininfo_set_aggregated_join_cols(GX_DBSPATIALJOININFO* info,
                                                              int16_t num_join_cols,
                                                              GX_STAT_DESC** agg_join_cols);
 GX_API int32_t GX_dbspatialjoininfo_set_join_spatial_operation(GX_DBSPATIALJOININFO* info,
                                                                int32_t operation);
+/* Only 0. */
 GX_API int32_t GX_dbspatialjoininfo_set_spatial_join_type(GX_DBSPATIALJOININFO* info,
                                                           int32_t join_type);
 

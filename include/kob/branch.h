@@ -53,6 +53,13 @@
  * Edits have the moment at which their session was set, however long it goes on: so they are seen,
  * published and taken back. What the default branch showed at a moment is certain only up to the
  * branch moment of its record: who reads it "as of now" may miss what is being committed.
+ * All changes of a transaction have one moment, so "earlier" and "later" hold between transactions.
+ * A stream shows a named branch on top of what the default branch had at a moment, which can't be 0
+ * (GXE_INVALID_BRANCH_MOMENT): the ancestor moment of the record for what its editor sees, or that
+ * of GX_connection_utc_time for the default branch as of now:
+ *
+ *   GX_stream_set_branch_moment(stream, id, now, 0, 0);
+ *
  * In PostgreSQL whoever edits a branch has it for himself until his transaction ends; others wait.
  * Full-text indexes have the texts of the default branch alone: in a named one, and in the past,
  * take a condition with LIKE.

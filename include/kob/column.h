@@ -52,7 +52,8 @@ enum { GX_SIZE_DATE_ONLY = -2, GX_SIZE_TIME_ONLY = -4 };
 typedef struct GX_COLUMN_DEF {
   WChar column_name[130];
   int32_t kob_type;
-  int32_t size; /* texts: units without terminator; numbers: digits in all, 0 for the usual; dates:
+  int32_t size; /* texts: units without terminator, 0 for 65,535, for which whoever reads them by
+                   GX_stream_get_string needs room; numbers: digits in all, 0 for the usual; dates:
                    0 or one of the sizes above; all others: 0 */
   int16_t decimal_digits; /* of the digits, those behind the point */
   int32_t nulls_allowed;

@@ -36,6 +36,9 @@
  *             is written as in SQL: one with a blank or, on PostgreSQL, with capitals in the name
  *             stands in double quotes
  *
+ * A connection to PostgreSQL is neither verified nor surely encrypted, as with libpq itself;
+ * ";PGSSLMODE=verify-full" in the instance makes it so.
+ *
  * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left. After a failure
  * the record says what went wrong, and in `err_msg2` why, where that is known; it must not be null.
  * Of a login that PostgreSQL refuses (GXE_DBMS_ERROR) that is "SQLSTATE=28P01" for a wrong

@@ -29,7 +29,8 @@ GX_API int32_t GX_connection_get_default_databaseW(GX_CONNECTION* handle, WChar*
 GX_API int32_t GX_connection_get_database_time(GX_CONNECTION* handle, GX_TM* db_time);
 
 /* In UTC, as a date and as an OLE date with milliseconds: changes that the caller has made before
- * are earlier, and those that follow are later. GXE_DBMS_UNSUPPORTED for a DBMS that can't tell. */
+ * are earlier, and those that follow are later. That holds between transactions: all changes of one
+ * have the same moment. GXE_DBMS_UNSUPPORTED for a DBMS that can't tell. */
 GX_API int32_t GX_connection_get_database_time_in_utc(GX_CONNECTION* handle, GX_TM* db_time);
 GX_API int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time);
 

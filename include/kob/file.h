@@ -84,7 +84,8 @@ GX_API int32_t GX_fileinfo_get_layerinfo(const GX_FILEINFO* fileinfo, GX_LAYERIN
 GX_API int32_t GX_fileinfo_set_layerinfo(GX_FILEINFO* fileinfo, const GX_LAYERINFO* layerInfo);
 
 /* Buffers: names 512, feature classes 128. The feature class of an export file is the letters of
- * its shapes, such as "pa3", or empty: then the layer tells. The type can be set once. */
+ * its shapes, such as "pa3", or empty: then the layer tells. The type can be set once, and is told
+ * as it was set, also for Parquet. */
 GX_API int32_t GX_fileinfo_get_nameW(const GX_FILEINFO* fileinfo, WChar* name);
 GX_API int32_t GX_fileinfo_set_nameW(GX_FILEINFO* fileinfo, const WChar* name);
 GX_API int32_t GX_fileinfo_get_typeW(const GX_FILEINFO* fileinfo, int32_t* file_type,
@@ -136,6 +137,9 @@ GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncom
  * A row that is refused leaves nothing in the file, and the next ones can follow; after a failure
  * of the disk none can, and GX_file_close fails.
  *
+ * Export files have no images, branches or history: a column of images has to be left out, or it is
+ * refused (GXE_INVALID_COLUMN_TYPE). Images travel by reading their tiles and inserting them again.
+ *
  * In an export file texts of GX_NSTRING_TYPE lose the blanks at their end, and an empty one comes
  * back as null, or as a blank where null is not allowed.
  *
@@ -167,14 +171,15 @@ GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinf
  *            "kob:sqlite:file:/NAME?vfs=memdb", and goes when all who have opened it are gone. The
  *            name is that of the path, with ".mapvault" behind it if it has not got that.
  *
- * Columns get names that SQL takes. Rows whose ids the file doesn't tell get a column "ObjectID".
- * A layer has shapes of one kind. Where the file tells none, or several, it is the kind of the
- * first shape that is not empty. Whether the layer has heights and measures that shape always
- * tells. Rows with shapes of another kind, or that differ in having heights or measures, are left
- * out. Of several columns of shapes this holds for the one that the file names as its first. Each
- * of the others has a layer for all kinds, and is null where it differs from its first shape in
- * having heights or measures; shapes in another coordinate system than the first are copied as
- * well-known binary.
+ * Columns get names that SQL takes. Those of texts are as long as the longest text of the file;
+ * GX_table_alter_column makes room for longer ones. Rows whose ids the file doesn't tell get a
+ * column "ObjectID". A layer has shapes of one kind. Where the file tells none, or several, it is
+ * the kind of the first shape that is not empty. Whether the layer has heights and measures that
+ * shape always tells. Rows with shapes of another kind, or that differ in having heights or
+ * measures, are left out. Of several columns of shapes this holds for the one that the file names
+ * as its first. Each of the others has a layer for all kinds, and is null where it differs from its
+ * first shape in having heights or measures; shapes in another coordinate system than the first are
+ * copied as well-known binary.
  *
  * Values that can't be had are null. Standard error gets their number and what is wrong with the
  * first, the number of shapes that are left out, and the reason when the copy fails.

@@ -352,6 +352,7 @@ GX_API int32_t GX_queryinfo_set_xml_doc_property(GX_QUERYINFO* query_info, const
 /*
  * A FROM part with joins: a table, then a join type, a table and their condition for each join. It
  * stands in place of tables. A table that follows without a join type starts a list of its own.
+ * Join types: 1 inner, 2 left, 3 right, 4 full outer, 5 cross.
  */
 enum { GX_JOIN_WITHOUT_CONSTRAINT = 5 };
 GX_API int32_t GX_queryfrom_create(GX_QUERYFROM** from);

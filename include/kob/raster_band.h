@@ -32,7 +32,7 @@ enum { GX_COLORMAP_DATA_BYTE, GX_COLORMAP_DATA_SHORT };
 /* How the values of pixels are put into the bins of a histogram. */
 enum {
   GX_BIN_FUNCTION_NONE,
-  GX_BIN_FUNCTION_AUTO,
+  GX_BIN_FUNCTION_AUTO, /* with 0 for the number of bins */
   GX_BIN_FUNCTION_DIRECT,
   GX_BIN_FUNCTION_LINEAR,
   GX_BIN_FUNCTION_LOGARITHM,

@@ -66,7 +66,10 @@ GX_API int32_t GX_rasterattr_set_rasterband_info_list(GX_RASTERATTR* handle,
                                                       const GX_RASBANDINFO* const* list,
                                                       int32_t count);
 GX_API int32_t GX_rasterattr_get_interleave(GX_RASTERATTR* handle, int32_t* interleave);
-/* GX_INTERLEAVE_BSQ or GX_INTERLEAVE_BIP, for one of two uses. */
+/* GX_INTERLEAVE_BSQ (band after band) or GX_INTERLEAVE_BIP (the bands of a pixel side by side).
+ * Selector 1: so the callback or the buffer gives the pixels. 0: so they are stored. Decoders of
+ * JPEG and the like give GX_INTERLEAVE_BIP: without selector 1 the bands get each other's pixels.
+ */
 GX_API int32_t GX_rasterattr_set_interleave(GX_RASTERATTR* handle, int32_t selector,
                                             int32_t interleave);
 

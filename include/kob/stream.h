@@ -24,7 +24,8 @@ enum {
   SM_ENVP = 0,         /* their envelopes meet */
   SM_ENVP_BY_GRID = 1, /* their envelopes meet */
   SM_CP = 2,           /* they have a vertex in common */
-  SM_LCROSS = 3,       /* their lines or boundaries cross */
+  SM_LCROSS = 3,       /* their lines or boundaries cross; ends of lines, and stretches that they
+                          have in common, are no crossings */
   SM_COMMON = 4,       /* they have a segment in common */
   SM_CP_OR_LCROSS = 5, /* SM_CP or SM_LCROSS */
   SM_ET_OR_AI = 6,     /* they have any point in common */
@@ -332,6 +333,9 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
  * no part of a where clause: GX_queryinfo_set_by_clause takes it. NULLs, LIKE and capitals are not
  * the same to all databases (query.h). A reference for the results (GX_stream_set_output_coordref)
  * is set before the definition.
+ *
+ * A shape that SQL computes in PostgreSQL, as in "SELECT ST_Translate(shape, 1, 0)", comes as a
+ * blob, which GX_shape_generate_from_WKB takes.
  *
  * A query for 100 ids ("id IN (...)") is 7 times as fast as 100 calls of GX_stream_fetch_row64. In
  * a SQLite store a result that isn't read to its end keeps what others write meanwhile in

@@ -18,7 +18,8 @@ GX_API int32_t GX_table_post_branch(GX_CONNECTION* handle, const WChar* table_na
                                     const GX_BRANCHINFO* branch, double post_moment);
 GX_API int32_t GX_table_prepost_branch(GX_CONNECTION* handle, const WChar* table_name, GX_LOG fdes,
                                        const GX_BRANCHINFO* branch, double post_moment);
-/* The branch sees the default branch as of the moment. */
+/* What the branch has there as the default branch had it at the moment counts as posted. What
+ * others have changed it sees only after GX_branch_reconcile or GX_branch_synchronize. */
 GX_API int32_t GX_table_reconcile_branch(GX_CONNECTION* handle, const WChar* table_name,
                                          const GX_BRANCHINFO* branch, double reconcile_moment);
 /* Takes back what was edited after the moment, as GX_branch_delete_forward_edits does it, and no
