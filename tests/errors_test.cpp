@@ -180,6 +180,110 @@ TEST_F(Mistakes, AreNamed) {
   }
 }
 
+TEST_F(Mistakes, SayWhatHasToComeFirst) {
+  const auto query = [&] { EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, n FROM t"), 0); };
+  int32_t n = 0;
+  const struct {
+    std::function<int32_t()> make;
+    int32_t status;
+    const char* text;
+  } kMistakes[] = {
+      {[&] { return GX_stream_execute(stream_); }, GXE_OUT_OF_SEQUENCE, "another definition first"},
+      {[&] { return GX_stream_fetch(stream_); }, GXE_OUT_OF_SEQUENCE, "another definition first"},
+      {[&] { return GX_stream_set_integer(stream_, 1, &n); }, GXE_OUT_OF_SEQUENCE,
+       "another definition first"},
+      {[&] { return GX_stream_get_integer(stream_, 1, &n); }, GXE_OUT_OF_SEQUENCE,
+       "another definition first"},
+      {[&] { return query(), GX_stream_fetch(stream_); }, GXE_OUT_OF_SEQUENCE,
+       "GX_stream_execute first"},
+      {[&] { return GX_stream_prepare_sql(stream_, "SELECT n FROM t"); }, GXE_STREAM_IN_PROGRESS,
+       "GX_stream_close first"},
+      {[&] {
+         EXPECT_EQ(GX_stream_execute(stream_), 0);
+         return GX_stream_get_integer(stream_, 1, &n);
+       },
+       GXE_OUT_OF_SEQUENCE, "GX_stream_fetch first"},
+      {[&] {
+         EXPECT_EQ(GX_stream_fetch(stream_), 0);
+         return GX_stream_get_integer(stream_, 3, &n);
+       },
+       GXE_INVALID_PARAMETER, "column 3 of 2, counted from 1"},
+      {[&] {
+         EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+         return GX_stream_get_integer(stream_, 1, &n);
+       },
+       GXE_OUT_OF_SEQUENCE, "no more rows"},
+      {[&] {
+         EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+         EXPECT_EQ(insert_into("t", {"id", "n"}), 0);
+         return GX_stream_set_integer(stream_, 0, &n);
+       },
+       GXE_INVALID_PARAMETER, "column 0 of 2, counted from 1"},
+  };
+  for (const auto& mistake : kMistakes) {
+    SCOPED_TRACE(&mistake - kMistakes);
+    EXPECT_EQ(mistake.make(), mistake.status);
+    EXPECT_THAT(message(), HasSubstr(mistake.text));
+  }
+}
+
+// What an instance, a layer or a registration lacks.
+TEST_F(Mistakes, SayWhatIsMissing) {
+  ASSERT_EQ(run("CREATE TABLE plain (n integer)"), 0);
+  GX_LAYERINFO* layer = nullptr;
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), 0);
+  ASSERT_EQ(GX_reginfo_create(&registration), 0);
+  const auto make_layer = [&](const char* table, int32_t types) {
+    EXPECT_EQ(GX_layerinfo_set_spatial_column(layer, table, "shape"), 0);
+    if (types) EXPECT_EQ(GX_layerinfo_set_shape_types(layer, types), 0);
+    return GX_layer_create(handle_, layer, 0, 0);
+  };
+  const auto make_registration = [&](const char* table) {
+    EXPECT_EQ(GX_reginfo_set_table_name(registration, table), 0);
+    return GX_registration_create(handle_, registration);
+  };
+  const struct {
+    std::function<int32_t()> make;
+    int32_t status;
+    const char* text;
+  } kMistakes[] = {
+      {[&] { return make_layer("plain", 0); }, GXE_INVALID_ENTITY_MASK,
+       "GX_layerinfo_set_shape_types"},
+      {[&] { return make_layer("plane", GX_POINT_TYPE_MASK); }, GXE_TABLE_NOT_FOUND, "plane"},
+      {[&] { return GX_registration_create(handle_, registration); }, GXE_TABLE_NOT_FOUND,
+       "names no table"},
+      {[&] { return make_registration("plane"); }, GXE_TABLE_NOT_FOUND, "plane"},
+      {[&] {
+         EXPECT_EQ(GX_reginfo_set_multiversion(registration, 1), 0);
+         return make_registration("plain");
+       },
+       GXE_NO_MANAGED_ROW_ID, "GX_reginfo_set_rowid_column with type 1"},
+      {[&] { return GX_version_delete(handle_, "DEFAULT"); }, GXE_NOT_ALLOWED, "can't be deleted"},
+      {[&] { return GX_table_drop_column(handle_, "plain", "nope"); }, GXE_COLUMN_NOT_FOUND,
+       "\"nope\""},
+  };
+  for (const auto& mistake : kMistakes) {
+    SCOPED_TRACE(&mistake - kMistakes);
+    GX_ERROR_A error{};
+    EXPECT_EQ(mistake.make(), mistake.status);
+    EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
+    const std::string told = std::string(error.err_msg1) + error.err_msg2;
+    EXPECT_THAT(told, HasSubstr(mistake.text));
+    EXPECT_EQ(told.find("\"\""), told.npos) << told;
+  }
+  GX_layerinfo_free(layer);
+  GX_reginfo_free(registration);
+
+  for (const char* instance : {"kob:postgres:h:d", "postgresql://h/d"}) {
+    GX_CONNECTION* none = nullptr;
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_create(nullptr, instance, nullptr, nullptr, nullptr, &error, &none),
+              GXE_NOT_ALLOWED);
+    EXPECT_THAT(error.err_msg2, HasSubstr("kob:postgresql:host:database"));
+  }
+}
+
 // Before the server is asked, too.
 TEST_F(Mistakes, InTextsAreToldByTheHandle) {
   GX_ERROR error{};

@@ -379,7 +379,8 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   const int32_t parsed = parse_connect_string(texts->instance, &parts);
   if (parsed == GXE_INVALID_PATH) return parsed;
   if (parsed || !parts.direct) {
-    put(error->err_msg2, u"an instance looks like kob:sqlite:/data/x.db");
+    put(error->err_msg2,
+        u"an instance looks like kob:sqlite:/data/x.db or kob:postgresql:host:database");
     return GXE_NOT_ALLOWED;
   }
   complete_path(parts, texts);

@@ -9,9 +9,13 @@ namespace kob {
 
 ConnectionHooks connection_hooks;
 
-void clear(GX_ERROR* error) {
+static void empty(GX_ERROR* error) {
   error->kob_error = error->ext_error = 0;
   error->err_msg1[0] = error->err_msg2[0] = 0;  // the rest of 9 KB is nobody's business
+}
+
+void clear(GX_ERROR* error) {
+  empty(error);
   TqsForgetReason();
 }
 
@@ -41,8 +45,9 @@ void note_outcome(Connection* connection, int32_t status) {
 void keep_error(Connection* connection, int32_t status) {
   if (status >= 0) return;
   GX_ERROR& error = connection->error;
-  // What a question on the way was refused for explains nothing else.
-  if (error.kob_error != status) clear(&error);
+  // What a question on the way was refused for explains nothing else. A reason belongs to its
+  // status.
+  if (error.kob_error != status) empty(&error);
   error.kob_error = status;
   if (error.err_msg1[0]) return;
   GX_error_get_stringW(status, error.err_msg1);

@@ -248,8 +248,9 @@ int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* e
     if (!failure) failure = r.receive(out(&status));
     if (!failure && status != GXE_SUCCESS)
       failure = r.receive(out(&error->ext_error), out(error->err_msg1), out(error->err_msg2));
-    // What the server remembers may be an older failure than one that was found on this side.
-    if (status != known.kob_error) *error = known;
+    // What the server remembers may be an older failure than one that was found on this side, which
+    // has a reason of its own.
+    if (status != known.kob_error || known.err_msg2[0]) *error = known;
   }
   if (!error->err_msg1[0]) GX_error_get_stringW(error->kob_error, error->err_msg1);
   return failure;

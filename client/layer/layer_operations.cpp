@@ -89,7 +89,10 @@ int32_t check_index(Request& r, const GX_LAYERINFO& layer) {
 
 // GXE_NO_CLUSTER_TOLERANCES is a warning: the work goes on, and its end tells it.
 int32_t check_layer(Request& r, const GX_LAYERINFO& layer) {
-  if (!layer.table[0]) return GXE_TABLE_NOT_FOUND;
+  if (!layer.table[0]) {
+    TqsSetReason(GXE_TABLE_NOT_FOUND, "the layer names no table");
+    return GXE_TABLE_NOT_FOUND;
+  }
   if (!layer.spatial_column[0]) return GXE_COLUMN_NOT_FOUND;
   if (int32_t status =
           GXS_verify_column_name_length(layer.spatial_column, r.connection().column_names.allowed))
@@ -104,7 +107,10 @@ int32_t check_layer(Request& r, const GX_LAYERINFO& layer) {
   if (r.needs(90001) && (layer.eflags & GX_HIGH_PRECISION_MASK)) return GXE_RELEASE_UNSUPPORTED;
   if (r.needs(kWideIds) && layer.minimum_id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
   constexpr uint32_t kShapeTypes = 0x1f, kReserved = 0x80800000;
-  if ((layer.eflags & kReserved) || !(layer.eflags & kShapeTypes)) return GXE_INVALID_ENTITY_MASK;
+  if ((layer.eflags & kReserved) || !(layer.eflags & kShapeTypes)) {
+    TqsSetReason(GXE_INVALID_ENTITY_MASK, "GX_layerinfo_set_shape_types says what the layer takes");
+    return GXE_INVALID_ENTITY_MASK;
+  }
   return checked;
 }
 

@@ -17,6 +17,7 @@
 #include "client/layer/table_rows.h"
 #include "client/protocol/registration_record.h"
 #include "client/trace/traced.h"
+#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {
@@ -61,6 +62,8 @@ auto received_record(GX_REGINFO* record) {
 int32_t store(GX_CONNECTION* handle, Command command, const GX_REGINFO* record) {
   return request(handle, [&](Request& r) {
     if (int32_t status = record::check(record)) return status;
+    if (!record->table_name[0])
+      TqsSetReason(GXE_TABLE_NOT_FOUND, "the registration names no table");
     if (int32_t status = GXS_verify_registration(record, r.connection().column_names.allowed))
       return status;
     const bool alters = command == Command::RegistrationAlter;

@@ -584,6 +584,7 @@ int32_t execute(GX_STREAM* handle) {
     const bool has_run = status == GXE_SUCCESS ||
                          (status == GXE_NO_ROWS_UPDATED && stream.operation == kUpdateTable) ||
                          (status == GXE_NO_ROWS_DELETED && stream.operation == kDeleteTable);
+    if (status == GXE_OUT_OF_SEQUENCE && stream.is_definable()) return refuse_order(stream);
     // Only a query can be done when its log is filled.
     if (has_run)
       stream.status = stream.logfile_only && !stream.writes_rows() ? kFinished : kExecute;

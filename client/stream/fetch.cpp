@@ -107,7 +107,7 @@ int32_t check_fetch(const Stream& stream) {
 
 int32_t fetch(GX_STREAM* handle) {
   return any_stream_call(handle, [](Stream& stream, Request& r) {
-    if (stream.status != kExecute && stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
+    if (stream.status != kExecute && stream.status != kFetch) return refuse_order(stream);
     int32_t status = check_fetch(stream);
     if (!status) status = next_row(stream, r);
     stream.status = status ? kFinished : kFetch;
@@ -158,7 +158,7 @@ int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* ind
     if (stream.writes_rows() || stream.operation == kDeleteTable ||
         stream.operation == kNoOperation)
       return GXE_INVALID_STREAM_OPERATION;
-    if (number < 1 || number > stream.row.num_columns) return GXE_INVALID_PARAMETER;
+    if (int32_t status = check_number(stream, number)) return status;
     const int32_t type = stream.definition(number - 1).kob_type;
     if (type == GX_SHAPE_TYPE && !TqsShapeIsActive(static_cast<GX_SHAPE*>(data)))
       return GXE_BAD_SHAPE;
@@ -179,8 +179,8 @@ int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* ind
 // What all getters ask before they read.
 int32_t check_get(Stream& stream, int16_t number, int32_t type, const void* value) {
   if (!value) return GXE_NULL_POINTER;
-  if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
-  if (number < 1 || number > stream.row.num_columns) return GXE_INVALID_PARAMETER;
+  if (stream.status != kFetch) return refuse_order(stream);
+  if (int32_t status = check_number(stream, number)) return status;
   const int32_t found = stream.definition(number - 1).kob_type;
   if (found != type && !(type == GX_STRING_TYPE && passes_for_string(stream, found)))
     return at_column(stream, number - 1, GXE_WRONG_COLUMN_TYPE);

@@ -48,6 +48,35 @@ void explain(Stream& stream, std::string_view why) {
   put(stream.error.err_msg2, widen(why).value_or(Text()));
 }
 
+int32_t refuse_order(Stream& stream) {
+  switch (stream.status) {
+    case kClosed:
+    case kInactive:
+      explain(stream, "the stream is not defined: GX_stream_query or another definition first");
+      break;
+    case kInitialize:
+      explain(stream, "GX_stream_execute first");
+      break;
+    case kExecute:
+      explain(stream, "GX_stream_fetch first");
+      break;
+    case kFinished:
+      explain(stream, "there are no more rows");
+      break;
+    default:
+      break;
+  }
+  return GXE_OUT_OF_SEQUENCE;
+}
+
+int32_t check_number(Stream& stream, int16_t column) {
+  const int16_t count = stream.row.num_columns;
+  if (column >= 1 && column <= count) return GXE_SUCCESS;
+  explain(stream,
+          "column " + std::to_string(column) + " of " + std::to_string(count) + ", counted from 1");
+  return GXE_INVALID_PARAMETER;
+}
+
 int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room) {
   const std::string numbers =
       ": " + std::to_string(length) + " characters, room for " + std::to_string(room);
@@ -146,10 +175,11 @@ int32_t copy_value(Stream& stream, int16_t column, const void* value) {
   }
 }
 
-int32_t check_column(const Stream& stream, int16_t column) {
+int32_t check_column(Stream& stream, int16_t column) {
+  if (stream.is_definable()) return refuse_order(stream);
   if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
   if (!stream.writes_rows()) return GXE_INVALID_STREAM_OPERATION;
-  if (column < 1 || column > stream.row.num_columns) return GXE_INVALID_PARAMETER;
+  if (int32_t status = check_number(stream, column)) return status;
   // The last column of an update by id is the id itself, which its definition has bound.
   const bool is_id = stream.operation == kUpdateRow && column == stream.row.num_columns;
   return is_id ? GXE_TYPE_MISMATCH : GXE_SUCCESS;

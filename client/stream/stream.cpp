@@ -10,6 +10,7 @@
 #include "client/connection/server_programs.h"
 #include "client/protocol/row_transfer.h"
 #include "client/stream/input_shape.h"
+#include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 
@@ -306,6 +307,7 @@ void end_stream_call(Stream* stream, int32_t status) {
   Connection& connection = *stream->connection->state;
   if (status != GXE_SUCCESS) {
     stream->error.kob_error = status;  // its text is looked up when somebody asks for it
+    if (status == GXE_STREAM_IN_PROGRESS) explain(*stream, "GX_stream_close first");
     add_refusal(&stream->error, status);
     note_outcome(&connection, status);
   }

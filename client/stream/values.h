@@ -26,6 +26,10 @@ bool is_text(const void* units, size_t count);
 
 // Says in `err_msg2` why the stream refuses what it is asked for.
 void explain(Stream& stream, std::string_view why);
+// GXE_OUT_OF_SEQUENCE, with the call that has to come first.
+int32_t refuse_order(Stream& stream);
+// GXE_INVALID_PARAMETER for a column that the stream hasn't got, counted from 1.
+int32_t check_number(Stream& stream, int16_t column);
 // GXE_INVALID_COLUMN_VALUE for a text that is too long for its column, with both in the stream's
 // error record.
 int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room);

@@ -129,7 +129,7 @@ int32_t check_layer_table(Session& s, std::u16string_view table) {
   if (int32_t status = follow_foreign_changes(s)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
   if (int32_t status = check_column_type(s, GX_SHAPE_TYPE)) return status;
-  return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
+  return exists(s, table) ? GXE_SUCCESS : refuse_missing(s, table);
 }
 
 bool is_left_over(Session& s, const Layer& layer) {

@@ -317,7 +317,7 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   const std::optional<Relation> found = find_relation(s, table);
   if (found && found->is_view) return GXE_NOT_ON_A_VIEW;
   const RowIdColumn ids = row_id_column(s, table);
-  if (!ids.is_maintained()) return GXE_NO_MANAGED_ROW_ID;
+  if (!ids.is_maintained()) return refuse_without_ids(s);
   Statement unique = s.database.prepare(
       "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
       "attnum = indkey[0] WHERE indrelid = to_regclass(?1) AND (indisunique OR indisexclusion) AND "

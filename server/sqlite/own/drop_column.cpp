@@ -111,7 +111,11 @@ int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_v
   const int32_t status = run_change(s, [&] { return drop_with_indexes(s, sql); });
   if (!status) return refuse_broken(s, writes);
   std::u16string message = s.error_message;
-  if (message.find(u" after drop column: ") == message.npos) return status;
+  if (message.find(u" after drop column: ") == message.npos) {
+    if (status != GXE_COLUMN_NOT_FOUND) return status;
+    // SQLite puts quotes around the name as it stands in the statement, which has some.
+    return s.error(status, s.error_number, u"no such column: \"" + std::u16string(column) + u"\"");
+  }
   if (message.starts_with(u"error in table "))
     if (const std::string part = part_that_needs(s, table, column); !part.empty())
       message += u" in " + from_utf8(part);

@@ -260,7 +260,7 @@ int32_t check_layer_table(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   Statement row = s.database.prepare(
       "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
-  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
+  if (!row.bind(1, table).step()) return refuse_missing(s, table);
   return check_row_ids(s, table);
 }
 

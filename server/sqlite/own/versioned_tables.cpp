@@ -29,7 +29,7 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   if (finds(s, "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE",
             table))
     return GXE_NOT_ON_A_VIEW;
-  if (!row_id_column(s, table).is_maintained()) return GXE_NO_MANAGED_ROW_ID;
+  if (!row_id_column(s, table).is_maintained()) return refuse_without_ids(s);
   if (finds(s, "SELECT 1 FROM pragma_index_list(?) WHERE \"unique\"", table))
     return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   const bool is_watched =

@@ -57,6 +57,10 @@ int32_t check_text(std::u16string_view name) {
   return !name.empty() && to_utf8(name).empty() ? GXE_CODEPAGE_CONVERSION : GXE_SUCCESS;
 }
 
+int32_t refuse_missing(Session& s, std::u16string_view table) {
+  return s.error(GXE_TABLE_NOT_FOUND, 0, u"no such table: " + std::u16string(table));
+}
+
 int32_t check_new_name(std::u16string_view name) {
   return name.empty() ? int32_t{GXE_INVALID_PARAMETER} : check_text(name);
 }

@@ -106,7 +106,7 @@ int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
   const std::u16string table = table_name(view(r->table_name));
   if (int32_t status = check_users_table(s, table)) return status;
   const std::optional<Relation> found = find_relation(s, table);
-  if (!found) return GXE_TABLE_NOT_FOUND;
+  if (!found) return refuse_missing(s, table);
   put(r->table_name, found->name);
   *is_view = found->is_view;
   put(r->rowid_column, column_name(s, table, view(r->rowid_column)));

@@ -191,7 +191,8 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
 
 int32_t check_changeable(Session& s, std::u16string_view name, GX_VERSIONINFO* version) {
   if (int32_t status = find(s, Name(name), version)) return status;
-  if (version->version_id == kDefault) return GXE_NOT_ALLOWED;
+  if (version->version_id == kDefault)
+    return s.error(GXE_NOT_ALLOWED, 0, u"DEFAULT can't be deleted or renamed");
   const int32_t status = check_use(s, shared(*version), Use::kOwn);
   return status ? status : check_locks(s, *version, true);
 }

@@ -31,6 +31,10 @@ VersionedPtr multibranch_table(Session& s, std::u16string_view table);
 // The table is registered, with ids that the engine gives.
 int32_t give_versions(Session& s, int32_t registration, std::u16string_view table,
                       bool has_branches);
+inline int32_t refuse_without_ids(Session& s) {
+  return s.error(GXE_NO_MANAGED_ROW_ID, 0,
+                 u"the engine has to give the row ids: GX_reginfo_set_rowid_column with type 1");
+}
 // GXE_DELTA_TABLES_NOT_EMPTY while it has changes.
 int32_t take_versions(Session& s, const VersionedTable& table);
 // The history of the default branch is none, nor what was posted there.
