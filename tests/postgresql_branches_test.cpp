@@ -82,6 +82,30 @@ TEST_F(PostgresqlBranches, NeverChangeThePastWhileSeveralEdit) {
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_b1 WHERE kob_state < -9e18"), "0");
 }
 
+// What lies beside a table is its owner's, who may write there what he likes. Who posts a branch
+// changes only tables that somebody has edited in it.
+TEST_F(PostgresqlBranches, ArePostedWithoutWhatOwnersOfTablesPutThere) {
+  const std::string owner = store_.database() + "_owner", editor = store_.database() + "_editor";
+  store_.psql("CREATE ROLE " + owner + " LOGIN; CREATE ROLE " + editor + " LOGIN; GRANT ALL ON " +
+              "parcels TO PUBLIC; ALTER TABLE parcels OWNER TO " + owner +
+              "; ALTER TABLE kob_b1 OWNER TO " + owner);
+  as(editor, [&] {
+    GX_BRANCHINFO branch = make_branch(u"draft");
+    const std::string edit = std::to_string((int64_t{branch.branch_id} << 40) + 1'000'000);
+    store_.psql("UPDATE kob_store.kob_branches SET flags = 0 WHERE branch_id > 0");  // private
+    store_.psql(
+        "INSERT INTO kob_store.kob_branch_edits (edit_id, branch_id, moment, user_name) "
+        "VALUES (" +
+        edit + ", 1, 0, ''); SET ROLE " + owner + "; INSERT INTO kob_b1 SELECT " + edit +
+        ", 0, NULL, p.* FROM parcels p; UPDATE kob_b1 SET n = 99 WHERE kob_state = " + edit);
+    EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM parcels WHERE n = 99"), "0");
+    ASSERT_EQ(work_in(branch.branch_id), 0);
+    EXPECT_EQ(update(0, 2, {20, 20}), 0);
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_edited_tables"), "1");
+  });
+}
+
 // Nobody's change is lost because it was not committed yet when somebody looked for conflicts.
 TEST_F(PostgresqlBranches, PostsWaitForWhoeverChangesTheirRows) {
   const GX_BRANCHINFO branch = make_branch(u"draft");

@@ -33,7 +33,8 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   if (!(permissions_on(s, table) & GX_SELECT_PRIVILEGE)) return;
   const std::string shape = quoted(type->column);
   Statement row = s.database.prepare(
-      "SELECT bool_or(flag >= 2), bool_or(flag IN (1, 3)), mode() WITHIN GROUP (ORDER BY srid DESC), "
+      "SELECT bool_or(flag >= 2), bool_or(flag IN (1, 3)), mode() WITHIN GROUP (ORDER BY srid "
+      "DESC), "
       "count(DISTINCT srid), bool_and(type LIKE 'MULTI%') FROM (SELECT ST_Zmflag(shape) AS flag, "
       "ST_SRID(shape) AS srid, GeometryType(shape) AS type FROM "
       "(SELECT " +

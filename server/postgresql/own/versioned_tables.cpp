@@ -105,6 +105,12 @@ bool is_no_concern(Session& s, const VersionedTable& table, const std::string& c
                          ", " + changes + "::bigint[])");
   return !row.step() || !row.number(0);
 }
+bool may_look_at(Session& s, const VersionedTable& table) {
+  Statement row = s.database.prepare("SELECT has_table_privilege(oid, 'SELECT') AND " +
+                                     is_safe_sql(s, "pg_class.oid", false) +
+                                     " FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  return row.bind(1, table.changes()).step() && row.number(0);
+}
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);
 }

@@ -181,6 +181,9 @@ bool has_states(Session& s) {
 }
 
 // All users may change all tables.
+bool may_look_at(Session&, const VersionedTable&) {
+  return true;
+}
 bool can_leave_out(Session&, const VersionedTable&) {
   return false;
 }

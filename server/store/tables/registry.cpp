@@ -15,6 +15,7 @@
 #include "server/store/tables/tables.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/branches.h"
+#include "server/store/versions/held_states.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
@@ -217,7 +218,7 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
   std::vector<GX_REGINFO> all;
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    if (table->has_branches) continue;
+    if (table->has_branches || !may_look_at(s, *table)) continue;
     Statement change =
         s.database.prepare("SELECT 1 FROM " + table->changes() + " WHERE " + table->sees(0, 2) +
                            " OR " + table->sees(0, 3) + " LIMIT 1");
@@ -240,10 +241,7 @@ void list_modified_registrations(Session& s, int32_t id) {
   if (status) return s.answer(status);
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    const auto may_read = [&] {
-      return permissions_on(s, from_utf8(table->changes())) & GX_SELECT_PRIVILEGE;
-    };
-    if (!table->has_branches || !may_read()) continue;
+    if (!table->has_branches || !may_look_at(s, *table)) continue;
     const auto has = [&](const char* states, int which) {
       return s.database
           .prepare("SELECT 1 FROM " + table->changes() + " WHERE kob_state " + states + " 0 AND " +

@@ -36,6 +36,8 @@ int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
 // what line 2 has (Lines) did not, either.
 struct VersionedTable;
 bool can_leave_out(Session& s, const VersionedTable& table);
+// May a list read its changes, though nobody has named the table?
+bool may_look_at(Session& s, const VersionedTable& table);
 // Its user may not change the table, and line 2 did.
 bool has_edits_of_others(Session& s, const VersionedTable& table);
 
