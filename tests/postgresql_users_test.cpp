@@ -364,6 +364,9 @@ TEST_F(PostgresqlUsers, HaveRoles) {
   const char* grantees[] = {anna.c_str()};
   ASSERT_EQ(GX_connection_create_role(handle_, role.c_str(), nullptr), 0);
   EXPECT_EQ(GX_connection_create_role(handle_, role.c_str(), nullptr), GXE_DBMS_OBJECT_EXISTS);
+  EXPECT_EQ(GX_connection_create_role(handle_, "odd", "NOSUCHOPTION"), GXE_USER_NOT_CREATED);
+  ASSERT_EQ(GX_connection_get_ext_error(handle_, &error_), 0);
+  EXPECT_THAT(error_.err_msg1, HasSubstr("nosuchoption"));
   const char* some[] = {anna.c_str(), "nobody"};
   EXPECT_EQ(GX_connection_grant_role(handle_, role.c_str(), 2, some, 0), GXE_OBJECT_NOT_FOUND);
   ASSERT_EQ(GX_connection_get_ext_error(handle_, &error_), 0);

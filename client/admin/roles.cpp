@@ -81,7 +81,9 @@ int32_t create(GX_CONNECTION* connection, const WChar* role, const WChar* option
     clear(&r.connection().error);      // that there is none is no failure
     const Unseen unseen(r.channel());  // the options may hold a password
     const int32_t status = run(r, sql.create(role, view(options)));
-    return status == GXE_DBMS_ERROR ? GXE_USER_NOT_CREATED : status;
+    if (status != GXE_DBMS_ERROR) return status;
+    // What the DBMS has said belongs to the new status, too.
+    return r.connection().error.kob_error = GXE_USER_NOT_CREATED;
   });
 }
 int32_t drop(GX_CONNECTION* connection, const WChar* role) {

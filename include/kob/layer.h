@@ -105,6 +105,7 @@ GX_API int32_t GX_layerinfo_set_measured(GX_LAYERINFO* layer, int32_t is_measure
 GX_API int32_t GX_layerinfo_set_anno(GX_LAYERINFO* layer, int32_t has_anno);
 GX_API int32_t GX_layerinfo_set_cad(GX_LAYERINFO* layer, int32_t has_CAD);
 GX_API int32_t GX_layerinfo_set_load_mode(GX_LAYERINFO* layer, int32_t is_in_load_mode);
+/* Kept for applications that take locks by it: the servers here take none by themselves. */
 GX_API int32_t GX_layerinfo_set_autolocking(GX_LAYERINFO* layer, int32_t autolocking_enabled);
 GX_API int32_t GX_layerinfo_set_allownull(GX_LAYERINFO* layer, int32_t allownull);
 GX_API int32_t GX_layerinfo_set_sparse_grids(GX_LAYERINFO* layer, int32_t sparse_grids);
@@ -137,6 +138,8 @@ GX_API int32_t GX_layerinfo_set_Mrange(GX_LAYERINFO* layer, double mmin, double 
 GX_API int32_t GX_layerinfo_set_envelope(GX_LAYERINFO* layer, const GX_ENVELOPE* envelope);
 GX_API int32_t GX_layerinfo_set_grid_sizes(GX_LAYERINFO* layer, double grid_size, double grid_size2,
                                            double grid_size3);
+/* type 1: a grid, with p1 to p3 as its sizes; 0: as the server chooses; -2: an R-tree. SQLite and
+ * PostgreSQL keep these numbers, and give each layer the index that they have. */
 GX_API int32_t GX_layerinfo_set_spatial_index(GX_LAYERINFO* layer, int32_t type, double p1,
                                               double p2, double p3);
 GX_API int32_t GX_layerinfo_set_shape_types(GX_LAYERINFO* layer, int32_t shape_types);

@@ -258,7 +258,9 @@ GX_API int32_t GX_queryinfo_get_logfile(const GX_QUERYINFO* query_info, char* lo
 GX_API int32_t GX_queryinfo_set_fulltext_query(GX_QUERYINFO* query_info,
                                                const WChar* fulltext_queries);
 
-/* GX_QUERYTYPE_RECURSIVE and GX_QUERYTYPE_TELCO are set by the filters of a walk, not here. */
+/* In which order a server should look at conditions and windows; SQLite and PostgreSQL find that by
+ * themselves. GX_QUERYTYPE_RECURSIVE and GX_QUERYTYPE_TELCO are set by the filters of a walk, not
+ * here. */
 GX_API int32_t GX_queryinfo_set_query_type(GX_QUERYINFO* query_info, int32_t query_type);
 GX_API int32_t GX_queryinfo_get_query_type(const GX_QUERYINFO* query_info, int32_t* query_type);
 /* Only shapes of these types; 0 for all. */

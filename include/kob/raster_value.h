@@ -112,6 +112,8 @@ GX_API int32_t GX_rasterattr_set_compression_property(GX_RASTERATTR* handle, con
 GX_API int32_t GX_rasterattr_set_callback(GX_RASTERATTR* handle, GX_RASTER_CALLBACK callback,
                                           void* context);
 GX_API int32_t GX_rasterattr_set_mask_mode(GX_RASTERATTR* handle, int32_t mode);
+/* When a row with an image is changed: GX_MOSAIC_NONE puts the new one in its place, GX_MOSAIC_MERGE
+ * lays its pixels over those that are there, GX_MOSAIC_DELETE empties them where it has some. */
 GX_API int32_t GX_rasterattr_set_mosaic_mode(GX_RASTERATTR* handle, int32_t mode);
 /* As GX_rasbandinfo_set_colormap, but there must be one. */
 GX_API int32_t GX_rasterattr_set_colormap(GX_RASTERATTR* handle, int32_t colormap_type,

@@ -73,6 +73,7 @@ GX_API int32_t GX_reginfo_is_multiversion(const GX_REGINFO* registration);
 GX_API int32_t GX_reginfo_is_view(const GX_REGINFO* registration);
 
 /* Anything but 0 switches on. Locators are not supported. */
+/* Base save, interior edits and replica columns are marks for applications, which servers keep. */
 GX_API int32_t GX_reginfo_set_base_save(GX_REGINFO* registration, int32_t is_base_save);
 GX_API int32_t GX_reginfo_set_has_replica_cols(GX_REGINFO* registration, int32_t has_replica_cols);
 GX_API int32_t GX_reginfo_set_hidden(GX_REGINFO* registration, int32_t is_hidden);
@@ -159,7 +160,9 @@ GX_API int32_t GX_registration_get_difference_list(GX_CONNECTION* handle, int32_
                                                    int32_t state2_id, GX_REGINFO*** reg_list_addr,
                                                    int32_t* count_addr);
 GX_API void GX_registration_free_info_list(int32_t count, GX_REGINFO** reg_list);
-/* The tables that were changed in a branch. The second list, with how, is given back with free. */
+/* The tables that were changed in a branch. The second list tells how, and is given back with free:
+ * 1 is set where the branch has edits that are not posted, 2 where the default branch was changed
+ * since the ancestor moment. */
 GX_API int32_t GX_registration_get_modified_list(GX_CONNECTION* handle, int32_t branch_id,
                                                  GX_REGINFO*** reg_list_addr,
                                                  uint32_t** mod_in_list_addr, int32_t* count_addr);

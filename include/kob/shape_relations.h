@@ -116,7 +116,7 @@ GX_API int32_t GX_shape_find_along(const GX_SHAPE* shape, double measure, int32_
 GX_API int32_t GX_shape_find_between(const GX_SHAPE* shape, double from_measure, double to_measure,
                                      int32_t* num_shapes, GX_SHAPE*** new_shapes);
 
-/* Grows a search window to whole cells of a grid. */
+/* Grows a search window to whole cells of a grid: bin_type is GX_BIN_GEOHASH or its like. */
 GX_API int32_t GX_shape_extend_to_bin(const GX_SHAPE* filter_envelope, int32_t bin_type,
                                       int32_t level_of_detail, GX_SHAPE* out_envelope);
 
