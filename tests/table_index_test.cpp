@@ -161,7 +161,10 @@ TEST_F(TablePrivileges, AreThoseOfEverybody) {
   EXPECT_EQ(GX_table_grant_access(handle_, "my order", 2, 0, " "), GXE_BAD_LOGIN_USER);
   EXPECT_EQ(GX_table_revoke_access(handle_, "my order", 2, "anybody"), GXE_DBMS_UNSUPPORTED);
   const char* targets[] = {"a", "b"};
-  EXPECT_EQ(GX_table_duplicate_privileges(handle_, nullptr, "my order", 2, targets), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_duplicate_privileges(handle_, nullptr, "my order", 2, targets),
+            GXE_TABLE_NOT_FOUND);
+  const char* view[] = {"v"};
+  EXPECT_EQ(GX_table_duplicate_privileges(handle_, nullptr, "my order", 1, view), GXE_SUCCESS);
   EXPECT_EQ(GX_table_duplicate_privileges(handle_, nullptr, "my order", 0, targets), GXE_SUCCESS);
   EXPECT_EQ(GX_table_duplicate_privileges(handle_, nullptr, "my order", -1, targets),
             GXE_INVALID_PARAMETER);
