@@ -248,6 +248,35 @@ TEST_F(Fulltext, FindsTheWordsOfDocuments) {
   EXPECT_THAT(find(u"rivers", u"maps"), ElementsAre(5, 11, 12));
 }
 
+TEST_F(Fulltext, FindsTheWordsOfDocumentsInAnyCharacterSet) {
+  const std::u16string wide = u"\ufeff<?xml version='1.0' encoding='UTF-16'?><a>Z\u00fcrich</a>";
+  const std::string documents[] = {
+      "<?xml version='1.0' encoding='UTF-8'?><a>Z\xc3\xbcrich</a>",
+      "<?xml version='1.0' encoding='ISO-8859-1'?><a>Z\xfcrich</a>",
+      "<?xml version='1.0' encoding='windows-1252'?><a>Z\xfcrich \x80</a>",
+      {reinterpret_cast<const char*>(wide.data()), wide.size() * sizeof(char16_t)}};
+  ASSERT_EQ(run("CREATE TABLE maps (n int32, doc xmltext)"), GXE_SUCCESS);
+  ASSERT_EQ(create(u"maps", {u"doc"}), GXE_SUCCESS);
+  GX_STREAM* stream = nullptr;
+  GX_XMLDOC* document = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmldoc_create(&document), GXE_SUCCESS);
+  const char* columns[] = {"n", "doc"};
+  ASSERT_EQ(GX_stream_insert_table(stream, "maps", 2, columns), GXE_SUCCESS);
+  int32_t n = 0;
+  for (const std::string& text : documents) {
+    ++n;
+    ASSERT_EQ(GX_xmldoc_set_text(document, static_cast<int32_t>(text.size()), text.data()),
+              GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_xml(stream, 2, document), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream), GXE_SUCCESS) << n;
+  }
+  GX_xmldoc_free(document);
+  GX_stream_free(stream);
+  EXPECT_THAT(find(u"z\u00fcrich", u"maps"), ElementsAre(1, 2, 3, 4));
+}
+
 // The store is locked while a text is read, and whoever writes it chooses what it says.
 TEST_F(Fulltext, ReadsSignsWithoutAnEndInTime) {
   KOB_ONLY_SQLITE("PostgreSQL has its own reader of documents");

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "client/base/system/date.h"
-#include "own/documents.h"
+#include "server/store/database/documents.h"
 #include "server/store/database/moments.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"
@@ -265,7 +265,7 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       const auto& document = *static_cast<const GX_XMLDOC*>(value);
       const std::string_view bytes(document.length ? document.text : "",
                                    static_cast<size_t>(document.length));
-      statement.bind(place, std::string_view(stored_document(bytes)));
+      statement.bind(place, std::string_view(document_in_utf8(bytes)));
       break;
     }
     default:

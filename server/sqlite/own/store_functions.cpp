@@ -7,6 +7,7 @@
 #include "own/sql_function.h"
 #include "own/xml_text.h"
 #include "platform/shape/tq.h"
+#include "server/store/database/documents.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {
@@ -72,7 +73,11 @@ void hash(sqlite3_context* context, int count, sqlite3_value** values) {
 // kob_words(xml): what full-text indexes take of a document.
 void words(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
-  const std::string text = text_of_xml(Cell(arguments[0]).bytes());
+  const Cell document(arguments[0]);
+  // In a text all is UTF-8, whatever its first line says. One in another character set is a blob.
+  const bool is_blob = sqlite3_value_type(arguments[0]) == SQLITE_BLOB;
+  const std::string text =
+      is_blob ? text_of_xml(document_in_utf8(document.bytes())) : text_of_xml(document.bytes());
   sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
 

@@ -1,4 +1,4 @@
-#include "own/documents.h"
+#include "server/store/database/documents.h"
 
 #include <iconv.h>
 
@@ -74,7 +74,7 @@ std::optional<std::string> convert(std::string_view text, const char* from, cons
 
 }  // namespace
 
-std::string stored_document(std::string_view document) {
+std::string document_in_utf8(std::string_view document) {
   const std::string set = other_set(document);
   const auto text = set.empty() ? std::nullopt : convert(document, set.c_str(), kUtf8);
   return text.value_or(std::string(document));
