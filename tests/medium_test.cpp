@@ -3,9 +3,13 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstring>
+#include <fstream>
 
 #include "tests/support/places.h"
 
@@ -45,6 +49,39 @@ TEST_F(Medium, AFullDiskIsToldAndTakesNoRows) {
   EXPECT_EQ(count(), 1);
   insert(2, "POINT (2 2)");  // the failure has given its room back
   EXPECT_EQ(count(), 2);
+}
+
+// A block is written when all its rows are there: none of them is to blame.
+TEST_F(Medium, RowsThatFindNoRoomAreTold) {
+  const char* columns[] = {"id"};
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  for (const bool is_limited : {true, false}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    for (int32_t i = 1; i <= 10; ++i) {
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &i), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    const std::string filler = folder_.path() + "/filler";
+    if (is_limited) {
+      const rlimit none{1, before.rlim_max};
+      setrlimit(RLIMIT_FSIZE, &none);
+    } else {
+      std::ofstream(filler) << std::string(2 << 20, 'x') << std::flush;
+    }
+    const int32_t status = GX_stream_flush_buffered_writes(stream_);
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(status, GXE_DATABASE_FULL);
+    EXPECT_EQ(error(),
+              std::string("rows 1 to 10 were not stored: ") +
+                  (is_limited ? "the limit for the size of files is reached" : "the disk is full"));
+    unlink(filler.c_str());
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(count(), 0);
+  }
+  std::signal(SIGXFSZ, handler);
 }
 
 TEST_F(Medium, WhatNobodyCanWriteCanBeRead) {

@@ -1,6 +1,7 @@
 #include "own/failure.h"
 
 #include <pwd.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -56,9 +57,17 @@ bool is_device(const std::string& path) {
   return stat(path.c_str(), &file) == 0 && !S_ISREG(file.st_mode);
 }
 
+// While SQLite undoes a write that failed, errno becomes another one.
+bool is_limited(sqlite3* database) {
+  rlimit size{};
+  return sqlite3_extended_errcode(database) == SQLITE_IOERR_WRITE &&
+         getrlimit(RLIMIT_FSIZE, &size) == 0 && size.rlim_cur != RLIM_INFINITY;
+}
+
+// Whoever may not write more is no better off than with a full disk.
 bool is_full(sqlite3* database) {
   const int reason = sqlite3_system_errno(database);
-  return reason == ENOSPC || reason == EDQUOT;
+  return reason == ENOSPC || reason == EDQUOT || is_limited(database);
 }
 
 std::string reason_of(sqlite3* database, const std::string& path, int code) {
@@ -96,7 +105,8 @@ Failure failure_of(sqlite3* database, const std::string& path) {
   if (failure.kind() == SQLITE_NOMEM) {
     failure.message = u"out of memory";
   } else if (failure.number == SQLITE_FULL) {
-    failure.message = u"the disk is full";
+    failure.message =
+        is_limited(database) ? u"the limit for the size of files is reached" : u"the disk is full";
   } else {
     const std::string reason = reason_of(database, path, failure.number);
     const auto* text = static_cast<const char16_t*>(sqlite3_errmsg16(database));

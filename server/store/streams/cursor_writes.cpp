@@ -216,6 +216,7 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
 // becomes of it is told later.
 int32_t Cursor::write_block(Session& s, bool is_last) {
   rows_in_.receive_block(s);
+  const int64_t before_block = rows_written;
   const Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
   int32_t status = prepare_bulk(s, gathering);
   if (!status) {
@@ -229,6 +230,9 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
     if (status) before.restore();
     status = copied.end(status);
   }
+  // All went well until the commit, as on a disk that is full.
+  if (status && lost_rows.empty() && rows_written > before_block)
+    lost_rows.push_back({before_block + 1, rows_written, 0, s.has_failed ? s.error_message : u""});
   if (!status) status = write_full_loads(s);
   // Of a block for which not even a transaction could begin.
   LostRows rest{.first = rows_written + 1, .reason = s.has_failed ? s.error_message : u""};
