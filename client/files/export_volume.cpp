@@ -4,10 +4,12 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <system_error>
 #include <utility>
 
 #include "client/base/system/large_file.h"
 #include "kob/status.h"
+#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {
@@ -79,6 +81,8 @@ bool write_waiting(KBXVOLINFO* volume) {
   const std::string& bytes = volume->waiting;
   const bool done = (volume->stream || make_file(volume)) &&
                     GXS_lfwrite(bytes.data(), 1, bytes.size(), volume->stream) == bytes.size();
+  // For the error of the stream that writes: a disk that is full has no status of its own.
+  if (!done) TqsSetReason(GXE_FAILED, std::generic_category().message(errno).c_str());
   volume->waiting.clear();
   volume->whole = 0;
   volume->has_failed |= !done;

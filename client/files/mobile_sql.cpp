@@ -3,6 +3,7 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/stream/sql_question.h"
+#include "platform/shape/tq.h"
 
 namespace kob {
 
@@ -13,6 +14,7 @@ int32_t connect(const std::string& store, const WChar* user, OwnConnection* conn
   if (!database) return GXE_CODEPAGE_CONVERSION;
   const int32_t status = GX_connection_createW(nullptr, u"kob:sqlite", database->c_str(), user,
                                                nullptr, &error, &opened);
+  if (status) TqsSetReason(status, narrow(view(error.err_msg1)).value_or("").c_str());
   connection->reset(opened);
   return status;
 }

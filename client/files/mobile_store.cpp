@@ -86,6 +86,13 @@ int64_t threshold(const char* variable, int64_t usual) {
   return rows == 0 || rows == INT64_MAX || rows == INT64_MIN ? usual : rows;
 }
 
+// What explains a failure that has just happened, or nothing.
+std::string reason_of(int32_t status) {
+  char reason[256] = "";
+  TqsGetReason(status, reason, sizeof reason);
+  return reason;
+}
+
 // What of a file can't be had, for people: the copy has no error record.
 class Faults {
  public:
@@ -114,11 +121,6 @@ class Faults {
     if (count && !others_) first_other_ = row_;
     others_ += count;
   }
-  void tell(int32_t status) const {
-    char reason[256] = "";
-    TqsGetReason(status, reason, sizeof reason);
-    if (*reason) std::fprintf(stderr, "%s: %s\n", file_.c_str(), reason);
-  }
 
  private:
   const std::string file_;
@@ -143,6 +145,8 @@ class MobileCopy {
   int32_t run();
 
  private:
+  int32_t copy();
+  void tell(int32_t status) const;
   int32_t open_store(bool in_memory);
   std::string name_in_memory() const { return std::string(path::file_name(destination_)); }
   int32_t make_table();
@@ -166,14 +170,38 @@ class MobileCopy {
   std::unique_ptr<MobileIndex> index_;  // behind the table, which it reads
   TqGeoShapeInfo cell_sizes_{};
   CellTally cells_;
+  std::string reason_;  // why the file can't be read
+  bool is_told_ = false;
 };
 
 int32_t MobileCopy::run() {
+  const int32_t status = copy();
+  if (status && !is_told_) tell(status);
+  return status;
+}
+
+// Nobody else can: the connection to the store ends with the copy.
+void MobileCopy::tell(int32_t status) const {
+  std::string why = reason_.empty() ? reason_of(status) : reason_;
+  GX_ERROR error{};
+  if (why.empty() && store_ && !GX_connection_get_ext_errorW(store_.get(), &error) &&
+      error.kob_error == status)
+    why = narrow(view(error.err_msg1)).value_or("");
+  char usual[GX_ERROR_TEXT_SIZE] = "";
+  if (why.empty()) GX_error_get_string(status, usual);
+  std::fprintf(stderr, "%s: %s\n", narrow(view(file_->name)).value_or("").c_str(),
+               why.empty() ? usual : why.c_str());
+}
+
+int32_t MobileCopy::copy() {
   const WChar* cache = metadata_value(*file_, u"USE_IN_MEMORY_CACHE");
   if (!cache) return GXE_OBJECT_NOT_FOUND;
   const bool in_memory = view(cache) == u"true";
   const OpenedFile opened(file_);
-  if (int32_t status = opened.status()) return status;
+  if (int32_t status = opened.status()) {
+    is_told_ = !reason_of(status).empty();  // by whoever opens it
+    return status;
+  }
   if (int32_t status = open_store(in_memory)) return status;
   if (int32_t status = make_table()) return status;
   begin_index();
@@ -275,7 +303,7 @@ int32_t MobileCopy::pass_rows(GX_STREAM* query, GX_STREAM* insert, BoundRow* row
   Faults faults(file_->name);
   for (;;) {
     const int32_t fetched = fetch_row(query);
-    if (fetched && fetched != GXE_STREAM_FINISHED) faults.tell(fetched);
+    if (fetched && fetched != GXE_STREAM_FINISHED) reason_ = reason_of(fetched);
     if (fetched) return fetched == GXE_STREAM_FINISHED ? GXE_SUCCESS : fetched;
     faults.add(row->clear_unfit());
     if (!take_shapes(row, &faults)) continue;

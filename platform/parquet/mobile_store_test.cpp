@@ -387,9 +387,12 @@ TEST_F(MobileStore, IsThereWholeOrNotAtAll) {
   const auto handler = std::signal(SIGXFSZ, SIG_IGN);
   for (const rlim_t room : {0, 5'000, 60'000, 300'000, 1'000'000}) {
     const rlimit small{room, old.rlim_max};
+    testing::internal::CaptureStderr();
     setrlimit(RLIMIT_FSIZE, &small);
     const int32_t status = copy(path);
     setrlimit(RLIMIT_FSIZE, &old);
+    const std::string told = testing::internal::GetCapturedStderr();
+    if (room) EXPECT_TRUE(told.starts_with(parquet_ + ": ")) << told;
     EXPECT_NE(status, 0) << room;
     EXPECT_EQ(files(), before) << room;
   }
