@@ -95,8 +95,10 @@ GX_API int32_t GX_rasterattr_set_pyramid_property(GX_RASTERATTR* handle, const c
                                                   const int32_t* value);
 GX_API int32_t GX_rasterattr_get_compression_type(GX_RASTERATTR* handle, int32_t* type);
 GX_API int32_t GX_rasterattr_set_compression_type(GX_RASTERATTR* handle, int32_t type);
-/* "quality" of JPEG (an int32_t of 0 to 100; a raster with more is refused with its row) and JP2 (0
- * to 255), "bitrate" of JP2 (a double of 0 to 16 bits for a pixel). */
+/* "quality" is an int32_t. That of JPEG is 0 to 100, where 0 stands for the usual one; a raster
+ * with more is refused with its row. That of JP2 has another scale: 0, as without one, loses
+ * nothing, 1 is the worst and 255 the best that loses something. There 75 ruins a photograph; take
+ * 180 or more. "bitrate" of JP2, in place of it, is a double of 0 to 16 bits for a pixel. */
 GX_API int32_t GX_rasterattr_get_compression_propertyW(GX_RASTERATTR* handle, const WChar* name,
                                                        void* value);
 GX_API int32_t GX_rasterattr_get_compression_property(GX_RASTERATTR* handle, const char* name,
@@ -112,8 +114,14 @@ GX_API int32_t GX_rasterattr_set_compression_property(GX_RASTERATTR* handle, con
 GX_API int32_t GX_rasterattr_set_callback(GX_RASTERATTR* handle, GX_RASTER_CALLBACK callback,
                                           void* context);
 GX_API int32_t GX_rasterattr_set_mask_mode(GX_RASTERATTR* handle, int32_t mode);
-/* When a row with an image is changed: GX_MOSAIC_NONE puts the new one in its place, GX_MOSAIC_MERGE
- * lays its pixels over those that are there, GX_MOSAIC_DELETE empties them where it has some. */
+/* When a row with an image is changed: GX_MOSAIC_NONE puts the new one in its place,
+ * GX_MOSAIC_MERGE lays its valid pixels over those that are there, and the image grows where it
+ * must. GX_MOSAIC_DELETE takes away the pixels whose bit in the mask is 0: so it needs a mask mode
+ * and a callback that gives masks, and without them nothing goes.
+ *
+ * To merge, update the row (GX_stream_update_row64) with a value that has, besides its size, pixel
+ * type and callback, an extent (GX_rasterattr_set_extent) and this mode. Both images need an
+ * extent, and their cells the same size and grid: else GXE_MOSAIC_NOT_ALLOWED. */
 GX_API int32_t GX_rasterattr_set_mosaic_mode(GX_RASTERATTR* handle, int32_t mode);
 /* As GX_rasbandinfo_set_colormap, but there must be one. */
 GX_API int32_t GX_rasterattr_set_colormap(GX_RASTERATTR* handle, int32_t colormap_type,
