@@ -47,7 +47,7 @@ class PostgresqlNames : public kob::test::Store {
   std::string why_failed() {
     GX_ERROR_A error{};
     GX_connection_get_ext_error(handle_, &error);
-    return error.err_msg1;
+    return std::string(error.err_msg1) + "; " + error.err_msg2;
   }
   int32_t create_index(const char* table, const char* columns, const char* index) {
     return GX_table_create_index(handle_, table, columns, 0, 1, index, nullptr);
@@ -143,6 +143,7 @@ TEST_F(PostgresqlNames, AreNeverCut) {
       EXPECT_TRUE(status == wanted || (start == latin && status < 0)) << status << " " << wanted;
     };
     refused(GX_table_create(handle_, "wrong", 1, &too_long, nullptr), GXE_INVALID_PARAMETER);
+    if (start == latin) EXPECT_THAT(why_failed(), testing::HasSubstr(cut + ": "));
     ASSERT_EQ(GX_table_create(handle_, "t", 2, columns, nullptr), 0) << why_failed();
     const std::string named = store_.psql(
         "SELECT string_agg(attname, ',') FROM pg_attribute WHERE "

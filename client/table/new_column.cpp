@@ -55,4 +55,12 @@ int32_t check_new_type(const Request& r, int32_t dbms, const GX_COLUMN_DEF& colu
   }
 }
 
+int32_t refuse_column(const Request& r, const GX_COLUMN_DEF& column, int32_t status, TextView why) {
+  GX_ERROR& error = r.connection().error;
+  error.kob_error = status;
+  const Text name(view(column.column_name));
+  put(error.err_msg2, name.empty() ? Text(why) : name + u": " + Text(why));
+  return status;
+}
+
 }  // namespace kob

@@ -52,20 +52,22 @@ int32_t check_columns(const Request& r, int32_t dbms, std::span<const GX_COLUMN_
     const size_t length = view(column.column_name).size();
     const int16_t limit = r.connection().column_names.allowed;
     if (!length || length > static_cast<size_t>(limit > 0 ? limit : 128))
-      return GXE_INVALID_COLUMN_DEFINITION;
+      return refuse_column(
+          r, column, GXE_INVALID_COLUMN_DEFINITION,
+          length ? u"the name of the column is too long" : u"a column has no name");
     if (has_half_character(view(column.column_name))) return GXE_CODEPAGE_CONVERSION;
     if (int32_t status = check_type(r, dbms, column)) {
       // GX_table_describe tells a layer's column so, and what it tells is used again.
-      if (column.kob_type == GX_SHAPE_TYPE)
-        put(r.connection().error.err_msg2,
-            Text(view(column.column_name)) + u": make it with GX_layer_create");
-      return status;
+      return column.kob_type == GX_SHAPE_TYPE
+                 ? refuse_column(r, column, status, u"make it with GX_layer_create")
+                 : status;
     }
     if (column.kob_type >= GX_POINT_TYPE) {
       if (has_shape) return GXE_ONLY_ONE_SPATIAL_COLUMN;
       has_shape = true;
     }
-    if (column.kob_type != GX_DATE_TYPE && column.size < 0) return GXE_INVALID_COLUMN_DEFINITION;
+    if (column.kob_type != GX_DATE_TYPE && column.size < 0)
+      return refuse_column(r, column, GXE_INVALID_COLUMN_DEFINITION, u"the size is negative");
   }
   return GXE_SUCCESS;
 }

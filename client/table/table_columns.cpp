@@ -37,7 +37,8 @@ int32_t add(GX_CONNECTION* handle, const WChar* table, const GX_COLUMN_DEF* colu
     if (int32_t status = check_existing_table(table)) return status;
     if (has_half_character(view(column->column_name))) return GXE_CODEPAGE_CONVERSION;
     if (GXS_verify_column_name_length(column->column_name, r.connection().column_names.allowed))
-      return GXE_INVALID_COLUMN_DEFINITION;
+      return refuse_column(r, *column, GXE_INVALID_COLUMN_DEFINITION,
+                           u"no column can have this name");
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (int32_t status = check_new_type(r, dbms, *column)) return status;

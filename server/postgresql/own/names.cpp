@@ -130,6 +130,7 @@ std::u16string told_name(std::u16string_view table) {
 int32_t check_users_table(Session& s, std::u16string_view table) {
   const TablePath path = path_of(table);
   if (is_own_schema(path.schema) || path.table.starts_with(u"kob_")) return GXE_TABLE_NOT_FOUND;
+  if (is_too_long(path.schema) || is_too_long(path.table)) return GXE_TABLE_NOT_FOUND;
   // Before anything is done: a part of it might be allowed.
   Statement owner = s.database.prepare(
       "SELECT pg_has_role(relowner, 'USAGE') FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
