@@ -41,6 +41,11 @@ class PostgresqlAnswers : public kob::test::Store {
     EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), 0);
     return std::string(error.err_msg1) + error.err_msg2;
   }
+  void end_sessions() {
+    store_.psql(
+        "SELECT pg_terminate_backend(pid) FROM pg_stat_activity"
+        " WHERE datname = current_database() AND pid <> pg_backend_pid()");
+  }
   int32_t write(int32_t from, int32_t to) {
     int32_t status = 0;
     for (int32_t n = from; n <= to && !status; ++n) {
@@ -57,14 +62,21 @@ class PostgresqlAnswers : public kob::test::Store {
 TEST_F(PostgresqlAnswers, ThatAreLostBehindACommitLeaveItOpen) {
   const kob::test::TempFolder folder;
   std::atomic<const char*> last = nullptr;  // the answer that is lost
+  std::atomic<bool> is_ended = false;       // by the server, which says so
   const Between between(server(), folder.path(), [&](std::string& bytes, size_t) {
-    return !last || bytes.find(last) == bytes.npos;
+    if (!last || bytes.find(last) == bytes.npos) return true;
+    if (is_ended) end_sessions();
+    bytes.clear();
+    return is_ended.load();
   });
   enum Way { kBlocks, kCopied, kInTransaction };
   const char* column = "n";
   for (const Way way : {kBlocks, kCopied, kInTransaction})
-    for (const bool is_committed : {true, false}) {
-      SCOPED_TRACE(std::to_string(way) + (is_committed ? " committed" : ""));
+    for (const int row : {0, 1, 2, 3}) {
+      const bool is_committed = row & 1;
+      is_ended = row & 2;
+      SCOPED_TRACE(std::to_string(way) + (is_committed ? " committed" : "") +
+                   (is_ended ? " ended" : ""));
       last = nullptr;
       ASSERT_EQ(connect_by(folder.path()), 0) << error_.err_msg1 << error_.err_msg2;
       if (way == kInTransaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
@@ -76,6 +88,8 @@ TEST_F(PostgresqlAnswers, ThatAreLostBehindACommitLeaveItOpen) {
         if (is_committed) {
           last = "COMMIT";
           EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_DBMS_UNREACHABLE);
+          EXPECT_EQ(GX_connection_get_ext_error(handle_, &error_), 0);
+          EXPECT_THAT(error_.err_msg1, HasSubstr("it is not known whether this was stored"));
         } else {
           last = "INSERT";
         }
@@ -94,6 +108,34 @@ TEST_F(PostgresqlAnswers, ThatAreLostBehindACommitLeaveItOpen) {
         EXPECT_THAT(told(), HasSubstr("rows 21 to 21 were not stored"));
       store_.psql("TRUNCATE t");
     }
+}
+
+TEST_F(PostgresqlAnswers, ThatAreLostBehindARowLeaveItOpen) {
+  const kob::test::TempFolder folder;
+  std::atomic<const char*> last = nullptr;
+  const Between between(server(), folder.path(), [&](std::string& bytes, size_t) {
+    if (!last || bytes.find(last) == bytes.npos) return true;
+    end_sessions();
+    bytes.clear();
+    return true;
+  });
+  const char* column = "n";
+  for (const bool is_read : {false, true}) {
+    last = nullptr;
+    ASSERT_EQ(connect_by(folder.path()), 0) << error_.err_msg1 << error_.err_msg2;
+    if (is_read)
+      ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n, 'a row' FROM t"), 0);
+    else
+      ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, &column), 0);
+    const int32_t n = 1;
+    if (!is_read) ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+    last = is_read ? "a row" : "INSERT";
+    int32_t status = GX_stream_execute(stream_);
+    if (is_read && !status) status = GX_stream_fetch(stream_);
+    EXPECT_EQ(status, GXE_DBMS_UNREACHABLE);
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "1");
+    EXPECT_EQ(told().starts_with("it is not known whether this was stored: "), !is_read) << told();
+  }
 }
 
 // Rows of a transaction that was committed before are there, whoever finds out about the

@@ -88,7 +88,9 @@ GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t pol
  * those along that were written in the transaction; without one they wait on.
  *
  * A commit that fails in another way, on a full disk say, has undone the transaction: another one
- * gives the same status until the next start or rollback.
+ * gives the same status until the next start or rollback. When the connection goes meanwhile
+ * (GXE_DBMS_UNREACHABLE) the text of the failure says where it is not known whether it was stored:
+ * connect again and look before you do the work again.
  */
 GX_API int32_t GX_connection_start_transaction(GX_CONNECTION* handle);
 GX_API int32_t GX_connection_commit_transaction(GX_CONNECTION* handle);

@@ -551,7 +551,8 @@ GX_API int32_t GX_stream_set_raster_constraint(GX_STREAM* stream,
  * Rows that were not stored are told by their numbers in the text of the failure. When the
  * connection goes (GXE_DBMS_UNREACHABLE) while a DBMS commits them, the text says that it is not
  * known whether they were stored: connect again and look for one of them before you send them
- * again. Those that are told together were stored together, or none of them.
+ * again. Those that are told together were stored together, or none of them. It says so, too, of
+ * what a single GX_stream_execute changes outside of a transaction.
  */
 GX_API int32_t GX_stream_execute(GX_STREAM* stream);
 GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);

@@ -91,6 +91,8 @@ bool Backend::may_begin(Act act, bool only_reads) {
   num_ahead_ = 0;
   has_stopped_ = false;
   is_inside_ = in_transaction();
+  const bool works = act != Act::kBegin && act != Act::kRollback && !only_reads;
+  may_commit_ = act == Act::kCommit || (works && !is_inside_);
   if (is_lost()) {
     failure_ = failure_of(connection_, nullptr);
     failure_.number = kConnectionLost;
@@ -198,8 +200,8 @@ void Backend::settle() {
   if (is_lost()) {
     if (!failure_) failure_ = failure_of(connection_, nullptr);
     failure_.number = kConnectionLost;
-    // Whom PostgreSQL tells that it ends his session has nothing committed. Silence is no answer.
-    is_in_doubt_ = !failure_.is_told && (act_ == Act::kCommit || !is_inside_);
+    // Whatever was said last: only a refusal tells that nothing was committed.
+    is_in_doubt_ = may_commit_ && !failure_.is_refusal;
     if (is_inside_) lose_transaction();
   } else if (PQtransactionStatus(connection_) == PQTRANS_INERROR) {
     // Whoever had to give way has seen what is no longer so, and can only begin again: what he goes

@@ -191,6 +191,7 @@ class Backend {
   bool copies_ = false;   // the tenant
   Failure failure_, last_failure_, noted_, loss_;
   bool is_transaction_lost_ = false, is_in_doubt_ = false;
+  bool may_commit_ = false;  // the trip under way
   int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0, num_unlocked_ = 0;
   Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
   bool has_stopped_ = false;

@@ -41,7 +41,8 @@ Failure failure_of(const PGconn* connection, const PGresult* result) {
   std::u16string message = without_end(PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY));
   if (const char* detail = PQresultErrorField(result, PG_DIAG_MESSAGE_DETAIL))
     message += u": " + without_end(detail);
-  return {number_of(state), std::move(message), true};
+  const char* severity = PQresultErrorField(result, PG_DIAG_SEVERITY_NONLOCALIZED);
+  return {number_of(state), std::move(message), severity && std::string_view(severity) == "ERROR"};
 }
 
 // "... failed: FATAL:  28P01: password authentication failed for user "anna"\nLOCATION:  ..."

@@ -20,7 +20,9 @@ std::string letters_of(int sqlstate);
 struct Failure {
   int number = 0;  // see sqlstate()
   std::u16string message;
-  bool is_told = false;  // by PostgreSQL, and not found on this side
+  // PostgreSQL has refused the work, and nothing of it is stored. What it says when it ends a
+  // session may come behind a commit, and means nothing for that.
+  bool is_refusal = false;
 
   explicit operator bool() const { return number != 0; }
   // The first two letters, which are common to all of a kind.

@@ -140,7 +140,9 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
       command == Command::CommitTransaction || command == Command::RollbackTransaction;
   if (!has_ended) commit_at_interval(s, changes);
   s.database.looks().end_command();
-  keep_doubt(s);
+  // Rows that come in blocks are told by their numbers, see writes.cpp.
+  if (keep_doubt(s) && s.has_failed)
+    s.error_message.insert(0, u"it is not known whether this was stored: ");
 }
 
 const Commands kCommands = {

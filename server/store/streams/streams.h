@@ -31,8 +31,8 @@ void end_load_of_others(Session& s);
 // refused within it.
 void end_rollback(Session& s, bool has_undone);
 // Of the rows that streams have written: the connection may have gone while they were committed, or
-// no end of a transaction undoes them any more.
-void keep_doubt(Session& s);
+// no end of a transaction undoes them any more. True for a doubt that nobody has told yet.
+bool keep_doubt(Session& s);
 void settle_rows_of_all(const Session& s);
 // For what finds rows by their ids: why the table has none.
 int32_t check_ids_of(Session& s, std::u16string_view table);

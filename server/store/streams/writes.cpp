@@ -253,9 +253,10 @@ void settle_rows(const Session& s, Cursor& cursor) {
 
 }  // namespace
 
-void keep_doubt(Session& s) {
-  if (!s.database.take_doubt()) return;
+bool keep_doubt(Session& s) {
+  if (!s.database.take_doubt()) return false;
   for (const auto& [id, cursor] : s.cursors) cursor->rows_in_doubt = cursor->rows_written;
+  return true;
 }
 void settle_rows_of_all(const Session& s) {
   for (const auto& [id, cursor] : s.cursors) cursor->rows_settled = cursor->rows_written;
