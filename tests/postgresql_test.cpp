@@ -54,8 +54,8 @@ TEST_F(Postgresql, ATransactionGoesOnAfterAnError) {
 TEST_F(Postgresql, ANameThatIsTooLongIsNoOther) {
   const std::string name(63, 'a'), longer = name + "_backup";
   ASSERT_EQ(run(("CREATE TABLE " + name + " AS SELECT 1 AS id").c_str()), GXE_SUCCESS);
-  EXPECT_NE(GX_table_truncate(handle_, longer.c_str()), GXE_SUCCESS);
-  EXPECT_NE(GX_table_delete(handle_, longer.c_str()), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_truncate(handle_, longer.c_str()), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_table_delete(handle_, longer.c_str()), GXE_TABLE_NOT_FOUND);
   EXPECT_NE(GX_table_rename(handle_, "t", longer.c_str()), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM " + name), "1");
   EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");
