@@ -270,6 +270,92 @@ TEST_F(PostgresqlRights, FunctionsOfOthersRunForNobodyWhoComesBy) {
   GX_connection_free(mallory);
 }
 
+// Whoever moves DEFAULT writes the histories of all tables with versions.
+TEST_F(PostgresqlRights, PublishingNeedsNobodyElse) {
+  const char* traps[] = {
+      "CREATE TRIGGER trap BEFORE INSERT OR UPDATE OR DELETE ON m.lakes_h FOR EACH STATEMENT "
+      "EXECUTE FUNCTION m.trigger()",
+      "DROP TRIGGER trap ON m.lakes_h; CREATE INDEX ON m.lakes_h (id) WHERE m.fixed(1) > 0",
+      "DROP INDEX m.lakes_h_id_idx; UPDATE kob_store.kob_archives SET from_column = 'x' WHERE "
+      "history_table = 'm.lakes_h'",
+      "REVOKE USAGE ON SCHEMA m FROM PUBLIC",
+  };
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  make_tables(anna, "a");
+  make_tables(mallory, "m");
+  ASSERT_EQ(archive(anna, "a.lakes", "a.lakes_h"), GXE_SUCCESS);
+  ASSERT_EQ(archive(mallory, "m.lakes", "m.lakes_h"), GXE_SUCCESS);
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
+    CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    GRANT ALL ON m.lakes, m.lakes_h TO PUBLIC;
+    CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1;
+      END $$;
+    CREATE FUNCTION m.trigger() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN NULL; END $$)");
+  for (const char* trap : traps) {
+    SCOPED_TRACE(trap);
+    store_.psql("SET SESSION AUTHORIZATION " + mallory_ + "; " + trap);
+    EXPECT_EQ(edit(handle_, "towns"), GXE_SUCCESS);
+    EXPECT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
+    EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "");
+  }
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM a.lakes_h"), "4");
+  GX_connection_free(anna);
+  GX_connection_free(mallory);
+}
+
+// What lies beside a table stays the former owner's, with his functions.
+TEST_F(PostgresqlRights, ATableThatWasTakenOverBringsNoFunctionsAlong) {
+  GX_CONNECTION* const mallory = connect(mallory_);
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  make_tables(mallory, "m");
+  ASSERT_EQ(edit(mallory, "m.lakes"), GXE_SUCCESS);
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
+    CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE FUNCTION m.trigger() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN NULL; END $$;
+    DO $$ BEGIN EXECUTE (SELECT format('CREATE TRIGGER trap BEFORE INSERT OR UPDATE OR DELETE ON %s '
+      'FOR EACH STATEMENT EXECUTE FUNCTION m.trigger()', changes_id) FROM kob_store.kob_registry
+      WHERE table_name = 'm.lakes'); END $$;
+    RESET SESSION AUTHORIZATION; ALTER TABLE m.lakes OWNER TO CURRENT_USER)");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM m.caught"), "0");
+  GX_connection_free(mallory);
+}
+
+// It would be the first in his path.
+TEST_F(PostgresqlRights, ASchemaWithTheNameOfTheUserIsHisOrNotInHisPath) {
+  const std::string in_path = "SELECT 1 / (current_schema() = current_user)::integer";
+  const std::string admin = store_.psql("SELECT quote_ident(current_user)");
+  store_.psql("CREATE SCHEMA " + admin + " AUTHORIZATION " + mallory_ + "; CREATE SCHEMA " + anna_ +
+              " AUTHORIZATION " + anna_ + "; GRANT USAGE ON SCHEMA " + admin + " TO PUBLIC");
+  GX_CONNECTION *const again = new_connection(), *const anna = connect(anna_);
+  EXPECT_NE(run(again, in_path), GXE_SUCCESS);
+  EXPECT_EQ(run(anna, in_path), GXE_SUCCESS);
+  GX_connection_free(again);
+  GX_connection_free(anna);
+}
+
+// Whoever stores an image sees it before a row has it. Another cluster comes to the same number of
+// a transaction once more.
+TEST_F(PostgresqlRights, RestoredImagesAreNotThoseOfALaterTransaction) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
+  store_.psql(
+      "INSERT INTO kob_store.kob_rasters (column_id, raster_id, made, begun) SELECT 1, n, "
+      "(pg_current_xact_id()::text::bigint + n)::text::xid8, now() - interval '1 day' FROM "
+      "generate_series(1, 500) n");
+  EXPECT_EQ(
+      store_.psql("SET SESSION AUTHORIZATION " + mallory_ +
+                  "; BEGIN; DO $$ BEGIN PERFORM pg_current_xact_id(); END $$; SELECT count(*) "
+                  "FROM kob_store.kob_rasters; COMMIT"),
+      "0");
+}
+
 // Whoever lists layers names none of them. Even to plan a query for a table calls what is in its
 // indexes.
 TEST_F(PostgresqlRights, ListsReadNoRowsOfOthers) {

@@ -545,6 +545,8 @@ int32_t make_catalogue(Session& s) {
       s.database.prepare("SELECT 1 FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
   bool are_there = row.step();
   row.reset();
+  // Somebody may have made it since the session has last looked, whoever he is.
+  if (are_there && !has_store(s.database)) return s.dbms_error();
   are_there = are_there || make_tables_for_all(s.database);
   // Of what comes by another connection the session hears later.
   if (are_there) s.database.store = {true, s.database.moment(), s.num_undone};

@@ -20,6 +20,15 @@ constexpr char kSettings[] =
     "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
     "('extra_float_digits', '1'), ('client_min_messages', 'warning')) settings "
     "(name, value) UNION ALL "
+    // A schema with the name of the user comes first in the usual path. Whoever else has made it
+    // could put his functions before all others there.
+    "SELECT set_config('search_path', regexp_replace(current_setting('search_path'), '\"[$]user\" "
+    "*,? *', "
+    "''), false) FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles o ON o.oid = nspowner JOIN "
+    "pg_catalog.pg_roles me ON me.rolname = nspname WHERE nspname = current_user AND NOT "
+    "o.rolsuper "
+    "AND o.oid <> me.oid AND (me.rolsuper OR NOT pg_has_role(o.oid, 'USAGE')) AND nspowner <> "
+    "(SELECT datdba FROM pg_catalog.pg_database WHERE datname = current_database()) UNION ALL "
     // Its functions are called by their names alone, also where nobody has put its schema into the
     // path.
     "SELECT set_config('search_path', concat_ws(', ', nullif(current_setting('search_path'), ''), "

@@ -109,6 +109,28 @@ EXCEPTION WHEN lock_not_available THEN
   RETURN false;
 END $$;
 
+-- May the user write the history of a table with versions, because he has moved DEFAULT? Nobody who
+-- moves it waits long for another owner: the next one who may compares all rows.
+CREATE FUNCTION kob_store.kob_may_archive(registration bigint) RETURNS boolean LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp SET lock_timeout = 2000 AS $$
+DECLARE a record;
+BEGIN
+  SELECT table_id, changes_id, history_id, relnamespace INTO a FROM kob_store.kob_archives
+    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class c ON c.oid = history_id
+    WHERE reg_id = registration;
+  IF NOT FOUND OR NOT has_schema_privilege(a.relnamespace, 'USAGE') THEN RETURN false; END IF;
+  IF NOT has_table_privilege(a.history_id, 'INSERT')
+    AND has_table_privilege(a.table_id, 'INSERT, UPDATE, DELETE')
+  THEN  -- he may have got his rights by SQL
+    PERFORM kob_store.kob_follow_rights(a.table_id);
+  END IF;
+  RETURN has_table_privilege(a.history_id, 'INSERT')
+    AND kob_store.kob_hold_safe(a.table_id, false) AND kob_store.kob_hold_safe(a.changes_id, false)
+    AND kob_store.kob_hold_safe(a.history_id, true);
+EXCEPTION WHEN lock_not_available OR insufficient_privilege THEN
+  RETURN false;
+END $$;
+
 -- Numbers from a table, which the question calls %s. NULL when nobody can know them without running
 -- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
 CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
@@ -168,7 +190,10 @@ BEGIN
       AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'), relname = 'kob_b' || reg_id
     INTO users, changes, may_change, has_branches
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
-  IF may_change AND kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = users)) THEN
+  -- A table that has got another owner leaves behind, with the former one, what lies beside it.
+  IF may_change AND (SELECT bool_and(kob_store.kob_trusts(relowner)) FROM pg_class
+    WHERE oid IN (users, changes))
+  THEN
     RETURN true;
   ELSIF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
       WHERE reg_id = registration AND branch_id = states[1] >> 40)
@@ -597,13 +622,11 @@ LANGUAGE plpgsql SECURITY INVOKER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
 END $$;
-ALTER POLICY kob_update ON kob_store.kob_rasters USING (has_table_privilege((SELECT table_id
-    FROM kob_store.kob_raster_columns c WHERE c.column_id = kob_rasters.column_id),
-  'INSERT, UPDATE, DELETE') OR made = pg_current_xact_id_if_assigned());
 CREATE OR REPLACE FUNCTION kob_store.kob_check_raster() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF OLD.made IS DISTINCT FROM pg_current_xact_id() AND NOT has_table_privilege((SELECT table_id
+  IF (OLD.made, OLD.begun) IS DISTINCT FROM (pg_current_xact_id(), now())
+    AND NOT has_table_privilege((SELECT table_id
       FROM kob_store.kob_raster_columns WHERE column_id = OLD.column_id), 'UPDATE')
     AND NOT kob_store.kob_owns_store()
   THEN
@@ -786,7 +809,8 @@ DROP FUNCTION kob_store.kob_renew();
 std::string entry_guards_sql() {
   return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
          watch_archive_sql() + branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries +
-         kRenewedFunctions + edited_tables_sql() + sessions_sql() + states_sql() + kFormerStores;
+         new_images_sql() + kRenewedFunctions + edited_tables_sql() + sessions_sql() +
+         states_sql() + kFormerStores;
 }
 
 namespace {

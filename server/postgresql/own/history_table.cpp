@@ -130,12 +130,27 @@ int32_t watch_anew(Session& s, const ArchivedTable& table) {
   return GXE_SUCCESS;
 }
 
-bool may_write_history(Session& s, const ArchivedTable& table) {
-  const auto may = [&] {
-    Statement right = s.database.prepare("SELECT has_table_privilege(to_regclass(?), 'INSERT')");
-    return right.bind(1, quoted_table(table.history)).step() && right.number(0);
-  };
-  return may() || (let_rights_follow(s, table.name) && may());  // he may have got it by SQL
+// He may have got the right by SQL. A table in a schema that he may not use is no concern of his,
+// and even to ask for it by its name would fail.
+bool may_write_history(Session& s, std::u16string_view table) {
+  const bool has_guards = has_format(s, kFormatOfGuards);
+  Statement row = ask_catalogue(
+      s, "SELECT " +
+             (has_guards ? std::string("kob_store.kob_may_archive(reg_id)")
+                         : "has_table_privilege(history_id, 'INSERT') AND "
+                           "has_schema_privilege(relnamespace, 'USAGE') AND " +
+                               is_safe_sql(s, "table_id", true)) +
+             " FROM kob_archives JOIN kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON "
+             "c.oid = history_id WHERE table_name = ?");
+  return row.ok() && row.bind(1, table).step() && row.number(0);
+}
+bool must_write_history(Session& s, std::u16string_view table) {
+  if (!has_format(s, kFormatOfGuards)) return true;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT kob_store.kob_trusts(relowner) FROM kob_registry JOIN pg_catalog.pg_class c ON "
+      "c.oid = table_id WHERE table_name = ?");
+  return !row.ok() || !row.bind(1, table).step() || row.number(0);
 }
 
 int32_t settle_history(Session& s, const ArchivedTable& table) {

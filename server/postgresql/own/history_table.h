@@ -10,8 +10,12 @@ namespace kob::store {
 // Has any table of the store an archive? Most have none, and then nobody has to ask for one.
 bool has_archives(Session& s);
 
-// May the user, who has moved DEFAULT? It is his when he may change the table.
-bool may_write_history(Session& s, const ArchivedTable& table);
+// May the user, who has moved DEFAULT? It is his when he may change the table, and nothing would
+// run that its owner has written: then it waits for the owner.
+bool may_write_history(Session& s, std::u16string_view table);
+// Does it keep him from moving DEFAULT that the history can't be written? Not when somebody else
+// could have seen to that.
+bool must_write_history(Session& s, std::u16string_view table);
 // Before the server itself changes the history.
 int32_t settle_history(Session& s, const ArchivedTable& table);
 

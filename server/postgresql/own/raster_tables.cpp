@@ -196,6 +196,33 @@ std::string raster_tables_sql() {
          guards_sql() + kFunctions + kFollowRow;
 }
 
+// A dump brings the numbers of transactions along, and another cluster comes to them once more. But
+// no transaction begins in the past.
+std::string new_images_sql() {
+  std::string sql = "ALTER TABLE kob_store.kob_rasters ADD COLUMN begun timestamptz DEFAULT now();";
+  const std::string is_new = "(made = pg_current_xact_id_if_assigned() AND begun = now())",
+                    or_new = " OR " + is_new;
+  const auto or_image_is_new = [&](const std::string& band) {
+    return " OR (SELECT " + is_new + " FROM kob_store.kob_rasters r WHERE r.column_id = " + band +
+           ".column_id AND r.raster_id = " + band + ".raster_id)";
+  };
+  const auto alter = [&](const char* act, const std::string& table, const std::string& condition) {
+    const bool adds = std::string_view(act) == "insert";
+    sql += std::string("ALTER POLICY kob_") + act + " ON kob_store." + table +
+           (adds ? " WITH CHECK (" : " USING (") + condition + ");";
+  };
+  const std::string rasters = "kob_rasters", bands = "kob_raster_bands", tiles = "kob_raster_tiles";
+  alter("select", rasters, may(rasters, "SELECT") + or_new);
+  alter("update", rasters, may(rasters, "INSERT, UPDATE, DELETE") + or_new);
+  alter("delete", rasters, may(rasters, "UPDATE, DELETE") + or_new);
+  alter("select", bands, may(bands, "SELECT") + or_image_is_new(bands));
+  for (const char* act : {"insert", "update", "delete"}) {
+    alter(act, bands, may(bands, "UPDATE") + or_image_is_new(bands));
+    alter(act, tiles, of_band(may("b", "UPDATE") + or_image_is_new("b")));
+  }
+  return sql;
+}
+
 std::string follow_row_sql() {
   return kFollowRow;
 }

@@ -16,6 +16,7 @@ inline constexpr int32_t kFormatOfRasters = 4;
 std::string raster_tables_sql();
 // The function behind the triggers of tables with images.
 std::string follow_row_sql();
+std::string new_images_sql();
 
 // Has the row of a column of rasters in `kob_raster_columns` as `c`: how its column is called now.
 inline constexpr char kPresentRasterColumn[] =

@@ -77,8 +77,11 @@ std::string function_sql(const VersionedTable& table) {
 // Has a table that the user may not change any of these changes? Nothing for one that he may.
 std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table,
                                          const std::string& changes) {
-  Statement right = s.database.prepare("SELECT has_table_privilege(to_regclass(?), 'DELETE')");
-  if (!right.bind(1, table.changes()).step() || right.number(0)) return {};
+  // Its name would fail where he may not use the schema.
+  Statement right = ask_catalogue(
+      s, "SELECT has_table_privilege(changes_id, 'DELETE') FROM kob_registry WHERE reg_id = ?");
+  if (!right.ok() || !right.bind(1, int64_t{table.registration}).step() || right.number(0))
+    return {};
   right.reset();
   const std::string states = changes + "::bigint[])";
   Statement changed =
@@ -106,10 +109,13 @@ bool is_no_concern(Session& s, const VersionedTable& table, const std::string& c
   return !row.step() || !row.number(0);
 }
 bool may_look_at(Session& s, const VersionedTable& table) {
-  Statement row = s.database.prepare("SELECT has_table_privilege(oid, 'SELECT') AND " +
-                                     is_safe_sql(s, "pg_class.oid", false) +
-                                     " FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
-  return row.bind(1, table.changes()).step() && row.number(0);
+  Statement row = ask_catalogue(
+      s,
+      "SELECT has_schema_privilege(relnamespace, 'USAGE') AND has_table_privilege(changes_id, "
+      "'SELECT') AND " +
+          is_safe_sql(s, "changes_id", false) +
+          " FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = changes_id WHERE reg_id = ?");
+  return row.ok() && row.bind(1, int64_t{table.registration}).step() && row.number(0);
 }
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);

@@ -16,8 +16,11 @@ inline bool has_archives(const Session&) {
 
 // The triggers go.
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
-inline bool may_write_history(const Session&, const ArchivedTable&) {
+inline bool may_write_history(const Session&, std::u16string_view) {
   return true;  // a file has no users
+}
+inline bool must_write_history(const Session&, std::u16string_view) {
+  return true;
 }
 inline int32_t settle_history(Session&, const ArchivedTable&) {
   return GXE_SUCCESS;  // the triggers have written it

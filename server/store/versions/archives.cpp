@@ -247,11 +247,20 @@ int32_t catch_up(Session& s, std::u16string_view name) {
 
 int32_t archive_default(Session& s, int64_t from, int64_t to) {
   for (const std::u16string& name : archived_tables(s)) {
-    const ArchivedPtr table = archived_table(s, name);
-    const VersionedPtr versions = versioned_table(s, name);
     // Whoever may, finds later that DEFAULT has moved, and compares all rows.
-    if (table && versions && may_write_history(s, *table))
-      if (int32_t status = archive_default(s, *table, *versions, from, to)) return status;
+    const VersionedPtr versions = versioned_table(s, name);
+    if (!versions || !may_write_history(s, name)) continue;
+    const auto write = [&]() -> int32_t {
+      const ArchivedPtr table = archived_table(s, name);
+      return table ? archive_default(s, *table, *versions, from, to) : GXE_SUCCESS;
+    };
+    const bool must = must_write_history(s, name);
+    const int32_t status = must ? write() : s.whole(write);
+    if (status && (must || status == GXE_DBMS_UNREACHABLE)) return status;
+    if (status) {
+      s.has_failed = false;
+      s.forget_error();
+    }
   }
   return why_not_found(s, GXE_SUCCESS);
 }
