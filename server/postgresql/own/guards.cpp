@@ -131,6 +131,25 @@ EXCEPTION WHEN lock_not_available OR insufficient_privilege THEN
   RETURN false;
 END $$;
 
+-- What was asked about by its number is changed by its name. Who owns a schema could give that name
+-- to another one meanwhile, with other tables in it. Only superusers can keep him from it.
+CREATE FUNCTION kob_store.kob_hold_names(registration bigint, users text, changes text)
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) THEN
+    PERFORM 1 FROM pg_namespace n WHERE n.oid IN (SELECT relnamespace FROM kob_store.kob_registry
+        JOIN pg_class c ON c.oid IN (table_id, changes_id) WHERE reg_id = registration)
+      FOR KEY SHARE OF n;
+  END IF;
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration
+    AND table_id = to_regclass(users) AND changes_id = to_regclass(changes))
+  THEN
+    RAISE object_not_in_prerequisite_state USING MESSAGE =
+      format('%s has got another name meanwhile', users);
+  END IF;
+  RETURN true;
+END $$;
+
 -- Numbers from a table, which the question calls %s. NULL when nobody can know them without running
 -- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
 CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,

@@ -103,10 +103,11 @@ constexpr char kLine2[] =
 // When it fails nobody touches the table, and the failure that is noted undoes the whole command.
 bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes) {
   if (!has_format(s, kFormatOfGuards)) return is_changed_by_others(s, table, changes) == false;
-  Statement row =
-      s.database.prepare("SELECT kob_store.kob_concerns(" + std::to_string(table.registration) +
-                         ", " + changes + "::bigint[])");
-  return !row.step() || !row.number(0);
+  const std::string id = std::to_string(table.registration);
+  Statement row = s.database.prepare("SELECT CASE WHEN kob_store.kob_concerns(" + id + ", " +
+                                     changes + "::bigint[]) THEN kob_store.kob_hold_names(" + id +
+                                     ", ?1, ?2) ELSE false END");
+  return !row.bind(1, quoted_table(table.name)).bind(2, table.changes()).step() || !row.number(0);
 }
 bool may_look_at(Session& s, const VersionedTable& table) {
   Statement row = ask_catalogue(
