@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/support/archive.h"
 #include "tests/support/store.h"
 #include "tests/support/test_shape.h"
 
@@ -224,6 +225,60 @@ TEST_F(PostgresqlTables, OfOthersAreReadAndWrittenWhole) {
     make(made);
     use(made);
   }
+}
+
+// Copies of the rows lie beside a table with versions or an archive. They would miss changes, or
+// show what is hidden.
+TEST_F(PostgresqlTables, ThatCanHaveNoCopiesAreRefused) {
+  const struct {
+    const char* what;
+    const char* sql;  // "$" is the table
+    int32_t versions = GXE_TABLE_NOT_VERSIONABLE, archive = GXE_TABLE_NOT_VERSIONABLE;
+  } cases[] = {
+      {"nothing special", "", GXE_SUCCESS, GXE_SUCCESS},
+      {"row security", "ALTER TABLE $ ENABLE ROW LEVEL SECURITY"},
+      {"a rule", "CREATE RULE r AS ON DELETE TO $ DO INSTEAD NOTHING", GXE_TABLE_NOT_VERSIONABLE,
+       GXE_SUCCESS},
+      {"a second identity", "ALTER TABLE $ ADD n integer GENERATED ALWAYS AS IDENTITY",
+       GXE_TABLE_NOT_VERSIONABLE, GXE_SUCCESS},
+      {"an heir", "CREATE TABLE heir () INHERITS ($)"},
+      {"a partition",
+       "CREATE TABLE whole (id integer PRIMARY KEY, name text) PARTITION BY RANGE (id); ALTER "
+       "TABLE whole ATTACH PARTITION $ FOR VALUES FROM (0) TO (9)"},
+      {"partitions",
+       "DROP TABLE $; CREATE TABLE $ (id integer PRIMARY KEY, name text) PARTITION BY RANGE (id)"},
+  };
+  for (const auto& odd : cases) {
+    SCOPED_TRACE(odd.what);
+    for (const bool has_versions : {true, false}) {
+      const std::string table = has_versions ? "edited" : "archived";
+      std::string sql =
+          "CREATE TABLE $ (id integer PRIMARY KEY, name text); " + std::string(odd.sql);
+      for (size_t at; (at = sql.find('$')) != sql.npos;) sql.replace(at, 1, table);
+      store_.psql("SET ROLE " + user_ + "; " + sql);
+      EXPECT_EQ(register_table(handle_, table.c_str(), "id", GX_ROWID_ENGINE, has_versions),
+                has_versions ? odd.versions : GXE_SUCCESS);
+      if (!has_versions)
+        EXPECT_EQ(kob::test::archive_table(handle_, table, "history"), odd.archive);
+      store_.psql("DROP TABLE IF EXISTS " + table + ", history, whole CASCADE");
+    }
+  }
+}
+
+TEST_F(PostgresqlTables, TakeRightsBackFromTheirHistories) {
+  store_.psql("SET ROLE " + user_ +
+              "; CREATE TABLE pay (id integer PRIMARY KEY, name text); GRANT SELECT ON pay TO "
+              "PUBLIC");
+  ASSERT_EQ(register_table(handle_, "pay", "id"), GXE_SUCCESS);
+  ASSERT_EQ(kob::test::archive_table(handle_, "pay", "pay_before"), GXE_SUCCESS);
+  const std::string readers =
+      "SELECT count(*) FROM pg_class, aclexplode(relacl) WHERE relname = 'pay_before' AND grantee "
+      "= "
+      "0";
+  EXPECT_EQ(store_.psql(readers), "1");
+  store_.psql("REVOKE SELECT ON pay FROM PUBLIC");
+  GX_connection_free(new_connection());
+  EXPECT_EQ(store_.psql(readers), "0");
 }
 
 }  // namespace

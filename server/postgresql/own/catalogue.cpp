@@ -15,6 +15,7 @@
 #include "own/history_sql.h"
 #include "own/history_table.h"
 #include "own/log_tables.h"
+#include "own/privileges.h"
 #include "own/raster_tables.h"
 #include "own/retyped_columns.h"
 #include "own/server_tables.h"
@@ -513,6 +514,7 @@ int32_t open_catalogue(Session& s) {
   if (!status && needs_rights && has_format(s, kFormatOfGuards))
     status = s.run("SELECT kob_store.kob_let_administrator_share()");
   if (!status) status = follow_restored_archives(s);
+  if (!status) take_back_rights(s);
   if (status != GXE_LOCK_CONFLICT) return status;
   // Somebody at work has noticed the same changes, and keeps the entries until his transaction
   // ends. Commands look for themselves.

@@ -88,6 +88,7 @@ std::u16string name_of_history(std::u16string_view table) {
 
 // Nobody else changes the table from now on, until the transaction ends.
 int32_t make_history(Session& s, const ArchivedTable& table) {
+  if (int32_t status = check_can_copy(s, table.name, u"")) return status;
   const std::string name = quoted_table(table.name), history = quoted_table(table.history),
                     entry = quoted(table.history_id), alter = "ALTER TABLE " + history + " ";
   if (int32_t status =

@@ -174,6 +174,28 @@ bool let_rights_follow(Session& s, std::u16string_view table) {
                     .c_str());
 }
 
+// By the rules of kShare. Somebody else may do the same at this moment, and then it is done.
+void take_back_rights(Session& s) {
+  if (!has_format(s, kFormatOfGuards)) return;
+  std::vector<std::u16string> tables;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT DISTINCT table_name FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
+      "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid IN "
+      "(changes_id, history_id) AND b.relowner = t.relowner, aclexplode(b.relacl) r WHERE "
+      "pg_has_role(t.relowner, 'USAGE') AND r.grantee <> b.relowner AND r.grantee <> (SELECT "
+      "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT EXISTS (SELECT 1 "
+      "FROM aclexplode(t.relacl) g WHERE g.grantee = r.grantee AND g.privilege_type = ANY (CASE "
+      "WHEN changes_id IS NULL THEN '{SELECT}' WHEN r.privilege_type = 'SELECT' THEN "
+      "'{SELECT,INSERT,UPDATE,DELETE}' ELSE '{INSERT,UPDATE,DELETE}' END::text[]))");
+  while (row.ok() && row.step()) tables.push_back(row.text(0));
+  row.reset();
+  for (const std::u16string& table : tables) let_rights_follow(s, table);
+  s.has_failed = false;
+  s.forget_error();
+  s.database.forget_failure();
+}
+
 namespace {
 
 // --- Commands ---

@@ -17,6 +17,9 @@ namespace kob::store {
 // once more: people also give rights by SQL. False when the owner of the table has to come by
 // first.
 bool let_rights_follow(Session& s, std::u16string_view table);
+// When somebody connects: who has lost a right on one of his tables by SQL loses it on what belongs
+// to the table.
+void take_back_rights(Session& s);
 // The functions for it.
 std::string share_rights_sql();
 

@@ -320,10 +320,35 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
 
 namespace {
 
-bool finds(Session& s, std::string_view sql, std::u16string_view table) {
-  Statement row = s.database.prepare(sql);
-  return row.ok() && row.bind(1, quoted_table(table)).step();
+// What others have made so that an edit does something else, or more: of the table `c`.
+constexpr char kHasTriggers[] =
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal AND "
+    "tgname !~ '^kob_')";
+constexpr char kHasRules[] =
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_rewrite WHERE ev_class = c.oid AND ev_type <> '1')";
+
+}  // namespace
+
+int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_view edited_by) {
+  std::string sql =
+      "SELECT CASE WHEN relkind NOT IN ('r', 'p') THEN 'its rows in another place' WHEN "
+      "relrowsecurity THEN 'row security, which its copies would not have' WHEN relkind = 'p' OR "
+      "EXISTS (SELECT 1 FROM pg_catalog.pg_inherits WHERE c.oid IN (inhrelid, inhparent)) THEN "
+      "'partitions or inheritance, by which changes pass it by'";
+  if (!edited_by.empty())
+    sql += std::string(" WHEN ") + kHasTriggers + " THEN 'triggers' WHEN " + kHasRules +
+           " THEN 'rules' WHEN EXISTS (SELECT 1 FROM pg_catalog.pg_constraint WHERE contype = 'f' "
+           "AND c.oid IN (conrelid, confrelid)) THEN 'foreign keys' WHEN EXISTS (SELECT 1 FROM "
+           "pg_catalog.pg_attribute WHERE attrelid = c.oid AND attidentity = 'a' AND attname <> " +
+           as_value(edited_by) + ") THEN 'a second column that is GENERATED ALWAYS AS IDENTITY'";
+  Statement row =
+      s.database.prepare(sql + " END FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step()) return s.heed(GXE_TABLE_NOT_FOUND);
+  if (row.is_null(0)) return GXE_SUCCESS;
+  return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse, u"the table has " + row.text(0));
 }
+
+namespace {
 
 // Edits at a state would pass these by.
 int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches) {
@@ -338,25 +363,10 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   if (unique.bind(1, quoted_table(table)).bind(2, ids.name).step())
     return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   unique.reset();
-  const bool is_watched =
-      finds(s,
-            "SELECT 1 FROM pg_catalog.pg_class WHERE oid = to_regclass(?) AND (relkind <> 'r' OR "
-            "relrowsecurity)",
-            table) ||
-      finds(s, "SELECT 1 FROM pg_catalog.pg_inherits WHERE to_regclass(?) IN (inhrelid, inhparent)",
-            table) ||
-      finds(s,
-            "SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = to_regclass(?) AND NOT "
-            "tgisinternal AND tgname !~ '^kob_'",
-            table) ||
-      finds(s,
-            "SELECT 1 FROM pg_catalog.pg_constraint WHERE contype = 'f' AND to_regclass(?) IN "
-            "(conrelid, confrelid)",
-            table) ||
-      !raster_columns_of(s, table).empty();
   if (int32_t status = has_branches ? check_no_archive(s, table) : check_no_history(s, table))
     return status;
-  return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
+  if (!raster_columns_of(s, table).empty()) return GXE_TABLE_NOT_VERSIONABLE;
+  return check_can_copy(s, table, ids.name);
 }
 
 }  // namespace

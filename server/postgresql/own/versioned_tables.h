@@ -112,6 +112,10 @@ std::string follow_columns_sql();
 // A table that has none of these changes, which an array in SQL names. When it has some, and the
 // user may not change it, or would run functions of its owner, then the command fails.
 bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes);
+// GXE_TABLE_NOT_VERSIONABLE, with the reason, for a table whose rows can't lie beside it once more:
+// these would miss changes, or everybody would see them. `edited_by`: the column of the row ids
+// where the server is to write such rows back, empty for a history.
+int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_view edited_by);
 // What the server has made beside the table belongs to whom the table belongs, who may be a role of
 // which the user is a member.
 int32_t give_to_owner(Session& s, const VersionedTable& table,
