@@ -387,8 +387,10 @@ bool Statement::has_row(int code) {
 }
 
 Failure Statement::take_failure() {
-  if (!statement_) return {kMisuse, u"there is no statement"};
-  statement_.get_deleter().cache->around().backend.take_noted();
+  StatementCache* const cache = statement_.get_deleter().cache;
+  Failure noted = cache ? cache->around().backend.take_noted() : Failure{};
+  // It may be none since the connection went before it was one.
+  if (!statement_) return noted ? noted : Failure{kMisuse, u"there is no statement"};
   return statement_->failure();
 }
 
