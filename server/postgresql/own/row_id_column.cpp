@@ -9,6 +9,7 @@
 #include "own/raster_tables.h"
 #include "own/row_key.h"
 #include "own/versioned_tables.h"
+#include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
 
