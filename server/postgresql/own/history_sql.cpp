@@ -54,8 +54,8 @@ BEGIN
     AND age(xmin) <= age(pg_current_xact_id()::xid));
 END $$;
 
--- That of the open transaction. From now on whoever else wants one waits for its end, however long
--- it takes: at a commit a time-out would undo all work.
+-- That of the open transaction. From now on whoever else wants one waits for its end. Here however
+-- long it takes; later formats bring another one, which gives up and tells who has it (guards.cpp).
 CREATE FUNCTION kob_store.kob_take_moment() RETURNS double precision LANGUAGE plpgsql
 SECURITY DEFINER SET search_path = pg_catalog, pg_temp SET lock_timeout = 0 AS $$
 DECLARE moment double precision;
