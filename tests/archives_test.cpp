@@ -1,6 +1,8 @@
 // The history of a table: it reads at any moment as it was read then, however many changed it
 // since, in versions or without, and whatever became of its columns.
+#include <chrono>
 #include <random>
+#include <thread>
 
 #include "kob/archive.h"
 #include "kob/table_branches.h"
@@ -603,6 +605,39 @@ TEST_F(Archives, CanBeEmptiedAtAMoment) {
   EXPECT_EQ(read_at(last), again);
   EXPECT_TRUE(read_at(moment()).empty());
   EXPECT_EQ(GX_table_nva_truncate(handle_, u"parcels_past", nullptr), GXE_DBMS_UNSUPPORTED);
+}
+
+// The time is for the next change. One that is undone was none.
+TEST_F(Archives, GiveTheWantedMomentToTheChangeThatStays) {
+  constexpr double kOleToJulian = 2415018.5, kSecond = 1 / 86400.0;
+  const double last = moment(), wanted = last + 0.02 * kSecond;
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  ASSERT_EQ(GX_stream_set_archive_time(stream_, u"parcels", wanted + kOleToJulian), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("UPDATE parcels SET n = n + 1"), 0);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  ASSERT_EQ(run("UPDATE parcels SET n = n + 2"), 0);
+  EXPECT_EQ(read_at(last), rows_);
+  EXPECT_EQ(read_at(wanted + 0.01 * kSecond), read(0));
+}
+
+// A commit that a foreign key refuses leaves a transaction of SQLite open. What is mended in it is
+// still one change with what was done before.
+TEST_F(Archives, KeepOneMomentWhenACommitIsTriedAgain) {
+  if (!kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+  ASSERT_EQ(run("PRAGMA foreign_keys = ON"), 0);
+  ASSERT_EQ(run("CREATE TABLE note (parcel integer REFERENCES parcels (id) DEFERRABLE INITIALLY "
+                "DEFERRED)"),
+            0);
+  const int32_t entries = ask("SELECT count(*) FROM parcels_past");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("INSERT INTO parcels (n) VALUES (77)"), 0);
+  ASSERT_EQ(run("INSERT INTO note VALUES (4711)"), 0);
+  EXPECT_NE(GX_connection_commit_transaction(handle_), 0);
+  ASSERT_EQ(run("DELETE FROM note"), 0);
+  ASSERT_EQ(run("DELETE FROM parcels WHERE n = 77"), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past"), entries);
 }
 
 }  // namespace

@@ -402,4 +402,20 @@ TEST_F(Logs, HoldUuids) {
   EXPECT_EQ((Ids{rows[0], rows[1]}), (Ids{0, 2}));
 }
 
+// The next log may get the id of one that was undone.
+TEST_F(Logs, AreClosedWhenTheirMakingIsUndone) {
+  const int64_t ids[] = {1, 2};
+  for (const int32_t type : {GX_LOGFILE_TEMPORARY, GX_LOGFILE_PERSISTENT}) {
+    const int32_t before = make("before", {5}, type);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    const int32_t undone = make("undone", {3}, type);
+    ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+    make("after", {4}, type);
+    EXPECT_EQ(GX_log_add_id_list64(handle_, undone, 2, ids), GXE_LOGFILE_NOT_OPEN);
+    EXPECT_EQ(read("after"), (Ids{4}));
+    EXPECT_EQ(GX_log_add_id_list64(handle_, before, 2, ids), 0);
+    EXPECT_EQ(read("before"), (Ids{5, 1, 2}));
+  }
+}
+
 }  // namespace

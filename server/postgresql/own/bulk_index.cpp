@@ -11,24 +11,25 @@
 namespace kob::store {
 
 void begin_bulk(Session& s, int32_t layer) {
-  const bool is_known = std::ranges::find(s.bulk, layer, &IndexLoad::index) != s.bulk.end();
-  if (s.bulk.empty() || layer <= 0 || is_known) return;
+  const bool is_known =
+      std::ranges::find(s.loads.indexes, layer, &IndexLoad::index) != s.loads.indexes.end();
+  if (s.loads.indexes.empty() || layer <= 0 || is_known) return;
   const LayerPtr found = layer_by_id(s, layer);
-  s.bulk.push_back({.index = layer, .is_put_off = found && put_index_off(s, *found)});
+  s.loads.indexes.push_back({.index = layer, .is_put_off = found && put_index_off(s, *found)});
 }
 
 void begin_copy(Session& s) {
   if (!s.database.in_transaction()) {
     // Where none can begin, each block fails or succeeds by itself.
-    s.copies = s.database.run(Database::kBegin);
+    s.loads.have_transaction = s.database.run(Database::kBegin);
     s.database.forget_failure();
   }
-  if (s.bulk.empty()) s.bulk.emplace_back();
+  if (s.loads.indexes.empty()) s.loads.indexes.emplace_back();
 }
 
 int32_t end_bulk(Session& s) {
   int32_t status = GXE_SUCCESS;
-  for (const IndexLoad& load : std::exchange(s.bulk, {})) {
+  for (const IndexLoad& load : std::exchange(s.loads.indexes, {})) {
     if (status || !load.is_put_off) continue;
     const LayerPtr layer = layer_by_id(s, load.index);
     status = layer ? make_index(s, layer->info, load.index) : GXE_LAYER_NOT_FOUND;
@@ -39,7 +40,8 @@ int32_t end_bulk(Session& s) {
 
 int32_t end_copy(Session& s) {
   int32_t status = end_bulk(s);
-  if (!std::exchange(s.copies, false)) return status ? status : std::exchange(s.copy_failure, 0);
+  if (!std::exchange(s.loads.have_transaction, false))
+    return status ? status : std::exchange(s.loads.failure, 0);
   if (!status) status = s.run("COMMIT");
   status ? s.database.roll_back() : settle_rows_of_all(s);
   return status;

@@ -618,7 +618,7 @@ void follow_before_list(Session& s) {
   const std::u16string columns = row.ok() && row.step() ? row.text(0) : u"";
   row.reset();
   if (std::exchange(s.columns_of_layers, columns) == columns && s.names_stamp == before) return;
-  s.layers.clear();
+  s.layers.forget();
   s.database.distrust_tables();
 }
 
@@ -646,7 +646,7 @@ void notice_other_names(Session& s, std::u16string_view table) {
   const bool has_changed = row.bind(1, table).bind(2, quoted_table(table)).step();
   row.reset();
   if (!has_changed || follow_foreign_changes(s)) return;
-  s.layers.clear();
+  s.layers.forget();
   s.database.distrust_tables();
 }
 
@@ -696,7 +696,6 @@ int32_t follow_foreign_changes(Session& s) {
   row.reset();
   int32_t status = GXE_SUCCESS;
   if (has_changed) {
-    ++s.names_stamp;
     const auto follow = [&] { return s.run("SELECT kob_store.kob_follow_names()"); };
     // Others who have noticed it, too, may keep the entries until their transaction ends.
     const auto follow_soon = [&] {
@@ -705,6 +704,7 @@ int32_t follow_foreign_changes(Session& s) {
     };
     status = s.database.in_transaction() ? follow() : s.whole(follow_soon);
     if (!status) status = follow_locks(s);
+    s.forget_names();
   }
   return status || !has_places ? status : follow_extras(s);
 }

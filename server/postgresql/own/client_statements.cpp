@@ -13,7 +13,7 @@ InsertedRow::InsertedRow(Session& s, const Statement& statement) : session_(s) {
 
 // From now on the sequence knows it better.
 void InsertedRow::keep() const {
-  session_.last_ids.erase(table_);
+  session_.row_ids.last.erase(table_);
 }
 
 // The row has its id from those that are reserved.
@@ -22,12 +22,12 @@ void keep_last_id(Session& s, const Cursor& cursor) {
   for (int16_t i = 0; i < row.num_columns && !cursor.target.empty(); ++i) {
     if (row.columns[i].row_id_type == GX_ROWID_NONE || row.indicators[i] != GX_VALUE_PRESENT)
       continue;
-    s.last_ids[to_utf8(cursor.target)] = id_in(row, i);
+    s.row_ids.last[to_utf8(cursor.target)] = id_in(row, i);
   }
 }
 
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column) {
-  if (const auto last = s.last_ids.find(to_utf8(table)); last != s.last_ids.end())
+  if (const auto last = s.row_ids.last.find(to_utf8(table)); last != s.row_ids.last.end())
     return last->second;
   // It fails where this session has drawn none.
   Statement row = s.database.prepare("SELECT currval(pg_get_serial_sequence(?, ?))");
@@ -56,8 +56,8 @@ CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
     if (!replace_taken_ids(s, table, ids)) return false;
     if (ids->back() == last) return true;
     // What is told of the last row holds for it still.
-    const auto given = s.last_ids.find(to_utf8(table));
-    if (given != s.last_ids.end() && given->second == last) given->second = ids->back();
+    const auto given = s.row_ids.last.find(to_utf8(table));
+    if (given != s.row_ids.last.end() && given->second == last) given->second = ids->back();
     const auto writer = s.cursors.find(stream);
     if (writer == s.cursors.end()) return true;
     Cursor& cursor = *writer->second;

@@ -109,7 +109,7 @@ int32_t test_connection(Session& s) {
 // The connection rests until somebody else takes it, who must find nothing of this user.
 int32_t release_connection(Session& s) {
   // Rows that were refused while nobody could be told.
-  if (s.copy_failure && !s.database.in_transaction()) return std::exchange(s.copy_failure, 0);
+  if (s.loads.failure && !s.database.in_transaction()) return std::exchange(s.loads.failure, 0);
   end_transaction(s);
   // Else they would bring back locks that are free.
   if (!s.lock_changes.are_settled()) return GXE_LOCK_CONFLICT;

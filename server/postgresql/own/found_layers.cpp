@@ -140,7 +140,7 @@ LayerPtr present_layer(Session& s, const LayerPtr& layer) {
   const std::optional<ShapeType> type = shape_type_of(s, layer->info);
   if (!type) return nullptr;
   if (agree(*type, layer->info)) return layer;
-  s.layers.erase(layer->id());
+  s.layers.by_id.erase(layer->id());
   return layer_by_id(s, layer->id());
 }
 

@@ -86,7 +86,7 @@ void return_named_ids(Session& s) {
 // others have given their rows themselves.
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kFirst = 10, kMost = 100'000;
-  ReservedIds& ids = s.row_ids[id];
+  ReservedIds& ids = s.row_ids.reserved[id];
   const CountedTable table = find_counted(s, registered_table(s, id));
   FreeIds free{ids.next, ids.last};
   if (free.first <= free.last) free = free_ids(s, table.name, ids);
@@ -95,7 +95,7 @@ void reserve_row_ids(Session& s, int32_t id) {
     const Reserved found =
         table.status ? Reserved() : reserve(s, table, std::clamp(4 * before, kFirst, kMost));
     if (!found.count) {
-      s.row_ids.erase(id);
+      s.row_ids.reserved.erase(id);
       return s.answer(table.status ? table.status : s.dbms_error());
     }
     ids = {found.first, found.first, found.first + found.count - 1};

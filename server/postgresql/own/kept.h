@@ -24,6 +24,9 @@ struct ViewExpression;
 
 struct Kept {
   void forget_tables() {}
+  void forget_undone() {}
+  void forget_stream(int32_t) {}
+  void forget_client() {}
 
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   Facts<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column

@@ -276,8 +276,8 @@ int32_t note_raster_update(Session& s) {
   Statement row = s.database.prepare("SELECT current_setting('kob.raster')::integer");
   if (!row.step()) return s.dbms_error();
   const auto former = static_cast<int32_t>(row.number(0));
-  s.raster_update.kept = std::max(former, 0);
-  s.raster_update.shared = std::max(-former, 0);
+  s.rasters.update.kept = std::max(former, 0);
+  s.rasters.update.shared = std::max(-former, 0);
   return GXE_SUCCESS;
 }
 

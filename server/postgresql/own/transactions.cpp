@@ -11,7 +11,7 @@ namespace kob::store {
 namespace {
 
 int32_t begin(Session& s) {
-  s.changed_rows = 0;
+  s.transaction.changed_rows = 0;
   return s.run(Database::kBegin);
 }
 
@@ -24,9 +24,9 @@ int32_t commit(Session& s) {
 
 void commit_at_interval(Session& s, int64_t changes_before) {
   const bool is_open = s.database.in_transaction() && !s.database.has_lost_transaction();
-  if (s.autocommit <= 0 || s.copies || !is_open) return;
-  s.changed_rows += s.database.num_changed_ever() - changes_before;
-  if (s.changed_rows < s.autocommit) return;
+  if (s.settings.autocommit <= 0 || s.loads.have_transaction || !is_open) return;
+  s.transaction.changed_rows += s.database.num_changed_ever() - changes_before;
+  if (s.transaction.changed_rows < s.settings.autocommit) return;
   if (commit(s) || begin(s)) s.database.lose_transaction();
 }
 
@@ -36,7 +36,7 @@ int32_t commit(Session& s, const std::function<int32_t()>& run) {
   const int32_t status = run();
   // A constraint that is checked only now has undone all of it.
   if (status && s.database.has_lost_transaction()) s.database.roll_back();
-  status ? s.forget_tables() : settle_rows_of_all(s);
+  status ? s.forget_undone() : settle_rows_of_all(s);
   return status;
 }
 
@@ -50,13 +50,13 @@ static void forget_copies(Session& s) {
 int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
   if (int32_t status = rollback()) return status;
   forget_copies(s);
-  s.forget_tables();
+  s.forget_undone();
   return GXE_SUCCESS;
 }
 
 // A connection that has gone counts as one with a transaction (Backend::in_transaction).
 int32_t begin_transaction(Session& s) {
-  s.lost_commit = 0;
+  s.transaction.lost_commit = 0;
   const bool has_one = s.database.in_transaction() && !s.database.backend().is_lost();
   return has_one ? GXE_SUCCESS : begin(s);
 }
@@ -64,20 +64,20 @@ int32_t commit_transaction(Session& s) {
   return s.end_by([&] { return commit(s); });
 }
 int32_t roll_back_transaction(Session& s) {
-  s.lost_commit = 0;
+  s.transaction.lost_commit = 0;
   const bool has_one = s.database.in_transaction();
   s.database.roll_back();
   if (has_one) forget_copies(s);
-  s.forget_tables();
+  s.forget_undone();
   s.database.forget_failure();
   return GXE_SUCCESS;
 }
 int32_t set_autocommit(Session& s, int32_t interval) {
-  s.autocommit = interval;
+  s.settings.autocommit = interval;
   return GXE_SUCCESS;
 }
 void get_autocommit(Session& s) {
-  s.answer(GXE_SUCCESS, s.autocommit);
+  s.answer(GXE_SUCCESS, s.settings.autocommit);
 }
 
 void end_transaction(Session& s) {
@@ -125,8 +125,9 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   if (!loads(command) || !s.database.backend().is_copying())
     s.database.looks().begin_command(goes_on(command));
   // The indexes that were put off are there again after a roll-back.
-  if (command == Command::RollbackTransaction && !s.copies) s.bulk.clear();
-  if ((s.copies || !s.bulk.empty()) && !loads(command)) end_load_of_others(s);
+  if (command == Command::RollbackTransaction && !s.loads.have_transaction) s.loads.indexes.clear();
+  if ((s.loads.have_transaction || !s.loads.indexes.empty()) && !loads(command))
+    end_load_of_others(s);
   // The ids that are told now can't change any more.
   if (command == Command::SetWriteMode || command == Command::GetLastAincrId)
     s.database.backend().make_room();

@@ -215,7 +215,7 @@ int32_t settle_changes(Session&, double) {
 }
 
 int32_t pass_moment(Session& s, double moment) {
-  if (s.moment <= moment) s.moment = 0;
+  if (s.archive_moment.value <= moment) s.archive_moment.value = 0;
   return change_catalogue(s, "UPDATE kob_clock SET last = ?1 WHERE last < ?1", moment);
 }
 
@@ -234,7 +234,7 @@ bool is_left_out(Session&, const VersionedTable&, int32_t) {
 std::string is_one_of(Session& s, const std::string& column, std::vector<int64_t> ids) {
   constexpr int32_t kChosen = -1;  // no stream has this number
   std::ranges::sort(ids);
-  s.lines[kChosen] = std::make_shared<const Lines>(std::move(ids), Line());
+  s.states.lines[kChosen] = std::make_shared<const Lines>(std::move(ids), Line());
   return sees_state(kChosen, 0, column);
 }
 

@@ -113,11 +113,12 @@ bool store(Session& s, const IndexLoad& load) {
 
 // With the transaction SQLite may give up what the session has gathered for it.
 int32_t write_gathered(Session& s, size_t place) {
-  IndexLoad& gathered = s.bulk[place];
+  IndexLoad& gathered = s.loads.indexes[place];
   IndexLoad load{gathered.index, gathered.tree, std::exchange(gathered.entries, {})};
   load.is_history = gathered.is_history;
   const int32_t status = write_load(s, load);
-  if (status && place < s.bulk.size()) s.bulk[place].entries = std::move(load.entries);
+  if (status && place < s.loads.indexes.size())
+    s.loads.indexes[place].entries = std::move(load.entries);
   return status;
 }
 
@@ -142,13 +143,14 @@ int32_t write_load(Session& s, const IndexLoad& load) {
 }
 
 IndexLoad* bulk_of(Session& s, int32_t index) {
-  const auto found = std::ranges::find(s.bulk, index, &IndexLoad::index);
-  return found == s.bulk.end() ? nullptr : &*found;
+  const auto found = std::ranges::find(s.loads.indexes, index, &IndexLoad::index);
+  return found == s.loads.indexes.end() ? nullptr : &*found;
 }
 
 void begin_bulk(Session& s, int32_t index) {
   if (bulk_of(s, index)) return;
-  if (std::optional<IndexLoad> load = new_load(s, index)) s.bulk.push_back(std::move(*load));
+  if (std::optional<IndexLoad> load = new_load(s, index))
+    s.loads.indexes.push_back(std::move(*load));
 }
 
 std::optional<IndexLoad> new_load(Session& s, int32_t index) {
@@ -191,13 +193,15 @@ void begin_own_bulk(Session& s, std::u16string_view target, const GX_STREAM_ROW&
   const std::u16string tree(target);
   Statement last =
       s.database.prepare("SELECT ifnull(max(rowid), 0) FROM " + quoted(tree + u"_rowid"));
-  if (count == row.num_columns && last.step()) s.bulk.push_back({0, tree, {}, last.number(0)});
+  if (count == row.num_columns && last.step())
+    s.loads.indexes.push_back({0, tree, {}, last.number(0)});
 }
 
 IndexLoad* own_bulk_of(Session& s, std::u16string_view target) {
-  const auto found = std::ranges::find_if(
-      s.bulk, [target](const IndexLoad& load) { return !load.index && load.tree == target; });
-  return found == s.bulk.end() ? nullptr : &*found;
+  const auto found = std::ranges::find_if(s.loads.indexes, [target](const IndexLoad& load) {
+    return !load.index && load.tree == target;
+  });
+  return found == s.loads.indexes.end() ? nullptr : &*found;
 }
 
 // As SQLite enters a row: without an id it gets the next one, and a side that is missing is 0.
@@ -269,7 +273,7 @@ SilentTriggers::SilentTriggers(Session& s, const Gathering& gathering, int32_t r
   constexpr int32_t kWorthIt = 100;
   const auto& [layer, archive] = gathering;
   if (!layer) {
-    if (archive && (rows >= kWorthIt || s.archive_loads.contains(archive))) begin(gathering);
+    if (archive && (rows >= kWorthIt || s.loads.histories.contains(archive))) begin(gathering);
     return;
   }
   if (const IndexLoad* load = bulk_of(s, layer)) {
@@ -281,7 +285,7 @@ SilentTriggers::SilentTriggers(Session& s, const Gathering& gathering, int32_t r
   std::optional<IndexLoad> load = new_load(s, layer);
   if (!load || !load->is_alone) return;
   begin(gathering);
-  if (are_silent_) s.bulk.push_back(std::move(*load));
+  if (are_silent_) s.loads.indexes.push_back(std::move(*load));
 }
 
 SilentTriggers::SilentTriggers(Session& s, const IndexLoad& load) : session_(s) {
@@ -300,27 +304,26 @@ void SilentTriggers::begin(const Gathering& gathering) {
   for (sqlite3_stmt* one = nullptr; (one = sqlite3_next_stmt(database, one));)
     if (sqlite3_sql(one) && sqlite3_stmt_busy(one)) return;
   are_silent_ = true;
-  session_.silent_layer = gathering.layer;
-  session_.silent_archive = gathering.archive;
+  session_.loads.silent = gathering;
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
 }
 SilentTriggers::~SilentTriggers() {
   if (!are_silent_) return;
-  session_.silent_layer = session_.silent_archive = 0;
+  session_.loads.silent = {};
   sqlite3_db_config(session_.database.get(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);
 }
 
 GatheredBefore::GatheredBefore(Session& s) : session_(s) {
-  for (const IndexLoad& load : s.bulk) entries_.push_back(load.entries.size());
-  for (const auto& [archive, ranges] : s.archive_loads)
+  for (const IndexLoad& load : s.loads.indexes) entries_.push_back(load.entries.size());
+  for (const auto& [archive, ranges] : s.loads.histories)
     if (!ranges.empty()) rows_[archive] = {ranges.size(), ranges.back().second};
 }
 
 // With the transaction SQLite may have given up all of it.
 void GatheredBefore::restore() const {
-  for (size_t i = 0; i < session_.bulk.size(); ++i)
-    session_.bulk[i].entries.resize(i < entries_.size() ? entries_[i] : 0);
-  for (auto& [archive, ranges] : session_.archive_loads) {
+  for (size_t i = 0; i < session_.loads.indexes.size(); ++i)
+    session_.loads.indexes[i].entries.resize(i < entries_.size() ? entries_[i] : 0);
+  for (auto& [archive, ranges] : session_.loads.histories) {
     const auto before = rows_.find(archive);
     ranges.resize(before == rows_.end() ? 0 : before->second.first);
     if (!ranges.empty()) ranges.back().second = before->second.second;
@@ -330,12 +333,12 @@ void GatheredBefore::restore() const {
 void begin_copy(Session& s) {
   // Where none can begin, each block fails or succeeds by itself.
   if (s.database.in_transaction()) return;
-  s.copies = s.database.run("BEGIN IMMEDIATE");
+  s.loads.have_transaction = s.database.run("BEGIN IMMEDIATE");
   s.database.forget_failure();
 }
 
 int32_t end_copy(Session& s) {
-  if (!std::exchange(s.copies, false)) return std::exchange(s.copy_failure, 0);
+  if (!std::exchange(s.loads.have_transaction, false)) return std::exchange(s.loads.failure, 0);
   int32_t status = std::exchange(s.lost_transaction, 0);
   if (!status) status = end_bulk(s);
   if (!status) status = s.run("COMMIT");
@@ -352,16 +355,16 @@ static bool may_soon_be_full(Session& s) {
 
 static int32_t write_what_is_full(Session& s) {
   if (may_soon_be_full(s)) return end_bulk(s);
-  for (const auto& [archive, ranges] : s.archive_loads)
+  for (const auto& [archive, ranges] : s.loads.histories)
     if (ranges.size() >= IndexLoad::kMost) return end_bulk(s);
-  for (size_t i = 0; i < s.bulk.size(); ++i)
-    if (s.bulk[i].is_full())
+  for (size_t i = 0; i < s.loads.indexes.size(); ++i)
+    if (s.loads.indexes[i].is_full())
       if (int32_t status = write_gathered(s, i)) return status;
   return GXE_SUCCESS;
 }
 
 int32_t write_full_loads(Session& s) {
-  if (s.bulk.empty() && s.archive_loads.empty()) return GXE_SUCCESS;
+  if (s.loads.indexes.empty() && s.loads.histories.empty()) return GXE_SUCCESS;
   const int32_t status = write_what_is_full(s);
   if (status) s.database.lose_transaction();
   return status;
@@ -369,8 +372,8 @@ int32_t write_full_loads(Session& s) {
 
 int32_t end_bulk(Session& s) {
   int32_t status = end_archive_loads(s);  // whose indexes are then written with the others
-  for (size_t i = 0; i < s.bulk.size() && !status; ++i) status = write_gathered(s, i);
-  if (!status) s.bulk.clear();
+  for (size_t i = 0; i < s.loads.indexes.size() && !status; ++i) status = write_gathered(s, i);
+  if (!status) s.loads.indexes.clear();
   return status;
 }
 

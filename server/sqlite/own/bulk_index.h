@@ -57,7 +57,7 @@ struct Listeners {
   bool others = true;    // triggers of others, or of further things that are kept beside it
   // Foreign keys may change rows of other tables along with its own, which have listeners, too.
   bool foreign_keys = true;
-  // What gathers new rows for a history (Session::archive_loads).
+  // What gathers new rows for a history (Loads::histories).
   int32_t history() const { return archive ? archive : branches; }
 };
 Listeners listeners_of(Session& s, std::u16string_view table);
@@ -72,7 +72,7 @@ int32_t write_load(Session& s, const IndexLoad& load);
 
 // For an index of which nothing but the engine's own triggers watches the table.
 std::optional<IndexLoad> new_load(Session& s, int32_t index);
-// Begins to gather the entries of such an index (Session::bulk).
+// Begins to gather the entries of such an index (Loads::indexes).
 void begin_bulk(Session& s, int32_t index);
 IndexLoad* bulk_of(Session& s, int32_t index);  // or null
 // An R-tree that an application has made is filled in the same way, by buffered rows of an id and
@@ -83,8 +83,8 @@ int32_t gather(Session& s, IndexLoad& load, const GX_STREAM_ROW& row);
 // A row that has come or moved without triggers. Its shape is null, or as the store has it.
 int32_t gather(Session& s, IndexLoad& load, int64_t id, const void* shape, int32_t length);
 
-// While it lives, rows are written without triggers if they can be, and Session::silent_layer and
-// silent_archive are set. Whoever writes them gathers the entries and their ids.
+// While it lives, rows are written without triggers if they can be, and Loads::silent tells for
+// what. Whoever writes them gathers the entries and their ids.
 class SilentTriggers {
  public:
   // For a block of rows that are inserted or changed. Statements have to be prepared anew, so the

@@ -181,10 +181,8 @@ int32_t open_catalogue(Session& s) {
                            s.database.version_of_tables()};
   const int32_t status = open(s);
   if (!status) s.compared = now;
-  // What was made of the names before.
-  s.layers.clear();
   s.Kept::forget_tables();
-  ++s.names_stamp;
+  s.forget_names();
   s.lock_changes.settle(s);
   follow_locked_tables(s);
   return status;

@@ -160,7 +160,8 @@ bool ChangedRows::set_mark() {
   mark_.newest = ask("SELECT min(kob_state)" + from + "< ?", 0);
   mark_.oldest = ask("SELECT max(kob_state)" + from + "< ?", -line.since);
   // More may come with the moment of an open transaction.
-  if (session_.moment) mark_.newest = std::max(mark_.newest, 1 - whole_moment(session_.moment));
+  if (const double moment = session_.archive_moment.value)
+    mark_.newest = std::max(mark_.newest, 1 - whole_moment(moment));
   return !session_.database.has_failure();
 }
 
@@ -223,10 +224,10 @@ bool ChangedRows::forget_latest(int64_t row) {
 std::shared_ptr<ChangedRows> changed_rows(Session& s, int32_t stream, int32_t registration) {
   constexpr size_t kMost = 8;  // tables and streams, each with perhaps a million changes
   std::vector<std::shared_ptr<ChangedRows>>& known = s.changed_tables;
-  const auto lines = s.lines.find(stream);
+  const auto lines = s.states.lines.find(stream);
   const std::vector<VersionedPtr>& tables = versioned_tables(s);
   const auto table = std::ranges::find(tables, registration, &VersionedTable::registration);
-  if (lines == s.lines.end() || table == tables.end()) return nullptr;
+  if (lines == s.states.lines.end() || table == tables.end()) return nullptr;
   const auto found = std::ranges::find_if(
       known, [&](const auto& rows) { return rows->are_of(stream, registration); });
   if (found != known.end()) {

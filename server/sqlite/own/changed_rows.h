@@ -59,6 +59,7 @@ class ChangedRows {
  public:
   ChangedRows(Session& s, int32_t stream, std::shared_ptr<const Lines> lines, VersionedPtr table);
 
+  int32_t stream() const { return stream_; }
   bool are_of(int32_t stream, int32_t registration) const {
     return stream_ == stream && table_->registration == registration;
   }

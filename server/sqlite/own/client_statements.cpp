@@ -38,7 +38,7 @@ InsertedRow::~InsertedRow() {
 }
 
 void InsertedRow::keep() const {
-  if (id_) session_.last_ids[table_] = id_;
+  if (id_) session_.row_ids.last[table_] = id_;
 }
 
 void InsertedRow::note(void* self, int operation, const char*, const char* table,
@@ -49,12 +49,12 @@ void InsertedRow::note(void* self, int operation, const char*, const char* table
 
 void keep_last_id(Session& s, const Cursor& cursor) {
   if (!cursor.target.empty() && !cursor.inserts_at_state)
-    s.last_ids[cursor.statement.prepared().writes.front()] = s.database.last_id();
+    s.row_ids.last[cursor.statement.prepared().writes.front()] = s.database.last_id();
 }
 
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view) {
-  const auto last = s.last_ids.find(to_utf8(table));
-  return last == s.last_ids.end() ? 0 : last->second;
+  const auto last = s.row_ids.last.find(to_utf8(table));
+  return last == s.row_ids.last.end() ? 0 : last->second;
 }
 
 WrittenRows::WrittenRows(Session& s, const Statement&, std::string table, const std::string&)

@@ -69,7 +69,7 @@ int32_t restore_layer(Session& s, const Changes& changes, int64_t id) {
     s.has_failed = false;
     if (is_same) return leave_without_index(s, *layer);  // it has other values, too
   }
-  s.layers.clear();
+  s.layers.forget();
   return change_catalogue(s, "DELETE FROM kob_layers WHERE layer_id = ?", id);
 }
 
@@ -173,7 +173,7 @@ int32_t follow(Session& s) {
   int32_t status = restore_unmarked(s, changes);
   if (!status) status = rename_tables(s, changes);
   if (!status) status = rename_columns(s, changes);
-  s.layers.clear();
+  s.layers.forget();
   s.versioned_schema = -1;
   if (!status)
     status = attempt(s, [&] {

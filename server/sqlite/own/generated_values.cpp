@@ -185,14 +185,15 @@ int32_t fill_uuids(Session& s, const ColumnName& filled) {
 // Outside of a transaction every reservation is one of its own, which takes as long as a row.
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kCount = 400;
-  ReservedIds ids = s.row_ids[id];  // no reference: with a failure the session forgets them all
+  ReservedIds ids =
+      s.row_ids.reserved[id];  // no reference: with a failure the session forgets them all
   const std::u16string table = registered_table(s, id);
   FreeIds free{ids.next, ids.last};
   if (free.first <= free.last) free = free_ids(s, table, ids);
   if (free.first > free.last) {
     ids.last = reserve_ids(s, table, kCount);
     if (!ids.last) {
-      s.row_ids.erase(id);
+      s.row_ids.reserved.erase(id);
       return s.answer(why_none(s));
     }
     ids.first = ids.last - kCount + 1;
@@ -200,7 +201,7 @@ void reserve_row_ids(Session& s, int32_t id) {
     free = {ids.first, ids.last};
   }
   ids.next = free.last + 1;
-  s.row_ids[id] = ids;
+  s.row_ids.reserved[id] = ids;
   s.answer(GXE_SUCCESS, free.first, free.last - free.first + 1);
 }
 
@@ -212,13 +213,13 @@ void give_back_row_ids(Session& s, End end) {
   const auto goes_back = [end](const ReservedIds& ids) {
     return ids.next <= ids.last && (end == End::kCommit || ids.may_be_undone);
   };
-  const auto all = s.row_ids;  // with a failure the session forgets some
-  std::erase_if(s.row_ids, [&](const auto& known) { return goes_back(known.second); });
+  const auto all = s.row_ids.reserved;  // with a failure the session forgets some
+  std::erase_if(s.row_ids.reserved, [&](const auto& known) { return goes_back(known.second); });
   for (const auto& [id, ids] : all)
     if (goes_back(ids)) give_back_ids(s, registered_table(s, id), ids.next, ids.last);
 }
 void keep_row_ids_for_good(Session& s) {
-  for (auto& [id, ids] : s.row_ids) ids.may_be_undone = false;
+  for (auto& [id, ids] : s.row_ids.reserved) ids.may_be_undone = false;
 }
 
 const Commands kCommands = {

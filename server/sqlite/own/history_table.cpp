@@ -34,9 +34,9 @@ void seen_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
 // kob_archived(registration, row): must the trigger write the history? Not while rows are gathered.
 void archived(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto load = s.archive_loads.find(sqlite3_value_int(arguments[0]));
-  sqlite3_result_int(context, load == s.archive_loads.end());
-  if (load != s.archive_loads.end()) add_row(load->second, sqlite3_value_int64(arguments[1]));
+  const auto load = s.loads.histories.find(sqlite3_value_int(arguments[0]));
+  sqlite3_result_int(context, load == s.loads.histories.end());
+  if (load != s.loads.histories.end()) add_row(load->second, sqlite3_value_int64(arguments[1]));
 }
 
 // kob_gathered_row(ranges, place, end): the first row of a range, or the last one.
@@ -95,38 +95,41 @@ int32_t leave_archived_table(Session& s, const ArchivedTable& table) {
 // next one is at least the next number, 40 microseconds later: with longer steps many short
 // transactions would run ahead of the clock, and a table as of now would lack their rows.
 double next_moment(Session& s) {
-  const double next = std::nextafter(last_moment(s), HUGE_VAL);
-  return std::max(s.wanted_moment ? s.wanted_moment : now(), next);
+  const ArchiveMoment& known = s.archive_moment;
+  if (known.value) return known.value;
+  const double wanted = known.of_post ? known.of_post : known.wanted;
+  return std::max(wanted ? wanted : now(), std::nextafter(last_moment(s), HUGE_VAL));
 }
 
 int32_t want_moment(Session& s, double moment) {
-  if (s.moment || !(moment > last_moment(s)) || moment > now() + kMillisecond)
+  if (s.archive_moment.value || !(moment > last_moment(s)) || moment > now() + kMillisecond)
     return GXE_INVALID_DATE;
-  s.wanted_moment = moment;
-  s.is_wanted_now = s.database.in_transaction();
+  s.archive_moment.wanted = moment;
+  s.archive_moment.is_wanted_now = s.database.in_transaction();
   return GXE_SUCCESS;
 }
 
 void forget_wanted_moment(Session& s) {
-  s.wanted_moment = 0;
+  s.archive_moment.wanted = 0;
 }
 
 // Each command keeps it anew: what the one before has written may be undone, with a savepoint,
 // while the transaction goes on.
 double take_moment(Session& s) {
-  if (s.moment && s.moment_kept == s.num_commands) return s.moment;
-  const double moment = s.moment ? s.moment : next_moment(s);
+  ArchiveMoment& known = s.archive_moment;
+  if (known.value && known.kept_by == s.num_commands) return known.value;
+  const double moment = next_moment(s);
   if (!s.database.prepare("UPDATE kob_clock SET last = CASE WHEN last < ?1 THEN ?1 ELSE last END")
            .bind(1, moment)
            .run())
     return 0;
-  s.wanted_moment = 0;
-  s.moment_kept = s.num_commands;
-  return s.moment = moment;
+  known.take(moment);
+  known.kept_by = s.num_commands;
+  return moment;
 }
 
 bool may_have_moment(const Session& s) {
-  return s.moment != 0;
+  return s.archive_moment.value != 0;
 }
 
 void let_read_history(Session&, const ArchivedTable&) {}
@@ -306,12 +309,12 @@ int32_t run_for_gathered(Session& s, const std::string& sql, const RowRanges& ra
 }
 
 int32_t end_archive_loads(Session& s) {
-  if (s.archive_loads.empty()) return GXE_SUCCESS;
+  if (s.loads.histories.empty()) return GXE_SUCCESS;
   // A copy: with the transaction SQLite may give up what the session has gathered for it.
-  auto loads = s.archive_loads;
+  auto loads = s.loads.histories;
   for (auto& [registration, ranges] : loads) {
     if (int32_t status = end_archive_load(s, registration, std::move(ranges))) return status;
-    s.archive_loads.erase(registration);
+    s.loads.histories.erase(registration);
   }
   return GXE_SUCCESS;
 }

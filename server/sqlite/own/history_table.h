@@ -26,7 +26,7 @@ inline int32_t settle_history(Session&, const ArchivedTable&) {
   return GXE_SUCCESS;  // the triggers have written it
 }
 
-// Many rows that come or change in a transaction are gathered (Session::archive_loads), and this
+// Many rows that come or change in a transaction are gathered (Loads::histories), and this
 // writes their history, all at once. A failure keeps what is left to write, for the next attempt.
 int32_t end_archive_loads(Session& s);
 
@@ -35,6 +35,15 @@ int32_t end_archive_loads(Session& s);
 // statement changes, in case that it fails: so one statement, not one for each row.
 std::string gathered_rows_sql(std::u16string_view table, const std::string& values);
 int32_t run_for_gathered(Session& s, const std::string& sql, const RowRanges& ranges);
+
+// What the work changes gets this moment, unless the transaction has one already.
+template <class Work>
+int32_t at_moment(Session& s, double moment, Work&& work) {
+  s.archive_moment.of_post = moment;
+  const int32_t status = work();
+  s.archive_moment.of_post = 0;
+  return status;
+}
 
 // The SQL functions that triggers call.
 void add_archive_functions(Session& s);

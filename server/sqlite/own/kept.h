@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "own/archive_moment.h"
 #include "own/bulk_index.h"
 #include "server/store/session/remembered.h"
 
@@ -28,8 +29,13 @@ struct ReplaceableTables {
 };
 
 struct Kept {
-  // After a rollback: they may be others, of a schema that was seen before.
+  // After a rollback they may be others, of a schema that was seen before.
   void forget_tables() { versioned_schema = views_schema = -1; }
+  void forget_undone() { archive_moment.forget_undone(); }
+  void forget_stream(int32_t id);
+  void forget_client() { archive_moment.forget_client(); }
+
+  ArchiveMoment archive_moment;
 
   // What the file was when it was last compared with the server's tables (foreign_changes.h).
   struct SeenFile {
@@ -50,7 +56,7 @@ struct Kept {
   std::unordered_set<int32_t> searched_indexes;  // that have a table in SQL (window_search.h)
   // The tables with versions, and what stands for views at a state.
   std::vector<std::shared_ptr<const VersionedTable>> versioned;
-  int64_t versioned_schema = -1;  // for which they are known
+  int64_t versioned_schema = -1;                             // for which they are known
   std::vector<std::shared_ptr<ChangedRows>> changed_tables;  // what streams see of their changes
   std::shared_ptr<const std::vector<ViewExpression>> views;
   int64_t views_schema = -1;

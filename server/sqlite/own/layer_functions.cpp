@@ -6,7 +6,6 @@
 
 #include "client/shape/feature/sqlite_blob.h"
 #include "own/sql_function.h"
-#include "own/transactions.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {
@@ -34,7 +33,7 @@ void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
 }
 
-// kob_indexed(shape, row, index): must the trigger enter the row into the index (Session::bulk)?
+// kob_indexed(shape, row, index): must the trigger enter the row into the index (Loads::indexes)?
 // Not an empty shape, and not while entries are gathered.
 void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
@@ -79,7 +78,7 @@ void add_layer_functions(Session& s) {
   const auto forget = [](void* session) {
     auto& undone = *static_cast<Session*>(session);
     undone.database.hear_rollback();
-    forget_undone(undone);
+    undone.forget_undone();
   };
   sqlite3_rollback_hook(s.database.get(), forget, &s);
   add_bulk_functions(s);

@@ -182,7 +182,7 @@ int32_t set_index_flag(Session& s, const Layer& layer, bool has_index) {
   Statement update =
       s.database.prepare("UPDATE kob_layers SET eflags = (eflags & ~?1) | ?2 WHERE layer_id = ?3");
   update.bind(1, int64_t{kNoIndex}).bind(2, has_index ? 0 : int64_t{kNoIndex});
-  s.layers.clear();
+  s.layers.forget();
   return update.bind(3, int64_t{layer.id()}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 

@@ -297,7 +297,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
     for (const auto& [catalogue, field] : kNamedColumns)
       if (!status)
         status = follow_columns(s, std::string(catalogue), std::string(field), columns[i++]);
-    s.layers.clear();
+    s.layers.forget();
     if (!status) status = forget_lost_columns(s);
     if (!status) status = follow_versioned_tables(s);
     if (!status) status = follow_archives(s);

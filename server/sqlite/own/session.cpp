@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "own/changed_rows.h"
 #include "server/store/session/transactions.h"
 #include "server/store/streams/cursor.h"
 
@@ -43,6 +44,10 @@ int32_t status_of(const Failure& failure) {
     default:
       return GXE_DBMS_ERROR;
   }
+}
+
+void Kept::forget_stream(int32_t id) {
+  std::erase_if(changed_tables, [id](const auto& rows) { return rows->stream() == id; });
 }
 
 // All that looks into the session ends before its members do. Closing the file would roll back,

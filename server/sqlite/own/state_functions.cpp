@@ -9,17 +9,18 @@ namespace {
 
 void sees(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto lines = s.lines.find(sqlite3_value_int(arguments[0]));
-  sqlite3_result_int(
-      context, lines != s.lines.end() && lines->second->has(sqlite3_value_int(arguments[2]),
-                                                            sqlite3_value_int64(arguments[1])));
+  const auto lines = s.states.lines.find(sqlite3_value_int(arguments[0]));
+  sqlite3_result_int(context, lines != s.states.lines.end() &&
+                                  lines->second->has(sqlite3_value_int(arguments[2]),
+                                                     sqlite3_value_int64(arguments[1])));
 }
 
 const BranchLine* branch_line(sqlite3_context* context, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto lines = s.lines.find(sqlite3_value_int(arguments[0]));
-  return lines == s.lines.end() ? nullptr
-                                : &lines->second->branches[sqlite3_value_int(arguments[2]) & 3];
+  const auto lines = s.states.lines.find(sqlite3_value_int(arguments[0]));
+  return lines == s.states.lines.end()
+             ? nullptr
+             : &lines->second->branches[sqlite3_value_int(arguments[2]) & 3];
 }
 
 void sees_entry(sqlite3_context* context, int, sqlite3_value** arguments) {

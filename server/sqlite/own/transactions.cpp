@@ -1,4 +1,4 @@
-#include "own/transactions.h"
+#include "server/store/session/transactions.h"
 
 #include <algorithm>
 #include <string>
@@ -17,7 +17,7 @@ namespace kob::store {
 namespace {
 
 int32_t begin(Session& s) {
-  s.changed_rows = 0;
+  s.transaction.changed_rows = 0;
   if (s.database.is_read_only()) return s.run("BEGIN");
   // The right to write is taken at once: one that is wanted later can be refused, with the work of
   // the transaction done.
@@ -25,11 +25,6 @@ int32_t begin(Session& s) {
   const int32_t status = s.run("SAVEPOINT kob_begin");  // for roll_back()
   if (status) s.database.roll_back();                   // or what follows would wait for a commit
   return status;
-}
-
-void end_moment(Session& s) {
-  s.moment = 0;
-  if (std::exchange(s.is_wanted_now, false)) s.wanted_moment = 0;
 }
 
 // The client can mend what a lock or a constraint has refused, and try again. After any other
@@ -91,7 +86,7 @@ int32_t roll_back(Session& s) {
   const bool has_begun_here = !given.empty() && s.database.run("ROLLBACK TO kob_begin");
   s.database.forget_failure();
   if (!has_begun_here) return undo(s, [&] { return s.database.roll_back(), GXE_SUCCESS; });
-  forget_undone(s);
+  s.forget_undone();
   if (!keep_counters(s, given) || !s.database.run("COMMIT")) s.database.roll_back();
   return GXE_SUCCESS;
 }
@@ -127,24 +122,15 @@ int64_t rows_changed_since(Session& s, int64_t before) {
 }
 
 void commit_at_interval(Session& s, int64_t changes_before) {
-  if (s.autocommit <= 0 || !s.database.in_transaction() || s.lost_transaction) return;
-  s.changed_rows += rows_changed_since(s, changes_before);
-  if (s.changed_rows < s.autocommit) return;
+  if (s.settings.autocommit <= 0 || !s.database.in_transaction() || s.lost_transaction) return;
+  s.transaction.changed_rows += rows_changed_since(s, changes_before);
+  if (s.transaction.changed_rows < s.settings.autocommit) return;
   if (!commit(s) && !begin(s)) return;
   s.database.lose_transaction();
   replace_lost_transaction(s);
 }
 
 }  // namespace
-
-void forget_undone(Session& s) {
-  s.forget_tables();
-  s.bulk.clear();
-  s.archive_loads.clear();
-  s.moment = 0;
-  std::erase_if(s.row_ids, [](const auto& known) { return known.second.may_be_undone; });
-  s.schema_version = 0;  // its number comes again for another one
-}
 
 // One that fails for lack of memory or room is undone.
 int32_t commit(Session& s, const std::function<int32_t()>& run) {
@@ -153,9 +139,9 @@ int32_t commit(Session& s, const std::function<int32_t()>& run) {
   if (!status) status = s.heed(end_bulk(s));
   if (!status) {
     give_back_row_ids(s);
-    end_moment(s);
     status = run();
     is_over = status && !can_be_mended(s.error_number);
+    if (!status) s.archive_moment.end_transaction();
     if (!status) keep_row_ids_for_good(s);
     // Row ids that are lost don't matter, and what is committed has not failed.
     s.database.forget_failure();
@@ -168,38 +154,38 @@ int32_t commit(Session& s, const std::function<int32_t()>& run) {
 // GX_connection_rollback_transaction.
 int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
   const std::vector<Counter> given = counters(s);
-  const double moment = s.moment;
+  const ArchiveMoment moment = s.archive_moment;
   const int32_t status = rollback();
   if (status) return status;
   if (!s.database.in_transaction()) s.lost_transaction = 0;
-  forget_undone(s);
+  s.forget_undone();
   // To a savepoint: what was changed before it, and what is yet to be changed, have one moment.
-  if (s.database.in_transaction()) s.moment = moment;
+  if (s.database.in_transaction()) s.archive_moment = moment;
   keep_counters(s, given);
   s.database.forget_failure();  // it is undone all the same
   return GXE_SUCCESS;
 }
 
 int32_t begin_transaction(Session& s) {
-  s.lost_commit = 0;
+  s.transaction.lost_commit = 0;
   return s.database.in_transaction() ? GXE_SUCCESS : begin(s);
 }
 int32_t commit_transaction(Session& s) {
   return s.end_by([&] { return commit(s); });
 }
 int32_t roll_back_transaction(Session& s) {
-  s.lost_commit = 0;
+  s.transaction.lost_commit = 0;
   s.lost_transaction = 0;
   if (s.database.in_transaction()) roll_back(s);
   s.database.forget_failure();  // it is undone, whatever became of its counters
   return GXE_SUCCESS;
 }
 int32_t set_autocommit(Session& s, int32_t interval) {
-  s.autocommit = interval;
+  s.settings.autocommit = interval;
   return GXE_SUCCESS;
 }
 void get_autocommit(Session& s) {
-  s.answer(GXE_SUCCESS, s.autocommit);
+  s.answer(GXE_SUCCESS, s.settings.autocommit);
 }
 
 void end_transaction(Session& s) {
@@ -233,7 +219,7 @@ static bool loads(const Session& s, Command command) {
     case Command::RowIdsReturnRange:
       return true;
     case Command::ExecuteUpdateRow:
-      return !s.copies;  // Cursor::prepare_bulk() knows whether it goes on
+      return !s.loads.have_transaction;  // Cursor::prepare_bulk() knows whether it goes on
     default:
       return false;
   }
@@ -242,16 +228,16 @@ static bool loads(const Session& s, Command command) {
 void serve_within_transaction(Session& s, Command command, Serve serve) {
   if (s.database.has_lost_transaction()) end_lost_transaction(s);
   if (!goes_on(command)) s.database.see_others();
-  const bool in_transaction = s.database.in_transaction(), in_copy = s.copies;
+  const bool in_transaction = s.database.in_transaction(), in_copy = s.loads.have_transaction;
   s.has_failed = false;
   s.database.forget_failure();
   if (!in_transaction) {  // one may have ended by the client's SQL
-    end_moment(s);
+    s.archive_moment.end_transaction();
     keep_row_ids_for_good(s);
   }
   Failure unfinished;
   if (!loads(s, command)) {
-    if (s.copies) s.copy_failure = end_copy(s);
+    if (s.loads.have_transaction) s.loads.failure = end_copy(s);
     // Tables without what was gathered for them must not be seen. The commit tells it again.
     if (command != Command::RollbackTransaction && end_bulk(s) && in_transaction && !in_copy) {
       unfinished = {s.error_number ? s.error_number : kWrongSql, s.error_message};
@@ -272,10 +258,11 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   if (is_refused && !in_transaction) s.database.roll_back();
   // A copy that has begun just now can be lost already.
   const bool has_ended = command == Command::CommitTransaction ||
-                         command == Command::RollbackTransaction || (in_copy && !s.copies);
-  if (has_ended || (!in_transaction && !s.copies)) return;
+                         command == Command::RollbackTransaction ||
+                         (in_copy && !s.loads.have_transaction);
+  if (has_ended || (!in_transaction && !s.loads.have_transaction)) return;
   replace_lost_transaction(s);
-  if (!s.copies) commit_at_interval(s, changes);
+  if (!s.loads.have_transaction) commit_at_interval(s, changes);
 }
 
 // Whoever writes has the whole file until his transaction ends, which is more than was asked.

@@ -26,13 +26,13 @@
 
 namespace kob::store {
 
-// The condition that a line of Session::lines has a state, which SQL calls so.
+// The condition that a line of KnownStates::lines has a state, which SQL calls so.
 inline std::string sees_state(int32_t lines, int which, const std::string& state) {
   return "kob_sees(" + std::to_string(lines) + ", " + state + ", " + std::to_string(which) + ")";
 }
 // From now on these lines are number `number`, 0 those of the command at work.
 inline int32_t show_lines(Session& s, int32_t number, std::shared_ptr<const Lines> lines) {
-  s.lines[number] = std::move(lines);
+  s.states.lines[number] = std::move(lines);
   return GXE_SUCCESS;
 }
 
@@ -47,8 +47,8 @@ struct VersionedTable {
   }
   // Of the changes, before those of the table: kob_vid, kob_state, kob_gone; and kob_post.
   size_t num_own_columns() const { return has_branches ? 4 : 3; }
-  // The condition that a line of Session::lines has a change, which SQL calls `row`. Most changes
-  // of a branch need no look at their kob_post, which no index has.
+  // The condition that a line of KnownStates::lines has a change, which SQL calls `row`. Most
+  // changes of a branch need no look at their kob_post, which no index has.
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
     const std::string dot = row.empty() ? "" : row + ".";
     if (!has_branches) return sees_state(lines, which, dot + "kob_state");

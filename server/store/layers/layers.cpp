@@ -86,16 +86,16 @@ int32_t store(Session& s, GX_LAYERINFO info, int32_t layer = 0) {
 // Others may have changed or renamed what was read before.
 void forget_if_changed(Session& s) {
   const int64_t version = s.database.moment().others;
-  if (version != s.layers_version) s.layers.clear();
-  s.layers_version = version;
+  if (version != s.layers.version) s.layers.forget();
+  s.layers.version = version;
 }
 
 }  // namespace
 
 LayerPtr layer_by_id(Session& s, int64_t id) {
   if (id < 0) return found_layer(s, id);
-  const auto known = s.layers.find(static_cast<int32_t>(id));
-  if (known != s.layers.end()) return known->second;
+  const auto known = s.layers.by_id.find(static_cast<int32_t>(id));
+  if (known != s.layers.by_id.end()) return known->second;
   Statement row = ask_catalogue(s, "SELECT layer_id, srid, " + columns_of<GX_LAYERINFO>().names +
                                        " FROM kob_layers WHERE layer_id = ?");
   if (!row.ok()) return nullptr;
@@ -106,7 +106,7 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
   const std::shared_ptr<Layer> layer = read_row(row);
   row.reset();
   if (layer) follow_column(s, &layer->info);
-  if (layer) return s.layers[layer->id()] = layer;
+  if (layer) return s.layers.by_id[layer->id()] = layer;
   s.database.note({kNoMemory, u"out of memory"});
   s.note_dbms_error();
   return nullptr;
@@ -214,7 +214,7 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   if (versions)
     if (int32_t status = follow_versioned_tables(s)) return status;
   if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
-  s.layers.clear();
+  s.layers.forget();
   const bool moves = !TqsHasSameGrid(old->info.coordref, info.coordref);
   if (moves && versions) return GXE_NOT_ON_MULTIVERSION;
   if (moves && archived_table(s, view(info.table))) return GXE_NOT_ON_ARCHIVING_TABLE;
@@ -236,7 +236,7 @@ int32_t remove(Session& s, const Layer& layer, bool with_column) {
                     column = quoted(view(layer.info.spatial_column)),
                     id = std::to_string(layer.id());
   if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
-  s.layers.erase(layer.id());
+  s.layers.by_id.erase(layer.id());
   int32_t status = lose_locks(s, LockKind::kLayer, {layer.id()});
   if (!status)
     status =
@@ -294,7 +294,7 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 }
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
-  std::vector<LayerPtr> layers = s.layers_of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
+  std::vector<LayerPtr> layers = s.layers.of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
     if (const int32_t cells = layer_of_cells(table)) {
       const LayerPtr outlines = outlines_of_cells(s, cells);
       return outlines ? std::vector{outlines} : std::vector<LayerPtr>();
@@ -326,7 +326,7 @@ int32_t forget_layers(Session& s, std::u16string_view table) {
     if (!is_registered(*layer)) continue;
     const std::string id = std::to_string(layer->id());
     gone.push_back(layer->id());
-    s.layers.erase(layer->id());
+    s.layers.by_id.erase(layer->id());
     sql += forget_index_sql(*layer) + "DELETE FROM kob_layers WHERE layer_id = " + id + ";";
   }
   if (int32_t status = lose_locks(s, LockKind::kLayer, gone)) return status;
@@ -434,8 +434,8 @@ void get_layers_stamp(Session& s) {
                            s.database.commits_of_others() + moment_of_extents()) *
                               kPrime +
                           s.database.num_changed_ever();
-  if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
-  s.write(int32_t{s.layers_stamp});
+  if (std::exchange(s.layers.list_version, version) != version) ++s.layers.list_stamp;
+  s.write(int32_t{s.layers.list_stamp});
 }
 
 // Shapes are stored in one way only.

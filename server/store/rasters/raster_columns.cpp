@@ -273,7 +273,7 @@ std::optional<RasterColumn> find_raster_column(Session& s, std::u16string_view t
   return {};
 }
 std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view table) {
-  return *s.rasters_of_tables.get(s, table, [&] {
+  return *s.rasters.of_tables.get(s, table, [&] {
     auto columns = std::make_shared<std::vector<RasterColumn>>();
     Statement row = ask_catalogue(s, std::string(kSelect) + "WHERE table_name = ?");
     row.bind(1, table);

@@ -261,20 +261,20 @@ void begin(Session& s) {
                                                                               : GXE_SUCCESS;
   if (!status) status = choose_bands(all, *part, &bands);
   if (!status) {
-    std::shared_ptr<RasterTiles>& tiles = s.raster_tiles[cursor.id];
+    std::shared_ptr<RasterTiles>& tiles = s.rasters.tiles[cursor.id];
     tiles = std::make_shared<RasterTiles>(
         s, RasterTiles::Image{cursor.raster_column(), raster, stamp}, std::move(bands), *part,
         first_column, first_row,
         tiles ? tiles->buffer() : std::make_shared<GxRasterBuffer>(kRasterBufferSize, s.channel()));
   }
   s.answer(status);
-  if (!status) s.raster_tiles[cursor.id]->begin();
+  if (!status) s.rasters.tiles[cursor.id]->begin();
 }
 
 void next(Session& s) {
   const int32_t id = cursor_of(s).id;
-  const auto tiles = s.raster_tiles.find(id);
-  if (tiles != s.raster_tiles.end()) return tiles->second->send();
+  const auto tiles = s.rasters.tiles.find(id);
+  if (tiles != s.rasters.tiles.end()) return tiles->second->send();
   GxRasterBuffer nothing(0, s.channel());
   nothing.header = {GXE_OUT_OF_SEQUENCE, 1, 0};
   nothing.send();

@@ -449,13 +449,13 @@ int32_t write_row(Session& s, Cursor& cursor, const RasterColumn& column,
                   const std::function<int32_t()>& write, int32_t* raster, bool* is_change) {
   if (int32_t status = take_raster_id(s, column, raster)) return status;
   cursor.set_raster(*raster);
-  s.raster_update = {};
+  s.rasters.update = {};
   if (int32_t status = write()) return status;
-  if (s.raster_update.rows > 1)
+  if (s.rasters.update.rows > 1)
     return s.error(GXE_NOT_ALLOWED, kMisuse, u"pixels are stored for one row at a time");
   if (!cursor.inserts())
     if (int32_t status = note_raster_update(s)) return status;
-  const auto [rows, kept, shared] = s.raster_update;
+  const auto [rows, kept, shared] = s.rasters.update;
   *is_change = kept || shared;
   if (kept) *raster = kept;
   return shared ? copy_raster(s, column.id, shared, *raster) : GXE_SUCCESS;
@@ -599,7 +599,7 @@ bool is_shared(Session& s, int64_t column_id, int64_t raster) {
 
 bool keeps_raster(Session& s, int64_t column_id, int64_t former) {
   const bool copies = is_shared(s, column_id, former);
-  (copies ? s.raster_update.shared : s.raster_update.kept) = static_cast<int32_t>(former);
+  (copies ? s.rasters.update.shared : s.rasters.update.kept) = static_cast<int32_t>(former);
   return !copies;
 }
 

@@ -69,8 +69,9 @@ GX_SERVERINFO configuration_of(const Session& s) {
   info.max_blob_size = -1;
   info.raster_buf_size = kRasterBufferSize;
   info.status = 1;
-  info.auto_commit_freq = s.autocommit;
-  for (const SharedSize& size : kSharedSizes) info.*size.parameter = s.stream_spec[size.place];
+  info.auto_commit_freq = s.settings.autocommit;
+  for (const SharedSize& size : kSharedSizes)
+    info.*size.parameter = s.settings.stream_spec[size.place];
   info.instance_read_only = s.database.is_read_only();
   info.default_precision = 64;
   info.int64_types = 1;  // there is no file without them
@@ -100,8 +101,9 @@ bool take(Session& s, const GX_SERVERINFO& wanted) {
   if (wanted.int64_types) possible.int64_types = wanted.int64_types;  // any number but 0 is on
   for (const SharedSize& size : kSharedSizes) possible.*size.parameter = wanted.*size.parameter;
   if (!same_parameters(possible, wanted)) return false;
-  s.autocommit = wanted.auto_commit_freq;
-  for (const SharedSize& size : kSharedSizes) s.stream_spec[size.place] = wanted.*size.parameter;
+  s.settings.autocommit = wanted.auto_commit_freq;
+  for (const SharedSize& size : kSharedSizes)
+    s.settings.stream_spec[size.place] = wanted.*size.parameter;
   return true;
 }
 

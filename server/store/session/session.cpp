@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "server/store/session/transactions.h"
+#include "server/store/streams/log_files.h"
 #include "server/store/streams/streams.h"
 #include "server/store/versions/branches.h"
 
@@ -13,9 +14,11 @@ void Session::run(Command command, Serve serve) {
   const bool is_rollback = command == Command::RollbackTransaction;
   // One that a load has begun is none of the client's.
   const bool has_transaction =
-      is_rollback && ((database.in_transaction() && !copies) || database.has_lost_transaction());
+      is_rollback &&
+      ((database.in_transaction() && !loads.have_transaction) || database.has_lost_transaction());
   serve_within_transaction(*this, command, serve);
   if (is_rollback) end_rollback(*this, has_transaction && !database.in_transaction());
+  close_undone_logs(*this);
   activity.count_command(database.num_changed_ever());
 }
 
@@ -37,11 +40,47 @@ int32_t Session::heed(int32_t status) {
   return told;
 }
 
+void Session::forget_tables() {
+  ++num_undone;
+  database.distrust_tables();
+  Kept::forget_tables();
+  layers.forget();
+  states.forget_undone();
+}
+
+void Session::forget_undone() {
+  forget_tables();
+  Kept::forget_undone();
+  layers.forget_undone();
+  row_ids.forget_undone();
+  loads.forget_undone();
+  logs.forget_undone();
+}
+
+void Session::forget_names() {
+  ++names_stamp;
+  layers.forget();
+}
+
+void Session::forget_stream(int32_t id) {
+  cursors.erase(id);
+  Kept::forget_stream(id);
+  rasters.forget_stream(id);
+  states.forget_stream(id);
+}
+
 void Session::forget_client() {
   end_branch_session(*this);  // of the streams, too
-  static_cast<LeftByClient&>(*this) = {};
   forget_tables();
   forget_error();
+  Kept::forget_client();
+  settings.forget_client();
+  transaction.forget_client();
+  rasters.forget_client();
+  row_ids.forget_client();
+  loads.forget_client();
+  logs.forget_client();
+  states.forget_client();
 }
 
 void Session::undo(bool inside) {

@@ -108,11 +108,11 @@ int32_t Cursor::prepare_query(Session& s, ReadBy reader) {
 int32_t Cursor::look_at_state(Session& s) {
   if (seen.is_file()) return GXE_SUCCESS;
   const int64_t version = s.database.commits_of_others();
-  if (looked_at_ == seen && looked_at_version_ == version && looked_at_stamp_ == s.states_stamp)
+  if (looked_at_ == seen && looked_at_version_ == version && looked_at_stamp_ == s.states.stamp)
     return GXE_SUCCESS;
-  const auto known = s.lines.find(id);
+  const auto known = s.states.lines.find(id);
   const bool is_by_others =
-      looked_at_ == seen && looked_at_stamp_ == s.states_stamp && known != s.lines.end();
+      looked_at_ == seen && looked_at_stamp_ == s.states.stamp && known != s.states.lines.end();
   looked_at_stamp_ = -1;
   Line here, there;
   int32_t status = find_line(s, seen.state, &here);
@@ -125,7 +125,7 @@ int32_t Cursor::look_at_state(Session& s) {
   if ((status = show_lines(s, id, std::move(lines)))) return status;
   looked_at_ = seen;
   looked_at_version_ = version;
-  looked_at_stamp_ = s.states_stamp;
+  looked_at_stamp_ = s.states.stamp;
   return GXE_SUCCESS;
 }
 
@@ -474,7 +474,7 @@ int32_t refuse_other_table(Session& s, std::u16string_view table) {
 int32_t Cursor::check_names(Session& s) {
   // Some databases forget with a rollback what was told of the state (show_lines), and rows that
   // are written don't look at it anew.
-  if (meant_.registration && !seen.is_file() && looked_at_stamp_ != s.states_stamp)
+  if (meant_.registration && !seen.is_file() && looked_at_stamp_ != s.states.stamp)
     if (int32_t status = look_at_state(s)) return status;
   if (names_stamp_ == s.names_stamp) return GXE_SUCCESS;
   const bool is_other = (meant_.registration &&

@@ -89,13 +89,14 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
   bool has_changed = false;
   status = run_replacing(s, statement, [&] {
     const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
-    s.raster_update.rows = s.database.num_changed();
-    has_changed = s.raster_update.rows > 0;
+    s.rasters.update.rows = s.database.num_changed();
+    has_changed = s.rasters.update.rows > 0;
     statement.reset();
     return failure;
   });
   if (status) return status;
-  if (has_changed) return s.silent_layer || s.silent_archive ? gather_row(s) : GXE_SUCCESS;
+  if (has_changed)
+    return s.loads.silent.layer || s.loads.silent.archive ? gather_row(s) : GXE_SUCCESS;
   return has_callers_id ? s.error(GXE_DBMS_ERROR, kIdIsTaken,
                                   u"UNIQUE constraint failed: the id of the row is taken")
                         : when_none;
@@ -180,11 +181,11 @@ Gathering Cursor::to_gather(Session& s) const {
 int32_t Cursor::gather_row(Session& s) {
   int64_t id = s.database.last_id();
   if (!inserts()) memcpy(&id, row.values[row.num_columns - 1], sizeof id);
-  if (s.silent_archive) add_row(s.archive_loads[s.silent_archive], id);
-  if (!s.silent_layer) return GXE_SUCCESS;
+  if (s.loads.silent.archive) add_row(s.loads.histories[s.loads.silent.archive], id);
+  if (!s.loads.silent.layer) return GXE_SUCCESS;
   const int16_t column = shape_column();
   const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
-  return gather(s, *bulk_of(s, s.silent_layer), id, is_there ? shape_value_.data() : nullptr,
+  return gather(s, *bulk_of(s, s.loads.silent.layer), id, is_there ? shape_value_.data() : nullptr,
                 static_cast<int32_t>(shape_value_.size()));
 }
 
@@ -198,8 +199,8 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
     // Rows that are changed are gathered as long as nothing else happens. Otherwise rows that are
     // new may be changed now.
     const IndexLoad* load = gathering.layer ? bulk_of(s, gathering.layer) : nullptr;
-    const bool goes_on = s.bulk.size() == (load && load->is_alone) &&
-                         s.archive_loads.size() == s.archive_loads.count(gathering.archive);
+    const bool goes_on = s.loads.indexes.size() == (load && load->is_alone) &&
+                         s.loads.histories.size() == s.loads.histories.count(gathering.archive);
     return goes_on ? write_full_loads(s) : end_bulk(s);
   }
   if (int32_t status = write_full_loads(s)) return status;
@@ -207,7 +208,7 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
   for (const LayerPtr& layer : layers_)
     if (layer) begin_bulk(s, inserts_at_state ? -layer->id() : layer->id());
   if (const int32_t archive = target.empty() ? 0 : listeners_of(s, target).history())
-    s.archive_loads[archive];
+    s.loads.histories[archive];
   begin_own_bulk(s, target, row);
   return GXE_SUCCESS;
 }

@@ -37,7 +37,7 @@ int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int6
   {
     std::optional<SilentTriggers> silent;
     if (load) silent.emplace(s, *load);
-    if (!s.silent_layer) load.reset();
+    if (!s.loads.silent.layer) load.reset();
     Statement statement =
         s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
     if (!statement.ok()) return s.dbms_error();

@@ -135,7 +135,7 @@ int32_t move_log(Session& s, int64_t old, std::u16string_view name, const LogFil
   int64_t id = 0;
   const std::string query = values_of(old) + " ORDER BY place";
   if (int32_t status = fill_log(s, name, like, query, &id)) return status;
-  for (auto& [handle, log] : s.logs)
+  for (auto& [handle, log] : s.logs.open)
     if (log.id == old) log.id = id;
   return drop_log(s, old);
 }
@@ -186,15 +186,15 @@ LogFile find_log(Session& s, const GX_LOGINFO& info) {
 }
 
 int32_t add_handle(Session& s, int64_t id, int32_t mode) {
-  OpenLog& log = s.logs[++s.last_log];
+  OpenLog& log = s.logs.open[++s.logs.last_handle];
   log.id = id;
   log.is_read_only = mode == GX_LOGFILE_READ;
-  return s.last_log;
+  return s.logs.last_handle;
 }
 int32_t open_to_write(Session& s, int32_t handle, LogFile* log) {
   *log = open_log(s, handle);
   if (!log->id) return GXE_LOGFILE_NOT_OPEN;
-  return s.logs[handle].is_read_only
+  return s.logs.open[handle].is_read_only
              ? s.error(GXE_LOGFILE_NO_ACCESS, 0, u"the log file was opened for reading")
              : int32_t{GXE_SUCCESS};
 }
@@ -268,8 +268,17 @@ LogFile find_log(Session& s, std::u16string_view name) {
   return find(s, "name", name);
 }
 LogFile open_log(Session& s, int32_t handle) {
-  const auto found = s.logs.find(handle);
-  return found == s.logs.end() ? LogFile{} : find(s, "logfile_id", found->second.id);
+  const auto found = s.logs.open.find(handle);
+  return found == s.logs.open.end() ? LogFile{} : find(s, "logfile_id", found->second.id);
+}
+
+void close_undone_logs(Session& s) {
+  if (!std::exchange(s.logs.are_in_doubt, false)) return;
+  std::erase_if(s.logs.open, [&](const auto& open) {
+    const bool is_there = find(s, "logfile_id", open.second.id).id != 0;
+    return !is_there && !s.database.has_failure();
+  });
+  s.database.forget_failure();
 }
 
 const Query::Source* source_of(const LogFile& log, const Query& query) {
@@ -367,7 +376,7 @@ void open_log_by_info(Session& s, const GX_LOGINFO& info, int32_t mode) {
 }
 
 int32_t close_log(Session& s, int32_t handle) {
-  return s.logs.erase(handle) ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN;
+  return s.logs.open.erase(handle) ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN;
 }
 
 void create_log(Session& s, const GX_LOGINFO& info) {
@@ -561,7 +570,7 @@ void get_log_ids(Session& s, int32_t handle, int64_t wanted) {
   wanted = std::clamp<int64_t>(wanted, 0, kMost);
   const int64_t id = open_log(s, handle).id;
   if (!id) return s.answer(GXE_LOGFILE_NOT_OPEN);
-  int64_t& place = s.logs[handle].place;
+  int64_t& place = s.logs.open[handle].place;
   // The index finds a log, but not in its order: all of it is sorted. Whoever reads on goes along
   // the places instead, in which databases are held by expressions that no index serves. For
   // PostgreSQL "coalesce" is also true of many rows, so that it hopes to be done soon. One id more
@@ -589,7 +598,7 @@ void get_log_uuids(Session& s, int32_t handle) {
   const int64_t id = open_log(s, handle).id;
   if (!id) return s.answer(GXE_LOGFILE_NOT_OPEN);
   // The client reads them where they are, after this has returned.
-  std::vector<std::u16string>& uuids = s.logs[handle].uuids;
+  std::vector<std::u16string>& uuids = s.logs.open[handle].uuids;
   uuids.clear();
   Statement row =
       s.database.prepare(values_of(id, kListedText) + " AND " + kIsText + " ORDER BY place");

@@ -24,6 +24,8 @@ struct LogFile {
 };
 LogFile find_log(Session& s, std::u16string_view name);
 LogFile open_log(Session& s, int32_t handle);
+// After a rollback: another log may soon have the id of one that is gone.
+void close_undone_logs(Session& s);
 // One for the rows of this table, by which they may be changed: GXE_LOGFILE_NOT_OPEN, or a refusal
 // when it is for another one, of which other rows have the same ids. A view may show its rows.
 int32_t open_log_of(Session& s, int32_t handle, std::u16string_view table, LogFile* log);

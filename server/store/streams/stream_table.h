@@ -48,7 +48,7 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
 // state. After Cursor::look_at_state().
 std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table);
 
-// The rows on a line of Session::lines.
+// The rows on a line of KnownStates::lines.
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
                          const std::vector<Window>& windows = {});
 

@@ -147,18 +147,19 @@ void close_stream(Session& s) {
 }
 
 void delete_stream(Session& s) {
-  const auto found = s.cursors.find(s.read<int32_t>());
+  const auto id = s.read<int32_t>();
+  const auto found = s.cursors.find(id);
   const bool copied = found != s.cursors.end() && found->second->copies;
-  if (found != s.cursors.end()) s.cursors.erase(found);
+  s.forget_stream(id);
   s.answer(copied ? end_copy(s) : GXE_SUCCESS);
 }
 
 // The sizes are not the client's to choose here; they are kept for him.
 void get_stream_spec(Session& s) {
-  for (const int32_t value : s.stream_spec) s.write(value);
+  for (const int32_t value : s.settings.stream_spec) s.write(value);
 }
 void set_stream_spec(Session& s) {
-  for (int32_t& value : s.stream_spec) value = s.read<int32_t>();
+  for (int32_t& value : s.settings.stream_spec) value = s.read<int32_t>();
   s.answer(GXE_SUCCESS);
 }
 

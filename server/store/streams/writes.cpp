@@ -247,7 +247,8 @@ std::vector<LostRows> take_unsettled(Session& s, Cursor& cursor) {
 // Before rows come: those that are there already are settled, but for those of an open transaction.
 // At an interval this may have begun with the last command.
 void settle_rows(const Session& s, Cursor& cursor) {
-  const bool has_just_begun = s.autocommit > 0 && !s.changed_rows && !cursor.copies;
+  const bool has_just_begun =
+      s.settings.autocommit > 0 && !s.transaction.changed_rows && !cursor.copies;
   if (!s.database.in_transaction() || has_just_begun) cursor.rows_settled = cursor.rows_written;
 }
 
@@ -263,21 +264,21 @@ void settle_rows_of_all(const Session& s) {
 }
 
 void end_load_of_others(Session& s) {
-  const bool is_of_streams = s.copies;
-  s.copy_failure = end_copy(s);
+  const bool is_of_streams = s.loads.have_transaction;
+  s.loads.failure = end_copy(s);
   for (const auto& [id, cursor] : s.cursors) {
-    if (!is_of_streams || !s.copy_failure || !cursor->copies || cursor->refused.status) continue;
+    if (!is_of_streams || !s.loads.failure || !cursor->copies || cursor->refused.status) continue;
     const std::vector<LostRows> lost = take_unsettled(s, *cursor);
-    if (!lost.empty()) cursor->refused = {s.copy_failure, s.error_number, text_of(lost)};
+    if (!lost.empty()) cursor->refused = {s.loads.failure, s.error_number, text_of(lost)};
   }
   s.has_failed = false;
   s.database.forget_failure();
 }
 
 void end_rollback(Session& s, bool has_undone) {
-  s.has_undone = has_undone;
+  s.transaction.has_undone = has_undone;
   if (!has_undone) return;
-  s.copy_failure = GXE_SUCCESS;
+  s.loads.failure = GXE_SUCCESS;
   for (const auto& [id, cursor] : s.cursors) {
     cursor->refused = {};
     cursor->lost_rows.clear();
@@ -322,7 +323,7 @@ void take_rows(Session& s, int32_t when_none) {
   settle_rows(s, cursor);
   if (cursor.copies) {
     begin_copy(s);
-  } else if (s.copies) {
+  } else if (s.loads.have_transaction) {
     // What is told of these rows must hold, and not only when the load of another stream has ended.
     end_load_of_others(s);
   }
@@ -373,9 +374,10 @@ void set_write_mode(Session& s) {
   Cursor& cursor = cursor_of(s);
   const auto mode = s.read<int32_t>();
   if (mode < kRowByRow) {
-    if (s.has_undone) cursor.rows_written += rows_behind_rollback(mode);
+    if (s.transaction.has_undone) cursor.rows_written += rows_behind_rollback(mode);
     // No failure that somebody wants to have explained.
-    return s.write(s.has_undone ? int32_t{GXE_SUCCESS} : int32_t{GXE_NEEDS_TRANSACTION});
+    return s.write(s.transaction.has_undone ? int32_t{GXE_SUCCESS}
+                                            : int32_t{GXE_NEEDS_TRANSACTION});
   }
   cursor.buffered = mode != kRowByRow;
   cursor.keeps_ids = mode == kBlocksWithToldIds;

@@ -68,8 +68,8 @@ std::u16string registered_table(Session& s, int32_t registration_id) {
 
 // Only the last that were given can be given again.
 int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
-  const auto found = s.row_ids.find(id);
-  if (found != s.row_ids.end()) {
+  const auto found = s.row_ids.reserved.find(id);
+  if (found != s.row_ids.reserved.end()) {
     ReservedIds& ids = found->second;
     if (next >= ids.first && next < ids.next && count == ids.next - next) ids.next = next;
   }

@@ -157,7 +157,7 @@ int32_t alter(Session& s, GX_REGINFO* r) {
   if (row_id_column(s, view(r->table_name)).registration_id != r->reg_id)
     return GXE_TABLE_NOT_REGISTERED;
   if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
-  s.row_ids.erase(r->reg_id);  // they may be below the new least id
+  s.row_ids.reserved.erase(r->reg_id);  // they may be below the new least id
   const int32_t status =
       store(s,
             "UPDATE kob_registry SET rowid_column = ?2, description = ?3, object_flags = ?4, "
@@ -180,7 +180,7 @@ int32_t alter_registration(Session& s, const GX_REGINFO& wanted) {
 // The table stays as it is.
 int32_t delete_registration(Session& s, const TableName& table) {
   const int32_t id = row_id_column(s, table).registration_id;
-  s.row_ids.erase(id);
+  s.row_ids.reserved.erase(id);
   if (!id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
   return s.alone([&]() -> int32_t {
     if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;  // it goes by this id

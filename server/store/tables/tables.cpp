@@ -83,7 +83,7 @@ const char* of_tables(std::string_view catalogue) {
 }  // namespace
 
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
-  s.last_ids.erase(to_utf8(table));
+  s.row_ids.last.erase(to_utf8(table));
   if (const VersionedPtr versions = versioned_table(s, table))
     if (int32_t status = drop_changes(s, *versions)) return status;
   if (int32_t status = forget_archive(s, table)) return status;
@@ -100,7 +100,7 @@ int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16strin
 }
 
 int32_t forget_entries(Session& s, std::u16string_view table) {
-  ++s.names_stamp;
+  s.forget_names();
   for (const std::string catalogue : kCatalogues)
     if (int32_t status = change_catalogue(
             s, "DELETE FROM " + catalogue + " WHERE table_name = ?" + of_tables(catalogue), table))
@@ -109,11 +109,10 @@ int32_t forget_entries(Session& s, std::u16string_view table) {
 }
 
 int32_t rename_entries(Session& s, std::u16string_view from, std::u16string_view to) {
-  s.layers.clear();
-  ++s.names_stamp;
-  if (auto last = s.last_ids.extract(to_utf8(from))) {
+  s.forget_names();
+  if (auto last = s.row_ids.last.extract(to_utf8(from))) {
     last.key() = to_utf8(to);
-    s.last_ids.insert(std::move(last));
+    s.row_ids.last.insert(std::move(last));
   }
   for (const std::string catalogue : kCatalogues)
     if (int32_t status =
@@ -232,7 +231,7 @@ int32_t set_comment(Session& s, const TableName& table, const Text& comment) {
 
 // Others may have changed the table.
 int32_t clear_caches(Session& s, const Text&) {
-  s.layers.clear();
+  s.layers.forget();
   return look_for_foreign_changes(s);
 }
 

@@ -472,7 +472,7 @@ void set_archive_time(Session& s) {
 void get_archive_time(Session& s) {
   cursor_of(s);
   if (!archived_table(s, read_table(s))) return s.answer(why_not_found(s, GXE_ARCHIVING_DISABLED));
-  const double moment = s.moment ? s.moment : next_moment(s);
+  const double moment = next_moment(s);
   const auto seconds = static_cast<int64_t>(std::floor((moment - kUnixToJulian) * kSecondsPerDay));
   GX_TM local{};
   GXS_localtime(&seconds, &local);

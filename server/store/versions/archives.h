@@ -62,7 +62,7 @@ int32_t make_clock(Session& s);
 // In whole milliseconds, as clients have it: who asks for what was changed until now must not miss
 // what he has changed himself a moment ago.
 double now();
-// The one that the next transaction will have, if nobody else comes before.
+// That of the open transaction, or else the one that the next will have, if nobody comes before.
 double next_moment(Session& s);
 // That of the open transaction, which it gets with its first change. 0 when it can't be kept.
 double take_moment(Session& s);

@@ -93,7 +93,7 @@ bool is_same_moment(double a, double b) {
 // The moment is that of the next change. One that has been overtaken by others is moved.
 int32_t begin_default(Session& s, double moment, BranchSession* session) {
   const int32_t status = moment ? want_moment(s, moment) : GXE_SUCCESS;
-  session->moment = s.moment ? s.moment : next_moment(s);
+  session->moment = next_moment(s);
   return status == GXE_INVALID_DATE ? GXE_SUCCESS : status;
 }
 
@@ -145,7 +145,7 @@ int32_t begin_session(Session& s, GX_BRANCHSESSION* given) {
 
 // What streams know of the branch would not grow by the edits of another session.
 void show_branch_of_session(Session& s) {
-  ++s.states_stamp;
+  ++s.states.stamp;
   for (const auto& [id, cursor] : s.cursors) see_branch_of_session(s, &cursor->seen);
 }
 
@@ -169,7 +169,7 @@ int32_t lift_moment(Session& s, const Branch& branch, double* moment) {
 
 int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,
                    int64_t* id) {
-  ++s.states_stamp;  // streams of this session look at it, too, whatever they show of the branch
+  ++s.states.stamp;  // streams of this session look at it, too, whatever they show of the branch
   Statement row = s.database.prepare(
       "INSERT INTO kob_branch_edits (branch_id, moment, user_name) VALUES (?, ?, ?)");
   if (!row.ok() || !row.bind(1, int64_t{branch}).bind(2, moment).bind(3, user).run())

@@ -12,7 +12,7 @@ namespace {
 // anew at what they can still read.
 template <class Work>
 int32_t change(Session& s, const GX_BRANCHINFO& given, Work&& work) {
-  ++s.states_stamp;
+  ++s.states.stamp;
   return s.alone([&]() -> int32_t {
     Branch branch;
     const int32_t status = find_named_branch(s, given.branch_id, &branch);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/protocol/table_record.h"
+#include "own/history_table.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
@@ -82,11 +83,8 @@ int32_t post_whole(Session& s, const GX_BRANCHINFO& given, double moment, Work&&
     Branch branch;
     if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
     if (int32_t status = check_given(s, &moment)) return status;
-    const double wanted_before = s.wanted_moment;
-    if (!s.moment) s.wanted_moment = moment;
     int32_t status = take_branch_lines(s, seen_of(branch));
-    if (!status) status = work(branch);
-    s.wanted_moment = s.moment ? 0 : wanted_before;
+    if (!status) status = at_moment(s, moment, [&] { return work(branch); });
     if (!status) status = settle_changes(s);
     return status ? status : end_edits(s, branch.id());
   });

@@ -148,7 +148,7 @@ int32_t drop(Session& s, int32_t id) {
             ("DELETE FROM " + table.changes() + " WHERE kob_state IN " + edits_of(id)).c_str());
       }))
     return status;
-  ++s.states_stamp;  // streams of this session see that it has gone
+  ++s.states.stamp;  // streams of this session see that it has gone
   for (const char* of_branch : {"kob_branch_edits", "MVL_Locks", "kob_branches"})
     if (int32_t status = change_catalogue(
             s, std::string("DELETE FROM ") + of_branch + " WHERE branch_id = ?", int64_t{id}))

@@ -97,9 +97,10 @@ int32_t end_edits(Session& s, int32_t branch);
 // published now, which must not grow by it.
 int32_t lift_moment(Session& s, const Branch& branch, double* moment);
 
-// What a stream sees by `seen`, or a command as number 0 of Session::lines. GXE_BRANCH_NOT_FOUND,
-// or GXE_INVALID_BRANCH_MOMENT when that was trimmed away. `before` is the first of these lines
-// when only others have committed since: then the edits need not be listed again.
+// What a stream sees by `seen`, or a command as number 0 of KnownStates::lines.
+// GXE_BRANCH_NOT_FOUND, or GXE_INVALID_BRANCH_MOMENT when that was trimmed away. `before` is the
+// first of these lines when only others have committed since: then the edits need not be listed
+// again.
 int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines,
                           const BranchLine* before = nullptr);
 int32_t take_branch_lines(Session& s, const Seen& seen);

@@ -20,9 +20,9 @@ Line without(const Line& line, const Line& other) {
 // commits or states are taken away.
 Line& known_line(Session& s) {
   const int64_t version = s.database.commits_of_others();
-  KnownLine& known = s.known_line;
-  if (version < 0 || known.version != version || known.stamp != s.states_stamp)
-    known = {version, s.states_stamp, {}};
+  KnownLine& known = s.states.line;
+  if (version < 0 || known.version != version || known.stamp != s.states.stamp)
+    known = {version, s.states.stamp, {}};
   return known.ids;
 }
 

@@ -201,8 +201,8 @@ int32_t make_state(Session& s, int64_t parent, int64_t* id) {
     return s.dbms_error();
   *id = s.database.last_id();
   // The line that is known stays as it is: a new state only adds to it.
-  const bool is_known = s.known_line.stamp == s.states_stamp++;
-  if (is_known) s.known_line.stamp = s.states_stamp;
+  const bool is_known = s.states.line.stamp == s.states.stamp++;
+  if (is_known) s.states.line.stamp = s.states.stamp;
   return hold_state(s, *id);
 }
 
@@ -230,7 +230,7 @@ int32_t for_each_table(Session& s, Change&& change) {
 
 // In SQL they are line 0 then, in the order of their ids.
 int32_t choose_states(Session& s, const Line& ids) {
-  ++s.states_stamp;
+  ++s.states.stamp;
   return show_lines(s, 0, std::make_shared<const Lines>(ids, Line()));
 }
 
@@ -599,7 +599,7 @@ void compress_tree(Session& s) {
   if (has_table) s.read_text();
   if (!has_states(s)) return s.answer(GXE_SUCCESS);
   if (!has_tables(s, true)) return s.answer(GXE_NO_PERMISSION);
-  TreeCompression& last = s.last_compression;
+  TreeCompression& last = s.states.last_compression;
   last = {std::time(nullptr), count_states(s), 0, 0};
   int32_t status = take_away(s, [&] { return tidy(s); });
   if (!status) status = save_common(s);
@@ -610,7 +610,7 @@ void compress_tree(Session& s) {
 }
 
 void tell_compression(Session& s, int32_t) {
-  const TreeCompression& last = s.last_compression;
+  const TreeCompression& last = s.states.last_compression;
   GX_STATECOMPRESSINFO info{};
   record::set_tag(&info);
   info.direct_connect = 1;

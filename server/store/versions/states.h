@@ -16,7 +16,7 @@ namespace kob::store {
 int32_t find_version_id(Session& s, std::u16string_view version, int32_t* id, Use use = Use::kSee);
 int32_t find_version_state(Session& s, std::u16string_view version, int64_t* state);
 
-// Gives the command at work the lines of two states, as number 0 of Session::lines.
+// Gives the command at work the lines of two states, as number 0 of KnownStates::lines.
 int32_t take_lines(Session& s, int64_t first, int64_t second = 0);
 
 // The changes that a condition on `v` chooses become rows of the table itself. They stay where they
