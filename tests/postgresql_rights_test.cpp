@@ -59,18 +59,16 @@ class PostgresqlRights : public kob::test::Store {
     GX_archiveinfo_free(info);
     return status;
   }
-  // A row in a new state, to which DEFAULT moves.
-  static int32_t edit(GX_CONNECTION* handle, const char* table) {
+  // A row in a new state, to which the version moves.
+  static int32_t edit(GX_CONNECTION* handle, const char* table,
+                      const std::string& name = "DEFAULT") {
     GX_STATEINFO* state = nullptr;
-    GX_VERSIONINFO* version = nullptr;
     GX_STREAM* stream = nullptr;
     GX_stateinfo_create(&state);
-    GX_versioninfo_create(&version);
     GX_stream_create(handle, &stream);
-    int64_t id = 0;
     const char* columns[] = {"name"};
-    int32_t status = GX_version_get_info(handle, "DEFAULT", version);
-    if (!status) status = GX_versioninfo_get_state_id64(version, &id);
+    int64_t id = 0;
+    int32_t status = state_of(handle, name, &id);
     if (!status) status = GX_state_new_edit64(handle, state, id, state);
     if (!status) status = GX_stateinfo_get_id64(state, &id);
     if (!status) status = GX_stream_set_state64(stream, id, -1, 0);
@@ -79,9 +77,37 @@ class PostgresqlRights : public kob::test::Store {
     if (!status) status = GX_stream_execute(stream);
     GX_stream_free(stream);
     if (!status) status = GX_state_close64(handle, id);
-    if (!status) status = GX_version_change_state64(handle, version, id);
+    if (!status) status = move(handle, name, id);
     GX_stateinfo_free(state);
-    GX_versioninfo_free(version);
+    return status;
+  }
+  static int32_t state_of(GX_CONNECTION* handle, const std::string& version, int64_t* state) {
+    GX_VERSIONINFO* info = nullptr;
+    GX_versioninfo_create(&info);
+    int32_t status = GX_version_get_info(handle, version.c_str(), info);
+    if (!status) status = GX_versioninfo_get_state_id64(info, state);
+    GX_versioninfo_free(info);
+    return status;
+  }
+  static int32_t move(GX_CONNECTION* handle, const std::string& version, int64_t state) {
+    GX_VERSIONINFO* info = nullptr;
+    GX_versioninfo_create(&info);
+    int32_t status = GX_version_get_info(handle, version.c_str(), info);
+    if (!status) status = GX_version_change_state64(handle, info, state);
+    GX_versioninfo_free(info);
+    return status;
+  }
+  // Where DEFAULT is.
+  static int32_t make_version(GX_CONNECTION* handle, const char* name, int32_t access) {
+    GX_VERSIONINFO* info = nullptr;
+    GX_versioninfo_create(&info);
+    int64_t state = 0;
+    int32_t status = state_of(handle, "DEFAULT", &state);
+    GX_versioninfo_set_name(info, name);
+    GX_versioninfo_set_state_id64(info, state);
+    GX_versioninfo_set_access(info, access);
+    if (!status) status = GX_version_create(handle, info, 0, info);
+    GX_versioninfo_free(info);
     return status;
   }
   // Tables of a user: one with versions, and one with an archive.
@@ -107,6 +133,7 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
   make_tables(anna, "a");
   make_tables(mallory, "m");
   ASSERT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
+  ASSERT_EQ(make_version(mallory, "his", 0), GXE_SUCCESS);
   store_.psql(
       "CREATE TABLE a.salaries (who text); ALTER TABLE a.salaries OWNER TO " + anna_ +
       "; INSERT INTO kob_store.kob_locators (name, category, type, description) VALUES "
@@ -131,7 +158,10 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
                     his_archive = " WHERE history_table = 'm.past'",
                     lock =
                         "INSERT INTO kob_store.kob_locks (kind, number, mode, is_exclusive, "
-                        "session, object) VALUES (1, 0, 2, true, ";
+                        "session, object) VALUES (1, 0, 2, true, ",
+                    version =
+                        "INSERT INTO kob_store.kob_versions (flags, state_id, description, "
+                        "parent_version_id, creation_time, name, owner) VALUES (1, 0, '', 1, 0, ";
   const std::string attacks[] = {
       // Tables that are his under the name of others, or to come, or gone with his session.
       names + ") VALUES ('a.salaries" + values + ")",
@@ -169,8 +199,15 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
       "INSERT INTO kob_store.kob_branch_edits VALUES (1, 1, 1, '')",
       "DELETE FROM kob_store.kob_metadata",
       "DELETE FROM kob_store.mvl_locks",
+      // Versions and branches of others, and a second DEFAULT.
+      version + "'mine', '" + anna_ + "')",
+      "UPDATE kob_store.kob_versions SET owner = '" + anna_ + "' WHERE owner = '" + mallory_ + "'",
+      "INSERT INTO kob_store.kob_branches (name, owner, flags, description, service_name, "
+      "branch_guid) VALUES ('mine', '" +
+          anna_ + "', 1, '', '', '')",
   };
   for (const std::string& sql : attacks) EXPECT_EQ(run(mallory, sql), GXE_NO_PERMISSION) << sql;
+  EXPECT_NE(run(mallory, version + "'Default', '" + mallory_ + "')"), GXE_SUCCESS);
   EXPECT_EQ(store_.psql(entries), before);
   // A name of others is taken for that of his own table. Who ends the archive drops its history.
   EXPECT_EQ(
@@ -182,6 +219,100 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
   EXPECT_EQ(GX_registration_delete(mallory, "m.lakes"), GXE_SUCCESS);
   GX_connection_free(anna);
   GX_connection_free(mallory);
+}
+
+// He may move DEFAULT, as everybody who edits. But it shows no edits of tables that he may not
+// change before somebody else has published them.
+TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  make_tables(anna, "a");
+  make_tables(mallory, "m");
+  const std::string hers = anna_ + ".hers", shown = anna_ + ".shown", his = mallory_ + ".his";
+  ASSERT_EQ(make_version(anna, "hers", 2), GXE_SUCCESS);
+  ASSERT_EQ(make_version(anna, "shown", 1), GXE_SUCCESS);
+  ASSERT_EQ(make_version(mallory, "his", 0), GXE_SUCCESS);
+  ASSERT_EQ(edit(mallory, "m.lakes"), GXE_SUCCESS);
+  ASSERT_EQ(edit(anna, "a.lakes", hers), GXE_SUCCESS);
+  ASSERT_EQ(edit(anna, "a.lakes", shown), GXE_SUCCESS);
+  int64_t secret = 0, known = 0, present = 0;
+  ASSERT_EQ(state_of(anna, hers, &secret), GXE_SUCCESS);
+  ASSERT_EQ(state_of(anna, shown, &known), GXE_SUCCESS);
+  ASSERT_EQ(state_of(anna, "DEFAULT", &present), GXE_SUCCESS);
+  const std::string to_secret = std::to_string(secret),
+                    move_default = "UPDATE kob_store.kob_versions SET state_id = ",
+                    is_default = " WHERE version_id = 1",
+                    behind =
+                        " FROM kob_store.kob_versions v WHERE version_id = 1 AND s.state_id = "
+                        "v.state_id",
+                    version =
+                        "INSERT INTO kob_store.kob_versions (name, owner, flags, state_id, "
+                        "description, parent_version_id, creation_time) VALUES ('copy', '" +
+                        mallory_ + "', ";
+  const std::string attacks[] = {
+      move_default + to_secret + is_default,
+      move_default + std::to_string(known) + is_default,
+      move_default + to_secret + " WHERE name = 'his'",
+      version + "1, " + to_secret + ", '', 0, 0)",
+      "WITH own AS (INSERT INTO kob_store.kob_states (parent_state_id, owner, creation_time, "
+      "closing_time, lineage_name) VALUES (" +
+          to_secret + ", '" + mallory_ + "', 0, 1, 9) RETURNING state_id) " + version +
+          "2, (SELECT state_id FROM own), '', 0, 0)",
+      "UPDATE kob_store.kob_states s SET parent_state_id = " + to_secret + behind,
+      "UPDATE kob_store.kob_states s SET closing_time = 0" + behind,
+      "UPDATE kob_store.kob_states SET made_for = made_for || '" + mallory_ +
+          "'::regrole WHERE state_id = " + to_secret,
+  };
+  for (const std::string& sql : attacks) EXPECT_EQ(run(mallory, sql), GXE_NO_PERMISSION) << sql;
+  EXPECT_EQ(move(mallory, "DEFAULT", secret), GXE_NO_PERMISSION);
+  // What he shows to himself he shows to nobody else, either.
+  EXPECT_EQ(run(mallory, version + "0, " + to_secret + ", '', 0, 0)"), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "UPDATE kob_store.kob_versions SET flags = 1 WHERE name = 'copy'"),
+            GXE_NO_PERMISSION);
+  int64_t now = 0;
+  ASSERT_EQ(state_of(anna, "DEFAULT", &now), GXE_SUCCESS);
+  EXPECT_EQ(now, present);
+  GX_connection_free(anna);
+  GX_connection_free(mallory);
+}
+
+// Who owns a version publishes it, with what others have edited there. What he has only built upon
+// stays out of it, also when the tree was tidied.
+TEST_F(PostgresqlRights, VersionsArePublishedByTheirOwners) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  GX_CONNECTION *const anna = connect(anna_), *const bob = connect(mallory_);
+  make_tables(anna, "a");
+  make_tables(bob, "m");
+  const std::string work = anna_ + ".work", hers = anna_ + ".hers", his = mallory_ + ".his";
+  ASSERT_EQ(make_version(anna, "work", 0), GXE_SUCCESS);
+  ASSERT_EQ(make_version(anna, "hers", 1), GXE_SUCCESS);
+  ASSERT_EQ(make_version(bob, "his", 0), GXE_SUCCESS);
+  ASSERT_EQ(edit(anna, "a.lakes", work), GXE_SUCCESS);
+  ASSERT_EQ(edit(bob, "m.lakes", work), GXE_SUCCESS);
+  ASSERT_EQ(edit(anna, "a.lakes", hers), GXE_SUCCESS);
+  int64_t state = 0;
+  ASSERT_EQ(state_of(anna, work, &state), GXE_SUCCESS);
+  EXPECT_EQ(move(bob, "DEFAULT", state), GXE_NO_PERMISSION);
+  EXPECT_EQ(move(anna, "DEFAULT", state), GXE_SUCCESS);
+  // He takes up what was published, or can be seen, and edits on top of it.
+  EXPECT_EQ(move(bob, his, state), GXE_SUCCESS);
+  EXPECT_EQ(edit(bob, "m.lakes", his), GXE_SUCCESS);
+  ASSERT_EQ(state_of(bob, his, &state), GXE_SUCCESS);
+  EXPECT_EQ(move(bob, "DEFAULT", state), GXE_SUCCESS);
+  ASSERT_EQ(state_of(bob, hers, &state), GXE_SUCCESS);
+  EXPECT_EQ(move(bob, his, state), GXE_SUCCESS);
+  EXPECT_EQ(edit(bob, "m.lakes", his), GXE_SUCCESS);
+  ASSERT_EQ(GX_version_delete(anna, hers.c_str()), GXE_SUCCESS);
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS);
+  ASSERT_EQ(state_of(bob, his, &state), GXE_SUCCESS);
+  EXPECT_EQ(move(bob, "DEFAULT", state), GXE_NO_PERMISSION);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_states WHERE state_id = " +
+                        std::to_string(state)),
+            "1");
+  GX_connection_free(anna);
+  GX_connection_free(bob);
 }
 
 // Each of these functions writes down with whose rights it runs. Some say that they change nothing,

@@ -86,9 +86,6 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_bran
 // committing until then. It is another one for each transaction: in the index what the others have
 // had there before stays until a VACUUM, and whoever looked for his own would pass by all of it.
 constexpr char kHistory[] = R"(
-CREATE FUNCTION kob_store.kob_unsettled() RETURNS bigint LANGUAGE sql STABLE AS
-  'SELECT -9223372036854775807 + pg_catalog.pg_current_xact_id()::text::bigint';
-
 -- By what the server has told (guard_default_branch).
 CREATE FUNCTION kob_store.kob_check_default_branch() RETURNS void LANGUAGE plpgsql AS $$
 DECLARE refusal CONSTANT text := coalesce(current_setting('kob.default_branch', true), '');
@@ -241,7 +238,7 @@ constexpr char kSettle[] = R"(
 -- it has none, and has changed nothing behind that: who takes up "now" means to see his own changes,
 -- too. Whoever has a moment keeps the others from committing. So he has the right to change as well
 -- (Database::keep_others_off), which is taken first, else two could wait for each other.
-CREATE FUNCTION kob_store.kob_settle(wanted double precision) RETURNS void LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_settle(wanted double precision) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   since CONSTANT double precision := nullif(current_setting('kob.changed_since', true), '');
@@ -251,9 +248,13 @@ DECLARE
 BEGIN
   IF since IS NULL THEN RETURN; END IF;
   PERFORM pg_advisory_xact_lock(7040866);
+  -- A name means all constraints in its schema that have it, also those of others who may create
+  -- some there. One that can't be put off would make the statement fail.
   SELECT string_agg(format('%I.%I', nspname, conname), ', ') INTO triggers
-    FROM pg_constraint JOIN pg_namespace n ON n.oid = connamespace
-    WHERE contype = 't' AND conname ~ '^kob_settle_[0-9]+$' AND has_schema_privilege(n.oid, 'USAGE');
+    FROM pg_constraint c JOIN pg_namespace n ON n.oid = connamespace
+    WHERE contype = 't' AND conname ~ '^kob_settle_[0-9]+$' AND has_schema_privilege(n.oid, 'USAGE')
+      AND NOT EXISTS (SELECT 1 FROM pg_constraint o WHERE o.connamespace = c.connamespace
+        AND o.conname = c.conname AND NOT o.condeferrable);
   IF triggers IS NULL THEN RETURN; END IF;  -- he may not look there, and has his moment at the end
   IF gives_moment THEN PERFORM set_config('kob.wanted_moment', wanted::text, false); END IF;
   EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', triggers);
@@ -264,8 +265,8 @@ END $$;
 
 -- All changes that follow are later than this moment, also those of the open transaction. It is none
 -- to come, but for the rest of a millisecond: a table as of now would lack what others do until then.
-CREATE FUNCTION kob_store.kob_pass_moment(moment double precision) RETURNS void LANGUAGE plpgsql
-SECURITY DEFINER SET search_path = pg_catalog, pg_temp SET lock_timeout = 0 AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_pass_moment(moment double precision) RETURNS void
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   UPDATE kob_store.kob_clock SET
     last = greatest(last, least(moment, kob_store.kob_now() + 1 / 86400e3::float8)),
@@ -319,6 +320,10 @@ std::string branches_sql() {
 
 std::string branch_trigger_sql() {
   return std::string(kEntering) + kBranchTrigger;
+}
+
+std::string settle_sql() {
+  return kSettle;
 }
 
 std::string branches_views_sql() {

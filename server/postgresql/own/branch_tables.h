@@ -41,6 +41,7 @@ inline constexpr int32_t kFormatOfBranches = 9;
 std::string branches_sql();
 std::string branches_views_sql();  // in the schema `kob`, for clients
 std::string branch_trigger_sql();  // what makes the triggers of a table
+std::string settle_sql();          // kob_settle() and kob_pass_moment()
 // GXE_DBMS_UNSUPPORTED for a store that its owner has not opened since.
 int32_t make_branches(Session& s);
 

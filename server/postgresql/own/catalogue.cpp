@@ -356,6 +356,7 @@ constexpr Addition kAdditions[] = {
     {kFormatOfAccess, "Access to versions and branches", access_sql},
     {13, "Edits that fit no column, ends of states", fitting_edits_sql},
     {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
+    {15, "Owners of versions", owners_of_versions_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

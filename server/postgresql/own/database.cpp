@@ -158,7 +158,8 @@ Database::KeyColumn Database::key_column(std::u16string_view table, std::u16stri
       "SELECT EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = to_regclass(?1) AND "
       "indisprimary AND indkey[0] = attnum), attidentity <> '' OR pg_get_serial_sequence(?1, ?2) "
       "IS "
-      "NOT NULL FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?1) AND attname = ?2");
+      "NOT NULL FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?1) AND attname = "
+      "?2::text");
   row.bind(1, path_of(table).sql()).bind(2, column);
   return row.step() ? KeyColumn{static_cast<int>(row.number(0)), static_cast<int>(row.number(1))}
                     : KeyColumn();

@@ -4,6 +4,7 @@
 #include "own/catalogue.h"
 #include "own/entry_rights.h"
 #include "own/history_sql.h"
+#include "own/presence.h"
 #include "own/privileges.h"
 #include "own/raster_tables.h"
 #include "own/table_path.h"
@@ -95,7 +96,8 @@ BEGIN
   IF kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation)) THEN
     RETURN true;
   END IF;
-  IF NOT pg_is_in_recovery() THEN
+  -- Who may only read it looks without.
+  IF NOT pg_is_in_recovery() AND has_table_privilege(relation, 'UPDATE, DELETE, TRUNCATE') THEN
     EXECUTE format('LOCK TABLE ONLY %s IN SHARE UPDATE EXCLUSIVE MODE%s', relation,
       CASE WHEN NOT waits THEN ' NOWAIT' END);
   END IF;
@@ -111,7 +113,7 @@ END $$;
 
 -- May the user write the history of a table with versions, because he has moved DEFAULT? Nobody who
 -- moves it waits long for another owner: the next one who may compares all rows.
-CREATE FUNCTION kob_store.kob_may_archive(registration bigint) RETURNS boolean LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_may_archive(registration bigint) RETURNS boolean LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp SET lock_timeout = 2000 AS $$
 DECLARE a record;
 BEGIN
@@ -132,14 +134,33 @@ EXCEPTION WHEN lock_not_available OR insufficient_privilege THEN
 END $$;
 
 -- What was asked about by its number is changed by its name. Who owns a schema could give that name
--- to another one meanwhile, with other tables in it. Only superusers can keep him from it.
-CREATE FUNCTION kob_store.kob_hold_names(registration bigint, users text, changes text)
-RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+-- to another one meanwhile, with other tables in it. Only superusers can keep him from it without
+-- being in each other's way, so the store's owner does it for all, when he is one.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_schemas(registration bigint) RETURNS boolean
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) THEN
-    PERFORM 1 FROM pg_namespace n WHERE n.oid IN (SELECT relnamespace FROM kob_store.kob_registry
-        JOIN pg_class c ON c.oid IN (table_id, changes_id) WHERE reg_id = registration)
-      FOR KEY SHARE OF n;
+  IF NOT (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) THEN RETURN false; END IF;
+  PERFORM 1 FROM pg_namespace n WHERE n.oid IN (SELECT relnamespace FROM kob_store.kob_registry
+      JOIN pg_class c ON c.oid IN (table_id, changes_id) WHERE reg_id = registration)
+    FOR KEY SHARE OF n;
+  RETURN true;
+END $$;
+
+-- An owner of the store who is none takes back from himself what he has never given: that changes
+-- nothing, but PostgreSQL writes the entry of the schema anew, and until the transaction ends
+-- nobody else does.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_names(registration bigint, users text, changes text)
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+SET client_min_messages = error AS $$
+DECLARE schema name;
+BEGIN
+  IF NOT kob_store.kob_hold_schemas(registration) AND kob_store.kob_owns_store() THEN
+    FOR schema IN SELECT DISTINCT nspname FROM kob_store.kob_registry
+      JOIN pg_class c ON c.oid IN (table_id, changes_id) JOIN pg_namespace n ON n.oid = relnamespace
+      WHERE reg_id = registration AND NOT kob_store.kob_trusts(nspowner) ORDER BY nspname
+    LOOP
+      EXECUTE format('REVOKE GRANT OPTION FOR USAGE ON SCHEMA %I FROM %I', schema, current_user);
+    END LOOP;
   END IF;
   IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration
     AND table_id = to_regclass(users) AND changes_id = to_regclass(changes))
@@ -178,7 +199,7 @@ BEGIN
   SELECT changes_id, CASE relname WHEN 'kob_b' || reg_id THEN 'BETWEEN $1[1] AND $1[2]'
       ELSE '= ANY ($1)' END INTO changes, chosen
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
-  IF NOT FOUND THEN RETURN false; END IF;
+  IF NOT FOUND OR cardinality(states) = 0 THEN RETURN false; END IF;
   RETURN cardinality(kob_store.kob_ask_table(changes,
     'SELECT ARRAY[1] FROM ONLY %s WHERE kob_state ' || chosen || ' LIMIT 1', states)) > 0;
 END $$;
@@ -575,66 +596,15 @@ END $$;
 )";
 }
 
-// --- Moments and images
-// ------------------------------------------------------------------------------
+// --- Images and views ---------------------------------------------------------------------------
 
-// Functions whose text was parsed with each call mean PostgreSQL's own from now on, whatever the
-// path of the session is.
-//
-// Anybody may take the moment of archives, and has it until his transaction ends. So commits wait
-// for him no longer than for other locks, and tell who it is. First without waiting: to catch a
-// failure takes time.
-//
 // An image is held by who may change rows with it, which needs no right to the image itself.
 constexpr char kRenewedFunctions[] = R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_date(julian_day double precision) RETURNS timestamp
-LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE
-  RETURN TIMESTAMP '2000-01-01' + (julian_day - 2451544.5) * 86400e6 * INTERVAL '1 microsecond';
-CREATE OR REPLACE FUNCTION kob_store.kob_julian_day(date timestamp) RETURNS double precision
-LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE
-  RETURN 2451544.5 + (extract(epoch FROM date - TIMESTAMP '2000-01-01') * 1000000)::float8
-    / 86400000000::float8;
-CREATE OR REPLACE FUNCTION kob_store.kob_now() RETURNS double precision LANGUAGE sql
-  RETURN kob_store.kob_julian_day(date_trunc('milliseconds', clock_timestamp() AT TIME ZONE 'UTC'));
-CREATE OR REPLACE FUNCTION kob_store.kob_moment() RETURNS timestamp LANGUAGE sql
-  RETURN kob_store.kob_date(kob_store.kob_take_moment());
-CREATE OR REPLACE FUNCTION kob_store.kob_unsettled() RETURNS bigint LANGUAGE sql STABLE
-  RETURN -9223372036854775807 + pg_current_xact_id()::text::bigint;
-
 CREATE OR REPLACE FUNCTION kob_store.kob_text_of_view(shown oid) RETURNS text LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN pg_get_viewdef(shown);
 END $$;
-
-CREATE OR REPLACE FUNCTION kob_store.kob_wait_for_moment() RETURNS double precision
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE moment double precision;
-BEGIN
-  SELECT last INTO moment FROM kob_store.kob_clock FOR UPDATE;
-  RETURN moment;
-EXCEPTION WHEN lock_not_available THEN
-  RAISE lock_not_available USING MESSAGE = (SELECT concat('the moment of archives and branches is taken by ',
-      coalesce(string_agg(format('%s (process %s)', usename, pid), ', '), 'others'),
-      ', whose transaction goes on')
-    FROM pg_stat_activity WHERE pid IN (SELECT pid FROM pg_locks WHERE granted
-        AND locktype = 'relation' AND relation = 'kob_store.kob_clock'::regclass
-        AND mode IN ('RowShareLock', 'RowExclusiveLock'))
-      AND pid NOT IN (SELECT pid FROM pg_locks WHERE NOT granted) AND pid <> pg_backend_pid());
-END $$;
-CREATE OR REPLACE FUNCTION kob_store.kob_take_moment() RETURNS double precision LANGUAGE plpgsql
-SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
-DECLARE moment double precision;
-BEGIN
-  SELECT last INTO moment FROM kob_store.kob_clock FOR UPDATE SKIP LOCKED;
-  IF NOT FOUND THEN moment := kob_store.kob_wait_for_moment(); END IF;
-  IF kob_store.kob_has_moment() THEN RETURN moment; END IF;
-  moment := kob_store.kob_next_moment(moment);
-  UPDATE kob_store.kob_clock SET last = moment, taken_by = pg_current_xact_id();
-  PERFORM set_config('kob.wanted_moment', '', false);
-  RETURN moment;
-END $$;
-ALTER FUNCTION kob_store.kob_pass_moment(double precision) RESET lock_timeout;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS void
 LANGUAGE plpgsql SECURITY INVOKER SET search_path = pg_catalog, pg_temp AS $$
@@ -677,20 +647,23 @@ END $$;
 // Whoever may change any table has states and versions, and tidies up after others. But nobody
 // takes edits out of what a version shows that he may not change: neither with a state, nor when a
 // state or a version gets another one behind it. The library has taken the edits themselves by
-// then.
+// then. Nor does he show such edits in a version that others read, unless they were made for him:
+// `made_for` tells who has made the edits of a state, and in whose version.
 std::string states_sql() {
   return R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_check_lost(states bigint[], has_branches boolean)
-RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DROP FUNCTION IF EXISTS kob_store.kob_check_lost(bigint[], boolean);
+CREATE OR REPLACE FUNCTION kob_store.kob_check_edits(states bigint[], has_branches boolean,
+  fate text) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE users regclass;
 BEGIN
+  IF cardinality(states) = 0 THEN RETURN; END IF;
   FOR users IN SELECT table_id FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
     WHERE relname = CASE WHEN has_branches THEN 'kob_b' ELSE 'kob_v' END || reg_id
       AND CASE WHEN has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') THEN false
         ELSE kob_store.kob_has_changes(reg_id, states) IS DISTINCT FROM false END
   LOOP
     RAISE insufficient_privilege USING MESSAGE =
-      format('edits of %s would be lost, which this user may not change', users);
+      format('edits of %s would be %s, which this user may not change', users, fate);
   END LOOP;
 END $$;
 
@@ -720,7 +693,7 @@ BEGIN
     RAISE insufficient_privilege USING MESSAGE = 'others need the state';
   END IF;
   IF NOT kob_store.kob_may_change_all() THEN
-    PERFORM kob_store.kob_check_lost(ARRAY(SELECT state_id FROM gone), false);
+    PERFORM kob_store.kob_check_edits(ARRAY(SELECT state_id FROM gone), false, 'lost');
   END IF;
   RETURN NULL;
 END $$;
@@ -732,30 +705,145 @@ CREATE OR REPLACE FUNCTION kob_store.kob_check_move_of_states() RETURNS trigger 
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF kob_store.kob_may_change_all() THEN RETURN NULL; END IF;
-  PERFORM kob_store.kob_check_lost(ARRAY(SELECT id FROM former o LEFT JOIN present n USING (state_id),
+  PERFORM kob_store.kob_check_edits(ARRAY(SELECT id FROM former o LEFT JOIN present n USING (state_id),
     LATERAL (SELECT kob_store.kob_line_of(CASE WHEN n IS NULL THEN o.state_id ELSE o.parent_state_id END)
       EXCEPT SELECT kob_store.kob_line_of(n.parent_state_id)) lost (id)
-    WHERE n.parent_state_id IS DISTINCT FROM o.parent_state_id), false);
+    WHERE n.parent_state_id IS DISTINCT FROM o.parent_state_id), false, 'lost');
+  IF EXISTS (SELECT 1 FROM former o JOIN present n USING (state_id)
+    WHERE n.parent_state_id <> o.parent_state_id
+      AND n.parent_state_id NOT IN (SELECT kob_store.kob_line_of(o.parent_state_id)))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'a state stays on its line';
+  END IF;
   RETURN NULL;
 END $$;
 CREATE OR REPLACE TRIGGER kob_check_move AFTER UPDATE ON kob_store.kob_states
   REFERENCING OLD TABLE AS former NEW TABLE AS present FOR EACH STATEMENT
   EXECUTE FUNCTION kob_store.kob_check_move_of_states();
 
+ALTER TABLE kob_store.kob_states ADD COLUMN IF NOT EXISTS made_for regrole[];
+-- Of former states nobody has noted it: they are for their maker, and for the first version there.
+UPDATE kob_store.kob_states s SET made_for = ARRAY(SELECT oid::regrole FROM pg_roles
+    WHERE lower(rolname) IN (lower(s.owner), first.owner))
+  FROM (SELECT state_id, min(lower(v.owner)) AS owner FROM kob_store.kob_states LEFT JOIN (
+      SELECT DISTINCT ON (id) id, owner
+        FROM kob_store.kob_versions, kob_store.kob_line_of(state_id) id
+        WHERE version_id > 1 ORDER BY id, version_id) v ON id = state_id GROUP BY state_id) first
+  WHERE first.state_id = s.state_id AND made_for IS NULL;
+
+-- When a state gets another one behind it, what was between them has gone into it: it is for whom
+-- all of that was made.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_state() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE problem text;
+BEGIN
+  IF TG_OP = 'INSERT' THEN
+    NEW.made_for := ARRAY[quote_ident(current_user)::regrole];
+    RETURN NEW;
+  ELSIF NEW.parent_state_id <> OLD.parent_state_id THEN
+    NEW.made_for := ARRAY(SELECT r FROM unnest(OLD.made_for) r WHERE NOT EXISTS (
+      SELECT 1 FROM kob_store.kob_states WHERE (r = ANY (made_for)) IS NOT TRUE AND state_id IN (
+        SELECT kob_store.kob_line_of(OLD.parent_state_id)
+        EXCEPT SELECT kob_store.kob_line_of(NEW.parent_state_id))));
+  ELSIF NEW.made_for IS DISTINCT FROM OLD.made_for
+    AND (quote_ident(current_user)::regrole = ANY (OLD.made_for)) IS NOT TRUE
+  THEN
+    problem := 'only who has made a state gives it to others';
+  END IF;
+  IF OLD.closing_time <> 0 AND NEW.closing_time = 0 AND (
+    EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE state_id = OLD.state_id)
+    OR EXISTS (SELECT 1 FROM kob_store.kob_states WHERE parent_state_id = OLD.state_id))
+  THEN
+    problem := 'others need the state as it is';
+  ELSIF OLD.closing_time = 0 AND NEW.closing_time <> 0 AND EXISTS (SELECT 1
+    FROM kob_store.kob_locks WHERE kind = 5 AND number = OLD.state_id
+      AND NOT pg_has_role(made_by, 'USAGE') AND )" +
+         Presence::is_there_sql("session::oid") + R"()
+  THEN
+    problem := 'somebody else works in the state';
+  END IF;
+  IF problem <> '' AND NOT kob_store.kob_owns_store() THEN
+    RAISE insufficient_privilege USING MESSAGE = problem;
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_state BEFORE INSERT OR UPDATE ON kob_store.kob_states
+  FOR EACH ROW WHEN (NEW.state_id > 0) EXECUTE FUNCTION kob_store.kob_check_state();
+
+-- Who edits in a version of somebody else has made the state for him.
+CREATE OR REPLACE FUNCTION kob_store.kob_give_states(states bigint[], user_name text) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_states SET made_for = made_for || r.oid::regrole
+    FROM (SELECT oid FROM pg_roles WHERE rolname::text IN (user_name, lower(user_name))
+      ORDER BY rolname::text <> user_name LIMIT 1) r
+    WHERE state_id = ANY (states) AND r.oid::regrole <> ALL (made_for)
+      AND quote_ident(current_user)::regrole = ANY (made_for);
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_check_move_of_version() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  is_default CONSTANT boolean := NEW.version_id = 1;
+  has_moved CONSTANT boolean := TG_OP = 'UPDATE' AND NEW.state_id <> OLD.state_id;
+  shown bigint[];  -- what others read in the version before
+  gained bigint[];
 BEGIN
-  IF NOT kob_store.kob_may_change_all()
-    AND NOT )" +
-         acts_for_sql("(CASE OLD.version_id WHEN 1 THEN '' ELSE OLD.owner END)") + R"( THEN
-    PERFORM kob_store.kob_check_lost(ARRAY(SELECT kob_store.kob_line_of(OLD.state_id)
-      EXCEPT SELECT kob_store.kob_line_of(NEW.state_id)), false);
+  IF has_moved AND NOT is_default AND lower(NEW.owner) <> lower(current_user) THEN
+    PERFORM kob_store.kob_give_states(ARRAY(SELECT kob_store.kob_line_of(NEW.state_id)
+      EXCEPT SELECT kob_store.kob_line_of(OLD.state_id)), NEW.owner);
   END IF;
+  IF kob_store.kob_may_change_all() THEN RETURN NULL; END IF;
+  IF has_moved AND NOT )" +
+         acts_for_sql("(CASE WHEN is_default THEN '' ELSE OLD.owner END)") + R"( THEN
+    PERFORM kob_store.kob_check_edits(ARRAY(SELECT kob_store.kob_line_of(OLD.state_id)
+      EXCEPT SELECT kob_store.kob_line_of(NEW.state_id)), false, 'lost');
+  END IF;
+  IF NOT is_default AND NEW.flags & 3 = 0 THEN RETURN NULL; END IF;
+  IF TG_OP = 'UPDATE' AND (is_default OR OLD.flags & 3 <> 0) THEN
+    shown := ARRAY(SELECT kob_store.kob_line_of(OLD.state_id));
+  END IF;
+  gained := ARRAY(SELECT state_id FROM kob_store.kob_states
+    WHERE state_id IN (SELECT kob_store.kob_line_of(NEW.state_id) EXCEPT SELECT unnest(shown))
+      AND NOT EXISTS (SELECT 1 FROM unnest(made_for) r WHERE pg_has_role(r::oid, 'USAGE')));
+  -- What others read in another version is no secret. But DEFAULT is everybody's.
+  IF NOT is_default AND cardinality(gained) > 0 THEN
+    gained := ARRAY(SELECT unnest(gained) EXCEPT SELECT kob_store.kob_line_of(state_id)
+      FROM kob_store.kob_versions WHERE version_id <> NEW.version_id
+        AND (version_id = 1 OR flags & 3 <> 0));
+  END IF;
+  PERFORM kob_store.kob_check_edits(gained, false, 'shown to others');
   RETURN NULL;
 END $$;
-CREATE OR REPLACE TRIGGER kob_check_move AFTER UPDATE ON kob_store.kob_versions
-  FOR EACH ROW WHEN (OLD.state_id <> NEW.state_id)
-  EXECUTE FUNCTION kob_store.kob_check_move_of_version();
+DROP TRIGGER IF EXISTS kob_check_move ON kob_store.kob_versions;
+CREATE TRIGGER kob_check_move AFTER INSERT OR UPDATE OF state_id, flags ON kob_store.kob_versions
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_move_of_version();
+
+-- Who makes a version, a branch or a state does it in his own name, or in that of a role that he
+-- has. Nobody else's is called DEFAULT, which everybody means by it.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_maker() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP = 'UPDATE' THEN
+    IF NEW.owner = OLD.owner THEN RETURN NEW; END IF;
+  END IF;
+  IF lower(NEW.owner) <> lower(session_user) AND NOT )" +
+         acts_for_sql("NEW.owner") + R"( THEN
+    RAISE insufficient_privilege USING MESSAGE = 'nobody does this in the name of ' || NEW.owner;
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT OR UPDATE OF owner
+  ON kob_store.kob_versions FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_maker();
+CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT OR UPDATE OF owner
+  ON kob_store.kob_branches FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_maker();
+CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT OR UPDATE OF owner
+  ON kob_store.kob_states FOR EACH ROW WHEN (NEW.state_id > 0)
+  EXECUTE FUNCTION kob_store.kob_check_maker();
+ALTER TABLE kob_store.kob_versions DROP CONSTRAINT IF EXISTS kob_one_default,
+  ADD CONSTRAINT kob_one_default CHECK (version_id = 1 OR lower(name) <> 'default') NOT VALID;
+ALTER TABLE kob_store.kob_branches DROP CONSTRAINT IF EXISTS kob_one_default,
+  ADD CONSTRAINT kob_one_default CHECK (branch_id = 0 OR lower(name) <> 'default') NOT VALID;
 
 -- Edits of a branch are for those who may edit it. They don't change.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_branch_edits() RETURNS trigger LANGUAGE plpgsql
@@ -772,7 +860,8 @@ BEGIN
     RAISE insufficient_privilege USING MESSAGE = 'only who may edit a branch does this';
   END IF;
   IF TG_OP = 'DELETE' AND EXISTS (SELECT 1 FROM changed) AND NOT kob_store.kob_may_change_all() THEN
-    PERFORM kob_store.kob_check_lost((SELECT ARRAY[min(edit_id), max(edit_id)] FROM changed), true);
+    PERFORM kob_store.kob_check_edits((SELECT ARRAY[min(edit_id), max(edit_id)] FROM changed), true,
+      'lost');
   END IF;
   RETURN NULL;
 END $$;
@@ -828,8 +917,12 @@ DROP FUNCTION kob_store.kob_renew();
 std::string entry_guards_sql() {
   return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
          watch_archive_sql() + branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries +
-         new_images_sql() + kRenewedFunctions + edited_tables_sql() + sessions_sql() +
-         states_sql() + kFormerStores;
+         new_images_sql() + moments_sql() + kRenewedFunctions + edited_tables_sql() +
+         sessions_sql() + states_sql() + kFormerStores;
+}
+
+std::string owners_of_versions_sql() {
+  return kSafety + settle_sql() + states_sql();
 }
 
 namespace {

@@ -18,25 +18,25 @@ constexpr char kTables[] =
 
 // Moments are Julian day numbers for the server, in steps of 1 / 2^31, which is some 40
 // microseconds, and dates in tables.
+//
+// What is written behind RETURN means PostgreSQL's own functions, whatever the path of the session
+// is: it was parsed once.
 constexpr char kMoments[] = R"(
-CREATE FUNCTION kob_store.kob_date(julian_day double precision) RETURNS timestamp LANGUAGE sql
-IMMUTABLE STRICT PARALLEL SAFE AS $$
-  SELECT TIMESTAMP '2000-01-01' + (julian_day - 2451544.5) * 86400e6 * INTERVAL '1 microsecond'
-$$;
-CREATE FUNCTION kob_store.kob_julian_day(date timestamp) RETURNS double precision LANGUAGE sql
-IMMUTABLE STRICT PARALLEL SAFE AS $$
-  SELECT 2451544.5 + (extract(epoch FROM date - TIMESTAMP '2000-01-01') * 1000000)::float8
-    / 86400000000::float8
-$$;
+CREATE OR REPLACE FUNCTION kob_store.kob_date(julian_day double precision) RETURNS timestamp
+LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE
+  RETURN TIMESTAMP '2000-01-01' + (julian_day - 2451544.5) * 86400e6 * INTERVAL '1 microsecond';
+CREATE OR REPLACE FUNCTION kob_store.kob_julian_day(date timestamp) RETURNS double precision
+LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE
+  RETURN 2451544.5 + (extract(epoch FROM date - TIMESTAMP '2000-01-01') * 1000000)::float8
+    / 86400000000::float8;
 
 -- In whole milliseconds, as clients have it.
-CREATE FUNCTION kob_store.kob_now() RETURNS double precision LANGUAGE sql AS $$
-  SELECT kob_store.kob_julian_day(date_trunc('milliseconds', clock_timestamp() AT TIME ZONE 'UTC'))
-$$;
+CREATE OR REPLACE FUNCTION kob_store.kob_now() RETURNS double precision LANGUAGE sql
+  RETURN kob_store.kob_julian_day(date_trunc('milliseconds', clock_timestamp() AT TIME ZONE 'UTC'));
 
 -- That of the next transaction, behind the last one: now, or what its client has asked for. Clocks
 -- go back, moments don't.
-CREATE FUNCTION kob_store.kob_next_moment(last double precision) RETURNS double precision
+CREATE OR REPLACE FUNCTION kob_store.kob_next_moment(last double precision) RETURNS double precision
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   now CONSTANT double precision := kob_store.kob_now();
@@ -47,29 +47,51 @@ END $$;
 
 -- Restored from a dump, the clock may name a transaction that is yet to come. But its row is then
 -- older than that.
-CREATE FUNCTION kob_store.kob_has_moment() RETURNS boolean LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_has_moment() RETURNS boolean LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN EXISTS (SELECT 1 FROM kob_store.kob_clock WHERE taken_by = pg_current_xact_id()
     AND age(xmin) <= age(pg_current_xact_id()::xid));
 END $$;
 
--- That of the open transaction. From now on whoever else wants one waits for its end. Here however
--- long it takes; later formats bring another one, which gives up and tells who has it (guards.cpp).
-CREATE FUNCTION kob_store.kob_take_moment() RETURNS double precision LANGUAGE plpgsql
-SECURITY DEFINER SET search_path = pg_catalog, pg_temp SET lock_timeout = 0 AS $$
+-- Anybody may take the moment, and has it until his transaction ends. So commits wait for him no
+-- longer than for other locks, and tell who it is. First without waiting: to catch a failure takes
+-- time.
+CREATE OR REPLACE FUNCTION kob_store.kob_wait_for_moment() RETURNS double precision
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE moment double precision;
 BEGIN
   SELECT last INTO moment FROM kob_store.kob_clock FOR UPDATE;
+  RETURN moment;
+EXCEPTION WHEN lock_not_available THEN
+  RAISE lock_not_available USING MESSAGE = (SELECT concat('the moment of archives and branches is taken by ',
+      coalesce(string_agg(format('%s (process %s)', usename, pid), ', '), 'others'),
+      ', whose transaction goes on')
+    FROM pg_stat_activity WHERE pid IN (SELECT pid FROM pg_locks WHERE granted
+        AND locktype = 'relation' AND relation = 'kob_store.kob_clock'::regclass
+        AND mode IN ('RowShareLock', 'RowExclusiveLock'))
+      AND pid NOT IN (SELECT pid FROM pg_locks WHERE NOT granted) AND pid <> pg_backend_pid());
+END $$;
+
+-- That of the open transaction. From now on whoever else wants one waits for its end.
+CREATE OR REPLACE FUNCTION kob_store.kob_take_moment() RETURNS double precision LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE moment double precision;
+BEGIN
+  SELECT last INTO moment FROM kob_store.kob_clock FOR UPDATE SKIP LOCKED;
+  IF NOT FOUND THEN moment := kob_store.kob_wait_for_moment(); END IF;
   IF kob_store.kob_has_moment() THEN RETURN moment; END IF;
   moment := kob_store.kob_next_moment(moment);
   UPDATE kob_store.kob_clock SET last = moment, taken_by = pg_current_xact_id();
   PERFORM set_config('kob.wanted_moment', '', false);
   RETURN moment;
 END $$;
-CREATE FUNCTION kob_store.kob_moment() RETURNS timestamp LANGUAGE sql AS $$
-  SELECT kob_store.kob_date(kob_store.kob_take_moment())
-$$;
+CREATE OR REPLACE FUNCTION kob_store.kob_moment() RETURNS timestamp LANGUAGE sql
+  RETURN kob_store.kob_date(kob_store.kob_take_moment());
+
+-- In place of the moment, until the transaction has one (branch_sql.cpp).
+CREATE OR REPLACE FUNCTION kob_store.kob_unsettled() RETURNS bigint LANGUAGE sql STABLE
+  RETURN -9223372036854775807 + pg_current_xact_id()::text::bigint;
 )";
 
 // For triggers of tables that know others by their registration.
@@ -552,6 +574,10 @@ BEGIN
 END $$)";
 
 }  // namespace
+
+std::string moments_sql() {
+  return kMoments;
+}
 
 std::string check_owner_sql() {
   return kCheckOwner;

@@ -20,6 +20,8 @@ namespace kob::store {
 // The server's tables and functions for archives, and the number of the format that has them.
 std::string archives_sql();
 inline constexpr int32_t kFormatOfArchives = 3;
+// The functions for moments, as they are since kFormatOfGuards.
+std::string moments_sql();
 // kob_check_owner(registration, entries): only the owner of a table, or of the store, changes what
 // the table `entries` knows of it.
 std::string check_owner_sql();

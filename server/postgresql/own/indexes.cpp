@@ -43,8 +43,9 @@ std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
       " FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE relname !~ '^kob_' AND "
       "lower(relname) IN (lower(?1 COLLATE \"C\"), lower(?2 COLLATE \"C\")) AND CASE WHEN ?3 <> '' "
-      "THEN indrelid = to_regclass(?3) WHEN ?4 <> '' THEN nspname = ?4 ELSE "
-      "pg_table_is_visible(c.oid) END ORDER BY relname = ?1 DESC, relname = ?2 DESC, relname = "
+      "THEN indrelid = to_regclass(?3) WHEN ?4 <> '' THEN nspname = ?4::text ELSE "
+      "pg_table_is_visible(c.oid) END ORDER BY relname = ?1::text DESC, relname = ?2::text DESC, "
+      "relname = "
       "lower(?2 COLLATE \"C\") DESC LIMIT 1");
   found.bind(1, given).bind(2, path.table);
   found.bind(3, table.empty() ? std::string() : quoted_table(table)).bind(4, path.schema);
@@ -67,7 +68,8 @@ std::u16string unique_indexes(Session& s, std::u16string_view table) {
 bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_view column) {
   Statement index = s.database.prepare(
       "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
-      "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ? AND indpred IS NULL");
+      "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?::text AND indpred IS "
+      "NULL");
   return index.bind(1, quoted_table(table)).bind(2, column).step();
 }
 

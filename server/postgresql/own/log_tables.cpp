@@ -18,7 +18,7 @@ ListedValue listed_value(Session& s, const LogFile& log) {
       "'uuid'::regtype, format_type(base.oid, NULL) FROM pg_catalog.pg_attribute JOIN "
       "pg_catalog.pg_type own ON own.oid = atttypid JOIN pg_catalog.pg_type base ON base.oid = "
       "coalesce(nullif(own.typbasetype, 0), own.oid) WHERE attrelid = to_regclass(?) AND attname = "
-      "?");
+      "?::text");
   type.bind(1, quoted_table(log.table)).bind(2, column_name(s, log.table, log.column));
   if (!type.step() || type.number(0)) return {};
   const bool is_uuid = type.number(1) != 0;

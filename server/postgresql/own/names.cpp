@@ -161,7 +161,8 @@ std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
       "to_regclass(?1) AND attnum > 0 AND NOT attisdropped AND (attname = ?2::text OR "
       "lower(attname) IN "
       "(lower(?2 COLLATE \"C\"), "
-      "lower(?3 COLLATE \"C\"))) ORDER BY attname = ?2 DESC, attname = ?3 DESC, attname = lower(?3 "
+      "lower(?3 COLLATE \"C\"))) ORDER BY attname = ?2::text DESC, attname = ?3::text DESC, "
+      "attname = lower(?3 "
       "COLLATE \"C\") DESC, attnum LIMIT 1");
   column.bind(1, quoted_table(table)).bind(2, given);
   column.bind(3, without_quotes(without_table(table, given)));

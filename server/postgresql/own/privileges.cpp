@@ -204,7 +204,7 @@ namespace {
 std::string find_grantee(Session& s, std::u16string_view user) {
   const std::u16string name = letters_of_part(user);
   if (name == u"public") return "PUBLIC";  // no role can have this name
-  Statement role = s.database.prepare("SELECT 1 FROM pg_catalog.pg_roles WHERE rolname = ?");
+  Statement role = s.database.prepare("SELECT 1 FROM pg_catalog.pg_roles WHERE rolname = ?::text");
   return role.bind(1, name).step() ? quoted(name) : "";
 }
 

@@ -33,7 +33,7 @@ KeyColumn find_column_of_ids(Session& s, std::u16string_view table, std::u16stri
       "indnkeyatts = 1), false), coalesce(bool_or(indisprimary), false), attidentity = 'a' FROM "
       "pg_catalog.pg_attribute LEFT JOIN pg_catalog.pg_index ON indrelid = attrelid AND indkey[0] "
       "= "
-      "attnum WHERE attrelid = to_regclass(?) AND attname = ? AND NOT attisdropped GROUP BY "
+      "attnum WHERE attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped GROUP BY "
       "atttypid, attidentity");
   if (!row.bind(1, quoted_table(table)).bind(2, column).step()) return {};
   return {true, row.number(0) != 0, row.number(1) != 0, row.number(2) != 0, row.number(3) != 0};

@@ -59,7 +59,7 @@ std::string drop_extras_sql(Session& s, std::u16string_view table, std::u16strin
   const std::u16string name = name_beside(column);
   Statement row = s.database.prepare(
       std::string("SELECT 1 FROM pg_catalog.pg_attribute a WHERE attrelid = to_regclass(?) AND "
-                  "attname = ? AND ") +
+                  "attname = ?::text AND ") +
       kIsOfExtras);
   const bool is_there = row.bind(1, quoted_table(table)).bind(2, name).step();
   return is_there ? ", DROP COLUMN " + quoted(name) : "";

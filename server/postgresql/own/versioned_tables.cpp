@@ -10,6 +10,7 @@
 #include "own/foreign_changes.h"
 #include "own/guards.h"
 #include "own/layer_index.h"
+#include "own/own_sql.h"
 #include "own/privileges.h"
 #include "own/row_id_column.h"
 #include "server/store/database/sql_tokens.h"
@@ -109,14 +110,25 @@ bool is_no_concern(Session& s, const VersionedTable& table, const std::string& c
                                      ", ?1, ?2) ELSE false END");
   return !row.bind(1, quoted_table(table.name)).bind(2, table.changes()).step() || !row.number(0);
 }
-bool may_look_at(Session& s, const VersionedTable& table) {
+// One statement looks into the table and reads it: between two of them its owner could change it.
+bool is_changed(Session& s, const VersionedTable& table, const std::string& where) {
+  if (!has_format(s, kFormatOfGuards)) {
+    Statement row = ask_catalogue(s, "SELECT has_table_privilege(changes_id, 'SELECT') AND " +
+                                         is_safe_sql(s, "changes_id", false) +
+                                         " FROM kob_registry WHERE reg_id = ?");
+    return row.ok() && row.bind(1, int64_t{table.registration}).step() && row.number(0) &&
+           s.database.prepare("SELECT 1 FROM " + table.changes() + " WHERE " + where + " LIMIT 1")
+               .step();
+  }
   Statement row = ask_catalogue(
       s,
-      "SELECT has_schema_privilege(relnamespace, 'USAGE') AND has_table_privilege(changes_id, "
-      "'SELECT') AND " +
-          is_safe_sql(s, "changes_id", false) +
-          " FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = changes_id WHERE reg_id = ?");
-  return row.ok() && row.bind(1, int64_t{table.registration}).step() && row.number(0);
+      "SELECT cardinality(kob_store.kob_ask_table(changes_id, 'SELECT ARRAY[1] FROM ONLY %s WHERE "
+      "' || ?1::text || ' LIMIT 1', NULL)) > 0 FROM kob_registry WHERE reg_id = ?2");
+  return row.ok() &&
+         row.bind(1, std::string_view(as_own_sql(where).sql))
+             .bind(2, int64_t{table.registration})
+             .step() &&
+         row.number(0);
 }
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);
@@ -359,7 +371,7 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   Statement unique = s.database.prepare(
       "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
       "attnum = indkey[0] WHERE indrelid = to_regclass(?1) AND (indisunique OR indisexclusion) AND "
-      "NOT (attname = ?2 AND indnkeyatts = 1)");
+      "NOT (attname = ?2::text AND indnkeyatts = 1)");
   if (unique.bind(1, quoted_table(table)).bind(2, ids.name).step())
     return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   unique.reset();
@@ -471,7 +483,7 @@ std::u16string index_of_changes(const VersionedTable& table, std::u16string_view
 static int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {
   Statement row = s.database.prepare(
       "SELECT pg_get_indexdef(indexrelid) FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON "
-      "c.oid = indexrelid WHERE indrelid = to_regclass(?) AND relname = ?");
+      "c.oid = indexrelid WHERE indrelid = to_regclass(?) AND relname = ?::text");
   if (!row.bind(1, quoted_table(table.name)).bind(2, path_of(index).table).step())
     return GXE_INDEX_NOT_FOUND;
   const std::string sql = to_utf8(row.text(0));  // "CREATE INDEX name ON table USING btree (n)"
@@ -502,7 +514,7 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
   const std::u16string_view column = view(layer.info.spatial_column);
   Statement present = s.database.prepare(
       "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
-      "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?");
+      "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?::text");
   if (present.bind(1, table.changes()).bind(2, column).step()) return GXE_SUCCESS;
   present.reset();
   // No index of a user is called so. A layer that nobody has registered has no number of its own.

@@ -181,8 +181,9 @@ bool has_states(Session& s) {
 }
 
 // All users may change all tables.
-bool may_look_at(Session&, const VersionedTable&) {
-  return true;
+bool is_changed(Session& s, const VersionedTable& table, const std::string& where) {
+  return s.database.prepare("SELECT 1 FROM " + table.changes() + " WHERE " + where + " LIMIT 1")
+      .step();
 }
 bool can_leave_out(Session&, const VersionedTable&) {
   return false;

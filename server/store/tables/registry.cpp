@@ -218,11 +218,9 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
   std::vector<GX_REGINFO> all;
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    if (table->has_branches || !may_look_at(s, *table)) continue;
-    Statement change =
-        s.database.prepare("SELECT 1 FROM " + table->changes() + " WHERE " + table->sees(0, 2) +
-                           " OR " + table->sees(0, 3) + " LIMIT 1");
-    if (!change.step()) continue;
+    if (table->has_branches ||
+        !is_changed(s, *table, table->sees(0, 2) + " OR " + table->sees(0, 3)))
+      continue;
     Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
     if (row.bind(1, int64_t{table->registration}).step()) all.push_back(read_row(s, row));
   }
@@ -241,12 +239,10 @@ void list_modified_registrations(Session& s, int32_t id) {
   if (status) return s.answer(status);
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    if (!table->has_branches || !may_look_at(s, *table)) continue;
+    if (!table->has_branches) continue;
     const auto has = [&](const char* states, int which) {
-      return s.database
-          .prepare("SELECT 1 FROM " + table->changes() + " WHERE kob_state " + states + " 0 AND " +
-                   table->sees(0, which) + " LIMIT 1")
-          .step();
+      return is_changed(s, *table,
+                        std::string("kob_state ") + states + " 0 AND " + table->sees(0, which));
     };
     const int32_t where = (has(">", 2) ? 1 : 0) + (has("<", 3) ? 2 : 0);
     if (!where) continue;

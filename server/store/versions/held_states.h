@@ -36,8 +36,9 @@ int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
 // what line 2 has (Lines) did not, either.
 struct VersionedTable;
 bool can_leave_out(Session& s, const VersionedTable& table);
-// May a list read its changes, though nobody has named the table?
-bool may_look_at(Session& s, const VersionedTable& table);
+// For lists of tables that nobody has named: has it a change of which this condition holds? Nobody
+// hears of those that he may not read.
+bool is_changed(Session& s, const VersionedTable& table, const std::string& where);
 // Its user may not change the table, and line 2 did.
 bool has_edits_of_others(Session& s, const VersionedTable& table);
 
