@@ -555,7 +555,12 @@ TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   ASSERT_EQ(GX_state_close64(handle_, state), 0);
   const std::string editor = new_user("editor");
-  store_.psql("GRANT ALL ON parcels TO " + editor);
+  // What was edited in his version he may publish, also where he may not edit himself.
+  store_.psql("GRANT ALL ON parcels TO " + editor +
+              "; INSERT INTO kob_store.kob_versions (name, owner, flags, state_id, description, "
+              "parent_version_id, creation_time) VALUES ('work', '" +
+              editor + "', 0, 0, '', 1, 0); UPDATE kob_store.kob_versions SET state_id = " +
+              std::to_string(state) + " WHERE name = 'work'");
   const auto move = [&](int64_t to) {
     EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
     return GX_version_change_state64(handle_, version_, to);

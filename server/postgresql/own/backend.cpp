@@ -7,6 +7,8 @@
 #include <charconv>
 #include <string_view>
 
+#include "server/store/database/texts.h"
+
 namespace kob::store {
 namespace {
 
@@ -194,6 +196,28 @@ void Backend::end_trip() {
   settle();
 }
 
+// Whoever may log in can lock the server's tables, or take the right to change them (database.cpp),
+// and all others wait. Then an administrator needs to know who it is. PostgreSQL itself knows only
+// while somebody waits.
+void Backend::tell_who_locks() {
+  const PGTransactionStatusType status = PQtransactionStatus(connection_);
+  if (status != PQTRANS_IDLE && status != PQTRANS_INTRANS) return;
+  const Answer answer(PQexec(
+      connection_,
+      "SELECT pg_catalog.string_agg(who, ', ') FROM (SELECT DISTINCT usename::text || ' (process ' "
+      "|| l.pid::text || ')' AS who FROM pg_catalog.pg_locks l JOIN pg_catalog.pg_stat_activity a "
+      "ON a.pid = l.pid LEFT JOIN pg_catalog.pg_class c ON c.oid = l.relation AND a.datname = "
+      "pg_catalog.current_database() LEFT JOIN pg_catalog.pg_namespace n ON n.oid = "
+      "c.relnamespace WHERE granted AND l.pid <> pg_catalog.pg_backend_pid() AND (nspname = "
+      "'kob_store' AND mode NOT IN ('AccessShareLock', 'RowShareLock', 'RowExclusiveLock') OR "
+      "locktype = 'advisory' AND l.database = a.datid AND (objid = '7040866'::oid AND objsubid = "
+      "'1'::smallint OR classid = '7040866'::oid AND objid = pg_catalog.pg_backend_pid()::oid))) "
+      "others"));
+  if (PQntuples(answer.get()) == 1 && !PQgetisnull(answer.get(), 0, 0))
+    failure_.message +=
+        u"; locks of the server are taken by " + from_utf8(PQgetvalue(answer.get(), 0, 0));
+}
+
 // What the end of a statement means for the transaction.
 void Backend::settle() {
   tenant_ = nullptr;
@@ -220,6 +244,7 @@ void Backend::settle() {
     if (is_over || (act_ == Act::kReturn && !failure_)) has_mark_ = false;
     if (act_ == Act::kRollback) forget_loss();
   }
+  if (failure_.is("55P03")) tell_who_locks();
   const bool may_be_undone = failure_ || act_ == Act::kRollback || act_ == Act::kReturn;
   if (may_be_undone && keeps_plan_ == true) keeps_plan_.reset();
   num_unlocked_ += may_be_undone || !in_transaction();

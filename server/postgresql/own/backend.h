@@ -176,6 +176,7 @@ class Backend {
   Answer take();
   bool take_ahead();
   void end_trip();
+  void tell_who_locks();
   void settle();
   void hear_end(PGresult* answer);
 

@@ -493,6 +493,16 @@ int32_t listen_for_changes(Session& s) {
   return s.database.is_standby() ? GXE_SUCCESS : s.run("LISTEN kob_store");
 }
 
+// What other programs have done since somebody last looked.
+static int32_t catch_up_with_others(Session& s, bool needs_rights) {
+  if (int32_t status = s.heed(follow_foreign_changes(s))) return status;
+  if (needs_rights && has_format(s, kFormatOfGuards))
+    if (int32_t status = s.run("SELECT kob_store.kob_let_administrator_share()")) return status;
+  if (int32_t status = follow_restored_archives(s)) return status;
+  take_back_rights(s);
+  return GXE_SUCCESS;
+}
+
 int32_t open_catalogue(Session& s) {
   if (int32_t status = listen_for_changes(s)) return status;
   if (!is_there(s)) {
@@ -511,14 +521,14 @@ int32_t open_catalogue(Session& s) {
   row.reset();
   if (s.database.is_read_only()) return GXE_SUCCESS;
   int32_t status = is_complete ? GXE_SUCCESS : complete_store(s);
-  if (!status) status = follow_foreign_changes(s);
-  if (!status && needs_rights && has_format(s, kFormatOfGuards))
-    status = s.run("SELECT kob_store.kob_let_administrator_share()");
-  if (!status) status = follow_restored_archives(s);
-  if (!status) take_back_rights(s);
+  if (!status) status = s.run("SET lock_timeout = 1000");
+  if (!status) status = catch_up_with_others(s, needs_rights);
+  const int32_t restored =
+      s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str());
+  if (!status) status = restored;
   if (status != GXE_LOCK_CONFLICT) return status;
   // Somebody at work has noticed the same changes, and keeps the entries until his transaction
-  // ends. Commands look for themselves.
+  // ends, or has locked the tables. Commands look for themselves.
   s.has_failed = false;
   s.forget_error();
   s.database.forget_failure();

@@ -14,11 +14,13 @@ ALTER TABLE kob_store.kob_locks
   ADD COLUMN made_by oid DEFAULT to_regrole(quote_ident(current_user))::oid,
   ADD COLUMN taken timestamptz DEFAULT now();)";
 
+}  // namespace
+
 // Others may tidy up behind a lock: when its session has gone, also if another one has the same
 // number by now, and when what was locked has gone, or has another name.
 std::string check_lock_sql() {
   return R"(
-CREATE FUNCTION kob_store.kob_check_lock() RETURNS trigger LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_check_lock() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE counts boolean := EXISTS (SELECT 1 FROM pg_stat_activity
     WHERE pid = OLD.session AND pg_has_role(usesysid, OLD.made_by, 'MEMBER')) AND )" +
@@ -47,9 +49,11 @@ BEGIN
   IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
   RETURN NEW;
 END $$;
-CREATE TRIGGER kob_check BEFORE UPDATE OR DELETE ON kob_store.kob_locks FOR EACH ROW
+CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE OR DELETE ON kob_store.kob_locks FOR EACH ROW
   WHEN (NOT pg_has_role(OLD.made_by, 'USAGE')) EXECUTE FUNCTION kob_store.kob_check_lock();)";
 }
+
+namespace {
 
 // What a log lists comes by the hundred thousand, so that a statement is looked at once. One that
 // goes has no entry any more when its list is emptied.

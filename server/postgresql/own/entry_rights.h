@@ -10,6 +10,7 @@ namespace kob::store {
 // For tables that are there, which have it since this format.
 inline constexpr int32_t kFormatOfRights = 7;
 std::string entry_rights_sql();
+std::string check_lock_sql();  // who gives a lock back
 // Behind each GRANT on all of the server's tables: what nobody else may write.
 std::string withheld_rights_sql();
 

@@ -417,15 +417,18 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_loca
 // (server/store/versions/locks.cpp): who may read it, exclusive ones and those of rows who may
 // change it. Locks of others are only tidied (kob_check_lock).
 //
-// Numbers come from PostgreSQL: whoever chose them could take those that others are to get.
-std::string sessions_sql() {
+std::string locks_sql() {
   return R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_may_lock(kind bigint, object text, number bigint,
   rights text)
 RETURNS boolean LANGUAGE plpgsql STABLE AS $$
 DECLARE users regclass;
 BEGIN
-  IF kind = 4 THEN
+  IF kind IN (4, 5) AND NOT kob_store.kob_owns_store() AND EXISTS (SELECT 1 FROM kob_store.kob_registry)
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE has_table_privilege(table_id, rights))
+  THEN
+    RETURN false;
+  ELSIF kind = 4 THEN
     RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE version_id = number
       AND flags & CASE WHEN rights LIKE 'SELECT%' THEN 3 ELSE 1 END = 0
       AND NOT (version_id = 1 AND flags & 2 = 0) AND NOT )" +
@@ -466,7 +469,12 @@ CREATE OR REPLACE TRIGGER kob_check_new AFTER INSERT ON kob_store.kob_locks
 CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_locks
   REFERENCING NEW TABLE AS changed FOR EACH STATEMENT
   EXECUTE FUNCTION kob_store.kob_check_new_locks();
+)";
+}
 
+// Numbers come from PostgreSQL: whoever chose them could take those that others are to get.
+std::string numbers_sql() {
+  return R"(
 -- State -1 is there while the server writes into tables with versions, and never for others.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_new_state() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -917,12 +925,12 @@ DROP FUNCTION kob_store.kob_renew();
 std::string entry_guards_sql() {
   return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
          watch_archive_sql() + branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries +
-         new_images_sql() + moments_sql() + kRenewedFunctions + edited_tables_sql() +
-         sessions_sql() + states_sql() + kFormerStores;
+         new_images_sql() + moments_sql() + kRenewedFunctions + edited_tables_sql() + locks_sql() +
+         numbers_sql() + states_sql() + kFormerStores;
 }
 
 std::string owners_of_versions_sql() {
-  return kSafety + settle_sql() + states_sql();
+  return kSafety + check_lock_sql() + locks_sql() + settle_sql() + states_sql();
 }
 
 namespace {

@@ -17,13 +17,15 @@ GX_INSTANCE_USER describe(int64_t number, std::u16string_view name, int64_t star
 
 }  // namespace
 
-// `number` stands within a question to pg_locks, whose columns come first.
+// Only a session itself holds the lock with its number: others could keep up the locks of one that
+// has gone. `number` stands within a question to pg_locks, whose columns come first.
 std::string Presence::is_there_sql(const std::string& number) {
   return std::string(
              "EXISTS (SELECT 1 FROM pg_catalog.pg_locks WHERE locktype = 'advisory' AND classid "
              "= ") +
          kSessions + " AND objid = " + number +
-         " AND database = (SELECT oid FROM pg_catalog.pg_database WHERE datname = "
+         " AND pid::oid = objid AND database = (SELECT oid FROM pg_catalog.pg_database WHERE "
+         "datname = "
          "current_database()))";
 }
 
