@@ -5,6 +5,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <thread>
 
@@ -447,6 +448,19 @@ TEST_F(Branches, SessionsFromBeforeATrimMustBeSetAnew) {
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   ASSERT_EQ(work_in(branch.branch_id), 0);
   EXPECT_EQ(read(0), edited);
+}
+
+// Whoever reads the default branch as of the moment of a post sees what was posted.
+TEST_F(Branches, ArePostedAtTheGivenMoment) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  ASSERT_EQ(update(0, a, {2, 20}), 0);
+  const double given = now(), later = given + 0.05 / 86400;
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  ASSERT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, given), 0);
+  EXPECT_EQ(read_default(later), (Rows{{a, {2, 20}}}));
 }
 
 TEST_F(Branches, DeletedOnBothSidesIsNoConflict) {

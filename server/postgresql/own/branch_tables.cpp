@@ -145,8 +145,8 @@ void guard_default_branch(Session& s) {
   auto& told = s.default_branch;
   const std::string refusal = refusal_of(s.branch);
   if (!told.was_refused && refusal.empty()) return;
-  if (told.refusal == refusal && told.num_undone == s.num_undone) return;
-  if (tell_triggers(s, 0)) told = {true, refusal, s.num_undone};
+  if (told.is_told && told.refusal == refusal) return;
+  if (tell_triggers(s, 0)) told = {true, true, refusal};
 }
 
 // --- What others do in another way (branches.h) -------------------------------------------------

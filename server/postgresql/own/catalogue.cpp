@@ -462,12 +462,10 @@ bool is_there(Session& s) {
 }  // namespace
 
 bool has_format(Session& s, int32_t format) {
-  auto& known = s.formats;
-  if (known.num_undone != s.num_undone) known = {s.num_undone, {}};
-  if (known.numbers.contains(format)) return true;
+  if (s.formats.contains(format)) return true;
   Statement row = ask_catalogue(s, "SELECT 1 FROM kob_formats WHERE release = ?");
   const bool is_there = row.ok() && row.bind(1, int64_t{format}).step();
-  if (is_there) known.numbers.insert(format);
+  if (is_there) s.formats.insert(format);
   return is_there;
 }
 
@@ -670,10 +668,9 @@ int32_t follow_foreign_changes(Session& s) {
   if (!is_there(s)) return GXE_SUCCESS;
   std::set<int64_t> formats;
   Statement format = s.database.prepare("SELECT release FROM kob_formats");
-  if (s.formats.num_undone != s.num_undone) s.formats = {s.num_undone, {}};
   while (format.step()) {
     formats.insert(format.number(0));
-    s.formats.numbers.insert(static_cast<int32_t>(format.number(0)));
+    s.formats.insert(static_cast<int32_t>(format.number(0)));
   }
   std::string changed = std::string(
                             "SELECT 1 FROM kob_store.kob_registry WHERE rowid_column "

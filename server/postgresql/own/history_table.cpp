@@ -59,6 +59,22 @@ int32_t want_moment(Session& s, double moment) {
 
 void forget_wanted_moment(Session&) {}  // it was undone with the rest
 
+// Where nothing was changed, the next change has what its client has asked for.
+int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& work) {
+  Statement wish =
+      s.database.prepare("SELECT coalesce(current_setting('kob.wanted_moment', true), '')");
+  if (!wish.step()) return s.dbms_error();
+  const std::u16string before = wish.text(0);
+  wish.reset();
+  const bool is_wanted = want_moment(s, moment) == GXE_SUCCESS;
+  const int32_t status = work();
+  if (status || !is_wanted) return status;
+  Statement restore = s.database.prepare(
+      "SELECT set_config('kob.wanted_moment', ?, true) WHERE current_setting('kob.wanted_moment') "
+      "<> ''");
+  return restore.bind(1, before).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
 std::string seen_moment(const Cursor& cursor) {
   BoundValue moment;
   moment.kind = BoundValue::kReal;

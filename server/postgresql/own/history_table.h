@@ -19,12 +19,6 @@ bool must_write_history(Session& s, std::u16string_view table);
 // Before the server itself changes the history.
 int32_t settle_history(Session& s, const ArchivedTable& table);
 
-// What the work changes gets this moment: the transaction has it since settle_changes().
-template <class Work>
-int32_t at_moment(Session&, double, Work&& work) {
-  return work();
-}
-
 // At login: a dump gives the columns of tables other places, and whoever renames one before the
 // histories know them would make a new one of it.
 int32_t follow_restored_archives(Session& s);

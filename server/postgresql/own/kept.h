@@ -23,7 +23,10 @@ struct VersionedTable;
 struct ViewExpression;
 
 struct Kept {
-  void forget_tables() {}
+  void forget_tables() {
+    formats.clear();
+    default_branch.is_told = false;
+  }
   void forget_undone() {}
   void forget_stream(int32_t) {}
   void forget_client() {}
@@ -35,15 +38,11 @@ struct Kept {
   // Columns of shapes that are no layers, by their tables, and what gives them their ids.
   Facts<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
   std::vector<std::pair<std::u16string, std::u16string>> found_columns;
-  struct {
-    int64_t num_undone = 0;  // Session::num_undone
-    std::set<int32_t> numbers;
-  } formats;  // that the store has, see has_format()
+  std::set<int32_t> formats;  // that the store has, see has_format()
   // What the triggers of tables with branches were told last, see guard_default_branch().
   struct {
-    bool was_refused = false;
+    bool was_refused = false, is_told = false;  // also after the last rollback
     std::string refusal;
-    int64_t num_undone = 0;  // Session::num_undone
   } default_branch;
   struct {
     std::vector<std::shared_ptr<const VersionedTable>> tables;

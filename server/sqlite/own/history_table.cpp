@@ -113,6 +113,13 @@ void forget_wanted_moment(Session& s) {
   s.archive_moment.wanted = 0;
 }
 
+int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& work) {
+  s.archive_moment.of_post = moment;
+  const int32_t status = work();
+  s.archive_moment.of_post = 0;
+  return status;
+}
+
 // Each command keeps it anew: what the one before has written may be undone, with a savepoint,
 // while the transaction goes on.
 double take_moment(Session& s) {

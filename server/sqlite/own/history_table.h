@@ -36,15 +36,6 @@ int32_t end_archive_loads(Session& s);
 std::string gathered_rows_sql(std::u16string_view table, const std::string& values);
 int32_t run_for_gathered(Session& s, const std::string& sql, const RowRanges& ranges);
 
-// What the work changes gets this moment, unless the transaction has one already.
-template <class Work>
-int32_t at_moment(Session& s, double moment, Work&& work) {
-  s.archive_moment.of_post = moment;
-  const int32_t status = work();
-  s.archive_moment.of_post = 0;
-  return status;
-}
-
 // The SQL functions that triggers call.
 void add_archive_functions(Session& s);
 

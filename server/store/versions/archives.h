@@ -17,6 +17,7 @@
 #ifndef KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
 #define KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -75,6 +76,9 @@ double last_moment(Session& s);
 // come, a table as of now would lack them.
 int32_t want_moment(Session& s, double moment);
 void forget_wanted_moment(Session& s);
+// What the work of a post changes gets this moment, unless the transaction has one already, or
+// somebody has come before.
+int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& work);
 // Who may read a table reads its history, too. Before he does.
 void let_read_history(Session& s, const ArchivedTable& table);
 // The moment at which a stream reads, as a date in SQL.

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "client/protocol/table_record.h"
-#include "own/history_table.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
