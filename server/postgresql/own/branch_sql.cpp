@@ -177,20 +177,56 @@ constexpr char kBranchTrigger[] = R"(
 -- comes with the commit and gives the entries its moment. Statements in its text are planned once,
 -- but any program may change names at any time: so it runs them only while they are the right ones.
 -- An owner who may make no functions any more goes on with the one that he has.
+--
+-- It runs with the rights of the owner, so what it names must be his. Who owns the schema could put
+-- other tables there, with triggers, or give its name to another schema.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_unsettled(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class e ON e.oid = changes_id
+    JOIN pg_class u USING (relnamespace, relowner)
+    WHERE reg_id = registration AND u.relname = 'kob_unsettled_' || registration)
+  THEN
+    RAISE insufficient_privilege USING MESSAGE =
+      format('kob_unsettled_%s belongs to somebody else than its table', registration);
+  END IF;
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_note_unsettled(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  EXECUTE (SELECT format('INSERT INTO %I.kob_unsettled_%s VALUES (pg_current_xact_id()) '
+      'ON CONFLICT DO NOTHING', nspname, registration)
+    FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
+    JOIN pg_namespace n ON n.oid = relnamespace WHERE reg_id = registration);
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_settle_entries(registration bigint, unsettled regclass,
+  settled bigint) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  EXECUTE (SELECT format('UPDATE %s SET kob_state = $1 WHERE kob_state = kob_store.kob_unsettled()',
+      changes_id) FROM kob_store.kob_registry WHERE reg_id = registration) USING settled;
+  EXECUTE format('DELETE FROM %s WHERE tx = pg_current_xact_id()', unsettled);
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_write_branch_trigger(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   schema text;
+  checking text;  -- it takes time at each edit, and mostly the schema is the owner's, too
   known text := '';
   entering text;
 BEGIN
-  SELECT quote_ident(nspname) INTO schema FROM kob_store.kob_registry
+  SELECT quote_ident(nspname), CASE WHEN rolsuper OR s.oid = relowner THEN ''
+      ELSE format('PERFORM kob_store.kob_check_unsettled(%s);', registration) END
+    INTO schema, checking FROM kob_store.kob_registry
     JOIN pg_class c ON c.oid = changes_id JOIN pg_namespace n ON n.oid = relnamespace
+    JOIN pg_roles s ON s.oid = CASE pg_get_userbyid(nspowner) WHEN 'pg_database_owner' THEN
+      (SELECT datdba FROM pg_database WHERE datname = current_database()) ELSE nspowner END
     WHERE reg_id = registration;
   FOR entering IN SELECT kob_store.kob_entering_sql(registration, operation, false)
     FROM unnest('{INSERT,UPDATE,DELETE}'::text[]) operation
   LOOP
-    known := known || format('WHEN %L THEN %s; ', entering, entering);
+    known := known || format('WHEN %L THEN %s; INSERT INTO %s.kob_unsettled_%s VALUES '
+      '(pg_current_xact_id()) ON CONFLICT DO NOTHING; ', entering, entering, schema, registration);
   END LOOP;
   EXECUTE format('CREATE OR REPLACE FUNCTION %s.kob_branch_%s() RETURNS trigger LANGUAGE plpgsql '
     'SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS %L', schema, registration,
@@ -203,9 +239,13 @@ BEGIN
     BEGIN
       IF TG_LEVEL = ''STATEMENT'' THEN
         PERFORM kob_store.kob_check_default_branch();
+        %6$s
         kob_entering := kob_store.kob_entering_sql(%1$s, TG_OP);
-        CASE kob_entering %2$s ELSE EXECUTE kob_entering; END CASE;
-        INSERT INTO %3$s.kob_unsettled_%1$s VALUES (pg_current_xact_id()) ON CONFLICT DO NOTHING;
+        CASE kob_entering %2$s
+        ELSE
+          EXECUTE kob_entering;
+          PERFORM kob_store.kob_note_unsettled(%1$s);
+        END CASE;
         IF coalesce(current_setting(''kob.changed_since'', true), '''') = '''' THEN
           PERFORM set_config(''kob.changed_since'', kob_store.kob_now()::text, true);
         END IF;
@@ -214,11 +254,18 @@ BEGIN
       kob_had_moment := kob_store.kob_has_moment();
       kob_settled := -round(kob_store.kob_take_moment() * 2147483648)::bigint;
       IF kob_had_moment THEN PERFORM kob_store.kob_join_entries(%1$s, kob_settled); END IF;
-      kob_unsettled := kob_store.kob_unsettled();
-      UPDATE %3$s.kob_b%1$s SET kob_state = kob_settled WHERE kob_state = kob_unsettled;
-      DELETE FROM %3$s.kob_unsettled_%1$s WHERE tx = pg_current_xact_id();
+      IF (SELECT changes_id = to_regclass(%4$L) AND TG_RELID = to_regclass(%5$L)
+        FROM kob_store.kob_registry WHERE reg_id = %1$s)
+      THEN
+        kob_unsettled := kob_store.kob_unsettled();
+        UPDATE %3$s.kob_b%1$s SET kob_state = kob_settled WHERE kob_state = kob_unsettled;
+        DELETE FROM %3$s.kob_unsettled_%1$s WHERE tx = pg_current_xact_id();
+      ELSE
+        PERFORM kob_store.kob_settle_entries(%1$s, TG_RELID, kob_settled);
+      END IF;
       RETURN NULL;
-    END', registration, known, schema));
+    END', registration, known, schema, format('%s.kob_b%s', schema, registration),
+    format('%s.kob_unsettled_%s', schema, registration), checking));
   PERFORM kob_store.kob_check_function(registration,
     format('%s.kob_branch_%s()', schema, registration));
 EXCEPTION WHEN insufficient_privilege THEN

@@ -97,7 +97,7 @@ namespace {
 
 std::string check_access_sql(const std::string& table, const std::string& is_default) {
   const std::string function = "kob_store.kob_check_access_of_" + table;
-  return "CREATE FUNCTION " + function + R"(() RETURNS trigger LANGUAGE plpgsql
+  return "CREATE OR REPLACE FUNCTION " + function + R"(() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   is_default boolean := OLD.)" +
@@ -106,7 +106,9 @@ DECLARE
 BEGIN
   IF TG_OP = 'DELETE' THEN
     may_change := false;
-  ELSIF (NEW.name, NEW.owner, NEW.flags) IS DISTINCT FROM (OLD.name, OLD.owner, OLD.flags) THEN
+  ELSIF (NEW.name, NEW.owner, NEW.flags, NEW.description, NEW.creation_time)
+    IS DISTINCT FROM (OLD.name, OLD.owner, OLD.flags, OLD.description, OLD.creation_time)
+  THEN
     may_change := false;
   END IF;
   IF NOT may_change AND NOT )" +
@@ -116,7 +118,7 @@ BEGIN
   IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
   RETURN NEW;
 END $$;
-CREATE TRIGGER kob_check_access BEFORE UPDATE OR DELETE ON kob_store.)" +
+CREATE OR REPLACE TRIGGER kob_check_access BEFORE UPDATE OR DELETE ON kob_store.)" +
          table + " FOR EACH ROW EXECUTE FUNCTION " + function + "();";
 }
 

@@ -758,7 +758,11 @@ BEGIN
   THEN
     problem := 'only who has made a state gives it to others';
   END IF;
-  IF OLD.closing_time <> 0 AND NEW.closing_time = 0 AND (
+  IF (NEW.owner, NEW.creation_time, NEW.lineage_name)
+    IS DISTINCT FROM (OLD.owner, OLD.creation_time, OLD.lineage_name)
+  THEN
+    problem := 'who has made a state, and when, stays as it is';
+  ELSIF OLD.closing_time <> 0 AND NEW.closing_time = 0 AND (
     EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE state_id = OLD.state_id)
     OR EXISTS (SELECT 1 FROM kob_store.kob_states WHERE parent_state_id = OLD.state_id))
   THEN
@@ -843,11 +847,11 @@ BEGIN
 END $$;
 CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT OR UPDATE OF owner
   ON kob_store.kob_versions FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_maker();
-CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT OR UPDATE OF owner
-  ON kob_store.kob_branches FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_maker();
-CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT OR UPDATE OF owner
-  ON kob_store.kob_states FOR EACH ROW WHEN (NEW.state_id > 0)
-  EXECUTE FUNCTION kob_store.kob_check_maker();
+-- A branch may be given to somebody else later on.
+CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_branches
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_maker();
+CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_states
+  FOR EACH ROW WHEN (NEW.state_id > 0) EXECUTE FUNCTION kob_store.kob_check_maker();
 ALTER TABLE kob_store.kob_versions DROP CONSTRAINT IF EXISTS kob_one_default,
   ADD CONSTRAINT kob_one_default CHECK (version_id = 1 OR lower(name) <> 'default') NOT VALID;
 ALTER TABLE kob_store.kob_branches DROP CONSTRAINT IF EXISTS kob_one_default,
@@ -920,6 +924,21 @@ SELECT kob_store.kob_renew();
 DROP FUNCTION kob_store.kob_renew();
 )";
 
+// Those of branches name tables that may have become somebody else's. Where the owner of the store
+// may not make them anew their own owners do it (kob_follow_rights).
+constexpr char kFormerTriggers[] = R"(
+DO $$
+DECLARE registration bigint;
+BEGIN
+  FOR registration IN SELECT reg_id FROM kob_store.kob_branch_tables LOOP
+    BEGIN
+      PERFORM kob_store.kob_write_branch_trigger(registration);
+    EXCEPTION WHEN insufficient_privilege THEN
+    END;
+  END LOOP;
+END $$;
+)";
+
 }  // namespace
 
 std::string entry_guards_sql() {
@@ -930,7 +949,8 @@ std::string entry_guards_sql() {
 }
 
 std::string owners_of_versions_sql() {
-  return kSafety + check_lock_sql() + locks_sql() + settle_sql() + states_sql();
+  return kSafety + check_lock_sql() + locks_sql() + settle_sql() + states_sql() + access_sql() +
+         compared_history_sql() + branch_trigger_sql() + kFormerTriggers;
 }
 
 namespace {

@@ -358,7 +358,8 @@ END $$;
 
 constexpr char kWriteHistory[] = R"(
 -- All that the functions of an archive have in them: names, places and types. The number in front
--- is that of their text: another one has them made again.
+-- is that of their text: another one has them made again. None when kob_write_7 is not the owner's:
+-- who owns the schema may have put another one in its place, which would run with his rights.
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
@@ -368,6 +369,8 @@ BEGIN
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
         ORDER BY attrelid, attnum))::text)
     FROM kob_store.kob_archives a JOIN kob_store.kob_registry USING (reg_id)
+    JOIN pg_class n ON n.oid = notes_id JOIN pg_proc ON pronamespace = n.relnamespace
+      AND proname = 'kob_write_' || reg_id AND pronargs = 0 AND proowner = n.relowner
     WHERE reg_id = registration);
 END $$;
 
@@ -405,7 +408,6 @@ BEGIN
     END IF;
     PERFORM kob_store.kob_follow_history(registration, false);
   END LOOP;
-  form := kob_store.kob_form_of_archive(registration);
   differs := format('h.%1$I = ANY (kob_ids) AND h.%2$I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 '
     'FROM %3$s r WHERE r.%1$I = h.%1$I AND ROW(r.%4$s)::record *= ROW(h.%5$s)::record '
     'OFFSET 0)', a.row_id,
@@ -434,6 +436,7 @@ BEGIN
       'SET search_path = pg_catalog, pg_temp SET plan_cache_mode = force_generic_plan '
       'SET enable_seqscan = off SET jit = off AS %L', writing, body);
     EXECUTE format('ALTER FUNCTION %s OWNER TO %I', writing, a.owner);
+    form := kob_store.kob_form_of_archive(registration);
     EXECUTE kob_store.kob_watching_sql(registration, form, a.schema, a.notes_id, a.table_id,
       a.row_id);
   EXCEPTION WHEN insufficient_privilege THEN
