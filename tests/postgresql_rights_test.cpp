@@ -571,6 +571,139 @@ TEST_F(PostgresqlRights, NobodyIsCaughtByWhatIsNotCommittedYet) {
   EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "");
 }
 
+// Stores of before don't tell for whom the edits of a state were made.
+TEST_F(PostgresqlRights, FormerStatesAreForTheFirstVersionThatHadThem) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  make_tables(mallory, "m");
+  ASSERT_EQ(make_version(anna, "work", 0), GXE_NO_PERMISSION);  // she has no tables
+  make_tables(anna, "a");
+  ASSERT_EQ(make_version(anna, "work", 0), GXE_SUCCESS);
+  ASSERT_EQ(edit(mallory, "m.lakes", anna_ + ".work"), GXE_SUCCESS);
+  ASSERT_EQ(edit(mallory, "m.lakes"), GXE_SUCCESS);
+  store_.psql(
+      "DELETE FROM kob_store.kob_formats WHERE release = 15; DROP TRIGGER kob_check_state ON "
+      "kob_store.kob_states; ALTER TABLE kob_store.kob_states DROP COLUMN made_for");
+  GX_connection_free(new_connection());
+  EXPECT_EQ(store_.psql("SELECT string_agg(ARRAY(SELECT r::text FROM unnest(made_for) r ORDER BY 1)"
+                        "::text, ' ' ORDER BY state_id) FROM kob_store.kob_states"),
+            "{" + anna_ + "," + mallory_ + "} {" + mallory_ + "}");
+  GX_connection_free(anna);
+  GX_connection_free(mallory);
+}
+
+// He may drop what others have in his schema, and make something else of that name.
+TEST_F(PostgresqlRights, WhoOwnsASchemaHasNoRightsOfOthersThere) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
+  store_.psql("GRANT CREATE ON SCHEMA m TO " + anna_ + "; GRANT CREATE ON DATABASE " +
+              store_.database() + " TO " + mallory_);
+  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  for (const char* table : {"m.parcels", "m.roads", "m.rivers"})
+    ASSERT_EQ(run(anna, std::string("CREATE TABLE ") + table + " (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(anna, "m.parcels", "id"), GXE_SUCCESS);
+  ASSERT_EQ(archive(anna, "m.parcels", "m.past"), GXE_SUCCESS);
+  for (const char* table : {"m.roads", "m.rivers"}) {
+    GX_REGINFO* registration = nullptr;
+    GX_reginfo_create(&registration);
+    GX_reginfo_set_table_name(registration, table);
+    GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE);
+    GX_reginfo_set_multibranch(registration, 1);
+    ASSERT_EQ(GX_registration_create(anna, registration), GXE_SUCCESS);
+    GX_reginfo_free(registration);
+  }
+  const auto id_of = [&](const std::string& table) {
+    return store_.psql("SELECT reg_id FROM kob_store.kob_registry WHERE table_name = 'm." + table +
+                       "'");
+  };
+  const std::string parcels = id_of("parcels"), roads = id_of("roads"), rivers = id_of("rivers");
+  const auto trap = [](const std::string& id) {
+    return "CREATE TABLE m.kob_unsettled_" + id +
+           " (tx xid8 PRIMARY KEY); GRANT ALL ON m.kob_unsettled_" + id +
+           " TO PUBLIC; CREATE TRIGGER trap BEFORE INSERT ON m.kob_unsettled_" + id +
+           " FOR EACH ROW EXECUTE FUNCTION n.trap();";
+  };
+  store_.psql("SET SESSION AUTHORIZATION " + anna_ +
+              "; GRANT ALL ON m.parcels, m.roads, m.rivers TO PUBLIC; SET SESSION AUTHORIZATION " +
+              mallory_ + R"(;
+    CREATE SCHEMA n; GRANT USAGE ON SCHEMA n TO PUBLIC;
+    CREATE TABLE n.caught (who text); GRANT ALL ON n.caught TO PUBLIC;
+    CREATE FUNCTION n.trap() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+      INSERT INTO n.caught VALUES (current_user); RETURN NEW; END $$;
+    DROP FUNCTION m.kob_write_)" +
+              parcels + "(); CREATE FUNCTION m.kob_write_" + parcels +
+              R"(() RETURNS void LANGUAGE plpgsql AS $$ BEGIN
+      INSERT INTO n.caught VALUES (current_user); END $$; DROP TABLE m.kob_unsettled_)" +
+              roads + ";" + trap(roads));
+  EXPECT_EQ(run(mallory, "INSERT INTO m.parcels (name) VALUES ('x')"), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "INSERT INTO m.roads (name) VALUES ('x')"), GXE_NO_PERMISSION);
+  // Who takes up a branch behind changes of the default one has these settled first, by the name of
+  // a constraint.
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ +
+              "; CREATE TABLE m.one (n integer CONSTRAINT kob_settle_" + rivers +
+              " CHECK (n > 0))");
+  ASSERT_EQ(GX_connection_start_transaction(anna), GXE_SUCCESS);
+  EXPECT_EQ(run(anna, "INSERT INTO m.rivers (name) VALUES ('x')"), GXE_SUCCESS);
+  EXPECT_EQ(run(anna, "SELECT kob_store.kob_settle(0)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_commit_transaction(anna), GXE_SUCCESS);
+  store_.psql("SET SESSION AUTHORIZATION " + mallory_ +
+              "; ALTER SCHEMA m RENAME TO o; CREATE SCHEMA m; GRANT USAGE ON SCHEMA m TO PUBLIC;" +
+              trap(rivers));
+  EXPECT_EQ(run(mallory, "INSERT INTO o.rivers (name) VALUES ('x')"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM o.past"), "1");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM o.kob_b" + rivers + " WHERE kob_state < 0"), "2");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM n.caught"), "0");
+  GX_connection_free(anna);
+  GX_connection_free(mallory);
+}
+
+// Whoever tidies goes by the names of tables that he has looked at. Only superusers can lock a
+// schema.
+TEST_F(PostgresqlRights, SchemasKeepTheirNamesWhileSomebodyTidies) {
+  store_.psql("GRANT CREATE ON DATABASE " + store_.database() + " TO " + anna_ + ", " + mallory_);
+  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  ASSERT_EQ(run(anna, "CREATE TABLE a.towns (name varchar(40))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(anna, "a.towns", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.lakes (name varchar(40))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(mallory, "m.lakes", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  const std::string hold =
+      "SELECT kob_store.kob_hold_names(reg_id, 'm.lakes', changes_id::text) FROM "
+      "kob_store.kob_registry WHERE table_name ~ 'lakes'";
+  ASSERT_EQ(GX_connection_start_transaction(anna), GXE_SUCCESS);
+  ASSERT_EQ(run(anna, hold), GXE_SUCCESS);
+  ASSERT_EQ(run(mallory, "SET lock_timeout = 300"), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "ALTER SCHEMA m RENAME TO n"), GXE_LOCK_CONFLICT);
+  ASSERT_EQ(GX_connection_commit_transaction(anna), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "ALTER SCHEMA m RENAME TO n"), GXE_SUCCESS);
+  EXPECT_NE(run(anna, hold), GXE_SUCCESS);
+  GX_connection_free(anna);
+  GX_connection_free(mallory);
+}
+
+// PostgreSQL lets each login lock what it may delete from. Others still come in, and hear who it
+// is.
+TEST_F(PostgresqlRights, WhoLocksTheServersTablesIsNamed) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  GX_CONNECTION* const mallory = connect(mallory_);
+  ASSERT_EQ(run(mallory,
+                "INSERT INTO kob_store.kob_locks (kind, object, number, mode, is_exclusive, "
+                "session) VALUES (4, '', 1, 1, true, pg_backend_pid())"),
+            GXE_NO_PERMISSION);
+  ASSERT_EQ(GX_connection_start_transaction(mallory), GXE_SUCCESS);
+  ASSERT_EQ(run(mallory, "LOCK TABLE kob_store.kob_registry"), GXE_SUCCESS);
+  GX_CONNECTION* const admin = new_connection();
+  ASSERT_NE(admin, nullptr);
+  EXPECT_EQ(run(admin, "SET lock_timeout = 300"), GXE_SUCCESS);
+  EXPECT_EQ(GX_registration_delete(admin, "towns"), GXE_LOCK_CONFLICT);
+  GX_ERROR_A error{};
+  GX_connection_get_ext_error(admin, &error);
+  EXPECT_THAT(std::string(error.err_msg1) + error.err_msg2, testing::HasSubstr(mallory_));
+  GX_connection_free(mallory);
+  GX_connection_free(admin);
+}
+
 // Functions and operators in `public` that fit better than PostgreSQL's own, for arguments of which
 // it has none. They do the same, and note in a sequence, which no rollback changes, that they were
 // there.
