@@ -209,7 +209,7 @@ void Backend::tell_who_locks() {
       "ON a.pid = l.pid LEFT JOIN pg_catalog.pg_class c ON c.oid = l.relation AND a.datname = "
       "pg_catalog.current_database() LEFT JOIN pg_catalog.pg_namespace n ON n.oid = "
       "c.relnamespace WHERE granted AND l.pid <> pg_catalog.pg_backend_pid() AND (nspname = "
-      "'kob_store' AND mode NOT IN ('AccessShareLock', 'RowShareLock', 'RowExclusiveLock') OR "
+      "'kob_store' AND mode <> 'AccessShareLock' OR "
       "locktype = 'advisory' AND l.database = a.datid AND (objid = '7040866'::oid AND objsubid = "
       "'1'::smallint OR classid = '7040866'::oid AND objid = pg_catalog.pg_backend_pid()::oid))) "
       "others"));
