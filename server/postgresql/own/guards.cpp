@@ -683,6 +683,27 @@ BEGIN
       ON state_id = id AND parent_state_id < id) SELECT id FROM line;
 END $$;
 
+-- What only one of two lines has, from their ends up to where they meet: mostly that is near, and
+-- lines are long. Parents have lower numbers.
+CREATE OR REPLACE FUNCTION kob_store.kob_states_apart(one bigint, other bigint,
+  OUT here bigint[], OUT there bigint[])
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  here := '{}';
+  there := '{}';
+  WHILE one <> other LOOP
+    IF one > other THEN
+      here := here || one;
+      one := coalesce((SELECT parent_state_id FROM kob_store.kob_states
+        WHERE state_id = one AND parent_state_id < one), 0);
+    ELSE
+      there := there || other;
+      other := coalesce((SELECT parent_state_id FROM kob_store.kob_states
+        WHERE state_id = other AND parent_state_id < other), 0);
+    END IF;
+  END LOOP;
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_may_change_all() RETURNS boolean LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -750,9 +771,8 @@ BEGIN
     RETURN NEW;
   ELSIF NEW.parent_state_id <> OLD.parent_state_id THEN
     NEW.made_for := ARRAY(SELECT r FROM unnest(OLD.made_for) r WHERE NOT EXISTS (
-      SELECT 1 FROM kob_store.kob_states WHERE (r = ANY (made_for)) IS NOT TRUE AND state_id IN (
-        SELECT kob_store.kob_line_of(OLD.parent_state_id)
-        EXCEPT SELECT kob_store.kob_line_of(NEW.parent_state_id))));
+      SELECT 1 FROM kob_store.kob_states WHERE (r = ANY (made_for)) IS NOT TRUE AND state_id = ANY ((
+        SELECT here FROM kob_store.kob_states_apart(OLD.parent_state_id, NEW.parent_state_id))::bigint[])));
   ELSIF NEW.made_for IS DISTINCT FROM OLD.made_for
     AND (quote_ident(current_user)::regrole = ANY (OLD.made_for)) IS NOT TRUE
   THEN
@@ -798,25 +818,25 @@ SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   is_default CONSTANT boolean := NEW.version_id = 1;
   has_moved CONSTANT boolean := TG_OP = 'UPDATE' AND NEW.state_id <> OLD.state_id;
-  shown bigint[];  -- what others read in the version before
+  moved record;
+  shown bigint := (SELECT state_id FROM kob_store.kob_versions WHERE version_id = 1);
   gained bigint[];
 BEGIN
-  IF has_moved AND NOT is_default AND lower(NEW.owner) <> lower(current_user) THEN
-    PERFORM kob_store.kob_give_states(ARRAY(SELECT kob_store.kob_line_of(NEW.state_id)
-      EXCEPT SELECT kob_store.kob_line_of(OLD.state_id)), NEW.owner);
+  IF has_moved THEN
+    SELECT * INTO moved FROM kob_store.kob_states_apart(NEW.state_id, OLD.state_id);
+    IF NOT is_default AND lower(NEW.owner) <> lower(current_user) THEN
+      PERFORM kob_store.kob_give_states(moved.here, NEW.owner);
+    END IF;
   END IF;
   IF kob_store.kob_may_change_all() THEN RETURN NULL; END IF;
   IF has_moved AND NOT )" +
          acts_for_sql("(CASE WHEN is_default THEN '' ELSE OLD.owner END)") + R"( THEN
-    PERFORM kob_store.kob_check_edits(ARRAY(SELECT kob_store.kob_line_of(OLD.state_id)
-      EXCEPT SELECT kob_store.kob_line_of(NEW.state_id)), false, 'lost');
+    PERFORM kob_store.kob_check_edits(moved.there, false, 'lost');
   END IF;
   IF NOT is_default AND NEW.flags & 3 = 0 THEN RETURN NULL; END IF;
-  IF TG_OP = 'UPDATE' AND (is_default OR OLD.flags & 3 <> 0) THEN
-    shown := ARRAY(SELECT kob_store.kob_line_of(OLD.state_id));
-  END IF;
+  IF TG_OP = 'UPDATE' AND (is_default OR OLD.flags & 3 <> 0) THEN shown := OLD.state_id; END IF;
   gained := ARRAY(SELECT state_id FROM kob_store.kob_states
-    WHERE state_id IN (SELECT kob_store.kob_line_of(NEW.state_id) EXCEPT SELECT unnest(shown))
+    WHERE state_id = ANY ((SELECT here FROM kob_store.kob_states_apart(NEW.state_id, shown))::bigint[])
       AND NOT EXISTS (SELECT 1 FROM unnest(made_for) r WHERE pg_has_role(r::oid, 'USAGE')));
   -- What others read in another version is no secret. But DEFAULT is everybody's.
   IF NOT is_default AND cardinality(gained) > 0 THEN
