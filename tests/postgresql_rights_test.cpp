@@ -201,6 +201,8 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
       "DELETE FROM kob_store.mvl_locks",
       // Versions and branches of others, and a second DEFAULT.
       version + "'mine', '" + anna_ + "')",
+      "UPDATE kob_store.kob_branches SET trimmed_moment = 9999999 WHERE branch_id = 0",
+      "UPDATE kob_store.kob_versions SET description = 'x' WHERE version_id = 1",
       "UPDATE kob_store.kob_versions SET owner = '" + anna_ + "' WHERE owner = '" + mallory_ + "'",
       "INSERT INTO kob_store.kob_branches (name, owner, flags, description, service_name, "
       "branch_guid) VALUES ('mine', '" +
@@ -273,6 +275,13 @@ TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
   int64_t now = 0;
   ASSERT_EQ(state_of(anna, "DEFAULT", &now), GXE_SUCCESS);
   EXPECT_EQ(now, present);
+  // Nor does SQL take a version of his for hers.
+  EXPECT_EQ(make_version(mallory, ("\"" + anna_ + ".late\"").c_str(), 0), GXE_SUCCESS);
+  EXPECT_EQ(make_version(anna, "late", 0), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT kob.kob_set_current_version('" + anna_ +
+                        ".late'); SELECT owner FROM kob_store.kob_versions WHERE version_id::text "
+                        "= current_setting('kob.version')"),
+            "0\n" + anna_);
   GX_connection_free(anna);
   GX_connection_free(mallory);
 }

@@ -95,7 +95,9 @@ std::string acts_for_sql(const std::string& owner) {
 
 namespace {
 
-std::string check_access_sql(const std::string& table, const std::string& is_default) {
+// `is_owners`: what else only the owner changes.
+std::string check_access_sql(const std::string& table, const std::string& is_default,
+                             const std::string& is_owners) {
   const std::string function = "kob_store.kob_check_access_of_" + table;
   return "CREATE OR REPLACE FUNCTION " + function + R"(() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -107,7 +109,8 @@ BEGIN
   IF TG_OP = 'DELETE' THEN
     may_change := false;
   ELSIF (NEW.name, NEW.owner, NEW.flags, NEW.description, NEW.creation_time)
-    IS DISTINCT FROM (OLD.name, OLD.owner, OLD.flags, OLD.description, OLD.creation_time)
+    IS DISTINCT FROM (OLD.name, OLD.owner, OLD.flags, OLD.description, OLD.creation_time) OR )" +
+         is_owners + R"(
   THEN
     may_change := false;
   END IF;
@@ -125,8 +128,9 @@ CREATE OR REPLACE TRIGGER kob_check_access BEFORE UPDATE OR DELETE ON kob_store.
 }  // namespace
 
 std::string access_sql() {
-  return check_access_sql("kob_versions", "version_id = 1") +
-         check_access_sql("kob_branches", "branch_id = 0");
+  return check_access_sql("kob_versions", "version_id = 1",
+                          "NEW.parent_version_id <> OLD.parent_version_id") +
+         check_access_sql("kob_branches", "branch_id = 0", "is_default");
 }
 
 bool acts_for(Session& s, std::u16string_view owner) {

@@ -969,8 +969,9 @@ std::string entry_guards_sql() {
 }
 
 std::string owners_of_versions_sql() {
-  return kSafety + check_lock_sql() + locks_sql() + settle_sql() + states_sql() + access_sql() +
-         compared_history_sql() + branch_trigger_sql() + kFormerTriggers;
+  return kSafety + share_rights_sql() + check_lock_sql() + locks_sql() + settle_sql() +
+         states_sql() + access_sql() + compared_history_sql() + branch_trigger_sql() +
+         kFormerTriggers;
 }
 
 namespace {

@@ -103,6 +103,14 @@ LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   PERFORM kob_store.kob_share_rights(shared);
 END $$;
+-- One that doesn't look whose the tables are that it writes (branch_sql.cpp).
+CREATE OR REPLACE FUNCTION kob_store.kob_has_former_trigger(registration bigint) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
+    JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || registration
+    WHERE reg_id = registration AND prosrc !~ 'kob_note_unsettled');
+END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_rights(shared regclass) RETURNS boolean
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -121,6 +129,8 @@ BEGIN
   PERFORM kob_store.kob_watch_edits(reg_id) FROM kob_store.kob_branch_tables
     JOIN kob_store.kob_registry USING (reg_id) WHERE table_id = shared AND NOT EXISTS (SELECT 1
       FROM pg_trigger WHERE tgrelid = changes_id AND tgname = 'kob_note_edited');
+  PERFORM kob_store.kob_write_branch_trigger(reg_id) FROM kob_store.kob_registry
+    WHERE table_id = shared AND kob_store.kob_has_former_trigger(reg_id);
   SELECT pg_get_userbyid(store.nspowner), n.nspname INTO administrator, schema
     FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace, pg_namespace store
     WHERE c.oid = shared AND store.nspname = 'kob_store'
@@ -144,7 +154,8 @@ BEGIN
         OR EXISTS (SELECT 1 FROM pg_depend JOIN pg_class s ON s.oid = objid AND s.relkind = 'S'
           WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
             AND refobjid = t.oid AND NOT has_sequence_privilege(nspowner, s.oid,
-              'USAGE WITH GRANT OPTION')));
+              'USAGE WITH GRANT OPTION'))
+        OR kob_store.kob_has_former_trigger(reg_id));
 END $$;
 )";
 

@@ -273,7 +273,9 @@ BEGIN
     WHERE lower(kob_set_current_version.name) IN (lower(v.name), lower(v.owner || '.' || v.name),
       lower('"' || v.name || '"'), lower('"' || v.owner || '"."' || v.name || '"'),
       lower(v.owner || '."' || v.name || '"'), lower('"' || v.owner || '".' || v.name))
-    ORDER BY lower(v.owner) <> lower(current_user), version_id LIMIT 1;
+    -- Somebody may have called his own one "owner.name".
+    ORDER BY strpos(v.name, '.') > 0 AND lower(kob_set_current_version.name) = lower(v.name),
+      lower(v.owner) <> lower(current_user), version_id LIMIT 1;
   IF version IS NULL THEN RETURN -126; END IF;
   IF EXISTS (SELECT 1 FROM kob_store.kob_versions v WHERE version_id = version AND version > 1
     AND flags & 3 = 0 AND NOT )") +
