@@ -264,7 +264,7 @@ TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
       "UPDATE kob_store.kob_states s SET parent_state_id = " + to_secret + behind,
       "UPDATE kob_store.kob_states s SET closing_time = 0" + behind,
       "UPDATE kob_store.kob_states SET made_for = made_for || '" + mallory_ +
-          "'::regrole WHERE state_id = " + to_secret,
+          "'::text WHERE state_id = " + to_secret,
   };
   for (const std::string& sql : attacks) EXPECT_EQ(run(mallory, sql), GXE_NO_PERMISSION) << sql;
   EXPECT_EQ(move(mallory, "DEFAULT", secret), GXE_NO_PERMISSION);
@@ -595,7 +595,7 @@ TEST_F(PostgresqlRights, FormerStatesAreForTheFirstVersionThatHadThem) {
       "DELETE FROM kob_store.kob_formats WHERE release = 15; DROP TRIGGER kob_check_state ON "
       "kob_store.kob_states; ALTER TABLE kob_store.kob_states DROP COLUMN made_for");
   GX_connection_free(new_connection());
-  EXPECT_EQ(store_.psql("SELECT string_agg(ARRAY(SELECT r::text FROM unnest(made_for) r ORDER BY 1)"
+  EXPECT_EQ(store_.psql("SELECT string_agg(ARRAY(SELECT r FROM unnest(made_for) r ORDER BY 1)"
                         "::text, ' ' ORDER BY state_id) FROM kob_store.kob_states"),
             "{" + anna_ + "," + mallory_ + "} {" + mallory_ + "}");
   GX_connection_free(anna);

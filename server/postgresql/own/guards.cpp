@@ -410,13 +410,11 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_loca
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_locator();
 )";
 
-// --- What belongs to no table, or to a session
-// ------------------------------------------------------
+// --- What belongs to no table, or to a session --------------------------------------------------
 
 // Everybody takes locks in the name of his own sessions, and of what he might lock by the library
 // (server/store/versions/locks.cpp): who may read it, exclusive ones and those of rows who may
 // change it. Locks of others are only tidied (kob_check_lock).
-//
 std::string locks_sql() {
   return R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_may_lock(kind bigint, object text, number bigint,
@@ -536,8 +534,7 @@ CREATE POLICY kob_end ON kob_store.kob_logfile_data FOR DELETE USING (true);
 )";
 }
 
-// --- Branches
-// ---------------------------------------------------------------------------------------
+// --- Branches -----------------------------------------------------------------------------------
 
 // Whoever posts a branch writes into all tables that were edited there, and runs their triggers.
 // What lies beside a table is its owner's, who could make it look as if a branch had edits of it.
@@ -750,9 +747,9 @@ CREATE OR REPLACE TRIGGER kob_check_move AFTER UPDATE ON kob_store.kob_states
   REFERENCING OLD TABLE AS former NEW TABLE AS present FOR EACH STATEMENT
   EXECUTE FUNCTION kob_store.kob_check_move_of_states();
 
-ALTER TABLE kob_store.kob_states ADD COLUMN IF NOT EXISTS made_for regrole[];
+ALTER TABLE kob_store.kob_states ADD COLUMN IF NOT EXISTS made_for text[];
 -- Of former states nobody has noted it: they are for their maker, and for the first version there.
-UPDATE kob_store.kob_states s SET made_for = ARRAY(SELECT oid::regrole FROM pg_roles
+UPDATE kob_store.kob_states s SET made_for = ARRAY(SELECT rolname::text FROM pg_roles
     WHERE lower(rolname) IN (lower(s.owner), first.owner))
   FROM (SELECT state_id, min(lower(v.owner)) AS owner FROM kob_store.kob_states LEFT JOIN (
       SELECT DISTINCT ON (id) id, owner
@@ -767,14 +764,14 @@ SET search_path = pg_catalog, pg_temp AS $$
 DECLARE problem text;
 BEGIN
   IF TG_OP = 'INSERT' THEN
-    NEW.made_for := ARRAY[quote_ident(current_user)::regrole];
+    NEW.made_for := ARRAY[current_user::text];
     RETURN NEW;
   ELSIF NEW.parent_state_id <> OLD.parent_state_id THEN
     NEW.made_for := ARRAY(SELECT r FROM unnest(OLD.made_for) r WHERE NOT EXISTS (
       SELECT 1 FROM kob_store.kob_states WHERE (r = ANY (made_for)) IS NOT TRUE AND state_id = ANY ((
         SELECT here FROM kob_store.kob_states_apart(OLD.parent_state_id, NEW.parent_state_id))::bigint[])));
   ELSIF NEW.made_for IS DISTINCT FROM OLD.made_for
-    AND (quote_ident(current_user)::regrole = ANY (OLD.made_for)) IS NOT TRUE
+    AND (current_user::text = ANY (OLD.made_for)) IS NOT TRUE
   THEN
     problem := 'only who has made a state gives it to others';
   END IF;
@@ -806,11 +803,11 @@ CREATE OR REPLACE TRIGGER kob_check_state BEFORE INSERT OR UPDATE ON kob_store.k
 CREATE OR REPLACE FUNCTION kob_store.kob_give_states(states bigint[], user_name text) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  UPDATE kob_store.kob_states SET made_for = made_for || r.oid::regrole
-    FROM (SELECT oid FROM pg_roles WHERE rolname::text IN (user_name, lower(user_name))
+  UPDATE kob_store.kob_states SET made_for = made_for || r.name
+    FROM (SELECT rolname::text AS name FROM pg_roles WHERE rolname::text IN (user_name, lower(user_name))
       ORDER BY rolname::text <> user_name LIMIT 1) r
-    WHERE state_id = ANY (states) AND r.oid::regrole <> ALL (made_for)
-      AND quote_ident(current_user)::regrole = ANY (made_for);
+    WHERE state_id = ANY (states) AND r.name <> ALL (made_for)
+      AND current_user::text = ANY (made_for);
 END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_check_move_of_version() RETURNS trigger LANGUAGE plpgsql
@@ -837,7 +834,8 @@ BEGIN
   IF TG_OP = 'UPDATE' AND (is_default OR OLD.flags & 3 <> 0) THEN shown := OLD.state_id; END IF;
   gained := ARRAY(SELECT state_id FROM kob_store.kob_states
     WHERE state_id = ANY ((SELECT here FROM kob_store.kob_states_apart(NEW.state_id, shown))::bigint[])
-      AND NOT EXISTS (SELECT 1 FROM unnest(made_for) r WHERE pg_has_role(r::oid, 'USAGE')));
+      AND NOT EXISTS (SELECT 1 FROM pg_roles
+        WHERE rolname = ANY (made_for::name[]) AND pg_has_role(oid, 'USAGE')));
   -- What others read in another version is no secret. But DEFAULT is everybody's.
   IF NOT is_default AND cardinality(gained) > 0 THEN
     gained := ARRAY(SELECT unnest(gained) EXCEPT SELECT kob_store.kob_line_of(state_id)
