@@ -5,12 +5,8 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/table_record.h"
-#include "server/store/database/condition.h"
-#include "server/store/database/sql_tokens.h"
 #include "server/store/layers/extents.h"
 #include "server/store/session/catalogue.h"
-#include "server/store/session/names.h"
-#include "server/store/streams/log_files.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/branch_rows.h"
@@ -114,58 +110,6 @@ int32_t delete_branch_rows(Session& s, const VersionedTable& table, const Branch
   return status;
 }
 
-// "a = 1, b = b + 1": the ids of rows stay, and so does what the server itself keeps of an entry.
-int32_t check_set_clause(Session& s, const VersionedTable& table, const std::string& clause) {
-  bool begins = true;
-  for (Tokens token(clause); token;) {
-    const std::u16string name = begins ? column_name(s, table.name, from_utf8(*token)) : u"";
-    if (begins && (table.is_row_id(name) || is_same_word(name.substr(0, 4), u"kob_") ||
-                   place_of(table.columns, name) < 0))
-      return place_of(table.columns, name) < 0 ? GXE_COLUMN_NOT_FOUND : GXE_COLUMN_IS_READ_ONLY;
-    begins = token.is(",");
-    if (begins)
-      token.next();
-    else
-      token.skip();
-  }
-  return s.has_failed ? s.error_status : GXE_SUCCESS;
-}
-
-int32_t choose_ids(Session& s, const std::string& query, std::vector<int64_t>* ids) {
-  Statement row = s.database.prepare(query);
-  if (!row.ok()) return s.dbms_error();
-  while (row.step()) ids->push_back(row.number(0));
-  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
-}
-
-// The chosen rows get entries as they are, which are then changed. The clauses know the table by
-// its name alone, and its rows are those of the branch.
-int32_t update_branch(Session& s, const VersionedTable& table, const std::string& clause,
-                      const Condition& condition) {
-  Cursor cursor(s.channel());
-  see_branch_of_session(s, &cursor.seen);
-  if (int32_t status = begin_edit(s, cursor)) return status;
-  if (int32_t status = take_branch_lines(s, cursor.seen)) return status;
-  const auto with_tables = [&](const std::string& sql) { return with_states(s, cursor, sql); };
-  const std::string id = quoted(table.row_id), name = quoted_table(table.name),
-                    columns = names_of_stored(table.columns), entries = table.changes(),
-                    edit = std::to_string(s.branch.edit);
-  std::vector<int64_t> ids;
-  const std::string where = condition.where() + condition.tail();
-  if (int32_t status = choose_ids(s, with_tables("SELECT " + id + " FROM " + name + where), &ids))
-    return status;
-  const std::string chosen = choose_rows(s, table, std::move(ids));
-  const int32_t status =
-      s.run(with_tables("INSERT INTO " + entries + " (kob_state, kob_gone, " + columns +
-                        ") SELECT " + edit + ", 0, " + columns + " FROM " + name + " v WHERE " +
-                        chosen + " ON CONFLICT (" + id + ", kob_state) DO NOTHING")
-                .c_str());
-  return status ? status
-                : s.run(with_tables("UPDATE " + entries + " AS v SET " + clause +
-                                    " WHERE v.kob_state = " + edit + " AND " + chosen)
-                            .c_str());
-}
-
 }  // namespace
 
 void prune_table(Session& s, const TableName& name, const GivenMoment& moment,
@@ -220,32 +164,6 @@ int32_t empty_table_of_branch(Session& s, const TableName& name, const GX_BRANCH
   return GXE_SUCCESS;
 }
 
-// The rows are those that the branch shows now, whatever moment the caller has seen.
-int32_t update_by_clause(Session& s, const TableName& name, const Text& set, const Text& where,
-                         const GivenMoment& seen, int32_t handle, int32_t all_others) {
-  return s.whole([&]() -> int32_t {
-    VersionedPtr table;
-    double moment = seen.day;
-    if (int32_t status = find_multibranch(s, name, &table)) return status;
-    if (int32_t status = check_given(s, &moment)) return status;
-    const std::string clause = piece_of_sql(set);
-    if (int32_t status = check_set_clause(s, *table, clause)) return status;
-    Condition condition(where);
-    if (handle) {
-      LogFile log;
-      ListedRows listed;
-      if (int32_t status = open_log_of(s, handle, table->name, &log)) return status;
-      if (int32_t status = make_condition(s, log, table->name, quoted_table(table->name), &listed))
-        return status;
-      condition.also(all_others ? "NOT (" + listed.sql + ")" : listed.sql);
-    }
-    if (s.branch.id) return update_branch(s, *table, clause, condition);
-    return s.run(("UPDATE " + quoted_table(table->name) + " SET " + clause +
-                  where_to_change(s, table->name, condition))
-                     .c_str());
-  });
-}
-
 // --- What is known of a table ---
 
 void get_multibranch(Session& s, int32_t id) {
@@ -279,7 +197,6 @@ int32_t alter_multibranch(Session& s, const GX_MULTIBRANCHTABLE& table) {
 const Commands kCommands = {
     {Command::TablePruneBranchHistory, served<prune_table>},
     {Command::TableTruncateBranchAutoCommit, served<empty_table_of_branch>},
-    {Command::TableUpdateBranchBySet, served<update_by_clause>},
     {Command::MBTableGetById, served<get_multibranch>},
     {Command::MBTableAlter, served<alter_multibranch>},
 };
