@@ -145,7 +145,7 @@ BEGIN
         array_agg(ROW(t.attname, format_type(t.atttypid, t.atttypmod))::text ORDER BY t.attnum)
       INTO shared, entries, row_id, columns, nothing, known
       FROM kob_store.kob_registry JOIN pg_attribute i
-        ON i.attrelid = table_id AND i.attnum = rowid_place
+        ON i.attrelid = table_id AND i.attnum = rowid_place AND NOT i.attisdropped
       JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
       WHERE reg_id = registration GROUP BY table_id, changes_id, i.attname;
     EXIT WHEN NOT follows OR known = (

@@ -230,6 +230,13 @@ constexpr char kPresentRowIds[] =
     "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
     "rowid_place AND NOT attisdropped)";
 
+// Tables whose column of row ids was made anew under the same name: its place has to be found again.
+constexpr char kNewRowIds[] =
+    "kob_store.kob_registry JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = "
+    "rowid_column AND NOT attisdropped AND atttypid IN (20, 21, 23) WHERE NOT EXISTS (SELECT 1 "
+    "FROM pg_catalog.pg_attribute known WHERE known.attrelid = table_id AND known.attnum = "
+    "rowid_place AND NOT known.attisdropped)";
+
 // Layers whose column has another name by now, even if a new one has the old name.
 constexpr char kRenamedShapes[] =
     "kob_store.kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum = "
@@ -293,7 +300,10 @@ std::string follow_sql() {
          "; DELETE FROM kob_store.kob_branch_tables WHERE reg_id NOT IN (SELECT reg_id FROM "
          "kob_store.kob_registry); ";
   return sql + "UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
-         " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds + "; " +
+         " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
+         "; UPDATE kob_store.kob_registry SET rowid_column = rowid_column WHERE reg_id IN (SELECT "
+         "reg_id FROM " +
+         kNewRowIds + "); " +
          take_names_sql(kRenamedShapes) + take_names_sql(kRestoredShapes) + "DELETE FROM " +
          kLostShapes +
          // Their trigger looks for the place.
@@ -334,6 +344,12 @@ std::string fitting_edits_sql() {
   return retyped_columns_sql() + ends_of_states_sql();
 }
 
+// Tables whose columns other programs have changed, also those with the ids of rows.
+std::string owners_and_columns_sql() {
+  return owners_of_versions_sql() + follow_columns_sql() + branch_trigger_sql() +
+         histories_without_ids_sql();
+}
+
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
 // of it adds it by opening the store.
 struct Addition {
@@ -356,7 +372,7 @@ constexpr Addition kAdditions[] = {
     {kFormatOfAccess, "Access to versions and branches", access_sql},
     {13, "Edits that fit no column, ends of states", fitting_edits_sql},
     {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
-    {15, "Owners of versions", owners_of_versions_sql},
+    {15, "Owners of versions, columns made anew", owners_and_columns_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
@@ -644,7 +660,8 @@ void notice_other_names(Session& s, std::u16string_view table) {
     changed += std::string(
                    " UNION ALL SELECT 1 FROM kob_store.kob_registry WHERE table_id = "
                    "to_regclass(?2) AND rowid_column COLLATE \"C\" <> ") +
-               kPresentRowIds +
+               kPresentRowIds + " UNION ALL SELECT 1 FROM " + kNewRowIds +
+               " AND table_id = to_regclass(?2)"
                " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE table_id = "
                "to_regclass(?2) AND column_name COLLATE \"C\" <> " +
                kPresentRasterColumn;
@@ -693,7 +710,7 @@ int32_t follow_foreign_changes(Session& s) {
     changed += std::string(
                    " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE column_name "
                    "COLLATE \"C\" <> ") +
-               kPresentRasterColumn;
+               kPresentRasterColumn + " UNION ALL SELECT 1 FROM " + kNewRowIds;
   const bool has_places = formats.contains(kShapeData);
   if (has_places)
     for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes})

@@ -85,7 +85,7 @@ BEGIN
             AND oid <> 'kob_store.kob_is_noted(bigint)'::regprocedure
             AND NOT (pronamespace = 'pg_catalog'::regnamespace AND proname IN ('now',
               'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
-              'timestamp', 'time', 'to_char', 'nextval', 'random', 'gen_random_uuid')))) END);
+              'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid')))) END);
 END $$;
 
 -- Who looks after tables by himself doesn't wait for others, and does it another time.

@@ -222,11 +222,14 @@ DECLARE
   c record;
   place int;
   back text[] := '{}';
-  comes_back boolean := false;
+  has_new_ids boolean;
+  comes_back boolean;
 BEGIN
   SELECT * INTO archive FROM kob_store.kob_archives WHERE reg_id = registration FOR UPDATE;
-  SELECT table_id, attname INTO shared, row_id FROM kob_store.kob_registry JOIN pg_attribute
-    ON attrelid = table_id AND attnum = rowid_place WHERE reg_id = registration;
+  SELECT table_id, attname, attnum INTO shared, row_id, place FROM kob_store.kob_registry
+    JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped
+    WHERE reg_id = registration;
+  IF NOT FOUND THEN RETURN; END IF;  -- without row ids nothing is written any more
   IF archive.copied_from IS DISTINCT FROM shared::oid THEN
     archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
         WHEN archive.to_column THEN -2 WHEN archive.rowid_column THEN -3
@@ -241,6 +244,10 @@ BEGIN
     DELETE FROM kob_store.kob_archives WHERE reg_id = registration;
     RETURN;
   END IF;
+
+  -- Ids that were made anew belong to other rows. So all entries end, and the rows get new ones.
+  has_new_ids := place <> ALL (archive.copies);
+  comes_back := has_new_ids;
 
   -- Columns that have gone.
   archive.copies := ARRAY(SELECT CASE WHEN copy <= 0 OR EXISTS (SELECT 1 FROM pg_attribute
@@ -313,6 +320,10 @@ BEGIN
       FROM pg_attribute WHERE attrelid = archive.history_id AND attnum > 0 AND NOT attisdropped
         AND archive.copies[attnum] < 0) own
     WHERE reg_id = registration;
+  IF has_new_ids THEN
+    EXECUTE format('UPDATE %s SET %I = kob_store.kob_moment() WHERE %2$I = ''9999-12-31''',
+      archive.history_id, (SELECT to_column FROM kob_store.kob_archives WHERE reg_id = registration));
+  END IF;
   IF comes_back THEN EXECUTE kob_store.kob_note_sql(registration, 'TRUNCATE'); END IF;
 END $$;
 )";
@@ -336,8 +347,11 @@ CREATE FUNCTION kob_store.kob_noting_sql(notes regclass, shared regclass, row_id
     || ') changed) all_changed WHERE ids IS NOT NULL'
 $$;
 
+)";
+
+constexpr char kNote[] = R"(
 -- That of an archive as it is now. Nothing is noted any more when another program has dropped the
--- history; nor of a table with versions while there are states: its rows change then only when the
+-- history, or the ids of the rows; nor of a table with versions while there are states: its rows change then only when the
 -- tree is tidied, and nobody sees a difference.
 CREATE OR REPLACE FUNCTION kob_store.kob_note_sql(registration bigint, operation text) RETURNS text
 LANGUAGE plpgsql AS $$
@@ -348,7 +362,7 @@ DECLARE
 BEGIN
   SELECT notes_id, table_id, attname INTO notes, shared, row_id
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
-    JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place
+    JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped
     JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration
       AND (changes_id IS NULL OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states));
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
@@ -396,7 +410,7 @@ BEGIN
     SELECT kob_archives.*, table_id, i.attname AS row_id, nspname AS schema,
         pg_get_userbyid(n.relowner) AS owner INTO a
       FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
-      JOIN pg_attribute i ON i.attrelid = table_id AND i.attnum = rowid_place
+      JOIN pg_attribute i ON i.attrelid = table_id AND i.attnum = rowid_place AND NOT i.attisdropped
       JOIN pg_class h ON h.oid = history_id JOIN pg_class n ON n.oid = notes_id
       JOIN pg_namespace ON pg_namespace.oid = n.relnamespace WHERE reg_id = registration;
     IF NOT FOUND THEN RETURN; END IF;
@@ -600,7 +614,11 @@ std::string follow_history_sql() {
 }
 
 std::string history_rows_sql() {
-  return std::string(kRows) + kWriteHistory + kWatchRows;
+  return std::string(kRows) + kNote + kWriteHistory + kWatchRows;
+}
+
+std::string histories_without_ids_sql() {
+  return std::string(kNote) + kFollow + kWriteHistory;
 }
 
 std::string compared_history_sql() {

@@ -33,6 +33,8 @@ std::string follow_history_sql();
 std::string history_rows_sql();
 // Those of them that compare the columns of the table with those of the history, and write it.
 std::string compared_history_sql();
+// Those that know what to do when the table has lost its row ids, or has got other ones.
+std::string histories_without_ids_sql();
 
 }  // namespace kob::store
 

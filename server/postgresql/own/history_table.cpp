@@ -84,7 +84,40 @@ std::string seen_moment(const Cursor& cursor) {
 
 // --- Histories ---
 
+// By its owner. Else it is done with the next edit, by the triggers of the table.
+static std::string follow_sql(Session& s, const char* must) {
+  return "SELECT CASE WHEN " + hold_safe_sql(s, "table_id", false) + " AND " +
+         hold_safe_sql(s, "history_id", true) + " THEN kob_store.kob_follow_history(reg_id, " +
+         must +
+         ") END FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN "
+         "pg_catalog.pg_class c ON c.oid = table_id WHERE ";
+}
+
+namespace {
+
+// Another program may have changed the columns since the last edit. Whoever reads doesn't wait long
+// for those who look at the history now.
+void follow_before_reading(Session& s, const ArchivedTable& table) {
+  if (s.database.is_read_only() || !has_format(s, kFormatOfGuards)) return;
+  Statement row = s.database.prepare(
+      "SELECT kob_store.kob_columns_in_history(reg_id) IS NULL AND pg_has_role(relowner, 'USAGE') "
+      "FROM kob_store.kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = ?");
+  if (!row.bind(1, int64_t{table.registration}).step() || !row.number(0)) return;
+  row.reset();
+  const bool is_alone = !s.database.in_transaction();  // else the limit would hold for all of it
+  const int32_t status = s.whole([&] {
+    const int32_t failed = is_alone ? s.run("SET LOCAL lock_timeout = 1000") : GXE_SUCCESS;
+    return failed ? failed : s.run((follow_sql(s, "false") + "reg_id = " + table.id()).c_str());
+  });
+  if (!status) return;
+  s.has_failed = false;
+  s.forget_error();
+}
+
+}  // namespace
+
 void let_read_history(Session& s, const ArchivedTable& table) {
+  follow_before_reading(s, table);
   Statement row = s.database.prepare(
       "SELECT has_table_privilege(to_regclass(?), 'SELECT') > has_table_privilege(to_regclass(?), "
       "'SELECT')");
@@ -179,15 +212,6 @@ int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
 }
 
 // --- Columns ---
-
-// Else it is done with the next edit, by the triggers of the table.
-static std::string follow_sql(Session& s, const char* must) {
-  return "SELECT CASE WHEN " + hold_safe_sql(s, "table_id", false) + " AND " +
-         hold_safe_sql(s, "history_id", true) + " THEN kob_store.kob_follow_history(reg_id, " +
-         must +
-         ") END FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN "
-         "pg_catalog.pg_class c ON c.oid = table_id WHERE ";
-}
 
 int32_t follow_restored_archives(Session& s) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);

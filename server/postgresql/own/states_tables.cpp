@@ -125,6 +125,14 @@ CREATE TRIGGER kob_tell_end AFTER DELETE ON kob_store.kob_states
 // its place, which it keeps whatever its name is. A dump gives the table another number, and all
 // columns new places: then those of the same name belong together.
 //
+// Edited rows have in a new column what the table has there for them: a UUID or a number that each
+// row got when another program added the column is that row's. What a default branch was before had
+// no such column, and gets it only where each row got a value of its own. Rows that are not in the
+// table have one value in all states.
+//
+// Row ids that were made anew belong to other rows, so the changes take them only while they are
+// empty.
+//
 // What others have forbidden since is not asked of changes that are there. Nor is anything of what
 // a default branch was before, or of rows that are gone there. Only the owner of the table can do
 // all this.
@@ -137,6 +145,9 @@ DECLARE
   places bigint[];
   has_branches boolean;
   own int;  -- columns of the changes, before those of the table
+  row_id record;
+  has_new_ids boolean;
+  has_edits boolean;
   change text;
 BEGIN
   SELECT table_id, changes_id, changes_places, relname = 'kob_b' || reg_id
@@ -149,9 +160,9 @@ BEGIN
   THEN
     RETURN;
   END IF;
-  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_attribute ON attrelid = table_id
-    AND attnum = rowid_place AND NOT attisdropped WHERE reg_id = registration)
-  THEN  -- without it nobody would know the rows that were edited
+  SELECT attnum AS place, attname AS name INTO row_id FROM kob_store.kob_registry JOIN pg_attribute
+    ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped WHERE reg_id = registration;
+  IF NOT FOUND THEN  -- without it nobody would know the rows that were edited
     RAISE object_not_in_prerequisite_state USING MESSAGE =
       format('%s has lost the column with the ids of its rows', base);
   END IF;
@@ -161,10 +172,27 @@ BEGIN
         ON b.attrelid = base AND b.attname = c.attname AND NOT b.attisdropped
       WHERE c.attrelid = changes AND c.attnum > own AND NOT c.attisdropped;
   END IF;
+  has_new_ids := cardinality(places) > 1 AND row_id.place <> ALL (places[2:]);
+  IF has_new_ids THEN
+    EXECUTE format('SELECT EXISTS (SELECT 1 FROM %s)', changes) INTO has_edits;
+    IF has_edits THEN
+      RAISE object_not_in_prerequisite_state USING MESSAGE = format('the ids of rows in column "%s" '
+        'of %s are new ones, and versions or branches have edits of its rows by the former ones',
+        row_id.name, base);
+    ELSIF NOT EXISTS (SELECT 1 FROM pg_index WHERE indrelid = base AND indisunique
+      AND indnkeyatts = 1 AND indkey[0] = row_id.place AND indpred IS NULL)
+    THEN
+      RAISE object_not_in_prerequisite_state USING MESSAGE = format('column "%s" of %s has the ids of '
+        'its rows, but is no key: add a primary key', row_id.name, base);
+    END IF;
+  END IF;
   FOR change IN
     WITH present AS (
       SELECT attnum, attname, format_type(atttypid, atttypmod) AS type, attnotnull, attgenerated,
-          replace(pg_get_expr(adbin, adrelid), '::regclass)', '::text)') AS value
+          atthasdef AND NOT atthasmissing OR attidentity <> '' AS has_own_values,
+          CASE WHEN attidentity <> ''
+            THEN format('nextval(%L::text)', pg_get_serial_sequence(base::text, attname))
+            ELSE replace(pg_get_expr(adbin, adrelid), '::regclass)', '::text)') END AS value
         FROM pg_attribute LEFT JOIN pg_attrdef ON adrelid = attrelid AND adnum = attnum
         WHERE attrelid = base AND attnum > 0 AND NOT attisdropped),
     known AS (
@@ -176,7 +204,7 @@ BEGIN
         FROM pg_constraint WHERE contype = 'c' AND conrelid IN (base, changes)
       UNION ALL SELECT base, 'kob_there_' || attnum, attnum, format('%I IS NOT NULL', attname)
         FROM present WHERE attnotnull AND has_branches)
-    SELECT sql FROM (
+    SELECT CASE step WHEN 7 THEN sql ELSE format('ALTER TABLE %s %s', changes, sql) END FROM (
       SELECT 1 AS step, place, format('DROP COLUMN %I', attname) AS sql
         FROM known WHERE place NOT IN (SELECT attnum FROM present)
       UNION ALL SELECT 2, place, format('RENAME COLUMN %I TO kob_renamed_%s', k.attname, place)
@@ -196,17 +224,25 @@ BEGIN
             ELSE coalesce(' DEFAULT ' || value, '') END
           || CASE WHEN attnotnull AND NOT has_branches THEN ' NOT NULL' ELSE '' END
         FROM present WHERE attnum <> ALL (places[2:])
-      UNION ALL SELECT 7, place, format('DROP CONSTRAINT IF EXISTS %I', conname)
+      UNION ALL SELECT 7, attnum, format('UPDATE %1$s v SET %2$I = given.%2$I FROM (SELECT '
+            'DISTINCT ON (%3$I) %3$I, %2$I FROM (SELECT 0 AS kob_rank, 0 AS kob_state, %3$I, %2$I '
+            'FROM %4$s WHERE %3$I IN (SELECT %3$I FROM %1$s) UNION ALL SELECT 1, kob_state, %3$I, %2$I '
+            'FROM %1$s) known ORDER BY %3$I, kob_rank, kob_state) given WHERE given.%3$I = v.%3$I AND '
+            'ROW(given.%2$I)::record *<> ROW(v.%2$I)::record%5$s', changes, attname, row_id.name, base,
+          CASE WHEN NOT has_own_values THEN ' AND v.kob_state > 0' END)
+        FROM present WHERE attnum <> ALL (places[2:]) AND attgenerated = '' AND cardinality(places) > 1
+          AND NOT has_new_ids
+      UNION ALL SELECT 8, place, format('DROP CONSTRAINT IF EXISTS %I', conname)
         FROM checks c WHERE conrelid = changes
           AND NOT EXISTS (SELECT 1 FROM checks b WHERE b.conrelid = base AND b.conname = c.conname)
-      UNION ALL SELECT 8, place, format('ADD CONSTRAINT %I CHECK (%s%s) NOT VALID', conname,
+      UNION ALL SELECT 9, place, format('ADD CONSTRAINT %I CHECK (%s%s) NOT VALID', conname,
           CASE WHEN has_branches THEN 'kob_gone = 1 OR kob_state < 0 OR ' END, condition)
         FROM checks b WHERE conrelid = base
           AND NOT EXISTS (SELECT 1 FROM checks c WHERE c.conrelid = changes AND c.conname = b.conname)
       ) steps ORDER BY step, place
   LOOP
     BEGIN
-      EXECUTE format('ALTER TABLE %s %s', changes, change);
+      EXECUTE change;
     EXCEPTION WHEN OTHERS THEN
       RAISE EXCEPTION USING ERRCODE = SQLSTATE, MESSAGE = format('versions or branches have edits of '
         '%s that don''t fit its columns%s', base,
@@ -214,6 +250,9 @@ BEGIN
         CASE SQLSTATE WHEN '55006' THEN '' ELSE ': ' || SQLERRM END);
     END;
   END LOOP;
+  IF has_new_ids THEN
+    EXECUTE format('ALTER TABLE %s ADD PRIMARY KEY (%I, kob_state)', changes, row_id.name);
+  END IF;
   SELECT base::oid::bigint || array_agg(b.attnum::bigint ORDER BY c.attnum) INTO places
     FROM pg_attribute c JOIN pg_attribute b
       ON b.attrelid = base AND b.attname = c.attname AND NOT b.attisdropped

@@ -59,6 +59,18 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
 
 // --- Which tables -------------------------------------------------------------------------------
 
+// While there are states the table has what the row had when it was edited.
+std::string VersionedTable::changed_value(const std::string& row,
+                                          const ColumnOfTable& column) const {
+  const std::string value = quoted(column.name), id = quoted(row_id);
+  const auto added = new_columns.find(column.name);
+  if (added == new_columns.end()) return row + "." + value;
+  if (column.is_computed) return added->second + " AS " + value;
+  return "(SELECT CASE WHEN b." + id + " IS NULL THEN " + added->second + " ELSE b." + value +
+         " END FROM (SELECT 1) one LEFT JOIN " + stored_table(name) + " b ON b." + id + " = " +
+         row + "." + id + " AND " + row + ".kob_state > 0) AS " + value;
+}
+
 namespace {
 
 // Stores that their owner has not opened since kFormatOfGuards have such a function for each table:
@@ -178,7 +190,11 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       "c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
           std::string(kTableNameSql) +
           " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
-          "WHERE t.oid = table_id), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
+          "WHERE t.oid = table_id)" +
+          (has_format(s, kFormatOfRasters) ? " OR (attname = rowid_column AND atttypid IN (20, 21, "
+                                             "23) AND attnum IS DISTINCT FROM rowid_place)"
+                                           : "") +
+          ", CASE WHEN changes_places[1] = table_id::oid::bigint AND "
           "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
           "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
           "atttypmod)) END FROM kob_registry JOIN "
@@ -195,10 +211,10 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       table->row_id = row.text(2);
       table->changes_sql = to_utf8(row.text(3));
       table->has_branches = row.number(9) != 0;
-      *is_renamed |= row.number(10) != 0;
       tables->push_back(table);
       if (row.number(8)) not_followed.push_back(table->name);
     }
+    *is_renamed |= row.number(10) != 0;
     if (!row.is_null(11)) table->new_columns.emplace(row.text(4), to_utf8(row.text(11)));
     if (!row.is_null(4))
       table->columns.push_back(
@@ -249,8 +265,12 @@ std::vector<Behind> tables_behind(Session& s) {
           "), EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND "
           "age(xmin) <= age(pg_current_xact_id_if_assigned()::xid)), " +
           is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "changes_id", true) +
-          " FROM kob_registry WHERE changes_id <> 0 AND " + present + " IS NOT NULL AND " +
-          present + " IS DISTINCT FROM " + known);
+          " FROM kob_registry WHERE changes_id <> 0 AND " + present + " IS NOT NULL AND (" +
+          present + " IS DISTINCT FROM " + known +
+          // One that was dropped and added again is another one.
+          " OR changes_places[1] = table_id::oid::bigint AND changes_places[2:] <> (SELECT "
+          "array_agg(attnum::bigint ORDER BY attnum) FROM pg_catalog.pg_attribute WHERE attrelid = "
+          "table_id AND attnum > 0 AND NOT attisdropped))");
   while (row.ok() && row.step())
     behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0,
                       row.number(4) != 0});
@@ -300,6 +320,26 @@ int32_t follow_columns(Session& s) {
 
 }  // namespace
 
+static bool lacks_columns(const VersionedPtr& table) {
+  return !table->new_columns.empty();
+}
+
+// Whatever keeps the changes from getting the new ids.
+static void leave_former_ids(Session& s) {
+  for (VersionedPtr& known : s.versioned.tables) {
+    if (!known->new_columns.contains(known->row_id)) continue;
+    const auto table = std::make_shared<VersionedTable>(*known);
+    s.database.unfit_edits().try_emplace(
+        table->changes(),
+        Failure{sqlstate("55000"), u"the ids of rows in column " + table->row_id + u" of " +
+                                       table->name +
+                                       u" are new ones, which its owner brings to its versions or "
+                                       u"branches by opening the store"});
+    table->row_id = kFormerIds;
+    known = table;
+  }
+}
+
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   auto& known = s.versioned;
   const int64_t look = s.database.present_look();
@@ -318,9 +358,13 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
     follow_before_list(s);
     return read_tables(s, &known.tables, &is_renamed);
   };
-  const bool is_known =
+  bool is_known =
       !has_states(s) ||
       (read() && (known.tables.empty() || s.database.is_read_only() || !follow_columns(s)));
+  if (is_known && std::ranges::any_of(known.tables, lacks_columns)) {
+    is_known = read();  // most have them by now
+    leave_former_ids(s);
+  }
   if (is_known && !s.has_failed) {
     known.moment = s.database.moment();
     known.look = look;

@@ -47,14 +47,19 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
 // As PostgreSQL writes an array.
 std::string as_array(const Line& ids);
 
+// In place of the row ids, where another program has made these anew and there are edits of rows by
+// the former ones. Changes have no such column, so whoever would take one row for another is told
+// why he can't (Surroundings::unfit).
+inline constexpr char16_t kFormerIds[] = u"kob_former_ids";
+
 struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;
   std::vector<ColumnOfTable> columns;
   bool has_branches = false;
   std::string changes_sql;
-  // Columns that others have added, which the changes don't have before the owner comes: what they
-  // read there.
+  // Columns that others have added, which the changes don't have before the owner comes: what rows
+  // read there that are not in the table.
   std::map<std::u16string, std::string> new_columns{};
 
   const std::string& changes() const { return changes_sql; }
@@ -66,6 +71,7 @@ struct VersionedTable {
   // The state that a stream edits, for the changes that it makes. It can't be closed until the
   // transaction ends.
   std::string edited_state(int32_t /* stream */, int64_t state) const {
+    if (row_id == kFormerIds) return to_utf8(row_id);
     return has_branches ? "(SELECT current_setting('kob.edit')::bigint)"
                         : "(SELECT kob_edited(" + std::to_string(state) + "))";
   }
@@ -91,11 +97,7 @@ struct VersionedTable {
     return look;
   }
   // A column in a row of the changes, with its name.
-  std::string changed_value(const std::string& row, const ColumnOfTable& column) const {
-    const auto added = new_columns.find(column.name);
-    return added == new_columns.end() ? row + "." + quoted(column.name)
-                                      : added->second + " AS " + quoted(column.name);
-  }
+  std::string changed_value(const std::string& row, const ColumnOfTable& column) const;
   bool has_in_changes(const ColumnOfTable& column) const {
     return !new_columns.contains(column.name);
   }

@@ -143,7 +143,9 @@ namespace {
 std::string rows_at_moment(const ArchivedTable& table, const Cursor& cursor,
                            const std::vector<Window>& windows) {
   const auto columns = [&](const std::string& row) {
-    std::string sql = row + quoted(table.row_id) + " AS " + kRowIdOfOthers;
+    // Another program may have dropped the ids. The past still has them.
+    const bool has_ids = row == "h." || place_of(table.columns, table.row_id) >= 0;
+    std::string sql = (has_ids ? row + quoted(table.row_id) : "NULL") + " AS " + kRowIdOfOthers;
     for (const ColumnOfTable& column : table.columns) sql += ", " + row + quoted(column.name);
     return sql;
   };
