@@ -230,7 +230,8 @@ constexpr char kPresentRowIds[] =
     "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
     "rowid_place AND NOT attisdropped)";
 
-// Tables whose column of row ids was made anew under the same name: its place has to be found again.
+// Tables whose column of row ids was made anew under the same name: its place has to be found
+// again.
 constexpr char kNewRowIds[] =
     "kob_store.kob_registry JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = "
     "rowid_column AND NOT attisdropped AND atttypid IN (20, 21, 23) WHERE NOT EXISTS (SELECT 1 "
@@ -303,9 +304,8 @@ std::string follow_sql() {
          " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
          "; UPDATE kob_store.kob_registry SET rowid_column = rowid_column WHERE reg_id IN (SELECT "
          "reg_id FROM " +
-         kNewRowIds + "); " +
-         take_names_sql(kRenamedShapes) + take_names_sql(kRestoredShapes) + "DELETE FROM " +
-         kLostShapes +
+         kNewRowIds + "); " + take_names_sql(kRenamedShapes) + take_names_sql(kRestoredShapes) +
+         "DELETE FROM " + kLostShapes +
          // Their trigger looks for the place.
          "; UPDATE kob_store.kob_layers SET spatial_column = spatial_column WHERE layer_id IN "
          "(SELECT layer_id FROM " +

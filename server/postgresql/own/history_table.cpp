@@ -101,7 +101,8 @@ void follow_before_reading(Session& s, const ArchivedTable& table) {
   if (s.database.is_read_only() || !has_format(s, kFormatOfGuards)) return;
   Statement row = s.database.prepare(
       "SELECT kob_store.kob_columns_in_history(reg_id) IS NULL AND pg_has_role(relowner, 'USAGE') "
-      "FROM kob_store.kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = ?");
+      "FROM kob_store.kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
+      "?");
   if (!row.bind(1, int64_t{table.registration}).step() || !row.number(0)) return;
   row.reset();
   const bool is_alone = !s.database.in_transaction();  // else the limit would hold for all of it

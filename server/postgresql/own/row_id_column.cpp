@@ -43,10 +43,12 @@ KeyColumn find_column_of_ids(Session& s, std::u16string_view table, std::u16stri
 // becomes the column's own, so that it is found like any other, unless others draw from it, too.
 int32_t take_sequence(Session& s, std::u16string_view table, std::u16string_view column) {
   Statement row = s.database.prepare(
-      "SELECT format('%I.%I', nspname, relname), (SELECT count(*) FROM pg_catalog.pg_depend o WHERE "
+      "SELECT format('%I.%I', nspname, relname), (SELECT count(*) FROM pg_catalog.pg_depend o "
+      "WHERE "
       "o.refobjid = c.oid AND o.classid = 'pg_catalog.pg_attrdef'::regclass OR o.objid = c.oid AND "
       "o.classid = 'pg_catalog.pg_class'::regclass AND o.deptype = 'a') > 1 FROM "
-      "pg_catalog.pg_attrdef d JOIN pg_catalog.pg_attribute ON attrelid = adrelid AND attnum = adnum "
+      "pg_catalog.pg_attrdef d JOIN pg_catalog.pg_attribute ON attrelid = adrelid AND attnum = "
+      "adnum "
       "JOIN pg_catalog.pg_depend u ON u.objid = d.oid AND u.classid = "
       "'pg_catalog.pg_attrdef'::regclass JOIN pg_catalog.pg_class c ON c.oid = u.refobjid AND "
       "relkind = 'S' JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE adrelid = "
