@@ -270,6 +270,72 @@ TEST_F(OtherProgram, MayExchangeTheNamesOfColumns) {
   EXPECT_STREQ(was, "A1");
 }
 
+// An edit keeps each value in its column, whatever another program does to the columns.
+class EditedColumns : public OtherProgram {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(GX_stateinfo_create(&state_), 0);
+  }
+  // The row as the state has it, "Ann|Main 1|111"; or what is wrong.
+  std::string row(int64_t state) {
+    std::vector<const char*> names;
+    int16_t count = 0;
+    GX_COLUMN_DEF_A* columns = nullptr;
+    EXPECT_EQ(GX_table_describe(handle_, "people", &count, &columns), 0);
+    for (int16_t i = 1; i < count; ++i) names.push_back(columns[i].column_name);
+    const char* tables[] = {"people"};
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+    int32_t status = see(state);
+    if (!status) status = GX_stream_query(stream_, --count, names.data(), &construct);
+    if (!status) status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    std::string values;
+    for (int16_t i = 1; !status && i <= count; ++i) {
+      char value[100] = "";
+      const int32_t failed = GX_stream_get_string(stream_, i, value);
+      values += (i > 1 ? "|" : "") + std::string(failed ? std::to_string(failed) : value);
+    }
+    GX_stream_close(stream_, 1);
+    GX_table_free_descriptions(columns);
+    return status ? std::to_string(status) : values;
+  }
+};
+
+TEST_F(EditedColumns, KeepTheirValues) {
+  const std::string null = std::to_string(GXE_NULL_VALUE);
+  const std::pair<std::string, std::string> kCases[] = {
+      {"DROP phone; ALTER TABLE people ADD email text", "New|Main|t|" + null},
+      {"DROP street; ALTER TABLE people ADD email text DEFAULT '-'", "New|111|t|-"},
+      {"DROP tax; ALTER TABLE people ADD email text", "New|Main|111|" + null},
+      {"RENAME phone TO tel; ALTER TABLE people DROP tax", "New|Main|111"},
+      {"RENAME phone TO tel; ALTER TABLE people DROP street; ALTER TABLE people ADD phone text",
+       "New|111|t|" + null},
+      {"DROP street; ALTER TABLE people RENAME phone TO street", "New|111|t"},
+      {"DROP street; ALTER TABLE people ADD street text", "New|111|t|" + null},
+      {"RENAME tax TO x; ALTER TABLE people RENAME phone TO tax; ALTER TABLE people RENAME x TO "
+       "phone",
+       "New|Main|111|t"}};
+  for (const auto& [change, expected] : kCases) {
+    SCOPED_TRACE(change);
+    ASSERT_EQ(run("CREATE TABLE people (id INTEGER PRIMARY KEY, owner text, street text, phone "
+                  "text, tax text)"),
+              0);
+    ASSERT_EQ(run("INSERT INTO people VALUES (1, 'Old', 'Main', '111', 't')"), 0);
+    ASSERT_EQ(register_table(handle_, "people", "id", GX_ROWID_ENGINE, true), 0);
+    const int64_t edited = edit(0);
+    const char* columns[] = {"owner"};
+    ASSERT_EQ(see(edited), 0);
+    ASSERT_EQ(GX_stream_update_table(stream_, "people", 1, columns, "id = 1"), 0);
+    ASSERT_EQ(GX_stream_set_string(stream_, 1, "New"), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_NO_FATAL_FAILURE(let_another_program("ALTER TABLE people " + change));
+    EXPECT_EQ(row(edited), expected);
+    ASSERT_EQ(GX_state_delete64(handle_, edited), 0);
+    ASSERT_EQ(GX_table_delete(handle_, "people"), 0);
+  }
+}
+
 TEST_F(OtherProgram, IsFollowedByWhoMayOnlyRead) {
   GX_stream_free(stream_);
   GX_connection_free(handle_);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "client/protocol/registration_record.h"
+#include "own/column_marks.h"
 #include "own/fulltext.h"
 #include "own/stored_sql.h"
 #include "server/store/database/sql_tokens.h"
@@ -131,15 +132,14 @@ std::u16string key_of(Session& s, std::u16string_view table) {
   return key.bind(1, table).step() ? key.text(0) : u"";
 }
 
-// Has the table all columns that the one of its states has, in the same places?
-bool has_columns_of_states(Session& s, std::u16string_view table, std::u16string_view changes) {
-  constexpr char kNames[] =
-      "SELECT group_concat(name, '\"') FROM pragma_table_xinfo(?) WHERE name NOT IN ('kob_vid', "
-      "'kob_state', 'kob_gone', 'kob_post')";
-  Statement own = s.database.prepare(kNames), changed = s.database.prepare(kNames);
-  own.bind(1, table);
-  changed.bind(1, changes);
-  return own.step() && changed.step() && own.text(0) == changed.text(0);
+// Have the changes of a table all its columns, by the names that they have now?
+bool has_columns_of_states(Session& s, std::string_view mark, std::u16string_view table,
+                           const VersionedTable& versions) {
+  Names present;
+  for (const ColumnOfTable& column : columns_of(s, table)) present.push_back(column.name);
+  const Names old = names_in_changes(s, versions);
+  if (!tells_columns(mark, old)) s.lacks_marks = true;
+  return old == present && follow_names(mark, old, present) == present;
 }
 
 void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
@@ -150,10 +150,12 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
       "SELECT reg_id, table_name, rowid_column, object_flags FROM kob_registry ORDER BY reg_id");
   while (row.ok() && row.step()) {
     const int64_t id = row.number(0);
-    const std::u16string number = from_utf8(std::to_string(id)),
-                         changes_of_table =
-                             (schema.has_table(u"kob_b" + number) ? u"kob_b" : u"kob_v") + number;
-    const bool has_versions = schema.has_table(changes_of_table),
+    const VersionedTable versions{static_cast<int32_t>(id),
+                                  {},
+                                  {},
+                                  {},
+                                  schema.has_table(u"kob_b" + from_utf8(std::to_string(id)))};
+    const bool has_versions = schema.has_table(from_utf8(versions.changes())),
                has_ids = row.number(3) & registration_flag::kRowId;
     const Mark* mark = schema.mark("kob_table_", id);
     if (!mark) s.lacks_marks = true;
@@ -169,7 +171,7 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
     }
     compare_tables(changes, row.text(1), table);
     if (lacks_ids) compare_columns(changes, kRowIds, id, table, ids, key_of(s, table));
-    if (has_versions && !has_columns_of_states(s, table, changes_of_table))
+    if (has_versions && !has_columns_of_states(s, mark->sql, table, versions))
       changes->have_other_columns = true;
   }
 }

@@ -5,6 +5,7 @@
 
 #include "own/catalogue.h"
 #include "own/changed_names.h"
+#include "own/column_marks.h"
 #include "own/found_histories.h"
 #include "own/fulltext.h"
 #include "own/history_columns.h"
@@ -203,26 +204,27 @@ std::string present_value(const Changes& changes, std::string_view catalogue,
   return "(CASE" + cases + " ELSE " + name + " END) COLLATE NOCASE AS " + name;
 }
 
-// The changes of a table with versions, as a SELECT with the names that its columns have now. Empty
-// where they have their own, or some have gone.
+// The changes of a table with versions, as a SELECT with the columns that it has now. Empty where
+// they have these themselves, or nobody can tell.
 std::string present_columns(Session& s, const VersionedTable& table) {
-  const std::vector<ColumnOfTable> old = columns_of(s, from_utf8(table.changes())),
-                                   &now = table.columns;
+  const Names old = names_in_changes(s, table);
+  const std::optional<Names> names = present_names(s, table);
+  if (!names) return "";
   Statement added = s.database.prepare(
       "SELECT ifnull(dflt_value, 'NULL') FROM pragma_table_info(?) WHERE name = ?");
   std::string columns;
-  const size_t num_own = table.num_own_columns();
+  const std::vector<ColumnOfTable> all = columns_of(s, from_utf8(table.changes()));
+  for (size_t i = 0; i < table.num_own_columns(); ++i) add_to(columns, quoted(all[i].name));
   bool is_other = false;
-  for (size_t i = 0; i < std::max(old.size(), now.size() + num_own); ++i) {
-    const size_t place = i - std::min(i, num_own);
-    if (place >= now.size()) return "";
-    const std::u16string& name = i < num_own ? old[i].name : now[place].name;
-    std::string value = i < old.size() ? quoted(old[i].name) : "";
+  for (const ColumnOfTable& column : table.columns) {
+    const auto place = std::ranges::find(*names, column.name) - names->begin();
+    const bool is_new = place == std::ssize(*names);
+    std::string value = is_new ? "NULL" : quoted(old[place]);
     added.reset();
-    if (value.empty() && added.bind(1, table.name).bind(2, name).step())
+    if (is_new && added.bind(1, table.name).bind(2, column.name).step())
       value = "(" + std::string(added.bytes(0)) + ")";
-    is_other |= i >= old.size() || name != old[i].name;
-    add_to(columns, value + " AS " + quoted(name));
+    is_other |= is_new || old[place] != column.name;
+    add_to(columns, value + " AS " + quoted(column.name));
   }
   return is_other ? "SELECT " + columns + " FROM main." + table.changes() : "";
 }
@@ -268,11 +270,6 @@ int32_t hide_present_names(Session& s) {
   return s.run(sql.c_str());
 }
 
-std::string mark_sql(int64_t registration, std::u16string_view table) {
-  return "CREATE TRIGGER kob_table_" + std::to_string(registration) + " AFTER UPDATE OF rowid ON " +
-         quoted(table) + " WHEN 0 BEGIN SELECT 0; END;";
-}
-
 // Of tables that can have a mark and have none.
 std::string missing_marks_sql(Session& s) {
   std::string sql;
@@ -281,7 +278,9 @@ std::string missing_marks_sql(Session& s) {
       "SELECT reg_id, t.name FROM kob_registry JOIN sqlite_schema t ON t.name = table_name COLLATE "
       "NOCASE WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL %' AND 'kob_table_' || reg_id "
       "NOT IN (SELECT name FROM sqlite_schema WHERE type = 'trigger')");
-  while (row.ok() && row.step()) sql += mark_sql(row.number(0), row.text(1));
+  while (row.ok() && row.step()) sql += mark_sql(row.number(0), row.text(1), {}) + ";";
+  row.reset();
+  for (const VersionedPtr& table : versioned_tables(s)) sql += renewed_mark_sql(s, *table);
   return sql;
 }
 
@@ -293,7 +292,7 @@ int32_t mark_table(Session& s, int64_t registration, std::u16string_view table) 
       "LIKE 'CREATE VIRTUAL %'");
   const bool can_have_one = row.bind(1, table).step();
   row.reset();
-  return can_have_one ? s.run(mark_sql(registration, table).c_str()) : GXE_SUCCESS;
+  return can_have_one ? s.run(mark_sql(registration, table, {}).c_str()) : GXE_SUCCESS;
 }
 
 int32_t unmark_table(Session& s, int64_t registration) {

@@ -6,6 +6,7 @@
 #include "client/protocol/layer_record.h"
 #include "own/branch_tables.h"
 #include "own/catalogue.h"
+#include "own/column_marks.h"
 #include "own/row_id_column.h"
 #include "own/stored_sql.h"
 #include "server/store/database/sql_tokens.h"
@@ -245,7 +246,8 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
   if (int32_t status = s.run(triggers_sql(table).c_str())) return status;
   for (const LayerPtr& layer : layers_of(s, name))
     if (int32_t status = index_changes(s, table, *layer)) return status;
-  const int32_t status = copy_indexes(s, table);
+  int32_t status = copy_indexes(s, table);
+  if (!status) status = s.run(renewed_mark_sql(s, table).c_str());
   return status ? status : list_changes(s);
 }
 
@@ -303,42 +305,38 @@ std::u16string index_of_changes(const VersionedTable& table, std::u16string_view
   return from_utf8(table.changes()) + u'_' + std::u16string(index);
 }
 
-// The changes get the columns that their table has now.
-static int32_t follow_columns(Session& s, const VersionedTable& table,
-                              const std::vector<ColumnOfTable>& old,
-                              const std::vector<ColumnOfTable>& columns) {
+// The changes get the columns that their table has now. `names` are those of the columns that they
+// have.
+static int32_t follow_columns(Session& s, const VersionedTable& table, const Names& names) {
   TableDefinition definition;
   if (int32_t status = find_definition(s, table.name, &definition)) return status;
-  const size_t num_own = table.num_own_columns();
+  const Names old = names_in_changes(s, table);
   std::vector<std::string> exchanged, sql;
   const std::string alter = "ALTER TABLE " + table.changes();
-  for (size_t i = 0; i < columns.size(); ++i) {
-    const size_t place = i + num_own;
-    if (place >= old.size()) {
-      sql.push_back(alter + " ADD COLUMN " + declaration_in_changes(table, definition, i));
-    } else if (old[place].name != columns[i].name) {
-      // Another column may have had the name until now.
-      const std::string between = "kob_renamed_" + std::to_string(i);
-      exchanged.push_back(alter + " RENAME COLUMN " + quoted(old[place].name) + " TO " + between);
-      sql.push_back(alter + " RENAME COLUMN " + between + " TO " + quoted(columns[i].name));
-    }
+  for (size_t i = 0; i < old.size(); ++i) {
+    if (old[i] == names[i]) continue;
+    // Another column may have had the name until now.
+    const std::string between = "kob_renamed_" + std::to_string(i);
+    exchanged.push_back(alter + " RENAME COLUMN " + quoted(old[i]) + " TO " + between);
+    sql.push_back(alter + " RENAME COLUMN " + between + " TO " + quoted(names[i]));
   }
+  for (size_t i = old.size(); i < table.columns.size(); ++i)
+    sql.push_back(alter + " ADD COLUMN " + declaration_in_changes(table, definition, i));
   int32_t status = run_stored(s, exchanged);
   if (!status) status = run_stored(s, sql);
+  if (!status) status = s.run(renewed_mark_sql(s, table).c_str());
   // A history of rows without their new columns would be none.
-  if (status || !table.has_branches || columns.size() + num_own == old.size()) return status;
+  if (status || !table.has_branches || table.columns.size() == old.size()) return status;
   return s.run((drop_triggers_sql(table) + history_triggers_sql(table)).c_str());
 }
 
 int32_t follow_versioned_tables(Session& s) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    const std::vector<ColumnOfTable> old = columns_of(s, from_utf8(table->changes())),
-                                     columns = columns_of(s, table->name);
-    const size_t num_own = table->num_own_columns();
-    if (old.size() < num_own || columns.size() < old.size() - num_own)
+    const std::optional<Names> names = present_names(s, *table);
+    if (!names || std::ranges::any_of(*names, &std::u16string::empty))
       return GXE_NOT_ON_MULTIVERSION;
-    if (int32_t status = follow_columns(s, *table, old, columns)) return status;
+    if (int32_t status = follow_columns(s, *table, *names)) return status;
   }
   return GXE_SUCCESS;
 }
@@ -346,22 +344,24 @@ int32_t follow_versioned_tables(Session& s) {
 int32_t drop_lost_columns(Session& s) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    const std::u16string changes = from_utf8(table->changes());
-    std::vector<ColumnOfTable> lost = columns_of(s, changes);
-    const size_t num_own = table->num_own_columns(), present = table->columns.size() + num_own;
-    if (lost.size() <= present) continue;
-    const size_t num_lost = lost.size() - present;
-    lost.erase(lost.begin(), lost.begin() + static_cast<ptrdiff_t>(num_own));
-    std::erase_if(lost, [&](const ColumnOfTable& column) {
-      return place_of(table->columns, column.name) >= 0;
-    });
-    // When others have got new names, too, nobody can tell which have gone.
-    if (lost.size() != num_lost) {
+    const std::optional<Names> names = present_names(s, *table);
+    if (!names) {
       if (int32_t status = leave_changes(s, table->registration)) return status;
       continue;
     }
-    for (const ColumnOfTable& column : lost)
-      if (int32_t status = drop_bare_column(s, changes, column.name)) return status;
+    const Names old = names_in_changes(s, *table);
+    bool has_lost = false;
+    for (size_t i = 0; i < old.size(); ++i) {
+      if (!(*names)[i].empty()) continue;
+      has_lost = true;
+      if (int32_t status = drop_bare_column(s, from_utf8(table->changes()), old[i])) return status;
+    }
+    if (!has_lost) continue;
+    // The mark knew them still: the others get their names now.
+    Names left;
+    for (const std::u16string& name : *names)
+      if (!name.empty()) left.push_back(name);
+    if (int32_t status = follow_columns(s, *table, left)) return status;
   }
   s.versioned_schema = -1;
   return GXE_SUCCESS;
