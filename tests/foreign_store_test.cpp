@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 
+#include <cstdlib>
 #include <map>
 
 #include "tests/support/places.h"
@@ -183,3 +184,101 @@ TEST_F(ForeignStore, HasNoViewInThePlaceOfAServersTable) {
   sqlite3_close(program);
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
 }
+
+namespace {
+
+// A file of which the engine has made nothing.
+class StrangersFile : public kob::test::Store {
+ protected:
+  void SetUp() override {}
+  void TearDown() override {}
+  void make(const char* sql) {
+    ask(sql);
+    Store::SetUp();
+  }
+  // Another program's first value.
+  std::string ask(const char* sql) {
+    std::string value;
+    sqlite3* program = nullptr;
+    EXPECT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
+    const auto keep = [](void* to, int, char** values, char**) {
+      *static_cast<std::string*>(to) = values[0] ? values[0] : "NULL";
+      return 0;
+    };
+    char* message = nullptr;
+    EXPECT_EQ(sqlite3_exec(program, sql, keep, &value, &message), SQLITE_OK) << message;
+    sqlite3_free(message);
+    sqlite3_close(program);
+    return value;
+  }
+};
+
+TEST_F(StrangersFile, KeepsItsKeys) {
+  make(
+      "CREATE TABLE parcels (code text PRIMARY KEY, n) WITHOUT ROWID; INSERT INTO parcels VALUES "
+      "('007', 1), ('1e3', 2); CREATE TABLE loose (k, n int); INSERT INTO loose VALUES ('08001', "
+      "1); CREATE TABLE halves (k real); INSERT INTO halves VALUES (1.5); CREATE TABLE whole (k "
+      "bigint PRIMARY KEY); INSERT INTO whole VALUES (12)");
+  GX_ERROR_A error{};
+  for (const int32_t type : {GX_ROWID_ENGINE, GX_ROWID_USER}) {
+    EXPECT_EQ(register_table(handle_, "parcels", "code", type), GXE_INVALID_ROW_ID_COLUMN);
+    ASSERT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+    EXPECT_THAT(std::string(error.err_msg1) + error.err_msg2,
+                testing::HasSubstr("the column code of the table parcels"));
+    EXPECT_EQ(register_table(handle_, "loose", "k", type), GXE_INVALID_ROW_ID_COLUMN);
+    EXPECT_EQ(register_table(handle_, "halves", "k", type), GXE_INVALID_ROW_ID_COLUMN);
+  }
+  EXPECT_EQ(register_table(handle_, "whole", "k"), GXE_SUCCESS);
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT group_concat(quote(code)) FROM parcels"), "'007','1e3'");
+  EXPECT_EQ(ask("SELECT quote(k) FROM loose"), "'08001'");
+  EXPECT_EQ(ask("SELECT k FROM whole"), "12");
+}
+
+// ... until somebody writes.
+TEST_F(StrangersFile, KeepsItsJournal) {
+  make("CREATE TABLE t (n int); INSERT INTO t VALUES (5)");
+  EXPECT_EQ(number("SELECT n FROM t"), 5);
+  Store::TearDown();
+  EXPECT_EQ(ask("PRAGMA journal_mode"), "delete");
+  Store::SetUp();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO t VALUES (6)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  Store::TearDown();
+  EXPECT_EQ(ask("PRAGMA journal_mode"), "wal");
+  EXPECT_EQ(ask("SELECT sum(n) FROM t"), "11");
+}
+
+TEST_F(StrangersFile, MayBeAGeoPackage) {
+  constexpr char kPoint[] = "47500001E61000000101000000000000000000004000000000000008C0";  // 2, -3
+  make(("CREATE TABLE places (fid INTEGER PRIMARY KEY, geom POINT, note text); CREATE TABLE "
+        "extents (id, a, b, c, d); CREATE TRIGGER entered AFTER INSERT ON places WHEN NEW.geom NOT "
+        "NULL AND NOT ST_IsEmpty(NEW.geom) BEGIN INSERT INTO extents VALUES (NEW.fid, "
+        "ST_MinX(NEW.geom), ST_MaxX(NEW.geom), ST_MinY(NEW.geom), ST_MaxY(NEW.geom)); END; CREATE "
+        "TABLE old (g POINT, t text); INSERT INTO old VALUES (x'" +
+        std::string(kPoint) + "', x'47500001')")
+           .c_str());
+  const char *columns[] = {"g", "t"}, *tables[] = {"old"}, *geometry[] = {"geom"};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 2, columns, &construct), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  GX_BLOB_INFO blob{};
+  ASSERT_EQ(GX_stream_get_blob(stream_, 1, &blob), GXE_SUCCESS);
+  char text[100];  // a piece of it would be taken for all
+  EXPECT_EQ(GX_stream_get_string(stream_, 2, text), GXE_INVALID_COLUMN_VALUE);
+  const std::string bytes(blob.blob_buffer, static_cast<size_t>(blob.blob_length));
+  std::free(blob.blob_buffer);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, geometry), GXE_SUCCESS);
+  const GX_BLOB_INFO written{static_cast<int32_t>(bytes.size()), const_cast<char*>(bytes.data())};
+  ASSERT_EQ(GX_stream_set_blob(stream_, 1, &written), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT hex(geom) FROM places"), kPoint);
+  EXPECT_EQ(ask("SELECT id || ':' || a || b || c || d FROM extents"), "1:2.02.0-3.0-3.0");
+}
+
+}  // namespace

@@ -37,15 +37,42 @@ struct Name {
 };
 // The first that begins the declaration.
 constexpr Name kNames[] = {
-    {"smallint", GX_INT16_TYPE},   {"int16", GX_INT16_TYPE},         {"int2", GX_INT16_TYPE},
-    {"bigint", GX_INT64_TYPE},     {"int64", GX_INT64_TYPE},         {"int8", GX_INT64_TYPE},
-    {"int", GX_INT32_TYPE},        {"bool", GX_INT32_TYPE},          {"float32", GX_FLOAT32_TYPE},
-    {"float", GX_FLOAT64_TYPE},    {"double", GX_FLOAT64_TYPE},      {"realdate", GX_DATE_TYPE},
-    {"real", GX_FLOAT64_TYPE},     {"numeric", GX_FLOAT64_TYPE},     {"decimal", GX_FLOAT64_TYPE},
-    {"nvarchar", GX_NSTRING_TYPE}, {"varchar", GX_STRING_TYPE},      {"char", GX_STRING_TYPE},
-    {"text", GX_STRING_TYPE},      {"nclob", GX_NCLOB_TYPE},         {"clob", GX_CLOB_TYPE},
-    {"blob", GX_BLOB_TYPE},        {"geometry", GX_BLOB_TYPE},       {"uuid", GX_UUID_TYPE},
-    {"xml", GX_XML_TYPE},          {"timestamptz", GX_TIMESTAMP_TZ}, {"raster", GX_RASTER_TYPE},
+    {"smallint", GX_INT16_TYPE},
+    {"int16", GX_INT16_TYPE},
+    {"int2", GX_INT16_TYPE},
+    {"bigint", GX_INT64_TYPE},
+    {"int64", GX_INT64_TYPE},
+    {"int8", GX_INT64_TYPE},
+    {"int", GX_INT32_TYPE},
+    {"bool", GX_INT32_TYPE},
+    {"float32", GX_FLOAT32_TYPE},
+    {"float", GX_FLOAT64_TYPE},
+    {"double", GX_FLOAT64_TYPE},
+    {"realdate", GX_DATE_TYPE},
+    {"real", GX_FLOAT64_TYPE},
+    {"numeric", GX_FLOAT64_TYPE},
+    {"decimal", GX_FLOAT64_TYPE},
+    {"nvarchar", GX_NSTRING_TYPE},
+    {"varchar", GX_STRING_TYPE},
+    {"char", GX_STRING_TYPE},
+    {"text", GX_STRING_TYPE},
+    {"nclob", GX_NCLOB_TYPE},
+    {"clob", GX_CLOB_TYPE},
+    {"blob", GX_BLOB_TYPE},
+    {"geometry", GX_BLOB_TYPE},
+    {"uuid", GX_UUID_TYPE},
+    {"xml", GX_XML_TYPE},
+    {"timestamptz", GX_TIMESTAMP_TZ},
+    {"raster", GX_RASTER_TYPE},
+    // Geometries of GeoPackages.
+    {"point", GX_BLOB_TYPE},
+    {"linestring", GX_BLOB_TYPE},
+    {"polygon", GX_BLOB_TYPE},
+    {"multi", GX_BLOB_TYPE},
+    {"circularstring", GX_BLOB_TYPE},
+    {"compoundcurve", GX_BLOB_TYPE},
+    {"curve", GX_BLOB_TYPE},
+    {"surface", GX_BLOB_TYPE},
 };
 
 // What stands behind the first "(" or ",", or 0.
@@ -326,7 +353,15 @@ int32_t take_moment(sqlite3_value* cell, int type, GX_DBTIMESTAMPTZINFO* moment)
   return text ? read_moment(text, moment) : int32_t{GXE_OUT_OF_MEMORY};
 }
 
+// Of bytes that are no text a client would get a piece, and might write that back.
+bool is_binary(sqlite3_value* cell) {
+  if (sqlite3_value_type(cell) != SQLITE_BLOB) return false;
+  const auto length = static_cast<size_t>(sqlite3_value_bytes(cell));
+  return length && memchr(sqlite3_value_blob(cell), 0, length);
+}
+
 int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
+  if (is_binary(cell)) return GXE_INVALID_COLUMN_VALUE;
   const unsigned char* bytes = sqlite3_value_text(cell);
   const int length = sqlite3_value_bytes(cell);
   if (!bytes) return GXE_OUT_OF_MEMORY;
@@ -377,6 +412,7 @@ namespace {
 
 // Behind the number of its units, the terminator among them.
 uint16_t write_text(sqlite3_value* cell, RowWriter& out) {
+  if (is_binary(cell)) return kUnfitValue;
   const unsigned char* bytes = sqlite3_value_text(cell);
   return bytes ? put_text(bytes, static_cast<size_t>(sqlite3_value_bytes(cell)), out) : 0;
 }

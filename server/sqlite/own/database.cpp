@@ -94,10 +94,7 @@ bool Database::open(const std::string& path) {
   // The first statement that reads the file also finds out whether it is a database.
   if (!run("SELECT count(*) FROM sqlite_master")) return false;
   if (!is_read_only() && !prepare_writing()) return false;
-  Statement mode = prepare("PRAGMA journal_mode");
-  cache_.results.has_log =
-      mode.step() && mode.text(0) == u"wal" &&
-      sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &main_file_) == SQLITE_OK;
+  notice_log();
   rollback_ = prepare("ROLLBACK");
   return rollback_.ok();
 }
@@ -113,10 +110,33 @@ void Database::watch_client() {
   sqlite3_progress_handler(database_, has_client_ ? kSteps : 0, ends, this);  // 0: never
 }
 
+void Database::notice_log() {
+  Statement mode = prepare("PRAGMA journal_mode");
+  cache_.results.has_log =
+      mode.step() && mode.text(0) == u"wal" &&
+      sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &main_file_) == SQLITE_OK;
+}
+
+// Somebody who reads may stand in the way, also this session. Then the next one who writes tries
+// again.
+void Database::begin_log_for_writer() {
+  if (in_transaction()) return;
+  is_foreign_ = false;  // for the statements here
+  is_foreign_ = !run("PRAGMA journal_mode = WAL");
+  if (is_foreign_) forget_failure();
+  notice_log();
+}
+
 bool Database::prepare_writing() {
   limit_memory();
+  Statement others = prepare(
+      "SELECT 1 WHERE EXISTS (SELECT 1 FROM sqlite_schema) AND NOT EXISTS (SELECT 1 FROM "
+      "sqlite_schema WHERE name GLOB 'kob_*')");
+  is_foreign_ = others.step();
+  others.reset();
   // What was committed survives the end of the process and of the machine.
-  return begin_log(*this) && run("PRAGMA synchronous = FULL") && run("PRAGMA foreign_keys = ON");
+  return (is_foreign_ || begin_log(*this)) && run("PRAGMA synchronous = FULL") &&
+         run("PRAGMA foreign_keys = ON");
 }
 
 void Database::limit_memory() {
@@ -192,6 +212,7 @@ void Database::notice_changed_tables() {
 }
 
 bool Database::run(const char* sql) {
+  if (is_foreign_ && std::string_view(sql) == kBegin) begin_log_for_writer();
   // One by one, so that results that are being read are put aside where they must be.
   for (std::string_view rest = sql;;) {
     rest.remove_prefix(std::min(rest.find_first_not_of("; \n"), rest.size()));

@@ -107,6 +107,8 @@ class Database {
 
  private:
   bool prepare_writing();
+  void notice_log();
+  void begin_log_for_writer();
   void limit_memory();
   static int begin_commit(void* self);
   void watch_client();
@@ -117,6 +119,9 @@ class Database {
   PageMemory pages_;
   int64_t memory_limit_ = 0;   // as it was set last, in SQLite's way
   bool is_inherited_ = false;  // see open_files.h
+  // A file of other programs keeps their journal until somebody writes here: in a folder that they
+  // may not write to they could not read one with a log any more.
+  bool is_foreign_ = false;
   sqlite3* database_ = nullptr;
   sqlite3_file* main_file_ = nullptr;  // SQLite's own, for as long as the database is open
   Queue queue_;

@@ -10,6 +10,7 @@
 #include "own/catalogue.h"
 #include "own/cells_table.h"
 #include "own/foreign_changes.h"
+#include "own/geopackage.h"
 #include "own/history_table.h"
 #include "own/layer_functions.h"
 #include "own/left_stores.h"
@@ -93,6 +94,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     add_archive_functions(session);
     add_branch_functions(session);
     add_raster_functions(session);
+    kob::store::add_geopackage_functions(session.database.get());
     add_collation(session);
     session.database.add_missing_tables([&session](std::string_view complaint) {
       return kob::store::add_missing_cells(session, complaint);

@@ -30,6 +30,25 @@ bool has_64_bits(Session& s, const std::u16string& table, const std::u16string& 
   return declared && type_of(to_utf8(*declared)).kob_type == GX_INT64_TYPE;
 }
 
+// A column gets the ids of rows only if it holds whole numbers already: '007' would become 7.
+int32_t check_holds_ids(Session& s, const std::u16string& table, const std::u16string& column) {
+  const std::string declared = to_utf8(declaration_in(s, table, column).value_or(u""));
+  const int32_t type = type_of(declared).kob_type;
+  const bool is_number = declared.empty() || (type >= GX_INT16_TYPE && type <= GX_FLOAT64_TYPE) ||
+                         type == GX_INT64_TYPE;
+  const std::string name = quoted(column);
+  Statement other =
+      s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE typeof(" + name +
+                         ") NOT IN ('integer', 'null') AND (typeof(" + name + ") <> 'real' OR " +
+                         name + " <> CAST(" + name + " AS INTEGER)) LIMIT 1");
+  if (!other.ok()) return s.dbms_error();
+  if (is_number && !other.step()) return why_not_found(s, GXE_SUCCESS);
+  return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_MISMATCH,
+                 u"the column " + column + u" of the table " + table +
+                     u" has other values than whole numbers, which it would lose as the column of "
+                     u"row ids: name another column, or a new one");
+}
+
 // SQLite has no other way to a new primary key than a new table.
 int32_t make_anew(Session& s, const std::u16string& table, const std::u16string& column,
                   bool counts) {
@@ -43,6 +62,7 @@ int32_t make_anew(Session& s, const std::u16string& table, const std::u16string&
     if (key.is_key && !is_same_name(key.name, column))
       return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
                      u"the table has the primary key " + key.name + u", and row ids need to be it");
+  if (int32_t status = place < 0 ? 0 : check_holds_ids(s, table, column)) return status;
   const std::string key =
       quoted(column) + " INTEGER PRIMARY KEY" + (counts ? " AUTOINCREMENT" : "");
   std::vector<std::string>& parts = definition.parts;
