@@ -33,21 +33,26 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   if (!row_id_column(s, table).is_maintained()) return refuse_without_ids(s);
   if (finds(s, "SELECT 1 FROM pragma_index_list(?) WHERE \"unique\"", table))
     return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
-  const bool is_watched =
-      finds(s,
+  const char16_t* reason = nullptr;
+  if (finds(s,
             "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE "
             "AND name NOT GLOB 'kob_*'",
-            table) ||
-      finds(s, "SELECT 1 FROM pragma_foreign_key_list(?)", table) ||
-      finds(s,
-            "SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = "
-            "'table' AND f.\"table\" = ? COLLATE NOCASE",
-            table) ||
-      (!has_branches && finds(s, "SELECT 1 FROM kob_fulltext WHERE table_name = ?", table)) ||
-      !raster_columns_of(s, table).empty();
+            table))
+    reason = u" has triggers";
+  else if (finds(s, "SELECT 1 FROM pragma_foreign_key_list(?)", table) ||
+           finds(s,
+                 "SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = "
+                 "'table' AND f.\"table\" = ? COLLATE NOCASE",
+                 table))
+    reason = u" has foreign keys, or others refer to it";
+  else if (!has_branches && finds(s, "SELECT 1 FROM kob_fulltext WHERE table_name = ?", table))
+    reason = u" has a full-text index";
+  else if (!raster_columns_of(s, table).empty())
+    reason = u" has images";
   if (int32_t status = has_branches ? check_no_archive(s, table) : check_no_history(s, table))
     return status;
-  return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
+  if (!reason) return GXE_SUCCESS;
+  return s.error(GXE_TABLE_NOT_VERSIONABLE, 0, u"the table " + std::u16string(table) + reason);
 }
 
 // A column, or a constraint behind them.
