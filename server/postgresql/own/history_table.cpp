@@ -7,7 +7,7 @@
 #include "own/table_path.h"
 #include "own/versioned_tables.h"
 #include "server/store/layers/layers.h"
-#include "server/store/streams/cursor.h"
+#include "server/store/streams/sight.h"
 #include "server/store/tables/relations.h"
 
 namespace kob::store {
@@ -75,10 +75,10 @@ int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& wor
   return restore.bind(1, before).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
-std::string seen_moment(const Cursor& cursor) {
+std::string seen_moment(const Sight& sight) {
   BoundValue moment;
   moment.kind = BoundValue::kReal;
-  moment.real = cursor.seen.moment;
+  moment.real = sight.seen.moment;
   return as_date(moment.as_text());
 }
 

@@ -7,7 +7,8 @@
 #include "own/row_key.h"
 #include "platform/shape/tq.h"
 #include "server/store/database/sql_tokens.h"
-#include "server/store/streams/cursor.h"
+#include "server/store/streams/query_plan.h"
+#include "server/store/streams/query_sql.h"
 
 namespace kob::store {
 namespace {
@@ -20,6 +21,7 @@ bool is_digit(char c) {
 class Markers {
  public:
   explicit Markers(std::string_view all) {
+    if (all.find('$') == all.npos) return;
     for (Tokens token(all); token; token.next()) {
       const std::string_view word = *token;
       if (word.size() > 1 && word[0] == '$' && is_digit(word[1])) see(word.substr(1));
@@ -28,8 +30,9 @@ class Markers {
   }
   int last() const { return last_; }
 
-  std::string numbered(std::string_view text) {
-    if (has_places_) return std::string(text);  // where "?" is an operator
+  void number(std::string* part) {
+    const std::string_view text = *part;
+    if (has_places_ || text.find('?') == text.npos) return;  // in the first case it is an operator
     std::string sql;
     size_t copied = 0;
     for (Tokens token(text); token;) {
@@ -54,7 +57,7 @@ class Markers {
       sql.append(text.substr(copied, begin - copied)).append(number);
       copied = behind;
     }
-    return sql.append(text.substr(copied));
+    *part = sql.append(text.substr(copied));
   }
 
  private:
@@ -87,17 +90,15 @@ bool meets(const SpatialFilter& filter, const GX_ENVELOPE& e) {
          e.miny <= filter.side(3);
 }
 
-}  // namespace
-
 // Is each row of the table one of the result? What has parentheses may be an aggregate.
-bool QueryFilters::takes_each_row() const {
-  Tokens token(query_.select);
+bool takes_each_row(const Query& query) {
+  Tokens token(query.select);
   if (!token.is("SELECT")) return false;
   token.next();
   if (token.is("DISTINCT")) return false;
   for (; token; token.next())
     if (*token == "(") return false;
-  Tokens tail(query_.tail);
+  Tokens tail(query.tail);
   if (tail && !tail.is("ORDER")) return false;
   for (; tail; tail.next())
     if (tail.is("LIMIT") || tail.is("OFFSET") || tail.is("FETCH")) return false;
@@ -105,146 +106,157 @@ bool QueryFilters::takes_each_row() const {
 }
 
 // The column with the shape, if the client has asked for it, or -1.
-int QueryFilters::shape_in_select() const {
-  if (layer_->info.eflags & layer_flag::kGeography) return -1;  // see plane_sql()
-  const std::string shape = filtered_column(), name = quoted(view(layer_->info.spatial_column));
+int shape_in_select(const Query& query, const Layer& layer, const std::string& shape) {
+  if (layer.info.eflags & layer_flag::kGeography) return -1;  // see plane_sql()
+  const std::string name = quoted(view(layer.info.spatial_column));
   const auto is_shape = [&](std::string_view selected) {
-    return selected == shape || (query_.sources.size() == 1 && selected == name);
+    return selected == shape || (query.sources.size() == 1 && selected == name);
   };
   int column = 0;
   size_t begin = sizeof "SELECT";
-  for (Tokens token(query_.select); token; token.next()) {
+  for (Tokens token(query.select); token; token.next()) {
     if (*token == "*") return -1;
     if (*token != ",") continue;
-    if (is_shape(query_.select.substr(begin, token.begin() - begin))) return column;
+    if (is_shape(query.select.substr(begin, token.begin() - begin))) return column;
     begin = token.end() + 1;
     ++column;
   }
-  return begin < query_.select.size() && is_shape(query_.select.substr(begin)) ? column : -1;
-}
-
-// Where windows alone choose the rows of a table, their index finds them whatever the windows are.
-// Other conditions, and the tables behind a view, want another plan for a window that holds all.
-bool QueryFilters::has_one_plan(const Statement& statement, int shape) const {
-  return query_.sources.size() == 1 && query_.where.empty() && query_.logs.empty() &&
-         statement.origin(shape).is_stored;
+  return begin < query.select.size() && is_shape(query.select.substr(begin)) ? column : -1;
 }
 
 // What rows must have to pass, for the index.
-std::string QueryFilters::windows_sql(const std::string& shape, int first_marker) const {
+std::string windows_sql(const LayerFilters& filters, const std::string& shape, int first_marker) {
   std::string sql;
-  for (const auto& filter : filters_) {
+  for (const auto& filter : filters.list()) {
     if (!filter->has_box()) continue;
     std::string sides;
     for (int i = 0; i < 4; ++i) add_to(sides, "$" + std::to_string(first_marker++), ", ");
-    add_to(sql, meets_window(*layer_, shape, sides), " AND ");
+    add_to(sql, meets_window(*filters.layer(), shape, sides), " AND ");
   }
   return sql.empty() ? shape + " IS NOT NULL" : sql;
 }
-int32_t QueryFilters::bind_windows(Statement& statement, int first_marker) const {
-  for (const auto& filter : filters_)
+void bind_windows(const LayerFilters& filters, int first_marker, Statement& statement) {
+  for (const auto& filter : filters.list())
     for (int i = 0; filter->has_box() && i < 4; ++i)
       statement.bind(first_marker++, filter->side(i));
-  return first_marker;
 }
 
-int32_t QueryFilters::make_sql(Session& s, Cursor& cursor, ReadBy reader, std::string* sql) {
-  Markers markers(query_.select + query_.from + query_.where + query_.tail);
-  std::string select = markers.numbered(query_.select), from = markers.numbered(query_.from),
-              where = query_.where.empty() ? "" : "(" + markers.numbered(query_.where) + ")";
-  for (const ListedRows& rows : query_.logs)
-    add_to(where, markers.numbered(filters_.empty() ? rows.sql : rows.for_few), " AND ");
-  const std::string tail = markers.numbered(query_.tail);
-
-  num_markers_ = 0;
-  tests_rows_ = has_own_shape_ = false;
-  if (!filters_.empty()) {
-    const bool is_for_result = reader == ReadBy::kResult, has_masks = num_masks() > 0;
-    first_marker_ = markers.last() + 1;
-    tests_rows_ = is_for_result && takes_each_row();
-    if (tests_rows_ || has_masks) {
-      shape_ = shape_in_select();
-      has_own_shape_ = shape_ < 0;
-      if (has_own_shape_) select += ", " + plane_sql(*layer_, filtered_column());
-    }
-    if (tests_rows_) {
-      add_to(where, windows_sql(filtered_column(), first_marker_), " AND ");
-      const auto has_box = [](const auto& filter) { return filter->has_box(); };
-      num_markers_ = 4 * static_cast<int>(std::ranges::count_if(filters_, has_box));
-    } else {
-      const RowKey key = key_of(s, *layer_, filtered_table() + ".");
-      std::string ids = "$" + std::to_string(first_marker_);
-      num_markers_ = is_for_result;
-      if (!is_for_result) {
-        if (int32_t status = find_ids(s, cursor, &ids)) return status;
-        ids = "'" + ids + "'";
-      }
-      add_to(where, key.sql + " = ANY (" + ids + "::" + key.type + "[])", " AND ");
-    }
+// A shape that can't be read passes: the client is to hear of it, and not to take it for another
+// place. Computes the masks when there is room for them.
+bool let_pass(const LayerFilters& filters, Cell value, std::vector<int32_t>* masks) {
+  if (value.is_null()) return false;
+  StoredFeature feature;
+  GX_ENVELOPE envelope{};
+  StoredShape& tested = *filters.tested();
+  if (tested.find(value.bytes(), &feature) ||
+      TqsEnvelopeToPlane(filters.layer()->info.coordref, &feature.envelope, &envelope))
+    return true;
+  const bool is_nil = feature.header.num_points == 0;
+  bool are_boxes = masks->empty();
+  for (const auto& filter : filters.list()) {
+    if (filter->has_box() && (is_nil || !meets(*filter, envelope))) return false;
+    are_boxes &= filter->is_box();
   }
-  *sql = select + from + (where.empty() ? "" : " WHERE " + where) + tail;
-  return GXE_SUCCESS;
-}
-
-int32_t QueryFilters::begin(Session& s, Cursor& cursor, Result& result) {
-  result.test_rows(nullptr);
-  if (!has_query()) return GXE_SUCCESS;
-  masks_.assign(static_cast<size_t>(num_masks()), 0);
-  if (tests_rows_) {
-    bind_windows(cursor.statement, first_marker_);
-  } else {
-    std::string ids;
-    if (int32_t status = find_ids(s, cursor, &ids)) return status;
-    cursor.statement.bind(first_marker_, ids);
+  if (are_boxes) return true;
+  if (tested.take(feature)) return true;
+  for (size_t i = 0; i < filters.list().size(); ++i) {
+    bool passes = true;
+    const int32_t status =
+        filters.list()[i]->test(*tested.shape(), &passes, masks->empty() ? nullptr : &(*masks)[i]);
+    if (!status && !passes) return false;
   }
-  if (!tests_rows_ && masks_.empty()) return GXE_SUCCESS;
-  const int shape = has_own_shape_ ? cursor.statement.num_columns() - 1 : shape_;
-  if (tests_rows_ && has_one_plan(cursor.statement, shape)) cursor.statement.keep_plan();
-  result.test_rows([this, shape](const Statement& row) { return let_pass(row.cell(shape)); });
-  return GXE_SUCCESS;
+  return true;
 }
 
-// As PostgreSQL writes an array: {1,2}.
-int32_t QueryFilters::find_ids(Session& s, const Cursor& cursor, std::string* ids) {
-  const RowKey key = key_of(s, *layer_, "");
-  const std::string shape = quoted(view(layer_->info.spatial_column));
-  Statement row = s.database.prepare("SELECT " + key.sql + ", " + plane_sql(*layer_, shape) +
-                                     " FROM " + rows_seen(s, cursor, view(layer_->info.table)) +
-                                     " WHERE " + windows_sql(shape, 1));
+// Those of all rows that pass, as PostgreSQL writes an array: {1,2}.
+int32_t find_ids(Session& s, const StreamSettings& stream, std::string* ids) {
+  const LayerFilters& filters = stream.filters;
+  const Layer& layer = *filters.layer();
+  const RowKey key = key_of(s, layer, "");
+  const std::string shape = quoted(view(layer.info.spatial_column));
+  Statement row = s.database.prepare("SELECT " + key.sql + ", " + plane_sql(layer, shape) +
+                                     " FROM " + rows_seen(s, stream.sight, view(layer.info.table)) +
+                                     " WHERE " + windows_sql(filters, shape, 1));
   if (!row.ok()) return s.dbms_error();
-  bind_windows(row, 1);
+  bind_windows(filters, 1, row);
   std::string found;
+  std::vector<int32_t> no_masks;
   while (row.step())
-    if (let_pass(row.cell(1))) add_to(found, "\"" + row.cell(0).text() + "\"", ",");
+    if (let_pass(filters, row.cell(1), &no_masks))
+      add_to(found, "\"" + row.cell(0).text() + "\"", ",");
   if (!row.is_done()) return s.dbms_error();
   *ids = "{" + found + "}";
   return GXE_SUCCESS;
 }
 
-// A shape that can't be read passes: the client is to hear of it, and not to take it for another
-// place.
-bool QueryFilters::let_pass(Cell value) {
-  if (value.is_null()) return false;
-  StoredFeature feature;
-  GX_ENVELOPE envelope{};
-  if (tested_->find(value.bytes(), &feature) ||
-      TqsEnvelopeToPlane(layer_->info.coordref, &feature.envelope, &envelope))
-    return true;
-  const bool is_nil = feature.header.num_points == 0;
-  bool are_boxes = masks_.empty();
-  for (const auto& filter : filters_) {
-    if (filter->has_box() && (is_nil || !meets(*filter, envelope))) return false;
-    are_boxes &= filter->is_box();
+}  // namespace
+
+int32_t add_filters(Session& s, StreamSettings& stream, ReadBy reader, QueryPlan* plan,
+                    QueryText* text) {
+  Query& query = plan->query;
+  RowTest& test = plan->test;
+  const LayerFilters& filters = stream.filters;
+  const Layer& layer = *filters.layer();
+  const Source* source = source_of(layer, query);
+  const std::string called = source ? source->name : quoted_table(view(layer.info.table)),
+                    shape = called + "." + quoted(view(layer.info.spatial_column));
+
+  const bool is_for_result = reader == ReadBy::kResult,
+             tests_rows = is_for_result && takes_each_row(query);
+  if (is_for_result) {
+    const auto has_box = [](const auto& filter) { return filter->has_box(); };
+    test.how = tests_rows ? RowTest::kEachRow : RowTest::kIdsFirst;
+    test.num_own_markers =
+        tests_rows ? 4 * static_cast<int>(std::ranges::count_if(filters.list(), has_box)) : 1;
   }
-  if (are_boxes) return true;
-  if (tested_->take(feature)) return true;
-  for (size_t i = 0; i < filters_.size(); ++i) {
-    bool passes = true;
-    const int32_t status =
-        filters_[i]->test(*tested_->shape(), &passes, masks_.empty() ? nullptr : &masks_[i]);
-    if (!status && !passes) return false;
+  if (test.num_own_markers) {
+    Markers markers(text->select + text->from + text->where + text->tail);
+    for (std::string* part : {&text->select, &text->from, &text->where, &text->tail})
+      markers.number(part);
+    test.first_marker = markers.last() + 1;
   }
-  return true;
+  if (tests_rows || test.num_masks) {
+    test.shape = shape_in_select(query, layer, shape);
+    test.has_own_shape = test.shape < 0;
+    if (test.has_own_shape) text->select += ", " + plane_sql(layer, shape);
+  }
+  if (tests_rows) {
+    // Where windows alone choose the rows of a table, their index finds them whatever the windows
+    // are. Other conditions, and the tables behind a view, want another plan for a window that
+    // holds all.
+    test.has_one_plan = query.sources.size() == 1 && text->where.empty();
+    add_to(text->where, windows_sql(filters, shape, test.first_marker), " AND ");
+    return GXE_SUCCESS;
+  }
+  const RowKey key = key_of(s, layer, called + ".");
+  std::string ids = "$" + std::to_string(test.first_marker);
+  if (!is_for_result) {
+    if (int32_t status = find_ids(s, stream, &ids)) return status;
+    ids = "'" + ids + "'";
+  }
+  add_to(text->where, key.sql + " = ANY (" + ids + "::" + key.type + "[])", " AND ");
+  return GXE_SUCCESS;
+}
+
+int32_t RowTest::begin(Session& s, StreamSettings& stream, Statement& statement, Result& result) {
+  result.test_rows(nullptr);
+  if (how == kNothing) return GXE_SUCCESS;
+  const LayerFilters& filters = stream.filters;
+  masks.assign(static_cast<size_t>(num_masks), 0);
+  if (how == kEachRow) {
+    bind_windows(filters, first_marker, statement);
+  } else {
+    std::string ids;
+    if (int32_t status = find_ids(s, stream, &ids)) return status;
+    statement.bind(first_marker, ids);
+    if (masks.empty()) return GXE_SUCCESS;
+  }
+  const int column = has_own_shape ? statement.num_columns() - 1 : shape;
+  if (has_one_plan && statement.origin(column).is_stored) statement.keep_plan();
+  result.test_rows([this, &filters, column](const Statement& row) {
+    return let_pass(filters, row.cell(column), &masks);
+  });
+  return GXE_SUCCESS;
 }
 
 }  // namespace kob::store

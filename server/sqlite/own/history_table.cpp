@@ -28,7 +28,8 @@ void moment(sqlite3_context* context, int, sqlite3_value**) {
 void seen_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
-  if (cursor != s.cursors.end()) sqlite3_result_double(context, cursor->second->seen.moment);
+  if (cursor != s.cursors.end())
+    sqlite3_result_double(context, cursor->second->settings.sight.seen.moment);
 }
 
 // kob_archived(registration, row): must the trigger write the history? Not while rows are gathered.
@@ -141,8 +142,8 @@ bool may_have_moment(const Session& s) {
 
 void let_read_history(Session&, const ArchivedTable&) {}
 
-std::string seen_moment(const Cursor& cursor) {
-  return "kob_seen_moment(" + std::to_string(cursor.id) + ")";
+std::string seen_moment(const Sight& sight) {
+  return "kob_seen_moment(" + std::to_string(sight.stream) + ")";
 }
 
 // --- Making and dropping ---

@@ -53,7 +53,7 @@ Asker* make_asker(sqlite3_context* context, sqlite3_value** arguments) {
   const auto cursor = s.cursors.find(stream);
   std::shared_ptr<ChangedRows> rows = changed_rows(s, stream, sqlite3_value_int(arguments[1]));
   if (!rows) return nullptr;
-  rows->begin(cursor != s.cursors.end() && cursor->second->filters.layer());
+  rows->begin(cursor != s.cursors.end() && cursor->second->settings.filters.layer());
   sqlite3_set_auxdata(context, 0, new Asker{std::move(rows), {}},
                       [](void* asker) { delete static_cast<Asker*>(asker); });
   return static_cast<Asker*>(sqlite3_get_auxdata(context, 0));  // none without memory
@@ -76,7 +76,8 @@ void ask_changes(sqlite3_context* context, int, sqlite3_value** arguments) {
 void state(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
-  if (cursor != s.cursors.end()) sqlite3_result_int64(context, cursor->second->seen.state);
+  if (cursor != s.cursors.end())
+    sqlite3_result_int64(context, cursor->second->settings.sight.seen.state);
 }
 
 }  // namespace

@@ -115,7 +115,7 @@ void replace_lost_transaction(Session& s) {
 // triggers did. A block has many statements: there the sum has to do.
 int64_t rows_changed_since(Session& s, int64_t before) {
   const int64_t all = s.database.num_changed_ever() - before;
-  const auto is_buffered = [](const auto& cursor) { return cursor.second->buffered; };
+  const auto is_buffered = [](const auto& cursor) { return cursor.second->settings.buffered; };
   return std::ranges::any_of(s.cursors, is_buffered)
              ? all
              : std::min<int64_t>(all, s.database.num_changed());

@@ -41,7 +41,7 @@ class Search {
     const Session& s = index_.session;
     const auto cursor = s.cursors.find(stream);
     if (cursor == s.cursors.end()) return false;
-    for (int i = 0; i < 4; ++i) window_[i] = cursor->second->filters.side(filter, i);
+    for (int i = 0; i < 4; ++i) window_[i] = cursor->second->settings.filters.side(filter, i);
     return true;
   }
   int begin(int plan, sqlite3_value** given, std::string*) {

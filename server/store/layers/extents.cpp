@@ -170,16 +170,16 @@ void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& constr
 // The first of the query's tables that has a layer tells. The stream's spatial filters hold.
 void get_stream_extent(Session& s) {
   Cursor& cursor = cursor_of(s);
-  OwnQuery query;
-  s.pass(CH_read_query_info, &query);
+  OwnQuery given;
+  s.pass(CH_read_query_info, &given);
   cursor.close();
-  int32_t status = take_query(s, query, cursor);
+  Query query;
+  int32_t status = take_query(s, given, cursor.settings.sight.seen, &query);
   LayerPtr layer;
-  cursor.query.select = select_sql(view(query.prefixclause)) + first_layer(s, cursor.query, &layer);
-  if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
-  cursor.query.has_row_ids = false;
+  ask_instead(view(given.prefixclause), first_layer(s, query, &layer), &query);
+  if (!limits_rows(query.tail)) query.tail.clear();
   if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
-  if (!status) status = cursor.prepare_query(s, ReadBy::kServer);
+  if (!status) status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
   if (!status) status = check_markers(s, cursor.statement, 0);
   Extent x;
   if (!status) status = measure(s, cursor.statement, layer, &x);

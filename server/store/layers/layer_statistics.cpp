@@ -128,19 +128,19 @@ void answer(Session& s, int32_t status, const Count* count) {
 
 // Leaves the cursor with a query for the shapes of its first layer.
 int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
-  OwnQuery query;
-  s.pass(CH_read_query_info, &query);
+  OwnQuery given;
+  s.pass(CH_read_query_info, &given);
   cursor.close();
-  int32_t status = take_query(s, query, cursor);
-  const std::string column = first_layer(s, cursor.query, layer);
-  const std::string table = column.substr(0, column.rfind('.'));
-  if (*layer)
-    cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " +
-                          id_sql(s, table, view((*layer)->info.table));
-  if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
-  cursor.query.has_row_ids = false;
+  Query query;
+  int32_t status = take_query(s, given, cursor.settings.sight.seen, &query);
+  const std::string column = first_layer(s, query, layer);
   if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
-  if (!status) status = cursor.prepare_query(s, ReadBy::kServer);
+  if (status) return status;
+  const std::string table = column.substr(0, column.rfind('.'));
+  ask_instead(view(given.prefixclause),
+              column + ", " + id_sql(s, table, view((*layer)->info.table)), &query);
+  if (!limits_rows(query.tail)) query.tail.clear();
+  status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
   return status ? status : check_markers(s, cursor.statement, 0);
 }
 
@@ -201,19 +201,15 @@ int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
                          const std::vector<Cells>& extents) {
   constexpr size_t kMost = 100;       // for more of them a statement would grow too long
   constexpr double kFewOfAll = 0.25;  // or it is faster to read the table
-  const auto source = std::ranges::find_if(cursor.query.sources, [&](const Query::Source& each) {
-    return is_same_name(each.table, view(layer.info.table));
-  });
+  Query& query = cursor.plan.query;
+  const Source* source = source_of(layer, query);
   double searched = 0;
   for (const Cells& extent : extents) searched += area(extent.envelope());
-  if (source == cursor.query.sources.end() || source->others || !has_spatial_index(layer) ||
-      !cursor.query.tail.empty() || extents.size() > kMost ||
-      searched > kFewOfAll * area(indexed_envelope(s, layer)))
+  if (!source || source->others || !has_spatial_index(layer) || !query.tail.empty() ||
+      extents.size() > kMost || searched > kFewOfAll * area(indexed_envelope(s, layer)))
     return GXE_SUCCESS;
-  std::string& where = cursor.query.where;
-  where = (where.empty() ? "" : where + " AND ") +
-          rows_in_windows(s, layer, source->name, extents.size());
-  if (int32_t status = cursor.prepare_query(s, ReadBy::kServer)) return status;
+  add_to(query.where, rows_in_windows(s, layer, source->name, extents.size()), " AND ");
+  if (int32_t status = cursor.prepare_query(s, std::move(query), ReadBy::kServer)) return status;
   int place = 0;
   for (const Cells& extent : extents) {
     const GX_ENVELOPE& e = extent.envelope();

@@ -24,7 +24,6 @@
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
-#include "server/store/streams/query_sql.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/branches.h"
 
@@ -55,7 +54,7 @@ void Cursor::close() {
   extras_.clear();
   ends_with_id_ = false;
   rasters_.clear();
-  query = {};
+  plan = {};
   told_images.clear();
   rows_in_.clear();
   statement = {};
@@ -71,7 +70,7 @@ void Cursor::close() {
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;
   rows_out_.begin();
-  filters.forget_layer();
+  settings.filters.forget_layer();
 }
 
 // --- Definitions --------------------------------------------------------------------------------
@@ -87,7 +86,6 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.forget_ahead();
   has_other_tables_ = false;
   names_stamp_ = s.names_stamp;
-  sql_ = sql;
   statement = s.database.prepare(sql);
   ask_for_extras(s, &statement);
   if (statement.ok()) return GXE_SUCCESS;
@@ -96,37 +94,11 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
                                   : s.dbms_error();
 }
 
-int32_t Cursor::prepare_query(Session& s, ReadBy reader) {
-  if (int32_t status = look_at_state(s)) return status;
-  if (int32_t status = filters.make(s, *this)) return status;
-  filters.have_changed = false;
-  std::string sql;
-  if (int32_t status = filters.make_sql(s, *this, reader, &sql)) return status;
-  return prepare_known(s, with_states(s, *this, sql));
-}
-
-int32_t Cursor::look_at_state(Session& s) {
-  if (seen.is_file()) return GXE_SUCCESS;
-  const int64_t version = s.database.commits_of_others();
-  if (looked_at_ == seen && looked_at_version_ == version && looked_at_stamp_ == s.states.stamp)
-    return GXE_SUCCESS;
-  const auto known = s.states.lines.find(id);
-  const bool is_by_others =
-      looked_at_ == seen && looked_at_stamp_ == s.states.stamp && known != s.states.lines.end();
-  looked_at_stamp_ = -1;
-  Line here, there;
-  int32_t status = find_line(s, seen.state, &here);
-  if (!status && seen.differences) status = find_line(s, seen.other, &there);
-  if (status) return status;
-  auto lines = std::make_shared<Lines>(std::move(here), std::move(there));
-  status =
-      find_branch_lines(s, seen, lines.get(), is_by_others ? &known->second->branches[0] : nullptr);
-  if (status) return status;
-  if ((status = show_lines(s, id, std::move(lines)))) return status;
-  looked_at_ = seen;
-  looked_at_version_ = version;
-  looked_at_stamp_ = s.states.stamp;
-  return GXE_SUCCESS;
+int32_t Cursor::prepare_query(Session& s, Query query, ReadBy reader) {
+  plan.query = std::move(query);
+  if (int32_t status = plan_query(s, settings, reader, &plan)) return status;
+  settings.filters.have_changed = false;
+  return prepare_known(s, plan.sql);
 }
 
 // How clients ask for the time, as a date. Other Julian days are numbers.
@@ -186,7 +158,7 @@ int32_t Cursor::take_column(Session& s, const Statement& result, int i, bool is_
 }
 
 int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with_id) {
-  const int count = result.num_columns() - query.has_row_ids - filters.num_columns();
+  const int count = result.num_columns() - plan.query.has_row_ids - plan.test.num_columns();
   columns_.assign(count, {});
   declarations_.assign(count, {});
   layers_.assign(count, nullptr);
@@ -224,7 +196,8 @@ DeclaredType Cursor::computed_type(int column) const {
 // To count rows takes as long as to read them, so that a query must not do it before it is run,
 // when it may have no filters yet.
 bool Cursor::is_count(int column) const {
-  return static_cast<size_t>(column) < query.counts.size() && query.counts[column];
+  const std::vector<bool>& counts = plan.query.counts;
+  return static_cast<size_t>(column) < counts.size() && counts[column];
 }
 
 int32_t Cursor::describe_result(Session& s) {
@@ -291,6 +264,7 @@ void Cursor::write_columns(Session& s, For what) const {
 // --- Shapes -------------------------------------------------------------------------------------
 
 int64_t Cursor::id_of_row() const {
+  const Query& query = plan.query;
   if (query.has_row_ids) return result_.cell(row.num_columns).number();
   const bool is_there = query.row_ids_at >= 0 && query.row_ids_at < row.num_columns;
   return is_there ? result_.cell(query.row_ids_at).number() : 0;
@@ -392,19 +366,19 @@ int32_t Cursor::run(Session& s) {
   statement.reset();
   if (int32_t status = check_names(s)) return status;
   // Others may write meanwhile: the state and its rows are read as of one moment.
-  const bool has_lines = !seen.is_file() && !is_own_sql;
+  const bool has_lines = !settings.sight.seen.is_file() && !is_own_sql;
   std::optional<OneLook> look;
   if (has_lines) look.emplace(s.database);
-  if (filters.have_changed && !query.select.empty())
-    if (int32_t status = prepare_query(s)) return status;
+  if (settings.filters.have_changed && plan.has_query())
+    if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
-  if (int32_t status = has_lines ? look_at_state(s) : GXE_SUCCESS) return status;
+  if (int32_t status = has_lines ? settings.sight.look(s) : GXE_SUCCESS) return status;
   rows_out_.begin();
   if (int32_t status = bind_parameters(statement)) return status;
-  if (int32_t status = filters.begin(s, *this, result_)) return status;
-  masks_.assign(filters.num_masks(), 0);
-  row.num_masks = filters.num_masks();
+  if (int32_t status = plan.test.begin(s, settings, statement, result_)) return status;
+  row.num_masks = plan.test.num_masks;
+  masks_.assign(static_cast<size_t>(row.num_masks), 0);
   row.masks = masks_.data();
   int32_t status = GXE_SUCCESS;
   if (is_ahead_fresh(s)) {
@@ -437,7 +411,7 @@ bool Cursor::is_ahead_fresh(const Session& s) const {
 
 int32_t Cursor::check_description(Session& s) const {
   bool is_same =
-      statement.num_columns() == row.num_columns + query.has_row_ids + filters.num_columns();
+      statement.num_columns() == row.num_columns + plan.query.has_row_ids + plan.test.num_columns();
   for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
     const std::u16string name = statement.column_name(i);
     const char* declaration = statement.declaration(i);
@@ -447,7 +421,7 @@ int32_t Cursor::check_description(Session& s) const {
   if (!is_same)
     return s.error(GXE_DBMS_ERROR, kSchemaChanged,
                    u"the tables have other columns than when the statement was defined");
-  const int32_t status = check_layer(s, filters.layer());
+  const int32_t status = check_layer(s, settings.filters.layer());
   return status ? status : check_layers(s);
 }
 
@@ -474,17 +448,19 @@ int32_t refuse_other_table(Session& s, std::u16string_view table) {
 int32_t Cursor::check_names(Session& s) {
   // Some databases forget with a rollback what was told of the state (show_lines), and rows that
   // are written don't look at it anew.
-  if (meant_.registration && !seen.is_file() && looked_at_stamp_ != s.states.stamp)
-    if (int32_t status = look_at_state(s)) return status;
+  Sight& sight = settings.sight;
+  if (meant_.registration && !sight.seen.is_file() && !sight.has_looked(s))
+    if (int32_t status = sight.look(s)) return status;
   if (names_stamp_ == s.names_stamp) return GXE_SUCCESS;
   const bool is_other = (meant_.registration &&
                          row_id_column(s, meant_.name).registration_id != meant_.registration) ||
                         means_other_tables(s);
   if (s.has_failed) return s.error_status;
   if (is_other) {
+    const std::vector<Source>& sources = plan.query.sources;
     const auto lost = std::ranges::find_if(
-        query.sources, [&](const Query::Source& source) { return !exists(s, source.table); });
-    return refuse_other_table(s, lost == query.sources.end() ? meant_.name : lost->table);
+        sources, [&](const Source& source) { return !exists(s, source.table); });
+    return refuse_other_table(s, lost == sources.end() ? meant_.name : lost->table);
   }
   names_stamp_ = s.names_stamp;
   return GXE_SUCCESS;
@@ -493,10 +469,13 @@ int32_t Cursor::check_names(Session& s) {
 // For a query whose rows are those of a state or a moment: they come from tables that are named in
 // its text.
 bool Cursor::means_other_tables(Session& s) {
-  if (seen.is_file() || query.select.empty() || filters.have_changed) return false;
-  for (Query::Source& source : query.sources) source.others = other_rows(s, seen, source.table);
-  std::string sql;
-  return !filters.make_sql(s, *this, ReadBy::kResult, &sql) && with_states(s, *this, sql) != sql_;
+  const Seen& seen = settings.sight.seen;
+  if (seen.is_file() || !plan.has_query()) return false;
+  for (Source& source : plan.query.sources) source.others = other_rows(s, seen, source.table);
+  if (settings.filters.have_changed) return false;  // the statement is about to be another
+  QueryPlan now;
+  now.query = plan.query;
+  return !plan_query(s, settings, ReadBy::kResult, &now) && now.sql != plan.sql;
 }
 
 // The client has the references of the columns, and packs its shapes by them.
@@ -530,13 +509,13 @@ int32_t Cursor::take_row(Session& s) {
     if (status) row.indicators[i] = kUnfitValue;
   }
   for (int16_t i = 0; i < row.num_masks; ++i)
-    masks_[i] = filters.mask(result_, row.num_columns + query.has_row_ids, i);
+    masks_[i] = plan.test.mask(result_, row.num_columns + plan.query.has_row_ids, i);
   return GXE_SUCCESS;
 }
 
 bool Cursor::write_to(RowWriter& out) const {
   for (int16_t i = 0; i < row.num_masks; ++i)
-    out.number(filters.mask(result_, row.num_columns + query.has_row_ids, i));
+    out.number(plan.test.mask(result_, row.num_columns + plan.query.has_row_ids, i));
   for (int16_t i = 0; i < row.num_columns; ++i) {
     const uint16_t indicator =
         layers_[i] ? write_shape(i, out) : write_value(result_.cell(i), columns_[i], out);

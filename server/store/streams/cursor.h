@@ -13,12 +13,12 @@
 #include "kob/raster.h"
 #include "own/columns.h"
 #include "own/database.h"
-#include "own/query_filters.h"
 #include "own/result.h"
 #include "own/shape_column.h"
 #include "platform/shape/tq.h"
 #include "server/common/rows.h"
 #include "server/store/rasters/told_images.h"
+#include "server/store/streams/query_plan.h"
 
 namespace kob::store {
 
@@ -56,18 +56,17 @@ inline std::string_view bytes_of(const GX_BLOB_INFO& object) {
 class Cursor {
  public:
   explicit Cursor(CHANLSYS* channel, int32_t id = 0)
-      : id(id), filters(query, id), rows_out_(channel, row), rows_in_(channel, row) {}
+      : id(id), settings(id), rows_out_(channel, row), rows_in_(channel, row) {}
   ~Cursor();
   Cursor(const Cursor&) = delete;
 
-  // Forgets statement and columns. Whether writes are buffered stays, as the client has it.
+  // Forgets the definition.
   void close();
 
   // Prepares a statement whose columns are those that the client writes or reads. A status of the
   // session when SQL refuses it.
   int32_t prepare(Session& s, const std::string& sql);
-  // Prepares the query, with the filters as they are.
-  int32_t prepare_query(Session& s, ReadBy reader = ReadBy::kResult);
+  int32_t prepare_query(Session& s, Query query, ReadBy reader = ReadBy::kResult);
   // The columns of a result. One that is computed takes the least type that holds its values.
   int32_t describe_result(Session& s);
   // The columns of a table that are written, as a query for them gives them.
@@ -99,15 +98,6 @@ class Cursor {
   // What UPDATE puts into a column of describe_target(), which SQL calls `name`.
   std::string new_value(size_t column, const std::string& name) const;
 
-  // --- States ---
-  // Of tables with versions it reads and changes the rows as they are at a state. That counts from
-  // the next definition on, and stays when the cursor is closed.
-  Seen seen;
-  // How SQL reads the rows of the table that was asked for last (OtherRows). To write it takes as
-  // long as to read a row by its id.
-  mutable std::pair<VersionedPtr, std::string> sql_of_rows;
-  // What there is of the state by now: GXE_STATE_NOT_FOUND when it has gone.
-  int32_t look_at_state(Session& s);
   // With a definition: the table that the client means by this name, whatever it is called later.
   void mean_table(Session& s, std::u16string_view name);
 
@@ -129,13 +119,10 @@ class Cursor {
   int32_t write_block(Session& s, bool is_last);
 
   const int32_t id;  // by which the client and SQL call the stream
+  StreamSettings settings;
+  QueryPlan plan;  // without a query for other definitions
   Statement statement;
-  Query query;
-  QueryFilters filters;
-  int32_t log = 0;         // an open log file that gets the row ids of the result
-  bool only_logs = false;  // and nobody else does
   GX_STREAM_ROW row{};
-  bool buffered = false;
   bool copies = false;  // rows come in bulk
   Refusal refused;
   int64_t rows_written = 0;         // of blocks since the definition, also what was refused
@@ -215,12 +202,9 @@ class Cursor {
   std::string_view shape_value_;                      // that was bound last
   std::vector<int16_t> extras_;  // the shape columns with a column beside them that is written, too
   bool ends_with_id_ = false;    // of the row that is changed
-  std::string sql_;              // as it was to be prepared
   std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
   int32_t raster_ = 0;
   std::vector<int32_t> masks_;
-  Seen looked_at_;  // when the lines were read, and what the store was then
-  int64_t looked_at_version_ = -1, looked_at_stamp_ = -1;
   std::u16string object_;  // the text that was sent last as a large object
   RowsOut rows_out_;
   RowsIn rows_in_;

@@ -64,7 +64,7 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
     if (int32_t status = end_bulk(s)) return status;  // as for a block
   const auto write = [&] {
     int32_t status = check_layers(s);
-    if (!status && edits_branch) status = begin_edit(s, *this);
+    if (!status && edits_branch) status = begin_edit(s, settings.sight);
     std::vector<int64_t> new_id;
     note_new_id(&new_id);
     if (!status) status = check_new_ids(s, target, new_id);
@@ -254,7 +254,7 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   };
   int32_t status = check_names(s), got = GXE_SUCCESS;
   if (!status) status = check_layers(s);
-  if (!status && edits_branch) status = begin_edit(s, *this);
+  if (!status && edits_branch) status = begin_edit(s, settings.sight);
   LostRows lost{.first = rows_written + 1};
   std::vector<int64_t> new_ids;
   while (rows_in_.next_row(s, &got)) {

@@ -55,9 +55,9 @@ int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int6
 
 void delete_row(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const StreamTable table(s, cursor, read_table(s));
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   const int64_t id = s.read<int64_t>();
-  s.answer(change_rows(s, cursor, table, [&] {
+  s.answer(change_rows(s, cursor.settings.sight, table, [&] {
     if (int32_t status = check_ids_of(s, table.name())) return status;
     Statement statement =
         s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
@@ -69,17 +69,18 @@ void delete_row(Session& s) {
 // Rows that are gone already are no failure: the list holds what shall not be there.
 void delete_by_ids(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const StreamTable table(s, cursor, read_table(s));
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   const std::vector<int64_t> ids = read_ids(s);
-  s.answer(s.whole(
-      [&] { return change_rows(s, cursor, table, [&] { return delete_rows(s, table, ids); }); }));
+  s.answer(s.whole([&] {
+    return change_rows(s, cursor.settings.sight, table, [&] { return delete_rows(s, table, ids); });
+  }));
 }
 
 void delete_where(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const StreamTable table(s, cursor, read_table(s));
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   const Condition condition(s.read_dynamic_text());
-  s.answer(change_rows(s, cursor, table, [&] {
+  s.answer(change_rows(s, cursor.settings.sight, table, [&] {
     Statement statement = s.database.prepare(deletion_sql(s, table, condition));
     return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
   }));
@@ -87,12 +88,12 @@ void delete_where(Session& s) {
 
 void define_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
-  begin_anew(cursor);
-  const StreamTable table(s, cursor, read_table(s));
+  cursor.close();
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   const Condition condition(s.read_dynamic_text());
   int32_t status = table.check_change();
   cursor.mean_table(s, table.name());
-  if (!status) status = cursor.look_at_state(s);
+  if (!status) status = cursor.settings.sight.look(s);
   if (!status) status = cursor.prepare(s, deletion_sql(s, table, condition));
   cursor.edits_branch = table.is_in_branch();
   cursor.refused = refusal(s, status);  // the client may execute it all the same
@@ -102,16 +103,16 @@ void define_deletion(Session& s) {
 // Deletes rows that a log file lists.
 void define_log_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
-  begin_anew(cursor);
+  cursor.close();
   const auto handle = s.read<int32_t>();
-  const StreamTable table(s, cursor, read_table(s));
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   Condition condition(s.read_dynamic_text());
   LogFile log;
   ListedRows listed;
   int32_t status = open_log_of(s, handle, table.name(), &log);
   if (!status) status = table.check_change();
   cursor.mean_table(s, table.name());
-  if (!status) status = cursor.look_at_state(s);
+  if (!status) status = cursor.settings.sight.look(s);
   if (!status) status = make_condition(s, log, table.name(), table.sql(), &listed);
   if (!status) status = cursor.prepare(s, deletion_sql(s, table, condition.also(listed.sql)));
   cursor.edits_branch = table.is_in_branch();
@@ -124,7 +125,8 @@ void run_deletion(Session& s) {
   int32_t status = read_searched(s, cursor);
   if (!status) status = tell(s, cursor.refused);
   const auto run = [&]() -> int32_t {
-    if (int32_t refused = cursor.edits_branch ? begin_edit(s, cursor) : 0) return refused;
+    if (int32_t refused = cursor.edits_branch ? begin_edit(s, cursor.settings.sight) : 0)
+      return refused;
     const int64_t before = s.database.num_changed_ever();
     const int32_t failure = cursor.run(s);
     const bool has_changed = s.database.num_changed_ever() != before;

@@ -4,8 +4,6 @@
 #define KOB_SERVER_STORE_STREAMS_LAYER_FILTERS_H_
 
 #include <memory>
-#include <string>
-#include <utility>
 #include <vector>
 
 #include "server/store/layers/stored_shape.h"
@@ -18,52 +16,39 @@ namespace kob::store {
 // its first one.
 class LayerFilters {
  public:
-  explicit LayerFilters(const Query& query) : query_(query) {}
+  LayerFilters() = default;
   LayerFilters(const LayerFilters&) = delete;
 
-  int32_t set(Session& s, Cursor& cursor, GivenFilters filters);
+  // Those that find no layer yet wait for a query. A failure leaves none.
+  int32_t set(Session& s, Sight& sight, const Query& query, GivenFilters filters, bool with_masks);
   void forget();
   // Before a query with other layers.
   void forget_layer() {
     if (!given_.list().empty() && given_.table().empty()) drop();
   }
   // Makes those that have waited for a query, and all when their layer has another reference.
-  int32_t make(Session& s, Cursor& cursor);
+  int32_t make(Session& s, Sight& sight, const Query& query);
 
-  // That is searched, or null.
-  LayerPtr layer() const { return filters_.empty() ? nullptr : layer_; }
-  // The client may want to know of every row how its shape lies to that of each filter.
-  int16_t num_masks() const;
-  bool wants_masks = false;
+  const std::vector<std::unique_ptr<SpatialFilter>>& list() const { return filters_; }
+  const LayerPtr& layer() const { return layer_; }  // that is searched; null without filters
+  // Of the envelope of a filter; 0 when it is not there.
+  double side(size_t filter, int which) const {
+    return filter < filters_.size() ? filters_[filter]->side(which) : 0;
+  }
+  // For the rows that are tested, one after the other; null without filters.
+  StoredShape* tested() const { return tested_.get(); }
+  // The client wants to know of every row how its shape lies to that of each filter.
+  bool have_masks() const { return have_masks_; }
   bool have_changed = false;  // since the query was prepared
 
- protected:
-  ~LayerFilters() = default;
+ private:
   void drop();
-  size_t filtered_source() const;
-  std::string filtered_table() const;  // as the statement calls it
-  std::string filtered_column() const;
 
-  const Query& query_;
+  GivenFilters given_;
+  bool have_masks_ = false;
   std::vector<std::unique_ptr<SpatialFilter>> filters_;
   LayerPtr layer_;
-  std::unique_ptr<StoredShape> tested_;  // used for one row after the other
-
- private:
-  GivenFilters given_;
-};
-
-// While it lives, a query has no masks: the server asks it for itself.
-class WithoutMasks {
- public:
-  explicit WithoutMasks(LayerFilters& filters)
-      : filters_(filters), wanted_(std::exchange(filters.wants_masks, false)) {}
-  ~WithoutMasks() { filters_.wants_masks = wanted_; }
-  WithoutMasks(const WithoutMasks&) = delete;
-
- private:
-  LayerFilters& filters_;
-  const bool wanted_;
+  std::unique_ptr<StoredShape> tested_;  // in the coordinates of the layer
 };
 
 }  // namespace kob::store

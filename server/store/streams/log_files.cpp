@@ -281,9 +281,9 @@ void close_undone_logs(Session& s) {
   s.database.forget_failure();
 }
 
-const Query::Source* source_of(const LogFile& log, const Query& query) {
+const Source* source_of(const LogFile& log, const Query& query) {
   const auto found = std::ranges::find_if(
-      query.sources, [&](const Query::Source& source) { return is_of_table(log, source.table); });
+      query.sources, [&](const Source& source) { return is_of_table(log, source.table); });
   return found == query.sources.end() ? nullptr : &*found;
 }
 static bool is_view_without_ids(Session& s, std::u16string_view table) {
@@ -637,8 +637,8 @@ void set_result_log(Session& s) {
   const bool is_all = s.read<int32_t>() != 0;
   LogFile log;
   if (int32_t status = open_to_write(s, handle, &log)) return s.answer(status);
-  cursor.log = handle;
-  cursor.only_logs = is_all;
+  cursor.settings.log = handle;
+  cursor.settings.only_logs = is_all;
   s.answer(GXE_SUCCESS);
 }
 
@@ -666,40 +666,30 @@ int32_t log_each(Session& s, const LogFile& log, const std::string& query,
   });
 }
 
-// Those that the cursor's statement gives.
-static int32_t enter_rows(Session& s, const LogFile& log, const Cursor& cursor) {
-  Statement enter = s.database.prepare(entering(s, log, cursor.statement.sql()));
-  if (!enter.ok()) return s.dbms_error();
-  if (int32_t status = cursor.bind_parameters(enter)) return status;
-  return enter.run() ? GXE_SUCCESS : s.dbms_error();
-}
-
 int32_t log_result(Session& s, Cursor& cursor) {
-  const LogFile log = open_log(s, cursor.log);
+  const LogFile log = open_log(s, cursor.settings.log);
   if (!log.id) return GXE_LOGFILE_NOT_OPEN;
-  Query& query = cursor.query;
+  QueryPlan plan;
+  Query& query = plan.query = cursor.plan.query;
   // Nobody knows the ids of the rows that a statement of SQL gives.
   if (query.sources.empty())
     return s.error(GXE_DBMS_UNSUPPORTED, 0, u"the log file of the stream takes no rows of SQL");
-  const Query::Source* source = source_of(log, query);
+  const Source* source = source_of(log, query);
   if (!source) return refuse_other_table(s, log);
   std::string column;
   if (int32_t status = find_listed_column(s, log, source->table, &column)) return status;
-  const std::string select = query.select, value = source->name + "." + column + " AS kob_logged";
+  const std::string value = source->name + "." + column + " AS kob_logged";
   // An order can name the query's own columns, and expressions before them what they define.
   // Markers are known by their places.
   const bool needs_columns =
-      !query.tail.empty() || !select.starts_with("SELECT ") || cursor.row.num_parameters > 0;
-  query.select = needs_columns ? select + ", " + value : "SELECT " + value;
-  int32_t status = GXE_SUCCESS;
-  {
-    const WithoutMasks plain(cursor.filters);
-    status = cursor.prepare_query(s, ReadBy::kServer);
-    if (!status && cursor.statement.sql()) status = enter_rows(s, log, cursor);
-  }
-  query.select = select;
-  const int32_t prepared = cursor.prepare_query(s);
-  return status ? status : prepared;
+      !query.tail.empty() || !query.select.starts_with("SELECT ") || cursor.row.num_parameters > 0;
+  query.select = needs_columns ? query.select + ", " + value : "SELECT " + value;
+  query.is_count = false;
+  if (int32_t status = plan_query(s, cursor.settings, ReadBy::kServer, &plan)) return status;
+  Statement enter = s.database.prepare(entering(s, log, plan.sql));
+  if (!enter.ok()) return s.dbms_error();
+  if (int32_t status = cursor.bind_parameters(enter)) return status;
+  return enter.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 const Commands kCommands = {

@@ -30,7 +30,7 @@ void close_undone_logs(Session& s);
 // when it is for another one, of which other rows have the same ids. A view may show its rows.
 int32_t open_log_of(Session& s, int32_t handle, std::u16string_view table, LogFile* log);
 // The table of a query to which the rows of the log belong, or null. A log may be for any.
-const Query::Source* source_of(const LogFile& log, const Query& query);
+const Source* source_of(const LogFile& log, const Query& query);
 // The column of a table or view whose values the log lists.
 int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view table,
                            std::string* column);

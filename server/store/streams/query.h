@@ -1,4 +1,4 @@
-// A query in its parts.
+// What a client asks for, as SQL in its parts.
 #ifndef KOB_SERVER_STORE_STREAMS_QUERY_H_
 #define KOB_SERVER_STORE_STREAMS_QUERY_H_
 
@@ -17,18 +17,15 @@ struct ListedRows {
   std::string for_few;
 };
 
-// Who takes the rows of a query: a client, from the result of its stream, or the server itself,
-// from the statement.
-enum class ReadBy { kResult, kServer };
-
-struct Query {
-  // A table, with the name by which the statement calls it.
-  struct Source {
-    std::u16string table;
-    std::string name;
-    OtherRows others;
-  };
+struct QueryText {
   std::string select, from, where, tail;
+
+  std::string whole() const {
+    return select + from + (where.empty() ? "" : " WHERE " + where) + tail;
+  }
+};
+
+struct Query : QueryText {
   std::vector<ListedRows> logs;  // besides `where`
   std::vector<Source> sources;
   bool has_row_ids = false;  // as a last column of which the client does not know

@@ -25,12 +25,12 @@ bool is_valid(Session& s, const std::string& sql) {
 class FromPart {
  public:
   // With a prefix the query may have table expressions of its own.
-  FromPart(Session& s, Cursor& cursor, bool has_prefix)
+  FromPart(Session& s, const Seen& seen, bool has_prefix, Query* query)
       : session_(s),
-        cursor_(cursor),
-        sources_(cursor.query.sources),
-        sql_(cursor.query.from),
-        has_prefix_(has_prefix) {}
+        seen_(seen),
+        has_prefix_(has_prefix),
+        sources_(query->sources),
+        sql_(query->from) {}
 
   // "table" or "table alias". A table may have blanks in its own name.
   void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
@@ -41,7 +41,7 @@ class FromPart {
       text = text.substr(0, blank);
     }
     const std::u16string table = table_name(text);
-    OtherRows others = other_rows(session_, cursor_.seen, table);
+    OtherRows others = other_rows(session_, seen_, table);
     const bool is_expression = has_prefix_ && !exists(session_, table);
     const std::string source = is_expression ? quoted(letters_of_name(text)) : quoted_table(table);
     const std::string name = alias.empty() ? source : quoted(letters_of_name(alias));
@@ -52,9 +52,7 @@ class FromPart {
   // Rows at a state go by the name of their table. Where two have the same name, in schemas of
   // their own, these go by the name of their expression.
   void give_aliases() {
-    const auto last_part = [](const Query::Source& source) {
-      return name_of_expression(source.table);
-    };
+    const auto last_part = [](const Source& source) { return name_of_expression(source.table); };
     for (auto place = without_alias_.rbegin(); place != without_alias_.rend(); ++place) {
       const std::string name = last_part(sources_[place->first]);
       const bool is_alone = std::ranges::count(sources_, name, last_part) == 1;
@@ -84,21 +82,21 @@ class FromPart {
 
  private:
   Session& session_;
-  const Cursor& cursor_;
-  std::vector<Query::Source>& sources_;
-  std::string& sql_;
+  const Seen& seen_;
   const bool has_prefix_;
+  std::vector<Source>& sources_;
+  std::string& sql_;
   std::vector<std::pair<size_t, size_t>> without_alias_;  // sources, and the places behind them
 };
 
-bool has_versions(const std::vector<Query::Source>& sources) {
+bool has_versions(const std::vector<Source>& sources) {
   return std::ranges::any_of(sources, [](const auto& source) { return bool{source.others}; });
 }
 
 // "*" of tables whose rows are those of a state has a column more.
-std::string all_columns(const std::vector<Query::Source>& sources) {
+std::string all_columns(const std::vector<Source>& sources) {
   std::string sql;
-  for (const Query::Source& source : sources) {
+  for (const Source& source : sources) {
     if (!source.others)
       add_to(sql, source.name + ".*");
     else
@@ -108,17 +106,17 @@ std::string all_columns(const std::vector<Query::Source>& sources) {
   return sql;
 }
 
-std::optional<std::u16string> find_column(Session& s, const Query::Source& source,
+std::optional<std::u16string> find_column(Session& s, const Source& source,
                                           std::u16string_view given) {
   // The table may go by another name here.
   return find_column(s, source.table, without_table(table_name(from_utf8(source.name)), given));
 }
 
 // The column of a table that is meant, as the statement calls it.
-std::optional<std::string> find_column(Session& s, const std::vector<Query::Source>& sources,
+std::optional<std::string> find_column(Session& s, const std::vector<Source>& sources,
                                        std::u16string_view given) {
   if (is_word(given)) return quoted(as_missing(std::u16string(given)));
-  for (const Query::Source& source : sources) {
+  for (const Source& source : sources) {
     const auto column = find_column(s, source, given);
     if (!column) continue;
     const bool has_table = last_unquoted(given, u'.') != given.npos;
@@ -157,7 +155,7 @@ bool is_count(std::string_view sql) {
 
 // Can a count be beyond 32 bits? A table has no more rows than ids, and at a state no more than
 // these and its changes.
-bool may_be_many(Session& s, const Query::Source& source) {
+bool may_be_many(Session& s, const Source& source) {
   if (!has_row_ids(s, source.table) || source.others.archive) return true;
   std::vector<std::string> tables = {quoted_table(source.table)};
   if (source.others) tables.push_back(source.others.versions->changes());
@@ -192,43 +190,41 @@ void note_columns(Session& s, const GX_QUERYINFO& query, Query& made) {
   made.counts = std::move(counts);
 }
 
-void add_condition(const std::string& condition, Cursor& cursor) {
-  cursor.query.where =
-      cursor.query.where.empty() ? condition : cursor.query.where + " AND " + condition;
+void add_condition(const std::string& condition, Query* query) {
+  add_to(query->where, condition, " AND ");
 }
 
-int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
+int32_t limit_shape_types(Session& s, int32_t types, Query* query) {
   LayerPtr layer;
-  const std::string column = first_layer(s, cursor.query, &layer);
+  const std::string column = first_layer(s, *query, &layer);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (int32_t status = need_shape_functions(s)) return status;
   add_condition(
-      "(" + type_mask_sql(*layer, column) + " & " + std::to_string(types & 0x1F) + ") != 0",
-      cursor);
+      "(" + type_mask_sql(*layer, column) + " & " + std::to_string(types & 0x1F) + ") != 0", query);
   return GXE_SUCCESS;
 }
 
 // The words are looked for in the first table that is indexed for it.
-int32_t limit_to_words(Session& s, std::u16string_view words, Cursor& cursor) {
+int32_t limit_to_words(Session& s, std::u16string_view words, Query* query) {
   int32_t status = GXE_NO_FULLTEXT_INDEX;
-  for (const Query::Source& source : cursor.query.sources) {
+  for (const Source& source : query->sources) {
     status = GXE_SUCCESS;
     const std::string condition = fulltext_condition(s, source.table, source.name, words, &status);
     if (!status && source.others)
       return s.error(GXE_DBMS_UNSUPPORTED, kMisuse,
                      u"the full-text index has what the default branch shows now, and no other "
                      u"branch, state or moment: use a condition with LIKE");
-    if (!status) add_condition(condition, cursor);
+    if (!status) add_condition(condition, query);
     if (status != GXE_NO_FULLTEXT_INDEX) break;
   }
   return status;
 }
 
 // The members of a set that the client has put into the table of key_sets.cpp.
-int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Cursor& cursor) {
+int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Query* query) {
   const std::u16string_view table = view(keys.target_table);
-  const Query::Source* source = nullptr;
-  for (const Query::Source& each : cursor.query.sources)
+  const Source* source = nullptr;
+  for (const Source& each : query->sources)
     if (!source && (table.empty() || is_same_name(each.table, table_name(table)))) source = &each;
   if (!source) return GXE_TABLE_NOT_FOUND;
   const auto column = find_column(s, *source, view(keys.target_column));
@@ -240,8 +236,15 @@ int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Cursor& cursor) {
     const bool has_table = is_valid(s, "SELECT 1 FROM temp.kob_keys");
     return has_table ? GXE_COLUMN_NOT_FOUND : GXE_NO_KEYSET_FOR_QUERY;
   }
-  add_condition(source->name + "." + quoted(*column) + " IN (" + members + ")", cursor);
+  add_condition(source->name + "." + quoted(*column) + " IN (" + members + ")", query);
   return GXE_SUCCESS;
+}
+
+// "SELECT " with what a query wants before it ("WITH ...") or behind it ("DISTINCT").
+std::string select_sql(std::u16string_view prefix) {
+  const std::string sql = piece_of_sql(prefix);
+  const Tokens first(sql);
+  return first.is("DISTINCT") || first.is("ALL") ? "SELECT " + sql + " " : sql + " SELECT ";
 }
 
 // Parts of a query that need what no store here has.
@@ -262,13 +265,13 @@ int32_t check_support(const GX_QUERYINFO& query) {
 
 // The two fields by which rows are reached, as SQL has them, in the first table that has both.
 struct WalkFields {
-  const Query::Source* source = nullptr;
+  const Source* source = nullptr;
   std::string first, second;
 };
-WalkFields find_walk_fields(Session& s, const GX_QUERYINFO& query, const Cursor& cursor) {
-  for (const Query::Source& source : cursor.query.sources) {
-    const auto first = find_column(s, source, query.traversal_field1),
-               second = find_column(s, source, query.traversal_field2);
+WalkFields find_walk_fields(Session& s, const GX_QUERYINFO& given, const Query& query) {
+  for (const Source& source : query.sources) {
+    const auto first = find_column(s, source, given.traversal_field1),
+               second = find_column(s, source, given.traversal_field2);
     if (first && second) return {&source, quoted(*first), quoted(*second)};
   }
   return {};
@@ -281,10 +284,10 @@ std::string also(const WChar* filter) {
 
 // Leaves only rows that are reached from the root rows. The filters may call the columns of the
 // table by their names alone, so those of the walk have names that nobody else has.
-int32_t limit_to_walk(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
-  for (const WChar* text : {query.root_guids, query.traversal_field1, query.traversal_field2})
+int32_t limit_to_walk(Session& s, const GX_QUERYINFO& given, Query* query) {
+  for (const WChar* text : {given.root_guids, given.traversal_field1, given.traversal_field2})
     if (view(text).empty()) return GXE_INVALID_PARAMETER;
-  const WalkFields fields = find_walk_fields(s, query, cursor);
+  const WalkFields fields = find_walk_fields(s, given, *query);
   if (!fields.source) return GXE_COLUMN_NOT_FOUND;
   std::string key;
   if (int32_t status = find_row_key(s, fields.source->table, &key)) return status;
@@ -293,32 +296,19 @@ int32_t limit_to_walk(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
       columns = row + "." + key + ", " + row + "." + fields.first;
   add_condition(row + "." + key +
                     " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " + columns +
-                    " FROM " + rows + " WHERE true" + also(query.root_guids) +
-                    also(query.root_filter) + " UNION SELECT " + columns + " FROM " + rows +
+                    " FROM " + rows + " WHERE true" + also(given.root_guids) +
+                    also(given.root_filter) + " UNION SELECT " + columns + " FROM " + rows +
                     " JOIN kob_walk ON " + row + "." + fields.second + " = kob_next WHERE true" +
-                    also(query.traversal_filter) + ") SELECT kob_reached FROM kob_walk)",
-                cursor);
+                    also(given.traversal_filter) + ") SELECT kob_reached FROM kob_walk)",
+                query);
   return GXE_SUCCESS;
-}
-
-void take_tail(const GX_QUERYINFO& query, std::string& tail) {
-  for (const WChar* clause : {query.by_clause, query.postfixclause})
-    if (!view(clause).empty()) tail += " " + piece_of_sql(clause);
-  if (query.has_pagination)
-    tail += " LIMIT " + std::to_string(query.limit) + " OFFSET " + std::to_string(query.offset);
 }
 
 }  // namespace
 
-std::string column_to_read(Session& s, const std::vector<Query::Source>& sources,
+std::string column_to_read(Session& s, const std::vector<Source>& sources,
                            std::u16string_view given) {
   return find_column(s, sources, given).value_or(piece_of_sql(given));
-}
-
-std::string select_sql(std::u16string_view prefix) {
-  const std::string sql = piece_of_sql(prefix);
-  const Tokens first(sql);
-  return first.is("DISTINCT") || first.is("ALL") ? "SELECT " + sql + " " : sql + " SELECT ";
 }
 
 bool limits_rows(std::string_view tail) {
@@ -326,7 +316,7 @@ bool limits_rows(std::string_view tail) {
 }
 
 std::string first_layer(Session& s, const Query& query, LayerPtr* layer) {
-  for (const Query::Source& source : query.sources) {
+  for (const Source& source : query.sources) {
     const std::vector<LayerPtr> layers = shown_layers(s, source.table);
     if (layers.empty()) continue;
     *layer = layers[0];
@@ -335,73 +325,111 @@ std::string first_layer(Session& s, const Query& query, LayerPtr* layer) {
   return {};
 }
 
-int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
+Source* source_of(const Layer& layer, Query& query) {
+  const auto found = std::ranges::find_if(query.sources, [&](const Source& source) {
+    return is_same_name(source.table, view(layer.info.table));
+  });
+  return found == query.sources.end() ? nullptr : &*found;
+}
+
+int32_t limit_to_log(Session& s, std::u16string_view name, Query* query) {
   const LogFile log = find_log(s, name);
   if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
-  if (cursor.query.sources.empty()) return GXE_INVALID_PARAMETER;
-  const Query::Source* named = source_of(log, cursor.query);
-  const Query::Source& source = named ? *named : cursor.query.sources[0];
-  return make_condition(s, log, source.table, source.name, &cursor.query.logs.emplace_back());
+  if (query->sources.empty()) return GXE_INVALID_PARAMETER;
+  const Source* named = source_of(log, *query);
+  const Source& source = named ? *named : query->sources[0];
+  return make_condition(s, log, source.table, source.name, &query->logs.emplace_back());
+}
+
+void ask_instead(std::u16string_view prefix, const std::string& columns, Query* query) {
+  query->select = select_sql(prefix) + columns;
+  query->has_row_ids = query->is_count = false;
+  query->counts.clear();
+}
+
+namespace {
+
+// The tables, with the rows that the stream sees of each.
+void take_tables(Session& s, const GX_QUERYINFO& given, const Seen& seen, Query* query) {
+  FromPart from(s, seen, !view(given.prefixclause).empty(), query);
+  const GX_SQL_CONSTRUCT none{}, &construct = given.construct ? *given.construct : none;
+  for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
+  for (int32_t i = 0; i < given.from_info.num_joins; ++i) from.add(given.from_info.joins[i]);
+  from.give_aliases();
+}
+
+// What stands behind them: the client's own conditions, and the rest.
+void take_clauses(const GX_QUERYINFO& given, Query* query) {
+  const Condition condition(given.construct ? view(given.construct->where) : u"");
+  query->where = condition.sql();
+  query->tail = condition.tail();
+  for (const WChar* clause : {given.by_clause, given.postfixclause})
+    if (!view(clause).empty()) query->tail += " " + piece_of_sql(clause);
+  if (given.has_pagination)
+    query->tail +=
+        " LIMIT " + std::to_string(given.limit) + " OFFSET " + std::to_string(given.offset);
 }
 
 // Mostly the client asks for them himself. Behind "*" nobody knows where they are.
-static void add_row_ids(Session& s, const std::vector<std::string>& columns, Query& query) {
-  const Query::Source& source = query.sources[0];
+void add_row_ids(Session& s, const std::vector<std::string>& columns, Query* query) {
+  const Source& source = query->sources[0];
   const VersionedPtr& versions = source.others.versions;
   const std::string id = row_id_of(s, source.table),
                     column = versions ? quoted(versions->row_id) : id;
   const auto known =
       std::ranges::find_first_of(columns, std::array<std::string, 3>{id, column, "*"});
-  query.has_row_ids = known == columns.end() || *known == "*";
-  if (query.has_row_ids)
-    query.select += ", " + source.name + "." + id;
+  query->has_row_ids = known == columns.end() || *known == "*";
+  if (query->has_row_ids)
+    query->select += ", " + source.name + "." + id;
   else
-    query.row_ids_at = static_cast<int16_t>(known - columns.begin());
+    query->row_ids_at = static_cast<int16_t>(known - columns.begin());
 }
 
-int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
-  s.database.notice_changed_tables();
-  if (int32_t status = check_support(query)) return status;
-  FromPart from(s, cursor, !view(query.prefixclause).empty());
-  const GX_SQL_CONSTRUCT none{}, &construct = query.construct ? *query.construct : none;
-  for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
-  for (int32_t i = 0; i < query.from_info.num_joins; ++i) from.add(query.from_info.joins[i]);
-  from.give_aliases();
-  const Condition condition(view(construct.where));
-  cursor.query.where = condition.sql();
-  cursor.query.tail = condition.tail();
-
-  cursor.query.select = select_sql(view(query.prefixclause));
-  bool is_plain =
-      !(cursor.query.select.starts_with("SELECT ") && has_word(cursor.query.select, "DISTINCT"));
+void take_columns(Session& s, const GX_QUERYINFO& given, Query* query) {
+  const std::vector<Source>& sources = query->sources;
+  query->select = select_sql(view(given.prefixclause));
+  bool is_plain = !(query->select.starts_with("SELECT ") && has_word(query->select, "DISTINCT"));
   std::vector<std::string> columns;
-  for (int32_t i = 0; i < query.num_columns; ++i) {
-    const std::u16string_view given = query.columns[i];
-    const auto column = find_column(s, cursor.query.sources, given);
+  for (int32_t i = 0; i < given.num_columns; ++i) {
+    const std::u16string_view text = given.columns[i];
+    const auto column = find_column(s, sources, text);
     columns.push_back(column.value_or("*"));
-    const bool is_all = given == u"*" && has_versions(cursor.query.sources);
-    cursor.query.select += (i ? ", " : "") + (is_all ? all_columns(cursor.query.sources)
-                                                     : column.value_or(piece_of_sql(given)));
-    is_plain &= column || given == u"*";
+    const bool is_all = text == u"*" && has_versions(sources);
+    query->select +=
+        (i ? ", " : "") + (is_all ? all_columns(sources) : column.value_or(piece_of_sql(text)));
+    is_plain &= column || text == u"*";
   }
-  take_tail(query, cursor.query.tail);
-  note_columns(s, query, cursor.query);
+  note_columns(s, given, *query);
   // A shape tells the id of its row. A second SELECT that follows has no column for it, and rows
   // that are to differ would do so by their ids.
-  is_plain &= !has_word(cursor.query.tail, "SELECT");
-  cursor.query.has_row_ids = is_plain && cursor.query.sources.size() == 1 &&
-                             !layers_of(s, cursor.query.sources[0].table).empty() &&
-                             has_row_ids(s, cursor.query.sources[0].table);
-  if (cursor.query.has_row_ids) add_row_ids(s, columns, cursor.query);
-  if (!view(query.logfile).empty())
-    if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
-  if (!view(query.fulltext_queries).empty())
-    if (int32_t status = limit_to_words(s, view(query.fulltext_queries), cursor)) return status;
-  if (query.query_type == GX_QUERYTYPE_RECURSIVE)
-    if (int32_t status = limit_to_walk(s, query, cursor)) return status;
-  if (query.keyset)
-    if (int32_t status = limit_to_keys(s, *query.keyset, cursor)) return status;
-  return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : GXE_SUCCESS;
+  is_plain &= !has_word(query->tail, "SELECT");
+  if (is_plain && sources.size() == 1 && !layers_of(s, sources[0].table).empty() &&
+      has_row_ids(s, sources[0].table))
+    add_row_ids(s, columns, query);
+}
+
+// What else the rows must have.
+int32_t take_limits(Session& s, const GX_QUERYINFO& given, Query* query) {
+  if (!view(given.logfile).empty())
+    if (int32_t status = limit_to_log(s, view(given.logfile), query)) return status;
+  if (!view(given.fulltext_queries).empty())
+    if (int32_t status = limit_to_words(s, view(given.fulltext_queries), query)) return status;
+  if (given.query_type == GX_QUERYTYPE_RECURSIVE)
+    if (int32_t status = limit_to_walk(s, given, query)) return status;
+  if (given.keyset)
+    if (int32_t status = limit_to_keys(s, *given.keyset, query)) return status;
+  return given.entity_type ? limit_shape_types(s, given.entity_type, query) : GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t take_query(Session& s, const GX_QUERYINFO& given, const Seen& seen, Query* query) {
+  s.database.notice_changed_tables();
+  if (int32_t status = check_support(given)) return status;
+  take_tables(s, given, seen, query);
+  take_clauses(given, query);
+  take_columns(s, given, query);
+  return take_limits(s, given, query);
 }
 
 }  // namespace kob::store

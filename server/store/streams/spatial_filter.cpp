@@ -10,16 +10,16 @@
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
-#include "server/store/streams/cursor.h"
+#include "server/store/streams/stream_table.h"
 
 namespace kob::store {
 namespace {
 
 // The shape of the row that a filter names. In the table that is searched it is that of the same
 // column, in others that of the first layer.
-int32_t take_row(Session& s, Cursor& cursor, const GX_FILTER& filter, const Layer& searched,
+int32_t take_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& searched,
                  GX_SHAPE* target) {
-  if (int32_t status = cursor.look_at_state(s)) return status;
+  if (int32_t status = sight.look(s)) return status;
   const std::u16string table = table_name(view(filter.id_table));
   const std::vector<LayerPtr> layers = layers_of(s, table);
   if (layers.empty()) return why_not_found(s, GXE_LAYER_NOT_FOUND);
@@ -29,7 +29,7 @@ int32_t take_row(Session& s, Cursor& cursor, const GX_FILTER& filter, const Laye
   const LayerPtr& layer = same ? same : layers[0];
   Statement row =
       s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
-                         rows_seen(s, cursor, table) + " WHERE " + row_id_of(s, table) + " = ?");
+                         rows_seen(s, sight, table) + " WHERE " + row_id_of(s, table) + " = ?");
   if (!row.ok()) return s.dbms_error();
   if (!row.bind(1, filter.id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
   StoredShape shape(s, layer);
@@ -66,8 +66,7 @@ SpatialFilter::~SpatialFilter() {
   GX_shape_free(shape_);
 }
 
-int32_t SpatialFilter::set(Session& s, Cursor& cursor, const GX_FILTER& filter,
-                           const Layer& layer) {
+int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer) {
   const GX_COORDREF& coordref = *layer.info.coordref;
   method_ = filter.method;
   truth_ = filter.truth != 0;
@@ -78,7 +77,7 @@ int32_t SpatialFilter::set(Session& s, Cursor& cursor, const GX_FILTER& filter,
   if (int32_t status = GX_shape_create(&coordref, &shape_)) return status;
   search_.filter = shape_;
   const int32_t status = filter.filter_type == GX_ID_FILTER
-                             ? take_row(s, cursor, filter, layer, shape_)
+                             ? take_row(s, sight, filter, layer, shape_)
                              : take_shape(*filter.shape, *filter.shape->coordref, coordref, shape_);
   if (status) return status;
   // Nothing meets the envelope of an empty shape.

@@ -12,6 +12,8 @@
 
 namespace kob::store {
 
+class Sight;
+
 struct FreeFilters {
   size_t count = 0;
   void operator()(GX_FILTER* filters) const;
@@ -47,7 +49,7 @@ class SpatialFilter {
 
   // Takes the shape, or that of a row as the stream sees it, into the coordinates of the layer that
   // is searched.
-  int32_t set(Session& s, Cursor& cursor, const GX_FILTER& filter, const Layer& layer);
+  int32_t set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer);
 
   // Can only rows pass whose envelopes meet that of the shape?
   bool has_box() const;

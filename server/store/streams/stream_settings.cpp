@@ -17,6 +17,15 @@
 #include "server/store/versions/branches.h"
 
 namespace kob::store {
+
+void StreamSettings::reset(const Session& s) {
+  sight.seen = {};
+  see_branch_of_session(s, &sight.seen);
+  filters.forget();
+  log = 0;
+  only_logs = buffered = false;
+}
+
 namespace {
 
 void answer_whether(Session& s, bool is_possible) {
@@ -26,16 +35,16 @@ void answer_whether(Session& s, bool is_possible) {
 }  // namespace
 
 void set_state(Session& s) {
-  Cursor& cursor = cursor_of(s);
+  Sight& sight = cursor_of(s).settings.sight;
   const auto state = s.read<int64_t>(), other = s.read<int64_t>();
   const auto differences = s.read<int32_t>();
   if (differences > kLastDifference) return answer_whether(s, false);
-  const Seen before = cursor.seen;
-  cursor.seen.state = state;
-  cursor.seen.other = other;
-  cursor.seen.differences = differences;
-  const int32_t status = cursor.look_at_state(s);
-  if (status) cursor.seen = before;
+  const Seen before = sight.seen;
+  sight.seen.state = state;
+  sight.seen.other = other;
+  sight.seen.differences = differences;
+  const int32_t status = sight.look(s);
+  if (status) sight.seen = before;
   s.answer(status);
 }
 
@@ -61,16 +70,16 @@ int32_t choose_branch(Session& s, int32_t id, double from, double to, int32_t ty
 }  // namespace
 
 void set_branch_moment(Session& s) {
-  Cursor& cursor = cursor_of(s);
+  Sight& sight = cursor_of(s).settings.sight;
   const auto branch = s.read<int32_t>();
   const Argument<GivenMoment> from(s), to(s);
   const auto type = s.read<int32_t>();
-  const Seen before = cursor.seen;
+  const Seen before = sight.seen;
   // Of the default branch and of archives one asks what was there after a change.
   const auto day = branch ? &GivenMoment::day : &GivenMoment::nearest;
-  int32_t status = choose_branch(s, branch, from.get().*day, to.get().*day, type, &cursor.seen);
-  if (!status) status = cursor.look_at_state(s);
-  if (status) cursor.seen = before;
+  int32_t status = choose_branch(s, branch, from.get().*day, to.get().*day, type, &sight.seen);
+  if (!status) status = sight.look(s);
+  if (status) sight.seen = before;
   s.answer(status);
 }
 
@@ -173,10 +182,10 @@ int32_t look_through(Session& s, const UuidSearch& search, const std::string& ke
 
 // 0 for a UUID that no row has.
 int32_t find_rows(Session& s, Cursor& cursor, const UuidSearch& search, std::vector<int64_t>* ids) {
-  if (int32_t status = cursor.look_at_state(s)) return status;
+  if (int32_t status = cursor.settings.sight.look(s)) return status;
   std::string key;
   if (int32_t status = find_row_key(s, search.table, &key)) return status;
-  const std::string rows = rows_seen(s, cursor, search.table);
+  const std::string rows = rows_seen(s, cursor.settings.sight, search.table);
   constexpr size_t kFew = 8;  // for which looking through the table each time takes no longer
   return search.uuids.size() < kFew || finds_texts_by_index(s, search.table, search.column)
              ? ask_for_each(s, search, key, rows, ids)

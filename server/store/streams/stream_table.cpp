@@ -8,7 +8,6 @@
 #include "own/view_expressions.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/sql_tokens.h"
-#include "server/store/streams/cursor.h"
 #include "server/store/streams/named_tables.h"
 #include "server/store/tables/relations.h"
 
@@ -140,7 +139,7 @@ namespace {
 
 // As the table was at the moment of the stream. The table itself comes last with no rows, so that
 // SQLite tells its name and columns as those of the result.
-std::string rows_at_moment(const ArchivedTable& table, const Cursor& cursor,
+std::string rows_at_moment(const ArchivedTable& table, const Sight& sight,
                            const std::vector<Window>& windows) {
   const auto columns = [&](const std::string& row) {
     // Another program may have dropped the ids. The past still has them.
@@ -150,7 +149,7 @@ std::string rows_at_moment(const ArchivedTable& table, const Cursor& cursor,
     return sql;
   };
   const Limits limits(windows, &Window::rows, "h", quoted(table.history_id));
-  const std::string moment = seen_moment(cursor);
+  const std::string moment = seen_moment(sight);
   return std::string(kUntold) + "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) +
          " h" + limits.from + " WHERE " + limits.where + "h." + quoted(table.from) +
          " <= " + moment + " AND h." + quoted(table.to) + " > " + moment + " UNION ALL " + kTold +
@@ -159,15 +158,15 @@ std::string rows_at_moment(const ArchivedTable& table, const Cursor& cursor,
 
 }  // namespace
 
-std::string OtherRows::select(const Cursor& cursor, const std::vector<Window>& windows) const {
-  if (archive) return rows_at_moment(*archive, cursor, windows);
+std::string OtherRows::select(const Sight& sight, const std::vector<Window>& windows) const {
+  if (archive) return rows_at_moment(*archive, sight, windows);
   const int32_t differences =
-      versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
-  if (differences) return differing_rows(*versions, cursor.id, differences, windows);
-  if (!windows.empty()) return rows_on_line(*versions, cursor.id, 0, windows, cursor.id);
-  auto& [table, sql] = cursor.sql_of_rows;
+      versions->has_branches ? sight.seen.branch_differences : sight.seen.differences;
+  if (differences) return differing_rows(*versions, sight.stream, differences, windows);
+  if (!windows.empty()) return rows_on_line(*versions, sight.stream, 0, windows, sight.stream);
+  auto& [table, sql] = sight.sql_of_rows;
   if (table != versions) {
-    sql = rows_on_line(*versions, cursor.id, 0, {}, cursor.id);
+    sql = rows_on_line(*versions, sight.stream, 0, {}, sight.stream);
     table = versions;
   }
   return sql;
@@ -184,16 +183,16 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
   return {{}, std::move(archive)};
 }
 
-std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table) {
-  if (cursor.seen.is_file()) return quoted_table(table);
-  const OtherRows others = other_rows(s, cursor.seen, table);
+std::string rows_seen(Session& s, const Sight& sight, std::u16string_view table) {
+  if (sight.seen.is_file()) return quoted_table(table);
+  const OtherRows others = other_rows(s, sight.seen, table);
   if (others)
     return "(" +
-           (others.versions ? rows_on_line(*others.versions, cursor.id, 0, {}, cursor.id)
-                            : others.select(cursor)) +
+           (others.versions ? rows_on_line(*others.versions, sight.stream, 0, {}, sight.stream)
+                            : others.select(sight)) +
            ") seen";
   const std::string query = "SELECT * FROM " + quoted_table(table),
-                    seen = with_states(s, cursor, query);
+                    seen = with_states(s, sight, query);
   return seen == query ? quoted_table(table) : "(" + seen + ") seen";
 }
 
@@ -206,7 +205,8 @@ namespace {
 // table. One that is named with its schema is called by a name that nobody else has.
 class Expressions {
  public:
-  Expressions(Session& s, const Cursor& cursor) : session_(s), cursor_(cursor) {}
+  Expressions(Session& s, const Sight& sight, const std::vector<Source>& sources)
+      : session_(s), sight_(sight), sources_(sources) {}
 
   void add(const std::string& name, const std::string& rows) {
     sql_ += (sql_.empty() ? "WITH RECURSIVE " : ", ") + name + rows;  // they may come in any order
@@ -255,8 +255,8 @@ class Expressions {
     known_[table].number = known_.size();
     std::string rows;
     // Sub-selects and views see all rows, not those of a window.
-    if (const OtherRows others = other_rows(session_, cursor_.seen, table)) {
-      rows = " AS (" + others.select(cursor_) + ")";
+    if (const OtherRows others = other_rows(session_, sight_.seen, table)) {
+      rows = " AS (" + others.select(sight_) + ")";
     } else {
       bool has_others = false;
       // Whoever looks at the tables in its text may learn that they have other names by now.
@@ -272,10 +272,9 @@ class Expressions {
   }
   // Without an alias.
   std::string name_in_statement(const std::u16string& table) const {
-    const std::vector<Query::Source>& sources = cursor_.query.sources;
-    for (size_t i = 0; i < sources.size(); ++i)
-      if (sources[i].name == at_state(i) && is_same_name(sources[i].table, table))
-        return sources[i].name;
+    for (size_t i = 0; i < sources_.size(); ++i)
+      if (sources_[i].name == at_state(i) && is_same_name(sources_[i].table, table))
+        return sources_[i].name;
     return name_of_expression(table);
   }
   void add_once(const std::u16string& table, const std::string& name) {
@@ -286,21 +285,21 @@ class Expressions {
   }
 
   Session& session_;
-  const Cursor& cursor_;
+  const Sight& sight_;
+  const std::vector<Source>& sources_;
   std::string sql_;
   std::map<std::u16string, Known> known_;
 };
 
 }  // namespace
 
-std::string with_states(Session& s, const Cursor& cursor, const std::string& query) {
-  if (cursor.seen.is_file()) return query;
-  Expressions expressions(s, cursor);
-  const std::vector<Query::Source>& sources = cursor.query.sources;
+std::string with_states(Session& s, const Sight& sight, const std::string& query,
+                        const std::vector<Source>& sources) {
+  if (sight.seen.is_file()) return query;
+  Expressions expressions(s, sight, sources);
   for (size_t i = 0; i < sources.size(); ++i)
     if (const OtherRows& others = sources[i].others)
-      expressions.add(at_state(i),
-                      " AS (" + others.select(cursor, cursor.filters.windows_of(s, i)) + ")");
+      expressions.add(at_state(i), " AS (" + others.select(sight, sources[i].windows) + ")");
   const std::string sql = expressions.take(query);
   return expressions.before(sql);
 }
@@ -320,14 +319,14 @@ int32_t check_branch(Session& s, const Seen& seen, std::u16string_view table) {
 
 }  // namespace
 
-StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view table)
-    : cursor_(cursor),
+StreamTable::StreamTable(Session& s, const Sight& sight, std::u16string_view table)
+    : sight_(sight),
       name_(table),
-      others_(other_rows(s, cursor.seen, table)),
+      others_(other_rows(s, sight.seen, table)),
       sql_(others_ ? name_of_expression(table) : quoted_table(table)),
       rows_(others_ ? at_state(0) + " AS " + sql_ : sql_),
       versions_(others_.versions),
-      refusal_(check_branch(s, cursor.seen, table)) {}
+      refusal_(check_branch(s, sight.seen, table)) {}
 
 // An UPDATE or DELETE knows no order and no limit, so the rows are chosen first. By their places,
 // not their ids: what somebody else has changed meanwhile may not meet the condition any more.
@@ -349,9 +348,10 @@ std::string StreamTable::where(Session& s, const Condition& condition) const {
 // Sub-selects in a caller's clause may ask other tables, which have the rows that the stream sees,
 // too.
 std::string StreamTable::whole(Session& s, const std::string& statement) const {
-  if (cursor_.seen.is_file()) return statement;
-  Expressions expressions(s, cursor_);
-  if (others_) expressions.add(at_state(0), " AS (" + others_.select(cursor_) + ")");
+  if (sight_.seen.is_file()) return statement;
+  const std::vector<Source> none;
+  Expressions expressions(s, sight_, none);
+  if (others_) expressions.add(at_state(0), " AS (" + others_.select(sight_) + ")");
   const std::string sql = expressions.take(statement);
   return expressions.before(sql);
 }
@@ -362,7 +362,7 @@ std::string StreamTable::selection(Session& s, const std::string& columns,
 }
 
 std::string StreamTable::state() const {
-  return versions_->edited_state(cursor_.id, cursor_.seen.state);
+  return versions_->edited_state(sight_.stream, sight_.seen.state);
 }
 
 // Something must stand between the rows and what is done when they are there.
@@ -406,7 +406,7 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
   for (const ColumnOfTable& column : versions_->columns)
     if (!column.is_computed && versions_->has_in_changes(column))
       again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
-  return into + "WITH " + at_state(0) + " AS (" + others_.select(cursor_) + ") SELECT " + state +
+  return into + "WITH " + at_state(0) + " AS (" + others_.select(sight_) + ") SELECT " + state +
          ", " + joined(markers) + " WHERE NOT EXISTS (SELECT 1 FROM " + rows_ + " WHERE " + id +
          " = ?" + std::to_string(place + 1) + ") ON CONFLICT (" + id +
          ", kob_state) DO UPDATE SET " + again;

@@ -1,5 +1,5 @@
 // The tables of a stream: those of the file, or their rows as the state has them to which the
-// stream was set (Cursor::seen). Whatever reads or writes a table for a stream gets its SQL here.
+// stream was set (sight.h). Whatever reads or writes a table for a stream gets its SQL here.
 //
 // The rows at a state are a SELECT that stands in front of the statement as a table expression, and
 // the statement calls it by the name of the table. So columns, clauses and sub-selects of callers
@@ -11,12 +11,12 @@
 #include <vector>
 
 #include "own/versioned_tables.h"
+#include "server/store/streams/sight.h"
 #include "server/store/versions/archives.h"
 
 namespace kob::store {
 
 class Condition;
-class Cursor;
 
 // What the statement of a query calls the rows of its table number `source`.
 std::string at_state(size_t source);
@@ -39,14 +39,22 @@ struct OtherRows {
     return versions ? versions->columns : archive->columns;
   }
   // A SELECT of all columns, with the row id before them as `rowid`.
-  std::string select(const Cursor& cursor, const std::vector<Window>& windows = {}) const;
+  std::string select(const Sight& sight, const std::vector<Window>& windows = {}) const;
 };
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
 
+// A table of a query.
+struct Source {
+  std::u16string table;
+  std::string name;  // by which the statement calls it
+  OtherRows others;
+  std::vector<Window> windows = {};  // only rows within them are wanted of `others`
+};
+
 // Where a question of the server's own, in behalf of a stream, finds the rows of a table, with
 // their ids under kRowIdOfOthers. A stream that asks for differences sees all rows of its own
-// state. After Cursor::look_at_state().
-std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table);
+// state. After Sight::look().
+std::string rows_seen(Session& s, const Sight& sight, std::u16string_view table);
 
 // The rows on a line of KnownStates::lines.
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
@@ -69,8 +77,10 @@ constexpr int32_t kLastDifference = 6;
 std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t type,
                            const std::vector<Window>& windows = {});
 
-// A query of the stream with the table expressions that it needs.
-std::string with_states(Session& s, const Cursor& cursor, const std::string& query);
+// A query of the stream with the table expressions that it needs. `sources` are the tables that its
+// own FROM part calls by at_state().
+std::string with_states(Session& s, const Sight& sight, const std::string& query,
+                        const std::vector<Source>& sources = {});
 
 // " WHERE ..." of a statement that changes what a client's condition chooses in a table of the
 // store, which may go on with an order and a limit.
@@ -79,7 +89,7 @@ std::string where_to_change(Session& s, std::u16string_view table, const Conditi
 // One table, by which the stream reads or changes rows.
 class StreamTable {
  public:
-  StreamTable(Session& s, const Cursor& cursor, std::u16string_view table);
+  StreamTable(Session& s, const Sight& sight, std::u16string_view table);
 
   const std::u16string& name() const { return name_; }
   // As statements call it.
@@ -110,7 +120,7 @@ class StreamTable {
   std::string chosen(const std::string& where) const;
   std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;
 
-  const Cursor& cursor_;
+  const Sight& sight_;
   const std::u16string name_;
   const OtherRows others_;
   const std::string sql_, rows_;  // what stands for the table in FROM

@@ -70,12 +70,6 @@ int32_t take_parameters(Cursor& cursor, int16_t count, GX_INPUT_DESC* descriptio
 
 }  // namespace
 
-void begin_anew(Cursor& cursor) {
-  const bool buffered = cursor.buffered;
-  cursor.close();
-  cursor.buffered = buffered;
-}
-
 int32_t read_parameters(Session& s, Cursor& cursor) {
   GX_INPUT_DESC* descriptions = nullptr;
   int16_t count = 0;
@@ -123,7 +117,7 @@ void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor:
 void create_stream(Session& s) {
   const int32_t id = ++s.last_cursor;
   s.cursors[id] = std::make_shared<Cursor>(s.channel(), id);
-  see_branch_of_session(s, &s.cursors[id]->seen);
+  see_branch_of_session(s, &s.cursors[id]->settings.sight.seen);
   s.write(id);
   s.write(kBlockSize);
   s.write(kBlockSize);
@@ -135,14 +129,8 @@ void close_stream(Session& s) {
   Cursor& cursor = cursor_of(s);
   const bool reset = s.read<int32_t>() != 0;
   const bool copied = cursor.copies;
-  begin_anew(cursor);
-  if (reset) {
-    cursor.filters.forget();
-    cursor.log = 0;
-    cursor.buffered = false;
-    cursor.seen = {};
-    see_branch_of_session(s, &cursor.seen);
-  }
+  cursor.close();
+  if (reset) cursor.settings.reset(s);
   s.answer(copied ? end_copy(s) : GXE_SUCCESS);
 }
 
@@ -167,7 +155,7 @@ void set_stream_spec(Session& s) {
 
 void prepare_sql(Session& s) {
   Cursor& cursor = cursor_of(s);
-  begin_anew(cursor);
+  cursor.close();
   cursor.is_own_sql = true;
   const std::string sql = to_utf8(s.read_dynamic_text());
   int32_t status = read_parameters(s, cursor);
@@ -181,19 +169,20 @@ void prepare_sql(Session& s) {
 namespace {
 
 void take_definition(Session& s, Cursor& cursor, const std::u16string& log) {
-  begin_anew(cursor);
+  cursor.close();
   const OneLook look(s.database);
-  OwnQuery query;
-  s.pass(CH_read_query_info, &query);
-  int32_t status = take_query(s, query, cursor);
-  if (!status && !log.empty()) status = limit_to_log(s, log, cursor);
+  OwnQuery given;
+  s.pass(CH_read_query_info, &given);
+  Query query;
+  int32_t status = take_query(s, given, cursor.settings.sight.seen, &query);
+  if (!status && !log.empty()) status = limit_to_log(s, log, &query);
   const int32_t taken =
-      take_parameters(cursor, query.num_markers, std::exchange(query.markers, nullptr));
+      take_parameters(cursor, given.num_markers, std::exchange(given.markers, nullptr));
   if (!status) status = taken;
-  if (!status) status = cursor.prepare_query(s);
+  if (!status) status = cursor.prepare_query(s, std::move(query));
   if (!status)
     status = check_markers(s, cursor.statement,
-                           cursor.row.num_parameters + cursor.filters.num_markers());
+                           cursor.row.num_parameters + cursor.plan.test.num_markers());
   if (!status) status = cursor.describe_result(s);
   answer_definition(s, cursor, status, log.empty() ? Cursor::For::kQuery : Cursor::For::kRowsById);
 }
@@ -214,10 +203,9 @@ void set_spatial_constraints(Session& s) {
   const bool wants_masks = s.read<int32_t>() != 0;
   GivenFilters filters(s);
   const OneLook look(s.database);
-  const int32_t status = cursor.filters.set(s, cursor, std::move(filters));
-  if (status) cursor.filters.forget();  // the client takes it that there are none
-  cursor.filters.wants_masks = wants_masks && !status;
-  s.answer(status);
+  StreamSettings& settings = cursor.settings;
+  s.answer(
+      settings.filters.set(s, settings.sight, cursor.plan.query, std::move(filters), wants_masks));
 }
 
 namespace {
@@ -246,8 +234,8 @@ int32_t run_statement(Session& s, Cursor& cursor) {
 void run_query(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_values(s, cursor);
-  if (!status && cursor.log) status = log_result(s, cursor);
-  if (!status && cursor.log && cursor.only_logs) return s.answer(GXE_SUCCESS);
+  if (!status && cursor.settings.log) status = log_result(s, cursor);
+  if (!status && cursor.settings.log && cursor.settings.only_logs) return s.answer(GXE_SUCCESS);
   const char* sql = cursor.statement.sql();
   const InsertedRow inserted(s, cursor.statement);
   if (!status) status = run_statement(s, cursor);
@@ -286,12 +274,12 @@ namespace {
 int32_t log_row(Session& s, Cursor& cursor, std::u16string_view name, int64_t id) {
   LogFile log;
   std::string key, column;
-  int32_t status = open_log_of(s, cursor.log, name, &log);
+  int32_t status = open_log_of(s, cursor.settings.log, name, &log);
   if (!status) status = find_row_key(s, name, &key);
   if (!status) status = find_listed_column(s, log, name, &column);
-  if (!status) status = cursor.look_at_state(s);
+  if (!status) status = cursor.settings.sight.look(s);
   if (status) return status;
-  const StreamTable table(s, cursor, name);
+  const StreamTable table(s, cursor.settings.sight, name);
   return log_each(s, log, table.selection(s, column + " AS kob_logged", " WHERE " + key + " = ?1"),
                   {id});
 }
@@ -300,20 +288,21 @@ int32_t log_row(Session& s, Cursor& cursor, std::u16string_view name, int64_t id
 
 void fetch_row(Session& s) {
   Cursor& cursor = cursor_of(s);
-  begin_anew(cursor);
+  cursor.close();
   const std::u16string table = read_table(s);
   const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);
-  int32_t status = cursor.log ? log_row(s, cursor, table, id) : GXE_SUCCESS;
+  int32_t status = cursor.settings.log ? log_row(s, cursor, table, id) : GXE_SUCCESS;
   const OneLook look(s.database);
   std::string columns, key;
   for (const std::u16string& name : names)
     add_to(columns, column_to_read(s, {{table, quoted_table(table), {}}}, name));
   if (!status) status = find_row_key(s, table, &key);
-  if (!status) status = cursor.look_at_state(s);
+  if (!status) status = cursor.settings.sight.look(s);
   const auto find = [&] {
-    const int32_t prepared = cursor.prepare(
-        s, StreamTable(s, cursor, table).selection(s, columns, " WHERE " + key + " = ?1"));
+    const int32_t prepared =
+        cursor.prepare(s, StreamTable(s, cursor.settings.sight, table)
+                              .selection(s, columns, " WHERE " + key + " = ?1"));
     if (prepared) return prepared;
     cursor.statement.bind(1, id);  // a computed column is described by its value
     const int32_t described = cursor.describe_result(s);
@@ -329,7 +318,7 @@ void fetch_row(Session& s) {
   s.answer(status);
   if (status) return;
   cursor.write_columns(s, Cursor::For::kRowsById);
-  if (cursor.log && cursor.only_logs) return cursor.end_result();
+  if (cursor.settings.log && cursor.settings.only_logs) return cursor.end_result();
   const int32_t sent = GXS_write_out_of_band_row(s.channel(), &cursor.row, 0);
   // Only large objects are still to come. Without them nothing holds the file until the stream is
   // closed.

@@ -9,9 +9,6 @@ namespace kob::store {
 
 // What commands on streams take and make.
 Cursor& cursor_of(Session& s);
-// Forgets the definition. Whether rows are written in blocks stays until the client resets the
-// stream.
-void begin_anew(Cursor& cursor);
 // Answers a definition: its status, and what the client must know of the columns.
 void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what);
 int32_t read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are

@@ -43,7 +43,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
   std::vector<std::string> columns = columns_sql(s, table, names);
   cursor.mean_table(s, table.name());
   if (int32_t status = with_id ? check_ids_of(s, table.name()) : GXE_SUCCESS) return status;
-  if (int32_t status = cursor.look_at_state(s)) return status;
+  if (int32_t status = cursor.settings.sight.look(s)) return status;
   if (int32_t status = cursor.describe_target(s, columns, quoted_table(table.name()),
                                               with_id ? row_id_of(s, table.name()) : ""))
     return status;
@@ -63,8 +63,8 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
 
 void define_insertion(Session& s) {
   Cursor& cursor = cursor_of(s);
-  begin_anew(cursor);
-  const StreamTable table(s, cursor, read_table(s));
+  cursor.close();
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   std::vector<std::u16string> names = read_names(s);
   const OneLook look(s.database);
   // An id that the caller does not give is taken from those that are reserved for his client.
@@ -82,7 +82,7 @@ void define_insertion(Session& s) {
   for (const std::u16string& name : names) columns.push_back(quoted(name));
   cursor.mean_table(s, table.name());
   int32_t status = table.check_change();
-  if (!status) status = cursor.look_at_state(s);
+  if (!status) status = cursor.settings.sight.look(s);
   if (!status) status = cursor.describe_target(s, columns, quoted_table(table.name()));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
   if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
@@ -101,8 +101,8 @@ enum class Updated { kAll, kLogged, kOfBranch };
 
 void define_update(Session& s, Cursor& cursor, Updated rows = Updated::kAll) {
   const int32_t handle = rows == Updated::kAll ? 0 : s.read<int32_t>();
-  begin_anew(cursor);
-  const StreamTable table(s, cursor, read_table(s));
+  cursor.close();
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   const std::vector<std::u16string> names = read_names(s);
   Condition condition(s.read_dynamic_text());
   bool are_others = false;
@@ -150,23 +150,23 @@ void define_update_by_id(Session& s, Cursor& cursor, const StreamTable& table) {
 
 void define_updates_by_id(Session& s) {
   Cursor& cursor = cursor_of(s);
-  begin_anew(cursor);
-  define_update_by_id(s, cursor, StreamTable(s, cursor, read_table(s)));
+  cursor.close();
+  define_update_by_id(s, cursor, StreamTable(s, cursor.settings.sight, read_table(s)));
 }
 
 // The rows come in the order of the list; the database finds them in any.
 void define_updates_of_list(Session& s) {
   Cursor& cursor = cursor_of(s);
-  begin_anew(cursor);
-  const StreamTable table(s, cursor, read_table(s));
+  cursor.close();
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   read_ids(s);
   define_update_by_id(s, cursor, table);
 }
 
 void define_update_of_row(Session& s) {
   Cursor& cursor = cursor_of(s);
-  begin_anew(cursor);
-  const StreamTable table(s, cursor, read_table(s));
+  cursor.close();
+  const StreamTable table(s, cursor.settings.sight, read_table(s));
   const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);
   const OneLook look(s.database);
@@ -189,9 +189,9 @@ namespace {
 // into the table of the changes, which has the same columns.
 template <class Write>
 int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
-  if (!cursor.log) return write();
-  const LogFile log = open_log(s, cursor.log);
-  const VersionedPtr versions = other_rows(s, cursor.seen, log.table).versions;
+  if (!cursor.settings.log) return write();
+  const LogFile log = open_log(s, cursor.settings.log);
+  const VersionedPtr versions = other_rows(s, cursor.settings.sight.seen, log.table).versions;
   const std::string table = versions ? versions->changes() : to_utf8(log.table),
                     id = has_row_ids(s, log.table) ? row_id_of(s, log.table) : "";
   const WrittenRows rows(s, cursor.statement, table, id);
@@ -327,7 +327,7 @@ void take_rows(Session& s, int32_t when_none) {
     // What is told of these rows must hold, and not only when the load of another stream has ended.
     end_load_of_others(s);
   }
-  if (!cursor.buffered) {
+  if (!cursor.settings.buffered) {
     const int32_t read = cursor.read_row(s);
     write_one(s, cursor, read, when_none);
     return;
@@ -379,7 +379,7 @@ void set_write_mode(Session& s) {
     return s.write(s.transaction.has_undone ? int32_t{GXE_SUCCESS}
                                             : int32_t{GXE_NEEDS_TRANSACTION});
   }
-  cursor.buffered = mode != kRowByRow;
+  cursor.settings.buffered = mode != kRowByRow;
   cursor.keeps_ids = mode == kBlocksWithToldIds;
   s.answer(cursor.keeps_ids && cursor.has_changed_id ? GXE_OUT_OF_SEQUENCE : GXE_SUCCESS);
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <functional>
+#include <utility>
 #include <variant>
 
 #include "client/base/system/date.h"
@@ -171,13 +172,12 @@ int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* fou
 int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
   const OneLook look(s.database);
   if (asked.column.empty() && asked.mask != GX_STATS_COUNT) return GXE_INVALID_PARAMETER;
-  if (int32_t status = take_query(s, asked.query, cursor)) return status;
-  cursor.query.select =
-      select_sql(view(asked.query.prefixclause)) +
-      (asked.column.empty() ? "1" : column_to_read(s, cursor.query.sources, asked.column));
-  cursor.query.has_row_ids = false;
-  const WithoutMasks plain(cursor.filters);
-  int32_t status = cursor.prepare_query(s, ReadBy::kServer);
+  Query query;
+  int32_t status = take_query(s, asked.query, cursor.settings.sight.seen, &query);
+  if (status) return status;
+  ask_instead(view(asked.query.prefixclause),
+              asked.column.empty() ? "1" : column_to_read(s, query.sources, asked.column), &query);
+  status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
   if (!status) status = check_markers(s, cursor.statement, 0);
   if (!status) status = cursor.describe_result(s);
   if (status) return status;

@@ -40,7 +40,7 @@ int32_t create(Session& s, std::u16string_view view, const Columns& columns,
   if (exists(s, view)) return GXE_TABLE_EXISTS;
   for (const std::u16string& name : columns.names)
     if (int32_t status = check_new_part(name)) return status;
-  std::vector<Query::Source> tables;
+  std::vector<Source> tables;
   for (int32_t i = 0; i < from.num_tables; ++i) {
     const std::u16string table = table_name(from.tables[i]);
     tables.push_back({table, quoted_table(table), {}});

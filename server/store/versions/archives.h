@@ -28,6 +28,8 @@
 
 namespace kob::store {
 
+class Sight;
+
 struct ArchivedTable {
   int32_t registration = 0;
   std::u16string name, row_id, history, from, to, history_id;
@@ -82,7 +84,7 @@ int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& wor
 // Who may read a table reads its history, too. Before he does.
 void let_read_history(Session& s, const ArchivedTable& table);
 // The moment at which a stream reads, as a date in SQL.
-std::string seen_moment(const Cursor& cursor);
+std::string seen_moment(const Sight& sight);
 // In seconds since 1970, the begun one included.
 int64_t unix_time(double moment);
 

@@ -151,7 +151,7 @@ int32_t begin_session(Session& s, GX_BRANCHSESSION* given) {
 // What streams know of the branch would not grow by the edits of another session.
 void show_branch_of_session(Session& s) {
   ++s.states.stamp;
-  for (const auto& [id, cursor] : s.cursors) see_branch_of_session(s, &cursor->seen);
+  for (const auto& [id, cursor] : s.cursors) see_branch_of_session(s, &cursor->settings.sight.seen);
 }
 
 }  // namespace
@@ -237,9 +237,9 @@ void see_branch_of_session(const Session& s, Seen* seen) {
   seen->ancestor = s.branch.ancestor;
 }
 
-int32_t begin_edit(Session& s, Cursor& cursor) {
+int32_t begin_edit(Session& s, Sight& sight) {
   const int32_t status = take_edit(s);
-  return status ? status : cursor.look_at_state(s);
+  return status ? status : sight.look(s);
 }
 
 void end_branch_session(Session& s) {
@@ -289,11 +289,11 @@ int32_t choose_ids(Session& s, const std::string& query, std::vector<int64_t>* i
 // its name alone, and its rows are those of the branch.
 int32_t update_branch(Session& s, const VersionedTable& table, const std::string& clause,
                       const Condition& condition) {
-  Cursor cursor(s.channel());
-  see_branch_of_session(s, &cursor.seen);
-  if (int32_t status = begin_edit(s, cursor)) return status;
-  if (int32_t status = take_branch_lines(s, cursor.seen)) return status;
-  const auto with_tables = [&](const std::string& sql) { return with_states(s, cursor, sql); };
+  Sight sight;
+  see_branch_of_session(s, &sight.seen);
+  if (int32_t status = begin_edit(s, sight)) return status;
+  if (int32_t status = take_branch_lines(s, sight.seen)) return status;
+  const auto with_tables = [&](const std::string& sql) { return with_states(s, sight, sql); };
   const std::string id = quoted(table.row_id), name = quoted_table(table.name),
                     columns = names_of_stored(table.columns), entries = table.changes(),
                     edit = std::to_string(s.branch.edit);

@@ -11,7 +11,6 @@
 #include "own/branch_tables.h"
 #include "own/columns.h"
 #include "server/common/records.h"
-#include "server/store/streams/cursor.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/access.h"
 
@@ -111,17 +110,17 @@ Seen seen_of(const Branch& branch, double until = 0);
 void see_branch_of_session(const Session& s, Seen* seen);
 // Gives the session an edit in its branch, and the stream the lines by which it finds rows there.
 // With the right to write in hand: so nobody edits between the look and the change.
-int32_t begin_edit(Session& s, Cursor& cursor);
+int32_t begin_edit(Session& s, Sight& sight);
 void end_branch_session(Session& s);
 
 // What a stream does to rows of a table, which gives a status.
 template <class Work>
-int32_t change_rows(Session& s, Cursor& cursor, const StreamTable& table, Work&& work) {
+int32_t change_rows(Session& s, Sight& sight, const StreamTable& table, Work&& work) {
   if (int32_t status = table.check_change()) return status;
-  if (int32_t status = table.is_in_branch() ? 0 : cursor.look_at_state(s)) return status;
+  if (int32_t status = table.is_in_branch() ? 0 : sight.look(s)) return status;
   if (!table.is_in_branch()) return work();
   return s.whole([&]() -> int32_t {
-    const int32_t status = begin_edit(s, cursor);
+    const int32_t status = begin_edit(s, sight);
     return status ? status : work();
   });
 }

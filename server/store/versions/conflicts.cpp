@@ -14,8 +14,9 @@ struct ChosenRows {
 
   int32_t check(Session& s, bool needs_other) const {
     if (!table) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
-    if (cursor.seen.state <= 0) return GXE_STREAM_HAS_NO_STATE;
-    return needs_other && cursor.seen.other < 0 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
+    if (cursor.settings.sight.seen.state <= 0) return GXE_STREAM_HAS_NO_STATE;
+    return needs_other && cursor.settings.sight.seen.other < 0 ? GXE_INVALID_PARAMETER
+                                                               : GXE_SUCCESS;
   }
 
   const Cursor& cursor;
@@ -40,7 +41,7 @@ void settle(Session& s, Needs needs, Change&& change) {
   const ChosenRows rows(s);
   if (int32_t status = rows.check(s, needs_other)) return s.answer(status);
   s.answer(s.whole([&]() -> int32_t {
-    const Seen& seen = rows.cursor.seen;
+    const Seen& seen = rows.cursor.settings.sight.seen;
     if (int32_t status = take_lines(s, seen.state, needs_other ? seen.other : 0)) return status;
     // A trigger refuses new changes in a closed state, but not that some are taken away.
     if (!is_open(s, seen.state)) return GXE_STATE_IS_CLOSED;
