@@ -529,4 +529,32 @@ TEST_F(Queries, FindTheLayerOfTheirFilters) {
   }
 }
 
+// A query gives only the number of rows in a window, and the log file gets them.
+TEST_F(Queries, LogRowsThatTheyCount) {
+  insert(1, "POINT (1 1)");
+  insert(2, "POINT (20 20)");
+  GX_FILTER_A filter{};
+  filter.filter_type = GX_SHAPE_FILTER;
+  filter.shape = shape_;  // the last one
+  filter.method = SM_ENVP;
+  filter.truth = 1;
+  select({"COUNT(*)"});
+  from({"places"});
+  ASSERT_EQ(GX_stream_query_with_info(stream_, query_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+  char table[420] = "places";
+  int32_t log = 0;
+  ASSERT_EQ(GX_log_open(handle_, "counted", table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(value(1), "1");
+  int64_t id = 0, count = 0;
+  ASSERT_EQ(GX_log_open(handle_, "counted", table, GX_LOGFILE_READ, GX_LOGFILE_TEMPORARY, &log),
+            GXE_SUCCESS);
+  GX_log_get_id_list64(handle_, log, 1, &count, &id);
+  EXPECT_EQ(id, 2);
+}
+
 }  // namespace
