@@ -243,6 +243,7 @@ int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Query* query) {
 // "SELECT " with what a query wants before it ("WITH ...") or behind it ("DISTINCT").
 std::string select_sql(std::u16string_view prefix) {
   const std::string sql = piece_of_sql(prefix);
+  if (sql.empty()) return "SELECT ";
   const Tokens first(sql);
   return first.is("DISTINCT") || first.is("ALL") ? "SELECT " + sql + " " : sql + " SELECT ";
 }
