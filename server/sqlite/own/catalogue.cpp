@@ -4,7 +4,6 @@
 
 #include "own/foreign_changes.h"
 #include "own/layer_index.h"
-#include "own/locked_tables.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {

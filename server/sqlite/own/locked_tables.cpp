@@ -1,14 +1,27 @@
-#include "own/locked_tables.h"
-
+// Locks on a table follow it when another program gives it another name.
+//
+// That program knows nothing of locks, nor does the store of tables that were never registered. So
+// beside the locks lies a list of all tables with their places in the store, as they were when a
+// table was last locked. It is compared with the store whenever others have changed the schema, and
+// before the next lock on a table.
+#include <map>
 #include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "server/store/session/session.h"
+
 namespace kob::store {
 namespace {
 
-// The place of a table is that of its entry in the schema, and its first page.
+// The tables of a store, each with its place there: that of its entry in the schema, and its first
+// page.
+struct KnownTables {
+  int64_t version = -1;  // Database::version_of_tables()
+  std::map<int64_t, std::u16string> names;
+};
+
 KnownTables present_tables(Session& s) {
   KnownTables present{s.database.version_of_tables(), {}};
   Statement row = s.database.prepare(
@@ -54,6 +67,40 @@ int32_t follow(Session& s, const Moved& moved) {
   return status;
 }
 
+// --- The list beside the locks ---
+
+int64_t remembered_version(LockStore& locks) {
+  int64_t version = -1;  // when nobody has remembered them
+  locks.alone([&]() -> int32_t {
+    Statement row = locks.prepare({"SELECT version FROM tables LIMIT 1"});
+    if (row.step()) version = row.number(0);
+    return GXE_SUCCESS;
+  });
+  return version;
+}
+
+int32_t recall(LockStore& locks, KnownTables* known) {
+  Statement row = locks.prepare({"SELECT name, place, version FROM tables"});
+  while (row.step()) {
+    known->names[row.number(1)] = row.text(0);
+    known->version = row.number(2);
+  }
+  return row.is_done() ? GXE_SUCCESS : locks.failure();
+}
+
+int32_t remember(LockStore& locks, const KnownTables& known) {
+  return locks.together([&]() -> int32_t {
+    if (!locks.prepare({"DELETE FROM tables"}).run()) return locks.failure();
+    Statement entry = locks.prepare({"INSERT INTO tables VALUES (?, ?, ?)"});
+    for (const auto& [place, name] : known.names) {
+      entry.reset();
+      entry.bind(1, name).bind(2, place).bind(3, known.version);
+      if (!entry.run()) return locks.failure();
+    }
+    return GXE_SUCCESS;
+  });
+}
+
 }  // namespace
 
 void follow_locked_tables(Session& s) {
@@ -61,18 +108,18 @@ void follow_locked_tables(Session& s) {
   const int64_t version = s.database.version_of_tables();
   // Tables that were changed in an open transaction are nobody else's yet.
   if (s.database.in_transaction() && version != s.compared.tables) return;
-  if (s.locks.version_of_tables() == version) return;
+  if (remembered_version(s.locks) == version) return;
   s.locks.together([&] {
     KnownTables known;
     const KnownTables present = present_tables(s);
-    int32_t status = s.locks.recall(&known);
+    int32_t status = recall(s.locks, &known);
     if (!status && !known.names.empty()) status = follow(s, moved_tables(known, present));
-    return status ? status : s.locks.remember(present);
+    return status ? status : remember(s.locks, present);
   });
 }
 
-void remember_tables(Session& s) {
-  if (s.locks.version_of_tables() >= 0) s.locks.remember(present_tables(s));
+void remember_locked_tables(Session& s) {
+  if (remembered_version(s.locks) >= 0) remember(s.locks, present_tables(s));
 }
 
 }  // namespace kob::store

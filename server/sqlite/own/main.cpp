@@ -14,7 +14,6 @@
 #include "own/history_table.h"
 #include "own/layer_functions.h"
 #include "own/left_stores.h"
-#include "own/locked_tables.h"
 #include "own/query_filters.h"
 #include "own/raster_functions.h"
 #include "own/release.h"
@@ -78,14 +77,13 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
                            kob::store::user_of_session(kob::store::from_utf8(user)));
     session.database.wait_at(&session.presence);
     session.activity.enter(session.presence.store(), session.presence.user().server_id);
-    session.locks.explain_by(
-        [&session](Failure why) { return session.dbms_error(std::move(why)); });
-    if (int32_t status = session.locks.begin(session.presence))
+    session.locks.begin(session.presence,
+                        [&session](Failure why) { return session.dbms_error(std::move(why)); });
+    // What is left of one that had its place must go, or this session would have it.
+    if (int32_t status = session.locks.free_all())
       return login.refuse(
           status, session.error_number,
           u"the locks of a session that has ended can't be freed: " + session.error_message);
-    session.locks.tell_of_tables(
-        {[&session] { follow_locked_tables(session); }, [&session] { remember_tables(session); }});
     add_layer_functions(session);
     add_filter_functions(session);
     add_store_functions(session);

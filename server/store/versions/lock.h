@@ -30,7 +30,7 @@ struct Lock {
 // asks for has none.
 constexpr std::u16string_view kAutomatic = u"automatic";
 
-// The kinds as stores number them. A claim on something (own/lock_store.h) has its kind, and this.
+// The kinds as stores number them. A claim on something (lock_store.h) has its kind, and this.
 inline int64_t number(LockKind kind) {
   return static_cast<int64_t>(kind);
 }

@@ -182,6 +182,7 @@ int32_t lose_table_locks(Session& s, std::u16string_view table) {
         s, table, u"",
         [lost](Session& s) {
           const int32_t failed = s.locks.forget_table(lost.object, LockStore::kOthers);
+          if (!failed) remember_locked_tables(s);
           return failed ? failed : s.locks.end_claims({lost});
         },
         [lost, own = std::move(own)](Session& s) {
@@ -199,6 +200,7 @@ int32_t rename_table_locks(Session& s, std::u16string_view from, std::u16string_
   const auto move = [&](size_t here, size_t there, LockStore::Whose whose) {
     return [=](Session& s) {
       const int32_t status = s.locks.rename_table(names[here].object, names[there].object, whose);
+      if (!status && whose == LockStore::kOthers) remember_locked_tables(s);
       return status ? status : s.locks.end_claims(names);
     };
   };
@@ -228,7 +230,11 @@ int32_t lose_locks(Session& s, LockKind kind, const std::vector<int64_t>& ids) {
 }
 
 int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed) {
-  if (locks.empty() || !s.database.in_transaction()) return s.locks.take(locks, failed);
+  const auto take_all = [&] {
+    if (!locks.empty() && is_on_table(locks[0])) follow_locked_tables(s);
+    return s.locks.take(locks, failed);
+  };
+  if (locks.empty() || !s.database.in_transaction()) return s.locks.together(take_all);
   std::vector<Taken> taken;
   for (const Lock& lock : locks)  // all rows are of one table
     if (taken.empty() || lock.kind != LockKind::kRow) taken.emplace_back(s, lock);
@@ -241,7 +247,7 @@ int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed) {
   return s.locks.together([&] {
     const bool is_known = std::ranges::all_of(
         taken, [](const Taken& on) { return on.theirs.object == on.lock.object; });
-    int32_t status = is_known ? s.locks.take(locks, failed) : GXE_SUCCESS;
+    int32_t status = is_known ? take_all() : GXE_SUCCESS;
     for (size_t i = 0; !is_known && i < locks.size() && !status; ++i) {
       if (failed) *failed = i;
       status = take_one(locks[i], taken[std::min(i, taken.size() - 1)]);

@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-#include "own/lock_store.h"
+#include "server/store/versions/lock_store.h"
 
 namespace kob::store {
 
@@ -69,6 +69,13 @@ int32_t rename_table_locks(Session& s, std::u16string_view from, std::u16string_
 int32_t lose_locks(Session& s, LockKind kind, const std::vector<int64_t>& ids);
 // What a client asks for outlives a rollback, but not on what was made in that transaction.
 int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed = nullptr);
+
+// --- What each database does in its own way ---
+
+// Locks on a table go by its name. They follow it when another program has given it another one.
+void follow_locked_tables(Session& s);
+// After a change of this session, which has moved the locks itself.
+void remember_locked_tables(Session& s);
 
 }  // namespace kob::store
 
