@@ -243,6 +243,15 @@ TEST_F(Locks, EndWithTheTableThatTheyAreOn) {
   EXPECT_EQ(GX_table_lock(other_, "roads", kMode), 0);
 }
 
+TEST_F(Locks, StayWhenATableGetsCapitals) {
+  KOB_ONLY_SQLITE("both names are one");
+  const int64_t row = 5;
+  ASSERT_EQ(GX_table_add_rowlocks64(other_, "parcels", 1, &row, 0, nullptr), 0);
+  ASSERT_EQ(GX_table_rename(handle_, "parcels", "PARCELS"), 0);
+  EXPECT_EQ(GX_table_add_rowlocks64(handle_, "PARCELS", 1, &row, 0, nullptr), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_table_remove_rowlocks64(other_, "PARCELS", 1, &row, 0, nullptr), 0);
+}
+
 TEST_F(Locks, OfNoKnownFormAreNone) {
   KOB_ONLY_SQLITE("the locks lie in a file");
   ASSERT_EQ(GX_table_lock(handle_, "parcels", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
