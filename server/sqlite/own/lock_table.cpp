@@ -7,6 +7,7 @@
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <unordered_map>
 #include <utility>
 
 #include "kob/status.h"
@@ -30,15 +31,26 @@ constexpr char kStoredTables[] =  // see locked_tables.cpp
 
 constexpr std::chrono::milliseconds kBusy{10'000};
 
-void is_there(sqlite3_context* context, int, sqlite3_value** place) {
-  const auto* presence = static_cast<const Presence*>(sqlite3_user_data(context));
-  sqlite3_result_int(context, presence->is_there(sqlite3_value_int(place[0])));
+// A thousand locks may have one session, which is looked for once in each run of a statement: for
+// so long SQLite keeps what belongs to a constant, the second argument.
+void is_there(sqlite3_context* context, int, sqlite3_value** arguments) {
+  using Known = std::unordered_map<int32_t, bool>;
+  if (!sqlite3_get_auxdata(context, 1))
+    sqlite3_set_auxdata(context, 1, new Known,
+                        [](void* known) { delete static_cast<Known*>(known); });
+  auto* const known = static_cast<Known*>(sqlite3_get_auxdata(context, 1));
+  if (!known) return sqlite3_result_error_nomem(context);
+  const auto [found, is_new] = known->try_emplace(sqlite3_value_int(arguments[0]));
+  if (is_new)
+    found->second =
+        static_cast<const Presence*>(sqlite3_user_data(context))->is_there(found->first);
+  sqlite3_result_int(context, found->second);
 }
 
 }  // namespace
 
 std::string LockTable::word(std::string_view word) const {
-  if (word == "is_there") return "is_there(place)";
+  if (word == "is_there") return "is_there(place, 0)";
   if (word == "detail") return "session";
   if (word == "its_detail") return std::to_string(presence_->user().server_id);
   if (word == "rows") return "(SELECT value AS id, key + 1 AS nth FROM json_each(?3))";
@@ -95,7 +107,7 @@ int32_t LockTable::open() {
   const bool is_open = sqlite3_open_v2(file.c_str(), &database_, kFlags, nullptr) == SQLITE_OK;
   if (database_) sqlite3_busy_timeout(database_, kBusy.count());  // not without memory
   if (is_open && make_file()) {
-    add_function<is_there>(database_, "is_there", 1, SQLITE_UTF8 | SQLITE_DIRECTONLY, presence_);
+    add_function<is_there>(database_, "is_there", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, presence_);
     return GXE_SUCCESS;
   }
   const int32_t status = failure();

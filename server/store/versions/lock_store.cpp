@@ -1,7 +1,7 @@
 #include "server/store/versions/lock_store.h"
 
 #include <algorithm>
-#include <iterator>
+#include <unordered_set>
 #include <utility>
 
 #include "client/base/system/text.h"
@@ -141,16 +141,21 @@ int32_t LockStore::take_rows(const std::vector<Lock>& rows, size_t* failed) {
 }
 
 int32_t LockStore::free_rows(const std::vector<Lock>& rows, size_t* failed) {
-  // One that is given twice is free the second time.
   Statement missing = prepare(
-      {"SELECT nth FROM (SELECT id, nth, row_number() OVER (PARTITION BY id ORDER BY nth) AS time "
-       "FROM @rows) given WHERE time > 1 OR NOT EXISTS (SELECT 1 FROM @locks WHERE kind = ?1 AND "
-       "object = ?2 AND @row = id AND @place = ?4) ORDER BY nth LIMIT 1"});
+      {"SELECT nth FROM @rows WHERE NOT EXISTS (SELECT 1 FROM @locks WHERE kind = ?1 AND object = "
+       "?2 AND @row = id AND @place = ?4) ORDER BY nth LIMIT 1"});
   if (int32_t status = find_first(std::move(missing), rows, GXE_NO_LOCKS, failed)) return status;
   Statement entries = prepare(
       {"DELETE FROM @locks WHERE kind = ?1 AND object = ?2 AND @place = ?4 AND @row IN (SELECT id "
        "FROM @rows)"});
-  return run(bind_rows(bind(entries, rows[0]), rows));
+  if (int32_t status = run(bind_rows(bind(entries, rows[0]), rows))) return status;
+  if (num_changed() == static_cast<int64_t>(rows.size())) return GXE_SUCCESS;
+  // One that is given twice is free the second time.
+  std::unordered_set<int64_t> freed;
+  const auto again =
+      std::ranges::find_if(rows, [&](const Lock& lock) { return !freed.insert(lock.row).second; });
+  if (failed) *failed = static_cast<size_t>(again - rows.begin());
+  return GXE_NO_LOCKS;
 }
 
 // --- Locks --------------------------------------------------------------------------------------
@@ -197,17 +202,16 @@ int32_t LockStore::free_all(LockKind kind) {
 
 int32_t LockStore::list(LockKind kind, const Lock* on, std::vector<Lock>* locks) {
   if (!is_in_use()) return GXE_SUCCESS;
+  const size_t before = locks->size();
   return alone([&]() -> int32_t {
+    locks->resize(before);
     Statement row = prepare({kSelectLocks, "kind = ?1", on ? " AND object = ?2" : "",
                              on && on->row ? " AND @row = ?3" : "", " AND @is_there"});
     row.bind(1, number(kind));
     if (on) row.bind(2, on->object);
     if (on && on->row) row.bind(3, on->row);
-    std::vector<Lock> found;
-    while (row.step()) found.push_back(read_lock(row));
-    if (!row.is_done()) return failure();
-    std::ranges::move(found, std::back_inserter(*locks));
-    return GXE_SUCCESS;
+    while (row.step()) locks->push_back(read_lock(row));
+    return row.is_done() ? GXE_SUCCESS : failure();
   });
 }
 
