@@ -512,6 +512,25 @@ TEST_F(Archives, FollowTheVersionDefault) {
   EXPECT_EQ(read_at(moment()), read(0));
 }
 
+// "Nobody changes the past": a trigger of the user's that would let the history end where it is.
+TEST_F(Archives, DefaultMovesNowhereWithoutItsHistory) {
+  give_versions();
+  const int64_t state = edit(0);
+  EXPECT_EQ(update(state, 1, {7, 70}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  for (const char* event : {"INSERT", "UPDATE"}) {
+    SCOPED_TRACE(event);
+    leave_out(event, "parcels_past", *event == 'I' ? "NEW.id = 1" : "OLD.id = 1");
+    EXPECT_EQ(GX_version_change_state64(handle_, version_, state), GXE_NOT_ON_ARCHIVING_TABLE);
+    EXPECT_EQ(last_error().find("parcels_past has a trigger"), 0u) << last_error();
+    EXPECT_EQ(read_at(moment()), rows_);
+    leave_in("parcels_past");
+  }
+  EXPECT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  EXPECT_EQ(read_at(moment()), read(state));
+}
+
 // Two people edit and merge. Who asks for the history gets the moment from which on it has all.
 TEST_F(Archives, TellWhenEditsOfStatesAreInThem) {
   give_versions();

@@ -927,6 +927,33 @@ TEST_F(Branches, ReserveRowIdsForASession) {
   EXPECT_EQ(number(noted), 0);
 }
 
+// Others have given the table a trigger that leaves rows out. What it can't take isn't posted.
+TEST_F(Branches, KeepEditsThatTheTableDoesNotTake) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_branches();
+  const Rows before = read_default();
+  const int32_t draft = make_branch(u"draft").branch_id;
+  ASSERT_EQ(work_in(draft), 0);
+  EXPECT_EQ(update(0, a, {3, 30}), 0);
+  EXPECT_EQ(remove(0, b), 0);
+  const Rows edited = {{a, {3, 30}}};
+  const auto post = [&] {
+    const GX_BRANCHINFO branch = info(draft);
+    return GX_table_post_branch(handle_, u"parcels", 0, &branch, now());
+  };
+  for (const char* event : {"INSERT", "DELETE"}) {
+    SCOPED_TRACE(event);
+    leave_out(event, "parcels", *event == 'I' ? "NEW.n = 3" : "OLD.n = 2");
+    EXPECT_EQ(post(), GXE_TABLE_NOT_VERSIONABLE);
+    EXPECT_EQ(last_error().find("parcels: a trigger"), 0u) << last_error();
+    EXPECT_EQ(read_default(), before);
+    EXPECT_EQ(read_branch(draft), edited);
+    leave_in("parcels");
+  }
+  EXPECT_EQ(post(), 0);
+  EXPECT_EQ(read_default(), edited);
+}
+
 // To another program the table is one like any other, and the branches are rows with dates.
 TEST_F(Branches, OtherProgramsReadTheDefaultBranch) {
   if (!TestStore::is_sqlite()) GTEST_SKIP();

@@ -275,6 +275,69 @@ TEST_F(PostgresqlVersions, WaitWhenOthersMakeThemUnfit) {
   EXPECT_EQ(store_.psql("SELECT note FROM kob_v1"), "twelve");
 }
 
+// A column is narrower now than what somebody has written there at a state.
+TEST_F(PostgresqlVersions, TellTheRowThatDoesNotFitItsTable) {
+  store_.psql("ALTER TABLE parcels ADD COLUMN note varchar(40)");
+  Rows rows;
+  for (int32_t id = 1; id <= 9; ++id) ASSERT_EQ(insert(0, rows[id] = {id, 10. * id}), id);
+  give_versions();
+  const int64_t state = edit(0);
+  for (auto& [id, parcel] : rows) EXPECT_EQ(update(state, id, parcel = {-id, parcel.x}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  store_.psql(
+      "UPDATE kob_v1 SET note = 'long' WHERE id = 6; ALTER TABLE parcels ALTER note TYPE "
+      "varchar(3)");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_DBMS_ERROR);
+  EXPECT_EQ(last_error(), "parcels: value too long for type character varying(3) (row 6)");
+  EXPECT_EQ(read(state), rows);
+  EXPECT_EQ(store_.psql("SELECT min(id) FROM kob_v1"), "6");
+  store_.psql("ALTER TABLE parcels ALTER note TYPE varchar(40)");
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(read(state), rows);
+  EXPECT_EQ(store_.psql("SELECT string_agg(note, '') FROM parcels"), "long");
+}
+
+// What no table with versions has when it is registered, others can give it later.
+TEST_F(PostgresqlVersions, HideAndDoubleNothingWhenOthersChangeTheTable) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_versions();
+  const int64_t state = edit(0);
+  EXPECT_EQ(update(state, a, {3, 30}), 0);
+  EXPECT_EQ(remove(state, b), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  const std::string other = new_user("other");
+  store_.psql("GRANT ALL ON parcels TO " + other);
+  {
+    const As user(*this, other);
+    EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
+    store_.psql(
+        "CREATE POLICY few ON parcels USING (n = 2); ALTER TABLE parcels ENABLE ROW LEVEL "
+        "SECURITY");
+    usleep(1000);  // the next command looks at the table anew
+    const char *column = "n", *table = "parcels";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), nullptr};
+    int32_t status = see(state);
+    if (!status) status = GX_stream_query(stream_, 1, &column, &construct);
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_EQ(status, GXE_NO_PERMISSION);
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(GX_state_compress_tree(handle_), GXE_TABLE_NOT_VERSIONABLE);
+    EXPECT_EQ(last_error().find("parcels: the table has row security"), 0u) << last_error();
+  }
+  EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));  // it hides nothing from its owner
+  store_.psql("CREATE TABLE more () INHERITS (parcels)");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_TABLE_NOT_VERSIONABLE);
+  store_.psql("DROP TABLE more");
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM parcels"), "1");
+  drop(other);
+}
+
 // Its rows must not pass for those of the table, whose changes have gone with it.
 TEST_F(PostgresqlVersions, AreMissedWhenOthersHaveDeletedThem) {
   insert(0, {1, 10});

@@ -171,6 +171,73 @@ TEST_F(States, GoIntoATableWithAUniqueIndexWhenTheyCan) {
   EXPECT_EQ(read(version_->state_id), (Rows{{a, {1, 10}}, {b, {1, 20}}}));
 }
 
+// What others have made since the table has versions keeps a row from it. The edits stay in their
+// state, whoever asks is told of the row, and the other tables are tidied all the same.
+TEST_F(States, StayWhereARowCanNotGoIntoItsTable) {
+  Rows rows;
+  for (int32_t id = 1; id <= 6; ++id) ASSERT_EQ(insert(0, rows[id] = {id, 10. * id}), id);
+  give_versions();
+  ASSERT_EQ(run("CREATE TABLE zones (id INTEGER PRIMARY KEY, n int32)"), 0);
+  ASSERT_EQ(register_table(handle_, "zones", "id", GX_ROWID_ENGINE, true), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  const struct {
+    const char *event, *when;
+    bool refuses;
+    int32_t changed, removed, status;
+    const char* told;
+  } kCases[] = {
+      {"INSERT", "NEW.id = 1", false, 1, 2, GXE_TABLE_NOT_VERSIONABLE, "keeps row 1 "},
+      {"DELETE", "OLD.id = 4", false, 3, 4, GXE_TABLE_NOT_VERSIONABLE, "keeps row 4 "},
+      {"INSERT", "NEW.id = 5", true, 5, 6, GXE_DBMS_ERROR, "no such row (row 5)"},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.told);
+    const int64_t state = edit(version_->state_id);
+    EXPECT_EQ(update(state, test.changed, rows[test.changed] = {7, 70}), 0);
+    EXPECT_EQ(remove(state, test.removed), 0);
+    rows.erase(test.removed);
+    const char* column = "n";
+    const int32_t n = 1;
+    ASSERT_EQ(see(state), 0);
+    ASSERT_EQ(GX_stream_insert_table(stream_, "zones", 1, &column), 0);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(GX_state_close64(handle_, state), 0);
+    ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+    leave_out(test.event, "parcels", test.when, test.refuses);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(GX_state_compress_tree(handle_), test.status);
+      EXPECT_THAT(last_error(), testing::StartsWith("parcels: "));
+      EXPECT_THAT(last_error(), testing::HasSubstr(test.told));
+      EXPECT_EQ(read(state), rows);
+      EXPECT_EQ(number("SELECT count(*) FROM kob_v2"), 0);
+    }
+    leave_in("parcels");
+    EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+    EXPECT_EQ(read(state), rows);
+    EXPECT_EQ(number("SELECT count(*) FROM kob_v1"), 0);
+    ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  }
+}
+
+// Nobody has named it to the command.
+TEST_F(States, TellWhichTableIsDamaged) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  EXPECT_EQ(update(state, a, {3, 30}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  by_another_program("ALTER TABLE kob_v1 RENAME COLUMN kob_gone TO gone");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_COLUMN_NOT_FOUND);
+  EXPECT_THAT(last_error(), testing::StartsWith("parcels: "));
+  by_another_program("ALTER TABLE kob_v1 RENAME COLUMN gone TO kob_gone");
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
+}
+
 // What there is, by a plain map for each state.
 struct Model {
   struct State {

@@ -2,6 +2,8 @@
 #ifndef KOB_TESTS_SUPPORT_PARCELS_H_
 #define KOB_TESTS_SUPPORT_PARCELS_H_
 
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <map>
 #include <set>
@@ -169,6 +171,42 @@ class Parcels : public Store {
     if (!TestStore::is_sqlite()) return 0;
     return run(has_versions ? "SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"
                             : "SELECT rtreecheck('kob_index_1')");
+  }
+
+  // With SQL of the database alone.
+  void by_another_program(const std::string& sql) {
+    if (!TestStore::is_sqlite()) {
+      store_.psql(sql);
+      return;
+    }
+    sqlite3* other = nullptr;
+    EXPECT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(other, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK)
+        << sql << ": " << sqlite3_errmsg(other);
+    sqlite3_close(other);
+  }
+  // Somebody has given a table a trigger that silently leaves such changes out, or refuses them.
+  void leave_out(const std::string& event, const std::string& table, const std::string& when,
+                 bool refuses = false) {
+    const std::string trigger = "CREATE TRIGGER left_out BEFORE " + event + " ON " + table;
+    if (TestStore::is_sqlite())
+      by_another_program(trigger + " WHEN " + when + " BEGIN SELECT " +
+                         (refuses ? "RAISE(ABORT, 'no such row')" : "RAISE(IGNORE)") + "; END");
+    else
+      by_another_program(
+          std::string("CREATE OR REPLACE FUNCTION left_out() RETURNS trigger LANGUAGE plpgsql AS "
+                      "'BEGIN ") +
+          (refuses ? "RAISE ''no such row''; " : "") + "RETURN NULL; END'; " + trigger +
+          " FOR EACH ROW WHEN (" + when + ") EXECUTE FUNCTION left_out()");
+  }
+  void leave_in(const std::string& table) {
+    by_another_program("DROP TRIGGER left_out" +
+                       (TestStore::is_sqlite() ? std::string() : " ON " + table));
+  }
+  std::string last_error() {
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
+    return error.err_msg1;
   }
 
   void make_version(const std::string& name, int64_t state) {

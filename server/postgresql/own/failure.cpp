@@ -66,6 +66,11 @@ bool is_mistake(int number) {
   return Failure{number, {}}.kind() == sqlstate("42") && number != sqlstate("42501");
 }
 
+bool refuses_row(int number) {
+  const int kind = Failure{number, {}}.kind();
+  return kind == sqlstate("23") || kind == sqlstate("22") || kind == sqlstate("P0");
+}
+
 std::u16string state_of(int number) {
   return number ? u"SQLSTATE=" + from_utf8(letters_of(number)) : std::u16string();
 }

@@ -47,6 +47,8 @@ Failure failure_of(const PGconn* connection, const PGresult* result);
 Failure refusal_of(const PGconn* connection);
 // Is the text of SQL wrong, or is what it names not there? That is how one asks whether it is.
 bool is_mistake(int number);
+// Does a table refuse a row for what is in it? By a condition, by a type, or by a trigger.
+bool refuses_row(int number);
 
 // What clients are told of it besides its number and text, and read: "SQLSTATE=42P01".
 std::u16string state_of(int number);

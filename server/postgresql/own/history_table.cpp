@@ -120,12 +120,14 @@ void follow_before_reading(Session& s, const ArchivedTable& table) {
 void let_read_history(Session& s, const ArchivedTable& table) {
   follow_before_reading(s, table);
   Statement row = s.database.prepare(
-      "SELECT has_table_privilege(to_regclass(?), 'SELECT') > has_table_privilege(to_regclass(?), "
-      "'SELECT')");
-  const bool lacks_right =
-      row.bind(1, quoted_table(table.name)).bind(2, quoted_table(table.history)).step() &&
-      row.number(0);
+      "SELECT has_table_privilege(to_regclass(?1), 'SELECT') > "
+      "has_table_privilege(to_regclass(?2), "
+      "'SELECT'), row_security_active(to_regclass(?1)::oid)");
+  const bool is_known =
+      row.bind(1, quoted_table(table.name)).bind(2, quoted_table(table.history)).step();
+  const bool lacks_right = is_known && row.number(0), hides_rows = is_known && row.number(1);
   row.reset();
+  if (hides_rows) note_hidden_rows(s, table.name);
   if (lacks_right && !s.database.is_read_only()) let_rights_follow(s, table.name);
 }
 

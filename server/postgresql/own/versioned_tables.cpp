@@ -197,7 +197,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
           ", CASE WHEN changes_places[1] = table_id::oid::bigint AND "
           "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
           "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
-          "atttypmod)) END FROM kob_registry JOIN "
+          "atttypmod)) END, row_security_active(table_id::oid) FROM kob_registry JOIN "
           "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
           "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
           "AND NOT attisdropped ORDER BY reg_id, attnum");
@@ -211,6 +211,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       table->row_id = row.text(2);
       table->changes_sql = to_utf8(row.text(3));
       table->has_branches = row.number(9) != 0;
+      table->hides_rows = row.number(12) != 0;
       tables->push_back(table);
       if (row.number(8)) not_followed.push_back(table->name);
     }
@@ -573,6 +574,33 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
 int32_t follow_versioned_tables(Session& s) {
   s.versioned.moment = {};
   return has_states(s) ? follow_columns(s) : GXE_SUCCESS;
+}
+
+bool has_foreign_triggers(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(std::string("SELECT ") + kHasTriggers + " OR " + kHasRules +
+                                     " FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
+  return row.bind(1, quoted_table(table)).step() && row.number(0);
+}
+
+// Who may see all rows tidies up as ever: row security is nothing to him.
+int32_t check_takes_edits(Session& s, const VersionedTable& table) {
+  Statement row = s.database.prepare(
+      "SELECT CASE WHEN row_security_active(c.oid) THEN 'row security, which hides rows from this "
+      "user' WHEN EXISTS (SELECT 1 FROM pg_catalog.pg_inherits WHERE inhparent = c.oid) THEN "
+      "'others that inherit from it, whose rows could be there twice' END FROM "
+      "pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table.name)).step()) return s.heed(GXE_TABLE_NOT_FOUND);
+  if (row.is_null(0)) return GXE_SUCCESS;
+  return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse, u"the table has " + row.text(0));
+}
+
+void note_hidden_rows(Session& s, std::u16string_view table) {
+  s.database.note(
+      {sqlstate("42501"),
+       told_name(table) + u" has row security, which its edits and its history don't have"});
+}
+void check_hides_none(Session& s, const VersionedTable& table) {
+  if (table.hides_rows) note_hidden_rows(s, table.name);
 }
 
 BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable& table)

@@ -61,6 +61,7 @@ struct VersionedTable {
   // Columns that others have added, which the changes don't have before the owner comes: what rows
   // read there that are not in the table.
   std::map<std::u16string, std::string> new_columns{};
+  bool hides_rows = false;  // from this user, by row security
 
   const std::string& changes() const { return changes_sql; }
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
@@ -118,6 +119,9 @@ bool is_no_concern(Session& s, const VersionedTable& table, const std::string& c
 // these would miss changes, or everybody would see them. `edited_by`: the column of the row ids
 // where the server is to write such rows back, empty for a history.
 int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_view edited_by);
+// The table hides rows from the user, who would see them in what lies beside it: so the command
+// fails.
+void note_hidden_rows(Session& s, std::u16string_view table);
 // What the server has made beside the table belongs to whom the table belongs, who may be a role of
 // which the user is a member.
 int32_t give_to_owner(Session& s, const VersionedTable& table,

@@ -25,6 +25,11 @@ constexpr int kWrongSql = SQLITE_ERROR, kNoSuchColumn = SQLITE_ERROR, kNotBound 
 // Half a character, which no text in UTF-8 can hold.
 constexpr int kHalfCharacter = SQLITE_MISMATCH | 1 << 8;
 
+// Does a table refuse a row for what is in it?
+inline bool refuses_row(int number) {
+  return (number & 0xff) == SQLITE_CONSTRAINT;
+}
+
 // The number of the last failure. A disk that is full is SQLITE_FULL, whatever has met it.
 int failure_number(sqlite3* database);
 // The last failure. Behind SQLite's text, which says what failed, stands why, where the file at

@@ -34,10 +34,7 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   if (finds(s, "SELECT 1 FROM pragma_index_list(?) WHERE \"unique\"", table))
     return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   const char16_t* reason = nullptr;
-  if (finds(s,
-            "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE "
-            "AND name NOT GLOB 'kob_*'",
-            table))
+  if (has_foreign_triggers(s, table))
     reason = u" has triggers";
   else if (finds(s, "SELECT 1 FROM pragma_foreign_key_list(?)", table) ||
            finds(s,
@@ -395,6 +392,19 @@ int32_t leave_changes(Session& s, int64_t registration) {
   s.versioned_schema = -1;
   return status ? status : list_changes(s);
 }
+
+bool has_foreign_triggers(Session& s, std::u16string_view table) {
+  return finds(s,
+               "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE "
+               "AND name NOT GLOB 'kob_*'",
+               table);
+}
+
+// Tables neither hide rows nor share them with others.
+int32_t check_takes_edits(Session&, const VersionedTable&) {
+  return GXE_SUCCESS;
+}
+void check_hides_none(Session&, const VersionedTable&) {}
 
 BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable& table)
     : session_(s),

@@ -176,6 +176,7 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
   if (seen.is_file()) return {};
   if (VersionedPtr versions = versioned_table(s, table)) {
     const bool is_other = versions->has_branches ? seen.branch || seen.moment : seen.shows_state();
+    if (is_other) check_hides_none(s, *versions);
     if (is_other) return {std::move(versions), {}};
   }
   ArchivedPtr archive = seen.moment ? archived_table(s, table) : nullptr;

@@ -173,20 +173,31 @@ int32_t write_differences(Session& s, const ArchivedTable& table, const std::str
   std::string same = "r." + id + " = h." + id;
   for (const ColumnOfTable& column : table.columns)
     same += " AND " + has_same_value("r." + quoted(column.name), "h." + quoted(column.name));
+  const std::string entry = quoted(table.history_id),
+                    outdated = history + " h WHERE " + open + limit("h") +
+                               " AND NOT EXISTS (SELECT 1 FROM " + rows + " r WHERE " + same + ")",
+                    missing = " FROM " + rows + " r WHERE NOT EXISTS (SELECT 1" + history +
+                              " h WHERE h." + id + " = r." + id + " AND " + open + ")" + limit("r");
   // By their own ids: what looks for entries by the index that it changes takes long.
-  const std::string entry = quoted(table.history_id);
-  std::vector<std::string> statements = end_of_entries_sql(
-      table, entry + " IN (SELECT h." + entry + history + " h WHERE " + open + limit("h") +
-                 " AND NOT EXISTS (SELECT 1 FROM " + rows + " r WHERE " + same + "))");
+  std::vector<std::string> statements =
+      end_of_entries_sql(table, entry + " IN (SELECT h." + entry + outdated + ")");
   if (!may_have_moment(s)) statements.erase(statements.begin());  // nothing has begun with it
   statements.push_back(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") + ", " +
-                       kMoment + ", " + kOpenEnd + " FROM " + rows +
-                       " r WHERE NOT EXISTS (SELECT 1" + history + " h WHERE h." + id + " = r." +
-                       id + " AND " + open + ")" + limit("r"));
+                       kMoment + ", " + kOpenEnd + missing);
   int32_t status = settle_history(s, table);
   for (const std::string& sql : statements)
     if (!status) status = s.run(sql.c_str());
-  return status;
+  if (status || !has_foreign_triggers(s, table.history)) return status;
+  // They may leave out what nobody will know any more once the states are tidied.
+  Statement row =
+      s.database.prepare("SELECT 1 WHERE EXISTS (SELECT 1" + missing + ") OR EXISTS (SELECT 1" +
+                         outdated + " AND h." + quoted(table.from) + " <> " + kMoment + ")");
+  if (!row.ok()) return s.dbms_error();
+  if (row.step())
+    return s.error(
+        GXE_NOT_ON_ARCHIVING_TABLE, kMisuse,
+        told_name(table.history) + u" has a trigger or a rule that keeps entries from it");
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // The rows that everybody works with.

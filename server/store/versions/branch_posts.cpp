@@ -9,8 +9,8 @@
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/branch_rows.h"
-#include "server/store/versions/states.h"
 
 namespace kob::store {
 
@@ -118,17 +118,6 @@ int32_t log_open_rows(Session& s, int32_t handle, const VersionedTable& table) {
   row.reset();
   return log_each(s, log, "SELECT v." + column + " AS kob_logged" + rows + " AND v." + id + " = ?1",
                   ids);
-}
-
-// Have two rows the same values?
-std::string has_same_values(const VersionedTable& table, const std::string& a,
-                            const std::string& b) {
-  std::string sql = a + "." + quoted(table.row_id) + " = " + b + "." + quoted(table.row_id);
-  for (const ColumnOfTable& column : table.columns) {
-    const std::string name = "." + quoted(column.name);
-    if (!column.is_computed) sql += " AND " + has_same_value(a + name, b + name);
-  }
-  return sql;
 }
 
 // What the table had at a moment, by a new change, which can be taken back in the same way.

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {
@@ -63,7 +64,7 @@ int32_t for_each_multibranch(Session& s, int32_t branch, Change&& change) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
     if (!table->has_branches || table->columns.empty() || is_left_out(s, *table, branch)) continue;
-    if (int32_t status = change(*table)) return status;
+    if (int32_t status = told_with_table(s, table->name, change(*table))) return status;
   }
   return GXE_SUCCESS;
 }

@@ -20,6 +20,7 @@ struct KnownLine {
 // What tidying the tree did last.
 struct TreeCompression {
   int64_t begin = 0, states_before = 0, end = 0, states_after = 0;
+  bool has_failed = false;
 };
 
 struct KnownStates {

@@ -20,6 +20,7 @@
 #include "server/store/tables/indexes.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/held_states.h"
 #include "server/store/versions/lock_changes.h"
 
@@ -32,31 +33,6 @@ int32_t take_lines(Session& s, int64_t first, int64_t second) {
   return status
              ? status
              : show_lines(s, 0, std::make_shared<const Lines>(std::move(here), std::move(there)));
-}
-
-int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
-  const BaseIsOpen open(s, table);
-  const std::u16string unique = unique_indexes(s, table.name);
-  const std::string name = stored_table(table.name), id = quoted(table.row_id),
-                    columns = names_of_stored(table.columns),
-                    changes = " FROM " + table.changes() + " v WHERE (" + condition +
-                              ") AND v.kob_gone = ";
-  std::string set;
-  for (const ColumnOfTable& column : table.columns)
-    if (!column.is_computed && !table.is_row_id(column.name))
-      add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
-  const std::string when_there = set.empty() ? "NOTHING" : "UPDATE SET " + set;
-  // Two rows that have changed their values with each other must both be out of the way first.
-  const char* going = unique.empty() ? "1)" : "v.kob_gone)";
-  int32_t status = s.run(
-      ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + going).c_str());
-  if (!status)  // with an alias, since a table may be called `excluded`, too
-    status = s.run(("INSERT INTO " + name + " AS base (" + columns + ") SELECT " + columns +
-                    changes + "0 ON CONFLICT (" + id + ") DO " + when_there)
-                       .c_str());
-  if (!status || s.error_number != kIsNotUnique) return status;
-  return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,
-                 s.error_message + u", by the index " + unique);
 }
 
 // Of the changes `v` on a line of the command, the last one of each row.
@@ -223,7 +199,7 @@ int32_t for_each_table(Session& s, Change&& change) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
     if (table->has_branches || can_leave_out(s, *table)) continue;
-    if (int32_t status = change(*table)) return status;
+    if (int32_t status = told_with_table(s, table->name, change(*table))) return status;
   }
   return GXE_SUCCESS;
 }
@@ -454,39 +430,79 @@ int32_t tidy(Session& s) {
 
 // What all versions have in common goes into the tables, some rows at a time: readers see no
 // difference between the portions, and others can write in between.
-int32_t save_common(Session& s) {
-  constexpr int64_t kPortion = 10000, kAll = INT64_MAX;
-  bool is_done = false;
-  while (!is_done) {
-    const int32_t status = s.alone([&]() -> int32_t {
-      is_done = true;
-      const int64_t child = only_child(s, 0);
-      State state;
-      if (child == kNothing || has_version(s, 0) || find_state(s, child, &state) || state.is_open())
-        return GXE_SUCCESS;
-      // A table that the user may not change is left out when the state has none of its rows.
-      if (int32_t failed = choose_states(s, {child})) return failed;
-      return for_each_table(s, [&](const VersionedTable& table) -> int32_t {
-        const std::string of_state = "kob_state = " + std::to_string(child),
-                          id = quoted(table.row_id);
-        const int64_t most = unique_indexes(s, table.name).empty() ? kPortion : kAll;
-        Statement last =
-            s.database.prepare("SELECT max(" + id + "), count(*) FROM (SELECT " + id + " FROM " +
-                               table.changes() + " WHERE " + of_state + " ORDER BY " + id +
-                               " LIMIT " + std::to_string(most) + ") portion");
-        if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
-        is_done = is_done && last.number(1) < kPortion;
-        const std::string portion =
-            of_state + " AND " + id + " <= " + std::to_string(last.number(0));
-        last.reset();
-        if (int32_t failed = write_to_base(s, table, portion)) return failed;
-        return s.run(("DELETE FROM " + table.changes() + " WHERE " + portion).c_str());
-      });
-    });
-    if (status) return status;
+//
+// A table may not take a row any more, since its owner has made a column narrower, say. Then this
+// row stays in its state with those behind it, and the other tables go on.
+class CommonRows {
+ public:
+  explicit CommonRows(Session& s) : session_(s) {}
+
+  int32_t save() {
+    for (is_done_ = false; !is_done_;) {
+      const int32_t status = session_.alone([&] { return save_portions(); });
+      if (status) return status;
+    }
+    if (!refused_.status) return GXE_SUCCESS;
+    return session_.error(refused_.status, refused_.why.number, refused_.why.message);
   }
-  return GXE_SUCCESS;
-}
+
+ private:
+  static constexpr int64_t kPortion = 10000, kAll = INT64_MAX;
+
+  int32_t save_portions() {
+    Session& s = session_;
+    is_done_ = true;
+    const int64_t child = only_child(s, 0);
+    State state;
+    if (child == kNothing || has_version(s, 0) || find_state(s, child, &state) || state.is_open())
+      return GXE_SUCCESS;
+    // A table that the user may not change is left out when the state has none of its rows.
+    if (int32_t failed = choose_states(s, {child})) return failed;
+    return for_each_table(s,
+                          [&](const VersionedTable& table) { return save_portion(table, child); });
+  }
+
+  int32_t save_portion(const VersionedTable& table, int64_t state) {
+    Session& s = session_;
+    const bool is_whole = !unique_indexes(s, table.name).empty();
+    int64_t& most = most_.try_emplace(table.registration, is_whole ? kAll : kPortion).first->second;
+    if (most == 0) return GXE_SUCCESS;
+    const std::string of_state = "kob_state = " + std::to_string(state), id = quoted(table.row_id);
+    Statement last = s.database.prepare(
+        "SELECT max(" + id + "), count(*) FROM (SELECT " + id + " FROM " + table.changes() +
+        " WHERE " + of_state + " ORDER BY " + id + " LIMIT " + std::to_string(most) + ") portion");
+    if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
+    const int64_t last_row = last.number(0), count = last.number(1);
+    last.reset();
+    is_done_ = is_done_ && count < most;
+    const std::string portion = of_state + " AND " + id + " <= " + std::to_string(last_row);
+    const int32_t status = s.whole([&] {
+      const int32_t failed = write_to_base(s, table, portion);
+      return failed ? failed
+                    : s.run(("DELETE FROM " + table.changes() + " WHERE " + portion).c_str());
+    });
+    if (!status) return GXE_SUCCESS;
+    // Half as many at a time, until only the row is left that the table refuses.
+    const bool is_of_row = refuses_row(s.error_number) && !is_whole;
+    most = is_of_row ? count / 2 : 0;
+    is_done_ = is_done_ && most == 0;
+    if (most == 0 && !refused_.status) {
+      const std::string row = " (row " + std::to_string(last_row) + ")";
+      refused_ = {status, {s.error_number, s.error_message + (is_of_row ? from_utf8(row) : u"")}};
+    }
+    s.has_failed = false;
+    s.forget_error();
+    return GXE_SUCCESS;
+  }
+
+  Session& session_;
+  bool is_done_ = false;
+  std::unordered_map<int32_t, int64_t> most_;  // rows at a time, by registration; 0: no more
+  struct {
+    int32_t status = 0;
+    Failure why;
+  } refused_;  // the first one
+};
 
 int64_t count_states(Session& s) {
   Statement row = ask_catalogue(s, "SELECT count(*) FROM kob_states WHERE state_id > 0");
@@ -600,9 +616,10 @@ void compress_tree(Session& s) {
   if (!has_states(s)) return s.answer(GXE_SUCCESS);
   if (!has_tables(s, true)) return s.answer(GXE_NO_PERMISSION);
   TreeCompression& last = s.states.last_compression;
-  last = {std::time(nullptr), count_states(s), 0, 0};
+  last = {std::time(nullptr), count_states(s)};
   int32_t status = take_away(s, [&] { return tidy(s); });
-  if (!status) status = save_common(s);
+  if (!status) status = CommonRows(s).save();
+  last.has_failed = status != 0;
   last.end = std::time(nullptr);
   last.states_after = count_states(s);
   if (!status) s.database.forget_failure();  // the tree is tidy, whether it can be counted or not
@@ -618,7 +635,7 @@ void tell_compression(Session& s, int32_t) {
   info.start_count = last.states_before;
   info.end_time = last.end;
   info.end_count = last.states_after;
-  put(info.status, last.end ? u"SUCCESS" : u"");
+  put(info.status, !last.end ? u"" : last.has_failed ? u"FAILED" : u"SUCCESS");
   s.answer(GXE_SUCCESS);
   s.pass(CH_write_statecompressinfo, &info);
 }

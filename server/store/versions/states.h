@@ -19,10 +19,7 @@ int32_t find_version_state(Session& s, std::u16string_view version, int64_t* sta
 // Gives the command at work the lines of two states, as number 0 of KnownStates::lines.
 int32_t take_lines(Session& s, int64_t first, int64_t second = 0);
 
-// The changes that a condition on `v` chooses become rows of the table itself. They stay where they
-// are, too. No row may be chosen twice.
-int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition);
-// ... all that a state shows.
+// All that a state shows becomes rows of the table itself, see base_rows.h.
 int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state);
 
 }  // namespace kob::store

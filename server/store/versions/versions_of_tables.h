@@ -53,6 +53,15 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
 // and the database can't follow that.
 int32_t follow_versioned_tables(Session& s);
 
+// May edits become rows of the table itself? GXE_TABLE_NOT_VERSIONABLE when others have given it
+// something since by which rows would be missed there, or be twice.
+int32_t check_takes_edits(Session& s, const VersionedTable& table);
+// Have others made triggers or rules that may do something else with its rows?
+bool has_foreign_triggers(Session& s, std::u16string_view table);
+// Before the user reads rows that lie beside the table. One that hides rows from him can't do that
+// there: then the command fails.
+void check_hides_none(Session& s, const VersionedTable& table);
+
 // While it lives, the rows of the table itself can be changed although there are states, or the
 // client edits another branch.
 class BaseIsOpen {

@@ -1,0 +1,103 @@
+#include "server/store/versions/base_rows.h"
+
+#include "server/store/session/names.h"
+#include "server/store/tables/indexes.h"
+#include "server/store/tables/tables.h"
+
+namespace kob::store {
+
+std::string has_same_values(const VersionedTable& table, const std::string& a,
+                            const std::string& b) {
+  std::string sql = a + "." + quoted(table.row_id) + " = " + b + "." + quoted(table.row_id);
+  for (const ColumnOfTable& column : table.columns) {
+    const std::string name = "." + quoted(column.name);
+    if (!column.is_computed) sql += " AND " + has_same_value(a + name, b + name);
+  }
+  return sql;
+}
+
+int32_t told_with_table(Session& s, std::u16string_view table, int32_t status) {
+  const std::u16string name = told_name(table) + u": ";
+  if (s.database.has_failure()) {
+    Failure failure = s.database.take_failure();
+    if (!failure.message.starts_with(name)) failure.message.insert(0, name);
+    s.database.note(std::move(failure));
+  }
+  const bool has_reason = status && s.has_failed && s.error_status == status;
+  if (!has_reason || s.error_message.starts_with(name)) return status;
+  return s.error(status, s.error_number, name + s.error_message);
+}
+
+namespace {
+
+// Fewer rows than there should be have changed. That is nothing as long as all are what they should
+// be: a trigger may leave out those that were so before.
+int32_t check_rows(Session& s, const std::string& missed) {
+  Statement row = s.database.prepare(missed + " LIMIT 1");
+  if (!row.ok()) return s.dbms_error();
+  if (row.step())
+    return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse,
+                   u"a trigger or a rule of the table keeps row " +
+                       from_utf8(std::to_string(row.number(0))) + u" as it is");
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
+struct Chosen {
+  int64_t there = 0, gone = 0;
+};
+int32_t count_rows(Session& s, const VersionedTable& table, const std::string& condition,
+                   Chosen* chosen) {
+  Statement row =
+      s.database.prepare("SELECT count(*), count(*) FILTER (WHERE v.kob_gone = 1) FROM " +
+                         table.changes() + " v WHERE " + condition);
+  if (!row.step()) return s.dbms_error();
+  *chosen = {row.number(0) - row.number(1), row.number(1)};
+  return GXE_SUCCESS;
+}
+
+int32_t write(Session& s, const VersionedTable& table, const std::string& condition) {
+  Chosen chosen;
+  if (int32_t status = check_takes_edits(s, table)) return status;
+  if (int32_t status = count_rows(s, table, condition, &chosen)) return status;
+  const BaseIsOpen open(s, table);
+  const std::u16string unique = unique_indexes(s, table.name);
+  const std::string name = stored_table(table.name), id = quoted(table.row_id),
+                    columns = names_of_stored(table.columns),
+                    changes = " FROM " + table.changes() + " v WHERE (" + condition +
+                              ") AND v.kob_gone = ";
+  // Two rows that have changed their values with each other must both be out of the way first.
+  const int64_t num_going = unique.empty() ? chosen.gone : chosen.gone + chosen.there;
+  if (num_going) {
+    const char* going = unique.empty() ? "1)" : "v.kob_gone)";
+    int32_t status = s.run(
+        ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + going).c_str());
+    if (!status && s.database.num_changed() < num_going)  // some were never in the table
+      status = check_rows(s, "SELECT v." + id + changes + "1 AND EXISTS (SELECT 1 FROM " + name +
+                                 " d WHERE d." + id + " = v." + id + ")");
+    if (status) return status;
+  }
+  if (!chosen.there) return GXE_SUCCESS;
+  std::string set;
+  for (const ColumnOfTable& column : table.columns)
+    if (!column.is_computed && !table.is_row_id(column.name))
+      add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
+  const std::string when_there = set.empty() ? "NOTHING" : "UPDATE SET " + set;
+  // With an alias, since a table may be called `excluded`, too.
+  const int32_t status = s.run(("INSERT INTO " + name + " AS base (" + columns + ") SELECT " +
+                                columns + changes + "0 ON CONFLICT (" + id + ") DO " + when_there)
+                                   .c_str());
+  if (status && s.error_number == kIsNotUnique)
+    return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,
+                   s.error_message + u", by the index " + unique);
+  if (status || s.database.num_changed() == chosen.there) return status;
+  return check_rows(s, "SELECT v." + id + changes + "0 AND NOT EXISTS (SELECT 1 FROM " + name +
+                           " d WHERE " + has_same_values(table, "d", "v") + ")");
+}
+
+}  // namespace
+
+int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
+  return told_with_table(s, table.name, write(s, table, condition));
+}
+
+}  // namespace kob::store

@@ -1,0 +1,28 @@
+// Edits that become rows of the table itself: of states that are tidied away, and of branches that
+// are posted. What they come from goes then, or counts as done.
+#ifndef KOB_SERVER_STORE_VERSIONS_BASE_ROWS_H_
+#define KOB_SERVER_STORE_VERSIONS_BASE_ROWS_H_
+
+#include <string>
+#include <string_view>
+
+#include "own/versioned_tables.h"
+
+namespace kob::store {
+
+// The changes that a condition on `v` chooses become rows of the table itself. They stay where they
+// are, too. No row may be chosen twice. GXE_TABLE_NOT_VERSIONABLE when something that others have
+// made since keeps a row from it.
+int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition);
+
+// Have two rows the same values?
+std::string has_same_values(const VersionedTable& table, const std::string& a,
+                            const std::string& b);
+
+// For a command that works on tables which nobody has named: its failure tells the table, also one
+// that nobody has asked about yet.
+int32_t told_with_table(Session& s, std::u16string_view table, int32_t status);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_VERSIONS_BASE_ROWS_H_
