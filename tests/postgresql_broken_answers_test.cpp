@@ -180,6 +180,26 @@ TEST_F(PostgresqlAnswers, OfWrongLengthsEndTheConnection) {
   }
 }
 
+// A statement that was prepared, and cancelled before the server has told its markers and columns.
+TEST_F(PostgresqlAnswers, ThatDescribeNothingRefuseAStatement) {
+  const kob::test::TempFolder folder;
+  const Between between(server(), folder.path(), [&](std::string& bytes, size_t) {
+    constexpr char kCancelled[] = "SERROR\0VERROR\0C57014\0Mcanceling statement\0";
+    const size_t markers = bytes.find(std::string("t\0\0\0\012\0\1", 7)), end = bytes.rfind('Z');
+    if (bytes.find("marked") == bytes.npos || markers == bytes.npos) return true;
+    bytes.replace(markers, end - markers,
+                  std::string("E\0\0\0", 4) + static_cast<char>(sizeof kCancelled + 4) +
+                      std::string(kCancelled, sizeof kCancelled));
+    return true;
+  });
+  ASSERT_EQ(connect_by(folder.path()), 0) << error_.err_msg1 << error_.err_msg2;
+  int32_t status = GX_stream_prepare_sql(stream_, "SELECT n AS marked FROM t WHERE n = ?");
+  const int32_t n = 1;
+  if (!status) status = GX_stream_set_integer(stream_, 1, &n);
+  EXPECT_LT(status, 0);
+  EXPECT_THAT(told(), HasSubstr("canceling statement"));
+}
+
 TEST_F(PostgresqlAnswers, TellLoginsWhatProgramsCanActOn) {
   const std::string role = store_.database() + "_anna";
   store_.psql("CREATE ROLE " + role + " LOGIN PASSWORD 'geheim' IN ROLE with_password");

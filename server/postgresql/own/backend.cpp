@@ -266,7 +266,12 @@ Answer Backend::prepare(const std::string& name, const std::string& sql) {
   PQsendDescribePrepared(connection_, name.c_str());
   PQpipelineSync(connection_);
   Answer description;
-  if (take_ahead()) description = take();
+  if (take_ahead()) {
+    description = take();
+    // Somebody may have cancelled it since it was prepared.
+    if (PQresultStatus(description.get()) != PGRES_COMMAND_OK)
+      failure_ = failure_of(connection_, description.get());
+  }
   end_trip();
   return failure_ ? nullptr : std::move(description);
 }
