@@ -93,6 +93,20 @@ TEST_F(PostgresqlImages, HaveTheRightsOfTheirTable) {
   GX_rasbandinfo_free(band);
 }
 
+// Everybody who may read the table would see the images of rows that he doesn't see.
+TEST_F(PostgresqlImages, AreNotForTablesWithRowSecurity) {
+  store_.psql("CREATE TABLE secrets (id integer); ALTER TABLE secrets ENABLE ROW LEVEL SECURITY");
+  GX_RASCOLINFO* column = nullptr;
+  ASSERT_EQ(GX_rascolinfo_create(&column), GXE_SUCCESS);
+  ASSERT_EQ(GX_rascolinfo_set_raster_column(column, "secrets", "image"), GXE_SUCCESS);
+  EXPECT_EQ(GX_rastercolumn_create(handle_, column), GXE_NOT_ALLOWED);
+  GX_rascolinfo_free(column);
+  EXPECT_EQ(store_.psql("SELECT * FROM information_schema.columns WHERE column_name = 'image' AND "
+                        "table_name = 'secrets'"),
+            "");
+  EXPECT_EQ(count("kob_raster_columns"), 1);
+}
+
 // One session adds or deletes a row with an image in a transaction. Another one, which deletes the
 // other row with it, waits to see who needs it still. Where it can only see an earlier moment, its
 // rows stay.

@@ -242,7 +242,24 @@ int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
   return GXE_SUCCESS;
 }
 
+namespace {
+
+// Images lie in tables of the server. Which rows of the user's table somebody sees could be asked
+// only by reading that, and so everybody who reads some images would run what the owners of all
+// tables have put into their policies.
+int32_t check_shows_all_rows(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT relrowsecurity FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step()) return s.dbms_error();
+  return row.number(0) ? s.error(GXE_NOT_ALLOWED, kMisuse,
+                                 u"the table has row security, which its images would not have")
+                       : GXE_SUCCESS;
+}
+
+}  // namespace
+
 int32_t watch_raster_column(Session& s, const RasterColumn& column) {
+  if (int32_t status = check_shows_all_rows(s, column.table)) return status;
   const std::string name = quoted(column.name), before = "OLD." + name, after = "NEW." + name;
   return s.run(
       ("CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
