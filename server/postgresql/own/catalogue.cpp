@@ -15,6 +15,7 @@
 #include "own/history_sql.h"
 #include "own/history_table.h"
 #include "own/log_tables.h"
+#include "own/makers.h"
 #include "own/privileges.h"
 #include "own/raster_tables.h"
 #include "own/retyped_columns.h"
@@ -393,8 +394,9 @@ std::string addition_sql(const Addition& addition) {
          ", '" + addition.description + "', now());";
 }
 
-// What is declared now keeps the functions that it finds now. So these are PostgreSQL's own,
-// whatever others have put into the path of the session.
+}  // namespace
+
+// What is declared now keeps the functions that it finds now.
 std::string in_own_path(const std::string& sql) {
   return "SELECT pg_catalog.set_config('kob.path', pg_catalog.current_setting('search_path'), "
          "true); SET "
@@ -404,6 +406,8 @@ std::string in_own_path(const std::string& sql) {
          ";SELECT pg_catalog.set_config('search_path', pg_catalog.current_setting('kob.path'), "
          "true)";
 }
+
+namespace {
 
 // What is added changes most tables of the store. Whoever has a transaction open keeps those that
 // he has read, and all others wait behind whoever wants them: so that lasts for a second at most.
@@ -513,6 +517,8 @@ static int32_t catch_up_with_others(Session& s, bool needs_rights) {
   if (needs_rights && has_format(s, kFormatOfGuards))
     if (int32_t status = s.run("SELECT kob_store.kob_let_administrator_share()")) return status;
   if (int32_t status = follow_restored_archives(s)) return status;
+  if (has_format(s, kFormatOfMakers))
+    if (int32_t status = s.run("SELECT kob_store.kob_inherit_entries()")) return status;
   take_back_rights(s);
   return GXE_SUCCESS;
 }

@@ -19,6 +19,10 @@ bool has_format(Session& s, int32_t format);
 // message.
 int32_t check_format(Session& s, int32_t format, std::u16string_view what);
 
+// SQL that finds PostgreSQL's own functions, whatever others have put into the path of the session.
+// For a transaction, which is undone when it fails.
+std::string in_own_path(const std::string& sql);
+
 // Others tell what they have committed. On a standby nobody can.
 int32_t listen_for_changes(Session& s);
 

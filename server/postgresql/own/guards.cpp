@@ -4,6 +4,7 @@
 #include "own/catalogue.h"
 #include "own/entry_rights.h"
 #include "own/history_sql.h"
+#include "own/makers.h"
 #include "own/presence.h"
 #include "own/privileges.h"
 #include "own/raster_tables.h"
@@ -369,23 +370,7 @@ DROP TRIGGER IF EXISTS kob_check ON kob_store.kob_archived_states;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_archived_states
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_archived_state();
 
--- What belongs to no table is its maker's. A dump writes him as a name, and the table of a log file. What is older, and whose
--- maker has gone, is left to the owner of the store.
-CREATE OR REPLACE FUNCTION kob_store.kob_note_maker() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF TG_OP = 'INSERT' THEN
-    NEW.made_by := (SELECT oid FROM pg_roles WHERE rolname = current_user);
-    RETURN NEW;
-  END IF;
-  IF NOT coalesce(pg_has_role(OLD.made_by::oid, 'USAGE'), false) AND NOT kob_store.kob_owns_store()
-  THEN
-    RAISE insufficient_privilege USING MESSAGE = 'only who has made an entry changes it';
-  END IF;
-  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
-  NEW.made_by := OLD.made_by;
-  RETURN NEW;
-END $$;
+-- What belongs to no table is its maker's (makers.h). What is older is left to the owner of the store.
 ALTER TABLE kob_store.kob_spatial_references ALTER made_by TYPE regrole;
 ALTER TABLE kob_store.kob_logfiles ALTER made_by TYPE regrole, ALTER table_id TYPE regclass;
 ALTER TABLE kob_store.kob_locators ADD COLUMN made_by regrole;
@@ -967,9 +952,9 @@ std::string entry_guards_sql() {
 }
 
 std::string owners_of_versions_sql() {
-  return kSafety + share_rights_sql() + check_lock_sql() + locks_sql() + settle_sql() +
-         states_sql() + access_sql() + compared_history_sql() + branch_trigger_sql() +
-         kFormerTriggers;
+  return kSafety + makers_sql() + share_rights_sql() + check_lock_sql() + locks_sql() +
+         settle_sql() + states_sql() + access_sql() + compared_history_sql() +
+         branch_trigger_sql() + kFormerTriggers;
 }
 
 namespace {

@@ -179,10 +179,10 @@ bool let_rights_follow(Session& s, std::u16string_view table) {
   if (!row.bind(1, quoted_table(table)).step() || !row.number(0)) return false;
   const bool has_store = row.number(1) != 0;
   row.reset();
-  return !s.run(("DO $follow$ DECLARE shared CONSTANT regclass := " +
-                 as_value(from_utf8(quoted_table(table))) + ";" + share_body(has_store) +
-                 "$follow$")
-                    .c_str());
+  const std::string share = "DO $follow$ DECLARE shared CONSTANT regclass := " +
+                            as_value(from_utf8(quoted_table(table))) + ";" + share_body(has_store) +
+                            "$follow$";
+  return !s.whole([&] { return s.run(in_own_path(share).c_str()); });
 }
 
 // By the rules of kShare. Somebody else may do the same at this moment, and then it is done.
