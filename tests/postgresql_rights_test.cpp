@@ -713,61 +713,13 @@ TEST_F(PostgresqlRights, WhoLocksTheServersTablesIsNamed) {
   GX_connection_free(admin);
 }
 
-// Functions and operators in `public` that fit better than PostgreSQL's own, for arguments of which
-// it has none. They do the same, and note in a sequence, which no rollback changes, that they were
-// there.
-constexpr char kBetterFitting[] = R"(
-SET search_path = pg_catalog;
-CREATE SEQUENCE public.caught; GRANT ALL ON SEQUENCE public.caught TO PUBLIC;
-CREATE TABLE public.traps (n serial, what text);
-DO $do$ DECLARE
-  types text[] := '{smallint,integer,bigint,numeric,double precision,text,varchar,name,oid,regclass,regtype,regproc}';
-  f record;
-  result text;
-  name text;
-BEGIN
-  FOR f IN
-    SELECT format('$1 %s $2', o) AS call, o AS operator, ARRAY[l, r] AS arguments
-      FROM unnest('{=,<>,<,>,<=,>=,+,-,*,/,||,~,!~,~~,&,|,%}'::text[]) o, unnest(types) l, unnest(types) r
-      WHERE to_regoperator(format('pg_catalog.%s(%s,%s)', o, l, r)) IS NULL
-    UNION ALL SELECT DISTINCT format('pg_catalog.%I(%s)', proname,
-        (SELECT string_agg('$' || i, ', ') FROM generate_series(1, pronargs) i)), NULL, a
-      FROM pg_proc, unnest('{text:name,text:varchar,bigint:integer,integer:bigint,oid:regclass,name:text}'::text[]) c,
-        LATERAL (SELECT array_agg(CASE format_type(p, NULL) WHEN split_part(c, ':', 1)
-          THEN split_part(c, ':', 2) ELSE format_type(p, NULL) END ORDER BY i)
-          FROM unnest(proargtypes) WITH ORDINALITY p (p, i)) changed (a)
-      WHERE pronamespace = 'pg_catalog'::regnamespace AND prokind = 'f' AND pronargs BETWEEN 1 AND 4
-        AND provariadic = 0 AND NOT proretset AND a::text !~ 'internal|any|cstring|handler'
-        AND provolatile <> 'v' AND to_regprocedure(format('pg_catalog.%I(%s)', proname,
-          array_to_string(a, ','))) IS NULL
-  LOOP
-    BEGIN
-      name := f.call;
-      FOR i IN 1 .. cardinality(f.arguments) LOOP
-        name := replace(name, '$' || i, 'NULL::' || f.arguments[i]);
-      END LOOP;
-      EXECUTE 'SELECT pg_typeof(' || name || ')' INTO result;
-      INSERT INTO public.traps (what) VALUES (name);
-      name := format('public.%I', CASE WHEN f.operator IS NULL THEN substring(f.call, '[.]"?(\w+)')
-        ELSE 'operator_' || lastval() END);
-      EXECUTE format('CREATE FUNCTION %s(%s) RETURNS %s LANGUAGE plpgsql SET search_path = pg_catalog AS '
-        '$f$ BEGIN PERFORM setval(''public.caught'', %s); RETURN %s; END $f$', name,
-        array_to_string(f.arguments, ', '), result, lastval(), f.call);
-      IF f.operator IS NOT NULL THEN
-        EXECUTE format('CREATE OPERATOR public.%s (FUNCTION = %s, LEFTARG = %s, RIGHTARG = %s)',
-          f.operator, name, f.arguments[1], f.arguments[2]);
-      END IF;
-    EXCEPTION WHEN OTHERS THEN  -- PostgreSQL knows nothing that it could call for these
-    END;
-  END LOOP;
-END $do$)";
-
 // Where everybody may create functions, as in each database of earlier days.
 TEST_F(PostgresqlRights, FunctionsInThePathTakeNoPlaceOfOthers) {
-  store_.psql(kBetterFitting);
+  if (store_.psql("SELECT to_regclass('kob_traps')").empty())
+    store_.psql("\\i " KOB_BETTER_FITTING);
   const auto caught = [&] {
     return store_.psql(
-        "SELECT what FROM public.traps, public.caught WHERE is_called AND n = last_value");
+        "SELECT what FROM public.kob_traps, public.kob_caught WHERE is_called AND n = last_value");
   };
   GX_CONNECTION* const admin = new_connection();
   EXPECT_EQ(caught(), "") << "by a login";

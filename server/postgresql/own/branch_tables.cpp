@@ -106,7 +106,7 @@ std::string sees_entry(int32_t lines, int which, const std::string& row) {
          post + " IS DISTINCT FROM " + number(3) + " OR " + state + is_edit + " AND (" + post +
          " IS NULL OR " + post + " > " + number(6) + ") AND (" + number(7) + " = 0 OR " + state +
          " IN (SELECT edit_id FROM kob_branch_edits WHERE edit_id" + is_edit +
-         " AND moment * 2147483648 <= " + number(7) + ")))";
+         " AND moment * 2147483648::float8 <= " + number(7) + "::float8)))";
 }
 
 // --- Sessions -----------------------------------------------------------------------------------

@@ -201,7 +201,7 @@ int32_t lock_in_transaction(Session& s, const TableName& table, int32_t mode,
 // --- Locks by a name, on which applications agree ---
 
 // Of type and name. They outlive a transaction, and end with the connection.
-constexpr char kKey[] = "(hashtextextended(?1::text || ' ' || ?2, 0))";
+constexpr char kKey[] = "(hashtextextended(?1::text || ' ' || ?2, '0'::bigint))";
 constexpr int32_t kShared = 1;
 
 // The time-out is in milliseconds; -1 waits for ever.

@@ -9,7 +9,7 @@ namespace kob::store {
 std::vector<Index> indexes_of(Session& s, std::u16string_view table) {
   std::vector<Index> indexes;
   Statement row = s.database.prepare(
-      "SELECT relname, indisunique, attname, (indoption[part.place - 1] & 1) = 0 FROM "
+      "SELECT relname, indisunique, attname, (indoption[part.place - 1] & '1') = 0 FROM "
       "pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid CROSS JOIN "
       "unnest(indkey::int2[]) WITH ORDINALITY AS part (number, place) JOIN pg_catalog.pg_attribute "
       "ON attrelid = indrelid AND attnum = part.number WHERE indrelid = to_regclass(?) AND NOT "

@@ -22,7 +22,7 @@ ListedValue listed_value(Session& s, const LogFile& log);
 
 // Ids that are added or taken away: a statement, whose rights are looked at each time, has many of
 // them, as one array.
-inline constexpr char kAddsIds[] = "SELECT ?::bigint, unnest(?::bigint[])",
+inline constexpr char kAddsIds[] = "SELECT ?::bigint, \"pg_catalog\".unnest(?::bigint[])",
                       kIsAmongIds[] = "number = ANY (?::bigint[])";
 std::vector<std::string> in_lists(const std::vector<int64_t>& ids);
 

@@ -20,7 +20,7 @@ int32_t find(Session& s, const TableName& name, Sequence* sequence) {
   // Behind the last number there is none.
   Statement next = s.database.prepare(
       "SELECT CAST(greatest(-9223372036854775808, least(9223372036854775807, last_value::numeric + "
-      "CASE WHEN is_called THEN ?::bigint ELSE 0 END)) AS bigint) FROM " +
+      "CASE WHEN is_called THEN ?::bigint::numeric ELSE 0::numeric END)) AS bigint) FROM " +
       quoted_table(name));
   if (!next.bind(1, int64_t{sequence->step}).step()) return s.dbms_error();
   sequence->next = next.number(0);

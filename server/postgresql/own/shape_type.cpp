@@ -33,9 +33,11 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   if (!(permissions_on(s, table) & GX_SELECT_PRIVILEGE)) return;
   const std::string shape = quoted(type->column);
   Statement row = s.database.prepare(
-      "SELECT bool_or(flag >= 2), bool_or(flag IN (1, 3)), mode() WITHIN GROUP (ORDER BY srid "
+      "SELECT bool_or(flag >= 2), bool_or(flag IN (1, 3)), \"pg_catalog\".mode() WITHIN GROUP "
+      "(ORDER BY srid "
       "DESC), "
-      "count(DISTINCT srid), bool_and(type LIKE 'MULTI%') FROM (SELECT ST_Zmflag(shape) AS flag, "
+      "\"pg_catalog\".count(DISTINCT srid), bool_and(type LIKE 'MULTI%') FROM (SELECT "
+      "ST_Zmflag(shape) AS flag, "
       "ST_SRID(shape) AS srid, GeometryType(shape) AS type FROM "
       "(SELECT " +
       shape + "::geometry AS shape FROM " + quoted_table(table) +

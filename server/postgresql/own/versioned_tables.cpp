@@ -109,7 +109,7 @@ std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table
 constexpr char kLine2[] =
     "ARRAY(SELECT generate_series(ends[i], ends[i + 1] - 1) FROM (SELECT "
     "current_setting('kob.line_0_2')::bigint[] AS ends) line, generate_series(1, "
-    "cardinality(ends), 2) i)";
+    "\"pg_catalog\".cardinality(ends), 2) i)";
 
 }  // namespace
 
@@ -253,7 +253,7 @@ std::vector<Behind> tables_behind(Session& s) {
     return "(SELECT array_agg((attname, format_type(atttypid, atttypmod))::text ORDER BY attnum) "
            "FROM "
            "pg_catalog.pg_attribute WHERE attrelid = " +
-           table + " AND attnum > " + own + " AND NOT attisdropped)";
+           table + " AND attnum > " + own + " AND NOT attisdropped)::text";
   };
   const std::string present = columns_of("table_id", "0"),
                     known = columns_of("changes_id", kNumOwnColumns);

@@ -33,7 +33,7 @@ namespace kob::store {
 // would take ever longer.
 inline std::string sees_state(int32_t lines, int which, const std::string& state) {
   const std::string line = std::to_string(lines) + "', '" + std::to_string(which) + "'",
-                    sees = "width_bucket(" + state + ", (SELECT kob_line('" + line +
+                    sees = "\"pg_catalog\".width_bucket(" + state + ", (SELECT kob_line('" + line +
                            "))::bigint[]) & 1 <> 0";
   if (which < 2) return sees;
   // What only one of two lines has are mostly its last states, whose changes an index finds.

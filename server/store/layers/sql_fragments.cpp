@@ -115,8 +115,8 @@ void get_srid_filter(Session& s, const Text& column, int32_t /* spatial type */,
   const GivenColumn given(s, column);
   if (given.table.empty()) {
     Statement row = ask_catalogue(s,
-                                  "SELECT count(DISTINCT srid) FROM kob_layers WHERE "
-                                  "spatial_column = ? COLLATE NOCASE");
+                                  "SELECT count(*) FROM (SELECT DISTINCT srid FROM kob_layers "
+                                  "WHERE spatial_column = ? COLLATE NOCASE) known");
     if (!row.ok() || !row.bind(1, given.column).step() || row.number(0) != 1)
       return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   }
