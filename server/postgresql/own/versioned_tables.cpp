@@ -269,8 +269,9 @@ std::vector<Behind> tables_behind(Session& s) {
           " FROM kob_registry WHERE changes_id <> 0 AND " + present + " IS NOT NULL AND (" +
           present + " IS DISTINCT FROM " + known +
           // One that was dropped and added again is another one.
-          " OR changes_places[1] = table_id::oid::bigint AND changes_places[2:] <> (SELECT "
-          "array_agg(attnum::bigint ORDER BY attnum) FROM pg_catalog.pg_attribute WHERE attrelid = "
+          " OR changes_places[1] = table_id::oid::bigint AND changes_places[2:]::text <> "
+          "(SELECT array_agg(attnum::bigint ORDER BY attnum)::text FROM pg_catalog.pg_attribute "
+          "WHERE attrelid = "
           "table_id AND attnum > 0 AND NOT attisdropped))");
   while (row.ok() && row.step())
     behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0,
