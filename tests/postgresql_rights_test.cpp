@@ -580,6 +580,91 @@ TEST_F(PostgresqlRights, NobodyIsCaughtByWhatIsNotCommittedYet) {
   EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "");
 }
 
+// Whoever has looked at a table waits for its lock, and PostgreSQL then looks its name up again.
+TEST_F(PostgresqlRights, NoOtherTableTakesThePlaceOfOneThatWasLookedAt) {
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
+  store_.psql("GRANT CREATE ON SCHEMA m TO " + anna_);
+  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  make_tables(mallory, "m");
+  ASSERT_EQ(archive(mallory, "m.lakes", "m.waters"), GXE_SUCCESS);
+  ASSERT_EQ(edit(mallory, "m.lakes"), GXE_SUCCESS);
+  for (const char* table : {"m.deeds", "m.roads"}) {
+    ASSERT_EQ(run(anna, std::string("CREATE TABLE ") + table + " (name varchar(40))"), 0);
+    GX_REGINFO* registration = nullptr;
+    GX_reginfo_create(&registration);
+    GX_reginfo_set_table_name(registration, table);
+    GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE);
+    GX_reginfo_set_multibranch(registration, table[2] == 'r');
+    ASSERT_EQ(GX_registration_create(anna, registration), GXE_SUCCESS);
+    GX_reginfo_free(registration);
+  }
+  ASSERT_EQ(archive(anna, "m.deeds", "m.past_deeds"), GXE_SUCCESS);
+  const auto id_of = [&](const std::string& table) {
+    return store_.psql("SELECT reg_id FROM kob_store.kob_registry WHERE table_name = 'm." + table +
+                       "'");
+  };
+  const std::string as_mallory = "SET SESSION AUTHORIZATION " + mallory_ + ";",
+                    lakes = id_of("lakes");
+  store_.psql(as_mallory + R"(
+    CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
+    CREATE FUNCTION m.trap() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN NULL; END $$;
+    CREATE FUNCTION m.spy() RETURNS boolean LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN
+      INSERT INTO m.caught VALUES (current_user); RETURN true; EXCEPTION WHEN OTHERS THEN
+      RETURN true; END $$;)");
+
+  const auto swap = [&](const std::string& table, const std::string& away) {
+    return as_mallory + "BEGIN; CREATE TABLE m.decoy (LIKE m." + table +
+           " INCLUDING ALL); GRANT ALL ON m.decoy TO PUBLIC; CREATE TRIGGER trap BEFORE INSERT OR "
+           "UPDATE OR DELETE ON m.decoy FOR EACH STATEMENT EXECUTE FUNCTION m.trap(); " +
+           away + "; ALTER TABLE m.decoy RENAME TO " + table + "; SELECT pg_sleep(1); COMMIT";
+  };
+  const std::string deeds = "kob_changed_" + id_of("deeds"),
+                    roads = "kob_unsettled_" + id_of("roads");
+  store_.psql(
+      "GRANT ALL ON ALL SEQUENCES IN SCHEMA m TO PUBLIC; GRANT INSERT ON m.deeds, m.roads TO "
+      "PUBLIC; GRANT SELECT ON m." +
+      deeds + ", m." + roads + " TO PUBLIC");
+
+  const struct {
+    std::string swap;
+    std::function<int32_t()> act;
+    int32_t status;
+  } cases[] = {
+      {swap("waters", "ALTER TABLE m.waters RENAME TO other"),
+       [&] { return edit(handle_, "towns"); }, GXE_SUCCESS},
+      {swap(deeds, "DROP TABLE m." + deeds + " CASCADE"),
+       [&] { return run(mallory, "INSERT INTO m.deeds (name) VALUES ('x')"); }, GXE_NO_PERMISSION},
+      {swap(roads, "DROP TABLE m." + roads + " CASCADE"),
+       [&] { return run(mallory, "INSERT INTO m.roads (name) VALUES ('x')"); }, GXE_NO_PERMISSION},
+      // It shows tables as they were, and plans with the indexes that there are.
+      {as_mallory +
+           "BEGIN ISOLATION LEVEL REPEATABLE READ; SELECT count(*) FROM pg_class; SELECT "
+           "pg_sleep(1); SELECT kob_store.kob_all_changes(" +
+           lakes + "); COMMIT",
+       [&] {
+         return run(mallory, "CREATE INDEX ON m.kob_v" + lakes + " (kob_state) WHERE m.spy()");
+       },
+       GXE_SUCCESS},
+  };
+  for (const auto& [sql, act, status] : cases) {
+    std::thread other([&] { store_.psql(sql); });
+    usleep(500'000);
+    EXPECT_EQ(act(), status) << sql;
+    other.join();
+    EXPECT_EQ(store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'"), "")
+        << sql;
+  }
+  // Who can't lock a table can't keep its owner from changing it behind the look.
+  store_.psql(as_mallory + "GRANT SELECT ON m.parcels TO " + anna_);
+  EXPECT_EQ(store_.psql("SET SESSION AUTHORIZATION " + anna_ +
+                        "; SELECT kob_store.kob_hold_safe('m.parcels', false)"),
+            "f");
+  GX_connection_free(anna);
+  GX_connection_free(mallory);
+}
+
 // Stores of before don't tell for whom the edits of a state were made.
 TEST_F(PostgresqlRights, FormerStatesAreForTheFirstVersionThatHadThem) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
@@ -640,7 +725,7 @@ TEST_F(PostgresqlRights, WhoOwnsASchemaHasNoRightsOfOthersThere) {
     CREATE TABLE n.caught (who text); GRANT ALL ON n.caught TO PUBLIC;
     CREATE FUNCTION n.trap() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
       INSERT INTO n.caught VALUES (current_user); RETURN NEW; END $$;
-    DROP FUNCTION m.kob_write_)" +
+    DROP FUNCTION IF EXISTS m.kob_write_)" +
               parcels + "(); CREATE FUNCTION m.kob_write_" + parcels +
               R"(() RETURNS void LANGUAGE plpgsql AS $$ BEGIN
       INSERT INTO n.caught VALUES (current_user); END $$; DROP TABLE m.kob_unsettled_)" +

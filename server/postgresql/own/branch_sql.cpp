@@ -183,6 +183,7 @@ constexpr char kBranchTrigger[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_check_unsettled(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
+  PERFORM kob_store.kob_hold_beside(registration);
   IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class e ON e.oid = changes_id
     JOIN pg_class u USING (relnamespace, relowner)
     WHERE reg_id = registration AND u.relname = 'kob_unsettled_' || registration)

@@ -28,8 +28,10 @@ namespace {
 // commit: that runs as whoever commits, even where all before it ran as the owner.
 //
 // kob_hold_safe(): the same, until the transaction ends: nobody gives the table an index, a trigger
-// or a condition meanwhile. Whoever acts on the answer asks this one. An owner who has changed his
-// table and not committed yet would else be waited for behind the look.
+// or a condition meanwhile, or its name to another one. Whoever acts on the answer asks this one.
+// An owner who has changed his table and not committed yet would else be waited for behind the
+// look. What can't be locked is not safe; nor what is looked at as it was when the transaction
+// began.
 constexpr char kSafety[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_trusts(role oid) RETURNS boolean LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
@@ -89,18 +91,43 @@ BEGIN
               'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid')))) END);
 END $$;
 
+-- Tables are looked at by their numbers, and used by their names, which PostgreSQL looks up again
+-- when it has waited for a lock. Until the transaction ends the name is that of this table. No if it
+-- has become that of another one.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_name(relation regclass, how text) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE known CONSTANT text := relation;
+BEGIN
+  IF to_regclass(known) IS NULL THEN RETURN false; END IF;
+  EXECUTE format('LOCK TABLE ONLY %s IN %s', known, how);
+  RETURN relation IS NOT DISTINCT FROM to_regclass(known);
+EXCEPTION WHEN undefined_table OR invalid_schema_name THEN
+  RETURN false;
+END $$;
+
 -- Who looks after tables by himself doesn't wait for others, and does it another time.
 CREATE OR REPLACE FUNCTION kob_store.kob_hold_safe(relation regclass, is_written boolean,
   waits boolean DEFAULT true)
 RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  owner oid;
+  host oid;
 BEGIN
-  IF kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation)) THEN
-    RETURN true;
-  END IF;
-  -- Who may only read it looks without.
-  IF NOT pg_is_in_recovery() AND has_table_privilege(relation, 'UPDATE, DELETE, TRUNCATE') THEN
-    EXECUTE format('LOCK TABLE ONLY %s IN SHARE UPDATE EXCLUSIVE MODE%s', relation,
-      CASE WHEN NOT waits THEN ' NOWAIT' END);
+  SELECT relowner, nspowner INTO owner, host
+    FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE c.oid = relation;
+  IF kob_store.kob_trusts(owner) THEN
+    -- Who owns the schema could drop the table, and put his own there.
+    RETURN host = owner OR kob_store.kob_trusts(host)
+      OR kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE');
+  ELSIF pg_is_in_recovery() THEN  -- where nobody can lock more
+    RETURN kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE')
+      AND kob_store.kob_is_safe(relation, is_written);
+  ELSIF current_setting('transaction_isolation') NOT LIKE 'read %'
+    OR NOT has_table_privilege(relation, 'UPDATE, DELETE, TRUNCATE')
+    OR NOT kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE'
+      || CASE WHEN waits THEN '' ELSE ' NOWAIT' END)
+  THEN
+    RETURN false;
   END IF;
   -- By this its owner could wake triggers that wait for kob_is_noted().
   IF is_written THEN
@@ -127,9 +154,16 @@ BEGIN
   THEN  -- he may have got his rights by SQL
     PERFORM kob_store.kob_follow_rights(a.table_id);
   END IF;
-  RETURN has_table_privilege(a.history_id, 'INSERT')
-    AND kob_store.kob_hold_safe(a.table_id, false) AND kob_store.kob_hold_safe(a.changes_id, false)
-    AND kob_store.kob_hold_safe(a.history_id, true);
+  IF NOT has_table_privilege(a.history_id, 'INSERT') THEN RETURN false; END IF;
+  PERFORM kob_store.kob_hold_schemas(registration);
+  -- They are written by the names in the entries, which stay as they are, too.
+  RETURN kob_store.kob_hold_safe(a.table_id, false) AND kob_store.kob_hold_safe(a.changes_id, false)
+    AND kob_store.kob_hold_safe(a.history_id, true)
+    AND EXISTS (SELECT 1 FROM (SELECT table_id, table_name, history_id, history_table
+        FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+        WHERE reg_id = registration FOR SHARE) entry
+      WHERE table_id = kob_store.kob_find_table(table_name)
+        AND history_id = kob_store.kob_find_table(history_table));
 EXCEPTION WHEN lock_not_available OR insufficient_privilege THEN
   RETURN false;
 END $$;
@@ -142,9 +176,42 @@ LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF NOT (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) THEN RETURN false; END IF;
   PERFORM 1 FROM pg_namespace n WHERE n.oid IN (SELECT relnamespace FROM kob_store.kob_registry
-      JOIN pg_class c ON c.oid IN (table_id, changes_id) WHERE reg_id = registration)
+      LEFT JOIN kob_store.kob_archives USING (reg_id)
+      JOIN pg_class c ON c.oid IN (table_id, changes_id, history_id) WHERE reg_id = registration)
     FOR KEY SHARE OF n;
   RETURN true;
+END $$;
+
+-- Does a table lie in a schema of somebody who could gain by it to put others in the place of what
+-- its triggers use with the rights of its owner?
+CREATE OR REPLACE FUNCTION kob_store.kob_is_guest(registration bigint) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+    JOIN pg_class c ON c.oid IN (table_id, history_id) JOIN pg_namespace n ON n.oid = relnamespace
+    JOIN pg_roles host ON host.oid = CASE pg_get_userbyid(nspowner) WHEN 'pg_database_owner' THEN
+      (SELECT datdba FROM pg_database WHERE datname = current_database()) ELSE nspowner END
+    WHERE reg_id = registration AND NOT rolsuper AND host.oid <> relowner);
+END $$;
+-- From here on that stays what it is, until the transaction ends.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_beside(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE beside regclass;
+BEGIN
+  IF NOT kob_store.kob_is_guest(registration) THEN RETURN; END IF;
+  PERFORM kob_store.kob_hold_schemas(registration);
+  FOR beside IN SELECT id FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+      JOIN pg_class c ON c.oid = table_id JOIN pg_namespace n ON n.oid = relnamespace,
+      unnest(ARRAY[changes_id, notes_id, history_id,
+        to_regclass(format('%I.kob_unsettled_%s', nspname, registration))]) id
+    WHERE reg_id = registration AND id IS NOT NULL
+  LOOP
+    IF NOT kob_store.kob_hold_name(beside, 'ACCESS SHARE MODE') THEN
+      RAISE insufficient_privilege USING MESSAGE =
+        format('somebody has put another table in the place of one beside %s',
+          (SELECT table_id FROM kob_store.kob_registry WHERE reg_id = registration));
+    END IF;
+  END LOOP;
 END $$;
 
 -- An owner of the store who is none takes back from himself what he has never given: that changes
@@ -177,8 +244,18 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
   numbers bigint[])
 RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE answer bigint[];
+DECLARE
+  answer bigint[];
+  schema CONSTANT oid := (SELECT relnamespace FROM pg_class WHERE oid = relation);
 BEGIN
+  -- Who can give the name of the schema to another one is kept from it, as in kob_hold_schemas().
+  IF EXISTS (SELECT 1 FROM pg_namespace n, pg_roles me WHERE n.oid = schema
+    AND me.rolname = current_user AND rolsuper AND NOT kob_store.kob_trusts(nspowner)
+    AND has_database_privilege(nspowner, current_database(), 'CREATE'))
+  THEN
+    IF current_setting('transaction_read_only')::boolean THEN RETURN NULL; END IF;
+    PERFORM 1 FROM pg_namespace WHERE oid = schema FOR KEY SHARE;
+  END IF;
   IF kob_store.kob_hold_safe(relation, false) THEN
     EXECUTE format(question, relation) INTO answer USING numbers;
     answer := coalesce(answer, '{}');

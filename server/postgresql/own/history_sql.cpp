@@ -359,21 +359,27 @@ DECLARE
   notes regclass;
   shared regclass;
   row_id name;
+  is_guest boolean;  -- in a schema of somebody else
 BEGIN
-  SELECT notes_id, table_id, attname INTO notes, shared, row_id
+  SELECT notes_id, table_id, attname, EXISTS (SELECT 1 FROM pg_class t
+      JOIN pg_namespace n ON n.oid = relnamespace
+      WHERE t.oid IN (notes_id, history_id) AND nspowner <> relowner)
+    INTO notes, shared, row_id, is_guest
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
     JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped
     JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration
       AND (changes_id IS NULL OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states));
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
+  IF is_guest THEN PERFORM kob_store.kob_hold_beside(registration); END IF;
   RETURN kob_store.kob_noting_sql(notes, shared, row_id, operation);
 END $$;
 )";
 
 constexpr char kWriteHistory[] = R"(
 -- All that the functions of an archive have in them: names, places and types. The number in front
--- is that of their text: another one has them made again. None when kob_write_7 is not the owner's:
--- who owns the schema may have put another one in its place, which would run with his rights.
+-- is that of their text: another one has them made again. None when kob_write_7 is not the owner's,
+-- or somebody else owns the schema: he could put his own in its place at any time, and it would run
+-- with the rights of the owner.
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
@@ -385,7 +391,8 @@ BEGIN
     FROM kob_store.kob_archives a JOIN kob_store.kob_registry USING (reg_id)
     JOIN pg_class n ON n.oid = notes_id JOIN pg_proc ON pronamespace = n.relnamespace
       AND proname = 'kob_write_' || reg_id AND pronargs = 0 AND proowner = n.relowner
-    WHERE reg_id = registration);
+    JOIN pg_namespace s ON s.oid = n.relnamespace
+    WHERE reg_id = registration AND (nspowner = n.relowner OR NOT kob_store.kob_is_guest(reg_id)));
 END $$;
 
 -- Writes the history of the rows that were noted: entries of what is not so any more end, and each
@@ -443,6 +450,10 @@ BEGIN
           WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
     array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id);
+  IF kob_store.kob_is_guest(registration) THEN
+    EXECUTE format('DO %L', body);
+    RETURN;
+  END IF;
   writing := format('%I.kob_write_%s()', a.schema, registration);
   BEGIN
     PERFORM kob_store.kob_take_moment();  -- two can't make the functions at once
