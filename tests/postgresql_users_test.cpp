@@ -68,7 +68,9 @@ class User {
   int32_t run(const char* sql) {
     int32_t status = GX_stream_prepare_sql(stream_, sql);
     if (!status) status = GX_stream_execute(stream_);
-    if (!status) status = GX_stream_fetch(stream_);
+    int16_t columns = 0;
+    GX_stream_num_result_columns(stream_, &columns);
+    if (!status && columns) status = GX_stream_fetch(stream_);
     GX_stream_close(stream_, 1);
     return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
   }
@@ -536,6 +538,70 @@ TEST_F(PostgresqlUsers, WhoMayOnlyAddRowsAddsThem) {
   EXPECT_EQ(user.run("SELECT name FROM towns"), GXE_NO_PERMISSION);
   EXPECT_EQ(store_.psql("SELECT string_agg(name, ',' ORDER BY id) FROM towns"), "Bern,Basel");
   EXPECT_EQ(store_.psql("SELECT name FROM plain"), "Chur");
+}
+
+// A table has a TOAST table beside it, which depends on it as a sequence does.
+TEST_F(PostgresqlUsers, ConnectWhereTheStoresOwnerIsNoSuperuser) {
+  const std::string keeper = new_user("keeper"), anna = new_user("anna");
+  store_.psql("ALTER DATABASE " + store_.database() + " OWNER TO " + keeper +
+              "; CREATE SCHEMA k AUTHORIZATION " + keeper + "; CREATE SCHEMA a AUTHORIZATION " +
+              anna);
+  for (const auto& [owner, table] : {std::pair{keeper, "k.towns"}, {anna, "a.towns"}}) {
+    User user(connect(owner));
+    ASSERT_EQ(user.run((std::string("CREATE TABLE ") + table + " (name text)").c_str()), 0);
+    ASSERT_EQ(register_table(user.handle, table, "id"), GXE_SUCCESS);
+  }
+  for (const std::string& name : {anna, keeper, std::string("root")}) {
+    GX_connection_free(connect(name));
+    EXPECT_EQ(status_, GXE_SUCCESS) << name << ": " << error_.err_msg1 << error_.err_msg2;
+  }
+}
+
+TEST_F(PostgresqlUsers, TakeNothingThatOthersAreAboutToUse) {
+  make_towns();
+  const std::string mallory = new_user("mallory");
+  const std::string raster_column =
+      "INSERT INTO kob_store.kob_raster_columns (table_name, column_name, description, "
+      "config_keyword, minimum_id, next_raster, column_mask, creation_date, falsex, falsey, "
+      "xyunits, falsez, zunits, falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, "
+      "coordsys_id, srtext, srid) SELECT name, 'image', '', '', 1, 1, 0, 0, 0, 0, 1, 0, 1, 0, 1, "
+      "0, 0, 0, 0, '', 0 FROM unnest('{public.photos,m.photos}'::text[]) name";
+  store_.psql("CREATE SCHEMA m AUTHORIZATION " + mallory +
+              "; CREATE SCHEMA closed; CREATE TABLE closed.plans (n integer); CREATE TABLE photos "
+              "(image integer); CREATE TABLE m.photos (image integer); ALTER TABLE m.photos OWNER "
+              "TO " +
+              mallory +
+              "; CREATE TABLE orders (id serial); GRANT USAGE ON SEQUENCE orders_id_seq TO " +
+              mallory + ";" + raster_column);
+  GX_STATEINFO* state = nullptr;
+  GX_stateinfo_create(&state);
+  ASSERT_EQ(GX_state_new_edit64(handle_, state, 0, state), GXE_SUCCESS);
+  GX_stateinfo_free(state);
+  User user(connect(mallory));
+  const std::string lock =
+      "INSERT INTO kob_store.kob_locks (kind, number, mode, is_exclusive, session, object, "
+      "table_id) SELECT 1, 0, 2, true, pg_backend_pid(), ";
+  ASSERT_EQ(GX_connection_start_transaction(user.handle), GXE_SUCCESS);
+  ASSERT_EQ(user.run("INSERT INTO kob_store.kob_rasters (column_id, raster_id) SELECT column_id, 1 "
+                     "FROM kob_store.kob_raster_columns WHERE table_name = 'm.photos'"),
+            GXE_SUCCESS);
+  EXPECT_EQ(user.run("UPDATE kob_store.kob_rasters SET column_id = (SELECT column_id FROM "
+                     "kob_store.kob_raster_columns WHERE table_name = 'public.photos')"),
+            GXE_NO_PERMISSION);
+  GX_connection_rollback_transaction(user.handle);
+  for (const std::string& sql : {
+           std::string("DELETE FROM kob_store.kob_states WHERE state_id > 0"),
+           std::string(
+               "INSERT INTO kob_store.kob_logfile_data (logfile_id, number) VALUES (99, 1)"),
+           lock + "'closed.plans', NULL",
+           lock + "'m.none', oid FROM pg_class WHERE relname = 'plans'",
+       })
+    EXPECT_EQ(user.run(sql.c_str()), GXE_NO_PERMISSION) << sql;
+  EXPECT_EQ(user.run((lock + "'m.photos', NULL").c_str()), GXE_SUCCESS);
+  EXPECT_EQ(user.run("SELECT kob_store.kob_share_as_administrator('orders')"), GXE_SUCCESS);
+  EXPECT_EQ(
+      store_.psql("SELECT has_sequence_privilege('" + mallory + "', 'orders_id_seq', 'USAGE')"),
+      "t");
 }
 
 }  // namespace

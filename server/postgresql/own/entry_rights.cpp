@@ -53,26 +53,31 @@ CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE OR DELETE ON kob_store.kob_loc
   WHEN (NOT pg_has_role(OLD.made_by, 'USAGE')) EXECUTE FUNCTION kob_store.kob_check_lock();)";
 }
 
-namespace {
-
 // What a log lists comes by the hundred thousand, so that a statement is looked at once. One that
-// goes has no entry any more when its list is emptied.
-constexpr char kLogMakers[] = R"(
-ALTER TABLE kob_store.kob_logfiles ADD COLUMN made_by oid;
-CREATE TRIGGER kob_note_maker BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_logfiles
-  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
-
-CREATE FUNCTION kob_store.kob_check_log() RETURNS trigger LANGUAGE plpgsql
+// goes has no entry any more when its list is emptied. One to come has none yet: nobody else fills
+// it.
+std::string check_log_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_log() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF EXISTS (SELECT 1 FROM changed JOIN kob_store.kob_logfiles USING (logfile_id)
-      WHERE NOT pg_has_role(made_by, 'USAGE'))
+  IF EXISTS (SELECT 1 FROM changed LEFT JOIN kob_store.kob_logfiles l USING (logfile_id)
+      WHERE NOT pg_has_role(made_by, 'USAGE') OR TG_OP = 'INSERT' AND l.logfile_id IS NULL)
     AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'only who has made a log file changes it';
   END IF;
   RETURN NULL;
-END $$;
+END $$;)";
+}
+
+namespace {
+
+constexpr char kLogMakers[] = R"(
+ALTER TABLE kob_store.kob_logfiles ADD COLUMN made_by oid;
+CREATE TRIGGER kob_note_maker BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_logfiles
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
+
 CREATE TRIGGER kob_check_new AFTER INSERT ON kob_store.kob_logfile_data
   REFERENCING NEW TABLE AS changed FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_log();
 CREATE TRIGGER kob_check_old AFTER DELETE ON kob_store.kob_logfile_data
@@ -81,7 +86,7 @@ CREATE TRIGGER kob_check_old AFTER DELETE ON kob_store.kob_logfile_data
 }  // namespace
 
 std::string entry_rights_sql() {
-  return kLockMakers + check_lock_sql() + kLogMakers;
+  return kLockMakers + check_lock_sql() + check_log_sql() + kLogMakers;
 }
 
 // A client may have given the owner in other letters than the role has.

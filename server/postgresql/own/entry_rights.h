@@ -11,6 +11,7 @@ namespace kob::store {
 inline constexpr int32_t kFormatOfRights = 7;
 std::string entry_rights_sql();
 std::string check_lock_sql();  // who gives a lock back
+std::string check_log_sql();   // who changes what a log file lists
 // Behind each GRANT on all of the server's tables: what nobody else may write.
 std::string withheld_rights_sql();
 

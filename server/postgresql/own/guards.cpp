@@ -497,6 +497,12 @@ BEGIN
     SELECT table_id INTO users FROM kob_store.kob_layers WHERE layer_id = number;
   ELSIF kind < 3 THEN
     users := kob_store.kob_find_table(object);
+    -- One that can't be found may be still to come, but not where he may not even look.
+    IF users IS NULL AND EXISTS (SELECT 1 FROM pg_namespace WHERE NOT has_schema_privilege(oid, 'USAGE')
+      AND (starts_with(object, nspname || '.') OR starts_with(object, '"' || replace(nspname, '"', '""') || '".')))
+    THEN
+      RETURN false;
+    END IF;
   END IF;
   RETURN coalesce(has_table_privilege(users, rights), true)
     OR has_any_column_privilege(users, replace(rights, ', DELETE', ''));
@@ -509,11 +515,15 @@ BEGIN
   FOR taken IN SELECT DISTINCT kind % 100 AS kind, session,
       CASE WHEN kind % 100 < 3 THEN object END AS object,
       CASE WHEN kind % 100 IN (3, 4) THEN number END AS number,
+      CASE WHEN kind % 100 < 3 THEN table_id END AS table_id,
       CASE WHEN is_exclusive OR kind % 100 = 2 THEN '' ELSE 'SELECT, ' END
         || 'INSERT, UPDATE, DELETE' AS rights
     FROM changed WHERE pg_has_role(made_by, 'USAGE')
   LOOP
+    -- A lock follows its table to another name.
     IF (NOT kob_store.kob_may_lock(taken.kind, taken.object, taken.number, taken.rights)
+        OR NOT (has_table_privilege(taken.table_id, taken.rights)
+          OR has_any_column_privilege(taken.table_id, replace(taken.rights, ', DELETE', '')))
         OR TG_OP = 'INSERT' AND NOT EXISTS (SELECT 1
           FROM pg_stat_get_activity(taken.session::integer) WHERE pg_has_role(usesysid, 'USAGE')))
       AND NOT kob_store.kob_owns_store()
@@ -665,6 +675,24 @@ END $$;
 
 // --- Images and views ---------------------------------------------------------------------------
 
+constexpr char kCheckRaster[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_raster() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  -- Else it could take a number that another column is to get.
+  IF (NEW.column_id, NEW.raster_id) <> (OLD.column_id, OLD.raster_id) AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'an image stays in its column';
+  ELSIF (OLD.made, OLD.begun) IS DISTINCT FROM (pg_current_xact_id(), now())
+    AND NOT has_table_privilege((SELECT table_id
+      FROM kob_store.kob_raster_columns WHERE column_id = OLD.column_id), 'UPDATE')
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table changes its images';
+  END IF;
+  RETURN NEW;
+END $$;
+)";
 // An image is held by who may change rows with it, which needs no right to the image itself.
 constexpr char kRenewedFunctions[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_text_of_view(shown oid) RETURNS text LANGUAGE plpgsql STABLE
@@ -677,18 +705,6 @@ CREATE OR REPLACE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RE
 LANGUAGE plpgsql SECURITY INVOKER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
-END $$;
-CREATE OR REPLACE FUNCTION kob_store.kob_check_raster() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF (OLD.made, OLD.begun) IS DISTINCT FROM (pg_current_xact_id(), now())
-    AND NOT has_table_privilege((SELECT table_id
-      FROM kob_store.kob_raster_columns WHERE column_id = OLD.column_id), 'UPDATE')
-    AND NOT kob_store.kob_owns_store()
-  THEN
-    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table changes its images';
-  END IF;
-  RETURN NEW;
 END $$;
 CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE ON kob_store.kob_rasters FOR EACH ROW
   WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION kob_store.kob_check_raster();
@@ -779,6 +795,13 @@ BEGIN
       WHERE gone.state_id > 0)
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'others need the state';
+  END IF;
+  -- Whoever has made a state holds it while he is there. Once it is closed it may go into the next one.
+  IF EXISTS (SELECT 1 FROM gone JOIN kob_store.kob_locks ON kind = 5 AND number = state_id
+    WHERE (is_exclusive OR object <> 'automatic') AND NOT pg_has_role(made_by, 'USAGE') AND )" +
+         Presence::is_there_sql("session::oid") + R"()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'somebody else works in the state';
   END IF;
   IF NOT kob_store.kob_may_change_all() THEN
     PERFORM kob_store.kob_check_edits(ARRAY(SELECT state_id FROM gone), false, 'lost');
@@ -1024,14 +1047,14 @@ END $$;
 std::string entry_guards_sql() {
   return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
          watch_archive_sql() + branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries +
-         new_images_sql() + moments_sql() + kRenewedFunctions + edited_tables_sql() + locks_sql() +
-         numbers_sql() + states_sql() + kFormerStores;
+         new_images_sql() + moments_sql() + kCheckRaster + kRenewedFunctions + edited_tables_sql() +
+         locks_sql() + numbers_sql() + states_sql() + kFormerStores;
 }
 
 std::string owners_of_versions_sql() {
   return kSafety + makers_sql() + share_rights_sql() + check_lock_sql() + locks_sql() +
          settle_sql() + states_sql() + access_sql() + compared_history_sql() +
-         branch_trigger_sql() + kFormerTriggers;
+         branch_trigger_sql() + kCheckRaster + check_log_sql() + kFormerTriggers;
 }
 
 namespace {

@@ -96,12 +96,13 @@ std::string share_body(bool has_store) {
 }
 
 // GRANT and REVOKE run nothing that others have written. So anybody may have this done for any
-// table: it only repeats what the owner of the table has said.
+// registered table: it only repeats what the owner of the table has said. Sequences of others may
+// have rights of their own.
 constexpr char kFollow[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_share_as_administrator(shared regclass) RETURNS void
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  PERFORM kob_store.kob_share_rights(shared);
+  PERFORM kob_store.kob_share_rights(table_id) FROM kob_store.kob_registry WHERE table_id = shared;
 END $$;
 -- One that doesn't look whose the tables are that it writes (branch_sql.cpp).
 CREATE OR REPLACE FUNCTION kob_store.kob_has_former_trigger(registration bigint) RETURNS boolean
@@ -151,10 +152,11 @@ BEGIN
     WHERE nspname = 'kob_store' AND pg_has_role(t.relowner, 'USAGE') AND t.relowner <> nspowner
       AND (NOT has_table_privilege(nspowner, changes_id, 'INSERT WITH GRANT OPTION')
         OR NOT has_table_privilege(nspowner, history_id, 'INSERT WITH GRANT OPTION')
-        OR EXISTS (SELECT 1 FROM pg_depend JOIN pg_class s ON s.oid = objid AND s.relkind = 'S'
+        -- PostgreSQL may ask in any order, and a TOAST table is no sequence.
+        OR EXISTS (SELECT 1 FROM pg_depend JOIN pg_class s ON s.oid = objid
           WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
-            AND refobjid = t.oid AND NOT has_sequence_privilege(nspowner, s.oid,
-              'USAGE WITH GRANT OPTION'))
+            AND refobjid = t.oid AND CASE s.relkind WHEN 'S' THEN
+              NOT has_sequence_privilege(nspowner, s.oid, 'USAGE WITH GRANT OPTION') ELSE false END)
         OR kob_store.kob_has_former_trigger(reg_id));
 END $$;
 )";
