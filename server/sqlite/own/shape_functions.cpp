@@ -5,6 +5,7 @@
 
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
+#include "client/shape/shape.h"
 #include "kob/layer_attributes.h"
 #include "kob/shape_constructors.h"
 #include "kob/shape_queries.h"
@@ -20,12 +21,10 @@
 namespace kob::store {
 namespace {
 
-using OwnShape = std::unique_ptr<GX_SHAPE, decltype(&GX_shape_free)>;
-
 OwnShape new_shape(const GX_COORDREF* coordref) {
   GX_SHAPE* shape = nullptr;
   GX_shape_create(coordref, &shape);
-  return {shape, GX_shape_free};
+  return OwnShape(shape);
 }
 
 void fail(sqlite3_context* context, int32_t status) {
@@ -63,7 +62,7 @@ class ShapeArgument {
  private:
   struct Known {
     std::unique_ptr<StoredShape> stored;
-    OwnShape text{nullptr, GX_shape_free};
+    OwnShape text;
     int32_t status = GXE_SUCCESS;
   };
 
