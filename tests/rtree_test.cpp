@@ -1,6 +1,6 @@
 // An R-tree that is written many entries at a time: SQLite finds no fault in it, and each entry
 // where it belongs.
-#include "own/rtree.h"
+#include "own/layers/rtree.h"
 
 #include <gtest/gtest.h>
 

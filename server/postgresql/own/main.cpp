@@ -1,11 +1,11 @@
 // The entry of the server library.
 #include <cstdio>
 
-#include "own/catalogue.h"
-#include "own/login_place.h"
-#include "own/names_of_session.h"
-#include "own/release.h"
-#include "own/table_path.h"
+#include "own/database/table_path.h"
+#include "own/session/catalogue.h"
+#include "own/session/login_place.h"
+#include "own/session/names_of_session.h"
+#include "own/session/release.h"
 #include "server/common/login.h"
 #include "server/store/session/session.h"
 #include "server/store/session/transactions.h"

@@ -1,5 +1,5 @@
 // Columns and their values as the engine knows them, from what a database keeps. Each has its own
-// types (own/columns.h).
+// types (own/database/columns.h).
 #ifndef KOB_SERVER_STORE_DATABASE_COLUMNS_H_
 #define KOB_SERVER_STORE_DATABASE_COLUMNS_H_
 
@@ -8,7 +8,7 @@
 
 #include "client/protocol/row_writer.h"
 #include "kob/stream.h"
-#include "own/result.h"
+#include "own/database/result.h"
 
 namespace kob::store {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "own/statement.h"
+#include "own/database/statement.h"
 #include "server/store/database/sql_tokens.h"
 
 namespace kob::store {

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "kob/stream.h"
-#include "own/statement.h"
+#include "own/database/statement.h"
 
 namespace kob::store {
 

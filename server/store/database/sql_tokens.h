@@ -27,7 +27,8 @@ class Tokens {
   bool ends_in_comment() const { return ends_in_comment_; }
 
  private:
-  // What each database does in its own way (own/sql_tokens.cpp). Both see where the text is open.
+  // What each database does in its own way (own/database/sql_tokens.cpp). Both see where the text
+  // is open.
   size_t blanks_from(size_t place);  // where the next token begins
   size_t length_at(size_t place);    // of the one that begins there
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "client/base/system/wide_string.h"
-#include "own/dialect.h"
+#include "own/database/dialect.h"
 
 namespace kob::store {
 

@@ -5,7 +5,7 @@
 #include "client/protocol/analysis_record.h"
 #include "client/protocol/primitives.h"
 #include "kob/statistics.h"
-#include "own/row_key.h"
+#include "own/tables/row_key.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"

@@ -5,7 +5,7 @@
 #define KOB_SERVER_STORE_LAYERS_COORDREF_COLUMNS_H_
 
 #include "kob/coordref.h"
-#include "own/database.h"
+#include "own/database/database.h"
 
 namespace kob::store {
 

@@ -7,8 +7,8 @@
 
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
-#include "own/layer_index.h"
-#include "own/versioned_tables.h"
+#include "own/layers/layer_index.h"
+#include "own/versions/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"

@@ -1,5 +1,5 @@
 // The column of a layer and its spatial index, which each database has in its own way
-// (own/layer_index.h).
+// (own/layers/layer_index.h).
 #ifndef KOB_SERVER_STORE_LAYERS_LAYER_INDEX_H_
 #define KOB_SERVER_STORE_LAYERS_LAYER_INDEX_H_
 

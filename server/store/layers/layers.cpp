@@ -8,9 +8,9 @@
 
 #include "client/protocol/layer_record.h"
 #include "client/stream/input_shape.h"
-#include "own/foreign_changes.h"
-#include "own/layer_index.h"
-#include "own/versioned_tables.h"
+#include "own/layers/layer_index.h"
+#include "own/session/foreign_changes.h"
+#include "own/versions/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
 #include "server/store/layers/stored_shape.h"

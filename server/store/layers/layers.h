@@ -1,6 +1,6 @@
 // Layers: columns whose blobs are shapes, with a coordinate reference and a spatial index.
 //
-// A layer is a row of kob_layers and a spatial index (own/layer_index.h).
+// A layer is a row of kob_layers and a spatial index (own/layers/layer_index.h).
 #ifndef KOB_SERVER_STORE_LAYERS_LAYERS_H_
 #define KOB_SERVER_STORE_LAYERS_LAYERS_H_
 

@@ -5,7 +5,7 @@
 #include "client/base/system/text.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/spatial_indexinfo_record.h"
-#include "own/layer_index.h"
+#include "own/layers/layer_index.h"
 #include "server/store/layers/extents.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"

@@ -5,7 +5,7 @@
 
 #include "client/protocol/coordref_record.h"
 #include "kob/spatial_reference.h"
-#include "own/layer_index.h"
+#include "own/layers/layer_index.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"

@@ -1,8 +1,8 @@
 // Pieces of SQL for clients that write their own statements.
 #include "client/protocol/primitives.h"
 #include "kob/layer_attributes.h"
-#include "own/row_key.h"
-#include "own/shape_sql.h"
+#include "own/layers/shape_sql.h"
+#include "own/tables/row_key.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/catalogue.h"

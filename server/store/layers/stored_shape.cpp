@@ -8,7 +8,7 @@
 #include "client/shape/shape.h"
 #include "client/stream/input_shape.h"
 #include "kob/shape_relations.h"
-#include "own/row_key.h"
+#include "own/tables/row_key.h"
 #include "platform/shape/tq.h"
 
 namespace kob::store {

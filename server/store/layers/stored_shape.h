@@ -3,7 +3,7 @@
 #define KOB_SERVER_STORE_LAYERS_STORED_SHAPE_H_
 
 #include "client/shape/shape.h"
-#include "own/shape_column.h"
+#include "own/layers/shape_column.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {

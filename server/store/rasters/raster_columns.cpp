@@ -3,9 +3,9 @@
 #include <ctime>
 
 #include "client/protocol/raster_record.h"
-#include "own/columns.h"
-#include "own/foreign_changes.h"
-#include "own/versioned_tables.h"
+#include "own/database/columns.h"
+#include "own/session/foreign_changes.h"
+#include "own/versions/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
 #include "server/store/session/catalogue.h"

@@ -13,7 +13,7 @@
 #include "client/base/system/text.h"
 #include "client/protocol/instance_record.h"
 #include "client/protocol/release_record.h"
-#include "own/release.h"
+#include "own/session/release.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/commands.h"
 

@@ -1,6 +1,6 @@
 // The tables that the server keeps in a store beside those of its users. docs/store.md describes
-// them for people who open the store with other tools; own/catalogue.h tells how each database has
-// them.
+// them for people who open the store with other tools; own/session/catalogue.h tells how each
+// database has them.
 //
 // They are made with the first entry: a store in which nothing was ever entered stays as it is.
 // kob_formats tells which format they have.

@@ -5,7 +5,7 @@
 #include "client/base/system/dbms.h"
 #include "client/protocol/release_record.h"
 #include "client/protocol/state_record.h"
-#include "own/release.h"
+#include "own/session/release.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 

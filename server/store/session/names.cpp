@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "own/dialect.h"
+#include "own/database/dialect.h"
 
 namespace kob::store {
 namespace {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <utility>
 
-#include "own/database.h"
+#include "own/database/database.h"
 
 namespace kob::store {
 

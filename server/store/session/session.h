@@ -6,9 +6,9 @@
 #include <string>
 #include <unordered_map>
 
-#include "own/database.h"
-#include "own/dialect.h"
-#include "own/kept.h"
+#include "own/database/database.h"
+#include "own/database/dialect.h"
+#include "own/session/kept.h"
 #include "server/common/session.h"
 #include "server/store/layers/known_layers.h"
 #include "server/store/rasters/client_rasters.h"

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "client/protocol/row_values.h"
-#include "own/client_statements.h"
-#include "own/replaced_rows.h"
-#include "own/row_id_column.h"
+#include "own/streams/client_statements.h"
+#include "own/streams/replaced_rows.h"
+#include "own/tables/row_id_column.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"

@@ -1,5 +1,5 @@
 // The spatial filters of a stream, and the layer that they search. How a query finds the rows that
-// pass is each database's own (own/query_filters.h).
+// pass is each database's own (own/streams/query_filters.h).
 #ifndef KOB_SERVER_STORE_STREAMS_LAYER_FILTERS_H_
 #define KOB_SERVER_STORE_STREAMS_LAYER_FILTERS_H_
 

@@ -1,5 +1,5 @@
 // Many rows that come one after the other. What is kept beside them, indexes and histories, is
-// written for all of them at their end (own/bulk_index.h).
+// written for all of them at their end (own/layers/bulk_index.h).
 #ifndef KOB_SERVER_STORE_STREAMS_LOADS_H_
 #define KOB_SERVER_STORE_STREAMS_LOADS_H_
 
@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "own/bulk_index.h"
+#include "own/layers/bulk_index.h"
 
 namespace kob::store {
 

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "kob/log_file.h"
-#include "own/log_tables.h"
-#include "own/row_id_column.h"
-#include "own/row_key.h"
+#include "own/streams/log_tables.h"
+#include "own/tables/row_id_column.h"
+#include "own/tables/row_key.h"
 #include "server/common/records.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"

@@ -4,7 +4,7 @@
 #include <initializer_list>
 #include <utility>
 
-#include "own/dialect.h"
+#include "own/database/dialect.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
 

@@ -16,7 +16,7 @@
 
 #include <string>
 
-#include "own/query_filters.h"
+#include "own/streams/query_filters.h"
 #include "server/store/streams/query.h"
 #include "server/store/streams/stream_settings.h"
 

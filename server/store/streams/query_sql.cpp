@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 
-#include "own/fulltext.h"
-#include "own/row_key.h"
-#include "own/shape_sql.h"
+#include "own/layers/shape_sql.h"
+#include "own/tables/fulltext.h"
+#include "own/tables/row_key.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/catalogue.h"

@@ -3,7 +3,7 @@
 #include <memory>
 #include <utility>
 
-#include "own/versioned_tables.h"
+#include "own/versions/versioned_tables.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {

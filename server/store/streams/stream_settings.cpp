@@ -5,7 +5,7 @@
 #include "client/protocol/metadata_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
-#include "own/row_key.h"
+#include "own/tables/row_key.h"
 #include "server/store/database/text_values.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"

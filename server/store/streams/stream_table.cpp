@@ -4,8 +4,8 @@
 #include <map>
 #include <utility>
 
-#include "own/row_key.h"
-#include "own/view_expressions.h"
+#include "own/tables/row_key.h"
+#include "own/tables/view_expressions.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/streams/named_tables.h"

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "own/versioned_tables.h"
+#include "own/versions/versioned_tables.h"
 #include "server/store/streams/sight.h"
 #include "server/store/versions/archives.h"
 

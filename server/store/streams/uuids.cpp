@@ -1,6 +1,6 @@
 #include "server/store/streams/uuids.h"
 
-#include "own/columns.h"
+#include "own/database/columns.h"
 #include "server/store/database/text_values.h"
 #include "server/store/tables/columns_of_table.h"
 

@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "client/protocol/row_transfer.h"
-#include "own/client_statements.h"
-#include "own/row_id_column.h"
-#include "own/row_key.h"
+#include "own/streams/client_statements.h"
+#include "own/tables/row_id_column.h"
+#include "own/tables/row_key.h"
 #include "server/store/database/condition.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/catalogue.h"

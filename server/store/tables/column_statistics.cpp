@@ -10,7 +10,7 @@
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "kob/statistics.h"
-#include "own/columns.h"
+#include "own/database/columns.h"
 #include "server/store/database/summary.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"

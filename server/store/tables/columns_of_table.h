@@ -15,7 +15,7 @@ struct ColumnOfTable {
   bool is_key, is_computed, is_not_null;
 };
 std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table);
-// How a column is declared, see own/columns.h; nothing for one that the table has not.
+// How a column is declared, see own/database/columns.h; nothing for one that the table has not.
 std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
                                              std::u16string_view column);
 // The place of a column, or -1.

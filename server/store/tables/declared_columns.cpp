@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "client/protocol/column_record.h"
-#include "own/columns.h"
-#include "own/dialect.h"
+#include "own/database/columns.h"
+#include "own/database/dialect.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/texts.h"
 

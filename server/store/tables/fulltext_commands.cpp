@@ -1,6 +1,6 @@
 // Questions about full-text indexes. Each database makes and searches them in its own way
-// (own/fulltext.h).
-#include "own/fulltext.h"
+// (own/tables/fulltext.h).
+#include "own/tables/fulltext.h"
 #include "server/common/records.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"

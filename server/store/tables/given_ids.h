@@ -7,7 +7,7 @@
 #include <string>
 #include <unordered_map>
 
-#include "own/dialect.h"
+#include "own/database/dialect.h"
 
 namespace kob::store {
 

@@ -21,7 +21,7 @@ struct Index {
 std::vector<Index> indexes_of(Session& s, std::u16string_view table);
 // Is the name taken for a new index of the table?
 bool has_index(Session& s, std::u16string_view table, std::u16string_view index);
-// An index with its table, both by the names that the server has for them (own/dialect.h).
+// An index with its table, both by the names that the server has for them (own/database/dialect.h).
 struct NamedIndex {
   std::u16string table, name;
 };

@@ -1,8 +1,8 @@
 #include "server/store/tables/registered_ids.h"
 
 #include "client/protocol/registration_record.h"
-#include "own/row_id_column.h"
-#include "own/versioned_tables.h"
+#include "own/tables/row_id_column.h"
+#include "own/versions/versioned_tables.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/tables/relations.h"

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "client/base/system/wide_string.h"
-#include "own/foreign_changes.h"
-#include "own/row_id_column.h"
+#include "own/session/foreign_changes.h"
+#include "own/tables/row_id_column.h"
 #include "server/common/records.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_columns.h"

@@ -6,8 +6,8 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
-#include "own/layer_index.h"
-#include "own/row_id_column.h"
+#include "own/layers/layer_index.h"
+#include "own/tables/row_id_column.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "client/protocol/layer_record.h"
-#include "own/row_id_column.h"
+#include "own/tables/row_id_column.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"

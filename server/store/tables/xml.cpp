@@ -4,7 +4,7 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/xml_record.h"
-#include "own/columns.h"
+#include "own/database/columns.h"
 #include "server/common/records.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"

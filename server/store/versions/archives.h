@@ -1,14 +1,14 @@
 // Archives: the history of a table.
 //
 // For the table of registration 7 there is a history table with the table's columns and its own id,
-// and the moments from which and to which each row was so. kOpenEnd (own/dialect.h) stands for rows
-// that are there now. Columns that the table has lost stay in the history. kob_archives names the
-// table and its columns, kob_clock has the last moment that was given.
+// and the moments from which and to which each row was so. kOpenEnd (own/database/dialect.h) stands
+// for rows that are there now. Columns that the table has lost stay in the history. kob_archives
+// names the table and its columns, kob_clock has the last moment that was given.
 //
-// Triggers write it (own/history_table.h), so that edits by any SQL count. Of a table with versions
-// it is the history of DEFAULT, which is written when DEFAULT moves; kob_archived_states has the
-// state where that was the last time. Only while there are no states rows change in the table
-// itself, and then the triggers hear of it.
+// Triggers write it (own/versions/history_table.h), so that edits by any SQL count. Of a table with
+// versions it is the history of DEFAULT, which is written when DEFAULT moves; kob_archived_states
+// has the state where that was the last time. Only while there are no states rows change in the
+// table itself, and then the triggers hear of it.
 //
 // All changes of a transaction have one moment, later than all before, which it gets when nobody
 // else can commit before it: in SQLite with its first change, in PostgreSQL with its commit. So the
@@ -108,7 +108,7 @@ int32_t change_archive(Session& s, std::u16string_view table);
 // All rows go at once.
 int32_t empty_archived_table(Session& s, const ArchivedTable& table);
 
-// --- What each database does in its own way (own/history_table.h) ---
+// --- What each database does in its own way (own/versions/history_table.h) ---
 
 // The server's tables for archives. GXE_DBMS_UNSUPPORTED for a store that only its owner can give
 // them.

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "own/versioned_tables.h"
+#include "own/versions/versioned_tables.h"
 
 namespace kob::store {
 

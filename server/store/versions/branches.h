@@ -1,5 +1,5 @@
 // Branches: the default one, which is what everybody sees of a table, and named ones, in which
-// people edit for themselves. own/branch_tables.h tells where their rows lie.
+// people edit for themselves. own/versions/branch_tables.h tells where their rows lie.
 //
 // The moments of clients become Julian days where they come in (GivenMoment), and nowhere else.
 #ifndef KOB_SERVER_STORE_VERSIONS_BRANCHES_H_
@@ -8,8 +8,8 @@
 #include <cmath>
 
 #include "client/protocol/state_record.h"
-#include "own/branch_tables.h"
-#include "own/columns.h"
+#include "own/database/columns.h"
+#include "own/versions/branch_tables.h"
 #include "server/common/records.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/access.h"

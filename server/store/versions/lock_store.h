@@ -1,7 +1,7 @@
 // Locks that programs ask for: on tables, rows, layers, versions, states and objects.
 //
 // They are rows of one table, which a transaction of the client neither hides nor undoes, and count
-// only while their session lives. own/lock_table.h tells where it lies.
+// only while their session lives. own/versions/lock_table.h tells where it lies.
 //
 // Locks hold among those who ask for them; edits don't ask. Only versions and states look at
 // theirs.
@@ -18,7 +18,7 @@
 #include <string_view>
 #include <vector>
 
-#include "own/lock_table.h"
+#include "own/versions/lock_table.h"
 #include "server/store/versions/lock.h"
 
 namespace kob::store {

@@ -8,7 +8,7 @@
 #include "client/protocol/instance_record.h"
 #include "client/protocol/lock_record.h"
 #include "kob/instance.h"
-#include "own/row_id_column.h"
+#include "own/tables/row_id_column.h"
 #include "server/common/records.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/catalogue.h"

@@ -4,7 +4,7 @@
 #include <iterator>
 #include <utility>
 
-#include "own/versioned_tables.h"
+#include "own/versions/versioned_tables.h"
 #include "server/store/session/catalogue.h"
 
 namespace kob::store {

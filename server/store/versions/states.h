@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "kob/state.h"
-#include "own/versioned_tables.h"
+#include "own/versions/versioned_tables.h"
 #include "server/store/versions/access.h"
 
 namespace kob::store {

@@ -1,6 +1,6 @@
 // What becomes of tables when they get versions or branches. Each database has it in its own way:
-// own/versioned_tables.h tells where the changes lie. What is said here of versions holds for
-// branches, too, if nothing else is said.
+// own/versions/versioned_tables.h tells where the changes lie. What is said here of versions holds
+// for branches, too, if nothing else is said.
 #ifndef KOB_SERVER_STORE_VERSIONS_VERSIONS_OF_TABLES_H_
 #define KOB_SERVER_STORE_VERSIONS_VERSIONS_OF_TABLES_H_
 

@@ -1,0 +1,389 @@
+#include "own/database/backend.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <charconv>
+#include <string_view>
+
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+namespace {
+
+constexpr int kOften = 200;  // milliseconds between two looks whether the client is still there
+
+void ignore_notice(void*, const PGresult*) {
+}  // libpq would write it to the program's standard error
+
+}  // namespace
+
+Backend::~Backend() {
+  PQfinish(connection_);
+}
+
+// --- The connection -----------------------------------------------------------------------------
+
+Failure Backend::open(const Parameters& parameters, const Backend* like) {
+  std::vector<const char*> names, values;
+  for (const Parameter& parameter : parameters) {
+    if (parameter.value.empty()) continue;
+    names.push_back(parameter.name);
+    values.push_back(parameter.value.c_str());
+  }
+  names.push_back(nullptr);
+  values.push_back(nullptr);
+  variables_ = like ? like->variables_ : std::make_shared<const ConnectVariables>();
+  variables_->during([&] { connection_ = PQconnectStartParams(names.data(), values.data(), 0); });
+  if (!connection_) return {kNoMemory, u"out of memory"};
+  PQsetNoticeReceiver(connection_, ignore_notice, nullptr);
+  PQsetErrorVerbosity(connection_,
+                      PQERRORS_VERBOSE);  // with the SQLSTATE, which is told nowhere else
+  // Then it has no socket that one could wait for.
+  if (PQstatus(connection_) == CONNECTION_BAD) return refusal_of(connection_);
+  const Clock::time_point end = Clock::now() + std::chrono::seconds(30);
+  PostgresPollingStatusType state = PGRES_POLLING_WRITING;
+  while (!is_lost() || state != PGRES_POLLING_FAILED) {
+    if (state == PGRES_POLLING_OK)
+      return PQsetErrorVerbosity(connection_, PQERRORS_DEFAULT), Failure();
+    if (state == PGRES_POLLING_FAILED) break;
+    pollfd socket{PQsocket(connection_),
+                  static_cast<short>(state == PGRES_POLLING_READING ? POLLIN : POLLOUT), 0};
+    poll(&socket, 1, kOften);
+    if (Clock::now() > end) return {kConnectionLost, u"the server doesn't answer"};
+    if (!has_client()) break;
+    // It looks for certificates in the folder of the user.
+    if (socket.revents) variables_->during([&] { state = PQconnectPoll(connection_); });
+  }
+  return refusal_of(connection_);
+}
+
+int64_t Backend::num_heard() {
+  if (std::exchange(may_have_news_, false) && !tenant_ && !PQconsumeInput(connection_))
+    ++num_heard_;  // nobody can know
+  while (PGnotify* heard = PQnotifies(connection_)) {
+    PQfreemem(heard);
+    ++num_heard_;
+  }
+  return num_heard_;
+}
+
+// --- Trips --------------------------------------------------------------------------------------
+
+void Backend::send(const char* sql) {
+  num_ahead_ += PQsendQueryParams(connection_, sql, 0, nullptr, nullptr, nullptr, nullptr, 0);
+}
+
+void Backend::send_prepared(const char* name) {
+  num_ahead_ += PQsendQueryPrepared(connection_, name, 0, nullptr, nullptr, nullptr, 0);
+}
+
+// They go with nearly every statement of a transaction.
+void Backend::prepare_marks() {
+  if (std::exchange(marks_made_for_, num_purges_) == num_purges_) return;
+  num_ahead_ += PQsendPrepare(connection_, "kob_release", "RELEASE kob_mark", 0, nullptr);
+  num_ahead_ += PQsendPrepare(connection_, "kob_savepoint", "SAVEPOINT kob_mark", 0, nullptr);
+}
+
+bool Backend::may_begin(Act act, bool only_reads) {
+  make_room();
+  failure_ = {};
+  act_ = act;
+  num_ahead_ = 0;
+  has_stopped_ = false;
+  is_inside_ = in_transaction();
+  const bool works = act != Act::kBegin && act != Act::kRollback && !only_reads;
+  may_commit_ = act == Act::kCommit || (works && !is_inside_);
+  if (is_lost()) {
+    failure_ = failure_of(connection_, nullptr);
+    failure_.number = kConnectionLost;
+  } else if (is_transaction_lost_ && act != Act::kRollback) {
+    failure_ = loss_ ? loss_ : Failure{kHasGone, u"the transaction is gone"};
+  } else if (noted_ && !is_inside_ && !only_reads && act != Act::kRollback) {
+    failure_ = noted_;
+  } else if (act == Act::kCopies) {
+    failure_ = {kUnsupported, u"COPY from or to the client is not supported"};
+  }
+  if (failure_) last_failure_ = failure_;
+  return !failure_;
+}
+
+bool Backend::begin_trip(Act act, bool only_reads) {
+  if (!may_begin(act, only_reads)) return false;
+  PQenterPipelineMode(connection_);
+  if (act == Act::kWork)
+    for (const std::string& name : std::exchange(forgotten_, {}))
+      send(("DEALLOCATE " + name).c_str());
+  if (!is_inside_ || act == Act::kCommit || act == Act::kRollback) return true;
+  // The mark lies behind all that was done, and before what is done now.
+  prepare_marks();
+  if (has_mark_) send_prepared("kob_release");
+  has_mark_ = act != Act::kSavepoint;
+  if (has_mark_) send_prepared("kob_savepoint");
+  return true;
+}
+
+void Backend::stop() {
+  if (std::exchange(has_stopped_, true)) return;
+  char ignored[256];
+  PGcancel* cancel = PQgetCancel(connection_);
+  PQcancel(cancel, ignored, sizeof ignored);
+  PQfreeCancel(cancel);
+}
+
+void Backend::wait() {
+  while (PQisBusy(connection_)) {
+    // Behind a row there mostly are others already, and to ask whether takes as long as to take
+    // them.
+    if (std::exchange(has_row_, false) && PQconsumeInput(connection_)) continue;
+    const bool is_wanted = unwanted_from_ == Clock::time_point::max();
+    pollfd socket{PQsocket(connection_), POLLIN, 0};
+    if (poll(&socket, 1, is_wanted ? kOften : 1) == 0 &&
+        (is_wanted ? !has_client() : Clock::now() > unwanted_from_))
+      stop();
+    if (socket.revents && !PQconsumeInput(connection_)) return;  // the connection has gone
+  }
+}
+
+Answer Backend::take() {
+  wait();
+  return Answer(PQgetResult(connection_));
+}
+
+// What comes for the statements in front. Without a failure the next answers are those of the
+// statement itself.
+bool Backend::take_ahead() {
+  for (; num_ahead_ > 0; --num_ahead_) {
+    const Answer answer = take();
+    if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) {
+      failure_ = failure_of(connection_, answer.get());
+      return false;
+    }
+    take();  // nothing, which ends them
+  }
+  return true;
+}
+
+// The tag tells what was done: "INSERT 0 5".
+void Backend::hear_end(PGresult* answer) {
+  const std::string_view tag = PQcmdStatus(answer);
+  const auto is = [tag](std::string_view word) { return tag.starts_with(word); };
+  if (is("INSERT") || is("UPDATE") || is("DELETE") || is("MERGE") || is("COPY")) {
+    const std::string_view digits = PQcmdTuples(answer);
+    num_changed_ = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), num_changed_);
+    num_changed_ever_ += num_changed_;
+  } else if (is("DISCARD ALL") || is("DEALLOCATE ALL")) {
+    forgotten_.clear();
+    ++num_purges_;
+  } else if (act_ == Act::kCommit && is_inside_ && is("ROLLBACK")) {
+    // What could not be saved is undone, and PostgreSQL calls that a success.
+    failure_ = {kHasGone, u"the transaction was undone"};
+  }
+}
+
+// Up to the end that each trip has.
+void Backend::end_trip() {
+  for (int nothing = 0; !is_lost() && nothing < 3;) {
+    const Answer answer = take();
+    const ExecStatusType status = answer ? PQresultStatus(answer.get()) : PGRES_EMPTY_QUERY;
+    nothing = answer ? 0 : nothing + 1;
+    if (status == PGRES_PIPELINE_SYNC) break;
+    if (status == PGRES_FATAL_ERROR && !failure_) failure_ = failure_of(connection_, answer.get());
+  }
+  PQexitPipelineMode(connection_);
+  settle();
+}
+
+// Whoever may log in can lock the server's tables, or take the right to change them (database.cpp),
+// and all others wait. Then an administrator needs to know who it is. PostgreSQL itself knows only
+// while somebody waits.
+void Backend::tell_who_locks() {
+  const PGTransactionStatusType status = PQtransactionStatus(connection_);
+  if (status != PQTRANS_IDLE && status != PQTRANS_INTRANS) return;
+  const Answer answer(PQexec(
+      connection_,
+      "SELECT pg_catalog.string_agg(who, ', ') FROM (SELECT DISTINCT usename::text || ' (process ' "
+      "|| l.pid::text || ')' AS who FROM pg_catalog.pg_locks l JOIN pg_catalog.pg_stat_activity a "
+      "ON a.pid = l.pid LEFT JOIN pg_catalog.pg_class c ON c.oid = l.relation AND a.datname = "
+      "pg_catalog.current_database() LEFT JOIN pg_catalog.pg_namespace n ON n.oid = "
+      "c.relnamespace WHERE granted AND l.pid <> pg_catalog.pg_backend_pid() AND (nspname = "
+      "'kob_store' AND mode <> 'AccessShareLock' OR "
+      "locktype = 'advisory' AND l.database = a.datid AND (objid = '7040866'::oid AND objsubid = "
+      "'1'::smallint OR classid = '7040866'::oid AND objid = pg_catalog.pg_backend_pid()::oid))) "
+      "others"));
+  if (PQntuples(answer.get()) == 1 && !PQgetisnull(answer.get(), 0, 0))
+    failure_.message +=
+        u"; locks of the server are taken by " + from_utf8(PQgetvalue(answer.get(), 0, 0));
+}
+
+// What the end of a statement means for the transaction.
+void Backend::settle() {
+  tenant_ = nullptr;
+  if (is_lost()) {
+    if (!failure_) failure_ = failure_of(connection_, nullptr);
+    failure_.number = kConnectionLost;
+    // Whatever was said last: only a refusal tells that nothing was committed.
+    is_in_doubt_ = may_commit_ && !failure_.is_refusal;
+    if (is_inside_) lose_transaction();
+  } else if (PQtransactionStatus(connection_) == PQTRANS_INERROR) {
+    // Whoever had to give way has seen what is no longer so, and can only begin again: what he goes
+    // on to commit would be half of his work.
+    const bool gave_way = failure_.is("40P01") || failure_.is("40001");
+    const bool can_go_on = has_mark_ && !gave_way;
+    const Answer answer(can_go_on ? PQexec(connection_, "ROLLBACK TO kob_mark") : nullptr);
+    if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) {
+      lose_transaction();
+      // Its client may take his time to end it, and others wait for what it has locked.
+      const Answer end(PQexec(connection_, "ROLLBACK"));
+      has_mark_ = false;
+    }
+  } else {
+    const bool is_over = !in_transaction() || act_ == Act::kCommit || act_ == Act::kRollback;
+    if (is_over || (act_ == Act::kReturn && !failure_)) has_mark_ = false;
+    if (act_ == Act::kRollback) forget_loss();
+  }
+  if (failure_.is("55P03")) tell_who_locks();
+  const bool may_be_undone = failure_ || act_ == Act::kRollback || act_ == Act::kReturn;
+  if (may_be_undone && keeps_plan_ == true) keeps_plan_.reset();
+  num_unlocked_ += may_be_undone || !in_transaction();
+  if (failure_) last_failure_ = failure_;
+}
+
+bool Backend::run(const std::string& sql, Act act) {
+  if (!begin_trip(act)) return false;
+  PQsendQueryParams(connection_, sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0);
+  PQpipelineSync(connection_);
+  if (!take_ahead()) return end_trip(), false;
+  next();
+  return !failure_;
+}
+
+Answer Backend::prepare(const std::string& name, const std::string& sql) {
+  if (!begin_trip(Act::kWork, true)) return nullptr;
+  num_ahead_ += PQsendPrepare(connection_, name.c_str(), sql.c_str(), 0, nullptr);
+  PQsendDescribePrepared(connection_, name.c_str());
+  PQpipelineSync(connection_);
+  Answer description;
+  if (take_ahead()) {
+    description = take();
+    // Somebody may have cancelled it since it was prepared.
+    if (PQresultStatus(description.get()) != PGRES_COMMAND_OK)
+      failure_ = failure_of(connection_, description.get());
+  }
+  end_trip();
+  return failure_ ? nullptr : std::move(description);
+}
+
+// It is a setting, which goes with whatever is undone.
+void Backend::keep_plan(bool keeps) {
+  if (std::exchange(keeps_plan_, keeps) == keeps) return;
+  send(keeps ? "SET plan_cache_mode = force_generic_plan" : "SET plan_cache_mode = auto");
+}
+
+bool Backend::begin(Tenant& tenant, const Run& run) {
+  if (!begin_trip(run.act, run.only_reads)) return false;
+  if (run.act == Act::kWork && !run.values.starts.empty()) keep_plan(run.keeps_plan);
+  PQsendQueryPrepared(connection_, run.name.c_str(), static_cast<int>(run.values.starts.size()),
+                      run.values.starts.data(), run.values.lengths.data(),
+                      run.values.formats.data(), run.is_binary);
+  PQpipelineSync(connection_);
+  if (!take_ahead()) return end_trip(), false;
+  PQsetSingleRowMode(connection_);
+  tenant_ = &tenant;
+  copies_ = false;
+  return true;
+}
+
+Answer Backend::next() {
+  Answer answer = take();
+  const ExecStatusType status = PQresultStatus(answer.get());
+  has_row_ = status == PGRES_SINGLE_TUPLE;
+  if (has_row_) return answer;
+  if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK)
+    hear_end(answer.get());
+  else if (status != PGRES_EMPTY_QUERY || !answer)
+    failure_ = failure_of(connection_, answer.get());
+  end_trip();
+  return nullptr;
+}
+
+void Backend::break_off() {
+  shutdown(PQsocket(connection_), SHUT_RDWR);
+}
+
+void Backend::drop_rest(bool only_reads) {
+  // To stop work takes a connection of its own, and most results end sooner.
+  constexpr std::chrono::milliseconds kWorthIt(5);
+  const Clock::time_point end = Clock::now() + kWorthIt;
+  if (only_reads) unwanted_from_ = end;
+  while (next())
+    if (only_reads && Clock::now() > end) stop();
+  unwanted_from_ = Clock::time_point::max();
+}
+
+// --- COPY ---------------------------------------------------------------------------------------
+
+bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
+  failed_line_ = 0;
+  if (!may_begin(Act::kWork, false)) return false;
+  std::string mark;
+  if (is_inside_)
+    mark = has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
+  has_mark_ = is_inside_;
+  const Answer answer(PQexec(connection_, (mark + sql).c_str()));
+  if (PQresultStatus(answer.get()) != PGRES_COPY_IN) {
+    failure_ = failure_of(connection_, answer.get());
+    settle();
+    return false;
+  }
+  tenant_ = &tenant;
+  copies_ = true;
+  return true;
+}
+
+namespace {
+
+// "COPY towns, line 17, column name". The word is in the language of the server.
+int64_t line_in(const PGresult* answer) {
+  const char* context = PQresultErrorField(answer, PG_DIAG_CONTEXT);
+  std::string_view text = context ? context : "";
+  text.remove_prefix(std::min(text.find(", "), text.size()));
+  text.remove_prefix(std::min(text.find_first_of("0123456789"), text.size()));
+  int64_t line = 0;
+  std::from_chars(text.data(), text.data() + text.size(), line);
+  return line;
+}
+
+}  // namespace
+
+bool Backend::end_copy(const char* why_not) {
+  failure_ = {};
+  failed_line_ = 0;
+  PQputCopyEnd(connection_, why_not);
+  while (const Answer answer = take()) {
+    if (PQresultStatus(answer.get()) == PGRES_COMMAND_OK) {
+      hear_end(answer.get());
+    } else if (!failure_) {
+      failure_ = failure_of(connection_, answer.get());
+      failed_line_ = line_in(answer.get());
+    }
+  }
+  act_ = Act::kWork;
+  settle();
+  return !failure_;
+}
+
+// --- The end of a transaction -------------------------------------------------------------------
+
+void Backend::lose_transaction() {
+  is_transaction_lost_ = true;
+  if (!loss_) loss_ = noted_ ? noted_ : failure_;
+}
+void Backend::forget_loss() {
+  is_transaction_lost_ = false;
+  loss_ = {};
+}
+
+}  // namespace kob::store

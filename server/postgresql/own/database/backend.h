@@ -1,0 +1,206 @@
+// The connection to PostgreSQL, and the question who uses it.
+//
+// It runs one statement at a time, but a client reads from one stream while it works with another,
+// and the server has questions of its own in between. So whoever uses the connection for longer
+// than a trip is its tenant, and makes room when somebody else wants it.
+//
+// PostgreSQL gives a transaction up at its first error, while callers may go on after one. So
+// within a transaction each statement travels with a savepoint in front, the mark, and an error is
+// followed by the return to it. Savepoints of others are never behind the mark: it is taken away
+// before they are made.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_BACKEND_H_
+#define KOB_SERVER_POSTGRESQL_OWN_DATABASE_BACKEND_H_
+
+#include <string.h>
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "own/database/connect_variables.h"
+#include "own/database/failure.h"
+
+namespace kob::store {
+
+struct FreeAnswer {
+  void operator()(PGresult* answer) const { PQclear(answer); }
+};
+using Answer = std::unique_ptr<PGresult, FreeAnswer>;
+
+// Rows that are being read, or copied.
+class Tenant {
+ public:
+  // Somebody else wants the connection. What is still to come is kept.
+  virtual void make_room() = 0;
+
+ protected:
+  ~Tenant() = default;
+};
+
+// What a statement does to the transaction around it.
+enum class Act : uint8_t {
+  kWork,
+  kBegin,
+  kCommit,
+  kRollback,   // of all
+  kSavepoint,  // makes one
+  kReturn,     // to a savepoint, or takes one away
+  kAlone,      // refuses company, as VACUUM does
+  kCopies,     // between the database and standard input or output, which nobody has here
+};
+
+// The values of a statement, as libpq takes them. Texts end with a zero.
+struct Values {
+  std::vector<const char*> starts;  // null for NULL
+  std::vector<int> lengths, formats;
+};
+
+// By the names that libpq has for them. Those without a value it takes from the environment. Values
+// are overwritten when nobody needs them any more: one is the password.
+struct Parameter {
+  Parameter(const char* name, std::string value) : name(name), value(std::move(value)) {}
+  ~Parameter() { explicit_bzero(value.data(), value.size()); }
+  Parameter(const Parameter&) = default;
+  const char* name;
+  std::string value;
+};
+using Parameters = std::vector<Parameter>;
+
+class Backend {
+ public:
+  Backend() = default;
+  ~Backend();
+  Backend(const Backend&) = delete;
+
+  // Another connection of the same session gets the variables of the environment that the first one
+  // had, which is `like`.
+  Failure open(const Parameters& parameters, const Backend* like = nullptr);
+  PGconn* get() const { return connection_; }
+  bool is_lost() const { return PQstatus(connection_) != CONNECTION_OK; }
+  // Asked while the database works for long: its work is stopped when nobody waits for it.
+  std::function<bool()> has_client = [] { return true; };
+
+  bool in_transaction() const {
+    const PGTransactionStatusType status = PQtransactionStatus(connection_);
+    // While a statement runs, its state is the one before. Of a connection that has gone, the work
+    // of a transaction must not pass for done; nor is a lost one over before its client ends it.
+    return is_transaction_lost_ || (status == PQTRANS_ACTIVE ? is_inside_ : status != PQTRANS_IDLE);
+  }
+
+  // Whoever is a tenant puts aside what is still to come, or copies what has come.
+  void make_room() {
+    if (Tenant* tenant = std::exchange(tenant_, nullptr)) tenant->make_room();
+  }
+
+  // --- Trips. Each begins with the tenant making room, and has failure() when it is over. ---
+
+  // Runs a statement whose rows nobody wants.
+  bool run(const std::string& sql, Act act);
+  // Has one prepared. Its description, or null when it is refused.
+  Answer prepare(const std::string& name, const std::string& sql);
+  // PostgreSQL forgets it with the next trip. When a client has had it forget all that was prepared
+  // (DISCARD ALL), num_purges() is another one.
+  void forget(std::string name) { forgotten_.push_back(std::move(name)); }
+  int num_purges() const { return num_purges_; }
+
+  struct Run {
+    const std::string& name;
+    const Values& values;
+    bool is_binary, only_reads;
+    Act act;
+    bool keeps_plan;  // whatever its values are; without any it always does
+  };
+  // Runs a prepared one for a tenant, who takes its rows by next().
+  bool begin(Tenant& tenant, const Run& run);
+  Answer next();  // a row, or null at the end
+  // Nobody wants the rest of the rows. Work that changes nothing is stopped, if it takes long.
+  void drop_rest(bool only_reads);
+  // Ends the connection: what it says can't be trusted.
+  void break_off();
+  const Failure& failure() const { return failure_; }
+  const Failure& last_failure() const { return last_failure_; }  // whatever went well since
+
+  // For a COPY, which can't travel as others do: the connection by itself. Whoever has it ends it
+  // by end_copy().
+  bool begin_copy(Tenant& tenant, const std::string& sql);
+  bool end_copy(const char* why_not = nullptr);  // with a reason nothing is copied
+  bool is_copying() const { return tenant_ && copies_; }
+  int64_t failed_line() const { return failed_line_; }  // of the last copy, from 1, or 0
+
+  // The rows that the last statement has changed, and all.
+  int64_t num_changed() const { return num_changed_; }
+  int64_t num_changed_ever() const { return num_changed_ever_; }
+  // As long as it is the same, this session has all locks that it got.
+  int64_t num_unlocked() const { return num_unlocked_; }
+  // How often others have told something by NOTIFY. Free of a trip: it comes with answers, and the
+  // first question behind listen() looks for more.
+  int64_t num_heard();
+  void listen() { may_have_news_ = true; }
+
+  // --- Failures that nobody has asked about ---
+  // One that passes for "there is none" is the worst answer: a name that is free, a table without
+  // versions. So the first one is noted until somebody takes it, and until then nothing is written
+  // but within a transaction that can be undone.
+  void note(Failure failure) {
+    if (!noted_) noted_ = std::move(failure);
+  }
+  bool has_noted() const { return static_cast<bool>(noted_); }
+  Failure take_noted() { return std::exchange(noted_, {}); }
+
+  // --- A transaction of which nothing can be saved ---
+  // Each statement fails until a ROLLBACK comes.
+  bool has_lost_transaction() const { return is_transaction_lost_; }
+  void lose_transaction();
+  void forget_loss();
+  const Failure& loss() const { return loss_; }
+  // Has the connection gone before PostgreSQL could tell whether something was committed? Told
+  // once.
+  bool take_doubt() { return std::exchange(is_in_doubt_, false); }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  bool may_begin(Act act, bool only_reads);
+  bool begin_trip(Act act, bool only_reads = false);
+  void keep_plan(bool keeps);
+  void send(const char* sql);
+  void send_prepared(const char* name);
+  void prepare_marks();
+  void wait();
+  void stop();
+  Answer take();
+  bool take_ahead();
+  void end_trip();
+  void tell_who_locks();
+  void settle();
+  void hear_end(PGresult* answer);
+
+  PGconn* connection_ = nullptr;
+  std::shared_ptr<const ConnectVariables> variables_;
+  Tenant* tenant_ = nullptr;
+  Act act_ = Act::kWork;                    // of the trip under way
+  int num_ahead_ = 0;                       // statements that travel in front of it
+  bool is_inside_ = false;                  // a transaction, when the trip began
+  std::optional<bool> keeps_plan_ = false;  // nothing when it may have been undone
+  bool has_mark_ = false, may_have_news_ = false;
+  bool has_row_ = false;  // the last answer
+  bool copies_ = false;   // the tenant
+  Failure failure_, last_failure_, noted_, loss_;
+  bool is_transaction_lost_ = false, is_in_doubt_ = false;
+  bool may_commit_ = false;  // the trip under way
+  int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0, num_unlocked_ = 0;
+  Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
+  bool has_stopped_ = false;
+  int num_purges_ = 0, marks_made_for_ = -1;
+  int64_t failed_line_ = 0;
+  std::vector<std::string> forgotten_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_DATABASE_BACKEND_H_

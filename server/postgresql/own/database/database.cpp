@@ -1,0 +1,176 @@
+#include "own/database/database.h"
+
+#include <chrono>
+#include <utility>
+
+#include "own/database/table_path.h"
+#include "server/store/database/sql_tokens.h"
+
+namespace kob::store {
+namespace {
+
+// The number of the lock by which one session at a time changes what all users share.
+constexpr int64_t kRightToChange = 0x6b6f62;
+
+// The time-out is as long as one waits for a store in a file. Moments have no zone, and texts are
+// read as SQL has them, whatever the database is set to.
+constexpr char kSettings[] =
+    "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10000'), ('TimeZone', "
+    "'UTC'), "
+    "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
+    "('extra_float_digits', '1'), ('client_min_messages', 'warning')) settings "
+    "(name, value) UNION ALL "
+    // A schema with the name of the user comes first in the usual path. Whoever else has made it
+    // could put his functions before all others there.
+    "SELECT set_config('search_path', regexp_replace(current_setting('search_path'), '\"[$]user\" "
+    "*,? *', "
+    "''), false) FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles o ON o.oid = nspowner JOIN "
+    "pg_catalog.pg_roles me ON me.rolname = nspname WHERE nspname = current_user AND NOT "
+    "o.rolsuper "
+    "AND o.oid <> me.oid AND (me.rolsuper OR NOT pg_has_role(o.oid, 'USAGE')) AND nspowner <> "
+    "(SELECT datdba FROM pg_catalog.pg_database WHERE datname = current_database()) UNION ALL "
+    // Its functions are called by their names alone, also where nobody has put its schema into the
+    // path.
+    "SELECT set_config('search_path', concat_ws(', ', nullif(current_setting('search_path'), ''), "
+    "quote_ident(nspname)), false) FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON "
+    "n.oid = extnamespace WHERE extname = 'postgis' AND nspname <> ALL (current_schemas(true))";
+
+std::string_view without_blanks(std::string_view text) {
+  const size_t start = text.find_first_not_of("; \t\r\n");
+  return start == text.npos ? "" : text.substr(start);
+}
+
+}  // namespace
+
+Failure Database::open(const Parameters& parameters, const Database* like) {
+  if (Failure failure = around_.backend.open(parameters, like ? &like->backend() : nullptr))
+    return failure;
+  if (Failure failure = set_up()) return failure;
+  // libpq takes from the socket what its buffer has room for, and that grows with the longest
+  // message and stays so. Long results come with a quarter of the calls then.
+  Statement fact = prepare(
+      "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) FILTER "
+      "(WHERE typname = 'geography'), 0), pg_is_in_recovery(), repeat(' ', 60000) FROM "
+      "pg_catalog.pg_type WHERE "
+      "typname "
+      "IN ('geometry', 'geography') AND typtype = 'b' AND typinput <> 0");
+  if (!fact.step()) return take_failure();
+  around_.shapes = {static_cast<Oid>(fact.number(0)), static_cast<Oid>(fact.number(1))};
+  is_standby_ = fact.number(2) != 0;
+  return {};
+}
+
+Failure Database::open_like(const Database& other) {
+  const auto free_all = [](PQconninfoOption* all) { PQconninfoFree(all); };
+  const std::unique_ptr<PQconninfoOption, decltype(free_all)> options(
+      PQconninfo(other.backend().get()), free_all);
+  // Of several servers, under one name or more, it is the one that the first connection has found.
+  const PGconn* const first = other.backend().get();
+  const std::string_view address = PQhostaddr(first);
+  Parameters parameters = {{"host", PQhost(first)}, {"port", PQport(first)}};
+  // An address that holds for one network alone would have to name that.
+  if (!address.starts_with("fe80:")) parameters.emplace_back("hostaddr", std::string(address));
+  for (const PQconninfoOption* option = options.get(); option && option->keyword; ++option) {
+    const std::string_view name = option->keyword;
+    if (option->val && name != "host" && name != "port" && name != "hostaddr")
+      parameters.emplace_back(option->keyword, option->val);
+  }
+  return open(parameters, &other);
+}
+
+Failure Database::set_up() {
+  if (!run(kSettings)) return take_failure();
+  // Work for a program that was killed ends by itself, where the system of the server can tell:
+  // that of Windows can't, and the server refuses the setting there.
+  if (run("SET client_connection_check_interval = 5000")) return {};
+  const Failure failure = take_failure();
+  return backend().is_lost() ? failure : Failure();
+}
+
+bool Database::run(const char* sql) {
+  for (std::string_view rest = without_blanks(sql); !rest.empty();) {
+    Tokens token(rest);
+    while (token && *token != ";") token.next();
+    const std::string_view first = rest.substr(0, token ? token.begin() : rest.size());
+    const OwnSql own = as_own_sql(first);
+    around_.hear(own.effects);
+    if (!own.sql.empty() && !backend().run(own.sql, own.effects.act)) {
+      const Failure failure = around_.explained(backend().failure(), own.sql);
+      if (!is_mistake(failure.number)) note(failure);
+      return false;
+    }
+    rest = without_blanks(rest.substr(first.size()));
+  }
+  return true;
+}
+
+bool Database::sees_commits() {
+  if (!in_transaction()) return true;
+  Statement level = prepare(
+      "SELECT current_setting('transaction_isolation') IN ('repeatable read', "
+      "'serializable')");
+  return level.step() && !level.number(0);
+}
+
+bool Database::keep_others_off() {
+  Statement lock = prepare("SELECT pg_advisory_xact_lock(?)");
+  return lock.bind(1, kRightToChange).run();
+}
+
+// Whoever makes a layer of a table, or deletes one, has changed its columns as well.
+void Database::listen() {
+  backend().listen();
+  const int64_t heard = backend().num_heard();
+  around_.changes_of_tables += std::exchange(num_heard_, heard) != heard;
+}
+
+Moment Database::moment() {
+  // A standby hears nothing.
+  using namespace std::chrono;
+  const int64_t others =
+      is_standby_ ? duration_cast<seconds>(steady_clock::now().time_since_epoch()).count()
+                  : backend().num_heard();
+  return {others, around_.changes};
+}
+
+void Database::distrust_tables() {
+  ++around_.changes;
+  store = {};
+}
+
+Failure Database::take_failure() {
+  if (Failure noted = backend().take_noted()) return noted;
+  return backend().last_failure();
+}
+
+void Database::roll_back() {
+  if (!in_transaction()) return backend().forget_loss();
+  if (backend().run("ROLLBACK", Act::kRollback)) around_.hear(as_own_sql("ROLLBACK").effects);
+}
+
+int64_t Database::last_id() {
+  Statement last = prepare("SELECT lastval()");
+  return last.step() ? last.number(0) : 0;
+}
+
+Database::KeyColumn Database::key_column(std::u16string_view table, std::u16string_view column) {
+  Statement row = prepare(
+      "SELECT EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = to_regclass(?1) AND "
+      "indisprimary AND indkey[0] = attnum), attidentity <> '' OR pg_get_serial_sequence(?1, ?2) "
+      "IS "
+      "NOT NULL FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?1) AND attname = "
+      "?2::text");
+  row.bind(1, path_of(table).sql()).bind(2, column);
+  return row.step() ? KeyColumn{static_cast<int>(row.number(0)), static_cast<int>(row.number(1))}
+                    : KeyColumn();
+}
+
+bool Database::is_read_only() const {
+  const auto is_on = [&](const char* setting) {
+    const char* value = PQparameterStatus(backend().get(), setting);
+    return value && std::string_view(value) == "on";
+  };
+  return is_on("in_hot_standby") || is_on("default_transaction_read_only");
+}
+
+}  // namespace kob::store

@@ -1,0 +1,146 @@
+// PostgreSQL as the server uses it: one connection for each session.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_DATABASE_H_
+#define KOB_SERVER_POSTGRESQL_OWN_DATABASE_DATABASE_H_
+
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "own/database/statement.h"
+
+namespace kob::store {
+
+// As long as it is the same, nothing has changed of what the server keeps: neither what others have
+// committed, nor what this session has written or undone.
+struct Moment {
+  int64_t others = -1, own = -1;
+  bool operator==(const Moment&) const = default;
+};
+
+class Database {
+ public:
+  Failure open(const Parameters& parameters, const Database* like = nullptr);
+  // Another connection to the same server, with the same rights.
+  Failure open_like(const Database& other);
+  // What each session has set, also after another one has used the connection.
+  Failure set_up();
+  Backend& backend() { return around_.backend; }
+  const Backend& backend() const { return around_.backend; }
+
+  static constexpr char kBegin[] = "BEGIN";
+  // Who has waited for others must see what they have done.
+  static constexpr char kBeginAlone[] = "BEGIN ISOLATION LEVEL READ COMMITTED";
+  static constexpr int32_t kPatience = 10'000;  // milliseconds, for what others have locked
+  // Until the transaction ends, for what all users share. False when somebody else has kept this
+  // session off for too long.
+  bool keep_others_off();
+
+  // Does a statement see what others have committed before it? At some isolation levels it sees
+  // what was there when the transaction began.
+  bool sees_commits();
+
+  // One or more statements, whose rows nobody wants.
+  bool run(const char* sql);
+  Statement prepare(std::string_view sql) { return {&cache_, sql}; }
+  // Who names a table has looked at it (facts.h).
+  void notice_changed_tables() {}
+  // A client's own statement names tables that nobody has looked at.
+  void doubt(std::string_view sql) { cache_.doubt(sql); }
+  // Others tell what they have committed (catalogue.h), so it takes no trip.
+  Moment moment();
+  int64_t commits_of_others() { return moment().others; }
+  // Another number whenever this session has made, changed or dropped tables, or has heard that
+  // others have.
+  int64_t changes_of_tables() const { return around_.changes_of_tables; }
+  void note_changed_table() { ++around_.changes_of_tables; }
+  // Another number whenever a table may have changed, also one that nobody has looked at yet.
+  int64_t present_look() const { return around_.changes_of_tables + around_.looks.number(); }
+  Looks& looks() { return around_.looks; }
+  Origins& origins() { return around_.origins; }
+  // With each command.
+  void listen();
+  int64_t version_of_tables() { return around_.changes_of_tables; }
+  // Each statement sees what is there when it begins.
+  void see_others() {}
+  void distrust_tables();
+
+  // --- Failures ---
+  bool has_failure() const { return backend().has_noted(); }
+  // The first one that nobody has asked about, or the last.
+  Failure take_failure();
+  void note(Failure failure) { backend().note(std::move(failure)); }
+  void forget_failure() { backend().take_noted(); }  // for one that changes nothing
+  int number() const { return backend().last_failure().number; }
+  std::u16string message() const { return backend().last_failure().message; }
+
+  // --- The end of a transaction ---
+  // Undoes what is open. Where even that fails the connection has gone, and with it all that was
+  // done.
+  void roll_back();
+  bool has_lost_transaction() const { return backend().has_lost_transaction(); }
+  void lose_transaction() { backend().lose_transaction(); }
+  const Failure& loss() const { return backend().loss(); }
+  bool take_doubt() { return backend().take_doubt(); }
+
+  // The number that an identity column of this session has given last.
+  int64_t last_id();
+  // The rows that the last statement has changed, and all since the session began.
+  int64_t num_changed() const { return backend().num_changed(); }
+  int64_t num_changed_ever() const { return backend().num_changed_ever(); }
+
+  bool in_transaction() const { return backend().in_transaction(); }
+  // Others don't wait for whoever writes, but for the rows that he has changed.
+  bool is_writing() const { return in_transaction(); }
+  // A standby, or a session that is set so. PostgreSQL tells both without being asked.
+  bool is_read_only() const;
+  bool is_standby() const { return is_standby_; }
+  bool has_shapes() const { return around_.shapes.geometry != 0; }  // PostGIS
+  bool is_of_shapes(Oid type) const {
+    return type && (type == around_.shapes.geometry || type == around_.shapes.geography);
+  }
+
+  std::map<std::string, Failure>& unfit_edits() { return around_.unfit; }
+
+  // Does the table give ids in this column?
+  struct KeyColumn {
+    int is_key = 0, counts = 0;
+  };
+  KeyColumn key_column(std::u16string_view table, std::u16string_view column);
+
+  Facts<std::u16string, std::u16string> keys;  // by which rows are found, by table
+  // The tables that names mean, and how they were in the last look (names.cpp).
+  struct {
+    struct Meant {
+      std::u16string table;
+      int64_t look = -1;  // present_look()
+    };
+    std::map<std::u16string, Meant> names;
+    std::map<std::u16string, std::string> stamps;
+  } tables;
+  // Are the server's own tables there? Known as of this moment, while they are not.
+  struct {
+    bool is_there = false;
+    Moment since;
+    int64_t num_undone = 0;  // Session::num_undone: it may have been made in what was undone
+  } store;
+
+ private:
+  Surroundings around_;
+  StatementCache cache_{around_};
+  bool is_standby_ = false;
+  int64_t num_heard_ = 0;
+};
+
+// While it lives, everything is read as of one moment. Here each statement is, and what takes
+// several looks at its facts again.
+class OneLook {
+ public:
+  explicit OneLook(Database&) {}
+  ~OneLook() {}
+  OneLook(const OneLook&) = delete;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_DATABASE_DATABASE_H_

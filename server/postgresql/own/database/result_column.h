@@ -1,0 +1,39 @@
+// The columns of a result, as PostgreSQL describes them.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_RESULT_COLUMN_H_
+#define KOB_SERVER_POSTGRESQL_OWN_DATABASE_RESULT_COLUMN_H_
+
+#include <libpq-fe.h>
+
+#include <string>
+#include <vector>
+
+#include "own/database/cell.h"
+
+namespace kob::store {
+
+struct ResultColumn {
+  std::u16string name;
+  std::string type;  // as columns.h knows it: "int4", "varchar(20)"
+  Oid type_id = 0;
+  Oid table = 0;     // from which it comes as it is, or 0
+  int place = 0;     // ... and its column there, from 1
+  int received = 0;  // its place in what PostgreSQL sends
+  Form form = Form::kText;
+  bool is_in_hex = false;  // it comes as a text, which is to be made bytes
+  int extras = -1;         // the column with what a shape has besides (shape_extras.h)
+};
+
+struct ResultColumns {
+  std::vector<ResultColumn> columns;
+  int num_hidden = 0;  // the last ones: nobody sees them but who reads the shapes beside them
+  bool are_binary = false;
+};
+// `geometry` and `geography` are the types that PostGIS has, whose numbers each database gives.
+struct ShapeTypes {
+  Oid geometry = 0, geography = 0;
+};
+ResultColumns columns_of(const PGresult* description, const ShapeTypes& shapes);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_DATABASE_RESULT_COLUMN_H_

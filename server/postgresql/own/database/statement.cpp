@@ -1,0 +1,467 @@
+#include "own/database/statement.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "own/database/dialect.h"
+#include "own/database/own_sql.h"
+
+namespace kob::store {
+
+void Surroundings::hear(const Effects& effects) {
+  const bool undoes_tables = effects.undoes && has_changed_tables_;
+  changes_of_tables += effects.changes_tables || undoes_tables;
+  changes += effects.changes_tables || effects.changes_own_tables || effects.undoes;
+  has_changed_tables_ = effects.changes_tables || (has_changed_tables_ && backend.in_transaction());
+}
+
+Failure Surroundings::explained(const Failure& failure, std::string_view sql) const {
+  if (!is_mistake(failure.number)) return failure;
+  for (const auto& [table, why] : unfit)
+    if (sql.find(table) != sql.npos) return why;
+  return failure;
+}
+
+// --- What PostgreSQL has prepared ---------------------------------------------------------------
+
+Prepared::Prepared(Surroundings& around, std::string_view sql) : text(sql), around_(around) {}
+
+Prepared::~Prepared() {
+  end();
+  if (purges_ == around_.backend.num_purges()) around_.backend.forget(std::move(name_));
+}
+
+bool Prepared::prepare(Failure* failure) {
+  OwnSql own = as_own_sql(text);
+  if (own.sql.empty()) return false;
+  sql_ = std::move(own.sql);
+  effects = std::move(own.effects);
+  markers_ = std::move(own.markers);
+  is_transaction = effects.act >= Act::kBegin && effects.act <= Act::kReturn;
+  is_commit = effects.act == Act::kCommit;
+  if (!effects.writes.empty()) writes = {effects.writes};
+  if (prepare_again()) return true;
+  *failure = failure_;
+  return false;
+}
+
+// Under another name, since no statement can take the place of one.
+bool Prepared::prepare_again() {
+  static std::atomic<int64_t> last{0};
+  name_ = "kob_" + std::to_string(++last);
+  const Answer description = around_.backend.prepare(name_, sql_);
+  if (!description) {
+    purges_ = -1;
+    failure_ = around_.explained(around_.backend.failure(), sql_);
+    return false;
+  }
+  purges_ = around_.backend.num_purges();
+  made_for = around_.changes_of_tables;
+  look = around_.looks.number();
+  ResultColumns result = columns_of(description.get(), around_.shapes);
+  const auto is_same = [](const ResultColumn& a, const ResultColumn& b) {
+    return a.name == b.name && a.type == b.type;
+  };
+  has_others_columns = !std::ranges::equal(columns, result.columns, is_same);
+  columns = std::move(result.columns);
+  num_hidden = result.num_hidden;
+  // To plan rows at a state anew takes longer than to find those of a window.
+  keeps_plan_ = effects.only_reads && sql_.find(kUntold) != sql_.npos;
+  const bool has_untold = !columns.empty() && sql_.find(kUntold) != sql_.npos;
+  if ((has_untold && !find_tables()) || !ask_for_whole_documents()) {
+    failure_ = around_.backend.failure();
+    return false;
+  }
+  is_binary_ = result.are_binary;
+  const int num_present = PQnparams(description.get());
+  num_markers = markers_.empty() ? num_present : static_cast<int>(markers_.size());
+  values_.resize(static_cast<size_t>(num_present));
+  types_.clear();
+  for (int i = 0; i < num_present; ++i) types_.push_back(PQparamtype(description.get(), i));
+  row_.clear();
+  for (const ResultColumn& column : columns) row_.emplace_back(std::string_view(), column.form);
+  return true;
+}
+
+// A part of a statement need not be one by itself. Any other failure is no answer.
+static bool is_refused(const Failure& failure) {
+  return is_mistake(failure.number) || failure.is("0A000");
+}
+
+// PostgreSQL doesn't tell from which tables the columns of a UNION come. So it is asked what they
+// would be if there were the last part alone.
+bool Prepared::find_tables() {
+  constexpr std::string_view kBegin = kUntold, kEnd = kTold;
+  std::string last = sql_;
+  for (size_t from = 0; (from = last.find(kBegin, from)) != last.npos;) {
+    const size_t to = last.find(kEnd, from);
+    if (to == last.npos) return true;
+    last.erase(from, to + kEnd.size() - from);
+  }
+  const std::string name = name_ + "_tables";
+  const Answer description = around_.backend.prepare(name, last);
+  if (!description) return is_refused(around_.backend.failure());
+  around_.backend.forget(name);
+  for (ResultColumn& column : columns) {
+    column.table = PQftable(description.get(), column.received);
+    column.place = PQftablecol(description.get(), column.received);
+  }
+  return true;
+}
+
+// PostgreSQL leaves out the first line of an XML document, but not where it gives the document as a
+// text. The columns are those that it has told, with their types.
+bool Prepared::ask_for_whole_documents() {
+  const auto is_document = [](const ResultColumn& column) { return column.type == "xml"; };
+  if (!effects.only_reads || std::ranges::none_of(columns, is_document)) return true;
+  std::vector<bool> documents(columns.size());
+  for (const ResultColumn& column : columns)
+    documents[static_cast<size_t>(column.received)] = is_document(column);
+  std::string names, values;
+  for (size_t i = 0; i < documents.size(); ++i) {
+    const std::string name = (i ? ", c" : "c") + std::to_string(i);
+    names += name;
+    values += name + (documents[i] ? "::pg_catalog.text" : "");
+  }
+  const std::string whole = name_ + "_whole";
+  // What is no query by itself, such as EXPLAIN, gives its documents as before.
+  if (!around_.backend.prepare(
+          whole, "SELECT " + values + " FROM (" + sql_ + "\n) kob_whole(" + names + ")"))
+    return is_refused(around_.backend.failure());
+  around_.backend.forget(std::exchange(name_, whole));
+  return true;
+}
+
+// --- Values ---
+
+BoundValue& Prepared::value(int place) {
+  const bool is_there = place >= 1 && place <= num_markers;
+  if (!is_there) refuse({kMisuse, u"there is no marker " + from_utf8(std::to_string(place))});
+  const int present = !is_there          ? 0
+                      : markers_.empty() ? place
+                                         : markers_[static_cast<size_t>(place - 1)];
+  return present ? values_[static_cast<size_t>(present - 1)] : unwanted_;
+}
+void Prepared::refuse(Failure failure) {
+  if (!refused_) refused_ = std::move(failure);
+}
+void Prepared::clear() {
+  for (BoundValue& value : values_) value = {};
+  refused_ = {};
+}
+
+// --- Rows ---
+
+int Prepared::run_first_step() {
+  sent_.starts.clear();
+  sent_.lengths.clear();
+  sent_.formats.clear();
+  for (BoundValue& value : values_) {
+    const bool is_bytes = value.kind == BoundValue::kBytes;
+    const char* start = is_bytes ? value.lent.data() : value.as_text();
+    sent_.starts.push_back(value.kind == BoundValue::kNull ? nullptr : start);
+    sent_.lengths.push_back(static_cast<int>(value.lent.size()));
+    sent_.formats.push_back(is_bytes);
+  }
+  const bool runs = around_.backend.begin(
+      *this, {name_, sent_, is_binary_, effects.only_reads, effects.act, keeps_plan_});
+  return take(runs ? around_.backend.next() : nullptr);
+}
+
+int Prepared::begin() {
+  end();
+  failure_ = std::exchange(refused_, {});
+  if (failure_) return failure_.number;
+  if (copy_ && copy_->is_in_block()) {
+    if (copy_->add(values_)) failure_ = copy_->failure();
+    return failure_.number;
+  }
+  // PostgreSQL only warns, and whoever waits with rows for the end would drop them.
+  const bool ends = effects.act == Act::kCommit || effects.act == Act::kRollback;
+  if (ends && !around_.backend.in_transaction() && !around_.backend.has_lost_transaction()) {
+    failure_ = {sqlstate("25P01"), u"there is no transaction in progress"};
+    return failure_.number;
+  }
+  around_.hear(effects);
+  has_others_columns = false;
+  has_begun_ = true;
+  int code = run_first_step();
+  // Since it was prepared its tables have got other columns, or somebody has had all forgotten.
+  const bool has_other_types = failure_.is("42804");
+  const bool is_old = has_other_types || failure_.is("0A000") || failure_.is("26000");
+  if (is_old && effects.act == Act::kWork && prepare_again()) {
+    // What else is known of tables is as old.
+    if (has_other_types || has_others_columns) made_for = ++around_.changes_of_tables;
+    code = run_first_step();
+  }
+  if (code != kHasRow) has_begun_ = false;
+  return code;
+}
+
+int Prepared::next() {
+  int code = kIsDone;
+  if (!kept_) {
+    code = bytes_.answer ? take(around_.backend.next()) : failure_.number;
+  } else {
+    switch (kept_->next(row_)) {
+      case KeptRows::kRow:
+        return kHasRow;
+      case KeptRows::kLost:
+        failure_ = {sqlstate("53100"), u"there is no room for the rest of the rows"};
+        [[fallthrough]];
+      case KeptRows::kEnd:
+        kept_.reset();
+        code = failure_.number;
+    }
+  }
+  if (code != kHasRow) has_begun_ = false;
+  return code;
+}
+
+int Prepared::take(Answer row) {
+  bytes_.answer = std::move(row);
+  if (!bytes_.answer) {
+    forget_row();
+    failure_ = around_.backend.failure();
+    return failure_.number;
+  }
+  if (fill_row(bytes_.answer.get())) return kHasRow;
+  end_damaged();
+  return failure_.number;
+}
+
+// Whoever answers so is no PostgreSQL, or somebody stands between.
+void Prepared::end_damaged() {
+  around_.backend.break_off();
+  bytes_.answer.reset();
+  around_.backend.drop_rest(false);
+  forget_row();
+  failure_ = {kConnectionLost,
+              u"a value in the server's answer has a length that its type can't have"};
+}
+
+namespace {
+
+int value_of_digit(char c) {
+  return c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10;
+}
+
+// "\x01ff", and "01ff" for shapes; a UUID has dashes.
+void read_hex(std::string_view digits, std::string* bytes) {
+  if (digits.starts_with("\\x")) digits.remove_prefix(2);
+  bytes->clear();
+  int high = -1;
+  for (const char c : digits) {
+    if (c == '-') continue;
+    const int value = value_of_digit(c);
+    if (high >= 0) *bytes += static_cast<char>(high << 4 | value);
+    high = high < 0 ? value : -1;
+  }
+}
+
+}  // namespace
+
+bool Prepared::fill_row(const PGresult* row) {
+  bytes_.from_hex.resize(columns.size());
+  for (int i = 0; i < static_cast<int>(row_.size()); ++i) {
+    Cell& cell = row_[static_cast<size_t>(i)];
+    const int place = columns[static_cast<size_t>(i)].received;
+    std::string_view value;
+    const auto length = static_cast<size_t>(PQgetlength(row, 0, place));
+    if (length > 0 || !PQgetisnull(row, 0, place)) value = {PQgetvalue(row, 0, place), length};
+    if (columns[static_cast<size_t>(i)].is_in_hex && value.data()) {
+      std::string& bytes = bytes_.from_hex[static_cast<size_t>(i)];
+      read_hex(value, &bytes);
+      value = bytes;
+    }
+    if (value.data() && !has_its_length(value, cell.form())) return false;
+    cell = Cell(value, cell.form());
+  }
+  return true;
+}
+
+void Prepared::end() {
+  if (!std::exchange(has_begun_, false)) return;
+  if (bytes_.answer) around_.backend.drop_rest(effects.only_reads);
+  bytes_.answer.reset();
+  kept_.reset();
+  forget_row();
+}
+
+// The present row stays where it is; those behind it are kept.
+void Prepared::make_room() {
+  const std::vector<Cell> present = row_;
+  bytes_before_ = std::exchange(bytes_, {});
+  auto kept = std::make_unique<KeptRows>();
+  bool has_room = true, is_sound = true;
+  while (const Answer row = is_sound ? around_.backend.next() : nullptr) {
+    is_sound = fill_row(row.get());
+    has_room = has_room && is_sound && kept->add(row_);
+  }
+  failure_ = around_.backend.failure();
+  // A row that can't be kept must never pass for the end.
+  if (!is_sound)
+    end_damaged();
+  else if (!has_room)
+    failure_ = {sqlstate("53100"), u"there is no room for the rest of the rows"};
+  row_ = present;
+  kept_ = std::move(kept);
+}
+
+bool Prepared::begin_block(int64_t first_row, CopyIn::NewIds ids) {
+  if (!copy_) {
+    auto sql = CopyIn::sql_for(sql_);
+    if (!sql || !CopyIn::can_take(types_, around_.shapes.geometry)) return false;
+    copy_ = std::make_unique<CopyIn>(around_.backend, std::move(*sql), around_.shapes.geometry);
+  }
+  end();
+  copy_->begin_block(first_row, around_.changes_of_tables, std::move(ids));
+  return true;
+}
+
+// Rows that nobody has asked about yet are stored, too, or their failure is noted.
+void Prepared::end_copies() {
+  if (!copy_) return;
+  copy_->finish();
+  for (CopyIn::Refused& refused : copy_->take_refused())
+    around_.backend.note(std::move(refused.failure));
+  copy_.reset();
+}
+
+void Prepared::note_ids(const std::string& id) {
+  noted_ids_.clear();
+  if (std::exchange(notes_ids_, true)) return;
+  end_copies();  // which tell no ids
+  end();
+  sql_ += " RETURNING " + id;
+  prepare_again();  // what is wrong with it is told when it is run
+}
+
+// --- Those that rest ----------------------------------------------------------------------------
+
+Prepared* StatementCache::take(std::string_view sql, Failure* failure) {
+  *failure = {};
+  const int64_t now = around_.changes_of_tables;
+  // Those that are wanted again and again have come last.
+  const auto found = std::find_if(statements_.rbegin(), statements_.rend(), [&](const auto& s) {
+    return s->made_for == now && s->text == sql;
+  });
+  if (found != statements_.rend()) {
+    Prepared* statement = found->release();
+    statements_.erase(std::next(found).base());
+    return statement;
+  }
+  auto made = std::make_unique<Prepared>(around_, sql);
+  return made->prepare(failure) ? made.release() : nullptr;
+}
+
+void StatementCache::give_back(Prepared* statement) noexcept {
+  std::unique_ptr<Prepared> owner(statement);
+  statement->end_copies();
+  statement->end();
+  statement->clear();
+  if (statement->made_for != around_.changes_of_tables || statement->notes_ids()) return;
+  if (statements_.size() == kMost) statements_.erase(statements_.begin());
+  statements_.push_back(std::move(owner));  // there is room from the beginning
+}
+
+void StatementCache::doubt(std::string_view sql) {
+  const int64_t now = around_.looks.number();
+  std::erase_if(statements_, [&](const auto& s) { return s->look != now && s->text == sql; });
+}
+
+// --- Statements ---------------------------------------------------------------------------------
+
+Statement::Statement(StatementCache* cache, std::string_view sql) {
+  Failure failure;
+  statement_ = {cache->take(sql, &failure), {cache}};
+  code_ = failure.number;
+  if (failure && !is_mistake(code_)) cache->around().backend.note(std::move(failure));
+}
+
+bool Statement::has_row(int code) {
+  code_ = code;
+  if (code > 0) statement_.get_deleter().cache->around().backend.note(statement_->failure());
+  return code == Prepared::kHasRow;
+}
+
+Failure Statement::take_failure() {
+  StatementCache* const cache = statement_.get_deleter().cache;
+  Failure noted = cache ? cache->around().backend.take_noted() : Failure{};
+  // It may be none since the connection went before it was one.
+  if (!statement_) return noted ? noted : Failure{kMisuse, u"there is no statement"};
+  return statement_->failure();
+}
+
+Statement& Statement::bind(int place, int64_t value) {
+  if (!statement_) return *this;
+  BoundValue& bound = statement_->value(place);
+  bound.kind = BoundValue::kWhole;
+  bound.whole = value;
+  return *this;
+}
+Statement& Statement::bind(int place, double value) {
+  if (!statement_) return *this;
+  BoundValue& bound = statement_->value(place);
+  bound.kind = BoundValue::kReal;
+  bound.real = value;
+  return *this;
+}
+
+// Whether PostgreSQL has this moment, and text_of_moment() its year.
+static bool is_moment(int64_t value) {
+  using namespace std::chrono;
+  constexpr sys_days kEpoch = year{2000} / January / 1;
+  constexpr microseconds kFirst = sys_days{year{-4713} / November / 24} - kEpoch;
+  constexpr microseconds kEnd = sys_days{year::max() / December / 31} - kEpoch;
+  return value >= kFirst.count() && value < kEnd.count();
+}
+
+Statement& Statement::bind_moment(int place, int64_t microseconds) {
+  if (statement_ && !is_moment(microseconds))
+    statement_->refuse({sqlstate("22008"), u"the date is out of range"});
+  bind(place, microseconds);
+  if (statement_) statement_->value(place).kind = BoundValue::kMoment;
+  return *this;
+}
+Statement& Statement::bind(int place, std::string_view text) {
+  if (!statement_) return *this;
+  if (text.find('\0') != text.npos)
+    statement_->refuse({kHalfCharacter, u"a text with a zero can't be stored"});
+  BoundValue& bound = statement_->value(place);
+  bound.kind = BoundValue::kText;
+  bound.own = text;
+  return *this;
+}
+Statement& Statement::bind(int place, std::u16string_view text) {
+  const std::string utf8 = to_utf8(text);
+  if (statement_ && utf8.empty() && !text.empty())
+    statement_->refuse({kHalfCharacter, u"half a character can't be stored"});
+  return bind(place, std::string_view(utf8));
+}
+Statement& Statement::bind_null(int place) {
+  if (statement_) statement_->value(place).kind = BoundValue::kNull;
+  return *this;
+}
+Statement& Statement::bind_bytes(int place, std::string_view bytes) {
+  if (!statement_) return *this;
+  BoundValue& bound = statement_->value(place);
+  bound.own = bytes;
+  return lend_bytes(place, bound.own);
+}
+Statement& Statement::lend_bytes(int place, std::string_view bytes) {
+  if (!statement_) return *this;
+  BoundValue& bound = statement_->value(place);
+  bound.kind = BoundValue::kBytes;
+  bound.lent = bytes.data() ? bytes : "";
+  return *this;
+}
+
+Origin Statement::origin(int column) const {
+  const ResultColumn& c = described(column);
+  StatementCache& cache = *statement_.get_deleter().cache;
+  return cache.around().origins.find(cache, c.table, c.place);
+}
+
+}  // namespace kob::store

@@ -1,0 +1,39 @@
+#include "own/database/values.h"
+
+#include <charconv>
+
+#include "own/database/cell.h"
+
+namespace kob::store {
+namespace {
+
+template <class Number>
+std::string digits_of(Number value) {
+  char text[40];
+  return {text, std::to_chars(text, text + sizeof text, value).ptr};
+}
+
+}  // namespace
+
+const char* BoundValue::as_text() {
+  if (kind == kWhole) own = digits_of(whole);
+  if (kind == kReal) own = digits_of(real);
+  if (kind == kMoment) own = text_of_moment(whole);
+  return own.c_str();
+}
+
+bool read_uuid(std::string_view text, std::string* bytes) {
+  constexpr size_t kSize = 16;
+  bytes->clear();
+  int high = -1;
+  for (const char c : text) {
+    if (c == '-' || c == '{' || c == '}') continue;
+    int value = 0;
+    if (std::from_chars(&c, &c + 1, value, 16).ptr != &c + 1) return false;
+    if (high >= 0) *bytes += static_cast<char>(high << 4 | value);
+    high = high < 0 ? value : -1;
+  }
+  return bytes->size() == kSize && high < 0;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,29 @@
+// The values of a statement, as they were bound. They become texts, or bytes of their type, when
+// they travel.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_VALUES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_DATABASE_VALUES_H_
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace kob::store {
+
+struct BoundValue {
+  enum Kind : uint8_t { kNull, kWhole, kReal, kMoment, kText, kBytes };
+  Kind kind = kNull;
+  int64_t whole = 0;  // also of a moment: microseconds since 2000
+  double real = 0;
+  std::string own;        // a text, or bytes that were not lent
+  std::string_view lent;  // bytes
+
+  // With a zero behind it. Bytes stay what they are.
+  const char* as_text();
+};
+
+// "{a0eebc99-...}" as 16 bytes. False for a text that is none.
+bool read_uuid(std::string_view text, std::string* bytes);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_DATABASE_VALUES_H_

@@ -1,0 +1,167 @@
+// Analyses and joins of layers as statements of SQL, which clients run or keep as a table. The
+// relations are PostGIS's own, which find rows by the index of a layer.
+#include <charconv>
+
+#include "client/connection/server_programs.h"
+#include "client/protocol/analysis_record.h"
+#include "client/protocol/layer_record.h"
+#include "own/layers/shape_sql.h"
+#include "own/session/catalogue.h"
+#include "own/tables/row_key.h"
+#include "platform/shape/earth.h"
+#include "server/common/records.h"
+#include "server/store/database/condition.h"
+#include "server/store/layers/analyses.h"
+#include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/streams/query_sql.h"
+
+namespace kob::store {
+namespace {
+
+// By the numbers that the records of analyses have for them. None and a buffer are no relations.
+constexpr const char* kRelations[] = {"kob_store.kob_boxes_meet",
+                                      nullptr,
+                                      "ST_Intersects",
+                                      "ST_Touches",
+                                      "ST_Overlaps",
+                                      "ST_Crosses",
+                                      "ST_Within",
+                                      "ST_Contains"};
+constexpr int32_t kBuffer = 1;
+
+const char* relation_of(int32_t operation) {
+  return operation >= 0 && operation < std::ssize(kRelations) ? kRelations[operation] : nullptr;
+}
+
+// A layer, as statements call it.
+struct Side {
+  Side(Session& s, const WChar* given_table, const WChar* given_column)
+      : name(table_name(view(given_table))),
+        layer(find_layer(s, name, column_name(s, name, view(given_column)))) {
+    if (!layer) return;
+    table = quoted_table(view(layer->info.table));
+    shape = table + "." + quoted(view(layer->info.spatial_column));
+    if (layer->info.eflags & layer_flag::kGeography) shape += "::geometry";
+    srid = layer->info.coordref->srid;
+  }
+  std::u16string name;
+  LayerPtr layer;
+  std::string table, shape;
+  int32_t srid = 0;
+};
+
+std::string digits_of(double number) {
+  char digits[32];
+  return {digits, std::to_chars(digits, digits + sizeof digits, number).ptr};
+}
+
+// What lies within a distance of a shape: in the numbers of its system, or in a unit.
+int32_t surround(const Side& side, double distance, std::u16string_view unit, std::string* shape) {
+  if (unit.empty()) {
+    *shape = "ST_Buffer(" + *shape + ", " + digits_of(distance) + ", 'quad_segs=32')";
+    return GXE_SUCCESS;
+  }
+  const double factor = ku_linear_unit_factor(to_utf8(unit).c_str());
+  if (factor == 0) return GXE_INVALID_PARAMETER;
+  OwnCoordref system;
+  if (int32_t status = copy_with_system(*side.layer->info.coordref, &system)) return status;
+  const shape::Earth earth(*system);
+  *shape = earth.is_geographic()
+               ? "ST_Buffer(" + *shape + "::geography, " + digits_of(distance * factor) +
+                     ", 8)::geometry"
+               : "ST_Buffer(" + *shape + ", " + digits_of(distance * factor / earth.unit()) +
+                     ", 'quad_segs=8')";
+  return GXE_SUCCESS;
+}
+
+// The shape in the coordinates of another layer.
+int32_t take(Session& s, const Side& from, const Side& to, std::string* shape) {
+  if (from.srid == to.srid) return GXE_SUCCESS;
+  if (!from.srid || !to.srid)
+    return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
+                   u"PostGIS has no number for the system of one of the layers");
+  *shape = "ST_Transform(" + *shape + ", " + std::to_string(to.srid) + ")";
+  return GXE_SUCCESS;
+}
+
+std::string columns_sql(Session& s, const Side& side, int32_t count, WChar** names) {
+  std::string sql;
+  for (int32_t i = 0; i < count; ++i)
+    add_to(sql, side.table + "." + quoted(column_name(s, side.name, view(names[i]))));
+  return sql;
+}
+
+}  // namespace
+
+// Rows of the target that are in a relation to any of the source, or in none of them. "Within" is
+// the target's part.
+void analyse(Session& s, GX_DBANALYSISINFO* info) {
+  const Side source(s, info->src_table_name, info->src_column_name),
+      target(s, info->tgt_table_name, info->tgt_column_name);
+  if (!source.layer || !target.layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  const char* const relation = relation_of(info->tgt_operation);
+  if (!relation) return s.answer(GXE_DBMS_UNSUPPORTED);
+  std::string near = source.shape;
+  int32_t status = need_shape_functions(s);
+  if (!status && info->src_operation == kBuffer && info->src_parameter1 != 0)
+    status = surround(source, info->src_parameter1, view(info->src_parameter2), &near);
+  if (!status) status = take(s, source, target, &near);
+  if (status) return s.answer(status);
+  const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
+  const std::string place = place_of_rows(s, target.name, target.table);
+  answer_statement(s, "WITH kob_near AS MATERIALIZED (SELECT " + near + " AS shape FROM " +
+                          source.table + " WHERE " + source.shape + " IS NOT NULL" +
+                          also(info->src_where) + ") SELECT " +
+                          columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
+                          target.table + " WHERE " + target.shape + " IS NOT NULL AND " + place +
+                          (holds ? " IN" : " NOT IN") + " (SELECT " + place +
+                          " FROM kob_near JOIN " + target.table + " ON " + relation + "(" +
+                          target.shape + ", kob_near.shape))" + also(info->tgt_where));
+}
+
+// Every row of the target once, with statistics of the rows that join it.
+void join(Session& s, GX_DBSPATIALJOININFO* info) {
+  const Side joined(s, info->join_table_name, info->join_column_name),
+      target(s, info->tgt_table_name, info->tgt_column_name);
+  if (!joined.layer || !target.layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  const char* const relation = relation_of(info->join_operation);
+  if (!relation) return s.answer(GXE_DBMS_UNSUPPORTED);
+  std::string columns = columns_sql(s, target, info->num_tgt_columns, info->tgt_column_list),
+              statistics;
+  for (int16_t i = 0; i < info->num_join_columns; ++i) {
+    const GX_STAT_DESC& wanted = info->join_columns[i];
+    const char* const function = function_of_statistic(wanted.stat_type);
+    if (!function) return s.answer(GXE_DBMS_UNSUPPORTED);
+    // The condition for the target must not take a statistic for one of its columns.
+    const std::string name = "kob_" + std::to_string(i);
+    add_to(columns, "kob_joined." + name + " AS " + quoted(view(wanted.result_name)));
+    add_to(statistics, std::string(function) + "(" + joined.table + "." +
+                           quoted(column_name(s, joined.name, view(wanted.column_name))) + ") AS " +
+                           name);
+  }
+  std::string near = target.shape;
+  int32_t status = need_shape_functions(s);
+  if (!status) status = take(s, target, joined, &near);
+  if (status) return s.answer(status);
+  // The two may be one table, so the shape has a name of its own.
+  const Condition condition(view(info->tgt_where));
+  answer_statement(s, "SELECT " + columns + " FROM " + target.table +
+                          " CROSS JOIN LATERAL (SELECT " + near +
+                          " AS kob_shape) kob_near LEFT JOIN LATERAL (SELECT " + statistics +
+                          " FROM " + joined.table + " WHERE " + relation + "(kob_near.kob_shape, " +
+                          joined.shape + ")" + also(info->join_where) + ") kob_joined ON true" +
+                          condition.where() + condition.tail());
+}
+
+// The columns keep their types, and what lies beside the shapes comes along.
+int32_t copy_result(Session& s, std::u16string_view table, const Cursor& result) {
+  return s.run(("CREATE TABLE " + quoted_table(table) + " AS " + result.statement.sql()).c_str());
+}
+
+const Commands kCommands = {
+    {Command::GenerateSpatialAnalysisSql, served<analyse>},
+    {Command::GenerateSpatialJoinSql, served<join>},
+};
+
+}  // namespace kob::store

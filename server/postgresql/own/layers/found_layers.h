@@ -1,0 +1,21 @@
+// Columns of shapes that nobody has made a layer: those of other programs. They are read and
+// written as if they were one, on a grid that is fine enough for all that their system has. The ids
+// of these layers are below zero, and last as long as the session.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_LAYERS_FOUND_LAYERS_H_
+#define KOB_SERVER_POSTGRESQL_OWN_LAYERS_FOUND_LAYERS_H_
+
+#include "server/store/layers/layers.h"
+
+namespace kob::store {
+
+// Adds those of a table or a view to its registered ones, which follow their columns.
+void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPtr>* layers);
+// A layer as its column is by now, which any program may have given another type. Null when that is
+// none for shapes.
+LayerPtr present_layer(Session& s, const LayerPtr& layer);
+// Null when the column has gone.
+LayerPtr found_layer(Session& s, int64_t id);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_LAYERS_FOUND_LAYERS_H_

@@ -1,0 +1,262 @@
+#include "own/layers/shape_sql.h"
+
+#include "client/protocol/layer_record.h"
+#include "kob/layer_attributes.h"
+#include "own/layers/shape_extras.h"
+#include "own/session/catalogue.h"
+#include "server/store/session/names.h"
+
+namespace kob::store {
+namespace {
+
+constexpr uint32_t kLines = GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK;
+
+// FNV-1a: in 64 bits, of which each half is computed by itself, since PostgreSQL refuses what
+// overflows; and in 32 bits, as pack_extras() has it.
+constexpr char kPlainFunctions[] = R"(
+CREATE FUNCTION kob_store.kob_hash(bytes bytea) RETURNS bigint LANGUAGE plpgsql IMMUTABLE STRICT
+PARALLEL SAFE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  high bigint := 3421674724;
+  low bigint := 2216829733;
+  product bigint;
+BEGIN
+  FOR i IN 0 .. length(bytes) - 1 LOOP
+    low := low # get_byte(bytes, i);
+    product := low * 435;
+    high := (high * 435 + (product >> 32) + (low << 8)) & 4294967295;
+    low := product & 4294967295;
+  END LOOP;
+  RETURN (high << 32) | low;
+END $$;
+
+CREATE FUNCTION kob_store.kob_part(value anyelement) RETURNS bytea LANGUAGE plpgsql STABLE
+PARALLEL SAFE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  kind text := CASE WHEN pg_typeof(value) IN ('smallint', 'integer', 'bigint') THEN '1'
+    WHEN pg_typeof(value) IN ('real', 'double precision', 'numeric') THEN '2'
+    WHEN pg_typeof(value) = 'bytea'::regtype THEN '4' ELSE '3' END;
+  bytes bytea;
+BEGIN
+  IF value IS NULL THEN RETURN '5:0:'::bytea; END IF;
+  IF kind = '4' THEN bytes := value; ELSE bytes := convert_to(value::text, 'UTF8'); END IF;
+  RETURN convert_to(kind || ':' || length(bytes) || ':', 'UTF8') || bytes;
+END $$;
+
+CREATE FUNCTION kob_store.kob_anno_text(ewkb bytea, extras bytea) RETURNS text LANGUAGE plpgsql
+IMMUTABLE STRICT PARALLEL SAFE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  hash bigint := 2166136261;
+  size bigint;
+BEGIN
+  IF length(extras) < 8 THEN RETURN NULL; END IF;
+  FOR i IN 0 .. length(ewkb) - 1 LOOP
+    hash := ((hash # get_byte(ewkb, i)) * 16777619) & 4294967295;
+  END LOOP;
+  FOR i IN REVERSE 3 .. 0 LOOP
+    IF get_byte(extras, i) <> (hash >> (8 * i)) & 255 THEN RETURN NULL; END IF;
+    size := coalesce(size << 8, 0) + get_byte(extras, i + 4);
+  END LOOP;
+  RETURN nullif(convert_from(substr(extras, 9, size::integer), 'UTF8'), '');
+END $$;
+)";
+
+// Bodies that are parsed now, and mean the same PostGIS whatever the path of a session is.
+constexpr char kShapeFunctions[] = R"(
+DO $kob$ DECLARE path CONSTANT text := pg_catalog.current_setting('search_path'); BEGIN
+PERFORM pg_catalog.set_config('search_path', pg_catalog.format('pg_catalog, %I', nspname::text), true)
+  FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON n.oid = extnamespace
+  WHERE extname = 'postgis';
+IF FOUND AND to_regproc('kob_store.kob_boxes_meet') IS NULL THEN
+CREATE FUNCTION kob_store.kob_entity_type(shape geometry, lines integer) RETURNS integer
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  CASE WHEN ST_IsEmpty(shape) THEN 0
+    ELSE CASE ST_Dimension(shape) WHEN 0 THEN 1 WHEN 2 THEN 8
+      ELSE CASE WHEN lines = 8 OR (lines = 12 AND ST_IsSimple(shape)) THEN 4 ELSE 2 END END
+    + CASE WHEN ST_NumGeometries(shape) > 1 THEN 256 ELSE 0 END END;
+CREATE FUNCTION kob_store.kob_shape_type(shape geometry, lines integer) RETURNS integer
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  greatest((kob_store.kob_entity_type(shape, lines) & 15) << 1, 1);
+CREATE FUNCTION kob_store.kob_num_points(shape geometry) RETURNS integer
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  ST_NPoints(shape) + greatest(ST_NumGeometries(shape) - 1, 0);
+CREATE FUNCTION kob_store.kob_length(shape geometry) RETURNS double precision
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN ST_Length(shape) + ST_Perimeter(shape);
+CREATE FUNCTION kob_store.kob_height(shape geometry, is_least boolean) RETURNS double precision
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  CASE WHEN ST_Zmflag(shape) >= 2 THEN
+    CASE WHEN is_least THEN ST_ZMin(shape) ELSE ST_ZMax(shape) END END;
+CREATE FUNCTION kob_store.kob_measure(shape geometry, is_least boolean) RETURNS double precision
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN
+  (SELECT CASE WHEN is_least THEN min(m) ELSE max(m) END FROM
+    (SELECT ST_M(geom) AS m FROM ST_DumpPoints(shape)) points WHERE m <> 'NaN');
+CREATE FUNCTION kob_store.kob_boxes_meet(shape geometry, other geometry) RETURNS boolean
+  LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
+  shape && other AND ST_Intersects(ST_Envelope(shape), ST_Envelope(other));
+END IF;
+PERFORM pg_catalog.set_config('search_path', path, true);
+END $kob$;
+)";
+
+// Beside the name of a layer's column stands its place, as beside the name of its table the table's
+// number.
+constexpr char kPlaces[] = R"(
+ALTER TABLE kob_store.kob_layers ADD COLUMN column_place smallint, ADD COLUMN extras_place smallint;
+CREATE FUNCTION kob_store.kob_note_shapes() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  places smallint[] := ARRAY(SELECT max(attnum) FILTER (WHERE attname = name) FROM unnest(
+    ARRAY[NEW.spatial_column, NEW.spatial_column || '_kob']) WITH ORDINALITY AS given (name, place)
+    LEFT JOIN pg_attribute ON attrelid = NEW.table_id AND attnum > 0 AND NOT attisdropped
+    GROUP BY place ORDER BY place);
+BEGIN
+  NEW.column_place := coalesce(places[1], NEW.column_place);
+  NEW.extras_place := coalesce(places[2], NEW.extras_place);
+  RETURN NEW;
+END $$;
+-- Triggers come in the order of their names: kob_note has found the table.
+CREATE TRIGGER kob_note_shapes BEFORE INSERT OR UPDATE ON kob_store.kob_layers
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_shapes();
+UPDATE kob_store.kob_layers SET spatial_column = spatial_column;
+)";
+
+// A dump gives other places to the columns behind a dropped one, so they are computed from the
+// names (kob_place_of): a restored store has those of its own columns. Only where nobody had
+// followed a new name before the dump, the place that it brings along has to do. What lies beside
+// the shapes has no entry, and keeps its place while the shapes have another name than it.
+constexpr char kComputedPlaces[] = R"(
+DROP TRIGGER kob_note_shapes ON kob_store.kob_layers;
+UPDATE kob_store.kob_layers l SET spatial_column = attname FROM pg_attribute
+  WHERE attrelid = table_id AND attnum = column_place AND NOT attisdropped AND NOT EXISTS (
+    SELECT 1 FROM pg_attribute known WHERE known.attrelid = table_id
+      AND known.attname = l.spatial_column AND NOT known.attisdropped);
+ALTER TABLE kob_store.kob_layers DROP COLUMN column_place;
+ALTER TABLE kob_store.kob_layers ADD COLUMN column_place smallint
+  GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, spatial_column)) STORED,
+  ADD COLUMN dumped_place smallint;
+CREATE OR REPLACE FUNCTION kob_store.kob_note_shapes() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  -- The place is computed anew with each change of the entry, whatever the column is called by now.
+  IF TG_OP = 'UPDATE' AND NEW.spatial_column = OLD.spatial_column AND NEW.table_id = OLD.table_id
+  THEN
+    NEW.spatial_column := coalesce((SELECT attname FROM pg_attribute
+      WHERE attrelid = OLD.table_id AND attnum = OLD.column_place AND NOT attisdropped),
+      OLD.spatial_column);
+  END IF;
+  NEW.dumped_place := coalesce(
+    kob_store.kob_place_of(NEW.table_id, NEW.spatial_column), NEW.dumped_place);
+  NEW.extras_place := coalesce(
+    kob_store.kob_place_of(NEW.table_id, NEW.spatial_column || '_kob'), NEW.extras_place);
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_note_shapes BEFORE INSERT OR UPDATE ON kob_store.kob_layers
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_shapes();
+UPDATE kob_store.kob_layers SET spatial_column = spatial_column;
+)";
+
+std::string call(const char* function, const std::string& arguments) {
+  return "kob_store." + std::string(function) + "(" + arguments + ")";
+}
+
+// As the functions of the plane take it.
+std::string geometry_sql(const Layer* layer, const std::string& shape) {
+  const bool is_geography = layer && (layer->info.eflags & layer_flag::kGeography);
+  return is_geography ? shape + "::geometry" : shape;
+}
+
+// The types of lines that a layer takes, in its flags.
+std::string lines_of(const Layer* layer) {
+  const uint32_t lines = layer ? layer->info.eflags & kLines : kLines;
+  return ", " + std::to_string(lines);
+}
+
+}  // namespace
+
+static_assert(GX_LINE_TYPE_MASK == 4 &&
+              GX_SIMPLE_LINE_TYPE_MASK == 8);  // as the functions have them
+
+std::string shape_data_sql() {
+  return std::string(kPlainFunctions) + kShapeFunctions + kPlaces;
+}
+
+std::string computed_places_sql() {
+  return kComputedPlaces;
+}
+
+// A store may be older than this server's functions, or than PostGIS in its database.
+int32_t need_shape_functions(Session& s) {
+  const auto are_there = [&] {
+    Statement row = s.database.prepare("SELECT to_regproc('kob_store.kob_boxes_meet') IS NOT NULL");
+    return row.step() && row.number(0);
+  };
+  if (are_there()) return GXE_SUCCESS;
+  int32_t status = s.alone([&] {
+    const int32_t made = make_catalogue(s);
+    return made ? made : s.run(kShapeFunctions);
+  });
+  if (!status && are_there()) return GXE_SUCCESS;
+  return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
+                 u"the store lacks functions for shapes, which its owner adds by opening it");
+}
+
+std::string type_sql(const Layer* layer, const std::string& shape) {
+  return call("kob_entity_type", geometry_sql(layer, shape) + lines_of(layer));
+}
+std::string type_mask_sql(const Layer& layer, const std::string& shape) {
+  return call("kob_shape_type", geometry_sql(&layer, shape) + lines_of(&layer));
+}
+
+std::string filter_sql(const Layer& layer, const std::string& shape,
+                       const std::u16string& pattern) {
+  const std::string both = geometry_sql(&layer, shape) + ", ST_GeomFromText(?, " +
+                           std::to_string(layer.info.coordref->srid) + ")";
+  return pattern.empty() ? call("kob_boxes_meet", both)
+                         : "ST_Relate(" + both + ", " + as_value(pattern) + ")";
+}
+
+std::string property_sql(const Layer& layer, const std::string& table, const std::string& shape,
+                         int32_t property) {
+  const std::string geometry = geometry_sql(&layer, shape);
+  switch (property) {
+    case GX_SHAPE_ATTRIBUTE_NUM_POINTS:
+      return call("kob_num_points", geometry);
+    case GX_SHAPE_ATTRIBUTE_ENTITY:
+      return type_sql(&layer, shape);
+    case GX_SHAPE_ATTRIBUTE_MINX:
+      return "ST_XMin(" + geometry + ")";
+    case GX_SHAPE_ATTRIBUTE_MAXX:
+      return "ST_XMax(" + geometry + ")";
+    case GX_SHAPE_ATTRIBUTE_MINY:
+      return "ST_YMin(" + geometry + ")";
+    case GX_SHAPE_ATTRIBUTE_MAXY:
+      return "ST_YMax(" + geometry + ")";
+    case GX_SHAPE_ATTRIBUTE_MINZ:
+      return call("kob_height", geometry + ", true");
+    case GX_SHAPE_ATTRIBUTE_MAXZ:
+      return call("kob_height", geometry + ", false");
+    case GX_SHAPE_ATTRIBUTE_MIN_MEASURE:
+      return call("kob_measure", geometry + ", true");
+    case GX_SHAPE_ATTRIBUTE_MAX_MEASURE:
+      return call("kob_measure", geometry + ", false");
+    case GX_SHAPE_ATTRIBUTE_AREA:
+      return "ST_Area(" + geometry + ")";
+    case GX_SHAPE_ATTRIBUTE_LENGTH:
+      return call("kob_length", geometry);
+    case GX_SHAPE_ATTRIBUTE_ANNO_TEXT:
+      return has_extras(layer.info)
+                 ? call("kob_anno_text", "ST_AsEWKB(ST_SetSRID(" + geometry + ", 0)), " + table +
+                                             column_of_extras(layer))
+                 : "NULL::text";
+    default:
+      return {};
+  }
+}
+
+std::string hash_sql(const std::vector<std::string>& columns) {
+  std::string parts;
+  for (const std::string& column : columns) add_to(parts, call("kob_part", column), " || ");
+  return call("kob_hash", parts);
+}
+
+}  // namespace kob::store

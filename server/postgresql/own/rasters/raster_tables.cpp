@@ -1,0 +1,301 @@
+#include "own/rasters/raster_tables.h"
+
+#include "own/database/table_path.h"
+#include "own/session/catalogue.h"
+#include "own/session/server_tables.h"
+#include "server/store/rasters/raster_columns.h"
+
+namespace kob::store {
+namespace {
+
+// --- Who may do what ----------------------------------------------------------------------------
+
+// Of the table to which the images of a row's column belong. The questions are scalar: PostgreSQL
+// answers one by a key, for each row, where it would read all rasters for an EXISTS.
+std::string may(const std::string& row, const char* rights) {
+  return "has_table_privilege((SELECT table_id FROM kob_store.kob_raster_columns c WHERE "
+         "c.column_id = " +
+         row + ".column_id), '" + rights + "')";
+}
+constexpr char kIsNew[] = "made = pg_current_xact_id_if_assigned()";
+std::string or_is_new(const std::string& band) {
+  return std::string(" OR (SELECT ") + kIsNew +
+         " FROM kob_store.kob_rasters r WHERE r.column_id = " + band +
+         ".column_id AND r.raster_id = " + band + ".raster_id)";
+}
+std::string of_band(const std::string& what) {
+  return "(SELECT " + what +
+         " FROM kob_store.kob_raster_bands b WHERE b.band_id = kob_raster_tiles.band_id)";
+}
+
+std::string guard(const std::string& table, const char* act, const std::string& condition) {
+  const bool is_new = std::string_view(act) == "INSERT";
+  return std::string("CREATE POLICY kob_") + act + " ON " + table + " FOR " + act +
+         (is_new ? " WITH CHECK (" : " USING (") + condition + ");";
+}
+
+std::string guards_sql() {
+  const std::string rasters = "kob_rasters", bands = "kob_raster_bands", tiles = "kob_raster_tiles",
+                    or_new = std::string(" OR ") + kIsNew;
+  std::string sql = guard(rasters, "SELECT", may(rasters, "SELECT") + or_new) +
+                    guard(rasters, "INSERT", may(rasters, "INSERT, UPDATE")) +
+                    guard(rasters, "UPDATE", may(rasters, "UPDATE") + or_new) +
+                    guard(rasters, "DELETE", may(rasters, "UPDATE, DELETE") + or_new) +
+                    guard(bands, "SELECT", may(bands, "SELECT") + or_is_new(bands)) +
+                    guard(tiles, "SELECT", of_band("true"));
+  for (const char* act : {"INSERT", "UPDATE", "DELETE"})
+    sql += guard(bands, act, may(bands, "UPDATE") + or_is_new(bands)) +
+           guard(tiles, act, of_band(may("b", "UPDATE") + or_is_new("b")));
+  for (const std::string& table : {rasters, bands, tiles})
+    sql += "ALTER TABLE " + table + " ENABLE ROW LEVEL SECURITY;";
+  return sql;
+}
+
+// --- Images that go with their rows -------------------------------------------------------------
+
+// Several sessions may add and delete rows with one image. Each of them changes the image's own row
+// before it looks who else has it, so that one waits for the other, and a transaction that sees the
+// rows of an earlier moment fails instead of deleting what somebody needs.
+constexpr char kFunctions[] = R"(
+CREATE FUNCTION kob_store.kob_end_raster() RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  DELETE FROM kob_store.kob_raster_bands
+    WHERE column_id = OLD.column_id AND raster_id = OLD.raster_id;
+  RETURN NULL;
+END $$;
+CREATE FUNCTION kob_store.kob_end_band() RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  DELETE FROM kob_store.kob_raster_tiles WHERE band_id = OLD.band_id;
+  RETURN NULL;
+END $$;
+-- Else anybody could call them from a table of his own.
+REVOKE EXECUTE ON FUNCTION kob_store.kob_end_raster(), kob_store.kob_end_band() FROM PUBLIC;
+CREATE TRIGGER kob_raster_gone AFTER DELETE ON kob_store.kob_rasters
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_end_raster();
+CREATE TRIGGER kob_band_gone AFTER DELETE ON kob_store.kob_raster_bands
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_end_band();
+
+-- What is left of a table that another program has dropped belongs to nobody. Else whoever has any
+-- table could make it his own.
+CREATE FUNCTION kob_store.kob_check_raster_column() RETURNS trigger LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_raster_bands WHERE column_id = NEW.column_id)
+    OR EXISTS (SELECT 1 FROM kob_store.kob_rasters WHERE column_id = NEW.column_id)
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'another column has had this number';
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OF column_id ON kob_store.kob_raster_columns
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_raster_column();
+
+CREATE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS void
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
+END $$;
+
+-- The table of a column, and what the column is called now: its index knows it.
+CREATE FUNCTION kob_store.kob_raster_place(id bigint, OUT users regclass, OUT column_name text)
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  SELECT c.table_id, coalesce(attname::text, c.column_name) INTO users, column_name
+    FROM kob_store.kob_raster_columns c LEFT JOIN (pg_index
+      JOIN pg_class i ON i.oid = indexrelid
+      JOIN pg_attribute ON attrelid = indrelid AND attnum = indkey[0])
+    ON indrelid = c.table_id AND relname = 'kob_raster_rows_' || id
+    WHERE c.column_id = id;
+END $$;
+
+-- Whoever doesn't see all rows can't know, and leaves the image where it is.
+CREATE FUNCTION kob_store.kob_has_rows(users regclass, column_name text, image bigint, wanted bigint)
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE found bigint;
+BEGIN
+  IF row_security_active(users) OR NOT has_column_privilege(users, column_name, 'SELECT') THEN
+    RETURN true;
+  END IF;
+  EXECUTE format('SELECT count(*) FROM (SELECT 1 FROM %s WHERE %I = $1 LIMIT $2) known',
+    users, column_name) INTO found USING image, wanted;
+  RETURN found = wanted;
+END $$;
+
+-- What UPDATE puts into a column of rasters. A row keeps the id that it has, and so its raster,
+-- unless other rows have it, too; NULL takes it away. Which it was stands in a setting, for
+-- note_raster_update(): the id that the row had, below 0 when others have it.
+CREATE FUNCTION kob_store.kob_raster(given bigint, former bigint, id bigint) RETURNS integer
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  place record;
+  is_shared boolean;
+BEGIN
+  PERFORM set_config('kob.raster', '0', true);
+  IF given IS NULL OR former IS NULL THEN RETURN given; END IF;
+  PERFORM kob_store.kob_hold_raster(id, former);
+  place := kob_store.kob_raster_place(id);
+  is_shared := kob_store.kob_has_rows(place.users, place.column_name, former, 2);
+  PERFORM set_config('kob.raster', (CASE WHEN is_shared THEN -former ELSE former END)::text, true);
+  RETURN CASE WHEN is_shared THEN given ELSE former END;
+END $$;
+
+-- Sessions that write images at the same time must not wait for each other's ids.
+CREATE SEQUENCE kob_store.kob_raster_ids;
+GRANT USAGE ON SEQUENCE kob_store.kob_raster_ids TO PUBLIC;
+)";
+
+// Others could give it to their own tables, with the number of a column that is not theirs.
+constexpr char kFollowRow[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_follow_row() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  id CONSTANT bigint := TG_ARGV[0];
+  place CONSTANT record := kob_store.kob_raster_place(id);
+  image bigint;
+BEGIN
+  IF place.users <> TG_RELID THEN RETURN NULL; END IF;
+  IF TG_OP = 'TRUNCATE' THEN
+    DELETE FROM kob_store.kob_rasters WHERE column_id = id;
+    RETURN NULL;
+  END IF;
+  IF TG_OP <> 'DELETE' THEN
+    EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING NEW;
+    PERFORM kob_store.kob_hold_raster(id, image);
+  END IF;
+  IF TG_OP <> 'INSERT' THEN
+    EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING OLD;
+    PERFORM kob_store.kob_hold_raster(id, image);
+    IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
+      DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
+    END IF;
+  END IF;
+  RETURN NULL;
+END $$;
+)";
+
+std::string trigger_sql(const RasterColumn& column, const char* name, const std::string& event,
+                        const std::string& condition) {
+  const std::string id = std::to_string(column.id);
+  return std::string("CREATE TRIGGER kob_raster_") + name + "_" + id + " AFTER " + event + " ON " +
+         quoted_table(column.table) +
+         (condition.empty() ? "" : " FOR EACH ROW WHEN (" + condition + ")") +
+         " EXECUTE FUNCTION kob_store.kob_follow_row(" + id + ");";
+}
+
+}  // namespace
+
+std::string raster_tables_sql() {
+  // An earlier format had a table of columns that nobody could use.
+  return std::string("DROP TABLE IF EXISTS kob_raster_columns;") + kRasterTables +
+         watch_sql("kob_raster_columns") +
+         // Tiles are packed, and PostgreSQL would try to pack them once more.
+         "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
+         "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id();" +
+         guards_sql() + kFunctions + kFollowRow;
+}
+
+// A dump brings the numbers of transactions along, and another cluster comes to them once more. But
+// no transaction begins in the past.
+std::string new_images_sql() {
+  std::string sql = "ALTER TABLE kob_store.kob_rasters ADD COLUMN begun timestamptz DEFAULT now();";
+  const std::string is_new = "(made = pg_current_xact_id_if_assigned() AND begun = now())",
+                    or_new = " OR " + is_new;
+  const auto or_image_is_new = [&](const std::string& band) {
+    return " OR (SELECT " + is_new + " FROM kob_store.kob_rasters r WHERE r.column_id = " + band +
+           ".column_id AND r.raster_id = " + band + ".raster_id)";
+  };
+  const auto alter = [&](const char* act, const std::string& table, const std::string& condition) {
+    const bool adds = std::string_view(act) == "insert";
+    sql += std::string("ALTER POLICY kob_") + act + " ON kob_store." + table +
+           (adds ? " WITH CHECK (" : " USING (") + condition + ");";
+  };
+  const std::string rasters = "kob_rasters", bands = "kob_raster_bands", tiles = "kob_raster_tiles";
+  alter("select", rasters, may(rasters, "SELECT") + or_new);
+  alter("update", rasters, may(rasters, "INSERT, UPDATE, DELETE") + or_new);
+  alter("delete", rasters, may(rasters, "UPDATE, DELETE") + or_new);
+  alter("select", bands, may(bands, "SELECT") + or_image_is_new(bands));
+  for (const char* act : {"insert", "update", "delete"}) {
+    alter(act, bands, may(bands, "UPDATE") + or_image_is_new(bands));
+    alter(act, tiles, of_band(may("b", "UPDATE") + or_image_is_new("b")));
+  }
+  return sql;
+}
+
+std::string follow_row_sql() {
+  return kFollowRow;
+}
+
+int32_t make_raster_tables(Session& s) {
+  return check_format(s, kFormatOfRasters, u"rasters");
+}
+
+// Above all that the column has had, whatever its least id was before.
+int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
+  Statement row = s.database.prepare(
+      "SELECT minimum_id + nextval('kob_store.kob_raster_ids') - 1 FROM kob_raster_columns WHERE "
+      "column_id = ?");
+  if (!row.bind(1, column.id).step()) return s.dbms_error();
+  if (row.number(0) > INT32_MAX) return GXE_OVERFLOW_32BIT;
+  *id = static_cast<int32_t>(row.number(0));
+  return GXE_SUCCESS;
+}
+
+namespace {
+
+// Images lie in tables of the server. Which rows of the user's table somebody sees could be asked
+// only by reading that, and so everybody who reads some images would run what the owners of all
+// tables have put into their policies.
+int32_t check_shows_all_rows(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT relrowsecurity FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step()) return s.dbms_error();
+  return row.number(0) ? s.error(GXE_NOT_ALLOWED, kMisuse,
+                                 u"the table has row security, which its images would not have")
+                       : GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t watch_raster_column(Session& s, const RasterColumn& column) {
+  if (int32_t status = check_shows_all_rows(s, column.table)) return status;
+  const std::string name = quoted(column.name), before = "OLD." + name, after = "NEW." + name;
+  return s.run(
+      ("CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
+       quoted_table(column.table) + " (" + name + ");" +
+       trigger_sql(column, "named", "INSERT", after + " IS NOT NULL") +
+       trigger_sql(column, "changed", "UPDATE OF " + name, before + " IS DISTINCT FROM " + after) +
+       trigger_sql(column, "deleted", "DELETE", before + " IS NOT NULL") +
+       trigger_sql(column, "emptied", "TRUNCATE", ""))
+          .c_str());
+}
+
+int32_t unwatch_raster_column(Session& s, const RasterColumn& column) {
+  const std::string id = std::to_string(column.id), table = quoted_table(column.table);
+  std::string sql;
+  for (const char* name : {"named", "changed", "deleted", "emptied"})
+    sql +=
+        std::string("DROP TRIGGER IF EXISTS kob_raster_") + name + "_" + id + " ON " + table + ";";
+  const TablePath index{path_of(column.table).schema, u"kob_raster_rows_" + from_utf8(id)};
+  return s.run((sql + "DROP INDEX IF EXISTS " + index.sql()).c_str());
+}
+
+int32_t hold_raster(Session& s, int64_t column, int64_t raster) {
+  Statement row = s.database.prepare("SELECT kob_store.kob_hold_raster(?, ?)");
+  return row.bind(1, column).bind(2, raster).run() ? GXE_SUCCESS : s.dbms_error();
+}
+bool looks_are_whole() {
+  return false;
+}
+
+int32_t note_raster_update(Session& s) {
+  Statement row = s.database.prepare("SELECT current_setting('kob.raster')::integer");
+  if (!row.step()) return s.dbms_error();
+  const auto former = static_cast<int32_t>(row.number(0));
+  s.rasters.update.kept = std::max(former, 0);
+  s.rasters.update.shared = std::max(-former, 0);
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::store

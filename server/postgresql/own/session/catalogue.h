@@ -1,0 +1,31 @@
+// The server's own tables (server/store/session/catalogue.h) as PostgreSQL has them: in a schema of
+// their own (own_sql.h), and made all at once.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_CATALOGUE_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SESSION_CATALOGUE_H_
+
+#include "server/store/session/catalogue.h"
+
+namespace kob::store {
+
+// Those with entries of tables, each by its name in `table_name`.
+constexpr const char* kCatalogues[] = {"kob_layers",       "kob_registry", "kob_comments",
+                                       "kob_columns",      "kob_metadata", "kob_raster_columns",
+                                       "kob_temp_logfiles"};
+
+// Has the store the tables that a later release has added (kAdditions in catalogue.cpp)? They never
+// go away again.
+bool has_format(Session& s, int32_t format);
+// The same for a command that needs them: GXE_DBMS_UNSUPPORTED. `what` they are for stands in the
+// message.
+int32_t check_format(Session& s, int32_t format, std::u16string_view what);
+
+// SQL that finds PostgreSQL's own functions, whatever others have put into the path of the session.
+// For a transaction, which is undone when it fails.
+std::string in_own_path(const std::string& sql);
+
+// Others tell what they have committed. On a standby nobody can.
+int32_t listen_for_changes(Session& s);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_CATALOGUE_H_

@@ -1,0 +1,285 @@
+// What clients ask of the DBMS behind their connection.
+#include <algorithm>
+#include <array>
+
+#include "own/session/catalogue.h"
+#include "own/session/release.h"
+#include "own/tables/privileges.h"
+#include "own/versions/versioned_tables.h"
+#include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/session/transactions.h"
+#include "server/store/tables/relations.h"
+
+namespace kob::store {
+namespace {
+
+// Clouds have roles of their own in place of a superuser.
+void get_dbms_info(Session& s) {
+  constexpr int64_t kLowerCaseNames = int64_t{1} << 25, kHasPostgis = int64_t{1} << 26,
+                    kHasRdsRole = int64_t{1} << 27, kHasCloudRole = int64_t{1} << 38,
+                    kSearchesText = int64_t{1} << 45;
+  int64_t properties = kLowerCaseNames | kSearchesText;
+  if (s.database.has_shapes()) properties |= kHasPostgis;
+  Statement role = s.database.prepare(
+      "SELECT rolname = 'rds_superuser' FROM pg_catalog.pg_roles WHERE rolname IN "
+      "('rds_superuser', "
+      "'cloudsqlsuperuser')");
+  while (role.step()) properties |= role.number(0) ? kHasRdsRole : kHasCloudRole;
+  s.answer(GXE_SUCCESS, kPostgresql, properties);
+}
+
+void is_administrator(Session& s) {
+  s.write(int32_t{1});  // what somebody may do, PostgreSQL says when he does it
+}
+
+void set_property(Session& s) {
+  s.read_dynamic_text();
+  s.read_dynamic_text();
+}
+
+void list_keywords(Session& s) {
+  std::vector<std::u16string> words;
+  Statement row = s.database.prepare(
+      "SELECT upper(word) FROM pg_get_keywords() WHERE catcode = 'R' ORDER BY word");
+  while (row.step()) words.push_back(row.text(0));
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(words.size()));
+  for (const std::u16string& word : words) s.write(word.c_str());
+}
+
+// The connected one first: clients take that for theirs.
+void list_databases(Session& s) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare(
+      "SELECT datname FROM pg_catalog.pg_database WHERE datallowconn AND NOT datistemplate ORDER "
+      "BY "
+      "datname <> current_database(), datname");
+  while (row.step()) names.push_back(row.text(0));
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(names.size()));
+  for (const std::u16string& name : names) s.write(name.c_str());
+}
+
+// Owner and table before a column, and no database.
+void get_naming_rules(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{0x35}, u" ..");
+}
+
+void update_statistics(Session& s) {
+  s.read_dynamic_text();
+  s.answer(s.run("ANALYZE"));
+}
+
+void get_user(Session& s) {
+  Statement row = s.database.prepare("SELECT current_user");
+  s.write(row.step() ? row.text(0).c_str() : u"");
+}
+void get_engine_schema(Session& s) {
+  s.write(u"kob");
+}
+
+void get_owner(Session& s, const TableName& table) {
+  Statement row = s.database.prepare("SELECT to_regclass(?) IS NOT NULL");
+  const bool is_there = row.bind(1, quoted_table(table)).step() && row.number(0);
+  s.answer(is_there ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, path_of(table).schema.c_str());
+}
+
+// --- The session ---
+
+int64_t ask_number(Session& s, const char* sql) {
+  Statement row = s.database.prepare(sql);
+  return row.step() ? row.number(0) : 0;
+}
+
+constexpr char kNow[] = "SELECT extract(epoch FROM clock_timestamp())::bigint";
+void get_server_time(Session& s) {
+  s.write(static_cast<int32_t>(ask_number(s, kNow) & INT32_MAX));
+}
+void get_database_time(Session& s) {
+  s.answer(GXE_SUCCESS, ask_number(s, kNow));
+}
+void get_session_id(Session& s) {
+  s.write(s.presence.place());
+}
+
+// Is the server still there?
+int32_t test_connection(Session& s) {
+  return s.run("SELECT");
+}
+
+// The connection rests until somebody else takes it, who must find nothing of this user.
+int32_t release_connection(Session& s) {
+  // Rows that were refused while nobody could be told.
+  if (s.loads.failure && !s.database.in_transaction()) return std::exchange(s.loads.failure, 0);
+  end_transaction(s);
+  // Else they would bring back locks that are free.
+  if (!s.lock_changes.are_settled()) return GXE_LOCK_CONFLICT;
+  if (int32_t status = s.locks.free_all()) return status;
+  // What DISCARD ALL takes away, but for the statements that the server has prepared: the next
+  // client wants them as well. The role comes first, since others may not do the rest.
+  if (int32_t status = s.run(
+          "RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; CLOSE ALL; UNLISTEN *; DISCARD "
+          "TEMP; DISCARD SEQUENCES"))
+    return status;
+  std::string prepared;
+  {
+    Statement row = s.database.prepare(
+        "SELECT '', pg_catalog.pg_advisory_unlock_all() UNION ALL SELECT name, NULL FROM "
+        "pg_catalog.pg_prepared_statements WHERE from_sql");
+    for (row.step(); row.step();) prepared += "DEALLOCATE " + quoted(row.text(0)) + ";";
+    if (!row.is_done()) return s.dbms_error();
+  }
+  if (int32_t status = s.run(prepared.c_str())) return status;
+  if (Failure failure = s.database.set_up()) return s.dbms_error(std::move(failure));
+  if (int32_t status = listen_for_changes(s)) return status;
+  s.forget_client();
+  return s.presence.hold_place() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// --- The sessions of others ---
+
+// PostgreSQL's own rights say who may. It only asks the process to end, and the caller wants to
+// find it gone.
+int32_t end_process(Session& s, int32_t process) {
+  constexpr int64_t kPatience = 5000;  // milliseconds
+  Statement end = s.database.prepare("SELECT pg_terminate_backend(?::integer, ?)");
+  return end.bind(1, int64_t{process}).bind(2, kPatience).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// Who may end some sessions ends these, and hears that there are others.
+void terminate(Session& s) {
+  const Termination wanted = read_termination(s);
+  const bool is_one = wanted.option == Termination::kOne;
+  if (!is_one && wanted.option != Termination::kAll) return s.answer(GXE_DBMS_UNSUPPORTED);
+  int32_t status = is_one ? GXE_NOT_A_SERVER_PROCESS : GXE_SUCCESS;
+  for (const GX_INSTANCE_USER& session : s.presence.everybody()) {
+    const int32_t process = session.server_process_id;
+    if (is_one ? process != wanted.process : process == s.presence.place()) continue;
+    const int32_t ended = end_process(s, process);
+    if (is_one || ended) status = ended;
+  }
+  s.answer(status);
+}
+
+void may_terminate(Session& s) {
+  s.answer(GXE_SUCCESS,
+           static_cast<int32_t>(ask_number(s, "SELECT pg_has_role('pg_signal_backend', 'USAGE')")));
+}
+
+// --- Locks ---
+
+// Work that waits so long for what others have locked, or for ever if that is 0.
+template <class Work>
+int32_t with_patience(Session& s, int64_t milliseconds, Work&& work) {
+  const auto wait = [&](int64_t longest) {
+    return s.run(("SET lock_timeout = " + std::to_string(longest)).c_str());
+  };
+  if (int32_t status = wait(std::min<int64_t>(milliseconds, INT32_MAX))) return status;
+  const int32_t status = work(), restored = wait(Database::kPatience);
+  return status ? status : restored;
+}
+
+// PostgreSQL's own lock, so that edits wait for it, too. A shared one is that of an edit: several
+// may have it, and change rows. Edits in states and branches don't touch the table itself.
+int32_t lock_in_transaction(Session& s, const TableName& table, int32_t mode,
+                            const Text& /* row_filter */, int32_t seconds) {
+  constexpr int32_t kExclusive = 2;
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  if (!s.database.in_transaction()) return GXE_NEEDS_TRANSACTION;
+  const VersionedPtr versioned = versioned_table(s, table);
+  const std::string sql =
+      "LOCK TABLE " + quoted_table(table) + (versioned ? ", " + versioned->changes() : "") +
+      " IN " + (mode == kExclusive ? "" : "ROW ") + "EXCLUSIVE MODE" + (seconds ? "" : " NOWAIT");
+  const auto lock = [&] {
+    const int32_t status = s.run(sql.c_str());
+    // He may have got his rights by SQL.
+    const bool may_be_late = status == GXE_NO_PERMISSION && versioned;
+    return may_be_late && let_rights_follow(s, table) ? s.run(sql.c_str()) : status;
+  };
+  return seconds ? with_patience(s, seconds * int64_t{1000}, lock) : lock();
+}
+
+// --- Locks by a name, on which applications agree ---
+
+// Of type and name. They outlive a transaction, and end with the connection.
+constexpr char kKey[] = "(hashtextextended(?1::text || ' ' || ?2, '0'::bigint))";
+constexpr int32_t kShared = 1;
+
+// The time-out is in milliseconds; -1 waits for ever.
+int32_t lock_name(Session& s, int32_t type, int32_t mode, int32_t timeout, const Text& name) {
+  const std::string shared = mode == kShared ? "_shared" : "";
+  const auto lock = [&] {
+    Statement lock = s.database.prepare("SELECT pg" + std::string(timeout ? "" : "_try") +
+                                        "_advisory_lock" + shared + kKey);
+    if (!lock.bind(1, int64_t{type}).bind(2, name).step()) return s.dbms_error();
+    return !timeout && !lock.number(0) ? int32_t{GXE_LOCK_CONFLICT} : int32_t{GXE_SUCCESS};
+  };
+  return timeout ? with_patience(s, std::max(timeout, 0), lock) : lock();
+}
+int32_t unlock_name(Session& s, int32_t type, int32_t mode, const Text& name) {
+  const std::string shared = mode == kShared ? "_shared" : "";
+  Statement lock = s.database.prepare("SELECT pg_advisory_unlock" + shared + kKey);
+  if (!lock.bind(1, int64_t{type}).bind(2, name).step()) return s.dbms_error();
+  return lock.number(0) ? GXE_SUCCESS : GXE_NO_LOCKS;
+}
+
+// --- Isolation ---
+
+struct Level {
+  int32_t number;
+  std::u16string_view name;
+};
+constexpr std::array<Level, 4> kLevels = {{{1, u"read committed"},
+                                           {2, u"read uncommitted"},
+                                           {5, u"repeatable read"},
+                                           {6, u"serializable"}}};
+
+void get_isolation_level(Session& s) {
+  Statement row = s.database.prepare("SELECT current_setting('transaction_isolation')");
+  const std::u16string name = row.step() ? row.text(0) : u"";
+  const auto found = std::ranges::find(kLevels, name, &Level::name);
+  s.answer(GXE_SUCCESS, found == kLevels.end() ? 1 : found->number);
+}
+// From the next transaction on.
+int32_t set_isolation_level(Session& s, int32_t level) {
+  const auto found = std::ranges::find(kLevels, level, &Level::number);
+  if (found == kLevels.end()) return GXE_DBMS_UNSUPPORTED;
+  return s.run(("SET default_transaction_isolation = " + as_value(found->name)).c_str());
+}
+void is_isolation_allowed(Session& s) {
+  const auto level = s.read<int32_t>();
+  s.answer(GXE_SUCCESS, int32_t{std::ranges::count(kLevels, level, &Level::number) > 0});
+}
+
+}  // namespace
+
+const Commands kCommands = {
+    {Command::GetDbmsInfo, served<get_dbms_info>},
+    {Command::IsConnectionAdmin, served<is_administrator>},
+    {Command::SetConnectionProperty, served<set_property>},
+    {Command::GetDbmsResKeyword, served<list_keywords>},
+    {Command::DatabaseList, served<list_databases>},
+    {Command::DatabaseUse, refuse<Text>},
+    {Command::DbmsQualifyRules, served<get_naming_rules>},
+    {Command::UpdateTableStats, served<update_statistics>},
+    {Command::GetDbUserName, served<get_user>},
+    {Command::GetKobdbaName, served<get_engine_schema>},
+    {Command::DbmsTableGetOwner, served<get_owner>},
+    {Command::GetCurrentIsolationLevel, served<get_isolation_level>},
+    {Command::SetIsolationLevel, served<set_isolation_level>},
+    {Command::IsIsolationAllowed, served<is_isolation_allowed>},
+    {Command::GetServerTime, served<get_server_time>},
+    {Command::GetDatabaseTime, served<get_database_time>},
+    {Command::GetSessionId, served<get_session_id>},
+    {Command::ServerTest, served<test_connection>},
+    {Command::ReleaseConnection, served<release_connection>},
+    // The database may have gone while nobody looked.
+    {Command::AcquireConnection, served<test_connection>},
+    {Command::TerminateProcess, served<terminate>},
+    {Command::ProcessTermntPriv, served<may_terminate>},
+    {Command::TableLockWait, served<lock_in_transaction>},
+    {Command::GetAppLock, served<lock_name>},
+    {Command::ReleaseAppLock, served<unlock_name>},
+    {Command::PurgeUnusedConnections, allow<>},  // what they had ends with them
+};
+
+}  // namespace kob::store

@@ -1,0 +1,82 @@
+#include "own/session/engine_schema.h"
+
+#include "own/session/presence.h"
+
+namespace kob::store {
+namespace {
+
+// Owner and name as PostgreSQL has them now, whoever has renamed the table.
+constexpr char kTable[] =
+    " JOIN pg_catalog.pg_class ON pg_class.oid = table_id JOIN pg_catalog.pg_namespace ON "
+    "pg_namespace.oid = relnamespace";
+constexpr char kNames[] =
+    "current_database()::varchar(128) AS database_name, nspname::varchar(128) AS owner, "
+    "relname::varchar(128) AS table_name";
+
+// The locks of one kind (LockKind) whose sessions are there, each with its own columns.
+std::string locks_view(const std::string& name, const char* kinds, const std::string& columns) {
+  return "CREATE OR REPLACE VIEW kob." + name +
+         " AS SELECT session::integer AS kob_id, taken AT TIME ZONE 'UTC' AS lock_time, " +
+         columns + " FROM kob_store.kob_locks l WHERE kind IN (" + kinds + ") AND " +
+         Presence::is_there_sql("session::oid") + ";";
+}
+
+// In the letters of those who read them: 'E' for what nobody else may have, 'S' for what is shared,
+// and 'Y' for what a session has without asking.
+std::string lock_views_sql() {
+  const std::string type = "CASE WHEN is_exclusive THEN 'E' ELSE 'S' END AS lock_type";
+  return
+      // Of layers they take it the other way: 'E' is a lock that only keeps others from writing.
+      locks_view("kob_layer_locks", "3",
+                 "number::integer AS layer_id, CASE WHEN is_exclusive THEN 'S' ELSE 'E' END AS "
+                 "lock_type, 'Y'::text AS autolock, CASE WHEN minx <= maxx THEN minx END AS minx, "
+                 "CASE WHEN minx <= maxx THEN miny END AS miny, CASE WHEN minx <= maxx THEN maxx "
+                 "END AS maxx, CASE WHEN minx <= maxx THEN maxy END AS maxy") +
+      locks_view("kob_table_locks", "1",
+                 "(SELECT reg_id::integer FROM kob_store.kob_registry r WHERE r.table_id = "
+                 "l.table_id) AS registration_id, " +
+                     type) +
+      locks_view(
+          "kob_state_locks", "5",
+          "number AS state_id, CASE object WHEN 'automatic' THEN 'Y' ELSE 'N' END AS autolock, " +
+              type) +
+      // Versions are objects of type 1; those of applications have "application.type".
+      locks_view(
+          "kob_object_locks", "4, 6",
+          "number::integer AS object_id, CASE kind WHEN 4 THEN 1 ELSE split_part(object, "
+          "'.', 2)::integer END AS object_type, CASE kind WHEN 4 THEN 0 ELSE "
+          "split_part(object, '.', 1)::integer END AS application_id, 'N'::text AS autolock, " +
+              type) +
+      "CREATE OR REPLACE VIEW kob.kob_process_information AS SELECT pid AS kob_id, "
+      "usename::varchar(128) AS owner FROM pg_catalog.pg_stat_activity WHERE " +
+      Presence::is_there_sql("pg_stat_activity.pid::oid") + ";";
+}
+
+}  // namespace
+
+// Everybody sees what he could see in the tables themselves.
+std::string engine_schema_sql() {
+  const std::string names = kNames, table = kTable;
+  return "CREATE SCHEMA IF NOT EXISTS kob;"
+         // Its owner could put others in the place of these views.
+         "DO $$ BEGIN IF NOT EXISTS (SELECT 1 FROM pg_catalog.pg_namespace kob JOIN "
+         "pg_catalog.pg_namespace store USING (nspowner) WHERE kob.nspname = 'kob' AND "
+         "store.nspname = 'kob_store') THEN RAISE 'the schema \"kob\" belongs to somebody else "
+         "than "
+         "\"kob_store\"'; END IF; END $$;"
+         "CREATE OR REPLACE VIEW kob.kob_layers AS SELECT layer_id::integer, " +
+         names + ", spatial_column::varchar(128) FROM kob_store.kob_layers" + table +
+         ";CREATE OR REPLACE VIEW kob.kob_table_registry AS SELECT reg_id::integer AS "
+         "registration_id, " +
+         names +
+         ", rowid_column::varchar(128), description::varchar(65), object_flags::integer, "
+         "registration_date::integer, config_keyword::varchar(32), minimum_id::integer FROM "
+         "kob_store.kob_registry" +
+         table +
+         ";CREATE OR REPLACE VIEW kob.kob_version_history AS SELECT release, description, "
+         "last_upgraded FROM "
+         "kob_store.kob_formats;" +
+         lock_views_sql();
+}
+
+}  // namespace kob::store

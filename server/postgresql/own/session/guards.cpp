@@ -1,0 +1,1095 @@
+#include "own/session/guards.h"
+
+#include "own/database/table_path.h"
+#include "own/rasters/raster_tables.h"
+#include "own/session/catalogue.h"
+#include "own/session/entry_rights.h"
+#include "own/session/makers.h"
+#include "own/session/presence.h"
+#include "own/tables/privileges.h"
+#include "own/versions/branch_tables.h"
+#include "own/versions/history_sql.h"
+#include "own/versions/versioned_tables.h"
+
+namespace kob::store {
+namespace {
+
+// --- Tables of others ---------------------------------------------------------------------------
+
+// kob_trusts(): can a role do nothing by its functions that it could not do anyway? A superuser
+// trusts superusers only. Members of a role trust each other.
+//
+// kob_is_safe(): is there nothing in a table that would run? Expressions may call what is always
+// the same for the same values, and some more functions that people put into conditions and
+// defaults. Others of PostgreSQL's own run any text that they are given, such as query_to_xml().
+// Triggers call the store's functions, or others of trusted owners that the owner of the table
+// gives no arguments. One that waits for kob_is_noted() stays silent while the answer is no.
+// Foreign keys lead to other tables, whose owner may put off what he has to do there until the
+// commit: that runs as whoever commits, even where all before it ran as the owner.
+//
+// kob_hold_safe(): the same, until the transaction ends: nobody gives the table an index, a trigger
+// or a condition meanwhile, or its name to another one. Whoever acts on the answer asks this one.
+// An owner who has changed his table and not committed yet would else be waited for behind the
+// look. What can't be locked is not safe; nor what is looked at as it was when the transaction
+// began.
+constexpr char kSafety[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_trusts(role oid) RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_roles r, pg_roles me WHERE r.oid = role
+    AND me.rolname = current_user AND (r.rolsuper OR r.oid = me.oid
+      OR r.oid = (SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store')
+      OR (NOT me.rolsuper AND pg_has_role(r.oid, 'USAGE'))));
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_is_noted(registration bigint) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
+      WHERE reg_id = registration AND changes_id IS NOT NULL)
+    OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states);
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_is_safe(relation oid, is_written boolean) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation)) THEN
+    RETURN true;
+  END IF;
+  RETURN EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
+      AND NOT relhasrules AND NOT relrowsecurity AND NOT relhassubclass AND NOT relispartition)
+    AND NOT EXISTS (SELECT 1 FROM pg_constraint
+      WHERE is_written AND contype = 'f' AND relation IN (conrelid, confrelid))
+    AND NOT EXISTS (SELECT 1 FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
+      WHERE is_written AND tgrelid = relation AND NOT tgisinternal
+        AND pronamespace <> 'kob_store'::regnamespace
+        AND NOT (tgnargs = 0 AND kob_store.kob_trusts(proowner))
+        AND coalesce((SELECT kob_store.kob_is_noted(reg_id)
+          FROM regexp_match(tgqual::text, '^\{FUNCEXPR :funcid (\d+) .*:args \(\{CONST :consttype 20 '
+            '.*:constvalue 8 \[ (\d+) (\d+) (\d+) (\d+) 0 0 0 0 \]\}\) :location -?\d+\}$') n
+          JOIN kob_store.kob_registry ON table_id = relation AND reg_id = n[2]::bigint
+            + (n[3]::bigint << 8) + (n[4]::bigint << 16) + (n[5]::bigint << 24)
+          WHERE n[1]::oid = 'kob_store.kob_is_noted(bigint)'::regprocedure), true))
+    AND NOT EXISTS (SELECT 1 FROM pg_attribute JOIN pg_type ON pg_type.oid = atttypid
+      WHERE attrelid = relation AND attnum > 0 AND NOT kob_store.kob_trusts(typowner))
+    AND NOT EXISTS (
+      SELECT 1 FROM (
+          SELECT conbin::text AS expression FROM pg_constraint WHERE conrelid = relation
+          UNION ALL SELECT adbin::text FROM pg_attrdef WHERE adrelid = relation
+          UNION ALL SELECT concat(indexprs, indpred) FROM pg_index WHERE indrelid = relation
+          UNION ALL SELECT stxexprs::text FROM pg_statistic_ext WHERE stxrelid = relation
+          UNION ALL SELECT tgqual::text FROM pg_trigger WHERE tgrelid = relation) written,
+        regexp_matches(expression, ':(\w*func|\w*type)(?:id)? (\d+)', 'g') used
+      WHERE CASE WHEN used[1] LIKE '%type'
+        THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = used[2]::oid
+          AND NOT kob_store.kob_trusts(typowner))
+        ELSE EXISTS (SELECT 1 FROM pg_proc WHERE oid = used[2]::oid
+          AND (NOT kob_store.kob_trusts(proowner) OR provolatile <> 'i'
+            AND oid <> 'kob_store.kob_is_noted(bigint)'::regprocedure
+            AND NOT (pronamespace = 'pg_catalog'::regnamespace AND proname IN ('now',
+              'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
+              'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid')))) END);
+END $$;
+
+-- Tables are looked at by their numbers, and used by their names, which PostgreSQL looks up again
+-- when it has waited for a lock. Until the transaction ends the name is that of this table. No if it
+-- has become that of another one.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_name(relation regclass, how text) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE known CONSTANT text := relation;
+BEGIN
+  IF to_regclass(known) IS NULL THEN RETURN false; END IF;
+  EXECUTE format('LOCK TABLE ONLY %s IN %s', known, how);
+  RETURN relation IS NOT DISTINCT FROM to_regclass(known);
+EXCEPTION WHEN undefined_table OR invalid_schema_name THEN
+  RETURN false;
+END $$;
+
+-- Who looks after tables by himself doesn't wait for others, and does it another time.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_safe(relation regclass, is_written boolean,
+  waits boolean DEFAULT true)
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  owner oid;
+  host oid;
+BEGIN
+  SELECT relowner, nspowner INTO owner, host
+    FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE c.oid = relation;
+  IF kob_store.kob_trusts(owner) THEN
+    -- Who owns the schema could drop the table, and put his own there.
+    RETURN host = owner OR kob_store.kob_trusts(host)
+      OR kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE');
+  ELSIF pg_is_in_recovery() THEN  -- where nobody can lock more
+    RETURN kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE')
+      AND kob_store.kob_is_safe(relation, is_written);
+  ELSIF current_setting('transaction_isolation') NOT LIKE 'read %'
+    OR NOT has_table_privilege(relation, 'UPDATE, DELETE, TRUNCATE')
+    OR NOT kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE'
+      || CASE WHEN waits THEN '' ELSE ' NOWAIT' END)
+  THEN
+    RETURN false;
+  END IF;
+  -- By this its owner could wake triggers that wait for kob_is_noted().
+  IF is_written THEN
+    PERFORM 1 FROM kob_store.kob_registry WHERE table_id = relation FOR SHARE;
+  END IF;
+  RETURN kob_store.kob_is_safe(relation, is_written);
+EXCEPTION WHEN lock_not_available THEN
+  IF waits THEN RAISE; END IF;
+  RETURN false;
+END $$;
+
+-- May the user write the history of a table with versions, because he has moved DEFAULT? Nobody who
+-- moves it waits long for another owner: the next one who may compares all rows.
+CREATE OR REPLACE FUNCTION kob_store.kob_may_archive(registration bigint) RETURNS boolean LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp SET lock_timeout = 2000 AS $$
+DECLARE a record;
+BEGIN
+  SELECT table_id, changes_id, history_id, relnamespace INTO a FROM kob_store.kob_archives
+    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class c ON c.oid = history_id
+    WHERE reg_id = registration;
+  IF NOT FOUND OR NOT has_schema_privilege(a.relnamespace, 'USAGE') THEN RETURN false; END IF;
+  IF NOT has_table_privilege(a.history_id, 'INSERT')
+    AND has_table_privilege(a.table_id, 'INSERT, UPDATE, DELETE')
+  THEN  -- he may have got his rights by SQL
+    PERFORM kob_store.kob_follow_rights(a.table_id);
+  END IF;
+  IF NOT has_table_privilege(a.history_id, 'INSERT') THEN RETURN false; END IF;
+  PERFORM kob_store.kob_hold_schemas(registration);
+  -- They are written by the names in the entries, which stay as they are, too.
+  RETURN kob_store.kob_hold_safe(a.table_id, false) AND kob_store.kob_hold_safe(a.changes_id, false)
+    AND kob_store.kob_hold_safe(a.history_id, true)
+    AND EXISTS (SELECT 1 FROM (SELECT table_id, table_name, history_id, history_table
+        FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+        WHERE reg_id = registration FOR SHARE) entry
+      WHERE table_id = kob_store.kob_find_table(table_name)
+        AND history_id = kob_store.kob_find_table(history_table));
+EXCEPTION WHEN lock_not_available OR insufficient_privilege THEN
+  RETURN false;
+END $$;
+
+-- What was asked about by its number is changed by its name. Who owns a schema could give that name
+-- to another one meanwhile, with other tables in it. Only superusers can keep him from it without
+-- being in each other's way, so the store's owner does it for all, when he is one.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_schemas(registration bigint) RETURNS boolean
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) THEN RETURN false; END IF;
+  PERFORM 1 FROM pg_namespace n WHERE n.oid IN (SELECT relnamespace FROM kob_store.kob_registry
+      LEFT JOIN kob_store.kob_archives USING (reg_id)
+      JOIN pg_class c ON c.oid IN (table_id, changes_id, history_id) WHERE reg_id = registration)
+    FOR KEY SHARE OF n;
+  RETURN true;
+END $$;
+
+-- Does a table lie in a schema of somebody who could gain by it to put others in the place of what
+-- its triggers use with the rights of its owner?
+CREATE OR REPLACE FUNCTION kob_store.kob_is_guest(registration bigint) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+    JOIN pg_class c ON c.oid IN (table_id, history_id) JOIN pg_namespace n ON n.oid = relnamespace
+    JOIN pg_roles host ON host.oid = CASE pg_get_userbyid(nspowner) WHEN 'pg_database_owner' THEN
+      (SELECT datdba FROM pg_database WHERE datname = current_database()) ELSE nspowner END
+    WHERE reg_id = registration AND NOT rolsuper AND host.oid <> relowner);
+END $$;
+-- From here on that stays what it is, until the transaction ends.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_beside(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE beside regclass;
+BEGIN
+  IF NOT kob_store.kob_is_guest(registration) THEN RETURN; END IF;
+  PERFORM kob_store.kob_hold_schemas(registration);
+  FOR beside IN SELECT id FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+      JOIN pg_class c ON c.oid = table_id JOIN pg_namespace n ON n.oid = relnamespace,
+      unnest(ARRAY[changes_id, notes_id, history_id,
+        to_regclass(format('%I.kob_unsettled_%s', nspname, registration))]) id
+    WHERE reg_id = registration AND id IS NOT NULL
+  LOOP
+    IF NOT kob_store.kob_hold_name(beside, 'ACCESS SHARE MODE') THEN
+      RAISE insufficient_privilege USING MESSAGE =
+        format('somebody has put another table in the place of one beside %s',
+          (SELECT table_id FROM kob_store.kob_registry WHERE reg_id = registration));
+    END IF;
+  END LOOP;
+END $$;
+
+-- An owner of the store who is none takes back from himself what he has never given: that changes
+-- nothing, but PostgreSQL writes the entry of the schema anew, and until the transaction ends
+-- nobody else does.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_names(registration bigint, users text, changes text)
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+SET client_min_messages = error AS $$
+DECLARE schema name;
+BEGIN
+  IF NOT kob_store.kob_hold_schemas(registration) AND kob_store.kob_owns_store() THEN
+    FOR schema IN SELECT DISTINCT nspname FROM kob_store.kob_registry
+      JOIN pg_class c ON c.oid IN (table_id, changes_id) JOIN pg_namespace n ON n.oid = relnamespace
+      WHERE reg_id = registration AND NOT kob_store.kob_trusts(nspowner) ORDER BY nspname
+    LOOP
+      EXECUTE format('REVOKE GRANT OPTION FOR USAGE ON SCHEMA %I FROM %I', schema, current_user);
+    END LOOP;
+  END IF;
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration
+    AND table_id = to_regclass(users) AND changes_id = to_regclass(changes))
+  THEN
+    RAISE object_not_in_prerequisite_state USING MESSAGE =
+      format('%s has got another name meanwhile', users);
+  END IF;
+  RETURN true;
+END $$;
+
+-- Numbers from a table, which the question calls %s. NULL when nobody can know them without running
+-- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
+CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
+  numbers bigint[])
+RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  answer bigint[];
+  schema CONSTANT oid := (SELECT relnamespace FROM pg_class WHERE oid = relation);
+BEGIN
+  -- Who can give the name of the schema to another one is kept from it, as in kob_hold_schemas().
+  IF EXISTS (SELECT 1 FROM pg_namespace n, pg_roles me WHERE n.oid = schema
+    AND me.rolname = current_user AND rolsuper AND NOT kob_store.kob_trusts(nspowner)
+    AND has_database_privilege(nspowner, current_database(), 'CREATE'))
+  THEN
+    IF current_setting('transaction_read_only')::boolean THEN RETURN NULL; END IF;
+    PERFORM 1 FROM pg_namespace WHERE oid = schema FOR KEY SHARE;
+  END IF;
+  IF kob_store.kob_hold_safe(relation, false) THEN
+    EXECUTE format(question, relation) INTO answer USING numbers;
+    answer := coalesce(answer, '{}');
+  END IF;
+  RAISE SQLSTATE 'KB000';
+EXCEPTION
+  WHEN SQLSTATE 'KB000' THEN RETURN answer;
+  WHEN insufficient_privilege THEN RETURN NULL;
+END $$;
+
+-- Has the table edits in these states, or in a branch between two of them? The owner of the store
+-- has the right to look (kob_share_rights).
+CREATE OR REPLACE FUNCTION kob_store.kob_has_changes(registration bigint, states bigint[])
+RETURNS boolean LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  changes regclass;
+  chosen text;
+BEGIN
+  SELECT changes_id, CASE relname WHEN 'kob_b' || reg_id THEN 'BETWEEN $1[1] AND $1[2]'
+      ELSE '= ANY ($1)' END INTO changes, chosen
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
+  IF NOT FOUND OR cardinality(states) = 0 THEN RETURN false; END IF;
+  RETURN cardinality(kob_store.kob_ask_table(changes,
+    'SELECT ARRAY[1] FROM ONLY %s WHERE kob_state ' || chosen || ' LIMIT 1', states)) > 0;
+END $$;
+
+-- The states that have changed a table; or the edits of branches, and the last change of the default
+-- one.
+CREATE OR REPLACE FUNCTION kob_store.kob_all_changes(registration bigint) RETURNS bigint[]
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT kob_store.kob_ask_table(changes_id, 'SELECT array_agg(state) FROM ('
+      'SELECT DISTINCT kob_state FROM ONLY %1$s WHERE kob_state >= 0 UNION ALL '
+      'SELECT min(kob_state) FROM ONLY %1$s WHERE kob_state < 0 '
+      'AND kob_state > -4611686018427387904 HAVING min(kob_state) < 0) changed (state)', NULL)
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration);
+END $$;
+
+-- Does a command that changes states, or a branch, have to change the table, too? It may have to,
+-- and the user not be allowed to, or not want to run what is in it: then the command fails.
+CREATE OR REPLACE FUNCTION kob_store.kob_concerns(registration bigint, states bigint[])
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  users regclass;
+  changes regclass;
+  may_change boolean;
+  has_branches boolean;
+BEGIN
+  SELECT table_id, changes_id, has_table_privilege(changes_id, 'DELETE')
+      AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'), relname = 'kob_b' || reg_id
+    INTO users, changes, may_change, has_branches
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
+  -- A table that has got another owner leaves behind, with the former one, what lies beside it.
+  IF may_change AND (SELECT bool_and(kob_store.kob_trusts(relowner)) FROM pg_class
+    WHERE oid IN (users, changes))
+  THEN
+    RETURN true;
+  ELSIF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
+      WHERE reg_id = registration AND branch_id = states[1] >> 40)
+    AND EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes AND tgname = 'kob_note_edited')
+  THEN
+    RETURN false;  -- whatever the owner of the table has put there
+  ELSIF kob_store.kob_has_changes(registration, states) = false THEN
+    RETURN false;
+  ELSIF NOT may_change THEN
+    RAISE insufficient_privilege USING MESSAGE =
+      format('there are edits of %s, which this user may not change', users);
+  ELSIF NOT (kob_store.kob_hold_safe(changes, true)
+    AND (has_branches OR kob_store.kob_hold_safe(users, true)))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = format('there are edits of %s, whose owner has '
+      'given it functions: they would run with the rights of this user', users);
+  END IF;
+  RETURN true;
+END $$;
+)";
+
+// --- Entries ------------------------------------------------------------------------------------
+
+constexpr char kEntries[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_owns_store() RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN pg_has_role((SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store'), 'USAGE');
+END $$;
+
+-- Entries call a table as the server does (table_path.h), or it could mean another one.
+CREATE OR REPLACE FUNCTION kob_store.kob_name_of(relation oid) RETURNS text LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT )";
+
+constexpr char kMoreEntries[] = R"( FROM pg_class JOIN pg_namespace n ON n.oid = relnamespace
+    WHERE pg_class.oid = relation);
+END $$;
+
+-- A table that an entry may name: one with rows, which stays, and of whose owner the user has the
+-- rights.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_own(relation oid) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF relation <> 0 AND NOT EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
+    AND relpersistence <> 't' AND pg_has_role(relowner, 'USAGE'))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'an entry names only tables of who makes it';
+  END IF;
+END $$;
+
+-- What lies beside a table is known by its name, which has the number of the registration in it. So
+-- nobody chooses that number.
+CREATE OR REPLACE FUNCTION kob_store.kob_note_side() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF kob_store.kob_owns_store() THEN RETURN NEW; END IF;
+  IF NEW.reg_id <> (CASE TG_OP WHEN 'UPDATE' THEN OLD.reg_id
+      ELSE currval(pg_get_serial_sequence('kob_store.kob_registry', 'reg_id')) END)
+    OR EXISTS (SELECT 1 FROM pg_class WHERE oid = NEW.table_id AND relpersistence = 't')
+    OR NEW.changes_id <> 0 AND NEW.changes_id IS DISTINCT FROM
+        (CASE TG_OP WHEN 'UPDATE' THEN OLD.changes_id END)
+      AND NOT EXISTS (SELECT 1 FROM pg_class c JOIN pg_class t USING (relnamespace)
+        WHERE c.oid = NEW.changes_id AND t.oid = NEW.table_id
+          AND c.relname IN ('kob_v' || NEW.reg_id, 'kob_b' || NEW.reg_id))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only the server itself enters this';
+  END IF;
+  PERFORM kob_store.kob_check_own(NEW.changes_id);
+  RETURN NEW;
+END $$;
+DROP TRIGGER IF EXISTS kob_note_side ON kob_store.kob_registry;
+-- Triggers come in the order of their names: kob_note has found the table.
+CREATE TRIGGER kob_note_side BEFORE INSERT OR UPDATE ON kob_store.kob_registry
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_side();
+
+-- Entries that know their table by its registration. One whose table has gone is nobody's.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_entry(registration bigint, is_new boolean)
+RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_owns_store() AND NOT coalesce((SELECT pg_has_role(relowner, 'USAGE')
+      FROM kob_store.kob_registry JOIN pg_class ON oid = table_id WHERE reg_id = registration),
+    NOT is_new)
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'only the owner of a table changes what is known of it';
+  END IF;
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_check_branch_table() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP <> 'INSERT' THEN PERFORM kob_store.kob_check_entry(OLD.reg_id, false); END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  PERFORM kob_store.kob_check_entry(NEW.reg_id, TG_OP = 'INSERT' OR NEW.reg_id <> OLD.reg_id);
+  RETURN NEW;
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_note_archive() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP <> 'INSERT' THEN PERFORM kob_store.kob_check_entry(OLD.reg_id, false); END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  PERFORM kob_store.kob_check_entry(NEW.reg_id, TG_OP = 'INSERT' OR NEW.reg_id <> OLD.reg_id);
+  IF TG_OP = 'INSERT' THEN NEW.history_id := kob_store.kob_find_table(NEW.history_table); END IF;
+  IF kob_store.kob_owns_store() THEN RETURN NEW; END IF;
+  NEW.history_table := coalesce(kob_store.kob_name_of(NEW.history_id), NEW.history_table);
+  IF TG_OP = 'INSERT' OR NEW.history_id IS DISTINCT FROM OLD.history_id THEN
+    PERFORM kob_store.kob_check_own(NEW.history_id);
+  END IF;
+  IF TG_OP = 'INSERT' OR NEW.notes_id IS DISTINCT FROM OLD.notes_id THEN
+    PERFORM kob_store.kob_check_own(NEW.notes_id);
+  END IF;
+  RETURN NEW;
+END $$;
+
+-- Up to which state a history goes tells whoever writes it: he may change the table.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_archived_state() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE entry record;
+BEGIN
+  IF TG_OP = 'DELETE' THEN entry := OLD; ELSE entry := NEW; END IF;
+  IF (TG_OP = 'UPDATE' AND NEW.reg_id <> OLD.reg_id OR EXISTS (SELECT 1 FROM kob_store.kob_registry
+      WHERE reg_id = entry.reg_id AND NOT has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')))
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table writes its history';
+  END IF;
+  RETURN entry;
+END $$;
+DROP TRIGGER IF EXISTS kob_check ON kob_store.kob_archived_states;
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_archived_states
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_archived_state();
+
+-- What belongs to no table is its maker's (makers.h). What is older is left to the owner of the store.
+ALTER TABLE kob_store.kob_spatial_references ALTER made_by TYPE regrole;
+ALTER TABLE kob_store.kob_logfiles ALTER made_by TYPE regrole, ALTER table_id TYPE regclass;
+ALTER TABLE kob_store.kob_locators ADD COLUMN made_by regrole;
+CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_locators
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
+
+CREATE FUNCTION kob_store.kob_check_locator() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE entry record;
+BEGIN
+  IF TG_OP = 'DELETE' THEN entry := OLD; ELSE entry := NEW; END IF;
+  IF (TG_OP = 'UPDATE' AND NEW.locator_id <> OLD.locator_id
+      OR NOT coalesce((SELECT pg_has_role(made_by::oid, 'USAGE') FROM kob_store.kob_locators
+        WHERE locator_id = entry.locator_id), TG_OP = 'DELETE'))
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who has made a locator changes it';
+  END IF;
+  RETURN entry;
+END $$;
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_locator_properties
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_locator();
+)";
+
+// --- What belongs to no table, or to a session --------------------------------------------------
+
+// Everybody takes locks in the name of his own sessions, and of what he might lock by the library
+// (server/store/versions/locks.cpp): who may read it, exclusive ones and those of rows who may
+// change it. Locks of others are only tidied (kob_check_lock).
+std::string locks_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_may_lock(kind bigint, object text, number bigint,
+  rights text)
+RETURNS boolean LANGUAGE plpgsql STABLE AS $$
+DECLARE users regclass;
+BEGIN
+  IF kind IN (4, 5) AND NOT kob_store.kob_owns_store() AND EXISTS (SELECT 1 FROM kob_store.kob_registry)
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE has_table_privilege(table_id, rights))
+  THEN
+    RETURN false;
+  ELSIF kind = 4 THEN
+    RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE version_id = number
+      AND flags & CASE WHEN rights LIKE 'SELECT%' THEN 3 ELSE 1 END = 0
+      AND NOT (version_id = 1 AND flags & 2 = 0) AND NOT )" +
+         acts_for_sql("owner") + R"();
+  ELSIF kind = 3 THEN
+    SELECT table_id INTO users FROM kob_store.kob_layers WHERE layer_id = number;
+  ELSIF kind < 3 THEN
+    users := kob_store.kob_find_table(object);
+    -- One that can't be found may be still to come, but not where he may not even look.
+    IF users IS NULL AND EXISTS (SELECT 1 FROM pg_namespace WHERE NOT has_schema_privilege(oid, 'USAGE')
+      AND (starts_with(object, nspname || '.') OR starts_with(object, '"' || replace(nspname, '"', '""') || '".')))
+    THEN
+      RETURN false;
+    END IF;
+  END IF;
+  RETURN coalesce(has_table_privilege(users, rights), true)
+    OR has_any_column_privilege(users, replace(rights, ', DELETE', ''));
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_check_new_locks() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp SET jit = off AS $$
+DECLARE
+  taken record;
+BEGIN
+  FOR taken IN SELECT DISTINCT kind % 100 AS kind, session,
+      CASE WHEN kind % 100 < 3 THEN object END AS object,
+      CASE WHEN kind % 100 IN (3, 4) THEN number END AS number,
+      CASE WHEN kind % 100 < 3 THEN table_id END AS table_id,
+      CASE WHEN is_exclusive OR kind % 100 = 2 THEN '' ELSE 'SELECT, ' END
+        || 'INSERT, UPDATE, DELETE' AS rights
+    FROM changed WHERE pg_has_role(made_by, 'USAGE')
+  LOOP
+    -- A lock follows its table to another name.
+    IF (NOT kob_store.kob_may_lock(taken.kind, taken.object, taken.number, taken.rights)
+        OR NOT (has_table_privilege(taken.table_id, taken.rights)
+          OR has_any_column_privilege(taken.table_id, replace(taken.rights, ', DELETE', '')))
+        OR TG_OP = 'INSERT' AND NOT EXISTS (SELECT 1
+          FROM pg_stat_get_activity(taken.session::integer) WHERE pg_has_role(usesysid, 'USAGE')))
+      AND NOT kob_store.kob_owns_store()
+    THEN
+      RAISE insufficient_privilege USING MESSAGE = 'only who may use something locks it';
+    END IF;
+  END LOOP;
+  RETURN NULL;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_new AFTER INSERT ON kob_store.kob_locks
+  REFERENCING NEW TABLE AS changed FOR EACH STATEMENT
+  EXECUTE FUNCTION kob_store.kob_check_new_locks();
+CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_locks
+  REFERENCING NEW TABLE AS changed FOR EACH STATEMENT
+  EXECUTE FUNCTION kob_store.kob_check_new_locks();
+)";
+}
+
+// Numbers come from PostgreSQL: whoever chose them could take those that others are to get.
+std::string numbers_sql() {
+  return R"(
+-- State -1 is there while the server writes into tables with versions, and never for others.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_new_state() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_WHEN = 'AFTER' THEN
+    IF EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = -1) THEN
+      RAISE insufficient_privilege USING MESSAGE = 'state -1 ends with its transaction';
+    END IF;
+  ELSIF NEW.state_id <> currval(pg_get_serial_sequence('kob_store.kob_states', 'state_id'))
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'nobody chooses the number of a state';
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_number BEFORE INSERT ON kob_store.kob_states FOR EACH ROW
+  WHEN (NEW.state_id <> -1) EXECUTE FUNCTION kob_store.kob_check_new_state();
+DROP TRIGGER IF EXISTS kob_check_opening ON kob_store.kob_states;
+CREATE CONSTRAINT TRIGGER kob_check_opening AFTER INSERT ON kob_store.kob_states
+  DEFERRABLE INITIALLY DEFERRED FOR EACH ROW WHEN (NEW.state_id = -1)
+  EXECUTE FUNCTION kob_store.kob_check_new_state();
+
+-- Metadata of the store itself.
+ALTER TABLE kob_store.kob_metadata ADD COLUMN made_by regrole;
+CREATE TRIGGER kob_note_maker BEFORE INSERT ON kob_store.kob_metadata FOR EACH ROW
+  WHEN (NEW.object_type = 4) EXECUTE FUNCTION kob_store.kob_note_maker();
+CREATE TRIGGER kob_check_maker BEFORE UPDATE OR DELETE ON kob_store.kob_metadata FOR EACH ROW
+  WHEN (OLD.object_type = 4) EXECUTE FUNCTION kob_store.kob_note_maker();
+
+-- Ids of rows that somebody has reserved. They go with their branch, too.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_reservation() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry
+      WHERE reg_id IN (CASE TG_OP WHEN 'INSERT' THEN 0 ELSE OLD.registration_id END,
+        CASE TG_OP WHEN 'DELETE' THEN 0 ELSE NEW.registration_id END)
+      AND NOT has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'))
+    AND NOT (TG_OP = 'DELETE' AND EXISTS (SELECT 1 FROM kob_store.kob_branches
+      WHERE branch_id = OLD.branch_id AND branch_id > 0 AND )" +
+         acts_for_sql("owner") + R"())
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'only who may change a table reserves ids of its rows';
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_row BEFORE INSERT OR UPDATE OR DELETE ON kob_store.mvl_locks
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_reservation();
+
+-- A log file may list what is in a column.
+ALTER TABLE kob_store.kob_logfile_data ENABLE ROW LEVEL SECURITY;
+CREATE POLICY kob_read ON kob_store.kob_logfile_data FOR SELECT USING (logfile_id NOT IN (
+  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE NOT coalesce(
+    pg_has_role(l.made_by::oid, 'USAGE') OR has_table_privilege(l.table_id, 'SELECT'), false)));
+CREATE POLICY kob_add ON kob_store.kob_logfile_data FOR INSERT WITH CHECK (true);
+CREATE POLICY kob_end ON kob_store.kob_logfile_data FOR DELETE USING (true);
+)";
+}
+
+// --- Branches -----------------------------------------------------------------------------------
+
+// Whoever posts a branch writes into all tables that were edited there, and runs their triggers.
+// What lies beside a table is its owner's, who could make it look as if a branch had edits of it.
+// So only those count that were made by somebody who may edit the branch: he runs this trigger.
+std::string edited_tables_sql() {
+  return R"(
+CREATE TABLE kob_store.kob_edited_tables (
+  branch_id bigint REFERENCES kob_store.kob_branches ON DELETE CASCADE,
+  reg_id bigint REFERENCES kob_store.kob_registry ON DELETE CASCADE, PRIMARY KEY (branch_id, reg_id));
+
+CREATE FUNCTION kob_store.kob_may_edit(branch bigint) RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM kob_store.kob_branches WHERE branch_id = branch AND (flags & 1 <> 0 OR )" +
+         acts_for_sql("owner") + R"());
+END $$;
+CREATE FUNCTION kob_store.kob_check_edited() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_may_edit(NEW.branch_id) THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may edit a branch does this';
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE ON kob_store.kob_edited_tables
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_edited();
+
+CREATE FUNCTION kob_store.kob_note_edited() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  INSERT INTO kob_store.kob_edited_tables SELECT branch, TG_ARGV[0]::bigint
+    FROM (SELECT DISTINCT kob_state >> 40 AS branch FROM kob_new WHERE kob_state > 0) edited
+    WHERE NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
+        WHERE branch_id = branch AND reg_id = TG_ARGV[0]::bigint)
+      AND kob_store.kob_may_edit(branch)
+    ON CONFLICT DO NOTHING;
+  RETURN NULL;
+END $$;
+
+-- What was edited before somebody noted it. This is done once for a table, or anybody could have his own
+-- noted so.
+ALTER TABLE kob_store.kob_branch_tables ADD COLUMN notes_edits boolean DEFAULT true;
+UPDATE kob_store.kob_branch_tables SET notes_edits = false;
+CREATE FUNCTION kob_store.kob_note_former_edits(registration bigint) RETURNS void LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_branch_tables SET notes_edits = true
+    WHERE reg_id = registration AND NOT notes_edits;
+  IF NOT FOUND THEN RETURN; END IF;
+  INSERT INTO kob_store.kob_edited_tables SELECT branch_id, registration
+    FROM kob_store.kob_branches WHERE branch_id > 0 AND kob_store.kob_has_changes(registration,
+      ARRAY[branch_id << 40, (branch_id + 1 << 40) - 1]) IS DISTINCT FROM false
+    ON CONFLICT DO NOTHING;
+END $$;
+CREATE FUNCTION kob_store.kob_watch_edits(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  EXECUTE (SELECT format('CREATE OR REPLACE TRIGGER kob_note_edited AFTER INSERT ON %s REFERENCING '
+      'NEW TABLE AS kob_new FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_note_edited(%s)',
+      changes_id, registration)
+    FROM kob_store.kob_registry WHERE reg_id = registration);
+  PERFORM kob_store.kob_note_former_edits(registration);
+END $$;
+)";
+}
+
+// --- Images and views ---------------------------------------------------------------------------
+
+constexpr char kCheckRaster[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_raster() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  -- Else it could take a number that another column is to get.
+  IF (NEW.column_id, NEW.raster_id) <> (OLD.column_id, OLD.raster_id) AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'an image stays in its column';
+  ELSIF (OLD.made, OLD.begun) IS DISTINCT FROM (pg_current_xact_id(), now())
+    AND NOT has_table_privilege((SELECT table_id
+      FROM kob_store.kob_raster_columns WHERE column_id = OLD.column_id), 'UPDATE')
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table changes its images';
+  END IF;
+  RETURN NEW;
+END $$;
+)";
+// An image is held by who may change rows with it, which needs no right to the image itself.
+constexpr char kRenewedFunctions[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_text_of_view(shown oid) RETURNS text LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN pg_get_viewdef(shown);
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS void
+LANGUAGE plpgsql SECURITY INVOKER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE ON kob_store.kob_rasters FOR EACH ROW
+  WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION kob_store.kob_check_raster();
+
+-- What the server has made beside a table lies in its schema, where others may have been first with
+-- a function of that name. That would stay theirs.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_function(registration bigint, function text)
+RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
+    JOIN pg_proc ON pg_proc.oid = to_regprocedure(function)
+      AND proowner NOT IN (relowner, current_user::regrole)
+    WHERE reg_id = registration)
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = format('%s belongs to somebody else than its table',
+      function);
+  END IF;
+END $$;
+)";
+
+// --- The tree of states -------------------------------------------------------------------------
+
+// Whoever may change any table has states and versions, and tidies up after others. But nobody
+// takes edits out of what a version shows that he may not change: neither with a state, nor when a
+// state or a version gets another one behind it. The library has taken the edits themselves by
+// then. Nor does he show such edits in a version that others read, unless they were made for him:
+// `made_for` tells who has made the edits of a state, and in whose version.
+std::string states_sql() {
+  return R"(
+DROP FUNCTION IF EXISTS kob_store.kob_check_lost(bigint[], boolean);
+CREATE OR REPLACE FUNCTION kob_store.kob_check_edits(states bigint[], has_branches boolean,
+  fate text) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE users regclass;
+BEGIN
+  IF cardinality(states) = 0 THEN RETURN; END IF;
+  FOR users IN SELECT table_id FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
+    WHERE relname = CASE WHEN has_branches THEN 'kob_b' ELSE 'kob_v' END || reg_id
+      AND CASE WHEN has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') THEN false
+        ELSE kob_store.kob_has_changes(reg_id, states) IS DISTINCT FROM false END
+  LOOP
+    RAISE insufficient_privilege USING MESSAGE =
+      format('edits of %s would be %s, which this user may not change', users, fate);
+  END LOOP;
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_line_of(state bigint) RETURNS SETOF bigint
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN QUERY WITH RECURSIVE line(id) AS (SELECT state
+    UNION ALL SELECT parent_state_id FROM line JOIN kob_store.kob_states
+      ON state_id = id AND parent_state_id < id) SELECT id FROM line;
+END $$;
+
+-- What only one of two lines has, from their ends up to where they meet: mostly that is near, and
+-- lines are long. Parents have lower numbers.
+CREATE OR REPLACE FUNCTION kob_store.kob_states_apart(one bigint, other bigint,
+  OUT here bigint[], OUT there bigint[])
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  here := '{}';
+  there := '{}';
+  WHILE one <> other LOOP
+    IF one > other THEN
+      here := here || one;
+      one := coalesce((SELECT parent_state_id FROM kob_store.kob_states
+        WHERE state_id = one AND parent_state_id < one), 0);
+    ELSE
+      there := there || other;
+      other := coalesce((SELECT parent_state_id FROM kob_store.kob_states
+        WHERE state_id = other AND parent_state_id < other), 0);
+    END IF;
+  END LOOP;
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_may_change_all() RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN kob_store.kob_owns_store() OR NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
+    WHERE changes_id IS NOT NULL AND NOT has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'));
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_check_end_of_states() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF kob_store.kob_owns_store() THEN RETURN NULL; END IF;
+  IF EXISTS (SELECT 1 FROM gone JOIN kob_store.kob_versions USING (state_id))
+    OR EXISTS (SELECT 1 FROM gone JOIN kob_store.kob_states s ON s.parent_state_id = gone.state_id
+      WHERE gone.state_id > 0)
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'others need the state';
+  END IF;
+  -- Whoever has made a state holds it while he is there. Once it is closed it may go into the next one.
+  IF EXISTS (SELECT 1 FROM gone JOIN kob_store.kob_locks ON kind = 5 AND number = state_id
+    WHERE (is_exclusive OR object <> 'automatic') AND NOT pg_has_role(made_by, 'USAGE') AND )" +
+         Presence::is_there_sql("session::oid") + R"()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'somebody else works in the state';
+  END IF;
+  IF NOT kob_store.kob_may_change_all() THEN
+    PERFORM kob_store.kob_check_edits(ARRAY(SELECT state_id FROM gone), false, 'lost');
+  END IF;
+  RETURN NULL;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_end AFTER DELETE ON kob_store.kob_states
+  REFERENCING OLD TABLE AS gone FOR EACH STATEMENT
+  EXECUTE FUNCTION kob_store.kob_check_end_of_states();
+
+CREATE OR REPLACE FUNCTION kob_store.kob_check_move_of_states() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF kob_store.kob_may_change_all() THEN RETURN NULL; END IF;
+  PERFORM kob_store.kob_check_edits(ARRAY(SELECT id FROM former o LEFT JOIN present n USING (state_id),
+    LATERAL (SELECT kob_store.kob_line_of(CASE WHEN n IS NULL THEN o.state_id ELSE o.parent_state_id END)
+      EXCEPT SELECT kob_store.kob_line_of(n.parent_state_id)) lost (id)
+    WHERE n.parent_state_id IS DISTINCT FROM o.parent_state_id), false, 'lost');
+  IF EXISTS (SELECT 1 FROM former o JOIN present n USING (state_id)
+    WHERE n.parent_state_id <> o.parent_state_id
+      AND n.parent_state_id NOT IN (SELECT kob_store.kob_line_of(o.parent_state_id)))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'a state stays on its line';
+  END IF;
+  RETURN NULL;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_move AFTER UPDATE ON kob_store.kob_states
+  REFERENCING OLD TABLE AS former NEW TABLE AS present FOR EACH STATEMENT
+  EXECUTE FUNCTION kob_store.kob_check_move_of_states();
+
+ALTER TABLE kob_store.kob_states ADD COLUMN IF NOT EXISTS made_for text[];
+-- Of former states nobody has noted it: they are for their maker, and for the first version there.
+UPDATE kob_store.kob_states s SET made_for = ARRAY(SELECT rolname::text FROM pg_roles
+    WHERE lower(rolname) IN (lower(s.owner), first.owner))
+  FROM (SELECT state_id, min(lower(v.owner)) AS owner FROM kob_store.kob_states LEFT JOIN (
+      SELECT DISTINCT ON (id) id, owner
+        FROM kob_store.kob_versions, kob_store.kob_line_of(state_id) id
+        WHERE version_id > 1 ORDER BY id, version_id) v ON id = state_id GROUP BY state_id) first
+  WHERE first.state_id = s.state_id AND made_for IS NULL;
+
+-- When a state gets another one behind it, what was between them has gone into it: it is for whom
+-- all of that was made.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_state() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE problem text;
+BEGIN
+  IF TG_OP = 'INSERT' THEN
+    NEW.made_for := ARRAY[current_user::text];
+    RETURN NEW;
+  ELSIF NEW.parent_state_id <> OLD.parent_state_id THEN
+    NEW.made_for := ARRAY(SELECT r FROM unnest(OLD.made_for) r WHERE NOT EXISTS (
+      SELECT 1 FROM kob_store.kob_states WHERE (r = ANY (made_for)) IS NOT TRUE AND state_id = ANY ((
+        SELECT here FROM kob_store.kob_states_apart(OLD.parent_state_id, NEW.parent_state_id))::bigint[])));
+  ELSIF NEW.made_for IS DISTINCT FROM OLD.made_for
+    AND (current_user::text = ANY (OLD.made_for)) IS NOT TRUE
+  THEN
+    problem := 'only who has made a state gives it to others';
+  END IF;
+  IF (NEW.owner, NEW.creation_time, NEW.lineage_name)
+    IS DISTINCT FROM (OLD.owner, OLD.creation_time, OLD.lineage_name)
+  THEN
+    problem := 'who has made a state, and when, stays as it is';
+  ELSIF OLD.closing_time <> 0 AND NEW.closing_time = 0 AND (
+    EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE state_id = OLD.state_id)
+    OR EXISTS (SELECT 1 FROM kob_store.kob_states WHERE parent_state_id = OLD.state_id))
+  THEN
+    problem := 'others need the state as it is';
+  ELSIF OLD.closing_time = 0 AND NEW.closing_time <> 0 AND EXISTS (SELECT 1
+    FROM kob_store.kob_locks WHERE kind = 5 AND number = OLD.state_id
+      AND NOT pg_has_role(made_by, 'USAGE') AND )" +
+         Presence::is_there_sql("session::oid") + R"()
+  THEN
+    problem := 'somebody else works in the state';
+  END IF;
+  IF problem <> '' AND NOT kob_store.kob_owns_store() THEN
+    RAISE insufficient_privilege USING MESSAGE = problem;
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_state BEFORE INSERT OR UPDATE ON kob_store.kob_states
+  FOR EACH ROW WHEN (NEW.state_id > 0) EXECUTE FUNCTION kob_store.kob_check_state();
+
+-- Who edits in a version of somebody else has made the state for him.
+CREATE OR REPLACE FUNCTION kob_store.kob_give_states(states bigint[], user_name text) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_states SET made_for = made_for || r.name
+    FROM (SELECT rolname::text AS name FROM pg_roles WHERE rolname::text IN (user_name, lower(user_name))
+      ORDER BY rolname::text <> user_name LIMIT 1) r
+    WHERE state_id = ANY (states) AND r.name <> ALL (made_for)
+      AND current_user::text = ANY (made_for);
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_check_move_of_version() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  is_default CONSTANT boolean := NEW.version_id = 1;
+  has_moved CONSTANT boolean := TG_OP = 'UPDATE' AND NEW.state_id <> OLD.state_id;
+  moved record;
+  shown bigint := (SELECT state_id FROM kob_store.kob_versions WHERE version_id = 1);
+  gained bigint[];
+BEGIN
+  IF has_moved THEN
+    SELECT * INTO moved FROM kob_store.kob_states_apart(NEW.state_id, OLD.state_id);
+    IF NOT is_default AND lower(NEW.owner) <> lower(current_user) THEN
+      PERFORM kob_store.kob_give_states(moved.here, NEW.owner);
+    END IF;
+  END IF;
+  IF kob_store.kob_may_change_all() THEN RETURN NULL; END IF;
+  IF has_moved AND NOT )" +
+         acts_for_sql("(CASE WHEN is_default THEN '' ELSE OLD.owner END)") + R"( THEN
+    PERFORM kob_store.kob_check_edits(moved.there, false, 'lost');
+  END IF;
+  IF NOT is_default AND NEW.flags & 3 = 0 THEN RETURN NULL; END IF;
+  IF TG_OP = 'UPDATE' AND (is_default OR OLD.flags & 3 <> 0) THEN shown := OLD.state_id; END IF;
+  gained := ARRAY(SELECT state_id FROM kob_store.kob_states
+    WHERE state_id = ANY ((SELECT here FROM kob_store.kob_states_apart(NEW.state_id, shown))::bigint[])
+      AND NOT EXISTS (SELECT 1 FROM pg_roles
+        WHERE rolname = ANY (made_for::name[]) AND pg_has_role(oid, 'USAGE')));
+  -- What others read in another version is no secret. But DEFAULT is everybody's.
+  IF NOT is_default AND cardinality(gained) > 0 THEN
+    gained := ARRAY(SELECT unnest(gained) EXCEPT SELECT kob_store.kob_line_of(state_id)
+      FROM kob_store.kob_versions WHERE version_id <> NEW.version_id
+        AND (version_id = 1 OR flags & 3 <> 0));
+  END IF;
+  PERFORM kob_store.kob_check_edits(gained, false, 'shown to others');
+  RETURN NULL;
+END $$;
+DROP TRIGGER IF EXISTS kob_check_move ON kob_store.kob_versions;
+CREATE TRIGGER kob_check_move AFTER INSERT OR UPDATE OF state_id, flags ON kob_store.kob_versions
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_move_of_version();
+
+-- Who makes a version, a branch or a state does it in his own name, or in that of a role that he
+-- has. Nobody else's is called DEFAULT, which everybody means by it.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_maker() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP = 'UPDATE' THEN
+    IF NEW.owner = OLD.owner THEN RETURN NEW; END IF;
+  END IF;
+  IF lower(NEW.owner) <> lower(session_user) AND NOT )" +
+         acts_for_sql("NEW.owner") + R"( THEN
+    RAISE insufficient_privilege USING MESSAGE = 'nobody does this in the name of ' || NEW.owner;
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT OR UPDATE OF owner
+  ON kob_store.kob_versions FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_maker();
+-- A branch may be given to somebody else later on.
+CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_branches
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_maker();
+CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_states
+  FOR EACH ROW WHEN (NEW.state_id > 0) EXECUTE FUNCTION kob_store.kob_check_maker();
+ALTER TABLE kob_store.kob_versions DROP CONSTRAINT IF EXISTS kob_one_default,
+  ADD CONSTRAINT kob_one_default CHECK (version_id = 1 OR lower(name) <> 'default') NOT VALID;
+ALTER TABLE kob_store.kob_branches DROP CONSTRAINT IF EXISTS kob_one_default,
+  ADD CONSTRAINT kob_one_default CHECK (branch_id = 0 OR lower(name) <> 'default') NOT VALID;
+
+-- Edits of a branch are for those who may edit it. They don't change.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_branch_edits() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF kob_store.kob_owns_store() THEN RETURN NULL; END IF;
+  IF TG_OP = 'UPDATE' THEN
+    RAISE insufficient_privilege USING MESSAGE = 'edits of branches stay as they are';
+  END IF;
+  IF EXISTS (SELECT 1 FROM kob_store.kob_branches
+    WHERE branch_id IN (SELECT branch_id FROM changed) AND flags & 1 = 0 AND NOT )" +
+         acts_for_sql("owner") + R"()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may edit a branch does this';
+  END IF;
+  IF TG_OP = 'DELETE' AND EXISTS (SELECT 1 FROM changed) AND NOT kob_store.kob_may_change_all() THEN
+    PERFORM kob_store.kob_check_edits((SELECT ARRAY[min(edit_id), max(edit_id)] FROM changed), true,
+      'lost');
+  END IF;
+  RETURN NULL;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_new AFTER INSERT ON kob_store.kob_branch_edits
+  REFERENCING NEW TABLE AS changed FOR EACH STATEMENT
+  EXECUTE FUNCTION kob_store.kob_check_branch_edits();
+CREATE OR REPLACE TRIGGER kob_check_old AFTER DELETE ON kob_store.kob_branch_edits
+  REFERENCING OLD TABLE AS changed FOR EACH STATEMENT
+  EXECUTE FUNCTION kob_store.kob_check_branch_edits();
+CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_branch_edits
+  FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_branch_edits();
+)";
+}
+
+// --- Stores that were there before --------------------------------------------------------------
+
+// Functions by which owners of tables let others share their rights: anybody could call them for
+// his own tables. Edits in branches that nobody has noted, and archives whose triggers wait for
+// nothing.
+constexpr char kFormerStores[] = R"(
+CREATE FUNCTION kob_store.kob_renew() RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  former regprocedure;
+  registration bigint;
+BEGIN
+  FOR former IN SELECT oid FROM pg_catalog.pg_proc WHERE prosecdef AND proname ~ '^kob_follow_[0-9a-f]{12}$'
+  LOOP
+    BEGIN
+      EXECUTE 'DROP FUNCTION ' || former;
+    EXCEPTION WHEN insufficient_privilege OR dependent_objects_still_exist THEN
+    END;
+  END LOOP;
+  FOR registration IN SELECT reg_id FROM kob_store.kob_branch_tables LOOP
+    BEGIN
+      PERFORM kob_store.kob_watch_edits(registration);
+    EXCEPTION WHEN insufficient_privilege THEN
+    END;
+  END LOOP;
+  FOR registration IN SELECT reg_id FROM kob_store.kob_archives WHERE notes_id IS NOT NULL LOOP
+    BEGIN
+      PERFORM kob_store.kob_watch_statements(registration);
+    EXCEPTION WHEN insufficient_privilege THEN
+    END;
+  END LOOP;
+END $$;
+SELECT kob_store.kob_renew();
+DROP FUNCTION kob_store.kob_renew();
+)";
+
+// Those of branches name tables that may have become somebody else's. Where the owner of the store
+// may not make them anew their own owners do it (kob_follow_rights).
+constexpr char kFormerTriggers[] = R"(
+DO $$
+DECLARE registration bigint;
+BEGIN
+  FOR registration IN SELECT reg_id FROM kob_store.kob_branch_tables LOOP
+    BEGIN
+      PERFORM kob_store.kob_write_branch_trigger(registration);
+    EXCEPTION WHEN insufficient_privilege THEN
+    END;
+  END LOOP;
+END $$;
+)";
+
+}  // namespace
+
+std::string entry_guards_sql() {
+  return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
+         watch_archive_sql() + branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries +
+         new_images_sql() + moments_sql() + kCheckRaster + kRenewedFunctions + edited_tables_sql() +
+         locks_sql() + numbers_sql() + states_sql() + kFormerStores;
+}
+
+std::string owners_of_versions_sql() {
+  return kSafety + makers_sql() + share_rights_sql() + check_lock_sql() + locks_sql() +
+         settle_sql() + states_sql() + access_sql() + compared_history_sql() +
+         branch_trigger_sql() + kCheckRaster + check_log_sql() + kFormerTriggers;
+}
+
+namespace {
+
+std::string safety_sql(Session& s, const std::string& relation, const std::string& call) {
+  if (has_format(s, kFormatOfGuards)) return "kob_store." + call;
+  return "(SELECT o.rolsuper OR NOT me.rolsuper FROM pg_catalog.pg_class c JOIN "
+         "pg_catalog.pg_roles "
+         "o ON o.oid = c.relowner JOIN pg_catalog.pg_roles me ON me.rolname = current_user WHERE "
+         "c.oid = " +
+         relation + ")";
+}
+
+}  // namespace
+
+std::string is_safe_sql(Session& s, const std::string& relation, bool is_written) {
+  return safety_sql(s, relation, "kob_is_safe(" + relation + (is_written ? ", true)" : ", false)"));
+}
+std::string hold_safe_sql(Session& s, const std::string& relation, bool is_written) {
+  return safety_sql(
+      s, relation,
+      "kob_hold_safe(" + relation + (is_written ? ", true, false)" : ", false, false)"));
+}
+
+void begin_list(Session& s) {
+  s.lists_in = s.num_commands;
+}
+
+bool keeps_off_rows(Session& s, std::u16string_view table) {
+  if (s.lists_in != s.num_commands) return false;
+  const std::string trusts = has_format(s, kFormatOfGuards) ? "kob_store.kob_trusts(relowner)"
+                                                            : is_safe_sql(s, "pg_class.oid", false);
+  Statement row = s.database.prepare("SELECT " + trusts +
+                                     " FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  return !row.bind(1, quoted_table(table)).step() || !row.number(0);
+}
+
+}  // namespace kob::store

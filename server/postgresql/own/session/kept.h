@@ -1,0 +1,68 @@
+// What only PostgreSQL's server keeps of a session.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_KEPT_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SESSION_KEPT_H_
+
+#include <chrono>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "own/database/facts.h"
+#include "own/layers/bulk_index.h"
+#include "server/store/session/remembered.h"
+
+namespace kob::store {
+
+struct Layer;
+struct RowIdColumn;
+struct ShapeType;
+struct VersionedTable;
+struct ViewExpression;
+
+struct Kept {
+  void forget_tables() {
+    formats.clear();
+    default_branch.is_told = false;
+  }
+  void forget_undone() {}
+  void forget_stream(int32_t) {}
+  void forget_client() {}
+
+  Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Facts<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
+  Remembered<bool> has_archives;                                    // the store, any
+  Facts<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
+  // Columns of shapes that are no layers, by their tables, and what gives them their ids.
+  Facts<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
+  std::vector<std::pair<std::u16string, std::u16string>> found_columns;
+  std::set<int32_t> formats;  // that the store has, see has_format()
+  // What the triggers of tables with branches were told last, see guard_default_branch().
+  struct {
+    bool was_refused = false, is_told = false;  // also after the last rollback
+    std::string refusal;
+  } default_branch;
+  struct {
+    std::vector<std::shared_ptr<const VersionedTable>> tables;
+    Moment moment;
+    int64_t look = 0;   // Database::present_look(), when they were like this
+    std::string stamp;  // kTableStampSql
+  } versioned;          // with versions or branches, see versioned_tables()
+  // Their registrations, where edits don't fit the columns: these, and when to look again.
+  struct UnfitEdits {
+    std::string columns;
+    std::chrono::steady_clock::time_point until;
+  };
+  std::map<int64_t, UnfitEdits> unfit_edits;
+  Facts<std::string, std::shared_ptr<const std::vector<ViewExpression>>> views;  // by their stamp
+  Facts<int, std::string> stamp_of_views;
+  Facts<std::u16string, bool> taking_copies;  // tables, of rows in blocks
+  std::u16string columns_of_layers;           // as follow_before_list() has found them
+  int64_t lists_in = -1;  // the number of a command that lists tables which nobody has named
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_KEPT_H_

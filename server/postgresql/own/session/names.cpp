@@ -1,0 +1,178 @@
+#include "server/store/session/names.h"
+
+#include "own/database/own_sql.h"
+#include "own/layers/shape_type.h"
+#include "own/session/catalogue.h"
+#include "own/session/foreign_changes.h"
+#include "own/session/names_of_session.h"
+
+namespace kob::store {
+namespace {
+
+// Each session has a thread of its own, and names in records come without their session.
+thread_local Session* session_of_thread = nullptr;
+
+// Is the table another one than it was?
+bool note_look(Session& s, const std::u16string& given, const std::u16string& table, Oid id,
+               const std::string& stamp) {
+  constexpr size_t kMost = 10'000;  // a client may ask for any name
+  Database& database = s.database;
+  auto& [names, stamps] = database.tables;
+  if (names.size() >= kMost) {
+    names.clear();
+    stamps.clear();
+    database.note_changed_table();
+  }
+  const auto [known, is_new] = stamps.try_emplace(table, stamp);
+  const bool has_changed = std::exchange(known->second, stamp) != stamp;
+  if (has_changed) database.note_changed_table();
+  if (is_new) database.origins().forget(id);
+  database.origins().note_look(database.looks().number(), id);
+  names[given] = names[table] = {table, database.present_look()};
+  return has_changed || (is_new && id);
+}
+
+// The table that is meant, with its schema: the one with these very letters, else the one that SQL
+// would take, which folds what has no quotes. That one comes first when its schema does, or whoever
+// may create tables in a later one could put "TOWNS" before the caller's towns. One that is not
+// there is where it would be made.
+std::u16string full_name(Session& s, const std::u16string& given) {
+  auto& names = s.database.tables.names;
+  const auto known = names.find(given);
+  if (known != names.end() && known->second.look == s.database.present_look())
+    return known->second.table;
+  const TablePath written = path_of(given, Capitals::kKept);
+  TablePath path = path_of(given);
+  // The schema is chosen by its letters, too, and whatever they are the table is.
+  const TablePath folded_table{written.schema, path.table},
+      folded_schema{path.schema, written.table};
+  Statement found = s.database.prepare(
+      std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
+      kTableStampSql +
+      " FROM (SELECT CASE WHEN ?5 AND to_regclass(?1) <> to_regclass(?4) THEN (SELECT oid FROM "
+      "pg_catalog.pg_class WHERE oid IN (to_regclass(?1), to_regclass(?4)) ORDER BY "
+      "array_position(current_schemas(true), (SELECT nspname FROM pg_catalog.pg_namespace WHERE "
+      "pg_namespace.oid = relnamespace)), oid <> to_regclass(?1) LIMIT 1) ELSE "
+      "coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), to_regclass(?4))::oid END "
+      "AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN "
+      "pg_catalog.pg_namespace n "
+      "ON n.oid = relnamespace");
+  found.keep_plan();
+  found.bind(1, written.sql()).bind(2, folded_table.sql()).bind(3, folded_schema.sql());
+  found.bind(4, path.sql()).bind(5, int64_t{written.schema.empty()});
+  const bool is_known = found.step(), is_there = is_known && !found.is_null(0);
+  if (is_there) path = {found.text(0), found.text(1)};
+  if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
+  const std::u16string table = path.name();
+  if (!is_known) return table;
+  const auto id = static_cast<Oid>(found.number(3));
+  const std::string stamp = is_there ? std::string(found.bytes(4)) : "";
+  found.reset();
+  if (note_look(s, given, table, id, stamp)) notice_other_names(s, table);
+  return table;
+}
+
+bool is_own_schema(std::u16string_view schema) {
+  return schema == u"kob_store" || schema == u"kob" || schema == u"information_schema" ||
+         schema.starts_with(u"pg_catalog") || schema.starts_with(u"pg_toast");
+}
+
+}  // namespace
+
+int64_t changes_of(Session& s, std::u16string_view table) {
+  if (!table.empty()) full_name(s, std::u16string(table));
+  return s.database.changes_of_tables();
+}
+
+void look_at_layers(Session& s) {
+  struct Seen {
+    std::u16string bare, table;
+    Oid id;
+    std::string stamp;
+  };
+  std::vector<Seen> all;
+  Statement row = ask_catalogue(
+      s, std::string("SELECT nspname, relname, pg_table_is_visible(c.oid), c.oid, ") +
+             kTableStampSql +
+             " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+             "WHERE c.oid IN (SELECT table_id FROM kob_layers)");
+  while (row.ok() && row.step()) {
+    const TablePath path{row.text(0), row.text(1)};
+    const std::u16string table = path.name();
+    all.push_back({row.number(2) ? TablePath{{}, path.table}.name() : table, table,
+                   static_cast<Oid>(row.number(3)), std::string(row.bytes(4))});
+  }
+  row.reset();
+  for (const Seen& seen : all) note_look(s, seen.bare, seen.table, seen.id, seen.stamp);
+}
+
+NamesOfSession::NamesOfSession(Session& s) {
+  session_of_thread = &s;
+}
+NamesOfSession::~NamesOfSession() {
+  session_of_thread = nullptr;
+}
+
+std::u16string table_name(std::u16string_view given) {
+  if (given.empty()) return {};
+  return session_of_thread ? full_name(*session_of_thread, std::u16string(given))
+                           : path_of(given).name();
+}
+
+std::u16string told_name(std::u16string_view table) {
+  const TablePath path = path_of(table);
+  std::u16string bare = TablePath{{}, path.table}.name();
+  const bool is_known_without =
+      session_of_thread && full_name(*session_of_thread, bare) == path.name();
+  return is_known_without ? bare : path.name();
+}
+
+int32_t check_users_table(Session& s, std::u16string_view table) {
+  const TablePath path = path_of(table);
+  if (is_own_schema(path.schema) || path.table.starts_with(u"kob_")) return GXE_TABLE_NOT_FOUND;
+  if (is_too_long(path.schema) || is_too_long(path.table)) return GXE_TABLE_NOT_FOUND;
+  // Before anything is done: a part of it might be allowed.
+  Statement owner = s.database.prepare(
+      "SELECT pg_has_role(relowner, 'USAGE') FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  const bool is_there = owner.bind(1, path.sql()).step();
+  return !is_there || owner.number(0) ? GXE_SUCCESS : GXE_NO_PERMISSION;
+}
+
+int32_t check_new_table(std::u16string_view table) {
+  if (table.empty()) return GXE_INVALID_PARAMETER;
+  if (int32_t status = check_text(table)) return status;
+  const TablePath path = path_of(table);
+  const bool is_own = is_own_schema(path.schema) || path.table.starts_with(u"kob_");
+  return is_own || path.table.empty() ? int32_t{GXE_INVALID_PARAMETER} : check_new_part(path.table);
+}
+
+// PostgreSQL would cut it, and nobody would find the table, column or index again.
+int32_t check_new_part(std::u16string_view letters, int32_t too_long) {
+  return is_too_long(letters) ? too_long : check_text(letters);
+}
+
+// "Name" before name, whichever is written without quotes, and both before NAME. SQL folds ASCII
+// only, whatever the language of the database. What isn't declared as a text would be cut as a
+// name.
+std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
+                                          std::u16string_view given) {
+  Statement column = s.database.prepare(
+      "SELECT attname, atttypid, attnum FROM pg_catalog.pg_attribute WHERE attrelid = "
+      "to_regclass(?1) AND attnum > 0 AND NOT attisdropped AND (attname = ?2::text OR "
+      "lower(attname) IN "
+      "(lower(?2 COLLATE \"C\"), "
+      "lower(?3 COLLATE \"C\"))) ORDER BY attname = ?2::text DESC, attname = ?3::text DESC, "
+      "attname = lower(?3 "
+      "COLLATE \"C\") DESC, attnum LIMIT 1");
+  column.bind(1, quoted_table(table)).bind(2, given);
+  column.bind(3, without_quotes(without_table(table, given)));
+  if (!column.step()) return std::nullopt;
+  std::u16string name = column.text(0);
+  const bool has_shapes = s.database.is_of_shapes(static_cast<Oid>(column.number(1)));
+  const int64_t place = column.number(2);
+  column.reset();
+  if (has_shapes) notice_shapes(s, table, name, place);
+  return name;
+}
+
+}  // namespace kob::store

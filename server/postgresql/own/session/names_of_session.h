@@ -1,0 +1,28 @@
+// Which tables are meant, and whether they are as they were.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_NAMES_OF_SESSION_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SESSION_NAMES_OF_SESSION_H_
+
+#include <cstdint>
+#include <string_view>
+
+namespace kob::store {
+
+class Session;
+
+// Looks at a table, if nobody has in this look (facts.h). Gives Database::changes_of_tables(),
+// which is another number when the table has changed since the last one.
+int64_t changes_of(Session& s, std::u16string_view table);
+// Looks at the tables of all layers at once.
+void look_at_layers(Session& s);
+
+// While it lives, names of tables that this thread reads mean what the session's search path says.
+class NamesOfSession {
+ public:
+  explicit NamesOfSession(Session& s);
+  ~NamesOfSession();
+  NamesOfSession(const NamesOfSession&) = delete;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_NAMES_OF_SESSION_H_

@@ -1,0 +1,58 @@
+#include "own/session/presence.h"
+
+namespace kob::store {
+namespace {
+
+// The first half of the numbers of these locks.
+constexpr char kSessions[] = "7040866";
+
+GX_INSTANCE_USER describe(int64_t number, std::u16string_view name, int64_t start) {
+  GX_INSTANCE_USER user{};
+  user.server_id = user.server_process_id = static_cast<int32_t>(number);
+  user.start_time = static_cast<int32_t>(start);
+  user.direct_connect = 1;
+  put(user.user_name, name);
+  return user;
+}
+
+}  // namespace
+
+// Only a session itself holds the lock with its number: others could keep up the locks of one that
+// has gone. `number` stands within a question to pg_locks, whose columns come first.
+std::string Presence::is_there_sql(const std::string& number) {
+  return std::string(
+             "EXISTS (SELECT 1 FROM pg_catalog.pg_locks WHERE locktype = 'advisory' AND classid "
+             "= ") +
+         kSessions + " AND objid = " + number +
+         " AND pid::oid = objid AND database = (SELECT oid FROM pg_catalog.pg_database WHERE "
+         "datname = "
+         "current_database()))";
+}
+
+bool Presence::enter(Database& database, const std::string& store, std::u16string_view user) {
+  database_ = &database;
+  store_ = store;
+  Statement row = database.prepare("SELECT pg_backend_pid(), extract(epoch FROM now())::bigint");
+  if (!row.step()) return false;
+  user_ = describe(row.number(0), user, row.number(1));
+  row.reset();
+  return hold_place();
+}
+
+bool Presence::hold_place() {
+  Statement lock = database_->prepare(std::string("SELECT pg_advisory_lock(") + kSessions + ", ?)");
+  return lock.bind(1, int64_t{place()}).run();
+}
+
+// PostgreSQL tells when somebody has come only to himself.
+std::vector<GX_INSTANCE_USER> Presence::everybody() const {
+  std::vector<GX_INSTANCE_USER> all;
+  Statement row = database_->prepare(
+      "SELECT pid, usename, coalesce(extract(epoch FROM backend_start)::bigint, 0) FROM "
+      "pg_catalog.pg_stat_activity WHERE " +
+      is_there_sql("pg_stat_activity.pid::oid") + " ORDER BY pid");
+  while (row.step()) all.push_back(describe(row.number(0), row.text(1), row.number(2)));
+  return all;
+}
+
+}  // namespace kob::store

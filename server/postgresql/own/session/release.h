@@ -1,0 +1,24 @@
+// What this server says of itself.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_RELEASE_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SESSION_RELEASE_H_
+
+#include <string>
+
+#include "client/base/system/dbms.h"
+#include "kob/release.h"
+
+namespace kob::store {
+
+// The release by which clients choose their layouts: with this one all records are the newest. The
+// description names the DBMS.
+GX_RELEASE server_release();
+// That of the server to which this thread's session is connected, as the session has told it.
+std::u16string dbms_version();
+void tell_dbms_version(std::u16string version);
+constexpr int32_t kDbms = kPostgresql;
+// PostgreSQL has its temporary files to itself.
+inline constexpr char16_t kFolderVariable[] = u"TMPDIR";
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_RELEASE_H_

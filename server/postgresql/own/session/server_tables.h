@@ -1,0 +1,23 @@
+// The making of the server's own tables (catalogue.h).
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_SERVER_TABLES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SESSION_SERVER_TABLES_H_
+
+#include <optional>
+#include <string>
+
+#include "own/database/database.h"
+
+namespace kob::store {
+
+// Nothing when the user must not use what is there, or the database doesn't tell, which is noted.
+std::optional<bool> has_store(Database& database);
+// All of them, within a transaction that keeps others off. False when the database refuses it.
+bool make_server_tables(Database& database);
+
+// For one of these tables with a column `table_name`: the entry follows that table (see
+// foreign_changes.h), only its owner changes it, and sessions hear of a change.
+std::string watch_sql(const std::string& table);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_SERVER_TABLES_H_

@@ -1,0 +1,128 @@
+#include "own/streams/client_statements.h"
+
+#include "own/session/names_of_session.h"
+#include "own/tables/row_id_column.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+
+InsertedRow::InsertedRow(Session& s, const Statement& statement) : session_(s) {
+  if (statement.ok() && std::string_view(statement.sql()).starts_with("INSERT"))
+    table_ = statement.prepared().effects.writes;
+}
+
+// From now on the sequence knows it better.
+void InsertedRow::keep() const {
+  session_.row_ids.last.erase(table_);
+}
+
+// The row has its id from those that are reserved.
+void keep_last_id(Session& s, const Cursor& cursor) {
+  const GX_STREAM_ROW& row = cursor.row;
+  for (int16_t i = 0; i < row.num_columns && !cursor.target.empty(); ++i) {
+    if (row.columns[i].row_id_type == GX_ROWID_NONE || row.indicators[i] != GX_VALUE_PRESENT)
+      continue;
+    s.row_ids.last[to_utf8(cursor.target)] = id_in(row, i);
+  }
+}
+
+int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column) {
+  if (const auto last = s.row_ids.last.find(to_utf8(table)); last != s.row_ids.last.end())
+    return last->second;
+  // It fails where this session has drawn none.
+  Statement row = s.database.prepare("SELECT currval(pg_get_serial_sequence(?, ?))");
+  const bool is_there = row.bind(1, quoted_table(table)).bind(2, column).step();
+  s.database.forget_failure();
+  return is_there ? row.number(0) : 0;
+}
+
+WrittenRows::WrittenRows(Session&, const Statement& statement, std::string_view table,
+                         const std::string& id) {
+  const std::string name = to_utf8(path_of(from_utf8(table)).name());
+  if (id.empty() || !statement.ok() || statement.prepared().effects.writes != name) return;
+  statement_ = statement.get();
+  statement_->note_ids(id);
+}
+
+namespace {
+
+// Those of the rows that the client writes, unless he has told them already. At a state or in a
+// branch other rows count, too.
+CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
+  if (cursor.reserved_ids < 0 || cursor.keeps_ids || cursor.inserts_at_state || cursor.edits_branch)
+    return {};
+  const auto replace = [&s, table = cursor.target, stream = cursor.id](std::vector<int64_t>* ids) {
+    const int64_t last = ids->back();
+    if (!replace_taken_ids(s, table, ids)) return false;
+    if (ids->back() == last) return true;
+    // What is told of the last row holds for it still.
+    const auto given = s.row_ids.last.find(to_utf8(table));
+    if (given != s.row_ids.last.end() && given->second == last) given->second = ids->back();
+    const auto writer = s.cursors.find(stream);
+    if (writer == s.cursors.end()) return true;
+    Cursor& cursor = *writer->second;
+    const int16_t column = cursor.reserved_ids;
+    if (column >= 0 && column < cursor.row.num_columns && id_in(cursor.row, column) == last)
+      cursor.change_id(ids->back());
+    return true;
+  };
+  return {cursor.reserved_ids, replace};
+}
+
+// Neither a view nor a table with row security takes copies, and a rule doesn't hear of them.
+bool takes_copies(Session& s, const Cursor& cursor) {
+  if (cursor.inserts_at_state || cursor.edits_branch) return true;  // they go beside the table
+  const int64_t changes = changes_of(s, cursor.target);
+  return s.taking_copies.get(s.database.backend(), cursor.target, changes, [&] {
+    Statement row = s.database.prepare(
+        "SELECT relkind IN ('r', 'p') AND NOT row_security_active(oid) AND NOT EXISTS (SELECT 1 "
+        "FROM pg_catalog.pg_rewrite WHERE ev_class = c.oid) FROM pg_catalog.pg_class c WHERE oid = "
+        "to_regclass(?)");
+    return row.bind(1, quoted_table(cursor.target)).step() && row.number(0) != 0;
+  });
+}
+
+}  // namespace
+
+CopiedRows::CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follow)
+    : session_(s),
+      cursor_(cursor),
+      statement_(cursor.statement.get()),
+      first_row_(cursor.rows_written + 1) {
+  constexpr int32_t kWorthIt = 10;
+  if (!statement_ || cursor.raster_column()) return;
+  const bool goes_on = rows > 0 && statement_->copy() && statement_->copy()->is_open();
+  is_copying_ = (goes_on || (rows >= kWorthIt && takes_copies(s, cursor))) &&
+                statement_->begin_block(first_row_, new_ids_of(s, cursor));
+  are_whole_ = is_copying_ && s.database.in_transaction() && !cursor.edits_branch &&
+               !statement_->copy()->has_first();
+  goes_on_ = are_whole_ && more_follow;
+}
+CopiedRows::~CopiedRows() {
+  if (is_copying_) statement_->copy()->drop_block();
+}
+
+int32_t CopiedRows::finish() {
+  if (!std::exchange(is_copying_, false)) return GXE_SUCCESS;
+  CopyIn& copy = *statement_->copy();
+  copy.end_block();
+  if (are_whole_) return GXE_SUCCESS;
+  copy.finish();
+  const bool is_refused = !copy.refused().empty() && copy.refused().back().first == first_row_;
+  return is_refused ? session_.dbms_error(copy.refused().back().failure) : GXE_SUCCESS;
+}
+
+int32_t CopiedRows::end(int32_t status) {
+  CopyIn* copy = statement_ ? statement_->copy() : nullptr;
+  if (!copy) return status;
+  if (std::exchange(is_copying_, false)) copy->drop_block();
+  if (!goes_on_ || copy->is_long()) copy->finish();
+  for (CopyIn::Refused& refused : copy->take_refused()) {
+    cursor_.lost_rows.push_back(
+        {refused.first, refused.last, refused.row, refused.failure.message});
+    if (!status) status = session_.dbms_error(std::move(refused.failure));
+  }
+  return status;
+}
+
+}  // namespace kob::store

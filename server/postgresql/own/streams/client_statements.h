@@ -1,0 +1,74 @@
+// What the statements of clients need besides being run.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_STREAMS_CLIENT_STATEMENTS_H_
+#define KOB_SERVER_POSTGRESQL_OWN_STREAMS_CLIENT_STATEMENTS_H_
+
+#include <memory>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// PostgreSQL prepares no text with more than one statement.
+inline int32_t check_only_statement(Session&, const std::string&, const Statement&) {
+  return GXE_SUCCESS;
+}
+inline void tidy_after(Session&, const char* /* sql */) {}
+// Nobody has to wait for others before he writes.
+inline bool others_write(Session&) {
+  return false;
+}
+
+// The last row that a statement of the client's inserts into its table.
+class InsertedRow {
+ public:
+  InsertedRow(Session& s, const Statement& statement);
+  void keep() const;
+
+ private:
+  Session& session_;
+  std::string table_;
+};
+
+// Keeps the id of a row that a stream has put into the table itself.
+void keep_last_id(Session& s, const Cursor& cursor);
+// The last one that this session has given in the column, or 0.
+int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
+
+// Notes the rows that a statement writes into a table, by their ids, which SQL calls `id`.
+class WrittenRows {
+ public:
+  WrittenRows(Session& s, const Statement& statement, std::string_view table,
+              const std::string& id);
+  const std::vector<int64_t>& ids() const { return statement_ ? statement_->noted_ids() : none_; }
+
+ private:
+  Prepared* statement_ = nullptr;
+  const std::vector<int64_t> none_;
+};
+
+// While it lives, the rows of a block that a stream inserts are copied all at once, where that is
+// possible and worth it. Where more blocks follow their copies may be one.
+class CopiedRows {
+ public:
+  CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follow);
+  ~CopiedRows();
+  CopiedRows(const CopiedRows&) = delete;
+  // Does nothing else have to be undone when they are refused?
+  bool are_whole() const { return are_whole_; }
+  // When all have come. Those that are not whole by themselves are there then, or refused.
+  int32_t finish();
+  // Behind all that belongs to the block, with its status. That of rows which were refused, also of
+  // earlier blocks, if it is the first failure; the cursor is told which.
+  int32_t end(int32_t status);
+
+ private:
+  Session& session_;
+  Cursor& cursor_;
+  Prepared* const statement_;
+  const int64_t first_row_;
+  bool is_copying_ = false, are_whole_ = false, goes_on_ = false;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_STREAMS_CLIENT_STATEMENTS_H_

@@ -1,0 +1,262 @@
+#include "own/streams/query_filters.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "own/layers/layer_index.h"
+#include "own/tables/row_key.h"
+#include "platform/shape/tq.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/streams/query_plan.h"
+#include "server/store/streams/query_sql.h"
+
+namespace kob::store {
+namespace {
+
+bool is_digit(char c) {
+  return c >= '0' && c <= '9';
+}
+
+// Gives each marker of a client's text the number that it has, so that others can follow them.
+class Markers {
+ public:
+  explicit Markers(std::string_view all) {
+    if (all.find('$') == all.npos) return;
+    for (Tokens token(all); token; token.next()) {
+      const std::string_view word = *token;
+      if (word.size() > 1 && word[0] == '$' && is_digit(word[1])) see(word.substr(1));
+    }
+    has_places_ = last_ > 0;
+  }
+  int last() const { return last_; }
+
+  void number(std::string* part) {
+    const std::string_view text = *part;
+    if (has_places_ || text.find('?') == text.npos) return;  // in the first case it is an operator
+    std::string sql;
+    size_t copied = 0;
+    for (Tokens token(text); token;) {
+      const size_t begin = token.begin(), end = token.end();
+      const bool is_marker = *token == "?";
+      token.next();
+      if (!is_marker) continue;
+      const bool follows = token && token.begin() == end;
+      size_t behind = end;
+      std::string number = "?";
+      if (follows && *token == "?") {
+        behind = token.end();
+        token.next();
+      } else if (follows && is_digit((*token)[0])) {
+        behind = token.end();
+        number = "$" + std::string(*token);
+        see(*token);
+        token.next();
+      } else {
+        number = "$" + std::to_string(++last_);
+      }
+      sql.append(text.substr(copied, begin - copied)).append(number);
+      copied = behind;
+    }
+    *part = sql.append(text.substr(copied));
+  }
+
+ private:
+  void see(std::string_view digits) {
+    int number = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    last_ = std::max(last_, number);
+  }
+
+  int last_ = 0;
+  bool has_places_ = false;
+};
+
+// By which rows are found again, and its type. Where the table has neither ids nor places it is the
+// shape itself: all rows that have this one pass. `before` is what the statement calls the table,
+// with its dot.
+struct RowKey {
+  std::string sql, type;
+};
+RowKey key_of(Session& s, const Layer& layer, const std::string& before) {
+  const std::u16string_view table = view(layer.info.table);
+  if (has_row_ids(s, table)) return {before + row_id_of(s, table), "bigint"};
+  if (has_places(s, table)) return {before + "ctid", "tid"};
+  return {"md5(ST_AsEWKB(" + before + quoted(view(layer.info.spatial_column)) + "::geometry))",
+          "text"};
+}
+
+bool meets(const SpatialFilter& filter, const GX_ENVELOPE& e) {
+  return e.maxx >= filter.side(0) && e.maxy >= filter.side(1) && e.minx <= filter.side(2) &&
+         e.miny <= filter.side(3);
+}
+
+// Is each row of the table one of the result? What has parentheses may be an aggregate.
+bool takes_each_row(const Query& query) {
+  Tokens token(query.select);
+  if (!token.is("SELECT")) return false;
+  token.next();
+  if (token.is("DISTINCT")) return false;
+  for (; token; token.next())
+    if (*token == "(") return false;
+  Tokens tail(query.tail);
+  if (tail && !tail.is("ORDER")) return false;
+  for (; tail; tail.next())
+    if (tail.is("LIMIT") || tail.is("OFFSET") || tail.is("FETCH")) return false;
+  return true;
+}
+
+// The column with the shape, if the client has asked for it, or -1.
+int shape_in_select(const Query& query, const Layer& layer, const std::string& shape) {
+  if (layer.info.eflags & layer_flag::kGeography) return -1;  // see plane_sql()
+  const std::string name = quoted(view(layer.info.spatial_column));
+  const auto is_shape = [&](std::string_view selected) {
+    return selected == shape || (query.sources.size() == 1 && selected == name);
+  };
+  int column = 0;
+  size_t begin = sizeof "SELECT";
+  for (Tokens token(query.select); token; token.next()) {
+    if (*token == "*") return -1;
+    if (*token != ",") continue;
+    if (is_shape(query.select.substr(begin, token.begin() - begin))) return column;
+    begin = token.end() + 1;
+    ++column;
+  }
+  return begin < query.select.size() && is_shape(query.select.substr(begin)) ? column : -1;
+}
+
+// What rows must have to pass, for the index.
+std::string windows_sql(const LayerFilters& filters, const std::string& shape, int first_marker) {
+  std::string sql;
+  for (const auto& filter : filters.list()) {
+    if (!filter->has_box()) continue;
+    std::string sides;
+    for (int i = 0; i < 4; ++i) add_to(sides, "$" + std::to_string(first_marker++), ", ");
+    add_to(sql, meets_window(*filters.layer(), shape, sides), " AND ");
+  }
+  return sql.empty() ? shape + " IS NOT NULL" : sql;
+}
+void bind_windows(const LayerFilters& filters, int first_marker, Statement& statement) {
+  for (const auto& filter : filters.list())
+    for (int i = 0; filter->has_box() && i < 4; ++i)
+      statement.bind(first_marker++, filter->side(i));
+}
+
+// A shape that can't be read passes: the client is to hear of it, and not to take it for another
+// place. Computes the masks when there is room for them.
+bool let_pass(const LayerFilters& filters, Cell value, std::vector<int32_t>* masks) {
+  if (value.is_null()) return false;
+  StoredFeature feature;
+  GX_ENVELOPE envelope{};
+  StoredShape& tested = *filters.tested();
+  if (tested.find(value.bytes(), &feature) ||
+      TqsEnvelopeToPlane(filters.layer()->info.coordref, &feature.envelope, &envelope))
+    return true;
+  const bool is_nil = feature.header.num_points == 0;
+  bool are_boxes = masks->empty();
+  for (const auto& filter : filters.list()) {
+    if (filter->has_box() && (is_nil || !meets(*filter, envelope))) return false;
+    are_boxes &= filter->is_box();
+  }
+  if (are_boxes) return true;
+  if (tested.take(feature)) return true;
+  for (size_t i = 0; i < filters.list().size(); ++i) {
+    bool passes = true;
+    const int32_t status =
+        filters.list()[i]->test(*tested.shape(), &passes, masks->empty() ? nullptr : &(*masks)[i]);
+    if (!status && !passes) return false;
+  }
+  return true;
+}
+
+// Those of all rows that pass, as PostgreSQL writes an array: {1,2}.
+int32_t find_ids(Session& s, const StreamSettings& stream, std::string* ids) {
+  const LayerFilters& filters = stream.filters;
+  const Layer& layer = *filters.layer();
+  const RowKey key = key_of(s, layer, "");
+  const std::string shape = quoted(view(layer.info.spatial_column));
+  Statement row = s.database.prepare("SELECT " + key.sql + ", " + plane_sql(layer, shape) +
+                                     " FROM " + rows_seen(s, stream.sight, view(layer.info.table)) +
+                                     " WHERE " + windows_sql(filters, shape, 1));
+  if (!row.ok()) return s.dbms_error();
+  bind_windows(filters, 1, row);
+  std::string found;
+  std::vector<int32_t> no_masks;
+  while (row.step())
+    if (let_pass(filters, row.cell(1), &no_masks))
+      add_to(found, "\"" + row.cell(0).text() + "\"", ",");
+  if (!row.is_done()) return s.dbms_error();
+  *ids = "{" + found + "}";
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t add_filters(Session& s, StreamSettings& stream, ReadBy reader, QueryPlan* plan,
+                    QueryText* text) {
+  Query& query = plan->query;
+  RowTest& test = plan->test;
+  const LayerFilters& filters = stream.filters;
+  const Layer& layer = *filters.layer();
+  const Source* source = source_of(layer, query);
+  const std::string called = source ? source->name : quoted_table(view(layer.info.table)),
+                    shape = called + "." + quoted(view(layer.info.spatial_column));
+
+  const bool is_for_result = reader == ReadBy::kResult,
+             tests_rows = is_for_result && takes_each_row(query);
+  if (is_for_result) {
+    const auto has_box = [](const auto& filter) { return filter->has_box(); };
+    test.how = tests_rows ? RowTest::kEachRow : RowTest::kIdsFirst;
+    test.num_own_markers =
+        tests_rows ? 4 * static_cast<int>(std::ranges::count_if(filters.list(), has_box)) : 1;
+  }
+  if (test.num_own_markers) {
+    Markers markers(text->select + text->from + text->where + text->tail);
+    for (std::string* part : {&text->select, &text->from, &text->where, &text->tail})
+      markers.number(part);
+    test.first_marker = markers.last() + 1;
+  }
+  if (tests_rows || test.num_masks) {
+    test.shape = shape_in_select(query, layer, shape);
+    test.has_own_shape = test.shape < 0;
+    if (test.has_own_shape) text->select += ", " + plane_sql(layer, shape);
+  }
+  if (tests_rows) {
+    // Where windows alone choose the rows of a table, their index finds them whatever the windows
+    // are. Other conditions, and the tables behind a view, want another plan for a window that
+    // holds all.
+    test.has_one_plan = query.sources.size() == 1 && text->where.empty();
+    add_to(text->where, windows_sql(filters, shape, test.first_marker), " AND ");
+    return GXE_SUCCESS;
+  }
+  const RowKey key = key_of(s, layer, called + ".");
+  std::string ids = "$" + std::to_string(test.first_marker);
+  if (!is_for_result) {
+    if (int32_t status = find_ids(s, stream, &ids)) return status;
+    ids = "'" + ids + "'";
+  }
+  add_to(text->where, key.sql + " = ANY (" + ids + "::" + key.type + "[])", " AND ");
+  return GXE_SUCCESS;
+}
+
+int32_t RowTest::begin(Session& s, StreamSettings& stream, Statement& statement, Result& result) {
+  result.test_rows(nullptr);
+  if (how == kNothing) return GXE_SUCCESS;
+  const LayerFilters& filters = stream.filters;
+  masks.assign(static_cast<size_t>(num_masks), 0);
+  if (how == kEachRow) {
+    bind_windows(filters, first_marker, statement);
+  } else {
+    std::string ids;
+    if (int32_t status = find_ids(s, stream, &ids)) return status;
+    statement.bind(first_marker, ids);
+    if (masks.empty()) return GXE_SUCCESS;
+  }
+  const int column = has_own_shape ? statement.num_columns() - 1 : shape;
+  if (has_one_plan && statement.origin(column).is_stored) statement.keep_plan();
+  result.test_rows([this, &filters, column](const Statement& row) {
+    return let_pass(filters, row.cell(column), &masks);
+  });
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,148 @@
+#include "server/store/tables/column_changes.h"
+
+#include "own/database/columns.h"
+#include "own/versions/history_table.h"
+#include "own/versions/versioned_tables.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/columns_of_table.h"
+
+namespace kob::store {
+namespace {
+
+bool is_whole_number(int32_t type) {
+  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE;
+}
+
+// Beyond 22, which is "data exception", PostgreSQL tells more than clients know.
+int32_t status_of_values(Session& s, int32_t status) {
+  if (!status || Failure{s.error_number, {}}.kind() != sqlstate("22")) return status;
+  return s.error(GXE_INVALID_COLUMN_VALUE, s.error_number, s.error_message);
+}
+
+// Only `numeric` has digits, and rounds to them. Those of other numbers are a mere description,
+// which stands where it moves nothing and goes along with the column: as the number of different
+// values that PostgreSQL takes for granted when other tables inherit from this one. "10.2" are 10
+// digits, 2 of them behind the point.
+std::string digits_sql(const std::string& name, const GX_COLUMN_DEF& column) {
+  constexpr int32_t kMost = 9999;
+  const bool has_digits = is_number(column.kob_type) && column.size > 0 && column.size <= kMost &&
+                          column.decimal_digits >= 0 && column.decimal_digits <= kMost;
+  return "ALTER COLUMN " + name +
+         (has_digits ? " SET (n_distinct_inherited = " + std::to_string(column.size) + "." +
+                           std::to_string(column.decimal_digits) + ")"
+                     : " RESET (n_distinct_inherited)");
+}
+
+// Has the table numbers there that are not whole, or has one of its versions or its past?
+bool has_parts(Session& s, std::u16string_view table, const VersionedPtr& versions,
+               const std::string& column) {
+  const ArchivedPtr archive = archived_table(s, table);
+  const auto has = [&](const std::string& rows, const char* also = "") {
+    return s.database
+        .prepare("SELECT 1 FROM " + rows + " WHERE " + column + " <> trunc(" + column + ")" + also +
+                 " LIMIT 1")
+        .step();
+  };
+  return has(quoted_table(table)) || (versions && has(versions->changes(), " AND kob_gone = 0")) ||
+         (archive && has(quoted_table(archive->history)));
+}
+
+// What versions and branches have in a changed column has to fit it as the rows of the table do.
+int32_t change_edits(Session& s, const VersionedTable& table, const std::string& column,
+                     bool nulls_allowed) {
+  const int32_t status =
+      s.run(("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+  if (status || nulls_allowed) return status;
+  if (!table.has_branches)
+    return s.run(
+        ("ALTER TABLE " + table.changes() + " ALTER COLUMN " + column + " SET NOT NULL").c_str());
+  Statement null = s.database.prepare("SELECT 1 FROM " + table.changes() + " WHERE " + column +
+                                      " IS NULL AND kob_gone = 0 AND kob_state > 0 LIMIT 1");
+  if (!null.step()) return GXE_SUCCESS;
+  return s.error(GXE_DBMS_ERROR, sqlstate("23502"), u"a branch has rows without a value there");
+}
+
+}  // namespace
+
+int32_t note_digits(Session& s, std::u16string_view table, std::span<const GX_COLUMN_DEF> columns) {
+  std::string changes;
+  for (const GX_COLUMN_DEF& column : columns)
+    if (is_number(column.kob_type) && column.size > 0)
+      add_to(changes, digits_sql(quoted(new_column_name(table, view(column.column_name))), column));
+  return changes.empty() ? GXE_SUCCESS
+                         : s.run(("ALTER TABLE " + quoted_table(table) + " " + changes).c_str());
+}
+
+int32_t change_declaration(Session& s, std::u16string_view table, int place,
+                           const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
+  const int32_t from = present.kob_type, to = column.kob_type;
+  const bool can_become =
+      from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
+  if (!can_become) return GXE_INVALID_COLUMN_TYPE;
+  const ColumnOfTable known = columns_of(s, table)[static_cast<size_t>(place)];
+  if (known.is_key || known.is_computed) return GXE_INVALID_COLUMN_TYPE;
+  const std::string name = quoted(known.name), declaration = declaration_of(column),
+                    type = declaration.substr(0, declaration.find(" COMPRESSION"));
+  const VersionedPtr versions = versioned_table(s, table);
+  // PostgreSQL would round them.
+  if (is_whole_number(to) && is_number(from) && !is_whole_number(from) &&
+      has_parts(s, table, versions, name))
+    return GXE_INVALID_COLUMN_VALUE;
+  // Only texts need to be told what they become: else one that is too long would be cut.
+  const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
+  const std::string alter = "ALTER COLUMN " + name;
+  std::string sql = "ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type + how +
+                    ", " + alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL";
+  if (is_number(from) || is_number(to)) sql += ", " + digits_sql(name, column);
+  if (from == GX_NSTRING_TYPE || to == GX_NSTRING_TYPE)
+    sql += ", " + alter + " SET COMPRESSION " + (to == GX_NSTRING_TYPE ? "pglz" : "default");
+  int32_t status = s.run(sql.c_str());
+  if (!status && versions) status = change_edits(s, *versions, name, column.nulls_allowed != 0);
+  if (!status) status = follow_archives(s);
+  return status_of_values(s, status);
+}
+
+int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
+  const int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " ADD COLUMN " +
+                                quoted(column) + " uuid NOT NULL DEFAULT gen_random_uuid()")
+                                   .c_str());
+  return status ? status : follow_archives(s);
+}
+
+// Under a name that PostgreSQL gives it.
+int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column) {
+  return s.run(
+      ("CREATE UNIQUE INDEX ON " + quoted_table(table) + " (" + quoted(column) + ")").c_str());
+}
+
+int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view column) {
+  std::string drops;
+  Statement index = s.database.prepare(
+      "SELECT conname, nspname, relname, indisprimary FROM pg_catalog.pg_index JOIN "
+      "pg_catalog.pg_class c ON c.oid = indexrelid JOIN pg_catalog.pg_namespace n ON n.oid = "
+      "relnamespace JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND attnum = indkey[0] "
+      "LEFT "
+      "JOIN pg_catalog.pg_constraint ON conindid = indexrelid AND contype IN ('u', 'p') WHERE "
+      "indrelid = to_regclass(?) AND attname = ?::text AND indisunique AND indnkeyatts = 1");
+  index.bind(1, quoted_table(table)).bind(2, column);
+  while (index.step()) {
+    if (index.number(3)) return GXE_DBMS_UNSUPPORTED;
+    drops += index.is_null(0) ? "DROP INDEX " + TablePath{index.text(1), index.text(2)}.sql() + ";"
+                              : "ALTER TABLE " + quoted_table(table) + " DROP CONSTRAINT " +
+                                    quoted(index.text(0)) + ";";
+  }
+  const int32_t status = s.run(drops.c_str());
+  const bool is_needed = status && s.error_number == sqlstate("2BP01");
+  return is_needed ? s.error(GXE_DEPENDENT_OBJECTS, s.error_number, s.error_message) : status;
+}
+
+int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
+  std::string value;
+  if (int32_t status = default_sql(column, &value)) return status;
+  return s.run(("ALTER TABLE " + quoted_table(table) + " ALTER COLUMN " +
+                quoted(view(column.column_name)) +
+                (value.empty() ? " DROP DEFAULT" : " SET" + value))
+                   .c_str());
+}
+
+}  // namespace kob::store

@@ -1,0 +1,30 @@
+#include "server/store/tables/columns_of_table.h"
+
+#include "own/layers/shape_extras.h"
+
+namespace kob::store {
+
+// What shapes have besides comes last, as in a result.
+std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
+  std::vector<ColumnOfTable> columns;
+  Statement row = s.database.prepare(
+      std::string("SELECT attname, attnum = ANY (coalesce((SELECT indkey::int2[] FROM "
+                  "pg_catalog.pg_index WHERE indrelid = attrelid AND indisprimary), "
+                  "'{}'::int2[])), attgenerated <> '', attnotnull FROM pg_catalog.pg_attribute a "
+                  "WHERE attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped ORDER BY ") +
+      kIsOfExtras + ", attnum");
+  row.bind(1, quoted_table(table));
+  while (row.step())
+    columns.push_back({row.text(0), row.number(1) != 0, row.number(2) != 0, row.number(3) != 0});
+  return columns;
+}
+
+std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
+                                             std::u16string_view column) {
+  const Statement row =
+      s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted_table(table));
+  if (!row.ok()) return std::nullopt;
+  return from_utf8(row.declaration(0));
+}
+
+}  // namespace kob::store

@@ -1,0 +1,360 @@
+#include "own/tables/privileges.h"
+
+#include "kob/layer.h"
+#include "own/database/table_path.h"
+#include "own/session/catalogue.h"
+#include "own/session/guards.h"
+#include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/relations.h"
+
+namespace kob::store {
+namespace {
+
+struct Right {
+  int32_t bit;
+  std::string name;
+};
+const Right kRights[] = {{GX_SELECT_PRIVILEGE, "SELECT"},
+                         {GX_UPDATE_PRIVILEGE, "UPDATE"},
+                         {GX_INSERT_PRIVILEGE, "INSERT"},
+                         {GX_DELETE_PRIVILEGE, "DELETE"}};
+
+// Each right of the mask as `before` and `after` have it between them.
+std::string list(int32_t mask, const std::string& before, const std::string& after,
+                 const char* separator) {
+  std::string all;
+  for (const Right& right : kRights)
+    if (mask & right.bit)
+      all.append(all.empty() ? "" : separator).append(before + right.name + after);
+  return all;
+}
+
+// --- Rights that follow ---
+
+// What lies beside the table `shared`, of the same owner: sequences that belong to its columns, the
+// table with its changes in states, and its history, "#". Whoever may add rows may draw their
+// numbers; whoever may change a table writes changes of each kind, and reads them; whoever may read
+// it reads its history, which people write themselves where a table has versions. The owner of the
+// store may give all of that on, so that rights follow while the owner of the table is away.
+constexpr char kShare[] = R"( change text;
+BEGIN
+  FOR change IN
+    WITH administrator AS (SELECT r.oid FROM pg_namespace JOIN pg_roles r ON r.oid = nspowner
+        WHERE nspname = 'kob_store' AND NOT rolsuper),
+    beside AS (
+      SELECT c.oid, c.relkind AS kind, c.relacl, c.relowner FROM pg_depend JOIN pg_class c ON c.oid = objid
+        WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
+          AND refobjid = shared AND c.relkind = 'S'#),
+    given AS (
+      SELECT grantee, privilege_type AS may FROM pg_class, aclexplode(relacl)
+        WHERE oid = shared AND grantee <> relowner AND grantee NOT IN (TABLE administrator)
+      UNION SELECT grantee, 'INSERT of columns' FROM pg_attribute, aclexplode(attacl)
+        WHERE attrelid = shared AND attnum > 0 AND privilege_type = 'INSERT'
+          AND grantee NOT IN (TABLE administrator)),
+    wanted AS (
+      SELECT beside.oid, kind, grantee, unnest(CASE
+          WHEN kind = 'S' AND may LIKE 'INSERT%' THEN '{USAGE,SELECT,UPDATE}'
+          WHEN kind IN ('T', 'H') AND may = 'SELECT' THEN '{SELECT}'
+          WHEN kind = 'T' AND may IN ('INSERT', 'UPDATE', 'DELETE') THEN '{SELECT,INSERT,UPDATE,DELETE}'
+          ELSE '{}' END::text[]) AS may, '' AS how FROM beside, given
+      UNION SELECT beside.oid, kind, a.oid, unnest(CASE kind WHEN 'S' THEN '{USAGE,SELECT,UPDATE}'
+          ELSE '{SELECT,INSERT,UPDATE,DELETE}' END::text[]), ' WITH GRANT OPTION'
+        FROM beside, administrator a WHERE a.oid <> relowner),
+    present AS (
+      SELECT beside.oid, kind, grantee, privilege_type, CASE WHEN is_grantable
+          AND grantee IN (TABLE administrator) THEN ' WITH GRANT OPTION' ELSE '' END
+        FROM beside, aclexplode(relacl) WHERE grantee <> relowner)
+    SELECT format('%s %s ON %s %s %s %s%s', verb, may, CASE kind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END,
+        rights.oid::regclass, direction,
+        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, how)
+      FROM (SELECT 'GRANT' AS verb, 'TO' AS direction, * FROM (TABLE wanted EXCEPT TABLE present) new
+        UNION ALL SELECT 'REVOKE', 'FROM', * FROM (TABLE present EXCEPT TABLE wanted) old
+          WHERE grantee NOT IN (TABLE administrator)) rights
+  LOOP
+    EXECUTE change;
+  END LOOP;
+END )";
+
+// What only a store has.
+constexpr char kOfStore[] = R"(
+      UNION ALL
+      SELECT c.oid, 'T', c.relacl, c.relowner FROM kob_store.kob_registry
+        JOIN pg_class t ON t.oid = table_id
+        JOIN pg_class c ON c.relnamespace = t.relnamespace AND c.relowner = t.relowner
+          AND c.relname IN ('kob_v' || reg_id, 'kob_b' || reg_id)
+        WHERE t.oid = shared
+      UNION ALL
+      SELECT c.oid, CASE WHEN changes_id IS NULL THEN 'H' ELSE 'T' END::"char", c.relacl, c.relowner
+        FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+        JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.oid = history_id
+        WHERE table_id = shared AND c.relowner = t.relowner)";
+
+std::string share_body(bool has_store) {
+  std::string sql = kShare;
+  return sql.replace(sql.find('#'), 1, has_store ? kOfStore : "");
+}
+
+// GRANT and REVOKE run nothing that others have written. So anybody may have this done for any
+// registered table: it only repeats what the owner of the table has said. Sequences of others may
+// have rights of their own.
+constexpr char kFollow[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_share_as_administrator(shared regclass) RETURNS void
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  PERFORM kob_store.kob_share_rights(table_id) FROM kob_store.kob_registry WHERE table_id = shared;
+END $$;
+-- One that doesn't look whose the tables are that it writes (branch_sql.cpp).
+CREATE OR REPLACE FUNCTION kob_store.kob_has_former_trigger(registration bigint) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
+    JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || registration
+    WHERE reg_id = registration AND prosrc !~ 'kob_note_unsettled');
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_follow_rights(shared regclass) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  administrator name;
+  schema name;
+BEGIN
+  IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = shared), 'USAGE') THEN
+    PERFORM kob_store.kob_share_as_administrator(shared);
+    RETURN true;
+  END IF;
+  PERFORM kob_store.kob_share_rights(shared);
+  -- What is of an earlier format, in a store whose owner could not do it.
+  PERFORM kob_store.kob_watch_statements(reg_id) FROM kob_store.kob_archives
+    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_trigger ON tgrelid = table_id
+      AND tgname = 'kob_archive_insert_' || reg_id WHERE table_id = shared AND tgqual IS NULL;
+  PERFORM kob_store.kob_watch_edits(reg_id) FROM kob_store.kob_branch_tables
+    JOIN kob_store.kob_registry USING (reg_id) WHERE table_id = shared AND NOT EXISTS (SELECT 1
+      FROM pg_trigger WHERE tgrelid = changes_id AND tgname = 'kob_note_edited');
+  PERFORM kob_store.kob_write_branch_trigger(reg_id) FROM kob_store.kob_registry
+    WHERE table_id = shared AND kob_store.kob_has_former_trigger(reg_id);
+  SELECT pg_get_userbyid(store.nspowner), n.nspname INTO administrator, schema
+    FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace, pg_namespace store
+    WHERE c.oid = shared AND store.nspname = 'kob_store'
+      AND NOT has_schema_privilege(store.nspowner, n.oid, 'USAGE')
+      AND has_schema_privilege(n.oid, 'USAGE WITH GRANT OPTION');
+  IF FOUND THEN EXECUTE format('GRANT USAGE ON SCHEMA %I TO %I', schema, administrator); END IF;
+  RETURN true;
+EXCEPTION WHEN insufficient_privilege THEN
+  RETURN false;
+END $$;
+
+-- When somebody comes by whose tables the owner of the store, who is no superuser, can't share yet.
+CREATE OR REPLACE FUNCTION kob_store.kob_let_administrator_share() RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  PERFORM kob_store.kob_follow_rights(t.oid) FROM pg_namespace, kob_store.kob_registry
+      JOIN pg_class t ON t.oid = table_id LEFT JOIN kob_store.kob_archives USING (reg_id)
+    WHERE nspname = 'kob_store' AND pg_has_role(t.relowner, 'USAGE') AND t.relowner <> nspowner
+      AND (NOT has_table_privilege(nspowner, changes_id, 'INSERT WITH GRANT OPTION')
+        OR NOT has_table_privilege(nspowner, history_id, 'INSERT WITH GRANT OPTION')
+        -- PostgreSQL may ask in any order, and a TOAST table is no sequence.
+        OR EXISTS (SELECT 1 FROM pg_depend JOIN pg_class s ON s.oid = objid
+          WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
+            AND refobjid = t.oid AND CASE s.relkind WHEN 'S' THEN
+              NOT has_sequence_privilege(nspowner, s.oid, 'USAGE WITH GRANT OPTION') ELSE false END)
+        OR kob_store.kob_has_former_trigger(reg_id));
+END $$;
+)";
+
+}  // namespace
+
+std::string share_rights_sql() {
+  return "CREATE OR REPLACE FUNCTION kob_store.kob_share_rights(shared regclass) RETURNS void "
+         "LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $follow$ DECLARE" +
+         share_body(true) + "$follow$;" + kFollow;
+}
+
+// Without a store, or in one that its owner has not opened since, the owner of the table does it.
+bool let_rights_follow(Session& s, std::u16string_view table) {
+  if (has_format(s, kFormatOfGuards)) {
+    Statement follow = s.database.prepare("SELECT kob_store.kob_follow_rights(to_regclass(?))");
+    return follow.bind(1, quoted_table(table)).step() && follow.number(0);
+  }
+  Statement row = s.database.prepare(
+      "SELECT pg_has_role(relowner, 'USAGE'), to_regclass('kob_store.kob_archives') IS NOT NULL "
+      "FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step() || !row.number(0)) return false;
+  const bool has_store = row.number(1) != 0;
+  row.reset();
+  const std::string share = "DO $follow$ DECLARE shared CONSTANT regclass := " +
+                            as_value(from_utf8(quoted_table(table))) + ";" + share_body(has_store) +
+                            "$follow$";
+  return !s.whole([&] { return s.run(in_own_path(share).c_str()); });
+}
+
+// By the rules of kShare. Somebody else may do the same at this moment, and then it is done.
+void take_back_rights(Session& s) {
+  if (!has_format(s, kFormatOfGuards)) return;
+  std::vector<std::u16string> tables;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT DISTINCT table_name FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
+      "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid IN "
+      "(changes_id, history_id) AND b.relowner = t.relowner, aclexplode(b.relacl) r WHERE "
+      "pg_has_role(t.relowner, 'USAGE') AND r.grantee <> b.relowner AND r.grantee <> (SELECT "
+      "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT EXISTS (SELECT 1 "
+      "FROM aclexplode(t.relacl) g WHERE g.grantee = r.grantee AND g.privilege_type = ANY (CASE "
+      "WHEN changes_id IS NULL THEN '{SELECT}' WHEN r.privilege_type = 'SELECT' THEN "
+      "'{SELECT,INSERT,UPDATE,DELETE}' ELSE '{INSERT,UPDATE,DELETE}' END::text[]))");
+  while (row.ok() && row.step()) tables.push_back(row.text(0));
+  row.reset();
+  for (const std::u16string& table : tables) let_rights_follow(s, table);
+  s.has_failed = false;
+  s.forget_error();
+  s.database.forget_failure();
+}
+
+namespace {
+
+// --- Commands ---
+
+// Whom a client means, as SQL takes him. Empty for nobody that PostgreSQL knows.
+std::string find_grantee(Session& s, std::u16string_view user) {
+  const std::u16string name = letters_of_part(user);
+  if (name == u"public") return "PUBLIC";  // no role can have this name
+  Statement role = s.database.prepare("SELECT 1 FROM pg_catalog.pg_roles WHERE rolname = ?::text");
+  return role.bind(1, name).step() ? quoted(name) : "";
+}
+
+// PostgreSQL only warns when somebody gives what is not his to give.
+int32_t check_may_give(Session& s, std::u16string_view table, int32_t mask) {
+  Statement row = s.database.prepare(
+      "SELECT " + list(mask, "has_table_privilege(c.oid, '", " WITH GRANT OPTION')", " AND ") +
+      " FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step()) return s.heed(GXE_TABLE_NOT_FOUND);
+  return row.number(0) ? GXE_SUCCESS : GXE_NO_PERMISSION;
+}
+
+// `check` is asked when it is done.
+template <class Check>
+int32_t change_rights(Session& s, std::u16string_view table, int32_t mask, const std::string& sql,
+                      Check&& check) {
+  if (int32_t status = check_may_give(s, table, mask)) return status;
+  return s.whole([&] {
+    int32_t status = s.run(sql.c_str());
+    if (!status) status = check();
+    if (!status) let_rights_follow(s, table);
+    return status;
+  });
+}
+int32_t give_rights(Session& s, std::u16string_view table, int32_t mask, const std::string& sql) {
+  return change_rights(s, table, mask, sql, [] { return GXE_SUCCESS; });
+}
+
+// PostgreSQL takes back only what the same role has given.
+int32_t check_is_revoked(Session& s, std::u16string_view table, int32_t mask,
+                         const std::string& grantee) {
+  Statement row = s.database.prepare(
+      "SELECT pg_get_userbyid(grantor) FROM pg_catalog.pg_class, aclexplode(relacl) WHERE oid = "
+      "to_regclass(?1) AND grantee = coalesce(to_regrole(?2::text)::oid, 0) AND grantee <> "
+      "relowner "
+      "AND privilege_type IN (" +
+      list(mask, "'", "'", ", ") + ") LIMIT 1");
+  if (!row.bind(1, quoted_table(table)).bind(2, std::string_view(grantee)).step())
+    return s.heed(GXE_SUCCESS);
+  return s.error(GXE_NO_PERMISSION, kMisuse,
+                 u"the right was also given by " + row.text(0) + u", who alone takes it back");
+}
+
+int32_t grant(Session& s, std::u16string_view table, int32_t mask, bool may_give,
+              const Text& user) {
+  const std::string grantee = find_grantee(s, user), rights = list(mask, "", "", ", ");
+  if (grantee.empty()) return s.heed(GXE_BAD_LOGIN_USER);
+  if (rights.empty()) return GXE_INVALID_PARAMETER;
+  return give_rights(s, table, mask,
+                     "GRANT " + rights + " ON " + quoted_table(table) + " TO " + grantee +
+                         (may_give ? " WITH GRANT OPTION" : ""));
+}
+// Whoever has a right from him loses it, too.
+int32_t revoke(Session& s, std::u16string_view table, int32_t mask, const Text& user) {
+  const std::string grantee = find_grantee(s, user), rights = list(mask, "", "", ", ");
+  if (grantee.empty()) return s.heed(GXE_BAD_LOGIN_USER);
+  if (rights.empty()) return GXE_INVALID_PARAMETER;
+  return change_rights(
+      s, table, mask,
+      "REVOKE " + rights + " ON " + quoted_table(table) + " FROM " + grantee + " CASCADE",
+      [&] { return check_is_revoked(s, table, mask, grantee); });
+}
+
+int32_t grant_access(Session& s, const TableName& table, int32_t mask, int16_t may_give,
+                     const Text& user) {
+  return grant(s, table, mask, may_give != 0, user);
+}
+int32_t revoke_access(Session& s, const TableName& table, int32_t mask, const Text& user) {
+  return revoke(s, table, mask, user);
+}
+// A layer has the rights of its table.
+int32_t grant_layer_access(Session& s, const TableName& table, const Text&, int32_t mask,
+                           int32_t may_give, const Text& user) {
+  return grant(s, table, mask, may_give != 0, user);
+}
+int32_t revoke_layer_access(Session& s, const TableName& table, const Text&, int32_t mask,
+                            const Text& user) {
+  return revoke(s, table, mask, user);
+}
+
+void get_user_permissions(Session& s, const Text& user, const TableName& table) {
+  const std::u16string name = letters_of_part(user);
+  if (find_grantee(s, user).empty()) return s.answer(GXE_BAD_LOGIN_USER);
+  Statement row = s.database.prepare(
+      "SELECT has_table_privilege(?1, c.oid, 'SELECT'), has_table_privilege(?1, c.oid, 'UPDATE'), "
+      "has_table_privilege(?1, c.oid, 'INSERT'), has_table_privilege(?1, c.oid, 'DELETE') FROM "
+      "pg_catalog.pg_class c WHERE c.oid = to_regclass(?2)");
+  const bool is_there = row.bind(1, name).bind(2, quoted_table(table)).step();
+  int32_t mask = 0;
+  for (int i = 0; i < 4; ++i) mask |= row.number(i) ? kRights[i].bit : 0;
+  s.answer(is_there ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, mask);
+}
+
+// Each right on the source that somebody was given, as a statement for another table.
+int32_t copy_rights(Session& s, std::u16string_view source, std::u16string_view target) {
+  Statement row = s.database.prepare(
+      "SELECT format('GRANT %s ON %s TO %s%s', privilege_type, ?2::text, CASE grantee WHEN 0 THEN "
+      "'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, CASE WHEN is_grantable THEN ' WITH "
+      "GRANT OPTION' ELSE '' END) FROM pg_catalog.pg_class, aclexplode(relacl) WHERE oid = "
+      "to_regclass(?1) AND grantee <> relowner AND privilege_type IN ('SELECT', 'UPDATE', "
+      "'INSERT', "
+      "'DELETE')");
+  row.bind(1, quoted_table(source)).bind(2, quoted_table(target));
+  std::string grants;
+  while (row.step()) grants.append(grants.empty() ? "" : ";").append(to_utf8(row.text(0)));
+  row.reset();
+  if (grants.empty()) return GXE_SUCCESS;
+  constexpr int32_t kAll =
+      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  return give_rights(s, target, kAll, grants);
+}
+
+void duplicate_privileges(Session& s) {
+  const Text owner = s.read_dynamic_text(), name = s.read_dynamic_text();
+  std::vector<std::u16string> targets;
+  for (int32_t left = s.read<int32_t>(); left > 0; --left)
+    targets.push_back(table_name(s.read_dynamic_text()));
+  const std::u16string source = table_name(owner.empty() ? name : owner + u"." + name);
+  for (const std::u16string& table : targets)
+    if (!exists(s, table)) return s.answer(s.heed(GXE_TABLE_NOT_FOUND));
+  if (!exists(s, source)) return s.answer(s.heed(GXE_TABLE_NOT_FOUND));
+  s.answer(s.whole([&] {
+    for (const std::u16string& target : targets)
+      if (int32_t status = copy_rights(s, source, target)) return status;
+    return GXE_SUCCESS;
+  }));
+}
+
+}  // namespace
+
+const Commands kCommands = {
+    {Command::TableGetUserPermissions, served<get_user_permissions>},
+    {Command::TableGrantAccess, served<grant_access>},
+    {Command::TableRevokeAccess, served<revoke_access>},
+    {Command::TableDuplicatePrivileges, served<duplicate_privileges>},
+    {Command::LayerGrantAccess, served<grant_layer_access>},
+    {Command::LayerRevokeAccess, served<revoke_layer_access>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,23 @@
+// By what SQL finds the rows of a table or a view that a client knows by their ids.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_TABLES_ROW_KEY_H_
+#define KOB_SERVER_POSTGRESQL_OWN_TABLES_ROW_KEY_H_
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// Does PostgreSQL tell the rows of a table apart by a place, `ctid`? It is another one as soon as
+// the row has changed. In a table of several parts each part has the same ones, and a view has
+// none.
+bool has_places(Session& s, std::u16string_view table);
+// By which a statement finds the rows of each table or view again, also of one without ids. `name`
+// is what it calls the table.
+std::string place_of_rows(Session& s, std::u16string_view table, const std::string& name);
+bool has_row_ids(Session& s, std::u16string_view table);
+// The column of row_id_of(). GXE_NO_ROW_ID_OR_SHAPE for a view without registered ids, and
+// GXE_INVALID_ROW_ID_COLUMN for a table without any.
+int32_t find_row_key(Session& s, std::u16string_view table, std::string* column);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_TABLES_ROW_KEY_H_

@@ -1,0 +1,41 @@
+// What PostgreSQL itself does for archives (archives.h): it keeps the moments of transactions, and
+// writes the histories, so that edits by any program count.
+//
+// Several edit at once, and what one of them has committed others must not find changed in the
+// past. So the moment of a transaction is that of its commit:
+//
+// - triggers for each statement note which rows it has changed (kob_changed_7, for registration 7);
+// - a trigger that is put off until the commit takes the row of kob_clock, which nobody else gets
+//   before the transaction has ended, and with it the next moment. Then it writes the history of
+//   all rows that were noted.
+//
+// These triggers run as the owner of the table, who also owns its history.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_VERSIONS_HISTORY_SQL_H_
+#define KOB_SERVER_POSTGRESQL_OWN_VERSIONS_HISTORY_SQL_H_
+
+#include <string>
+
+namespace kob::store {
+
+// The server's tables and functions for archives, and the number of the format that has them.
+std::string archives_sql();
+inline constexpr int32_t kFormatOfArchives = 3;
+// The functions for moments, as they are since kFormatOfGuards.
+std::string moments_sql();
+// kob_check_owner(registration, entries): only the owner of a table, or of the store, changes what
+// the table `entries` knows of it.
+std::string check_owner_sql();
+// The functions that give a table its triggers.
+std::string watch_archive_sql();
+// The function by which a history follows the columns of its table.
+std::string follow_history_sql();
+// The functions that note rows and write histories.
+std::string history_rows_sql();
+// Those of them that compare the columns of the table with those of the history, and write it.
+std::string compared_history_sql();
+// Those that know what to do when the table has lost its row ids, or has got other ones.
+std::string histories_without_ids_sql();
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_VERSIONS_HISTORY_SQL_H_

@@ -1,0 +1,280 @@
+#include "own/versions/history_table.h"
+
+#include "own/database/table_path.h"
+#include "own/session/catalogue.h"
+#include "own/session/guards.h"
+#include "own/tables/privileges.h"
+#include "own/versions/history_sql.h"
+#include "own/versions/versioned_tables.h"
+#include "server/store/layers/layers.h"
+#include "server/store/streams/sight.h"
+#include "server/store/tables/relations.h"
+
+namespace kob::store {
+namespace {
+
+int32_t call(Session& s, const std::string& function, const ArchivedTable& table) {
+  return s.run(("SELECT kob_store." + function + "(" + table.id() + ")").c_str());
+}
+
+}  // namespace
+
+bool has_archives(Session& s) {
+  return s.has_archives.get(s, u"", [&] {
+    Statement row = ask_catalogue(s, "SELECT 1 FROM kob_archives LIMIT 1");
+    return row.ok() && row.step();
+  });
+}
+
+int32_t make_archives(Session& s) {
+  return check_format(s, kFormatOfArchives, u"archives");
+}
+
+// --- Moments ---
+
+double next_moment(Session& s) {
+  Statement row = ask_catalogue(s, "SELECT kob_next_moment(last) FROM kob_clock");
+  return row.ok() && row.step() ? row.real(0) : 0;
+}
+
+double take_moment(Session& s) {
+  Statement row = s.database.prepare("SELECT kob_take_moment()");
+  return row.step() ? row.real(0) : 0;
+}
+
+bool may_have_moment(const Session&) {
+  return true;
+}
+
+int32_t want_moment(Session& s, double moment) {
+  Statement row = ask_catalogue(
+      s,
+      "SELECT set_config('kob.wanted_moment', wanted::text, ?2) FROM kob_clock, (SELECT "
+      "?1::double precision AS wanted) given WHERE wanted > last AND wanted <= kob_now() + "
+      "1::float8 / "
+      "86400e3::float8");
+  if (!row.ok()) return why_not_found(s, GXE_INVALID_DATE);
+  row.bind(1, moment).bind(2, int64_t{s.database.in_transaction()});
+  return row.step() ? GXE_SUCCESS : s.heed(GXE_INVALID_DATE);
+}
+
+void forget_wanted_moment(Session&) {}  // it was undone with the rest
+
+// Where nothing was changed, the next change has what its client has asked for.
+int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& work) {
+  Statement wish =
+      s.database.prepare("SELECT coalesce(current_setting('kob.wanted_moment', true), '')");
+  if (!wish.step()) return s.dbms_error();
+  const std::u16string before = wish.text(0);
+  wish.reset();
+  const bool is_wanted = want_moment(s, moment) == GXE_SUCCESS;
+  const int32_t status = work();
+  if (status || !is_wanted) return status;
+  Statement restore = s.database.prepare(
+      "SELECT set_config('kob.wanted_moment', ?, true) WHERE current_setting('kob.wanted_moment') "
+      "<> ''");
+  return restore.bind(1, before).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+std::string seen_moment(const Sight& sight) {
+  BoundValue moment;
+  moment.kind = BoundValue::kReal;
+  moment.real = sight.seen.moment;
+  return as_date(moment.as_text());
+}
+
+// --- Histories ---
+
+// By its owner. Else it is done with the next edit, by the triggers of the table.
+static std::string follow_sql(Session& s, const char* must) {
+  return "SELECT CASE WHEN " + hold_safe_sql(s, "table_id", false) + " AND " +
+         hold_safe_sql(s, "history_id", true) + " THEN kob_store.kob_follow_history(reg_id, " +
+         must +
+         ") END FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN "
+         "pg_catalog.pg_class c ON c.oid = table_id WHERE ";
+}
+
+namespace {
+
+// Another program may have changed the columns since the last edit. Whoever reads doesn't wait long
+// for those who look at the history now.
+void follow_before_reading(Session& s, const ArchivedTable& table) {
+  if (s.database.is_read_only() || !has_format(s, kFormatOfGuards)) return;
+  Statement row = s.database.prepare(
+      "SELECT kob_store.kob_columns_in_history(reg_id) IS NULL AND pg_has_role(relowner, 'USAGE') "
+      "FROM kob_store.kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
+      "?");
+  if (!row.bind(1, int64_t{table.registration}).step() || !row.number(0)) return;
+  row.reset();
+  const bool is_alone = !s.database.in_transaction();  // else the limit would hold for all of it
+  const int32_t status = s.whole([&] {
+    const int32_t failed = is_alone ? s.run("SET LOCAL lock_timeout = 1000") : GXE_SUCCESS;
+    return failed ? failed : s.run((follow_sql(s, "false") + "reg_id = " + table.id()).c_str());
+  });
+  if (!status) return;
+  s.has_failed = false;
+  s.forget_error();
+}
+
+}  // namespace
+
+void let_read_history(Session& s, const ArchivedTable& table) {
+  follow_before_reading(s, table);
+  Statement row = s.database.prepare(
+      "SELECT has_table_privilege(to_regclass(?1), 'SELECT') > "
+      "has_table_privilege(to_regclass(?2), "
+      "'SELECT'), row_security_active(to_regclass(?1)::oid)");
+  const bool is_known =
+      row.bind(1, quoted_table(table.name)).bind(2, quoted_table(table.history)).step();
+  const bool lacks_right = is_known && row.number(0), hides_rows = is_known && row.number(1);
+  row.reset();
+  if (hides_rows) note_hidden_rows(s, table.name);
+  if (lacks_right && !s.database.is_read_only()) let_rights_follow(s, table.name);
+}
+
+// Under the name of the table, with what the history has of its own.
+std::u16string name_of_history(std::u16string_view table) {
+  TablePath path = path_of(table);
+  path.table += u"_h";
+  return path.name();
+}
+
+// Nobody else changes the table from now on, until the transaction ends.
+int32_t make_history(Session& s, const ArchivedTable& table) {
+  if (int32_t status = check_can_copy(s, table.name, u"")) return status;
+  const std::string name = quoted_table(table.name), history = quoted_table(table.history),
+                    entry = quoted(table.history_id), alter = "ALTER TABLE " + history + " ";
+  if (int32_t status =
+          s.run(("LOCK TABLE " + name + " IN SHARE ROW EXCLUSIVE MODE; CREATE TABLE " + history +
+                 " AS SELECT 0::bigint AS " + entry + ", r.*, NULL::timestamp AS " +
+                 quoted(table.from) + ", NULL::timestamp AS " + quoted(table.to) + " FROM " + name +
+                 " r WITH NO DATA; " + alter + "ALTER " + entry + " SET NOT NULL, ALTER " + entry +
+                 " ADD GENERATED BY DEFAULT AS IDENTITY, ADD PRIMARY KEY (" + entry +
+                 "); CREATE INDEX ON " + history + " (" + quoted(table.row_id) + ", " +
+                 quoted(table.to) + ")")
+                    .c_str()))
+    return status;
+  for (const LayerPtr& layer : layers_of(s, table.name)) {
+    GX_LAYERINFO info = layer->info;  // the reference stays the layer's
+    put(info.table, table.history);
+    if (int32_t status = make_layer(s, info)) return status;
+  }
+  Statement owner = s.database.prepare(
+      "SELECT quote_ident(pg_get_userbyid(relowner)) FROM pg_catalog.pg_class WHERE oid = "
+      "to_regclass(?)");
+  if (!owner.bind(1, name).step()) return s.dbms_error();
+  const std::string user = to_utf8(owner.text(0));
+  owner.reset();
+  return s.run((alter + "OWNER TO " + user).c_str());
+}
+
+int32_t leave_history(Session& s, const ArchivedTable& table) {
+  return call(s, "kob_leave_archive", table);
+}
+
+int32_t watch_archived_table(Session& s, const ArchivedTable& table) {
+  const int32_t status = call(s, "kob_watch_archive", table);
+  if (!status) let_rights_follow(s, table.name);
+  return status;
+}
+
+// Who moves DEFAULT writes the history then, and needs the right to it.
+int32_t watch_anew(Session& s, const ArchivedTable& table) {
+  let_rights_follow(s, table.name);
+  return GXE_SUCCESS;
+}
+
+// He may have got the right by SQL. A table in a schema that he may not use is no concern of his,
+// and even to ask for it by its name would fail.
+bool may_write_history(Session& s, std::u16string_view table) {
+  const bool has_guards = has_format(s, kFormatOfGuards);
+  Statement row = ask_catalogue(
+      s, "SELECT " +
+             (has_guards ? std::string("kob_store.kob_may_archive(reg_id)")
+                         : "has_table_privilege(history_id, 'INSERT') AND "
+                           "has_schema_privilege(relnamespace, 'USAGE') AND " +
+                               is_safe_sql(s, "table_id", true)) +
+             " FROM kob_archives JOIN kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON "
+             "c.oid = history_id WHERE table_name = ?");
+  return row.ok() && row.bind(1, table).step() && row.number(0);
+}
+bool must_write_history(Session& s, std::u16string_view table) {
+  if (!has_format(s, kFormatOfGuards)) return true;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT kob_store.kob_trusts(relowner) FROM kob_registry JOIN pg_catalog.pg_class c ON "
+      "c.oid = table_id WHERE table_name = ?");
+  return !row.ok() || !row.bind(1, table).step() || row.number(0);
+}
+
+int32_t settle_history(Session& s, const ArchivedTable& table) {
+  return call(s, "kob_settle_archive", table);
+}
+
+int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
+  return empty_table(s, table.name);  // its triggers hear of all rows at once
+}
+
+// --- Columns ---
+
+int32_t follow_restored_archives(Session& s) {
+  if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
+  return s.run(
+      (follow_sql(s, "false") + "copied_from <> table_id AND pg_has_role(c.relowner, 'USAGE')")
+          .c_str());
+}
+
+int32_t follow_archives(Session& s) {
+  if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
+  std::vector<std::pair<std::string, std::u16string>> changed;
+  Statement row = s.database.prepare(
+      "SELECT reg_id::text, table_name FROM kob_store.kob_archives JOIN kob_store.kob_registry "
+      "USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id JOIN pg_catalog.pg_class h ON "
+      "h.oid = history_id WHERE kob_store.kob_columns_in_history(reg_id) IS NULL AND "
+      "pg_has_role(c.relowner, 'USAGE') AND " +
+      is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "history_id", true));
+  while (row.step()) changed.push_back({to_utf8(row.text(0)), row.text(1)});
+  row.reset();
+  for (const auto& [id, table] : changed) {
+    const int32_t status = s.run((follow_sql(s, "true") + "reg_id = " + id).c_str());
+    if (status && s.error_number == sqlstate("KOB01"))
+      return s.error(GXE_NOT_ON_ARCHIVING_TABLE, s.error_number, s.error_message);
+    if (status) return status;
+    // A column may have come back, and rows at a state are in no table of which triggers hear.
+    if (versioned_table(s, table))
+      if (int32_t failed = catch_up(s, table)) return failed;
+  }
+  return GXE_SUCCESS;
+}
+
+namespace {
+
+// One line for each column of a history, and whether its archive needs it.
+constexpr char kColumnsOfHistories[] =
+    "SELECT concat_ws(' ', reg_id, h.oid, relnamespace, quote_ident(relname), "
+    "quote_ident(c.attname)) AS name, copies[c.attnum] < 0 OR t.attname IS NOT NULL AS is_needed "
+    "FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN "
+    "pg_catalog.pg_class h ON h.oid = history_id JOIN pg_catalog.pg_attribute c ON c.attrelid = "
+    "h.oid AND c.attnum > 0 AND NOT c.attisdropped LEFT JOIN pg_catalog.pg_attribute t ON "
+    "t.attrelid = table_id AND t.attnum > 0 AND t.attnum = copies[c.attnum] AND NOT t.attisdropped";
+
+}  // namespace
+
+NeededHistories::NeededHistories(Session& s) {
+  if (!has_archives(s)) return;
+  Statement row = s.database.prepare(std::string("SELECT array_agg(name) FROM (") +
+                                     kColumnsOfHistories + ") columns WHERE is_needed");
+  if (row.step()) names_ = row.text(0);
+}
+
+int32_t NeededHistories::check(Session& s) const {
+  if (names_.empty()) return GXE_SUCCESS;
+  Statement row = s.database.prepare(
+      std::string("SELECT 1 FROM unnest(?::text[]) AS needed (name) JOIN kob_store.kob_registry ON "
+                  "reg_id = split_part(name, ' ', 1)::bigint JOIN pg_catalog.pg_class c ON c.oid = "
+                  "table_id WHERE name NOT IN (SELECT name FROM (") +
+      kColumnsOfHistories + ") present) LIMIT 1");
+  return row.bind(1, names_).step() ? s.heed(GXE_NOT_ON_ARCHIVING_TABLE) : GXE_SUCCESS;
+}
+
+}  // namespace kob::store

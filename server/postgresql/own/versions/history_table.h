@@ -1,0 +1,40 @@
+// The history of an archived table (archives.h) as PostgreSQL has it: a table with an index by the
+// ids of rows and the ends of their entries. PostgreSQL writes it by itself, see history_sql.h.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_VERSIONS_HISTORY_TABLE_H_
+#define KOB_SERVER_POSTGRESQL_OWN_VERSIONS_HISTORY_TABLE_H_
+
+#include "server/store/versions/archives.h"
+
+namespace kob::store {
+
+// Has any table of the store an archive? Most have none, and then nobody has to ask for one.
+bool has_archives(Session& s);
+
+// May the user, who has moved DEFAULT? It is his when he may change the table, and nothing would
+// run that its owner has written: then it waits for the owner.
+bool may_write_history(Session& s, std::u16string_view table);
+// Does it keep him from moving DEFAULT that the history can't be written? Not when somebody else
+// could have seen to that.
+bool must_write_history(Session& s, std::u16string_view table);
+// Before the server itself changes the history.
+int32_t settle_history(Session& s, const ArchivedTable& table);
+
+// At login: a dump gives the columns of tables other places, and whoever renames one before the
+// histories know them would make a new one of it.
+int32_t follow_restored_archives(Session& s);
+
+// What archives need of their histories, to be compared after a change of tables.
+class NeededHistories {
+ public:
+  explicit NeededHistories(Session& s);
+  // GXE_NOT_ON_ARCHIVING_TABLE when a history has gone, or any part of it that the archive needs,
+  // or has another name, while its table is still there.
+  int32_t check(Session& s) const;
+
+ private:
+  std::u16string names_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_VERSIONS_HISTORY_TABLE_H_

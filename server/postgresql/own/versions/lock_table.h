@@ -1,0 +1,65 @@
+// Where the locks of a PostgreSQL store lie (lock_store.h).
+//
+// They are rows of kob_locks, each with the session that has it, and count only while that lives
+// (presence.h). A transaction of the client must neither hide nor undo them, so they are written
+// over a second connection, which is opened with the first lock, and anew when it was cut: the
+// locks stay, since they are those of the session. PostgreSQL can't see it when two sessions wait
+// for each other across two connections: so whoever writes here waits for a short time only.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_VERSIONS_LOCK_TABLE_H_
+#define KOB_SERVER_POSTGRESQL_OWN_VERSIONS_LOCK_TABLE_H_
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "own/session/presence.h"
+
+namespace kob::store {
+
+struct Lock;
+
+// When it can't be reached the session has the failure, as that of any question of its own.
+class LockTable {
+ public:
+  void begin(Database& session, Presence& presence) {
+    session_ = &session;
+    presence_ = &presence;
+  }
+  // Tables with locks that SQL has renamed, as the session sees them: the name that the locks have,
+  // and the present one, which is empty when the table is gone.
+  std::vector<std::pair<std::u16string, std::u16string>> find_renamed_tables() const;
+
+ protected:
+  int32_t open();
+  int32_t on_connection(const std::function<int32_t()>& work);
+  int32_t tell(int32_t status);
+  Statement prepare(std::string_view sql) { return locks_->prepare(sql); }
+  int32_t failure() { return failure(locks_->take_failure()); }
+  int64_t num_changed() const { return locks_->num_changed(); }
+
+  // What the SQL for locks says in place of "@" and a word.
+  static std::string word(std::string_view word);
+  static std::string as_rows(const std::vector<int64_t>& ids);  // for "@rows"
+  // The lock goes by the number of the table, too. Without this it goes by its name alone, which
+  // may be that of another table for this connection.
+  static Statement& bind_table(Statement& entry, const Lock& lock);
+
+  Database* session_ = nullptr;
+  Presence* presence_ = nullptr;
+  std::unique_ptr<Database> locks_;  // also when it was cut, until the next one is open
+  bool is_together_ = false;
+
+ private:
+  int32_t check_presence(Database& locks);
+  static bool make_table(Database& locks);
+  int32_t failure(Failure failure);
+
+  Failure failure_;  // of the present call, unless its status says all
+  bool has_been_open_ = false;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_VERSIONS_LOCK_TABLE_H_

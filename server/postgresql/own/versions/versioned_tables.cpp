@@ -1,0 +1,625 @@
+#include "own/versions/versioned_tables.h"
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <utility>
+
+#include "own/database/own_sql.h"
+#include "own/layers/layer_index.h"
+#include "own/session/catalogue.h"
+#include "own/session/foreign_changes.h"
+#include "own/session/guards.h"
+#include "own/tables/privileges.h"
+#include "own/tables/row_id_column.h"
+#include "own/versions/branch_tables.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/rasters/raster_columns.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/relations.h"
+#include "server/store/versions/archives.h"
+#include "server/store/versions/held_states.h"
+
+namespace kob::store {
+
+// --- Lines --------------------------------------------------------------------------------------
+
+std::string as_array(const Line& ids) {
+  std::string array;
+  for (const int64_t id : ids) add_to(array, std::to_string(id), ",");
+  return "{" + array + "}";
+}
+
+// The first of all states that follow each other, and the one behind the last of them.
+static Line ends_of_runs(const Line& line) {
+  Line ends;
+  for (const int64_t state : line) {
+    if (ends.empty() || ends.back() != state) ends.insert(ends.end(), {state, state});
+    ++ends.back();
+  }
+  return ends;
+}
+
+int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines) {
+  Line ends;
+  for (const int which : {0, 1})
+    if (const Line& line = (*lines)[which]; !line.empty()) ends.push_back(line.back());
+  if (ends.size() == 2 && ends[0] == ends[1]) ends.pop_back();
+  Statement set = s.database.prepare(
+      "SELECT set_config('kob.states_' || ?1, ?2, false), set_config('kob.line_' || ?1 || '_0', "
+      "?3, false), set_config('kob.line_' || ?1 || '_1', ?4, false), set_config('kob.line_' || ?1 "
+      "|| '_2', ?5, false), set_config('kob.line_' || ?1 || '_3', ?6, false), "
+      "set_config('kob.branches_' || ?1, ?7, false)");
+  set.bind(1, std::string_view(std::to_string(number))).bind(2, std::string_view(as_array(ends)));
+  for (int which = 0; which < 4; ++which)
+    set.bind(3 + which, std::string_view(as_array(ends_of_runs((*lines)[which]))));
+  set.bind(7, std::string_view(branches_as_array(*lines)));
+  return set.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// --- Which tables -------------------------------------------------------------------------------
+
+// While there are states the table has what the row had when it was edited.
+std::string VersionedTable::changed_value(const std::string& row,
+                                          const ColumnOfTable& column) const {
+  const std::string value = quoted(column.name), id = quoted(row_id);
+  const auto added = new_columns.find(column.name);
+  if (added == new_columns.end()) return row + "." + value;
+  if (column.is_computed) return added->second + " AS " + value;
+  return "(SELECT CASE WHEN b." + id + " IS NULL THEN " + added->second + " ELSE b." + value +
+         " END FROM (SELECT 1) one LEFT JOIN " + stored_table(name) + " b ON b." + id + " = " +
+         row + "." + id + " AND " + row + ".kob_state > 0) AS " + value;
+}
+
+namespace {
+
+// Stores that their owner has not opened since kFormatOfGuards have such a function for each table:
+// it tells whoever may not even read the table whether states have changed it.
+std::string function_of_changes(const VersionedTable& table) {
+  const TablePath changes = path_of(from_utf8(table.changes()));
+  return TablePath{changes.schema, changes.table + u"_has"}.sql();
+}
+std::string function_sql(const VersionedTable& table) {
+  return "CREATE FUNCTION " + function_of_changes(table) +
+         "(states bigint[]) RETURNS boolean LANGUAGE sql STABLE SECURITY DEFINER SET search_path = "
+         "pg_catalog, pg_temp AS 'SELECT EXISTS (SELECT 1 FROM " +
+         table.changes() + " WHERE kob_state " +
+         (table.has_branches ? "BETWEEN states[1] AND states[2])'" : "= ANY (states))'");
+}
+
+// Has a table that the user may not change any of these changes? Nothing for one that he may.
+std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table,
+                                         const std::string& changes) {
+  // Its name would fail where he may not use the schema.
+  Statement right = ask_catalogue(
+      s, "SELECT has_table_privilege(changes_id, 'DELETE') FROM kob_registry WHERE reg_id = ?");
+  if (!right.ok() || !right.bind(1, int64_t{table.registration}).step() || right.number(0))
+    return {};
+  right.reset();
+  const std::string states = changes + "::bigint[])";
+  Statement changed =
+      s.database.prepare(has_format(s, kFormatOfGuards)
+                             ? "SELECT coalesce(kob_store.kob_has_changes(" +
+                                   std::to_string(table.registration) + ", " + states + ", true)"
+                             : "SELECT " + function_of_changes(table) + "(" + states);
+  if (!changed.step()) return {};
+  return changed.number(0) != 0;
+}
+
+constexpr char kLine2[] =
+    "ARRAY(SELECT generate_series(ends[i], ends[i + 1] - 1) FROM (SELECT "
+    "current_setting('kob.line_0_2')::bigint[] AS ends) line, generate_series(1, "
+    "\"pg_catalog\".cardinality(ends), 2) i)";
+
+}  // namespace
+
+// When it fails nobody touches the table, and the failure that is noted undoes the whole command.
+bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes) {
+  if (!has_format(s, kFormatOfGuards)) return is_changed_by_others(s, table, changes) == false;
+  const std::string id = std::to_string(table.registration);
+  Statement row = s.database.prepare("SELECT CASE WHEN kob_store.kob_concerns(" + id + ", " +
+                                     changes + "::bigint[]) THEN kob_store.kob_hold_names(" + id +
+                                     ", ?1, ?2) ELSE false END");
+  return !row.bind(1, quoted_table(table.name)).bind(2, table.changes()).step() || !row.number(0);
+}
+// One statement looks into the table and reads it: between two of them its owner could change it.
+bool is_changed(Session& s, const VersionedTable& table, const std::string& where) {
+  if (!has_format(s, kFormatOfGuards)) {
+    Statement row = ask_catalogue(s, "SELECT has_table_privilege(changes_id, 'SELECT') AND " +
+                                         is_safe_sql(s, "changes_id", false) +
+                                         " FROM kob_registry WHERE reg_id = ?");
+    return row.ok() && row.bind(1, int64_t{table.registration}).step() && row.number(0) &&
+           s.database.prepare("SELECT 1 FROM " + table.changes() + " WHERE " + where + " LIMIT 1")
+               .step();
+  }
+  Statement row = ask_catalogue(
+      s,
+      "SELECT cardinality(kob_store.kob_ask_table(changes_id, 'SELECT ARRAY[1] FROM ONLY %s WHERE "
+      "' || ?1::text || ' LIMIT 1', NULL)) > 0 FROM kob_registry WHERE reg_id = ?2");
+  return row.ok() &&
+         row.bind(1, std::string_view(as_own_sql(where).sql))
+             .bind(2, int64_t{table.registration})
+             .step() &&
+         row.number(0);
+}
+bool can_leave_out(Session& s, const VersionedTable& table) {
+  return is_no_concern(s, table, kLine2);
+}
+bool has_edits_of_others(Session& s, const VersionedTable& table) {
+  return is_changed_by_others(s, table, kLine2) == true;
+}
+
+bool has_states(Session& s) {
+  return has_format(s, kStatesFormat);
+}
+
+int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
+                         std::unordered_set<int64_t>* edited) {
+  if (states.empty()) return GXE_SUCCESS;
+  Statement row = s.database.prepare(
+      "WITH free AS (SELECT state_id FROM kob_states WHERE state_id = ANY (?1::bigint[]) FOR "
+      "UPDATE SKIP LOCKED) SELECT state_id FROM kob_states WHERE state_id = ANY (?1::bigint[]) AND "
+      "closing_time = 0 AND state_id NOT IN (SELECT state_id FROM free)");
+  row.bind(1, std::string_view(as_array(states)));
+  while (row.step()) edited->insert(row.number(0));
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t make_states(Session& s) {
+  const int32_t status = make_catalogue(s);
+  return status ? status : check_format(s, kStatesFormat, u"versions");
+}
+
+namespace {
+
+// False when the session has an error. `is_renamed`: another program has given a table another
+// name.
+bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed) {
+  tables->clear();
+  *is_renamed = false;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, attnum "
+      "= "
+      "ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index WHERE indrelid = attrelid AND "
+      "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
+      "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
+      "has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') > has_table_privilege(changes_id, "
+      "'INSERT') OR (pg_has_role(c.relowner, 'USAGE') AND NOT has_table_privilege((SELECT nspowner "
+      "FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'), changes_id, 'INSERT')), "
+      "c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
+          std::string(kTableNameSql) +
+          " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+          "WHERE t.oid = table_id)" +
+          (has_format(s, kFormatOfRasters) ? " OR (attname = rowid_column AND atttypid IN (20, 21, "
+                                             "23) AND attnum IS DISTINCT FROM rowid_place)"
+                                           : "") +
+          ", CASE WHEN changes_places[1] = table_id::oid::bigint AND "
+          "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
+          "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
+          "atttypmod)) END, row_security_active(table_id::oid) FROM kob_registry JOIN "
+          "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
+          "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
+          "AND NOT attisdropped ORDER BY reg_id, attnum");
+  std::vector<std::u16string> not_followed;  // by the rights that somebody has given by SQL
+  std::shared_ptr<VersionedTable> table;
+  while (row.ok() && row.step()) {
+    if (!table || table->registration != row.number(0)) {
+      table = std::make_shared<VersionedTable>();
+      table->registration = static_cast<int32_t>(row.number(0));
+      table->name = row.text(1);
+      table->row_id = row.text(2);
+      table->changes_sql = to_utf8(row.text(3));
+      table->has_branches = row.number(9) != 0;
+      table->hides_rows = row.number(12) != 0;
+      tables->push_back(table);
+      if (row.number(8)) not_followed.push_back(table->name);
+    }
+    *is_renamed |= row.number(10) != 0;
+    if (!row.is_null(11)) table->new_columns.emplace(row.text(4), to_utf8(row.text(11)));
+    if (!row.is_null(4))
+      table->columns.push_back(
+          {row.text(4), row.number(5) != 0, row.number(6) != 0, row.number(7) != 0});
+  }
+  const bool is_whole = row.is_done();
+  row.reset();
+  if (!s.database.is_read_only())
+    for (const std::u16string& name : not_followed) let_rights_follow(s, name);
+  return is_whole;
+}
+
+// Other programs change them, and tell nobody.
+std::string stamp_of_tables(Session& s) {
+  Statement row = ask_catalogue(
+      s, std::string("SELECT string_agg(") + kTableStampSql +
+             ", '' ORDER BY reg_id) FROM kob_registry LEFT JOIN pg_catalog.pg_class c ON c.oid = "
+             "table_id WHERE changes_id <> 0");
+  return row.ok() && row.step() ? std::string(row.bytes(0)) : "";
+}
+
+// A table whose changes don't have its columns.
+struct Behind {
+  int64_t registration = 0;
+  std::string changes, columns;
+  bool is_ours = false;  // this transaction has changed the columns
+  bool is_safe = true;   // the server may follow them by itself (guards.h)
+};
+
+std::vector<Behind> tables_behind(Session& s) {
+  constexpr char kNumOwnColumns[] =
+      "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN "
+      "'kob_b' || reg_id::text THEN 3 ELSE 2 END";
+  const auto columns_of = [](const std::string& table, const std::string& own) {
+    return "(SELECT array_agg((attname, format_type(atttypid, atttypmod))::text ORDER BY attnum) "
+           "FROM "
+           "pg_catalog.pg_attribute WHERE attrelid = " +
+           table + " AND attnum > " + own + " AND NOT attisdropped)::text";
+  };
+  const std::string present = columns_of("table_id", "0"),
+                    known = columns_of("changes_id", kNumOwnColumns);
+  std::vector<Behind> behind;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id, (SELECT format('%I.%I', nspname, relname) FROM pg_catalog.pg_class c JOIN "
+      "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = changes_id), concat(" +
+          present + ", " + known +
+          "), EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND "
+          "age(xmin) <= age(pg_current_xact_id_if_assigned()::xid)), " +
+          is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "changes_id", true) +
+          " FROM kob_registry WHERE changes_id <> 0 AND " + present + " IS NOT NULL AND (" +
+          present + " IS DISTINCT FROM " + known +
+          // One that was dropped and added again is another one.
+          " OR changes_places[1] = table_id::oid::bigint AND changes_places[2:]::text <> "
+          "(SELECT array_agg(attnum::bigint ORDER BY attnum)::text FROM pg_catalog.pg_attribute "
+          "WHERE attrelid = "
+          "table_id AND attnum > 0 AND NOT attisdropped))");
+  while (row.ok() && row.step())
+    behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0,
+                      row.number(4) != 0});
+  return behind;
+}
+
+// Gives the changes of tables the columns that these have now. When edits don't fit them a change
+// of this session is refused. One of another program can't be: then the edits stay as they are, and
+// only who asks for them is told (Surroundings::unfit). To look again may take as long as to write
+// the table anew, so that is not done all the time.
+int32_t follow_columns(Session& s) {
+  using Clock = std::chrono::steady_clock;
+  const auto known = std::exchange(s.unfit_edits, {});
+  const auto reasons = std::exchange(s.database.unfit_edits(), {});
+  for (const Behind& table : tables_behind(s)) {
+    if (!table.is_safe) {
+      if (!table.is_ours) continue;  // its owner does it, when he comes by
+      return s.error(GXE_NO_PERMISSION, kMisuse,
+                     u"there are functions of its owner in the table of " +
+                         from_utf8(table.changes) + u", so only he changes its columns");
+    }
+    const auto before = known.find(table.registration);
+    const auto reason = reasons.find(table.changes);
+    const Clock::time_point begin = Clock::now();
+    if (before != known.end() && reason != reasons.end() && !table.is_ours &&
+        before->second.columns == table.columns && begin < before->second.until) {
+      s.unfit_edits.insert(*before);
+      s.database.unfit_edits().insert(*reason);
+      continue;
+    }
+    const int32_t status =
+        s.run(("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+    if (!status) continue;
+    if (table.is_ours || status == GXE_DBMS_UNREACHABLE) return status;
+    constexpr std::chrono::seconds kLeast(10);
+    const Clock::time_point end = Clock::now();
+    s.unfit_edits[table.registration] = {
+        table.columns, end + std::max<Clock::duration>(kLeast, 20 * (end - begin))};
+    // A mistake in a statement would pass for a table that is not there.
+    const int number = is_mistake(s.error_number) ? sqlstate("55000") : s.error_number;
+    s.database.unfit_edits()[table.changes] = {number, s.error_message};
+    s.has_failed = false;
+    s.forget_error();
+  }
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+static bool lacks_columns(const VersionedPtr& table) {
+  return !table->new_columns.empty();
+}
+
+// Whatever keeps the changes from getting the new ids.
+static void leave_former_ids(Session& s) {
+  for (VersionedPtr& known : s.versioned.tables) {
+    if (!known->new_columns.contains(known->row_id)) continue;
+    const auto table = std::make_shared<VersionedTable>(*known);
+    s.database.unfit_edits().try_emplace(
+        table->changes(),
+        Failure{sqlstate("55000"), u"the ids of rows in column " + table->row_id + u" of " +
+                                       table->name +
+                                       u" are new ones, which its owner brings to its versions or "
+                                       u"branches by opening the store"});
+    table->row_id = kFormerIds;
+    known = table;
+  }
+}
+
+const std::vector<VersionedPtr>& versioned_tables(Session& s) {
+  auto& known = s.versioned;
+  const int64_t look = s.database.present_look();
+  if (known.moment == s.database.moment()) {
+    if (known.look == look || known.tables.empty()) return known.tables;
+    known.look = look;
+    if (s.unfit_edits.empty() && stamp_of_tables(s) == known.stamp) return known.tables;
+  }
+  known.stamp = has_states(s) ? stamp_of_tables(s) : "";
+  known.tables.clear();
+  known.moment = {};
+  const auto read = [&] {
+    bool is_renamed = false;
+    if (!read_tables(s, &known.tables, &is_renamed)) return false;
+    if (!is_renamed || s.database.is_read_only()) return true;
+    follow_before_list(s);
+    return read_tables(s, &known.tables, &is_renamed);
+  };
+  bool is_known =
+      !has_states(s) ||
+      (read() && (known.tables.empty() || s.database.is_read_only() || !follow_columns(s)));
+  if (is_known && std::ranges::any_of(known.tables, lacks_columns)) {
+    is_known = read();  // most have them by now
+    leave_former_ids(s);
+  }
+  if (is_known && !s.has_failed) {
+    known.moment = s.database.moment();
+    known.look = look;
+  }
+  return known.tables;
+}
+
+// --- Versions for a table -----------------------------------------------------------------------
+
+namespace {
+
+// What others have made so that an edit does something else, or more: of the table `c`.
+constexpr char kHasTriggers[] =
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal AND "
+    "tgname !~ '^kob_')";
+constexpr char kHasRules[] =
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_rewrite WHERE ev_class = c.oid AND ev_type <> '1')";
+
+}  // namespace
+
+int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_view edited_by) {
+  std::string sql =
+      "SELECT CASE WHEN relkind NOT IN ('r', 'p') THEN 'its rows in another place' WHEN "
+      "relrowsecurity THEN 'row security, which its copies would not have' WHEN relkind = 'p' OR "
+      "EXISTS (SELECT 1 FROM pg_catalog.pg_inherits WHERE c.oid IN (inhrelid, inhparent)) THEN "
+      "'partitions or inheritance, by which changes pass it by'";
+  if (!edited_by.empty())
+    sql += std::string(" WHEN ") + kHasTriggers + " THEN 'triggers' WHEN " + kHasRules +
+           " THEN 'rules' WHEN EXISTS (SELECT 1 FROM pg_catalog.pg_constraint WHERE contype = 'f' "
+           "AND c.oid IN (conrelid, confrelid)) THEN 'foreign keys' WHEN EXISTS (SELECT 1 FROM "
+           "pg_catalog.pg_attribute WHERE attrelid = c.oid AND attidentity = 'a' AND attname <> " +
+           as_value(edited_by) + ") THEN 'a second column that is GENERATED ALWAYS AS IDENTITY'";
+  Statement row =
+      s.database.prepare(sql + " END FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table)).step()) return s.heed(GXE_TABLE_NOT_FOUND);
+  if (row.is_null(0)) return GXE_SUCCESS;
+  return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse, u"the table has " + row.text(0));
+}
+
+namespace {
+
+// Edits at a state would pass these by.
+int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches) {
+  const std::optional<Relation> found = find_relation(s, table);
+  if (found && found->is_view) return GXE_NOT_ON_A_VIEW;
+  const RowIdColumn ids = row_id_column(s, table);
+  if (!ids.is_maintained()) return refuse_without_ids(s);
+  Statement unique = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+      "attnum = indkey[0] WHERE indrelid = to_regclass(?1) AND (indisunique OR indisexclusion) AND "
+      "NOT (attname = ?2::text AND indnkeyatts = 1)");
+  if (unique.bind(1, quoted_table(table)).bind(2, ids.name).step())
+    return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
+  unique.reset();
+  if (int32_t status = has_branches ? check_no_archive(s, table) : check_no_history(s, table))
+    return status;
+  if (!raster_columns_of(s, table).empty()) return GXE_TABLE_NOT_VERSIONABLE;
+  return check_can_copy(s, table, ids.name);
+}
+
+}  // namespace
+
+int32_t give_to_owner(Session& s, const VersionedTable& table,
+                      const std::vector<std::string>& objects) {
+  Statement owner = s.database.prepare(
+      "SELECT quote_ident(pg_get_userbyid(relowner)), pg_get_userbyid(relowner) <> current_user "
+      "FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  if (!owner.bind(1, quoted_table(table.name)).step()) return s.dbms_error();
+  if (!owner.number(1)) return GXE_SUCCESS;
+  const std::string to = " OWNER TO " + to_utf8(owner.text(0)) + ";";
+  owner.reset();
+  std::string sql;
+  for (const std::string& object : objects) sql += "ALTER " + object + to;
+  return s.run(sql.c_str());
+}
+
+int32_t give_versions(Session& s, int32_t registration, std::u16string_view name,
+                      bool has_branches) {
+  if (int32_t status = has_branches ? make_branches(s) : make_states(s)) return status;
+  if (int32_t status = check_suitable(s, name, has_branches)) return status;
+  for (const LayerPtr& layer : layers_of(s, name))
+    if (layer->info.eflags & layer_flag::kLoadMode) return GXE_LOAD_ONLY_CONFLICT;
+  const std::string id = std::to_string(registration);
+  const VersionedTable table{
+      registration,
+      std::u16string(name),
+      row_id_column(s, name).name,
+      {},
+      has_branches,
+      TablePath{path_of(name).schema, (has_branches ? u"kob_b" : u"kob_v") + from_utf8(id)}.sql()};
+  int32_t status =
+      s.run(("CREATE TABLE " + table.changes() +
+             " (kob_state bigint NOT NULL, kob_gone integer NOT NULL" +
+             (has_branches ? ", kob_post bigint);" : ");") +
+             "UPDATE kob_registry SET changes_id = " + as_value(from_utf8(table.changes())) +
+             "::regclass, changes_places = ARRAY[table_id::oid::bigint] WHERE reg_id "
+             "= " +
+             id)
+                .c_str());
+  if (!status) status = follow_columns(s);
+  const bool needs_function = !has_format(s, kFormatOfGuards);
+  if (!status)
+    status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" + quoted(table.row_id) +
+                    ", kob_state);" + (needs_function ? function_sql(table) : ""))
+                       .c_str());
+  if (!status)
+    status = has_branches
+                 ? watch_default_branch(s, table)
+                 : s.run(("CREATE TRIGGER kob_vbase BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE "
+                          "ON " +
+                          quoted_table(name) +
+                          " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_base()")
+                             .c_str());
+  if (!status) status = copy_indexes(s, table);
+  for (const LayerPtr& layer : layers_of(s, name))
+    if (!status) status = index_changes(s, table, *layer);
+  std::vector<std::string> beside = {"TABLE " + table.changes()};
+  if (needs_function) beside.push_back("FUNCTION " + function_of_changes(table) + "(bigint[])");
+  if (!status) status = give_to_owner(s, table, beside);
+  if (!status) let_rights_follow(s, name);
+  return status;
+}
+
+bool has_changes(Session& s, const VersionedTable& table) {
+  const char* open = table.has_branches ? " WHERE kob_state > 0 AND kob_post IS NULL" : "";
+  return s.database.prepare("SELECT 1 FROM " + table.changes() + open + " LIMIT 1").step();
+}
+
+int32_t drop_changes(Session& s, const VersionedTable& table) {
+  if (int32_t status = table.has_branches ? leave_default_branch(s, table) : GXE_SUCCESS)
+    return status;
+  std::string sql = "DROP TRIGGER IF EXISTS kob_vbase ON " + quoted_table(table.name) + ";";
+  const std::u16string view = multiversion_view(s, table);
+  if (!view.empty()) sql += "DROP VIEW " + quoted_table(view) + ";";
+  return s.run(
+      (sql + "DROP FUNCTION IF EXISTS " + function_of_changes(table) + "(bigint[]);DROP TABLE " +
+       table.changes() +
+       ";UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
+       std::to_string(table.registration))
+          .c_str());
+}
+
+int32_t take_versions(Session& s, const VersionedTable& table) {
+  return has_changes(s, table) ? GXE_DELTA_TABLES_NOT_EMPTY : drop_changes(s, table);
+}
+
+// --- Indexes ---
+
+// The user's name may leave no room for what stands before it.
+std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index) {
+  TablePath path = path_of(from_utf8(table.changes()));
+  path.table += u"_" + path_of(index).table;
+  while (is_too_long(path.table)) {
+    const bool ends_with_pair = (path.table.back() & 0xFC00) == 0xDC00;
+    path.table.resize(path.table.size() - (ends_with_pair ? 2 : 1));
+  }
+  return path.name();
+}
+
+static int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {
+  Statement row = s.database.prepare(
+      "SELECT pg_get_indexdef(indexrelid) FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON "
+      "c.oid = indexrelid WHERE indrelid = to_regclass(?) AND relname = ?::text");
+  if (!row.bind(1, quoted_table(table.name)).bind(2, path_of(index).table).step())
+    return GXE_INDEX_NOT_FOUND;
+  const std::string sql = to_utf8(row.text(0));  // "CREATE INDEX name ON table USING btree (n)"
+  row.reset();
+  Tokens token(sql);
+  while (token && !token.is("USING")) token.next();
+  return s.run(("CREATE INDEX " + quoted(path_of(index_of_changes(table, index)).table) + " ON " +
+                table.changes() + " " + sql.substr(token.begin()))
+                   .c_str());
+}
+
+// Indexes of the user, which would help only the rows that nobody has changed.
+int32_t copy_indexes(Session& s, const VersionedTable& table) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare(
+      "SELECT relname FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid "
+      "WHERE indrelid = to_regclass(?) AND NOT indisunique AND relname !~ '^kob_'");
+  row.bind(1, quoted_table(table.name));
+  while (row.step()) names.push_back(TablePath{{}, row.text(0)}.name());
+  for (const std::u16string& name : names)
+    if (!exists(s, index_of_changes(table, name)))
+      if (int32_t status = copy_index(s, table, name)) return status;
+  return GXE_SUCCESS;
+}
+
+int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer) {
+  if (!has_spatial_index(layer)) return GXE_SUCCESS;
+  const std::u16string_view column = view(layer.info.spatial_column);
+  Statement present = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+      "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?::text");
+  if (present.bind(1, table.changes()).bind(2, column).step()) return GXE_SUCCESS;
+  present.reset();
+  // No index of a user is called so. A layer that nobody has registered has no number of its own.
+  const std::u16string name = TablePath{{}, u"kob_" + std::u16string(column)}.name();
+  return s.run(("CREATE INDEX " + quoted(path_of(index_of_changes(table, name)).table) + " ON " +
+                table.changes() + " USING gist (" + quoted(column) + ")")
+                   .c_str());
+}
+
+// --- Later on ---
+
+int32_t follow_versioned_tables(Session& s) {
+  s.versioned.moment = {};
+  return has_states(s) ? follow_columns(s) : GXE_SUCCESS;
+}
+
+bool has_foreign_triggers(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(std::string("SELECT ") + kHasTriggers + " OR " + kHasRules +
+                                     " FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
+  return row.bind(1, quoted_table(table)).step() && row.number(0);
+}
+
+// Who may see all rows tidies up as ever: row security is nothing to him.
+int32_t check_takes_edits(Session& s, const VersionedTable& table) {
+  Statement row = s.database.prepare(
+      "SELECT CASE WHEN row_security_active(c.oid) THEN 'row security, which hides rows from this "
+      "user' WHEN EXISTS (SELECT 1 FROM pg_catalog.pg_inherits WHERE inhparent = c.oid) THEN "
+      "'others that inherit from it, whose rows could be there twice' END FROM "
+      "pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table.name)).step()) return s.heed(GXE_TABLE_NOT_FOUND);
+  if (row.is_null(0)) return GXE_SUCCESS;
+  return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse, u"the table has " + row.text(0));
+}
+
+void note_hidden_rows(Session& s, std::u16string_view table) {
+  s.database.note(
+      {sqlstate("42501"),
+       told_name(table) + u" has row security, which its edits and its history don't have"});
+}
+void check_hides_none(Session& s, const VersionedTable& table) {
+  if (table.hides_rows) note_hidden_rows(s, table.name);
+}
+
+BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable& table)
+    : session_(s),
+      has_branches_(table.has_branches),
+      was_open_(
+          std::exchange(s.branch.default_is_open, s.branch.default_is_open || has_branches_)) {
+  if (has_branches_)
+    tell_triggers(s, s.branch.posted);
+  else
+    s.run("INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
+}
+BaseIsOpen::~BaseIsOpen() {
+  session_.branch.default_is_open = was_open_;
+  if (has_branches_)
+    tell_triggers(session_, 0);
+  else
+    session_.database.run("DELETE FROM kob_states WHERE state_id = -1");
+}
+
+}  // namespace kob::store

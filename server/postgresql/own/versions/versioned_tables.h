@@ -1,0 +1,131 @@
+// Tables with versions: people change them for days without seeing each other's half-done work.
+//
+// A table of registration 7 has, beside its rows, which are those of the base state, a table kob_v7
+// in its schema and of its owner, with one row for each row id and state that changed it:
+//
+//   kob_state   the state (state_lines.h)
+//   kob_gone    1 when the row was deleted there; its values stay, so that NOT NULL and CHECK hold
+//   ...         the columns of the table
+//
+// A table has either versions or branches (branch_tables.h), whose entries lie in kob_b7 in much
+// the same way. What is said here of versions holds for both, if nothing else is said.
+//
+// Its registration knows it by its number in pg_class, whatever becomes of names and schemas.
+// stream_table.h tells how streams read and change the rows as a state has them, states_tables.cpp
+// what the database has for that.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_VERSIONS_VERSIONED_TABLES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_VERSIONS_VERSIONED_TABLES_H_
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "server/store/tables/columns_of_table.h"
+#include "server/store/versions/state_lines.h"
+#include "server/store/versions/versions_of_tables.h"
+
+namespace kob::store {
+
+// The condition that a line has a state, which SQL calls so. A sub-select is run once, and not for
+// each row. It gives where the line begins and ends to have states (show_lines), so an odd number
+// of these places lies up to one that it has: to look through thousands of states for each change
+// would take ever longer.
+inline std::string sees_state(int32_t lines, int which, const std::string& state) {
+  const std::string line = std::to_string(lines) + "', '" + std::to_string(which) + "'",
+                    sees = "\"pg_catalog\".width_bucket(" + state + ", (SELECT kob_line('" + line +
+                           "))::bigint[]) & 1 <> 0";
+  if (which < 2) return sees;
+  // What only one of two lines has are mostly its last states, whose changes an index finds.
+  return "(" + state + " >= (SELECT (kob_line('" + line + ")::bigint[])[1]) AND " + sees + ")";
+}
+// The same for an entry of a table with branches, whose columns stand behind `row`.
+std::string sees_entry(int32_t lines, int which, const std::string& row);
+// From now on these lines are number `number`, 0 those of the command at work. SQL finds them in
+// settings of the session.
+int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines);
+// As PostgreSQL writes an array.
+std::string as_array(const Line& ids);
+
+// In place of the row ids, where another program has made these anew and there are edits of rows by
+// the former ones. Changes have no such column, so whoever would take one row for another is told
+// why he can't (Surroundings::unfit).
+inline constexpr char16_t kFormerIds[] = u"kob_former_ids";
+
+struct VersionedTable {
+  int32_t registration = 0;
+  std::u16string name, row_id;
+  std::vector<ColumnOfTable> columns;
+  bool has_branches = false;
+  std::string changes_sql;
+  // Columns that others have added, which the changes don't have before the owner comes: what rows
+  // read there that are not in the table.
+  std::map<std::u16string, std::string> new_columns{};
+  bool hides_rows = false;  // from this user, by row security
+
+  const std::string& changes() const { return changes_sql; }
+  std::string sees(int32_t lines, int which, const std::string& row = "") const {
+    const std::string dot = row.empty() ? "" : row + ".";
+    return has_branches ? sees_entry(lines, which, dot)
+                        : sees_state(lines, which, dot + "kob_state");
+  }
+  // The state that a stream edits, for the changes that it makes. It can't be closed until the
+  // transaction ends.
+  std::string edited_state(int32_t /* stream */, int64_t state) const {
+    if (row_id == kFormerIds) return to_utf8(row_id);
+    return has_branches ? "(SELECT current_setting('kob.edit')::bigint)"
+                        : "(SELECT kob_edited(" + std::to_string(state) + "))";
+  }
+  // The condition that the current version of the session has a change: DEFAULT, or what it has
+  // chosen by kob.kob_set_current_version().
+  static std::string default_sees(const std::string& row) {
+    return row + ".kob_state = ANY ((SELECT kob_current_line())::bigint[])";
+  }
+  // PostgreSQL looks for the changes of all rows at once, by the condition `look`. For a row
+  // without any it would not ask for the line, and so not find out that the state has gone. To call
+  // kob_line() each time would take a fifth longer.
+  std::string is_unchanged(int32_t stream, const std::string& /* row */,
+                           const std::string& look) const {
+    if (has_branches) return look;
+    const std::string number = std::to_string(stream);
+    return "CASE WHEN EXISTS (SELECT 1 FROM kob_states WHERE state_id = "
+           "(current_setting('kob.states_" +
+           number + "')::bigint[])[1]) THEN true ELSE (SELECT kob_line('" + number +
+           "', '0')) IS NOT NULL END AND " + look;
+  }
+  std::string is_latest(int32_t /* stream */, const std::string& /* change */,
+                        const std::string& look) const {
+    return look;
+  }
+  // A column in a row of the changes, with its name.
+  std::string changed_value(const std::string& row, const ColumnOfTable& column) const;
+  bool has_in_changes(const ColumnOfTable& column) const {
+    return !new_columns.contains(column.name);
+  }
+  bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
+};
+
+// The tables of states and versions, which come with the format kStatesFormat.
+inline constexpr int32_t kStatesFormat = 2;
+std::string states_tables_sql();
+std::string ends_of_states_sql();  // others are told of them
+std::string states_views_sql();    // in the schema `kob`, for clients
+std::string follow_columns_sql();
+
+// A table that has none of these changes, which an array in SQL names. When it has some, and the
+// user may not change it, or would run functions of its owner, then the command fails.
+bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes);
+// GXE_TABLE_NOT_VERSIONABLE, with the reason, for a table whose rows can't lie beside it once more:
+// these would miss changes, or everybody would see them. `edited_by`: the column of the row ids
+// where the server is to write such rows back, empty for a history.
+int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_view edited_by);
+// The table hides rows from the user, who would see them in what lies beside it: so the command
+// fails.
+void note_hidden_rows(Session& s, std::u16string_view table);
+// What the server has made beside the table belongs to whom the table belongs, who may be a role of
+// which the user is a member.
+int32_t give_to_owner(Session& s, const VersionedTable& table,
+                      const std::vector<std::string>& objects);
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_VERSIONS_VERSIONED_TABLES_H_

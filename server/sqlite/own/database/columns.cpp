@@ -1,0 +1,453 @@
+#include "own/database/columns.h"
+
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <string>
+
+#include "client/base/system/date.h"
+#include "client/base/system/wide_string.h"
+#include "client/protocol/row_values.h"
+#include "kob/status.h"
+#include "kob/xml.h"
+#include "own/database/database.h"
+#include "server/store/database/moments.h"
+#include "server/store/database/numbers.h"
+#include "server/store/database/text_values.h"
+
+namespace kob::store {
+namespace {
+
+constexpr int32_t kLongestText = 65535;
+// Columns of UUIDs compare them whatever their letters, so that a unique index has each once, and
+// hold them in capitals. Earlier releases declared columns as "uuid", which hold and compare them
+// as they were sent: capitals there would be lost to programs that ask with small letters.
+constexpr char kUuids[] = "uuid(38)";
+constexpr double kOleEpoch = 2415018.5;  // 1899-12-30 as a Julian day number
+
+bool is_text(int32_t type) {
+  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
+}
+
+struct Name {
+  std::string_view word;
+  int32_t type;
+};
+// The first that begins the declaration.
+constexpr Name kNames[] = {
+    {"smallint", GX_INT16_TYPE},
+    {"int16", GX_INT16_TYPE},
+    {"int2", GX_INT16_TYPE},
+    {"bigint", GX_INT64_TYPE},
+    {"int64", GX_INT64_TYPE},
+    {"int8", GX_INT64_TYPE},
+    {"int", GX_INT32_TYPE},
+    {"bool", GX_INT32_TYPE},
+    {"float32", GX_FLOAT32_TYPE},
+    {"float", GX_FLOAT64_TYPE},
+    {"double", GX_FLOAT64_TYPE},
+    {"realdate", GX_DATE_TYPE},
+    {"real", GX_FLOAT64_TYPE},
+    {"numeric", GX_FLOAT64_TYPE},
+    {"decimal", GX_FLOAT64_TYPE},
+    {"nvarchar", GX_NSTRING_TYPE},
+    {"varchar", GX_STRING_TYPE},
+    {"char", GX_STRING_TYPE},
+    {"text", GX_STRING_TYPE},
+    {"nclob", GX_NCLOB_TYPE},
+    {"clob", GX_CLOB_TYPE},
+    {"blob", GX_BLOB_TYPE},
+    {"geometry", GX_BLOB_TYPE},
+    {"uuid", GX_UUID_TYPE},
+    {"xml", GX_XML_TYPE},
+    {"timestamptz", GX_TIMESTAMP_TZ},
+    {"raster", GX_RASTER_TYPE},
+    // Geometries of GeoPackages.
+    {"point", GX_BLOB_TYPE},
+    {"linestring", GX_BLOB_TYPE},
+    {"polygon", GX_BLOB_TYPE},
+    {"multi", GX_BLOB_TYPE},
+    {"circularstring", GX_BLOB_TYPE},
+    {"compoundcurve", GX_BLOB_TYPE},
+    {"curve", GX_BLOB_TYPE},
+    {"surface", GX_BLOB_TYPE},
+};
+
+// What stands behind the first "(" or ",", or 0.
+template <class T>
+T number_behind(char sign, std::string_view declaration) {
+  const size_t place = declaration.find(sign);
+  if (place == declaration.npos) return 0;
+  const size_t start = std::min(declaration.find_first_not_of(' ', place + 1), declaration.size());
+  T number = 0;
+  std::from_chars(declaration.data() + start, declaration.data() + declaration.size(), number);
+  return number;
+}
+
+// Columns of SQLite hold what they are given. What is no number must not pass for 0, nor a part of
+// a number for all of it.
+bool is_whole_number(sqlite3_value* cell, int type) {
+  if (type == SQLITE_INTEGER) return true;
+  if (type != SQLITE_FLOAT) return false;
+  const double value = sqlite3_value_double(cell);
+  return value == std::floor(value);
+}
+bool is_number_type(int type) {
+  return type == SQLITE_INTEGER || type == SQLITE_FLOAT;
+}
+
+// As SQLite's own functions write dates, such as datetime('now').
+int32_t take_date_text(sqlite3_value* cell, double* ole_date) {
+  const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
+  GX_TM date{};
+  int32_t milliseconds = 0;
+  if (!text || GXS_ISO8601_date_to_kob_date(text, &date, &milliseconds))
+    return GXE_INVALID_COLUMN_VALUE;
+  GXS_OleDateFromTm(&date, milliseconds, ole_date);
+  return GXE_SUCCESS;
+}
+
+template <class T>
+int32_t take_integer(sqlite3_value* cell, int type, void* place) {
+  if (!is_whole_number(cell, type)) return GXE_INVALID_COLUMN_VALUE;
+  const int64_t value = sqlite3_value_int64(cell);
+  const T number = static_cast<T>(value);
+  if (number != value) return GXE_OVERFLOW_32BIT;
+  memcpy(place, &number, sizeof number);
+  return GXE_SUCCESS;
+}
+
+template <class T>
+int32_t take_real(sqlite3_value* cell, int type, void* place) {
+  if (!is_number_type(type)) return GXE_INVALID_COLUMN_VALUE;
+  const T number = static_cast<T>(sqlite3_value_double(cell));
+  memcpy(place, &number, sizeof number);
+  return GXE_SUCCESS;
+}
+
+int32_t take_date(sqlite3_value* cell, int type, void* place) {
+  double ole_date = 0;
+  if (is_number_type(type)) {
+    ole_date = ole_of(sqlite3_value_double(cell));
+  } else if (int32_t status = take_date_text(cell, &ole_date)) {
+    return status;
+  }
+  memcpy(place, &ole_date, sizeof ole_date);
+  return GXE_SUCCESS;
+}
+
+// A number or a date, to any address. `type` is what SQLite says of the cell.
+int32_t take_number(sqlite3_value* cell, int type, int32_t kob_type, void* place) {
+  switch (kob_type) {
+    case GX_INT16_TYPE:
+      return take_integer<int16_t>(cell, type, place);
+    case GX_INT32_TYPE:
+      return take_integer<int32_t>(cell, type, place);
+    case GX_INT64_TYPE:
+      return take_integer<int64_t>(cell, type, place);
+    case GX_FLOAT32_TYPE:
+      return take_real<float>(cell, type, place);
+    case GX_FLOAT64_TYPE:
+      return take_real<double>(cell, type, place);
+    default:
+      return take_date(cell, type, place);
+  }
+}
+
+// 0 for a declaration that begins with none of the names.
+int32_t named_type(std::string_view declaration) {
+  const auto* known = std::ranges::find_if(kNames, [&](const Name& name) {
+    return is_same_word(declaration.substr(0, name.word.size()), name.word);
+  });
+  return known == std::end(kNames) ? 0 : known->type;
+}
+
+}  // namespace
+
+double julian_of(double ole_date) {
+  const double day = std::trunc(ole_date);
+  return day + std::fabs(ole_date - day) + kOleEpoch;
+}
+double ole_of(double julian_day) {
+  const double days = julian_day - kOleEpoch, day = std::floor(days);
+  return day < 0 ? day - (days - day) : days;
+}
+
+DeclaredType type_of(std::string_view declaration) {
+  const int32_t type = named_type(declaration);
+  if (!type) return {GX_STRING_TYPE, kLongestText};
+  int32_t size = number_behind<int32_t>('(', declaration);
+  if (is_text(type) && size < 1) size = kLongestText;
+  return {type, type == GX_UUID_TYPE ? kUuidLength : size,
+          number_behind<int16_t>(',', declaration)};
+}
+
+bool can_be_shapes(std::string_view declaration) {
+  const int32_t type = named_type(declaration);
+  return !type || type == GX_BLOB_TYPE;
+}
+
+std::string declaration_of(const GX_COLUMN_DEF& column) {
+  const auto sized = [&](const char* name) {
+    const std::string digits =
+        column.decimal_digits > 0 ? ", " + std::to_string(column.decimal_digits) : "";
+    return column.size > 0 ? name + ("(" + std::to_string(column.size) + digits + ")")
+                           : std::string(name);
+  };
+  switch (column.kob_type) {
+    case GX_INT16_TYPE:
+      return sized("int16");
+    case GX_INT32_TYPE:
+      return sized("int32");
+    case GX_INT64_TYPE:
+      return sized("int64");
+    case GX_FLOAT32_TYPE:
+      return sized("float32");
+    case GX_FLOAT64_TYPE:
+      return sized("double");
+    case GX_DATE_TYPE:
+      // With a size that tells a date alone or a time alone, as clients know them.
+      return column.size < 0 ? "realdate(" + std::to_string(column.size) + ")" : "realdate";
+    case GX_UUID_TYPE:
+      return std::string(kUuids) + " COLLATE NOCASE";
+    case GX_STRING_TYPE:
+      return sized("varchar");
+    case GX_NSTRING_TYPE:
+      return sized("nvarchar");
+    case GX_BLOB_TYPE:
+      return sized("blob");
+    case GX_CLOB_TYPE:
+      return sized("clob");
+    case GX_NCLOB_TYPE:
+      return sized("nclob");
+    case GX_TIMESTAMP_TZ:
+      return "timestamptz";
+    case GX_XML_TYPE:
+      return "xmltext";  // with "text" in it SQLite lets texts be texts
+    default:
+      // The layer that is made of it later tells more.
+      return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE ? "geometry"
+                                                                                     : "";
+  }
+}
+
+int32_t common_type(int32_t type, Cell value) {
+  constexpr int32_t kNumbers[] = {GX_INT32_TYPE, GX_INT64_TYPE, GX_FLOAT64_TYPE};
+  int32_t found = GX_STRING_TYPE;
+  switch (value.type()) {
+    case SQLITE_NULL:
+      return type;
+    case SQLITE_INTEGER: {
+      const int64_t number = value.number();
+      found = number == static_cast<int32_t>(number) ? GX_INT32_TYPE : GX_INT64_TYPE;
+      break;
+    }
+    case SQLITE_FLOAT:
+      found = GX_FLOAT64_TYPE;
+      break;
+    case SQLITE_BLOB:
+      found = GX_BLOB_TYPE;
+  }
+  if (!type || type == found) return found;
+  const auto* first = std::ranges::find(kNumbers, type);
+  const auto* second = std::ranges::find(kNumbers, found);
+  const auto* greater = std::max(first, second);
+  return greater == std::end(kNumbers) ? GX_STRING_TYPE : *greater;
+}
+
+int32_t type_ahead(const Result& result, int column) {
+  int32_t type = 0;
+  for (size_t i = 0; result.ahead() && i < result.ahead()->num_rows(); ++i)
+    type = common_type(type, result.ahead()->cell(i, column));
+  return type;
+}
+
+void bind_text(Statement& statement, int place, const void* text, int32_t length) {
+  char16_t first = 0;
+  if (length >= 2) memcpy(&first, text, sizeof first);
+  // SQLite would take it for a byte order mark, which belongs to no text.
+  if (first == 0xfeff || first == 0xfffe)
+    statement.bind(place, std::u16string_view(static_cast<const char16_t*>(text), length / 2));
+  else
+    statement.has_bound(sqlite3_bind_text16(statement.get(), place, text, length, SQLITE_STATIC));
+}
+
+namespace {
+
+// A document in UTF-8 is a text, for SQL to work with; one in another character set is a blob.
+void bind_document(Statement& statement, int place, const GX_XMLDOC& document) {
+  int32_t units = 0;
+  const bool is_text = document.length == 0 ||
+                       (GXS_wstrfromUTF8(nullptr, 0, document.text, document.length, &units) ==
+                            GXE_BUFFER_TOO_SMALL &&
+                        !memchr(document.text, 0, static_cast<size_t>(document.length)));
+  const char* bytes = document.length ? document.text : "";
+  if (is_text)
+    statement.has_bound(
+        sqlite3_bind_text(statement.get(), place, bytes, document.length, SQLITE_STATIC));
+  else
+    statement.lend_bytes(place, {bytes, static_cast<size_t>(document.length)});
+}
+
+int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
+  const bool is_blob = sqlite3_value_type(cell) == SQLITE_BLOB;
+  const void* text = is_blob ? sqlite3_value_blob(cell) : sqlite3_value_text(cell);
+  return put_document(
+      {static_cast<const char*>(text), static_cast<size_t>(sqlite3_value_bytes(cell))}, document);
+}
+
+}  // namespace
+
+std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration) {
+  return is_same_word(declaration, kUuids) ? in_capitals(uuid) : std::u16string(uuid);
+}
+
+bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
+                std::string_view declaration) {
+  if (bind_number(statement, place, column.kob_type, value)) return true;
+  switch (column.kob_type) {
+    case GX_DATE_TYPE: {
+      const double date = julian_of(value_at<double>(value));
+      // Equal days are equal in SQL. A Julian day begins at noon.
+      const bool is_day = column.size == GX_SIZE_DATE_ONLY;
+      statement.bind(place, is_day ? std::floor(date - 0.5) + 0.5 : date);
+      break;
+    }
+    case GX_UUID_TYPE:
+      statement.bind(place, held_uuid(static_cast<const WChar*>(value), declaration));
+      break;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      bind_text(statement, place, value,
+                static_cast<int32_t>(2 * GXS_wstrlen(static_cast<const WChar*>(value))));
+      break;
+    case GX_TIMESTAMP_TZ: {
+      // With its offset, which a number could not hold; SQLite's own functions take such texts.
+      WChar text[41];
+      const auto moment = value_at<GX_DBTIMESTAMPTZINFO>(value);
+      if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return false;
+      statement.bind(place, std::u16string_view(text));
+      break;
+    }
+    case GX_XML_TYPE:
+      bind_document(statement, place, *static_cast<const GX_XMLDOC*>(value));
+      break;
+    default:
+      return false;
+  }
+  return true;
+}
+
+namespace {
+
+// A text, or a Julian day, as SQLite's own functions have moments. That is in UTC.
+int32_t take_moment(sqlite3_value* cell, int type, GX_DBTIMESTAMPTZINFO* moment) {
+  if (type == SQLITE_INTEGER || type == SQLITE_FLOAT) {
+    *moment = {"TtZ", 0, 0, 0};
+    const int32_t status = take_date(cell, type, &moment->timestamp);
+    return status || GXS_timestamptz_is_valid(moment) ? status : int32_t{GXE_INVALID_COLUMN_VALUE};
+  }
+  const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
+  return text ? read_moment(text, moment) : int32_t{GXE_OUT_OF_MEMORY};
+}
+
+// Of bytes that are no text a client would get a piece, and might write that back.
+bool is_binary(sqlite3_value* cell) {
+  if (sqlite3_value_type(cell) != SQLITE_BLOB) return false;
+  const auto length = static_cast<size_t>(sqlite3_value_bytes(cell));
+  return length && memchr(sqlite3_value_blob(cell), 0, length);
+}
+
+int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
+  if (is_binary(cell)) return GXE_INVALID_COLUMN_VALUE;
+  const unsigned char* bytes = sqlite3_value_text(cell);
+  const int length = sqlite3_value_bytes(cell);
+  if (!bytes) return GXE_OUT_OF_MEMORY;
+  const int32_t status = put_text(bytes, static_cast<size_t>(length), column, row);
+  if (status != GXE_CODEPAGE_CONVERSION) return status;
+  // Bytes that are no UTF-8. All else SQLite must not convert: it knows no U+FFFE and U+FFFF.
+  row->values[column] = const_cast<void*>(sqlite3_value_text16(cell));
+  return row->values[column] ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
+}
+
+}  // namespace
+
+int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
+  sqlite3_value* const cell = value.get();
+  const GX_COLUMN_DEF& definition = row->columns[column];
+  const int type = sqlite3_value_type(cell);
+  if (type == SQLITE_NULL) {
+    row->indicators[column] = GX_VALUE_NULL;
+    return GXE_SUCCESS;
+  }
+  row->indicators[column] = GX_VALUE_PRESENT;
+  void* buffer = row->buffers[column];
+  row->values[column] = buffer;
+  switch (definition.kob_type) {
+    case GX_INT16_TYPE:
+    case GX_INT32_TYPE:
+    case GX_INT64_TYPE:
+    case GX_FLOAT32_TYPE:
+    case GX_FLOAT64_TYPE:
+    case GX_DATE_TYPE:
+      return take_number(cell, type, definition.kob_type, buffer);
+    case GX_UUID_TYPE:  // which travels in a fixed number of bytes
+      if (sqlite3_value_bytes(cell) > definition.size) return GXE_INVALID_COLUMN_VALUE;
+      [[fallthrough]];
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return take_text(cell, column, row);
+    case GX_TIMESTAMP_TZ:
+      return take_moment(cell, type, static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
+    case GX_XML_TYPE:
+      return take_document(cell, static_cast<GX_XMLDOC*>(buffer));
+    default:
+      return GXE_SUCCESS;  // a large object, which follows the row
+  }
+}
+
+namespace {
+
+// Behind the number of its units, the terminator among them.
+uint16_t write_text(sqlite3_value* cell, RowWriter& out) {
+  if (is_binary(cell)) return kUnfitValue;
+  const unsigned char* bytes = sqlite3_value_text(cell);
+  return bytes ? put_text(bytes, static_cast<size_t>(sqlite3_value_bytes(cell)), out) : 0;
+}
+
+uint16_t write_uuid(sqlite3_value* cell, const GX_COLUMN_DEF& column, RowWriter& out) {
+  const unsigned char* text = sqlite3_value_text(cell);
+  const int length = sqlite3_value_bytes(cell);
+  if (length > column.size) return kUnfitValue;
+  return text ? put_uuid(text, static_cast<size_t>(length), out) : 0;
+}
+
+}  // namespace
+
+uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
+  sqlite3_value* const cell = value.get();
+  const int type = sqlite3_value_type(cell);
+  if (type == SQLITE_NULL) return GX_VALUE_NULL;
+  if (is_text(column.kob_type)) return write_text(cell, out);
+  if (column.kob_type == GX_UUID_TYPE) return write_uuid(cell, column, out);
+  if (out.left() < sizeof(double)) return 0;
+  if (take_number(cell, type, column.kob_type, out.at())) return kUnfitValue;
+  out.add(fixed_size(column.kob_type));
+  return GX_VALUE_PRESENT;
+}
+
+std::u16string whole_text(Cell cell) {
+  const auto* start = reinterpret_cast<const char*>(sqlite3_value_text(cell.get()));
+  const int length = sqlite3_value_bytes(cell.get());
+  if (!start) return {};
+  std::u16string text(static_cast<size_t>(length) + 1, u'\0');
+  int32_t units = 0;
+  if (GXS_wstrfromUTF8(text.data(), length + 1, start, length, &units))
+    return std::u16string(cell.units());  // bytes that are no UTF-8
+  text.resize(static_cast<size_t>(units));
+  return text;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,33 @@
+// Columns (server/store/database/columns.h) as SQLite has them.
+//
+// Tables that the engine makes declare their types by the engine's names, so that they are found
+// again whoever copies the table; other declarations are taken as SQLite's users mean them. Values
+// are stored so that SQL can work with them: texts as text, dates as Julian day numbers.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_COLUMNS_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_COLUMNS_H_
+
+#include <string>
+#include <string_view>
+
+#include "server/store/database/columns.h"
+
+namespace kob::store {
+
+// How a column of rasters is declared, and what type_of() says of it.
+inline constexpr char kRasterIds[] = "raster";
+inline constexpr int32_t kTypeOfRasterIds = GX_RASTER_TYPE;
+
+// A column that is declared as something else must not become one of shapes by a slip of the pen.
+bool can_be_shapes(std::string_view declaration);
+// The least type that holds a value as well as those of `type`, which is 0 while there was none: of
+// columns that are computed.
+int32_t common_type(int32_t type, Cell value);
+// ... for all that a result has read ahead of its time, or 0.
+int32_t type_ahead(const Result& result, int column);
+
+// A text in 16-bit units. Cell::units() lets SQLite convert it, which knows no U+FFFE and U+FFFF.
+std::u16string whole_text(Cell cell);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_COLUMNS_H_

@@ -1,0 +1,268 @@
+#include "own/database/database.h"
+
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <thread>
+#include <utility>
+
+namespace kob::store {
+namespace {
+
+// SQLite can't read a file in WAL mode where it can't write beside it, unless it is told that the
+// file never changes. On a read-only medium that holds, when no log is left that belongs to it.
+bool is_on_read_only_medium(const std::string& path) {
+  struct statvfs medium {};
+  return statvfs(path.c_str(), &medium) == 0 && (medium.f_flag & ST_RDONLY) != 0 &&
+         access((path + "-wal").c_str(), F_OK) != 0;
+}
+
+std::string unchanging(const std::string& path) {
+  std::string uri = "file:";
+  for (const char c : path) {
+    switch (c) {
+      case '%':
+        uri += "%25";
+        break;
+      case '?':
+        uri += "%3f";
+        break;
+      case '#':
+        uri += "%23";
+        break;
+      default:
+        uri += c;
+    }
+  }
+  return uri + "?immutable=1";
+}
+
+// A file that was removed or replaced still takes rows, which nobody will ever see.
+int has_moved(sqlite3* database) {
+  int has_moved = 0;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
+  return has_moved;
+}
+
+// Whoever begins a store has read its file already, and two who do it at once would wait for each
+// other. So SQLite gives up here at once, whatever its timeout is.
+bool begin_log(Database& database) {
+  using std::chrono::steady_clock;
+  const auto end = steady_clock::now() + Queue::kLongest;
+  while (!database.run("PRAGMA journal_mode = WAL")) {
+    const bool is_busy = (sqlite3_errcode(database.get()) & 0xff) == SQLITE_BUSY;
+    if (!is_busy || steady_clock::now() > end) return false;
+    database.forget_failure();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
+}
+
+}  // namespace
+
+Database::~Database() {
+  rollback_ = {};
+  cache_.clear();
+  // Statements that are still open must not keep the file.
+  sqlite3_close_v2(database_);
+}
+
+bool Database::open(const std::string& path) {
+  path_ = path;
+  const std::string uri = is_on_read_only_medium(path) ? unchanging(path) : path;
+  if (sqlite3_open_v2(
+          uri.c_str(), &database_,
+          SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI,
+          nullptr)) {
+    return false;
+  }
+  watch_client();
+  is_inherited_ = !file_.enter(sqlite3_db_filename(database_, "main"));
+  if (is_inherited_) return false;
+  sqlite3_commit_hook(database_, begin_commit, this);
+  const auto wait = [](void* queue, int times) {
+    return int{static_cast<Queue*>(queue)->wait(times)};
+  };
+  sqlite3_busy_handler(database_, wait, &queue_);
+  cache_.results.queue = &queue_;
+  // Otherwise a misspelt column in quotes is a text, and a condition with it holds for every row.
+  sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+  sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+  // The first statement that reads the file also finds out whether it is a database.
+  if (!run("SELECT count(*) FROM sqlite_master")) return false;
+  if (!is_read_only() && !prepare_writing()) return false;
+  notice_log();
+  rollback_ = prepare("ROLLBACK");
+  return rollback_.ok();
+}
+
+void Database::work_while(std::function<bool()> has_client) {
+  has_client_ = std::move(has_client);
+  if (database_) watch_client();
+}
+
+void Database::watch_client() {
+  constexpr int kSteps = 100'000;  // some milliseconds
+  const auto ends = [](void* self) { return int{!static_cast<Database*>(self)->has_client_()}; };
+  sqlite3_progress_handler(database_, has_client_ ? kSteps : 0, ends, this);  // 0: never
+}
+
+void Database::notice_log() {
+  Statement mode = prepare("PRAGMA journal_mode");
+  cache_.results.has_log =
+      mode.step() && mode.text(0) == u"wal" &&
+      sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &main_file_) == SQLITE_OK;
+}
+
+// Somebody who reads may stand in the way, also this session. Then the next one who writes tries
+// again.
+void Database::begin_log_for_writer() {
+  if (in_transaction()) return;
+  is_foreign_ = false;  // for the statements here
+  is_foreign_ = !run("PRAGMA journal_mode = WAL");
+  if (is_foreign_) forget_failure();
+  notice_log();
+}
+
+bool Database::prepare_writing() {
+  limit_memory();
+  Statement others = prepare(
+      "SELECT 1 WHERE EXISTS (SELECT 1 FROM sqlite_schema) AND NOT EXISTS (SELECT 1 FROM "
+      "sqlite_schema WHERE name GLOB 'kob_*')");
+  is_foreign_ = others.step();
+  others.reset();
+  // What was committed survives the end of the process and of the machine.
+  return (is_foreign_ || begin_log(*this)) && run("PRAGMA synchronous = FULL") &&
+         run("PRAGMA foreign_keys = ON");
+}
+
+void Database::limit_memory() {
+  const int64_t limit = -PageMemory::share(), before = std::exchange(memory_limit_, limit);
+  if (before == limit) return;
+  Statement present = prepare("PRAGMA cache_size");
+  const bool is_clients = before && present.step() && present.number(0) != before;
+  present.reset();
+  if (!is_clients) run(("PRAGMA cache_size = " + std::to_string(limit)).c_str());
+}
+
+int64_t Database::commits_of_others() {
+  Statement others = prepare("PRAGMA data_version");
+  return others.step() ? others.number(0) : -1;
+}
+
+int64_t Database::version_of_tables() {
+  const Moment now = moment();
+  if (tables_.version >= 0 && tables_.when == now) return tables_.version;
+  Statement schema = prepare("PRAGMA schema_version");
+  tables_ = {now, schema.step() ? schema.number(0) : -1};
+  return tables_.version;
+}
+
+Moment Database::moment() {
+  int64_t& own = cache_.results.changes;
+  if (has_one_look_ && now_.own == own) return now_;
+  const int64_t others = commits_of_others();
+  if (others < 0) ++own;
+  return now_ = {others, own};
+}
+
+// Of all processes. No function of SQLite tells it while a result is open, but it stands in the
+// index of the log, which they share, in bytes 8 to 11 (https://sqlite.org/walformat.html).
+uint32_t Database::num_commits() const {
+  volatile void* index = nullptr;
+  constexpr int kPartSize = 32768;
+  if (!cache_.results.has_log ||
+      main_file_->pMethods->xShmMap(main_file_, 0, kPartSize, 0, &index) || !index) {
+    return 0;
+  }
+  return static_cast<volatile uint32_t*>(index)[2];
+}
+
+int Database::begin_commit(void* self) {
+  Database& database = *static_cast<Database*>(self);
+  // Nobody else can write now. What this session writes, its results see or are put aside for.
+  const int64_t changes = database.num_changed_ever();
+  const bool has_changed = std::exchange(database.committed_changes_, changes) != changes;
+  if (database.is_writing()) database.seen_commits_ = database.num_commits() + has_changed;
+  return has_moved(database.get());
+}
+
+void Database::see_others() {
+  if (in_transaction()) return;  // which has one look at all
+  const uint32_t commits = num_commits();
+  Results& results = cache_.results;
+  if (!results.empty() && commits != seen_commits_) results.put_aside();
+  if (results.empty()) seen_commits_ = commits;
+}
+
+void Database::notice_changed_tables() {
+  limit_memory();
+  const Moment now = moment();
+  if (std::exchange(noticed_, now) == now) return;
+  const int64_t version = version_of_tables();
+  if (std::exchange(schema_version_, version) == version) return;
+  cache_.clear();
+  ++cache_.results.schema;
+  // SQLite prepares with the tables that it knows, and compares them with the file only when a
+  // statement runs.
+  prepare("SELECT 1 FROM sqlite_schema LIMIT 1").step();
+}
+
+bool Database::run(const char* sql) {
+  if (is_foreign_ && std::string_view(sql) == kBegin) begin_log_for_writer();
+  // One by one, so that results that are being read are put aside where they must be.
+  for (std::string_view rest = sql;;) {
+    rest.remove_prefix(std::min(rest.find_first_not_of("; \n"), rest.size()));
+    // To prepare nothing takes memory, too, and what was run is done.
+    if (rest.empty()) return true;
+    Statement first = prepare(rest);
+    if (!first.ok()) return first.code() == SQLITE_OK;  // a comment
+    if (!first.run()) return false;
+    rest.remove_prefix(std::strlen(sqlite3_sql(first.get())));
+  }
+}
+
+Database::KeyColumn Database::key_column(std::u16string_view table,
+                                         std::u16string_view column) const {
+  KeyColumn key;
+  sqlite3_table_column_metadata(database_, "main", to_utf8(table).c_str(), to_utf8(column).c_str(),
+                                nullptr, nullptr, nullptr, &key.is_key, &key.counts);
+  return key;
+}
+
+// --- Failures
+
+int Database::number() const {
+  if (!database_) return SQLITE_NOMEM;
+  return is_inherited_ ? SQLITE_CANTOPEN : failure_number(database_);
+}
+
+std::u16string Database::message() const {
+  if (!database_) return u"out of memory";
+  // SQLite itself has opened such a file.
+  return is_inherited_ ? from_utf8(sqlite3_errstr(SQLITE_CANTOPEN) + (": " + path_) +
+                                   " was open in the process that forked this one; close it "
+                                   "before the fork")
+                       : failure_of(database_, path_).message;
+}
+
+Failure Database::take_failure() {
+  return has_failure() ? cache_.results.take_failure() : Failure{number(), message()};
+}
+
+void Database::wait_for_nobody() {
+  sqlite3_busy_timeout(database_, 0);
+  cache_.results.queue = nullptr;
+}
+
+void Database::roll_back() {
+  if (!in_transaction()) return cache_.results.forget_loss();
+  lose_transaction();
+  rollback_.reset();
+  rollback_.run();
+}
+
+}  // namespace kob::store

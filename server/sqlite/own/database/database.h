@@ -1,0 +1,168 @@
+// SQLite as the server uses it: one handle for each session.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_DATABASE_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_DATABASE_H_
+
+#include "own/database/open_files.h"
+#include "own/database/page_memory.h"
+#include "own/database/statement.h"
+
+namespace kob::store {
+
+// As long as it is the same, nothing has changed: neither what others have committed, nor what this
+// session has written or undone.
+struct Moment {
+  int64_t others = -1, own = -1;
+  bool operator==(const Moment&) const = default;
+};
+
+class Database {
+ public:
+  ~Database();
+  // Opens the file, or makes it. A path may also be a URI as SQLite has them, "file:/data/x.db?..."
+  // False with an error that number() and message() tell.
+  bool open(const std::string& path);
+  // Nobody waits any more for a statement whose client has gone: it ends, with its locks, however
+  // long it would run. Without a function it is never asked.
+  void work_while(std::function<bool()> has_client);
+  sqlite3* get() const { return database_; }
+
+  // With the right to write: after a look at the file others may have changed it.
+  static constexpr char kBegin[] = "BEGIN IMMEDIATE";
+  static constexpr const char* kBeginAlone = kBegin;
+  // Who may write is alone with the whole file.
+  bool keep_others_off() const { return true; }
+
+  // Does a statement see what others have committed before it?
+  bool sees_commits() const { return true; }
+
+  bool run(const char* sql);
+  Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
+  // See StatementCache::add_missing.
+  void add_missing_tables(std::function<bool(std::string_view complaint)> add) {
+    cache_.add_missing = std::move(add);
+  }
+  // A statement that rests still has the columns of the day when it was prepared. To be called
+  // before one whose columns are not named in its text.
+  void notice_changed_tables();
+  void doubt(std::string_view) {}  // notice_changed_tables() has seen to it
+  Moment moment();
+  // Another number whenever anybody has committed, which costs nothing to ask. 0 when nobody can
+  // know.
+  uint32_t num_commits() const;
+  // Another number whenever others have committed. -1 when nobody can know.
+  int64_t commits_of_others();
+  // Another number whenever tables were made, changed or dropped. -1 when nobody can know.
+  int64_t version_of_tables();
+  // Results that are being read hold the file as of their beginning, and so would all that is asked
+  // beside them, for as long as one of them is open. To be called before something new is asked:
+  // once others have written, the rest of these results is put aside.
+  void see_others();
+  // Tables may be others again, with a number that was seen before: after a rollback.
+  void distrust_tables() {
+    schema_version_ = -1;
+    cache_.distrust();
+    ++cache_.results.changes;
+    if (in_transaction()) cache_.results.lose();
+  }
+  // --- Failures ---
+  // The last one: SQLite's number, and its text with the reason where the file has one.
+  int number() const;
+  std::u16string message() const;
+  // The first one that nobody has asked about (Results::note), which comes before the last.
+  bool has_failure() const { return cache_.results.has_failure(); }
+  Failure take_failure();
+  void note(Failure failure) { cache_.results.note(std::move(failure)); }
+  // For one that changes nothing.
+  void forget_failure() { cache_.results.take_failure(); }
+
+  // --- The end of a transaction ---
+  // Undoes what is open. Where even that fails nothing goes on in it, and it is to be tried again:
+  // until then has_lost_transaction().
+  void roll_back();
+  void hear_rollback() { cache_.results.hear_rollback(database_); }
+  bool has_lost_transaction() const { return cache_.results.has_lost_transaction(); }
+  void lose_transaction() { cache_.results.lose_transaction(); }
+  bool take_doubt() { return false; }  // whether something was committed: it always tells
+  const Failure& loss() const { return cache_.results.loss(); }
+
+  // The id of the row that was inserted last.
+  int64_t last_id() const { return sqlite3_last_insert_rowid(database_); }
+  // The rows that the last statement has changed, and all since the file was opened, with those of
+  // triggers.
+  int64_t num_changed() const { return sqlite3_changes64(database_); }
+  int64_t num_changed_ever() const { return sqlite3_total_changes64(database_); }
+  // Does SQLite count the ids of a table by this column?
+  struct KeyColumn {
+    int is_key = 0, counts = 0;
+  };
+  KeyColumn key_column(std::u16string_view table, std::u16string_view column) const;
+  // The right to write is waited for with all who want it at this door, and not at all after
+  // wait_for_nobody().
+  void wait_at(Door* door) { queue_.stand_at(door); }
+  void wait_for_nobody();
+  // Within a transaction that has the right to write.
+  bool is_writing() const { return sqlite3_txn_state(database_, "main") == SQLITE_TXN_WRITE; }
+  bool in_transaction() const { return !sqlite3_get_autocommit(database_); }
+  bool is_read_only() const { return sqlite3_db_readonly(database_, "main") == 1; }
+
+ private:
+  bool prepare_writing();
+  void notice_log();
+  void begin_log_for_writer();
+  void limit_memory();
+  static int begin_commit(void* self);
+  void watch_client();
+
+  std::function<bool()> has_client_;
+  std::string path_;
+  OpenFile file_;
+  PageMemory pages_;
+  int64_t memory_limit_ = 0;   // as it was set last, in SQLite's way
+  bool is_inherited_ = false;  // see open_files.h
+  // A file of other programs keeps their journal until somebody writes here: in a folder that they
+  // may not write to they could not read one with a log any more.
+  bool is_foreign_ = false;
+  sqlite3* database_ = nullptr;
+  sqlite3_file* main_file_ = nullptr;  // SQLite's own, for as long as the database is open
+  Queue queue_;
+  StatementCache cache_;
+  Statement rollback_;  // before it is needed, when memory may have ended
+  int64_t schema_version_ = -1;
+  uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
+  int64_t committed_changes_ = 0;
+  Moment noticed_;  // when tables were looked at last
+  struct {
+    Moment when;
+    int64_t version = -1;
+  } tables_;
+  Moment now_;  // while everything is read as of one moment
+  bool has_one_look_ = false;
+  friend class OneLook;
+};
+
+// While it lives, everything is read as of one moment and the file is locked once, not for each
+// question by itself.
+class OneLook {
+ public:
+  explicit OneLook(Database& database) : database_(database) {
+    if (database.in_transaction()) return;
+    end_ = database.prepare("COMMIT");  // before it is needed, when memory may have ended
+    if (!end_.ok() || !database.prepare("BEGIN").run()) end_ = {};
+    database.has_one_look_ = end_.ok();
+    database.now_ = {};
+  }
+  ~OneLook() {
+    if (!end_.ok()) return;
+    database_.has_one_look_ = false;
+    if (!end_.run()) database_.roll_back();
+  }
+  OneLook(const OneLook&) = delete;
+
+ private:
+  Database& database_;
+  Statement end_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_DATABASE_H_

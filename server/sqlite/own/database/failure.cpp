@@ -1,0 +1,119 @@
+#include "own/database/failure.h"
+
+#include <pwd.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <system_error>
+
+#include "own/database/statement.h"
+
+namespace kob::store {
+namespace {
+
+std::string owner_of(const std::string& path) {
+  struct stat file {};
+  if (stat(path.c_str(), &file) != 0) return {};
+  char buffer[4096];
+  passwd entry{}, *found = nullptr;
+  getpwuid_r(file.st_uid, &entry, buffer, sizeof buffer, &found);
+  return found ? found->pw_name : std::to_string(file.st_uid);
+}
+
+// What keeps a user from writing a store, though he may write the file itself.
+std::string why_read_only(const std::string& path) {
+  for (const char* ending : {"-wal", "-shm"}) {
+    const std::string beside = path + ending;
+    if (access(beside.c_str(), F_OK) == 0 && access(beside.c_str(), W_OK) != 0) {
+      return beside + " belongs to " + owner_of(beside) + " and can't be written";
+    }
+  }
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  if (access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return {};
+  const std::string reason = "the folder of " + path + " can't be written, which the file needs";
+  // Whoever makes a store has nothing to read.
+  struct stat file {};
+  if (stat(path.c_str(), &file) != 0 || file.st_size == 0) return reason;
+  return reason +
+         ". As long as nobody writes it, it can be read as "
+         "kob:sqlite:file:" +
+         path + "?immutable=1";
+}
+
+// Why a store can't be opened. Its file may be there, and what SQLite needs beside it can't be
+// made, as in /proc.
+std::string why_closed(const std::string& path, int reason) {
+  if (!reason) return path;
+  if (reason == ENOENT && access(path.c_str(), F_OK) == 0)
+    return path + ": no other file can be made beside it";
+  return path + ": " + std::generic_category().message(reason);
+}
+
+bool is_device(const std::string& path) {
+  struct stat file {};
+  return stat(path.c_str(), &file) == 0 && !S_ISREG(file.st_mode);
+}
+
+// While SQLite undoes a write that failed, errno becomes another one.
+bool is_limited(sqlite3* database) {
+  rlimit size{};
+  return sqlite3_extended_errcode(database) == SQLITE_IOERR_WRITE &&
+         getrlimit(RLIMIT_FSIZE, &size) == 0 && size.rlim_cur != RLIM_INFINITY;
+}
+
+// Whoever may not write more is no better off than with a full disk.
+bool is_full(sqlite3* database) {
+  const int reason = sqlite3_system_errno(database);
+  return reason == ENOSPC || reason == EDQUOT || is_limited(database);
+}
+
+std::string reason_of(sqlite3* database, const std::string& path, int code) {
+  if (code == SQLITE_CONSTRAINT_COMMITHOOK)
+    return path + " was removed or replaced while it was open, and takes no rows any more";
+  switch (code & 0xff) {
+    case SQLITE_IOERR:
+      return is_device(path) ? path + " is no file" : "";
+    case SQLITE_CANTOPEN:
+      // A file that was to be attached is named by SQLite.
+      return std::strcmp(sqlite3_errmsg(database), sqlite3_errstr(code)) == 0
+                 ? why_closed(path, sqlite3_system_errno(database))
+                 : "";
+    case SQLITE_READONLY: {
+      const char* file = sqlite3_db_filename(database, "main");  // the path may be a URI
+      return sqlite3_uri_boolean(file, "immutable", 0) ? "it is open with ?immutable=1"
+                                                       : why_read_only(file);
+    }
+    case SQLITE_NOTADB:
+      return path;
+    default:
+      return {};
+  }
+}
+
+}  // namespace
+
+int failure_number(sqlite3* database) {
+  const int number = sqlite3_extended_errcode(database);
+  return (number & 0xff) == SQLITE_IOERR && is_full(database) ? SQLITE_FULL : number;
+}
+
+Failure failure_of(sqlite3* database, const std::string& path) {
+  Failure failure{failure_number(database), {}};
+  if (failure.kind() == SQLITE_NOMEM) {
+    failure.message = u"out of memory";
+  } else if (failure.number == SQLITE_FULL) {
+    failure.message =
+        is_limited(database) ? u"the limit for the size of files is reached" : u"the disk is full";
+  } else {
+    const std::string reason = reason_of(database, path, failure.number);
+    const auto* text = static_cast<const char16_t*>(sqlite3_errmsg16(database));
+    failure.message = text ? text : u"out of memory";
+    if (!reason.empty()) failure.message += u": " + from_utf8(reason);
+  }
+  return failure;
+}
+
+}  // namespace kob::store

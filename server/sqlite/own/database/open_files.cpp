@@ -1,0 +1,65 @@
+#include "own/database/open_files.h"
+
+#include <pthread.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+namespace kob::store {
+namespace {
+
+struct Entry {
+  dev_t device;
+  ino_t inode;
+  pid_t process;
+
+  bool operator==(const Entry&) const = default;
+};
+
+struct List {
+  std::mutex mutex;
+  std::vector<Entry> entries;  // one for each session
+};
+
+// Never destroyed, since sessions may end later than main. A fork waits until nobody changes it.
+List& list() {
+  static List* const of_process = [] {
+    pthread_atfork([] { list().mutex.lock(); }, [] { list().mutex.unlock(); },
+                   [] { list().mutex.unlock(); });
+    return new List;
+  }();
+  return *of_process;
+}
+
+}  // namespace
+
+bool OpenFile::enter(const char* path) {
+  struct stat file {};
+  if (!path || stat(path, &file) != 0) return true;
+  const Entry mine{file.st_dev, file.st_ino, getpid()};
+  const std::lock_guard guard(list().mutex);
+  auto& entries = list().entries;
+  const bool is_inherited = std::ranges::any_of(entries, [&](const Entry& other) {
+    return other.device == mine.device && other.inode == mine.inode &&
+           other.process != mine.process;
+  });
+  if (is_inherited) return false;
+  entries.push_back(mine);
+  device_ = mine.device;
+  inode_ = mine.inode;
+  process_ = mine.process;
+  return true;
+}
+
+OpenFile::~OpenFile() {
+  if (!process_) return;
+  const std::lock_guard guard(list().mutex);
+  auto& entries = list().entries;
+  const auto mine = std::ranges::find(entries, Entry{device_, inode_, process_});
+  if (mine != entries.end()) entries.erase(mine);
+}
+
+}  // namespace kob::store

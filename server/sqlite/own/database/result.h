@@ -1,0 +1,105 @@
+// The rows that a statement gives, as they were when it was run, whatever is written while they are
+// read.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_RESULT_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_RESULT_H_
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "own/database/statement.h"
+
+namespace kob::store {
+
+// Copies of rows. The first ones lie in memory, all others in a database of their own: a temporary
+// file, which no rollback touches.
+class KeptRows {
+ public:
+  // In memory are so many at most, and their values have so many bytes, but for the last row.
+  static constexpr size_t kMostRows = 1000, kMostBytes = 1 << 20;
+
+  // Adds the row at which a statement is. 0, or SQLite's code, with a text for people.
+  int add(sqlite3_stmt* row, std::u16string* message);
+  bool is_full() const { return num_rows() >= kMostRows || bytes_ >= kMostBytes; }
+  // To the first one, or the next. SQLITE_ROW, SQLITE_DONE or the code of a failure.
+  int next(std::u16string* message);
+  sqlite3_value* cell(int column) const {
+    return is_in_memory() ? cells_[place_ * width_ + column].get()
+                          : sqlite3_column_value(read_.get(), column);
+  }
+  // Those in memory, from the first row on.
+  size_t num_rows() const { return width_ ? cells_.size() / width_ : 0; }
+  sqlite3_value* cell(size_t row, int column) const { return cells_[row * width_ + column].get(); }
+
+ private:
+  struct Free {
+    void operator()(sqlite3_value* value) const { sqlite3_value_free(value); }
+    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+    void operator()(sqlite3* database) const { sqlite3_close(database); }
+  };
+  bool is_in_memory() const { return place_ < num_rows(); }
+  int open_file();
+  int add_to_file(sqlite3_stmt* row);
+
+  size_t width_ = 0, bytes_ = 0;
+  size_t place_ = static_cast<size_t>(-1);  // before the first
+  std::vector<std::unique_ptr<sqlite3_value, Free>> cells_;
+  std::unique_ptr<sqlite3, Free> file_;
+  std::unique_ptr<sqlite3_stmt, Free> write_, read_;
+};
+
+class Result {
+ public:
+  // The result of a statement that is the caller's, and stays while rows are read.
+  explicit Result(Statement& statement) : statement_(statement) {}
+  ~Result() { close(); }
+  Result(const Result&) = delete;
+
+  // Runs the statement to its first row.
+  void run();
+  // To the next row.
+  void step();
+  void close();
+
+  // Have tables changed since the statement was prepared? Its columns may be others then.
+  bool is_of_other_tables() const { return is_of_other_tables_; }
+
+  bool is_at_row() const { return code_ == SQLITE_ROW; }
+  // Why there is none. A failure has SQLite's text, which the database itself forgets.
+  bool has_failed() const { return code_ != SQLITE_ROW && code_ != SQLITE_DONE; }
+  int code() const { return code_; }
+  const std::u16string& message() const { return message_; }
+  Cell cell(int column) const {
+    return kept_ ? kept_->cell(column) : sqlite3_column_value(statement_.get(), column);
+  }
+
+  // Runs the statement, and keeps the first rows, so that one knows what it gives. False when it
+  // gives more, or fails: then it has to be run again. Else these rows can be its result.
+  bool look_ahead();
+  bool has_ahead() const { return ahead_ != nullptr; }
+  const KeptRows* ahead() const { return ahead_.get(); }
+  // In the place of run().
+  void take_ahead();
+  void forget_ahead() { ahead_.reset(); }
+
+  // For Results:
+  bool reads_any(const std::vector<std::string>& tables) const;
+  void put_aside();
+  void lose();
+
+ private:
+  void end();
+  void end(int code, std::u16string message);
+
+  Statement& statement_;
+  int code_ = SQLITE_DONE;
+  std::u16string message_;
+  std::unique_ptr<KeptRows> kept_, ahead_;
+  int last_code_ = SQLITE_DONE;  // behind the kept rows
+  std::u16string last_message_;
+  bool is_within_transaction_ = false, is_lost_ = false, is_of_other_tables_ = false;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_RESULT_H_

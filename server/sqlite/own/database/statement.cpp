@@ -1,0 +1,271 @@
+#include "own/database/statement.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "own/database/result.h"
+
+namespace kob::store {
+
+namespace {
+
+void add_once(std::vector<std::string>& names, std::string_view name) {
+  if (std::ranges::find(names, name) == names.end()) names.emplace_back(name);
+}
+
+// An R-tree by itself, also for what is written into the tables behind it.
+std::string_view without_part(std::string_view table) {
+  for (const std::string_view index : {"kob_index_", "kob_vindex_"})
+    if (table.starts_with(index)) return table.substr(0, table.find('_', index.size()));
+  return table;
+}
+
+// Most texts differ soon, and are long: to measure each of them takes longer than to compare them.
+bool is_text(const char* text, std::string_view wanted) {
+  return std::strncmp(text, wanted.data(), wanted.size()) == 0 &&
+         strnlen(text, wanted.size() + 1) == wanted.size();
+}
+
+// Others may change the schema again and again; SQLite gives up sooner or later.
+constexpr int kMostTries = 100;
+
+}  // namespace
+
+// --- Results
+// --------------------------------------------------------------------------------------
+
+namespace {
+
+// pragma_table_info() and its like prepare something themselves while they run. So they, too, find
+// that a table is missing, as that of a view whose table somebody has dropped.
+bool is_mistake(sqlite3* database, int code) {
+  return (code & 0xff) == SQLITE_ERROR &&
+         std::string_view(sqlite3_errmsg(database)).starts_with("no such ");
+}
+
+// What was refused here, SQLite itself has not been asked.
+Failure failure_with(sqlite3* database, int code) {
+  if (code == kHalfCharacter) return {code, u"half a character can't be stored"};
+  const char* path = sqlite3_db_filename(database, "main");
+  Failure last = failure_of(database, path ? path : "");
+  const bool is_last = last.kind() == (code & 0xff) || last.kind() == SQLITE_FULL;
+  return is_last ? last : Failure{code, from_utf8(sqlite3_errstr(code))};
+}
+
+}  // namespace
+
+void Results::note(sqlite3* database, int code) noexcept {
+  if (failure_ || is_mistake(database, code)) return;
+  try {
+    failure_ = is_lost_ && loss_ ? loss_ : failure_with(database, code);
+    if (is_lost_ && !loss_) loss_ = failure_;
+  } catch (const std::bad_alloc&) {
+    failure_.number = code;
+  }
+}
+
+void Results::lose_transaction() {
+  is_lost_ = true;
+  if (!loss_) loss_ = failure_;
+}
+void Results::forget_loss() {
+  is_lost_ = false;
+  loss_ = {};
+}
+void Results::hear_rollback(sqlite3* database) {
+  if (!is_rolling_back_ && !sqlite3_get_autocommit(database)) is_lost_ = true;
+}
+
+int Results::begin(const Prepared& statement) {
+  sqlite3* const database = sqlite3_db_handle(statement.handle);
+  const bool is_alone = sqlite3_get_autocommit(database);
+  if (is_lost_ && statement.is_rollback && is_alone) return forget_loss(), SQLITE_DONE;
+  if (is_lost_ && !statement.is_rollback) return SQLITE_ABORT;
+  if (is_alone && !sqlite3_stmt_readonly(statement.handle)) {
+    if (failure_) return SQLITE_ABORT;
+    // Functions of a statement that writes may write, too: then the first waits for this session.
+    const bool is_writing = sqlite3_txn_state(database, "main") == SQLITE_TXN_WRITE;
+    if (queue && !is_writing && (statement.writes_file || statement.is_transaction))
+      queue->let_first_pass();
+  }
+  is_rolling_back_ = statement.is_rollback;
+  const int code = run_first_step(statement);
+  if (queue) queue->end();
+  if (std::exchange(is_rolling_back_, false) && code == SQLITE_DONE) forget_loss();
+  return code;
+}
+
+int Results::run_first_step(const Prepared& statement) {
+  has_extensions_ |= statement.loads_extension;
+  has_log &= !statement.sets_journal_mode;
+  const bool may_change =
+      has_extensions_ || statement.changes_everything || !sqlite3_stmt_readonly(statement.handle);
+  changes += may_change;
+  if (!open_.empty()) put_aside(&statement);
+  int code = sqlite3_step(statement.handle);
+  // A result holds the file as of its first row. Once somebody else has written, SQLite lets this
+  // connection write no more until the result is gone, nor does it wait for whoever writes just
+  // now.
+  if (code == SQLITE_BUSY && !open_.empty()) {
+    put_aside(nullptr);
+    sqlite3_reset(statement.handle);
+    code = sqlite3_step(statement.handle);
+  }
+  for (int i = 0; code == SQLITE_SCHEMA && i < kMostTries; ++i) {
+    sqlite3_reset(statement.handle);
+    code = sqlite3_step(statement.handle);
+  }
+  changes += may_change;  // its triggers and functions may have looked at what it has changed since
+  return code;
+}
+
+void Results::put_aside(const Prepared* before) {
+  const bool is_known = before && before->schema == schema && !before->changes_everything;
+  if (before && !before->changes_everything && sqlite3_stmt_readonly(before->handle)) return;
+  // Each leaves the list.
+  for (size_t i = open_.size(); i-- > 0;)
+    if (!is_known || open_[i]->reads_any(before->writes)) open_[i]->put_aside();
+}
+
+void Results::lose() {
+  for (size_t i = open_.size(); i-- > 0;) open_[i]->lose();
+}
+
+// --- Statements
+// -----------------------------------------------------------------------------------
+
+// SQLite tells of each access while it prepares a statement.
+int StatementCache::listen(void* cache, int action, const char* first, const char* second,
+                           const char* schema, const char*) {
+  auto& self = *static_cast<StatementCache*>(cache);
+  if (!self.prepared_now_) return SQLITE_OK;  // prepared anew while it is run
+  try {
+    note(self.prepared_now_, action, first, second, schema ? schema : "");
+    return SQLITE_OK;
+  } catch (const std::bad_alloc&) {  // must not pass through SQLite
+    self.has_missed_some_ = true;
+    return SQLITE_DENY;
+  }
+}
+
+void StatementCache::note(Prepared* statement, int action, const char* first, const char* second,
+                          std::string_view schema) {
+  const std::string_view name = first ? first : "";
+  switch (action) {
+    case SQLITE_READ:
+      add_once(statement->reads, without_part(name));
+      break;
+    case SQLITE_INSERT:
+    case SQLITE_UPDATE:
+    case SQLITE_DELETE:
+      add_once(statement->writes, without_part(name));
+      statement->writes_file |= schema == "main";
+      if (name == "sqlite_master" || name == "sqlite_temp_master")
+        statement->changes_everything = true;
+      break;
+    case SQLITE_TRANSACTION:
+      statement->is_rollback = name == "ROLLBACK";
+      statement->is_commit = name == "COMMIT";
+      [[fallthrough]];
+    case SQLITE_SAVEPOINT:
+      statement->is_transaction = true;
+      statement->changes_everything = name == "ROLLBACK";
+      break;
+    case SQLITE_FUNCTION:
+      if (sqlite3_stricmp(second, "load_extension") == 0) statement->loads_extension = true;
+      break;
+    case SQLITE_PRAGMA:
+      if (second && sqlite3_stricmp(first, "journal_mode") == 0)
+        statement->sets_journal_mode = true;
+      statement->sets_patience |= second && sqlite3_stricmp(first, "busy_timeout") == 0;
+      break;
+    case SQLITE_SELECT:
+    case SQLITE_RECURSIVE:
+      break;
+    default:
+      statement->changes_everything = true;
+  }
+}
+
+Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* code) {
+  *code = SQLITE_OK;
+  if (std::exchange(is_distrusted_, false)) clear();
+  // Those that are wanted again and again have come last.
+  const auto found = std::find_if(statements_.rbegin(), statements_.rend(), [sql](const auto& s) {
+    return is_text(sqlite3_sql(s->handle), sql);
+  });
+  if (found != statements_.rend()) {
+    Prepared* statement = found->release();
+    statements_.erase(std::next(found).base());
+    return statement;
+  }
+  if (!std::exchange(is_listening_, true)) sqlite3_set_authorizer(database, listen, this);
+  auto made = std::make_unique<Prepared>();
+  made->schema = results.schema;
+  prepared_now_ = made.get();
+  int tries = 0;
+  do {
+    *code = sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()),
+                               SQLITE_PREPARE_PERSISTENT, &made->handle, nullptr);
+  } while (*code == SQLITE_SCHEMA && ++tries < kMostTries);
+  prepared_now_ = nullptr;
+  if (results.queue) results.queue->end();
+  if (made->sets_patience) results.queue = nullptr;  // SQLite has taken the time while it prepared
+  if (std::exchange(has_missed_some_, false)) throw std::bad_alloc();
+  if (*code == SQLITE_ERROR && add_missing && add_missing(sqlite3_errmsg(database)))
+    return take(database, sql, code);
+  if (*code && (*code & 0xff) != SQLITE_ERROR) results.note(database, *code);
+  if (!made->handle) return nullptr;
+  // VACUUM and some pragmas write, though SQLite tells of no table.
+  if (made->writes.empty() && !made->is_transaction && !sqlite3_stmt_readonly(made->handle))
+    made->changes_everything = true;
+  made->says_replace =
+      !made->writes.empty() && sqlite3_strlike("%replace%", sqlite3_sql(made->handle), 0) == 0;
+  return made.release();
+}
+
+void StatementCache::give_back(Prepared* statement) noexcept {
+  sqlite3_reset(statement->handle);  // it holds back nobody, and frees its values
+  sqlite3_clear_bindings(statement->handle);
+  if (statements_.size() == kMost) statements_.erase(statements_.begin());
+  statements_.emplace_back(statement);  // there is room from the beginning
+}
+
+Statement& Statement::bind(int place, std::u16string_view text) {
+  const std::string utf8 = to_utf8(text);
+  return utf8.empty() && !text.empty() ? has_bound(kHalfCharacter)
+                                       : bind(place, std::string_view(utf8));
+}
+
+void Statement::refuse_binding(int code) {
+  if (!statement_) return;  // what could not be prepared has failed already
+  binding_ = code;
+  results().note(sqlite3_db_handle(get()), code);
+}
+
+std::u16string Statement::text(int column) const {
+  const auto* start = static_cast<const char16_t*>(sqlite3_column_text16(get(), column));
+  return start ? std::u16string(start, sqlite3_column_bytes16(get(), column) / 2)
+               : std::u16string();
+}
+
+namespace {
+
+// SQLite has these names in UTF-8. When it is asked for other units and has no memory for them, it
+// gives null, as for a column of no table.
+std::u16string text_of(const char* name) {
+  return name ? from_utf8(name) : std::u16string();
+}
+
+}  // namespace
+
+std::u16string Statement::column_name(int column) const {
+  return text_of(sqlite3_column_name(get(), column));
+}
+Origin Statement::origin(int column) const {
+  return {text_of(sqlite3_column_table_name(get(), column)),
+          text_of(sqlite3_column_origin_name(get(), column))};
+}
+
+}  // namespace kob::store

@@ -1,0 +1,269 @@
+// A statement of SQL, and those that rest until they are needed again.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_STATEMENT_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_STATEMENT_H_
+
+#include <sqlite3.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "client/base/system/text.h"
+#include "own/database/failure.h"
+#include "own/database/queue.h"
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+
+class Result;
+
+// A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
+// cascades as well.
+struct Prepared {
+  ~Prepared() { sqlite3_finalize(handle); }
+  bool undoes() const { return is_transaction && changes_everything; }  // a rollback, or a part
+
+  sqlite3_stmt* handle = nullptr;
+  std::vector<std::string> reads, writes;
+  bool changes_everything = false;  // the schema, or whatever a rollback takes back
+  bool is_transaction = false;      // its begin or end, or a savepoint
+  bool is_rollback = false;         // of all, not to a savepoint
+  bool is_commit = false;
+  bool loads_extension = false;
+  bool sets_journal_mode = false;
+  bool says_replace = false;   // in its own text, and not in that of a trigger
+  bool sets_patience = false;  // how long it waits for others
+  bool writes_file = false;    // and not only what is temporary
+  int64_t schema = 0;          // by which it was prepared, see Results::schema
+};
+
+// The results of which rows are still to be read from SQLite. Each is as it was when its statement
+// was run: before a statement changes what one reads, the rest of it is put aside.
+class Results {
+ public:
+  bool empty() const { return open_.empty(); }
+  void add(Result* result) { open_.push_back(result); }
+  void remove(Result* result) { std::erase(open_, result); }
+  // Takes the first step of a statement.
+  int begin(const Prepared& statement);
+  void put_aside() { put_aside(nullptr); }
+
+  // A failure that nobody asks about would pass for "there is none": a name that is free, a table
+  // without versions. So the first one is noted here until somebody takes it, and until then
+  // nothing is written but within a transaction that can be undone. What SQL says wrong when it is
+  // prepared doesn't count, since that is how one asks whether a table or a column is there.
+  void note(sqlite3* database, int code) noexcept;
+  void note(Failure failure) { failure_ = std::move(failure); }
+  bool has_failure() const { return failure_.number != 0; }
+  Failure take_failure() { return std::exchange(failure_, {}); }
+
+  // SQLite has rolled back, by itself or not. (It calls this in the middle of a statement.)
+  void hear_rollback(sqlite3* database);
+  // What was done in the transaction is gone, or must go, and nobody has asked for that. Each
+  // statement fails until a ROLLBACK comes: it would be committed by itself, as if it were whole.
+  void lose_transaction();
+  void forget_loss();
+  bool has_lost_transaction() const { return is_lost_; }
+  const Failure& loss() const { return loss_; }  // why
+
+  // SQLite has rolled back by itself, and what was not committed can't be read any more.
+  void lose();
+
+  // Counts the changes of tables that were seen. Triggers may be among them, so what a statement
+  // does is known for the tables by which it was prepared.
+  int64_t schema = 0;
+  // Counts what this session may have changed: rows, tables, or anything by a rollback.
+  int64_t changes = 0;
+  // The file is in WAL mode, and nobody here has wanted another one.
+  bool has_log = false;
+  Queue* queue = nullptr;  // while this session waits as others do
+
+ private:
+  void put_aside(const Prepared* before);  // or all
+  int run_first_step(const Prepared& statement);
+
+  std::vector<Result*> open_;
+  bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
+  Failure failure_, loss_;
+  bool is_lost_ = false, is_rolling_back_ = false;
+};
+
+// Statements that nobody uses now, for the next who asks with the same text: to prepare one takes
+// longer than most of them run.
+class StatementCache {
+ public:
+  StatementCache() { statements_.reserve(kMost); }
+  StatementCache(const StatementCache&) = delete;
+  // The first statement of a text. Null with SQLite's code when it is refused, or says nothing.
+  Prepared* take(sqlite3* database, std::string_view sql, int* code);
+  void give_back(Prepared* statement) noexcept;
+  void clear() { statements_.clear(); }
+  // After a rollback: tables may be gone that a statement was prepared for, which then fails where
+  // it is run, as if it were known that they are there.
+  void distrust() { is_distrusted_ = true; }  // SQLite itself may call this, and allows no more
+
+  Results results;
+  // Is asked when SQLite complains that there is no such table, and adds it if it can.
+  std::function<bool(std::string_view complaint)> add_missing;
+
+ private:
+  static constexpr size_t kMost = 40;
+  std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
+  Prepared* prepared_now_ = nullptr;
+  bool is_listening_ = false, has_missed_some_ = false, is_distrusted_ = false;
+
+  static void note(Prepared* statement, int action, const char* first, const char* second,
+                   std::string_view schema);
+  static int listen(void* cache, int action, const char* first, const char* second,
+                    const char* schema, const char*);
+};
+
+struct GiveBack {
+  StatementCache* cache = nullptr;
+  void operator()(Prepared* statement) const {
+    if (cache) cache->give_back(statement);
+  }
+};
+
+// A value that SQLite has: of a row, or an argument of a function. What it points to lasts until
+// the next row. (A session's handle is used by one thread, so cells of a statement are safe.)
+class Cell {
+ public:
+  Cell(sqlite3_value* value) : value_(value) {}
+
+  int type() const { return sqlite3_value_type(value_); }
+  bool is_null() const { return type() == SQLITE_NULL; }
+  bool is_number() const { return type() == SQLITE_INTEGER || type() == SQLITE_FLOAT; }
+  int64_t number() const { return sqlite3_value_int64(value_); }
+  double real() const { return sqlite3_value_double(value_); }
+  // The bytes of a blob, or of a text as it is stored. Without a start when there is no memory for
+  // them.
+  std::string_view bytes() const {
+    const auto* start = static_cast<const char*>(sqlite3_value_blob(value_));
+    return {start, start ? static_cast<size_t>(sqlite3_value_bytes(value_)) : 0};
+  }
+  std::u16string_view units() const {
+    const auto* start = static_cast<const char16_t*>(sqlite3_value_text16(value_));
+    return {start, start ? static_cast<size_t>(sqlite3_value_bytes16(value_) / 2) : 0};
+  }
+  sqlite3_value* get() const { return value_; }
+
+ private:
+  sqlite3_value* value_;
+};
+
+// The column of a table from which one of a result comes.
+struct Origin {
+  std::u16string table, column;  // empty for what is computed
+  explicit operator bool() const { return !table.empty() && !column.empty(); }
+};
+
+// A statement of SQL, with its values bound by their place, counted from 1.
+class Statement {
+ public:
+  Statement() = default;
+  Statement(sqlite3* database, StatementCache* cache, std::string_view sql)
+      : statement_(cache->take(database, sql, &code_), {cache}) {}
+
+  bool ok() const { return statement_ != nullptr; }
+  sqlite3_stmt* get() const { return statement_ ? statement_->handle : nullptr; }
+
+  // A value that can't be bound lets the statement fail when it is run.
+  Statement& bind(int place, int64_t value) {
+    return has_bound(sqlite3_bind_int64(get(), place, value));
+  }
+  Statement& bind(int place, double value) {
+    return has_bound(sqlite3_bind_double(get(), place, value));
+  }
+  // Fails for half a character, which no text in UTF-8 can hold.
+  Statement& bind(int place, std::u16string_view text);
+  Statement& bind(int place, std::string_view text) {
+    return has_bound(sqlite3_bind_text(get(), place, text.data(), static_cast<int>(text.size()),
+                                       SQLITE_TRANSIENT));
+  }
+  Statement& bind_null(int place) { return has_bound(sqlite3_bind_null(get(), place)); }
+  // A blob. Lent bytes are not copied: they must stay until the statement is reset.
+  Statement& bind_bytes(int place, std::string_view bytes) {
+    return has_bound(
+        sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_TRANSIENT));
+  }
+  Statement& lend_bytes(int place, std::string_view bytes) {
+    return has_bound(sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_STATIC));
+  }
+  // After a value was bound by a function of SQLite's, with what that has answered.
+  Statement& has_bound(int code) {
+    if (code != SQLITE_OK) refuse_binding(code);
+    return *this;
+  }
+
+  // True while there is a row. SQLite's own code tells an end from a failure, which is noted
+  // (Results::note).
+  bool step() {
+    if (!statement_) return false;
+    const bool has_begun = sqlite3_stmt_busy(get());
+    return has_row(has_begun ? sqlite3_step(get()) : begin());
+  }
+  // The same for one that has begun, where rows come by the million.
+  bool next() { return has_row(sqlite3_step(get())); }
+  int code() const { return code_; }
+  // Why there are no rows: the last one was read; a table is not there, or the text is wrong; it
+  // says nothing.
+  bool is_done() const { return code_ == SQLITE_DONE; }
+  bool lacks_table() const { return code_ == SQLITE_ERROR; }
+  bool says_nothing() const { return !ok() && code_ == SQLITE_OK; }
+  bool run() {
+    while (step()) {
+    }
+    return is_done();
+  }
+  void reset() { sqlite3_reset(get()); }
+
+  int64_t number(int column) const { return sqlite3_column_int64(get(), column); }
+  double real(int column) const { return sqlite3_column_double(get(), column); }
+  std::u16string text(int column) const;
+  // Until the next step; empty for NULL.
+  std::string_view bytes(int column) const {
+    const auto* start = static_cast<const char*>(sqlite3_column_blob(get(), column));
+    return start ? std::string_view(start, sqlite3_column_bytes(get(), column)) : "";
+  }
+  Cell cell(int column) const { return sqlite3_column_value(get(), column); }
+  bool is_null(int column) const { return sqlite3_column_type(get(), column) == SQLITE_NULL; }
+
+  // What it says, or null.
+  const char* sql() const { return sqlite3_sql(get()); }
+  int num_markers() const { return sqlite3_bind_parameter_count(get()); }
+  bool only_reads() const { return sqlite3_stmt_readonly(get()); }
+  // Before its time, only to see what it gives.
+  bool can_run_ahead() const { return only_reads() && !statement_->loads_extension; }
+  int num_columns() const { return sqlite3_column_count(get()); }
+  std::u16string column_name(int column) const;
+  const char* declaration(int column) const { return sqlite3_column_decltype(get(), column); }
+  Origin origin(int column) const;
+
+  // For a statement that is ok():
+  const Prepared& prepared() const { return *statement_; }
+  Results& results() const { return statement_.get_deleter().cache->results; }
+
+ private:
+  bool has_row(int code) {
+    code_ = code;
+    if (code != SQLITE_ROW && code != SQLITE_DONE) results().note(sqlite3_db_handle(get()), code);
+    return code == SQLITE_ROW;
+  }
+  int begin() {
+    return binding_ ? std::exchange(binding_, SQLITE_OK) : results().begin(*statement_);
+  }
+  void refuse_binding(int code);
+
+  int code_ = SQLITE_ERROR;
+  int binding_ = SQLITE_OK;  // why a value could not be bound
+  std::unique_ptr<Prepared, GiveBack> statement_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_STATEMENT_H_

@@ -1,0 +1,171 @@
+// Analyses and joins of layers as statements of SQL, which clients run or keep as a table.
+//
+// The index of a layer finds the rows whose envelopes meet that of a shape. So each statement takes
+// the shapes of one table one by one, and looks for rows of the other by its index.
+#include <charconv>
+
+#include "client/connection/server_programs.h"
+#include "client/protocol/analysis_record.h"
+#include "kob/statistics.h"
+#include "own/database/columns.h"
+#include "own/layers/shape_functions.h"
+#include "own/session/catalogue.h"
+#include "server/common/records.h"
+#include "server/store/database/condition.h"
+#include "server/store/layers/analyses.h"
+#include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/streams/cursor.h"
+#include "server/store/streams/query_sql.h"
+
+namespace kob::store {
+namespace {
+
+// A layer, as statements call it.
+struct Side {
+  Side(Session& s, const WChar* given_table, const WChar* given_column)
+      : name(table_name(view(given_table))),
+        layer(find_layer(s, name, column_name(s, name, view(given_column)))) {
+    if (!layer) return;
+    table = quoted(view(layer->info.table));
+    shape = table + "." + quoted(view(layer->info.spatial_column));
+    id = std::to_string(layer->id());
+  }
+  std::u16string name;
+  LayerPtr layer;
+  std::string table, shape, id;
+};
+
+// Finds the rows whose envelopes meet that of kob_near.shape, which is in their coordinates.
+std::string window_sql(const Side& side) {
+  const auto edge = [&](const char* which) {
+    return "kob_extent(kob_near.shape, " + std::string(which) + ", " + side.id + ")";
+  };
+  return "i.maxx >= " + edge("0") + " AND i.maxy >= " + edge("1") + " AND i.minx <= " + edge("2") +
+         " AND i.miny <= " + edge("3");
+}
+
+std::string relation_sql(const std::string& one, const std::string& other, const Side& side,
+                         int32_t operation) {
+  return "kob_meets(" + one + ", " + other + ", " + side.id + ", " + std::to_string(operation) +
+         ")";
+}
+
+std::string taken_sql(const Side& from, const Side& to, double distance, std::u16string_view unit) {
+  char digits[32];
+  char* const end = std::to_chars(digits, digits + sizeof digits, distance).ptr;
+  return "kob_taken(" + from.shape + ", " + from.id + ", " + to.id + ", " +
+         std::string(digits, end) + ", " + as_value(unit) + ")";
+}
+
+// Each shape column by its own name, so that the result still has a layer.
+std::string columns_sql(Session& s, const Side& side, int32_t count, WChar** names) {
+  std::string sql;
+  for (int32_t i = 0; i < count; ++i)
+    sql += (i ? ", " : "") + side.table + "." + quoted(column_name(s, side.name, view(names[i])));
+  return sql;
+}
+
+bool is_relation(int32_t operation) {
+  return operation >= 0 && operation != static_cast<int32_t>(Operation::kBuffer) &&
+         operation < static_cast<int32_t>(Operation::kNone);
+}
+
+}  // namespace
+
+// Rows of the target that are in a relation to any of the source, or in none of them. "Within" is
+// the target's part.
+void analyse(Session& s, GX_DBANALYSISINFO* info) {
+  const Side source(s, info->src_table_name, info->src_column_name),
+      target(s, info->tgt_table_name, info->tgt_column_name);
+  if (!source.layer || !target.layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  if (!is_relation(info->tgt_operation)) return s.answer(GXE_DBMS_UNSUPPORTED);
+  const bool has_buffer = info->src_operation == static_cast<int32_t>(Operation::kBuffer);
+  const double distance = has_buffer ? info->src_parameter1 : 0;
+  const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
+  answer_statement(
+      s, "WITH kob_near AS MATERIALIZED (SELECT " +
+             taken_sql(source, target, distance, has_buffer ? view(info->src_parameter2) : u"") +
+             " AS shape FROM " + source.table + " WHERE " + source.shape + " IS NOT NULL" +
+             also(info->src_where) + ") SELECT " +
+             columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +
+             target.table + " WHERE " + target.shape + " IS NOT NULL AND " + target.table +
+             ".rowid " + (holds ? "IN" : "NOT IN") +
+             " (SELECT i.id FROM kob_near CROSS JOIN kob_index_" + target.id + " i CROSS JOIN " +
+             target.table + " ON " + target.table + ".rowid = i.id WHERE " + window_sql(target) +
+             " AND " + relation_sql(target.shape, "kob_near.shape", target, info->tgt_operation) +
+             ")" + also(info->tgt_where));
+}
+
+namespace {
+
+// Empty for a statistic that nobody knows.
+std::string aggregate_sql(Session& s, const Side& side, const GX_STAT_DESC& wanted) {
+  const char* function = function_of_statistic(wanted.stat_type);
+  return function ? std::string(function) + "(kob_joined." +
+                        quoted(column_name(s, side.name, view(wanted.column_name))) + ") AS " +
+                        quoted(view(wanted.result_name))
+                  : "";
+}
+
+// The rows of the target that are wanted, in their order. Its condition sees the target alone: the
+// other table may have columns of the same names, or be the same one.
+struct Chosen {
+  std::string from, order;
+};
+Chosen choose(const Side& target, std::u16string_view clause) {
+  const Condition condition(clause);
+  const std::string wanted = condition.where() + condition.tail();
+  if (wanted.empty()) return {target.table, ""};
+  return {"(SELECT kob_row, row_number() OVER () AS kob_place FROM (SELECT rowid AS kob_row FROM " +
+              target.table + wanted + ")) kob_chosen CROSS JOIN " + target.table + " ON " +
+              target.table + ".rowid = kob_row",
+          " ORDER BY kob_place"};
+}
+
+}  // namespace
+
+// Every row of the target once, with statistics of the rows that join it.
+void join(Session& s, GX_DBSPATIALJOININFO* info) {
+  const Side joined(s, info->join_table_name, info->join_column_name),
+      target(s, info->tgt_table_name, info->tgt_column_name);
+  if (!joined.layer || !target.layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  if (!is_relation(info->join_operation)) return s.answer(GXE_DBMS_UNSUPPORTED);
+  std::string columns = columns_sql(s, target, info->num_tgt_columns, info->tgt_column_list);
+  for (int16_t i = 0; i < info->num_join_columns; ++i) {
+    const std::string aggregate = aggregate_sql(s, joined, info->join_columns[i]);
+    if (aggregate.empty()) return s.answer(GXE_DBMS_UNSUPPORTED);
+    columns += ", " + aggregate;
+  }
+  const Chosen chosen = choose(target, view(info->tgt_where));
+  answer_statement(
+      s, "SELECT " + columns + " FROM " + chosen.from + " LEFT JOIN " + joined.table +
+             " AS kob_joined ON kob_joined.rowid IN (SELECT i.id FROM (SELECT " +
+             taken_sql(target, joined, 0, u"") +
+             " AS shape LIMIT 1) kob_near CROSS JOIN kob_index_" + joined.id + " i WHERE " +
+             window_sql(joined) + " AND EXISTS (SELECT 1 FROM " + joined.table + " WHERE " +
+             joined.table + ".rowid = i.id AND " +
+             relation_sql("kob_near.shape", joined.shape, joined, info->join_operation) +
+             also(info->join_where) + ")) GROUP BY " + target.table + "." +
+             quoted(column_name(s, target.name, view(info->tgt_id_column))) + chosen.order);
+}
+
+int32_t copy_result(Session& s, std::u16string_view table, const Cursor& result) {
+  std::string columns;
+  for (int16_t i = 0; i < result.row.num_columns; ++i) {
+    const GX_COLUMN_DEF& column = result.row.columns[i];
+    const std::string type = column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(column);
+    if (type.empty()) return GXE_INVALID_COLUMN_TYPE;
+    columns += (i ? ", " : "") + quoted(view(column.column_name)) + " " + type;
+  }
+  const std::string name = quoted(table);
+  const int32_t status = s.run(("CREATE TABLE " + name + " (" + columns + ")").c_str());
+  return status ? status : s.run(("INSERT INTO " + name + " " + result.statement.sql()).c_str());
+}
+
+const Commands kCommands = {
+    {Command::GenerateSpatialAnalysisSql, served<analyse>},
+    {Command::GenerateSpatialJoinSql, served<join>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,92 @@
+#include "own/layers/layer_functions.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+
+#include "client/shape/feature/sqlite_blob.h"
+#include "own/database/sql_function.h"
+#include "server/store/layers/layers.h"
+
+namespace kob::store {
+
+bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
+  const LayerPtr layer = layer_by_id(s, id);
+  GX_SHAPE reference{};
+  if (layer) reference.coordref = layer->info.coordref;
+  return layer && !GXS_sqliteblob_get_extent(sqlite3_value_blob(shape), sqlite3_value_bytes(shape),
+                                             &reference, envelope);
+}
+
+namespace {
+
+// --- SQL functions ---
+
+// kob_extent(shape, side, layer): 0 the least x, 1 the least y, 2 the greatest x, 3 the greatest y.
+// NULL for an empty shape; an error for what is no shape.
+void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  double envelope[4];
+  if (!read_extent(s, arguments[0], sqlite3_value_int(arguments[2]), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  if (envelope[0] > envelope[2]) return sqlite3_result_null(context);
+  sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
+}
+
+// kob_indexed(shape, row, index): must the trigger enter the row into the index (Loads::indexes)?
+// Not an empty shape, and not while entries are gathered.
+void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const int32_t index =
+      std::max(sqlite3_value_int(arguments[2]), -INT32_MAX);  // it is turned round
+  double envelope[4];
+  if (!read_extent(s, arguments[0], std::abs(index), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  IndexLoad* load = bulk_of(s, index);
+  const bool is_empty = envelope[0] > envelope[2];
+  if (load && !is_empty)
+    load->entries.push_back(index_entry(sqlite3_value_int64(arguments[1]), envelope));
+  sqlite3_result_int(context, !is_empty && !load);
+}
+
+// Nothing for what is no shape.
+std::optional<int> type_of_shape(const Cell& cell) {
+  GXS_SQLITEBLOB_HEADER header{};
+  const std::string_view blob = cell.bytes();
+  if (!blob.data() || GXS_sqliteblob_get_comp_feature_header(
+                          blob.data(), static_cast<int32_t>(blob.size()), &header))
+    return std::nullopt;
+  return header.entity_type;
+}
+
+// kob_shape_type(shape): its bit in a mask of shape types, which don't tell how many parts it has.
+void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const std::optional<int> type = type_of_shape(arguments[0]);
+  const int kind = type.value_or(0) & ~GX_MULTIPART;
+  sqlite3_result_int(context, !type ? 0 : kind == GX_NIL ? GX_NIL_TYPE_MASK : kind << 1);
+}
+
+// kob_entity_type(shape): GX_POINT and its like, with GX_MULTIPART for one of several parts.
+void entity_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (const std::optional<int> type = type_of_shape(arguments[0]))
+    sqlite3_result_int(context, *type);
+}
+
+}  // namespace
+
+void add_layer_functions(Session& s) {
+  const auto forget = [](void* session) {
+    auto& undone = *static_cast<Session*>(session);
+    undone.database.hear_rollback();
+    undone.forget_undone();
+  };
+  sqlite3_rollback_hook(s.database.get(), forget, &s);
+  add_bulk_functions(s);
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
+  add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
+  add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
+  add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
+  add_function<entity_type>(s.database.get(), "kob_entity_type", 1, kFlags);
+}
+
+}  // namespace kob::store

@@ -1,0 +1,300 @@
+#include "own/layers/shape_functions.h"
+
+#include <memory>
+#include <string>
+
+#include "client/shape/feature/feature.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "client/shape/shape.h"
+#include "kob/layer_attributes.h"
+#include "kob/shape_constructors.h"
+#include "kob/shape_queries.h"
+#include "kob/shape_relations.h"
+#include "kob/statistics.h"
+#include "own/database/sql_function.h"
+#include "platform/shape/tq.h"
+#include "server/store/database/summary.h"
+#include "server/store/layers/anno_text.h"
+#include "server/store/layers/layers.h"
+#include "server/store/layers/stored_shape.h"
+
+namespace kob::store {
+namespace {
+
+OwnShape new_shape(const GX_COORDREF* coordref) {
+  GX_SHAPE* shape = nullptr;
+  GX_shape_create(coordref, &shape);
+  return OwnShape(shape);
+}
+
+void fail(sqlite3_context* context, int32_t status) {
+  WChar text[512] = {};
+  GX_error_get_stringW(status, text);
+  sqlite3_result_error16(context, text, -1);
+}
+
+bool is_null(sqlite3_value* value) {
+  return sqlite3_value_type(value) == SQLITE_NULL;
+}
+
+// An argument of a function. What is the same for every row, such as a marker, is read once.
+class ShapeArgument {
+ public:
+  ShapeArgument(sqlite3_context* context, int place, sqlite3_value* value, sqlite3_value* layer)
+      : context_(context), place_(place) {
+    known_ = static_cast<Known*>(sqlite3_get_auxdata(context, place));
+    if (!known_) read(value, sqlite3_value_int64(layer));
+  }
+  // SQLite may free it at once, so it is handed over at the end.
+  ~ShapeArgument() {
+    if (made_)
+      sqlite3_set_auxdata(context_, place_, made_.release(),
+                          [](void* known) { delete static_cast<Known*>(known); });
+  }
+  ShapeArgument(const ShapeArgument&) = delete;
+
+  int32_t status() const { return known_->status; }
+  const GX_SHAPE* get() const {
+    return known_->text ? known_->text.get() : known_->stored->shape();
+  }
+  const Layer& layer() const { return *known_->stored->layer(); }
+
+ private:
+  struct Known {
+    std::unique_ptr<StoredShape> stored;
+    OwnShape text;
+    int32_t status = GXE_SUCCESS;
+  };
+
+  void read(sqlite3_value* value, int64_t id) {
+    made_ = std::make_unique<Known>();
+    known_ = made_.get();
+    Session& s = *static_cast<Session*>(sqlite3_user_data(context_));
+    const LayerPtr layer = layer_by_id(s, id);
+    if (!layer) {
+      known_->status = GXE_LAYER_NOT_FOUND;
+      return;
+    }
+    known_->stored = std::make_unique<StoredShape>(s, layer);
+    if (sqlite3_value_type(value) == SQLITE_BLOB) {
+      known_->status = known_->stored->read(Cell(value).bytes());
+      return;
+    }
+    const auto* text = static_cast<const WChar*>(sqlite3_value_text16(value));
+    known_->text = new_shape(layer->info.coordref);
+    known_->status = known_->text && text ? GX_shape_generate_from_textW(text, known_->text.get())
+                                          : GXE_OUT_OF_SERVER_MEMORY;
+  }
+
+  sqlite3_context* const context_;
+  const int place_;
+  std::unique_ptr<Known> made_;
+  Known* known_;
+};
+
+// --- Properties ---
+
+void tell_range(sqlite3_context* context, const GX_SHAPE* shape, bool has_values, bool wants_least,
+                int32_t (*ask)(const GX_SHAPE*, int32_t, double*, double*)) {
+  double least = 0, greatest = 0;
+  if (has_values && !ask(shape, 0, &least, &greatest))
+    sqlite3_result_double(context, wants_least ? least : greatest);
+}
+
+void tell_anno_text(sqlite3_context* context, sqlite3_value* blob, const Layer& layer) {
+  const OwnShape shape = new_shape(layer.info.coordref);
+  StoredFeature feature;
+  if (!shape || GX_anno_create(&shape->anno) ||
+      find_feature(sqlite3_value_blob(blob), sqlite3_value_bytes(blob), &feature) ||
+      take_feature(feature, shape.get()))
+    return;
+  take_anno_text(feature, shape.get());
+  if (shape->anno->text[0]) sqlite3_result_text16(context, shape->anno->text, -1, SQLITE_TRANSIENT);
+}
+
+void tell_side(sqlite3_context* context, const GX_SHAPE* shape, double GX_ENVELOPE::*side) {
+  GX_ENVELOPE envelope{};
+  if (!TqShapeIsNil(shape) && !GX_shape_get_extent(shape, 0, &envelope))
+    sqlite3_result_double(context, envelope.*side);
+}
+
+void tell_measure(sqlite3_context* context, const GX_SHAPE* shape,
+                  int32_t (*ask)(const GX_SHAPE*, int32_t, double*)) {
+  double value = 0;
+  if (!ask(shape, 0, &value)) sqlite3_result_double(context, value);
+}
+
+void property(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (is_null(arguments[0])) return;
+  const ShapeArgument argument(context, 0, arguments[0], arguments[2]);
+  if (argument.status()) return fail(context, argument.status());
+  const GX_SHAPE* shape = argument.get();
+  const int code = sqlite3_value_int(arguments[1]);
+  switch (code) {
+    case GX_SHAPE_ATTRIBUTE_NUM_POINTS:
+      return sqlite3_result_int(context, shape->num_points);
+    case GX_SHAPE_ATTRIBUTE_ENTITY:
+      return sqlite3_result_int(context, shape->entity_type);
+    case GX_SHAPE_ATTRIBUTE_MINX:
+      return tell_side(context, shape, &GX_ENVELOPE::minx);
+    case GX_SHAPE_ATTRIBUTE_MAXX:
+      return tell_side(context, shape, &GX_ENVELOPE::maxx);
+    case GX_SHAPE_ATTRIBUTE_MINY:
+      return tell_side(context, shape, &GX_ENVELOPE::miny);
+    case GX_SHAPE_ATTRIBUTE_MAXY:
+      return tell_side(context, shape, &GX_ENVELOPE::maxy);
+    case GX_SHAPE_ATTRIBUTE_MINZ:
+    case GX_SHAPE_ATTRIBUTE_MAXZ:
+      return tell_range(context, shape, TqShapeIs3D(shape), code == GX_SHAPE_ATTRIBUTE_MINZ,
+                        GX_shape_get_Zrange);
+    case GX_SHAPE_ATTRIBUTE_MIN_MEASURE:
+    case GX_SHAPE_ATTRIBUTE_MAX_MEASURE:
+      return tell_range(context, shape, TqShapeIsMeasured(shape),
+                        code == GX_SHAPE_ATTRIBUTE_MIN_MEASURE, GX_shape_get_Mrange);
+    case GX_SHAPE_ATTRIBUTE_AREA:
+      return tell_measure(context, shape, GX_shape_get_area);
+    case GX_SHAPE_ATTRIBUTE_LENGTH:
+      return tell_measure(context, shape, GX_shape_get_length);
+    case GX_SHAPE_ATTRIBUTE_ANNO_TEXT:
+      return tell_anno_text(context, arguments[0], argument.layer());
+    default:
+      return sqlite3_result_error(context, "A shape has no such property", -1);
+  }
+}
+
+// --- Relations ---
+
+bool envelopes_meet(const GX_SHAPE* a, const GX_SHAPE* b) {
+  GX_ENVELOPE one{}, other{};
+  return !GX_shape_get_extent(a, 0, &one) && !GX_shape_get_extent(b, 0, &other) &&
+         one.maxx >= other.minx && one.minx <= other.maxx && one.maxy >= other.miny &&
+         one.miny <= other.maxy;
+}
+
+bool holds(Operation relation, const GX_SHAPE* a, const GX_SHAPE* b) {
+  switch (relation) {
+    case Operation::kEnvelopes:
+      return envelopes_meet(a, b);
+    case Operation::kIntersects:
+      return envelopes_meet(a, b) && !GX_shape_is_disjoint(a, b);
+    case Operation::kTouches:
+      return GX_shape_is_touching(a, b);
+    case Operation::kOverlaps:
+      return GX_shape_is_overlapping(a, b);
+    case Operation::kCrosses:
+      return GX_shape_is_crossing(a, b);
+    case Operation::kWithin:
+      return GX_shape_is_within(a, b);
+    case Operation::kContains:
+      return GX_shape_is_containing(a, b);
+    default:
+      return false;
+  }
+}
+
+void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (is_null(arguments[0]) || is_null(arguments[1])) return;
+  const ShapeArgument one(context, 0, arguments[0], arguments[2]),
+      other(context, 1, arguments[1], arguments[2]);
+  if (int32_t status = one.status() ? one.status() : other.status()) return fail(context, status);
+  if (TqShapeIsNil(one.get()) || TqShapeIsNil(other.get())) return sqlite3_result_int(context, 0);
+  if (sqlite3_value_type(arguments[3]) != SQLITE_TEXT) {
+    const auto relation = static_cast<Operation>(sqlite3_value_int(arguments[3]));
+    return sqlite3_result_int(context, holds(relation, one.get(), other.get()));
+  }
+  int32_t result = 0;
+  const auto* pattern = reinterpret_cast<const char*>(sqlite3_value_text(arguments[3]));
+  if (int32_t status = GX_shape_relation(one.get(), other.get(), 0, pattern, &result))
+    return fail(context, status);
+  sqlite3_result_int(context, result);
+}
+
+// From the coordinates of one layer to those of another, for all rows of a statement.
+struct Way {
+  LayerPtr from, to;
+  OwnCoordref system;  // of the first, for distances in units
+  ReferenceChange change;
+  int32_t status = GXE_LAYER_NOT_FOUND;
+};
+
+// Null without memory.
+const Way* find_way(sqlite3_context* context, sqlite3_value* from, sqlite3_value* to) {
+  constexpr int kPlace = 2;  // of a constant
+  if (const auto* known = static_cast<Way*>(sqlite3_get_auxdata(context, kPlace))) return known;
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  auto way = std::make_unique<Way>();
+  way->from = layer_by_id(s, sqlite3_value_int64(from));
+  way->to = layer_by_id(s, sqlite3_value_int64(to));
+  if (way->from && way->to) {
+    way->status = copy_with_system(*way->from->info.coordref, &way->system);
+    if (!way->status)
+      way->status = way->change.set(*way->from->info.coordref, *way->to->info.coordref);
+  }
+  sqlite3_set_auxdata(context, kPlace, way.release(),
+                      [](void* known) { delete static_cast<Way*>(known); });
+  return static_cast<Way*>(sqlite3_get_auxdata(context, kPlace));
+}
+
+int32_t surround(const GX_SHAPE* shape, double distance, const char* unit, GX_SHAPE* result) {
+  constexpr int32_t kMostPoints = 100'000, kSegments = 32;  // of a circle
+  return unit && *unit ? GX_shape_generate_buffer_using_units(shape, unit, distance, kSegments,
+                                                              kMostPoints, result)
+                       : GX_shape_generate_buffer(shape, distance, kMostPoints, result);
+}
+
+void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const double distance = sqlite3_value_double(arguments[3]);
+  const bool stays = sqlite3_value_int(arguments[1]) == sqlite3_value_int(arguments[2]);
+  if (is_null(arguments[0]) || (stays && distance == 0))
+    return sqlite3_result_value(context, arguments[0]);
+  const Way* way = find_way(context, arguments[1], arguments[2]);
+  if (!way) return sqlite3_result_error_nomem(context);
+  if (way->status) return fail(context, way->status);
+  const ShapeArgument argument(context, 0, arguments[0], arguments[1]);
+  if (argument.status()) return fail(context, argument.status());
+  const OwnShape area = new_shape(way->system.get()), result = new_shape(way->to->info.coordref);
+  if (!area || !result) return sqlite3_result_error_nomem(context);
+  const GX_SHAPE* shape = argument.get();
+  int32_t status = GXE_SUCCESS;
+  if (distance != 0 && !TqShapeIsNil(shape)) {
+    const auto* unit = reinterpret_cast<const char*>(sqlite3_value_text(arguments[4]));
+    GX_SHAPE source = *shape;
+    source.coordref = way->system.get();
+    status = surround(&source, distance, unit, area.get());
+    shape = area.get();
+  }
+  ShapeColumn column(*static_cast<Session*>(sqlite3_user_data(context)), *way->to);
+  std::string_view value;
+  if (!status) status = way->change.take(*shape, result.get());
+  if (!status) status = compress_feature(result.get(), GX_HIGH_PRECISION_MASK);
+  if (!status) status = column.make(result.get(), &value);
+  if (status) return fail(context, status);
+  sqlite3_result_blob(context, value.data(), static_cast<int>(value.size()), SQLITE_TRANSIENT);
+}
+
+// --- Statistics ---
+
+void add(sqlite3_context* context, int, sqlite3_value** arguments) {
+  auto* summary = static_cast<Summary*>(sqlite3_aggregate_context(context, sizeof(Summary)));
+  if (summary && !is_null(arguments[0])) summary->add(sqlite3_value_double(arguments[0]));
+}
+template <bool is_deviation>
+void tell(sqlite3_context* context) {
+  const auto* summary = static_cast<Summary*>(sqlite3_aggregate_context(context, 0));
+  if (!summary || summary->count() < 2) return;  // NULL
+  sqlite3_result_double(context, is_deviation ? summary->deviation() : summary->variance());
+}
+
+}  // namespace
+
+void add_shape_functions(Session& s) {
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
+  sqlite3* database = s.database.get();
+  add_function<property>(database, "kob_shape", 3, kFlags, &s);
+  add_function<meets>(database, "kob_meets", 4, kFlags, &s);
+  add_function<taken>(database, "kob_taken", 5, kFlags, &s);
+  sqlite3_create_function(database, "kob_variance", 1, kFlags, nullptr, nullptr, add, tell<false>);
+  sqlite3_create_function(database, "kob_deviation", 1, kFlags, nullptr, nullptr, add, tell<true>);
+}
+
+}  // namespace kob::store

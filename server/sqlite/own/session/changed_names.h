@@ -1,0 +1,45 @@
+// What other programs have renamed, dropped or made anew, by the marks in the schema
+// (foreign_changes.h).
+#ifndef KOB_SERVER_SQLITE_OWN_SESSION_CHANGED_NAMES_H_
+#define KOB_SERVER_SQLITE_OWN_SESSION_CHANGED_NAMES_H_
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// Where a catalogue names a column: in this field of the row with this number.
+struct Field {
+  const char *catalogue, *name, *key;
+};
+struct NamedColumn {
+  Field field;
+  int64_t number;
+  std::u16string table, from, to;
+};
+
+struct Changes {
+  std::map<std::string, std::u16string, LessIgnoringCase> tables;  // their present names by the old
+  std::vector<NamedColumn> columns;
+  // Without a mark, by their numbers. Full-text indexes have none but that of their table.
+  std::vector<int64_t> layers, registrations, rasters, archives;
+  std::vector<std::u16string> texts;
+  std::vector<std::u16string> gone;  // tables of which something is known
+  bool have_other_columns = false;   // those of states and histories
+
+  bool empty() const {
+    return tables.empty() && columns.empty() && layers.empty() && registrations.empty() &&
+           rasters.empty() && archives.empty() && texts.empty() && gone.empty() &&
+           !have_other_columns;
+  }
+};
+
+// False when nobody can know.
+bool find_changes(Session& s, Changes* changes);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_SESSION_CHANGED_NAMES_H_

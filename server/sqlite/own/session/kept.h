@@ -1,0 +1,70 @@
+// What only SQLite's server keeps of a session.
+#ifndef KOB_SERVER_SQLITE_OWN_SESSION_KEPT_H_
+#define KOB_SERVER_SQLITE_OWN_SESSION_KEPT_H_
+
+#include <map>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "own/layers/bulk_index.h"
+#include "own/versions/archive_moment.h"
+#include "server/store/session/remembered.h"
+
+namespace kob::store {
+
+class ChangedRows;
+struct ReplacedTable;
+struct RowIdColumn;
+struct VersionedTable;
+struct ViewExpression;
+
+// What replaced_rows.h knows of the tables of a schema.
+struct ReplaceableTables {
+  int64_t schema = -1;                 // Results::schema
+  bool replace_by_themselves = false;  // by a constraint or a trigger, whatever a statement says
+  std::map<std::string, std::shared_ptr<const ReplacedTable>> tables;
+};
+
+struct Kept {
+  // After a rollback they may be others, of a schema that was seen before.
+  void forget_tables() { versioned_schema = views_schema = -1; }
+  void forget_undone() { archive_moment.forget_undone(); }
+  void forget_stream(int32_t id);
+  void forget_client() { archive_moment.forget_client(); }
+
+  ArchiveMoment archive_moment;
+
+  // What the file was when it was last compared with the server's tables (foreign_changes.h).
+  struct SeenFile {
+    uint32_t commits = 0;                 // Database::num_commits()
+    int64_t by_others = -1, tables = -1;  // commits_of_others(), version_of_tables()
+  } compared;
+  // SQLite gives a transaction up when the disk is full and the like. The client believes that it
+  // is in one, and what he does next must not be committed by itself: so another is begun, which
+  // only its end can leave, with this status (transactions.h).
+  int32_t lost_transaction = 0;
+  Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  ReplaceableTables replaceable;
+  Remembered<bool> long_ids;  // by table and column
+  struct {
+    int64_t schema = -1;  // Results::schema
+    std::map<std::u16string, Listeners, std::less<>> tables;
+  } listeners;
+  std::unordered_set<int32_t> searched_indexes;  // that have a table in SQL (window_search.h)
+  // The tables with versions, and what stands for views at a state.
+  std::vector<std::shared_ptr<const VersionedTable>> versioned;
+  int64_t versioned_schema = -1;                             // for which they are known
+  std::vector<std::shared_ptr<ChangedRows>> changed_tables;  // what streams see of their changes
+  std::shared_ptr<const std::vector<ViewExpression>> views;
+  int64_t views_schema = -1;
+  bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)
+  // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
+  std::unordered_map<int64_t, int64_t> given_numbers;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_SESSION_KEPT_H_

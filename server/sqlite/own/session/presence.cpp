@@ -1,0 +1,210 @@
+#include "own/session/presence.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+#include <mutex>
+#include <span>
+#include <utility>
+
+#include "client/base/system/text.h"
+#include "own/database/beside_store.h"
+#include "own/database/statement.h"
+
+namespace kob::store {
+
+// A process that is forked has the descriptors, too, and with them the locks: they would live as
+// long as any of its children. So children close them.
+class ForkHandler {
+ public:
+  static ForkHandler& only() {
+    static ForkHandler* const handler = new ForkHandler;  // sessions may outlive static objects
+    return *handler;
+  }
+  void add(Presence* presence) {
+    const std::lock_guard lock(mutex_);
+    all_.push_back(presence);
+  }
+  void remove(Presence* presence) {
+    const std::lock_guard lock(mutex_);
+    std::erase(all_, presence);
+  }
+
+ private:
+  ForkHandler() {
+    pthread_atfork([] { only().mutex_.lock(); }, [] { only().mutex_.unlock(); },
+                   [] {
+                     only().close_all();
+                     only().mutex_.unlock();
+                   });
+  }
+  void close_all() {
+    for (Presence* presence : all_)
+      if (presence->file_ >= 0) close(std::exchange(presence->file_, -1));
+  }
+  std::mutex mutex_;
+  std::vector<Presence*> all_;
+};
+
+namespace {
+
+constexpr off_t kDoor = 0;  // sessions have the places behind it
+
+// A lock on one byte, or with a length of 0 on all from there on.
+struct flock lock_of(off_t place, off_t length) {
+  struct flock lock {};
+  lock.l_type = F_WRLCK;
+  lock.l_whence = SEEK_SET;
+  lock.l_start = place;
+  lock.l_len = length;
+  return lock;
+}
+bool lock(int file, off_t place, off_t length) {
+  struct flock lock = lock_of(place, length);
+  return fcntl(file, F_OFD_SETLK, &lock) == 0;
+}
+void unlock(int file, off_t place, off_t length) {
+  struct flock lock = lock_of(place, length);
+  lock.l_type = F_UNLCK;
+  fcntl(file, F_OFD_SETLK, &lock);
+}
+// The first byte from `place` on that somebody else holds, or -1.
+off_t first_taken(int file, off_t place, off_t length = 0) {
+  struct flock lock = lock_of(place, length);
+  if (fcntl(file, F_OFD_GETLK, &lock) != 0 || lock.l_type == F_UNLCK) return -1;
+  return std::max<off_t>(lock.l_start, place);
+}
+
+bool is_still(int file, const char* path) {
+  struct stat opened {
+  }, there{};
+  return fstat(file, &opened) == 0 && lstat(path, &there) == 0 && opened.st_ino == there.st_ino &&
+         opened.st_dev == there.st_dev;
+}
+
+std::u16string user_name(uid_t id) {
+  char room[4096];
+  passwd entry{}, *found = nullptr;
+  getpwuid_r(id, &entry, room, sizeof room, &found);
+  return from_utf8(found ? found->pw_name : std::to_string(id));
+}
+// Looking the name up takes files to be read, or a directory on the network to be asked.
+std::u16string name_of_process() {
+  static const uid_t first = geteuid();
+  static const auto& name = *new std::u16string(user_name(first));
+  return geteuid() == first ? name : user_name(geteuid());
+}
+
+}  // namespace
+
+Presence::Presence() {
+  ForkHandler::only().add(this);
+}
+Presence::~Presence() {
+  sign_out();
+  ForkHandler::only().remove(this);
+}
+
+// Whoever may write the store may sign in. Who may only read it makes no file: its owner could not
+// use that. Gives 0, or the system's number for a failure.
+int Presence::take_place() {
+  if (access(store_.c_str(), W_OK) != 0) return EROFS;
+  while (true) {
+    file_ = open_or_make_beside(sessions_path_, store_);
+    if (file_ < 0) return errno;
+    off_t place = 1;
+    while (!lock(file_, place, 1))
+      if ((errno != EAGAIN && errno != EACCES) || ++place > INT32_MAX) return errno;
+    // Somebody may have left last in the meantime, and taken the file with him.
+    if (is_still(file_, sessions_path_.c_str())) {
+      place_ = static_cast<int32_t>(place);
+      return 0;
+    }
+    close(std::exchange(file_, -1));
+  }
+}
+
+void Presence::enter(const std::string& store, const GX_INSTANCE_USER& user) {
+  user_ = user;
+  // Other names are those of databases without a file.
+  if (access(store.c_str(), F_OK) != 0) return;
+  store_ = store;
+  sessions_path_ = store + "-sessions";
+  for (const char* ending : {"-locks", "-locks-wal", "-locks-shm"})
+    locks_paths_.push_back(store + ending);
+  why_alone_ = take_place();
+  if (why_alone_) {
+    if (file_ >= 0) close(std::exchange(file_, -1));
+    return;
+  }
+  // Whoever comes first finds the locks of nobody. After a crash of the machine their file may not
+  // even be sound.
+  if (lock(file_, 0, 0)) {
+    for (const std::string& path : locks_paths_) unlink(path.c_str());
+    unlock(file_, 0, place_);
+    unlock(file_, place_ + 1, 0);
+  }
+  // Who can't read it sees a session without a name, which is none the less there.
+  (void)!pwrite(file_, &user_, sizeof user_, static_cast<off_t>(place_) * sizeof user_);
+}
+
+void Presence::sign_out() {
+  if (file_ < 0) return;
+  // With all bytes in hand nobody else is there, and who comes now begins again with a new file.
+  if (lock(file_, 0, 0) && is_still(file_, sessions_path_.c_str())) {
+    for (const std::string& path : locks_paths_) unlink(path.c_str());
+    unlink(sessions_path_.c_str());
+  }
+  close(std::exchange(file_, -1));
+}
+
+bool Presence::is_there(int32_t place) const {
+  return place == place_ || (file_ >= 0 && first_taken(file_, place, 1) >= 0);
+}
+
+std::vector<GX_INSTANCE_USER> Presence::everybody() const {
+  std::vector<GX_INSTANCE_USER> users = {user_};
+  for (off_t at = 1; file_ >= 0 && (at = first_taken(file_, at)) > 0; ++at) {
+    GX_INSTANCE_USER user{};
+    if (pread(file_, &user, sizeof user, at * sizeof user) != sizeof user) user = {};
+    // Anything may stand there.
+    for (const std::span<WChar> text :
+         {std::span<WChar>(user.system_name), std::span<WChar>(user.node_name),
+          std::span<WChar>(user.user_name)})
+      text.back() = 0;
+    users.push_back(user);
+  }
+  return users;
+}
+
+bool Presence::is_taken() const {
+  return file_ >= 0 && first_taken(file_, kDoor, 1) == kDoor;
+}
+bool Presence::take() {
+  return file_ >= 0 && lock(file_, kDoor, 1);
+}
+void Presence::leave() {
+  if (file_ >= 0) unlock(file_, kDoor, 1);
+}
+
+GX_INSTANCE_USER user_of_session(std::u16string_view name) {
+  GX_INSTANCE_USER user{};
+  user.server_id = user.server_process_id = gettid();
+  user.start_time = static_cast<int32_t>(std::time(nullptr));
+  user.direct_connect = 1;
+  utsname system{};
+  uname(&system);
+  put(user.system_name, from_utf8(system.sysname));
+  put(user.node_name, from_utf8(system.nodename));
+  put(user.user_name, name.empty() ? name_of_process() : std::u16string(name));
+  return user;
+}
+
+}  // namespace kob::store

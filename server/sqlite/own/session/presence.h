@@ -1,0 +1,69 @@
+// Who has a store open.
+//
+// Beside a store lies a file `<store>-sessions` in which each living session holds a byte, locked
+// in the operating system's way: that lock ends with its process, however it ends. Behind the
+// byte's place is what others may know of the session. Who leaves last removes the file, so that a
+// store stays one file.
+//
+// This must never be done with a file that SQLite has open: to close any descriptor of it would
+// drop all locks that SQLite has there.
+#ifndef KOB_SERVER_SQLITE_OWN_SESSION_PRESENCE_H_
+#define KOB_SERVER_SQLITE_OWN_SESSION_PRESENCE_H_
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "kob/instance.h"
+#include "own/database/queue.h"
+
+namespace kob::store {
+
+// A session in its store.
+class Presence final : public Door {
+ public:
+  Presence();
+  ~Presence();
+  Presence(const Presence&) = delete;
+
+  // Without a path, for a store in memory, and where the file can't be made nobody else can see the
+  // session, nor it them. That is no failure, but whoever needs to see them has to ask why_alone().
+  void enter(const std::string& store, const GX_INSTANCE_USER& user);
+
+  const std::string& store() const { return store_; }
+  const GX_INSTANCE_USER& user() const { return user_; }
+  // The byte that the session holds, from 1 on. 0: it is alone.
+  int32_t place() const { return place_; }
+  // The system's number for what has kept the session from its place, or 0. EROFS: the user may
+  // only read the store.
+  int why_alone() const { return why_alone_; }
+  bool is_there(int32_t place) const;
+  // All who have the store open, with this session.
+  std::vector<GX_INSTANCE_USER> everybody() const;
+
+  // The first byte is that of whoever waits for the right to write. Nobody waits there without a
+  // file.
+  bool is_taken() const override;
+  bool take() override;
+  void leave() override;
+
+ private:
+  friend class ForkHandler;
+  int take_place();
+  void sign_out();
+
+  std::string store_, sessions_path_;  // all made at once: leaving needs no memory
+  std::vector<std::string> locks_paths_;
+  int file_ = -1;
+  int32_t place_ = 0;
+  int why_alone_ = 0;
+  GX_INSTANCE_USER user_{};
+};
+
+// What is told of a session that begins now in this thread. Without a name it is the process's
+// user.
+GX_INSTANCE_USER user_of_session(std::u16string_view name);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_SESSION_PRESENCE_H_

@@ -1,0 +1,84 @@
+#include "own/streams/client_statements.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "server/store/database/sql_tokens.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+
+int32_t check_only_statement(Session& s, const std::string& sql, const Statement& first) {
+  const size_t length = std::min(sql.size(), std::strlen(first.sql()));
+  const Statement next = s.database.prepare(sql.substr(length));
+  if (next.says_nothing()) return GXE_SUCCESS;  // blanks and comments
+  return s.error(GXE_DBMS_ERROR, kMisuse, u"there is more than one statement");
+}
+
+// What VACUUM frees lies in the write-ahead log until then, and the file stays as long as it was.
+void tidy_after(Session& s, const char* sql) {
+  if (sql && Tokens(sql).is("VACUUM")) s.database.run("PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
+bool others_write(Session& s) {
+  if (s.database.in_transaction()) return false;
+  const int32_t status = s.run(Database::kBegin);
+  if (!status && !s.database.run("COMMIT")) s.database.roll_back();
+  return status == GXE_LOCK_CONFLICT;
+}
+
+InsertedRow::InsertedRow(Session& s, const Statement& statement) : session_(s) {
+  if (!statement.ok() || statement.prepared().writes.empty()) return;
+  table_ = statement.prepared().writes.front();
+  sqlite3_update_hook(s.database.get(), note, this);
+}
+InsertedRow::~InsertedRow() {
+  sqlite3_update_hook(session_.database.get(), nullptr, nullptr);
+}
+
+void InsertedRow::keep() const {
+  if (id_) session_.row_ids.last[table_] = id_;
+}
+
+void InsertedRow::note(void* self, int operation, const char*, const char* table,
+                       sqlite3_int64 id) {
+  auto& row = *static_cast<InsertedRow*>(self);
+  if (operation == SQLITE_INSERT && row.table_ == table) row.id_ = id;
+}
+
+void keep_last_id(Session& s, const Cursor& cursor) {
+  if (!cursor.target.empty() && !cursor.inserts_at_state)
+    s.row_ids.last[cursor.statement.prepared().writes.front()] = s.database.last_id();
+}
+
+int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view) {
+  const auto last = s.row_ids.last.find(to_utf8(table));
+  return last == s.row_ids.last.end() ? 0 : last->second;
+}
+
+WrittenRows::WrittenRows(Session& s, const Statement&, std::string table, const std::string&)
+    : database_(s.database.get()), table_(std::move(table)) {
+  sqlite3_update_hook(database_, note, this);
+}
+WrittenRows::~WrittenRows() {
+  sqlite3_update_hook(database_, nullptr, nullptr);
+}
+
+const std::vector<int64_t>& WrittenRows::ids() const {
+  if (lacks_ids_) throw std::bad_alloc();
+  return ids_;
+}
+
+void WrittenRows::note(void* self, int operation, const char*, const char* table,
+                       sqlite3_int64 id) {
+  auto& rows = *static_cast<WrittenRows*>(self);
+  if (operation == SQLITE_DELETE || sqlite3_stricmp(table, rows.table_.c_str()) != 0) return;
+  try {
+    rows.ids_.push_back(id);
+  } catch (const std::bad_alloc&) {  // must not pass through SQLite
+    rows.lacks_ids_ = true;
+  }
+}
+
+}  // namespace kob::store

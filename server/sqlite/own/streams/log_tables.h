@@ -1,0 +1,39 @@
+// How log files (log_files.h) lie in a store. SQLite's columns hold values of every type.
+#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_LOG_TABLES_H_
+#define KOB_SERVER_SQLITE_OWN_STREAMS_LOG_TABLES_H_
+
+#include <vector>
+
+#include "server/store/streams/log_files.h"
+
+namespace kob::store {
+
+// The columns of what a log lists, in their order, and those of an id and of a text.
+inline constexpr char kListed[] = "value", kListedId[] = "value", kListedText[] = "value";
+inline constexpr char kIsId[] = "typeof(value) = 'integer'", kIsText[] = "typeof(value) = 'text'";
+
+// What a log for this column takes of its value `kob_logged`, and how an entry compares with it.
+struct ListedValue {
+  std::string taken = "kob_logged", compared = "value";
+};
+inline ListedValue listed_value(Session&, const LogFile&) {
+  return {};
+}
+
+// Ids that are added or taken away: a statement, which costs little, has one of them.
+inline constexpr char kAddsIds[] = "VALUES (?, ?)", kIsAmongIds[] = "value = ?";
+inline const std::vector<int64_t>& in_lists(const std::vector<int64_t>& ids) {
+  return ids;
+}
+
+// Whether a log is that of ?2. A file has no users who could own some, so that all are anybody's.
+inline std::string is_log_of_owner(Session&, bool /* is_temporary */) {
+  return "true";
+}
+
+// Unless they are there.
+int32_t make_log_tables(Session& s, bool is_temporary);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_LOG_TABLES_H_

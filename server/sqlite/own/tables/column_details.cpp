@@ -1,0 +1,42 @@
+#include "server/store/tables/column_details.h"
+
+#include "own/tables/table_definition.h"
+
+namespace kob::store {
+
+std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view table) {
+  std::vector<ColumnDetails> columns;
+  TableDefinition definition;
+  const bool has_text = find_definition(s, table, &definition) == GXE_SUCCESS;
+  Statement row =
+      s.database.prepare("SELECT dflt_value, hidden FROM pragma_table_xinfo(?) ORDER BY cid");
+  row.bind(1, table);
+  while (row.step()) {
+    ColumnDetails& column = columns.emplace_back();
+    column.default_value = row.text(0);
+    if (row.number(1) >= 2 && has_text && columns.size() <= definition.parts.size())
+      column.expression = from_utf8(expression_of(definition.parts[columns.size() - 1]));
+  }
+  Statement unique = s.database.prepare(
+      "SELECT cid FROM pragma_index_list(?) i, pragma_index_info(i.name) WHERE i.\"unique\" AND "
+      "NOT i.partial AND (SELECT count(*) FROM pragma_index_info(i.name)) = 1");
+  unique.bind(1, table);
+  while (unique.step()) {
+    const auto place = static_cast<size_t>(unique.number(0));
+    if (place < columns.size()) columns[place].is_unique = true;
+  }
+  return columns;
+}
+
+Key primary_key(Session& s, std::u16string_view table) {
+  Key key;
+  Statement row = s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE pk ORDER BY pk");
+  row.bind(1, table);
+  while (row.step()) key.columns.push_back(row.text(0));
+  TableDefinition definition;
+  if (!key.columns.empty() && !find_definition(s, table, &definition))
+    key.name = name_of_key(definition);
+  return key;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,26 @@
+// By what SQL finds the rows of a table or a view that a client knows by their ids.
+#ifndef KOB_SERVER_SQLITE_OWN_TABLES_ROW_KEY_H_
+#define KOB_SERVER_SQLITE_OWN_TABLES_ROW_KEY_H_
+
+#include <string>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// The column of the registered ids, or `rowid`, which every table has. GXE_NO_ROW_ID_OR_SHAPE for a
+// view without registered ids: SQLite would take its `rowid` for NULL, and find nothing.
+int32_t find_row_key(Session& s, std::u16string_view table, std::string* column);
+// By which a statement finds the rows of each table again. `name` is what it calls the table.
+inline std::string place_of_rows(Session&, std::u16string_view /* table */,
+                                 const std::string& name) {
+  return name + ".rowid";
+}
+// Does a table have ids at all?
+inline bool has_row_ids(Session&, std::u16string_view) {
+  return true;
+}
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_TABLES_ROW_KEY_H_

@@ -1,0 +1,79 @@
+#include "own/tables/view_expressions.h"
+
+#include <utility>
+
+#include "own/tables/table_definition.h"
+#include "server/store/database/condition.h"
+#include "server/store/database/sql_tokens.h"
+
+namespace kob::store {
+namespace {
+
+// "CREATE VIEW name (a, b) AS ...", as the schema has it.
+bool names_its_columns(std::string_view sql) {
+  Tokens token(sql);
+  for (int i = 0; i < 3; ++i) token.next();
+  return token.is("(");
+}
+
+// "*" finds a column more in a table whose rows are those of a state. So the columns of the view
+// are chosen by their names.
+std::string expression(Session& s, const std::u16string& view, const std::string& sql) {
+  std::string columns;
+  for (const ColumnOfTable& column : columns_of(s, view)) add_to(columns, quoted(column.name));
+  if (columns.empty()) return "";  // what it shows is gone
+  const std::string query = piece_of_sql(from_utf8(query_of_view(sql)));
+  return names_its_columns(sql) ? " (" + columns + ") AS (" + query + "\n)"
+                                : " AS (SELECT " + columns + " FROM (" + query + "\n))";
+}
+
+// SQLite takes a name in four kinds of quotes.
+std::u16string letters_of(std::string_view name) {
+  const std::string_view quotes = "\"`'[";
+  if (name.size() < 2 || quotes.find(name[0]) == quotes.npos) return from_utf8(name);
+  std::string letters;
+  for (size_t i = 1; i + 1 < name.size(); ++i) {
+    letters += name[i];
+    i += name[0] != '[' && name[i] == name[0];
+  }
+  return from_utf8(letters);
+}
+
+}  // namespace
+
+std::u16string table_in_sql(std::string_view schema, std::string_view table) {
+  return schema.empty() || is_same_word(letters_of(schema), u"main") ? letters_of(table) : u"";
+}
+
+// SQLite has one list of them for the whole statement.
+std::string with_expressions(const std::string& expressions, const std::string& statement) {
+  Tokens first(statement);
+  if (!first.is("WITH")) return expressions + " " + statement;
+  first.next();
+  if (first.is("RECURSIVE")) first.next();
+  return expressions + ", " + statement.substr(first.begin());
+}
+
+static const std::vector<ViewExpression>& view_expressions(Session& s) {
+  const int64_t version = s.database.version_of_tables();
+  if (version == s.views_schema && version >= 0) return *s.views;
+  std::vector<ViewExpression> views;
+  // The server's own mean the rows of the file.
+  Statement row = s.database.prepare(
+      "SELECT name, sql FROM main.sqlite_schema WHERE type = 'view' AND name NOT GLOB 'kob_*'");
+  while (row.step()) {
+    std::string sql = expression(s, row.text(0), std::string(row.bytes(1)));
+    if (!sql.empty()) views.push_back({row.text(0), std::move(sql)});
+  }
+  s.views_schema = row.code() == SQLITE_DONE ? version : -1;
+  s.views = std::make_shared<const std::vector<ViewExpression>>(std::move(views));
+  return *s.views;
+}
+
+std::string view_expression(Session& s, std::u16string_view view) {
+  for (const ViewExpression& each : view_expressions(s))
+    if (is_same_name(each.name, view)) return each.sql;
+  return {};
+}
+
+}  // namespace kob::store

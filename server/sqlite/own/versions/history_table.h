@@ -1,0 +1,44 @@
+// The history of an archived table (archives.h) as SQLite has it: a table with an index by the ids
+// of rows and the ends of their entries, and the triggers that write it.
+//
+// The triggers kob_archive_... also tell which column of the history is which of the table,
+// whatever was renamed: SQLite changes the names in them.
+#ifndef KOB_SERVER_SQLITE_OWN_VERSIONS_HISTORY_TABLE_H_
+#define KOB_SERVER_SQLITE_OWN_VERSIONS_HISTORY_TABLE_H_
+
+#include "server/store/versions/archives.h"
+
+namespace kob::store {
+
+inline bool has_archives(const Session&) {
+  return true;  // it takes no longer to ask for one
+}
+
+// The triggers go.
+int32_t leave_archived_table(Session& s, const ArchivedTable& table);
+inline bool may_write_history(const Session&, std::u16string_view) {
+  return true;  // a file has no users
+}
+inline bool must_write_history(const Session&, std::u16string_view) {
+  return true;
+}
+inline int32_t settle_history(Session&, const ArchivedTable&) {
+  return GXE_SUCCESS;  // the triggers have written it
+}
+
+// Many rows that come or change in a transaction are gathered (Loads::histories), and this
+// writes their history, all at once. A failure keeps what is left to write, for the next attempt.
+int32_t end_archive_loads(Session& s);
+
+// For a statement about the rows of ranges: a SELECT of `values` for each row of the table that is
+// there, which they call kob_row; and what runs the statement. SQLite keeps the pages that a
+// statement changes, in case that it fails: so one statement, not one for each row.
+std::string gathered_rows_sql(std::u16string_view table, const std::string& values);
+int32_t run_for_gathered(Session& s, const std::string& sql, const RowRanges& ranges);
+
+// The SQL functions that triggers call.
+void add_archive_functions(Session& s);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_VERSIONS_HISTORY_TABLE_H_

@@ -1,0 +1,104 @@
+// Tables with versions: people change them for days without seeing each other's half-done work.
+//
+// A table of registration 7 has, beside its rows, which are those of the base state, a table kob_v7
+// with one row for each row id and state that changed it:
+//
+//   kob_vid     its own id
+//   kob_state   the state (state_lines.h)
+//   kob_gone    1 when the row was deleted there; its values stay, so that NOT NULL and CHECK hold
+//   ...         the columns of the table
+//
+// For its layer 5 there is kob_vindex_5, an R-tree over kob_vid, without rows that are gone.
+//
+// stream_table.h tells how streams read and change the rows as a state has them. A table has
+// either versions or branches (branch_tables.h), whose entries lie in kob_b7 in much the same way.
+// What is said here of versions holds for both, if nothing else is said.
+#ifndef KOB_SERVER_SQLITE_OWN_VERSIONS_VERSIONED_TABLES_H_
+#define KOB_SERVER_SQLITE_OWN_VERSIONS_VERSIONED_TABLES_H_
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "own/tables/table_definition.h"
+#include "server/store/versions/state_lines.h"
+#include "server/store/versions/versions_of_tables.h"
+
+namespace kob::store {
+
+// The condition that a line of KnownStates::lines has a state, which SQL calls so.
+inline std::string sees_state(int32_t lines, int which, const std::string& state) {
+  return "kob_sees(" + std::to_string(lines) + ", " + state + ", " + std::to_string(which) + ")";
+}
+// From now on these lines are number `number`, 0 those of the command at work.
+inline int32_t show_lines(Session& s, int32_t number, std::shared_ptr<const Lines> lines) {
+  s.states.lines[number] = std::move(lines);
+  return GXE_SUCCESS;
+}
+
+struct VersionedTable {
+  int32_t registration = 0;
+  std::u16string name, row_id;
+  std::vector<ColumnOfTable> columns;
+  bool has_branches = false;
+
+  std::string changes() const {
+    return (has_branches ? "kob_b" : "kob_v") + std::to_string(registration);
+  }
+  // Of the changes, before those of the table: kob_vid, kob_state, kob_gone; and kob_post.
+  size_t num_own_columns() const { return has_branches ? 4 : 3; }
+  // The condition that a line of KnownStates::lines has a change, which SQL calls `row`. Most
+  // changes of a branch need no look at their kob_post, which no index has.
+  std::string sees(int32_t lines, int which, const std::string& row = "") const {
+    const std::string dot = row.empty() ? "" : row + ".";
+    if (!has_branches) return sees_state(lines, which, dot + "kob_state");
+    const std::string change =
+        std::to_string(lines) + ", " + dot + "kob_state, " + std::to_string(which);
+    return "coalesce(kob_surely_sees(" + change + "), kob_sees(" + change + ", " + dot +
+           "kob_post))";
+  }
+  // The state that a stream edits, for the changes that it makes.
+  std::string edited_state(int32_t stream, int64_t /* state */) const {
+    return has_branches ? "kob_edit()" : "kob_state(" + std::to_string(stream) + ")";
+  }
+  // The condition that the version DEFAULT has a change, in SQL that any program can run.
+  static std::string default_sees(const std::string& row) {
+    return row +
+           ".kob_state IN (WITH RECURSIVE line(id) AS (SELECT state_id FROM kob_versions WHERE "
+           "version_id = 1 UNION ALL SELECT parent_state_id FROM line JOIN kob_states ON state_id "
+           "= id AND parent_state_id < id) SELECT id FROM line)";
+  }
+  // What a query asks of the changes that its stream sees: has a row none, by its id, and is one of
+  // them, by its kob_vid, the last of its row (changed_rows.h)? Neither follows what its own
+  // statement changes, nor need it: SQLite has read all rows before it writes into a table that it
+  // reads. So it needs no `look` at the changes, a condition that says the same.
+  std::string is_unchanged(int32_t stream, const std::string& row,
+                           const std::string& /* look */) const {
+    return known("kob_changed", stream, row);
+  }
+  std::string is_latest(int32_t stream, const std::string& change,
+                        const std::string& /* look */) const {
+    return known("kob_outdated", stream, change);
+  }
+  // A column in a row of the changes, which have all that the table has.
+  static std::string changed_value(const std::string& row, const ColumnOfTable& column) {
+    return row + "." + quoted(column.name);
+  }
+  static bool has_in_changes(const ColumnOfTable&) { return true; }
+  bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
+
+ private:
+  std::string known(const char* what, int32_t stream, const std::string& id) const {
+    return what + ("(" + std::to_string(stream)) + ", " + std::to_string(registration) + ", " + id +
+           ") IS NULL";
+  }
+};
+
+// After another program has dropped columns, before follow_versioned_tables().
+int32_t drop_lost_columns(Session& s);
+// The table has gone, or another one has its name. Its changes stay in the file, as plain rows.
+int32_t leave_changes(Session& s, int64_t registration);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_VERSIONS_VERSIONED_TABLES_H_
