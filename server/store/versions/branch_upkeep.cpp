@@ -7,6 +7,7 @@
 #include "client/protocol/table_record.h"
 #include "server/store/layers/extents.h"
 #include "server/store/session/catalogue.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/branch_rows.h"

@@ -12,8 +12,10 @@
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/analyses.h"
+#include "server/store/layers/stored_shape.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/streams/cursor.h"
 #include "server/store/streams/query_sql.h"
 
 namespace kob::store {

@@ -13,6 +13,7 @@
 
 namespace kob::store {
 
+class Session;
 struct StreamSettings;
 
 // What is left to test of the rows that the index finds.

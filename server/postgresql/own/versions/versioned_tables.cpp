@@ -7,6 +7,7 @@
 
 #include "own/database/own_sql.h"
 #include "own/layers/layer_index.h"
+#include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/guards.h"

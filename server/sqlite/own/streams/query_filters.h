@@ -9,6 +9,7 @@
 
 namespace kob::store {
 
+class Session;
 struct StreamSettings;
 
 // Nothing is left to test when a row comes. The masks are computed with it, in columns behind all
