@@ -324,6 +324,57 @@ TEST_F(PostgresqlRights, VersionsArePublishedByTheirOwners) {
   GX_connection_free(bob);
 }
 
+// By SQL, too: edits of a private version lie in a table of which it knows nothing. Somebody may
+// have the right to read from one role, and that to write from another.
+TEST_F(PostgresqlRights, EditsAreForThoseWhoReadTheTable) {
+  GX_CONNECTION* const anna = connect(anna_);
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
+  make_tables(anna, "a");
+  ASSERT_EQ(make_version(anna, "hers", 0), GXE_SUCCESS);
+  ASSERT_EQ(edit(anna, "a.lakes", anna_ + ".hers"), GXE_SUCCESS);
+  const std::string changes = store_.psql(
+                        "SELECT changes_id FROM kob_store.kob_registry WHERE table_name = "
+                        "'a.lakes'"),
+                    readers = store_.database() + "_readers",
+                    writers = store_.database() + "_writers";
+  const struct {
+    std::string rights;
+    bool reads, writes;
+  } cases[] = {
+      {"GRANT INSERT ON a.lakes TO " + mallory_, false, false},
+      {"GRANT INSERT, UPDATE, DELETE ON a.lakes TO " + mallory_, false, false},
+      {"GRANT SELECT ON a.lakes TO " + mallory_, true, false},
+      {"GRANT SELECT, INSERT ON a.lakes TO " + mallory_, true, true},
+      {"GRANT INSERT ON a.lakes TO PUBLIC; GRANT SELECT ON a.lakes TO " + mallory_, true, true},
+      {"GRANT SELECT ON a.lakes TO " + readers + "; GRANT INSERT ON a.lakes TO " + writers, true,
+       true},
+  };
+  const std::string roles = readers + ", " + writers;
+  store_.psql("DROP ROLE IF EXISTS " + roles + "; CREATE ROLE " + readers + "; CREATE ROLE " +
+              writers + "; GRANT " + roles + " TO " + mallory_);
+  for (const auto& [rights, reads, writes] : cases) {
+    SCOPED_TRACE(rights);
+    // As it was before somebody had thought of it.
+    store_.psql("REVOKE ALL ON a.lakes FROM PUBLIC, " + mallory_ + "; GRANT ALL ON " + changes +
+                " TO " + mallory_ + ";" + rights +
+                "; DELETE FROM kob_store.kob_formats WHERE "
+                "release = 16");
+    GX_connection_free(new_connection());
+    GX_CONNECTION* const mallory = connect(mallory_);
+    EXPECT_EQ(edit(mallory, "a.lakes"), writes ? GXE_SUCCESS : GXE_NO_PERMISSION);
+    const int32_t read = run(mallory, "SELECT name FROM " + changes),
+                  written = run(mallory, "DELETE FROM " + changes + " WHERE false"),
+                  emptied = writes ? 0 : run(mallory, "DELETE FROM " + changes);
+    EXPECT_EQ(read, reads ? GXE_SUCCESS : GXE_NO_PERMISSION);
+    EXPECT_EQ(written, writes ? GXE_SUCCESS : GXE_NO_PERMISSION);
+    EXPECT_EQ(emptied, writes ? GXE_SUCCESS : GXE_NO_PERMISSION);
+    GX_connection_free(mallory);
+  }
+  store_.psql("DROP OWNED BY " + roles + "; DROP ROLE " + roles);
+  GX_connection_free(anna);
+}
+
 // Each of these functions writes down with whose rights it runs. Some say that they change nothing,
 // so that PostgreSQL calls them wherever it plans a query for the table.
 TEST_F(PostgresqlRights, FunctionsOfOthersRunForNobodyWhoComesBy) {

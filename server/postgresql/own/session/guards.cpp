@@ -742,7 +742,8 @@ BEGIN
   IF cardinality(states) = 0 THEN RETURN; END IF;
   FOR users IN SELECT table_id FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
     WHERE relname = CASE WHEN has_branches THEN 'kob_b' ELSE 'kob_v' END || reg_id
-      AND CASE WHEN has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') THEN false
+      AND CASE WHEN has_table_privilege(table_id, 'SELECT')
+          AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') THEN false
         ELSE kob_store.kob_has_changes(reg_id, states) IS DISTINCT FROM false END
   LOOP
     RAISE insufficient_privilege USING MESSAGE =
@@ -783,7 +784,8 @@ CREATE OR REPLACE FUNCTION kob_store.kob_may_change_all() RETURNS boolean LANGUA
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN kob_store.kob_owns_store() OR NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
-    WHERE changes_id IS NOT NULL AND NOT has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'));
+    WHERE changes_id IS NOT NULL AND NOT (has_table_privilege(table_id, 'SELECT')
+      AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')));
 END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_check_end_of_states() RETURNS trigger LANGUAGE plpgsql
@@ -1043,6 +1045,10 @@ END $$;
 )";
 
 }  // namespace
+
+std::string rights_on_edits_sql() {
+  return share_rights_sql() + states_sql();
+}
 
 std::string entry_guards_sql() {
   return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +

@@ -22,6 +22,8 @@ inline constexpr int32_t kFormatOfGuards = 14;
 std::string entry_guards_sql();
 // What they have of it anew: whose versions show which edits.
 std::string owners_of_versions_sql();
+// Who reads and changes the edits of tables.
+std::string rights_on_edits_sql();
 
 // The condition that the server may read a table by itself, or write into it, as the present user:
 // `relation` is its number in SQL. A store that its owner has not opened since can't tell, and then

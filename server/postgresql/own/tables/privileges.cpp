@@ -32,11 +32,25 @@ std::string list(int32_t mask, const std::string& before, const std::string& aft
 
 // --- Rights that follow ---
 
+// Does who has the rights of this role read the table as well as change it? It may take two roles
+// that somebody has. Owners have all rights anyway.
+std::string edits_sql(const std::string& role, const std::string& table) {
+  const auto may = [&](const std::string& user, const char* rights) {
+    return "has_table_privilege(" + user + ", " + table + ", '" + rights + "')";
+  };
+  return "(" + may(role, "INSERT, UPDATE, DELETE") + " AND (" + may(role, "SELECT") +
+         " OR EXISTS (SELECT 1 FROM pg_catalog.pg_roles m, pg_catalog.pg_class o WHERE o.oid = " +
+         table + " AND pg_has_role(m.oid, " + role +
+         ", 'USAGE') AND NOT pg_has_role(m.oid, o.relowner, 'USAGE') AND " +
+         may("m.oid", "SELECT") + ")))";
+}
+
 // What lies beside the table `shared`, of the same owner: sequences that belong to its columns, the
 // table with its changes in states, and its history, "#". Whoever may add rows may draw their
-// numbers; whoever may change a table writes changes of each kind, and reads them; whoever may read
-// it reads its history, which people write themselves where a table has versions. The owner of the
-// store may give all of that on, so that rights follow while the owner of the table is away.
+// numbers. Whoever may read a table reads its changes and its history. Who also changes it writes
+// changes of each kind, "@", and histories where a table has versions: without the right to read,
+// nobody edits at a state. The owner of the store may give all of that on, so that rights follow
+// while the owner of the table is away.
 constexpr char kShare[] = R"( change text;
 BEGIN
   FOR change IN
@@ -56,8 +70,9 @@ BEGIN
       SELECT beside.oid, kind, grantee, unnest(CASE
           WHEN kind = 'S' AND may LIKE 'INSERT%' THEN '{USAGE,SELECT,UPDATE}'
           WHEN kind IN ('T', 'H') AND may = 'SELECT' THEN '{SELECT}'
-          WHEN kind = 'T' AND may IN ('INSERT', 'UPDATE', 'DELETE') THEN '{SELECT,INSERT,UPDATE,DELETE}'
           ELSE '{}' END::text[]) AS may, '' AS how FROM beside, given
+      UNION SELECT beside.oid, kind, grantee, unnest('{INSERT,UPDATE,DELETE}'::text[]), ''
+        FROM beside, (SELECT DISTINCT grantee FROM given) role WHERE kind = 'T' AND @
       UNION SELECT beside.oid, kind, a.oid, unnest(CASE kind WHEN 'S' THEN '{USAGE,SELECT,UPDATE}'
           ELSE '{SELECT,INSERT,UPDATE,DELETE}' END::text[]), ' WITH GRANT OPTION'
         FROM beside, administrator a WHERE a.oid <> relowner),
@@ -92,6 +107,7 @@ constexpr char kOfStore[] = R"(
 
 std::string share_body(bool has_store) {
   std::string sql = kShare;
+  sql.replace(sql.find('@'), 1, edits_sql("grantee", "shared"));
   return sql.replace(sql.find('#'), 1, has_store ? kOfStore : "");
 }
 
@@ -197,10 +213,10 @@ void take_back_rights(Session& s) {
       "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid IN "
       "(changes_id, history_id) AND b.relowner = t.relowner, aclexplode(b.relacl) r WHERE "
       "pg_has_role(t.relowner, 'USAGE') AND r.grantee <> b.relowner AND r.grantee <> (SELECT "
-      "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT EXISTS (SELECT 1 "
-      "FROM aclexplode(t.relacl) g WHERE g.grantee = r.grantee AND g.privilege_type = ANY (CASE "
-      "WHEN changes_id IS NULL THEN '{SELECT}' WHEN r.privilege_type = 'SELECT' THEN "
-      "'{SELECT,INSERT,UPDATE,DELETE}' ELSE '{INSERT,UPDATE,DELETE}' END::text[]))");
+      "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT CASE WHEN "
+      "r.privilege_type = 'SELECT' THEN EXISTS (SELECT 1 FROM aclexplode(t.relacl) g WHERE "
+      "g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE changes_id IS NOT NULL AND " +
+          edits_sql("r.grantee", "t.oid") + " END");
   while (row.ok() && row.step()) tables.push_back(row.text(0));
   row.reset();
   for (const std::u16string& table : tables) let_rights_follow(s, table);
