@@ -358,7 +358,7 @@ TEST_F(PostgresqlRights, EditsAreForThoseWhoReadTheTable) {
     // As it was before somebody had thought of it.
     store_.psql("REVOKE ALL ON a.lakes FROM PUBLIC, " + mallory_ + "; GRANT ALL ON " + changes +
                 " TO " + mallory_ + ";" + rights +
-                "; DELETE FROM kob_store.kob_formats WHERE "
+                "; DROP TABLE kob_store.kob_given_rights; DELETE FROM kob_store.kob_formats WHERE "
                 "release = 16");
     GX_connection_free(new_connection());
     GX_CONNECTION* const mallory = connect(mallory_);

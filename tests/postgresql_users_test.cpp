@@ -261,6 +261,37 @@ TEST_F(PostgresqlUsers, RightsGivenBySqlReachWhatBelongsToTheTable) {
   EXPECT_EQ(store_.psql("SELECT count(*), count(DISTINCT id) FROM towns"), "2|2");
 }
 
+// Anybody may have rights follow for any table. What its owner has given to its sequence by hand is
+// his.
+TEST_F(PostgresqlUsers, OnlyRightsThatTheServerHasGivenAreTakenBack) {
+  make_towns();
+  const std::string writer = new_user("writer"), reader = new_user("reader"), eve = new_user("eve"),
+                    own = "public.towns_id_seq";
+  const auto follow = [&] {
+    store_.psql("SET SESSION AUTHORIZATION " + eve +
+                "; SELECT kob_store.kob_share_as_administrator('towns')");
+    return store_.psql(
+        "SELECT string_agg(substr(rolname, 1 + length(current_database() || '_')) "
+        "|| ' ' || privilege_type, ', ' ORDER BY rolname, privilege_type) FROM "
+        "pg_class, aclexplode(relacl) JOIN pg_roles r ON r.oid = grantee WHERE "
+        "pg_class.oid = '" +
+        own + "'::regclass AND grantee <> relowner");
+  };
+  store_.psql("GRANT ALL ON SEQUENCE " + own + " TO " + reader + "; GRANT INSERT ON towns TO " +
+              writer);
+  const std::string all = "reader SELECT, reader UPDATE, reader USAGE";
+  EXPECT_EQ(follow(), all + ", writer SELECT, writer UPDATE, writer USAGE");
+  {
+    User user(connect(eve));
+    EXPECT_EQ(user.run(("INSERT INTO kob_store.kob_given_rights VALUES ('" + own + "', '" + reader +
+                        "', 'USAGE')")
+                           .c_str()),
+              GXE_NO_PERMISSION);
+  }
+  store_.psql("REVOKE INSERT ON towns FROM " + writer);
+  EXPECT_EQ(follow(), all);
+}
+
 TEST_F(PostgresqlUsers, CopiedRightsAreThoseOfTheTableThatTheNameMeans) {
   make_towns();
   ASSERT_EQ(run("CREATE TABLE cities (name varchar(40))"), 0);

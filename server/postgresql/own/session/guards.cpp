@@ -1047,7 +1047,7 @@ END $$;
 }  // namespace
 
 std::string rights_on_edits_sql() {
-  return share_rights_sql() + states_sql();
+  return given_rights_sql() + makers_sql() + share_rights_sql() + states_sql();
 }
 
 std::string entry_guards_sql() {

@@ -31,6 +31,8 @@ BEGIN
     EXECUTE format('UPDATE kob_store.%I SET made_by = made_by WHERE made_by::oid NOT IN (SELECT oid '
       'FROM pg_roles)', entries);
   END LOOP;
+  DELETE FROM kob_store.kob_given_rights WHERE sequence::oid NOT IN (SELECT oid FROM pg_class)
+    OR role::oid NOT IN (SELECT oid FROM pg_roles UNION ALL SELECT 0);
 END $$;
 )";
 }

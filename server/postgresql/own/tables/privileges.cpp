@@ -51,7 +51,9 @@ std::string edits_sql(const std::string& role, const std::string& table) {
 // changes of each kind, "@", and histories where a table has versions: without the right to read,
 // nobody edits at a state. The owner of the store may give all of that on, so that rights follow
 // while the owner of the table is away.
-constexpr char kShare[] = R"( change text;
+//
+// Sequences are the user's own: what he has given there by hand is not taken back, "?".
+constexpr char kShare[] = R"( change record;
 BEGIN
   FOR change IN
     WITH administrator AS (SELECT r.oid FROM pg_namespace JOIN pg_roles r ON r.oid = nspowner
@@ -80,16 +82,33 @@ BEGIN
       SELECT beside.oid, kind, grantee, privilege_type, CASE WHEN is_grantable
           AND grantee IN (TABLE administrator) THEN ' WITH GRANT OPTION' ELSE '' END
         FROM beside, aclexplode(relacl) WHERE grantee <> relowner)
-    SELECT format('%s %s ON %s %s %s %s%s', verb, may, CASE kind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END,
+    SELECT rights.*, format('%s %s ON %s %s %s %s%s', verb, may, CASE kind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END,
         rights.oid::regclass, direction,
-        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, how)
+        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, how) AS sql
       FROM (SELECT 'GRANT' AS verb, 'TO' AS direction, * FROM (TABLE wanted EXCEPT TABLE present) new
         UNION ALL SELECT 'REVOKE', 'FROM', * FROM (TABLE present EXCEPT TABLE wanted) old
-          WHERE grantee NOT IN (TABLE administrator)) rights
+          WHERE grantee NOT IN (TABLE administrator) AND (kind <> 'S' OR ?)) rights
   LOOP
-    EXECUTE change;
+    EXECUTE change.sql;!
   END LOOP;
 END )";
+
+// Without a store nobody knows whom the server has let draw numbers. He has all three rights.
+constexpr char kHasAll[] =
+    "3 = (SELECT count(*) FROM present p WHERE p.oid = old.oid AND p.grantee = old.grantee)";
+constexpr char kIsNoted[] =
+    "(oid, grantee, privilege_type) IN (SELECT sequence::oid, role::oid, may FROM "
+    "kob_store.kob_given_rights)";
+constexpr char kNote[] = R"(
+    IF change.kind <> 'S' OR change.how <> '' THEN
+      CONTINUE;
+    ELSIF change.verb = 'GRANT' THEN
+      INSERT INTO kob_store.kob_given_rights VALUES (change.oid, change.grantee, change.may)
+        ON CONFLICT DO NOTHING;
+    ELSE
+      DELETE FROM kob_store.kob_given_rights
+        WHERE sequence = change.oid AND role = change.grantee AND may = change.may;
+    END IF;)";
 
 // What only a store has.
 constexpr char kOfStore[] = R"(
@@ -105,8 +124,10 @@ constexpr char kOfStore[] = R"(
         JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.oid = history_id
         WHERE table_id = shared AND c.relowner = t.relowner)";
 
-std::string share_body(bool has_store) {
+std::string share_body(bool has_store, bool notes = false) {
   std::string sql = kShare;
+  sql.replace(sql.find('!'), 1, notes ? kNote : "");
+  sql.replace(sql.find('?'), 1, notes ? kIsNoted : kHasAll);
   sql.replace(sql.find('@'), 1, edits_sql("grantee", "shared"));
   return sql.replace(sql.find('#'), 1, has_store ? kOfStore : "");
 }
@@ -179,10 +200,45 @@ END $$;
 
 }  // namespace
 
+// Whom the server has let draw numbers for new rows. Of earlier ones nobody knows: those count who
+// may add rows now.
+std::string given_rights_sql() {
+  return R"(
+CREATE TABLE IF NOT EXISTS kob_store.kob_given_rights (sequence regclass, role regrole, may text,
+  PRIMARY KEY (sequence, role, may));
+INSERT INTO kob_store.kob_given_rights
+  SELECT s.oid, has.grantee, has.privilege_type FROM kob_store.kob_registry
+    JOIN pg_class t ON t.oid = table_id
+    JOIN pg_depend ON classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
+      AND refobjid = t.oid
+    JOIN pg_class s ON s.oid = objid AND s.relkind = 'S', aclexplode(s.relacl) has
+    WHERE has.grantee <> s.relowner AND has.grantee IN (
+      SELECT grantee FROM aclexplode(t.relacl) WHERE privilege_type = 'INSERT'
+      UNION ALL SELECT grantee FROM pg_attribute, aclexplode(attacl)
+        WHERE attrelid = t.oid AND privilege_type = 'INSERT')
+  ON CONFLICT DO NOTHING;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_check_given() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_owns_store() AND EXISTS (SELECT 1 FROM pg_class
+    WHERE oid IN (CASE TG_OP WHEN 'INSERT' THEN 0 ELSE OLD.sequence END,
+      CASE TG_OP WHEN 'DELETE' THEN 0 ELSE NEW.sequence END) AND NOT pg_has_role(relowner, 'USAGE'))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who gives rights notes them';
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_given_rights
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_given();
+)";
+}
+
 std::string share_rights_sql() {
   return "CREATE OR REPLACE FUNCTION kob_store.kob_share_rights(shared regclass) RETURNS void "
          "LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $follow$ DECLARE" +
-         share_body(true) + "$follow$;" + kFollow;
+         share_body(true, true) + "$follow$;" + kFollow;
 }
 
 // Without a store, or in one that its owner has not opened since, the owner of the table does it.

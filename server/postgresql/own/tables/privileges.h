@@ -20,8 +20,9 @@ bool let_rights_follow(Session& s, std::u16string_view table);
 // When somebody connects: who has lost a right on one of his tables by SQL loses it on what belongs
 // to the table.
 void take_back_rights(Session& s);
-// The functions for it.
+// The functions for it, and what the server has given by itself, which alone it takes back.
 std::string share_rights_sql();
+std::string given_rights_sql();
 
 }  // namespace kob::store
 
