@@ -33,6 +33,14 @@ namespace {
 // look. What can't be locked is not safe; nor what is looked at as it was when the transaction
 // began.
 constexpr char kSafety[] = R"(
+-- At "repeatable read" and "serializable" a transaction looks at what was there when it began: it
+-- can't tell what others have done since.
+CREATE OR REPLACE FUNCTION kob_store.kob_sees_present() RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN current_setting('transaction_isolation') LIKE 'read %';
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_trusts(role oid) RETURNS boolean LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -122,7 +130,7 @@ BEGIN
   ELSIF pg_is_in_recovery() THEN  -- where nobody can lock more
     RETURN kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE')
       AND kob_store.kob_is_safe(relation, is_written);
-  ELSIF current_setting('transaction_isolation') NOT LIKE 'read %'
+  ELSIF NOT kob_store.kob_sees_present()
     OR NOT has_table_privilege(relation, 'UPDATE, DELETE, TRUNCATE')
     OR NOT kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE'
       || CASE WHEN waits THEN '' ELSE ' NOWAIT' END)
@@ -1047,7 +1055,7 @@ END $$;
 }  // namespace
 
 std::string rights_on_edits_sql() {
-  return given_rights_sql() + makers_sql() + share_rights_sql() + states_sql();
+  return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + states_sql();
 }
 
 std::string entry_guards_sql() {
