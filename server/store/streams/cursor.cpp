@@ -59,14 +59,12 @@ void Cursor::close() {
   rows_in_.clear();
   statement = {};
   copies = knows_parameters = false;
-  inserts_at_state = has_callers_id = keeps_ids = has_changed_id = edits_branch = is_own_sql =
-      false;
-  reserved_ids = -1;
+  inserts_at_state = has_callers_id = edits_branch = is_own_sql = false;
+  new_ids = {};
   meant_ = {};
   target.clear();
   refused = {};
-  rows_written = rows_refused = rows_settled = rows_in_doubt = 0;
-  lost_rows.clear();
+  written = {};
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;
   rows_out_.begin();

@@ -19,6 +19,7 @@
 #include "server/common/rows.h"
 #include "server/store/rasters/told_images.h"
 #include "server/store/streams/query_plan.h"
+#include "server/store/streams/rows_of_blocks.h"
 
 namespace kob::store {
 
@@ -30,13 +31,6 @@ struct Refusal {
   int32_t status = 0;
   int number = 0;
   std::u16string message;
-};
-
-// Rows of blocks that were not stored, by their numbers from 1, or of which nobody knows.
-struct LostRows {
-  int64_t first = 0, last = 0, row = 0;  // the one for whose sake, or 0
-  std::u16string reason = {};            // that the database gives
-  bool may_be_stored = false;            // the connection went while they were committed
 };
 
 class CopiedRows;
@@ -125,21 +119,12 @@ class Cursor {
   GX_STREAM_ROW row{};
   bool copies = false;  // rows come in bulk
   Refusal refused;
-  int64_t rows_written = 0;         // of blocks since the definition, also what was refused
-  int64_t rows_settled = 0;         // of them: no end of a transaction undoes them any more
-  int64_t rows_in_doubt = 0;        // see LostRows::may_be_stored; those before are settled
-  std::vector<LostRows> lost_rows;  // that the client has not been told of
-  // Executions that were told of a block before: their rows never come, and were to stand behind
-  // the next block.
-  int64_t rows_refused = 0;
+  RowsOfBlocks written;
   bool knows_parameters = false;  // the client tells of them until it has had its first success
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
   int32_t parameter_offset = 0;             // markers that stand before them
   std::u16string target;                    // the table into which rows are inserted
-  // The column with ids that were reserved for new rows. Rows of blocks get others when SQL has
-  // given theirs away meanwhile, unless the client has told them.
-  int16_t reserved_ids = -1;
-  bool keeps_ids = false, has_changed_id = false;  // of the last row
+  IdsOfNewRows new_ids;
   // Gives the last row this one. False when its column can't hold it.
   bool change_id(int64_t id);
   // Rows are inserted at a state, perhaps with an id that is taken.

@@ -105,7 +105,7 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
 int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {
   // Another id is free. Who is refused with that, too, has another value that must be the only one.
   constexpr int kMostTries = 3;
-  has_changed_id = false;
+  new_ids.has_changed = false;
   int32_t status = store_row(s, when_none);
   for (int i = 0; i < kMostTries && status && takes_another_id(s); ++i) {
     s.has_failed = false;
@@ -117,32 +117,32 @@ int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {
 // The row is as it is in spite of one id that somebody else has taken.
 bool Cursor::takes_another_id(Session& s) {
   const bool is_taken = s.has_failed && s.error_number == kIdIsTaken;
-  if (!is_taken || reserved_ids < 0 || keeps_ids) return false;
+  if (!is_taken || new_ids.column < 0 || new_ids.are_told) return false;
   return change_id(another_row_id(s, target));
 }
 
 bool Cursor::change_id(int64_t id) {
-  void* const buffer = row.buffers[reserved_ids];
-  switch (columns_[reserved_ids].kob_type) {
+  void* const buffer = row.buffers[new_ids.column];
+  switch (columns_[new_ids.column].kob_type) {
     case GX_INT32_TYPE:
       *static_cast<int32_t*>(buffer) = static_cast<int32_t>(id);
-      has_changed_id = id > 0 && id <= INT32_MAX;
+      new_ids.has_changed = id > 0 && id <= INT32_MAX;
       break;
     case GX_INT64_TYPE:
       *static_cast<int64_t*>(buffer) = id;
-      has_changed_id = id > 0;
+      new_ids.has_changed = id > 0;
       break;
     default:
       return false;
   }
-  row.values[reserved_ids] = buffer;
-  return has_changed_id;
+  row.values[new_ids.column] = buffer;
+  return new_ids.has_changed;
 }
 
 // Of a row that gets it from those that are reserved, and which goes to the changes of its table.
 void Cursor::note_new_id(std::vector<int64_t>* ids) const {
-  if (!inserts_at_state || has_callers_id || reserved_ids < 0) return;
-  ids->push_back(id_in(row, reserved_ids));
+  if (!inserts_at_state || has_callers_id || new_ids.column < 0) return;
+  ids->push_back(id_in(row, new_ids.column));
 }
 
 int16_t Cursor::shape_column() const {
@@ -217,7 +217,7 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
 // becomes of it is told later.
 int32_t Cursor::write_block(Session& s, bool is_last) {
   rows_in_.receive_block(s);
-  const int64_t before_block = rows_written;
+  const int64_t before_block = written.count;
   const Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
   int32_t status = prepare_bulk(s, gathering);
   if (!status) {
@@ -232,13 +232,14 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
     status = copied.end(status);
   }
   // All went well until the commit, as on a disk that is full.
-  if (status && lost_rows.empty() && rows_written > before_block)
-    lost_rows.push_back({before_block + 1, rows_written, 0, s.has_failed ? s.error_message : u""});
+  if (status && written.lost.empty() && written.count > before_block)
+    written.lost.push_back(
+        {before_block + 1, written.count, 0, s.has_failed ? s.error_message : u""});
   if (!status) status = write_full_loads(s);
   // Of a block for which not even a transaction could begin.
-  LostRows rest{.first = rows_written + 1, .reason = s.has_failed ? s.error_message : u""};
-  for (int32_t ignored = GXE_SUCCESS; rows_in_.next_row(s, &ignored);) rest.last = ++rows_written;
-  if (rest.last) lost_rows.push_back(std::move(rest));
+  LostRows rest{.first = written.count + 1, .reason = s.has_failed ? s.error_message : u""};
+  for (int32_t ignored = GXE_SUCCESS; rows_in_.next_row(s, &ignored);) rest.last = ++written.count;
+  if (rest.last) written.lost.push_back(std::move(rest));
   return status;
 }
 
@@ -255,25 +256,25 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   int32_t status = check_names(s), got = GXE_SUCCESS;
   if (!status) status = check_layers(s);
   if (!status && edits_branch) status = begin_edit(s, settings.sight);
-  LostRows lost{.first = rows_written + 1};
-  std::vector<int64_t> new_ids;
+  LostRows lost{.first = written.count + 1};
+  std::vector<int64_t> ids;
   while (rows_in_.next_row(s, &got)) {
-    ++rows_written;
+    ++written.count;
     if (status) continue;
     status = got ? got : store();
-    if (status) lost.row = rows_written;
-    if (!status) note_new_id(&new_ids);
+    if (status) lost.row = written.count;
+    if (!status) note_new_id(&ids);
   }
   if (!status) {
     if (int32_t refused = copied.finish()) return refused;
-    status = check_new_ids(s, target, new_ids);
+    status = check_new_ids(s, target, ids);
     if (!status) return GXE_SUCCESS;
   } else if (!lost.row) {
     return status;  // none of them was to blame
   }
-  lost.last = rows_written;
+  lost.last = written.count;
   lost.reason = s.has_failed ? s.error_message : u"";
-  lost_rows.push_back(std::move(lost));
+  written.lost.push_back(std::move(lost));
   return status;
 }
 

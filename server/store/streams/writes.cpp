@@ -75,7 +75,7 @@ void define_insertion(Session& s) {
   }
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
   if (id.is_maintained() && !gives_id) {
-    cursor.reserved_ids = static_cast<int16_t>(names.size());
+    cursor.new_ids.column = static_cast<int16_t>(names.size());
     names.push_back(id.name);
   }
   std::vector<std::string> columns;
@@ -218,30 +218,10 @@ int32_t of_lost_rows(int32_t status) {
   return status == GXE_LOCK_CONFLICT ? int32_t{GXE_DBMS_ERROR} : status;
 }
 
-std::u16string text_of(const LostRows& lost) {
-  std::string rows = "rows " + std::to_string(lost.first) + " to " + std::to_string(lost.last);
-  rows = lost.may_be_stored ? "it is not known whether " + rows + " were stored"
-                            : rows + " were not stored";
-  if (lost.row) rows += "; row " + std::to_string(lost.row);
-  return from_utf8(rows) + (lost.reason.empty() ? u"" : u": ") + lost.reason;
-}
-
-std::u16string text_of(const std::vector<LostRows>& all) {
-  std::u16string text;
-  for (const LostRows& lost : all) text += (text.empty() ? u"" : u"; ") + text_of(lost);
-  return text;
-}
-
 // What the stream has written in a transaction that is gone, and has not told as lost yet.
 std::vector<LostRows> take_unsettled(Session& s, Cursor& cursor) {
   keep_doubt(s);
-  const int64_t settled = std::exchange(cursor.rows_settled, cursor.rows_written),
-                doubt = std::max(settled, std::exchange(cursor.rows_in_doubt, 0));
-  const std::u16string reason = s.has_failed ? s.error_message : u"";
-  std::vector<LostRows> lost;
-  if (doubt > settled) lost.push_back({settled + 1, doubt, 0, reason, true});
-  if (cursor.rows_written > doubt) lost.push_back({doubt + 1, cursor.rows_written, 0, reason});
-  return lost;
+  return cursor.written.take_unsettled(s.has_failed ? s.error_message : u"");
 }
 
 // Before rows come: those that are there already are settled, but for those of an open transaction.
@@ -249,18 +229,18 @@ std::vector<LostRows> take_unsettled(Session& s, Cursor& cursor) {
 void settle_rows(const Session& s, Cursor& cursor) {
   const bool has_just_begun =
       s.settings.autocommit > 0 && !s.transaction.changed_rows && !cursor.copies;
-  if (!s.database.in_transaction() || has_just_begun) cursor.rows_settled = cursor.rows_written;
+  if (!s.database.in_transaction() || has_just_begun) cursor.written.settle();
 }
 
 }  // namespace
 
 bool keep_doubt(Session& s) {
   if (!s.database.take_doubt()) return false;
-  for (const auto& [id, cursor] : s.cursors) cursor->rows_in_doubt = cursor->rows_written;
+  for (const auto& [id, cursor] : s.cursors) cursor->written.in_doubt = cursor->written.count;
   return true;
 }
 void settle_rows_of_all(const Session& s) {
-  for (const auto& [id, cursor] : s.cursors) cursor->rows_settled = cursor->rows_written;
+  for (const auto& [id, cursor] : s.cursors) cursor->written.settle();
 }
 
 void end_load_of_others(Session& s) {
@@ -281,7 +261,7 @@ void end_rollback(Session& s, bool has_undone) {
   s.loads.failure = GXE_SUCCESS;
   for (const auto& [id, cursor] : s.cursors) {
     cursor->refused = {};
-    cursor->lost_rows.clear();
+    cursor->written.lost.clear();
   }
 }
 
@@ -290,21 +270,22 @@ namespace {
 // A block that is refused takes good rows along. The text of the failure tells which rows are
 // missing, and for the sake of which one.
 int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
-  const int64_t before = cursor.rows_written;
-  cursor.lost_rows.clear();
+  const int64_t before = cursor.written.count;
+  cursor.written.lost.clear();
   s.has_failed = false;
   int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s, is_last); });
   // No row is to blame, and what went well before is gone, too.
   const bool is_lost = s.database.has_lost_transaction() || status == GXE_DBMS_UNREACHABLE;
-  if (status && is_lost) cursor.lost_rows = take_unsettled(s, cursor);
-  cursor.rows_written += std::exchange(cursor.rows_refused, 0);
+  if (status && is_lost) cursor.written.lost = take_unsettled(s, cursor);
+  cursor.written.count += std::exchange(cursor.written.never_sent, 0);
   // Also when another command finds out first that the connection has gone.
-  if (!s.database.in_transaction()) cursor.rows_settled = cursor.rows_written;
+  if (!s.database.in_transaction()) cursor.written.settle();
   if (!status) keep_last_id(s, cursor);
-  if (!status || cursor.lost_rows.empty()) return status;
-  if (std::ranges::any_of(cursor.lost_rows, [&](const auto& lost) { return lost.first <= before; }))
+  if (!status || cursor.written.lost.empty()) return status;
+  if (std::ranges::any_of(cursor.written.lost,
+                          [&](const auto& lost) { return lost.first <= before; }))
     status = of_lost_rows(status);
-  return s.error(status, s.has_failed ? s.error_number : 0, text_of(cursor.lost_rows));
+  return s.error(status, s.has_failed ? s.error_number : 0, text_of(cursor.written.lost));
 }
 
 // With the raster behind it, if it has one. Gives what it has answered.
@@ -335,7 +316,7 @@ void take_rows(Session& s, int32_t when_none) {
   const int32_t refused = tell(s, std::exchange(cursor.refused, {}));
   s.answer(refused);
   if (refused) {
-    ++cursor.rows_refused;
+    ++cursor.written.never_sent;
     return;
   }
   cursor.refused = refusal(s, write_block(s, cursor, false));
@@ -374,14 +355,15 @@ void set_write_mode(Session& s) {
   Cursor& cursor = cursor_of(s);
   const auto mode = s.read<int32_t>();
   if (mode < kRowByRow) {
-    if (s.transaction.has_undone) cursor.rows_written += rows_behind_rollback(mode);
+    if (s.transaction.has_undone) cursor.written.count += rows_behind_rollback(mode);
     // No failure that somebody wants to have explained.
     return s.write(s.transaction.has_undone ? int32_t{GXE_SUCCESS}
                                             : int32_t{GXE_NEEDS_TRANSACTION});
   }
   cursor.settings.buffered = mode != kRowByRow;
-  cursor.keeps_ids = mode == kBlocksWithToldIds;
-  s.answer(cursor.keeps_ids && cursor.has_changed_id ? GXE_OUT_OF_SEQUENCE : GXE_SUCCESS);
+  cursor.new_ids.are_told = mode == kBlocksWithToldIds;
+  s.answer(cursor.new_ids.are_told && cursor.new_ids.has_changed ? GXE_OUT_OF_SEQUENCE
+                                                                 : GXE_SUCCESS);
 }
 
 void set_copy_mode(Session& s) {
@@ -402,13 +384,13 @@ void flush_rows(Session& s) {
   settle_rows(s, cursor);
   s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
   if (cursor.copies) begin_copy(s);
-  const int64_t written = cursor.rows_written, never_sent = cursor.rows_refused;
+  const int64_t written = cursor.written.count, never_sent = cursor.written.never_sent;
   int32_t status = write_block(s, cursor, true);
   if (status == GXE_LOCK_CONFLICT && !refused.status) {
     // The client has kept the rows, and sends them again with the next flush.
-    cursor.rows_written = written;
-    cursor.rows_refused = never_sent;
-    cursor.rows_settled = std::min(cursor.rows_settled, written);
+    cursor.written.count = written;
+    cursor.written.never_sent = never_sent;
+    cursor.written.settled = std::min(cursor.written.settled, written);
     return s.answer(status);
   }
   if (refused.status) {

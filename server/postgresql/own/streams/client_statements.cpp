@@ -49,7 +49,8 @@ namespace {
 // Those of the rows that the client writes, unless he has told them already. At a state or in a
 // branch other rows count, too.
 CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
-  if (cursor.reserved_ids < 0 || cursor.keeps_ids || cursor.inserts_at_state || cursor.edits_branch)
+  if (cursor.new_ids.column < 0 || cursor.new_ids.are_told || cursor.inserts_at_state ||
+      cursor.edits_branch)
     return {};
   const auto replace = [&s, table = cursor.target, stream = cursor.id](std::vector<int64_t>* ids) {
     const int64_t last = ids->back();
@@ -61,12 +62,12 @@ CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
     const auto writer = s.cursors.find(stream);
     if (writer == s.cursors.end()) return true;
     Cursor& cursor = *writer->second;
-    const int16_t column = cursor.reserved_ids;
+    const int16_t column = cursor.new_ids.column;
     if (column >= 0 && column < cursor.row.num_columns && id_in(cursor.row, column) == last)
       cursor.change_id(ids->back());
     return true;
   };
-  return {cursor.reserved_ids, replace};
+  return {cursor.new_ids.column, replace};
 }
 
 // Neither a view nor a table with row security takes copies, and a rule doesn't hear of them.
@@ -88,7 +89,7 @@ CopiedRows::CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follo
     : session_(s),
       cursor_(cursor),
       statement_(cursor.statement.get()),
-      first_row_(cursor.rows_written + 1) {
+      first_row_(cursor.written.count + 1) {
   constexpr int32_t kWorthIt = 10;
   if (!statement_ || cursor.raster_column()) return;
   const bool goes_on = rows > 0 && statement_->copy() && statement_->copy()->is_open();
@@ -118,7 +119,7 @@ int32_t CopiedRows::end(int32_t status) {
   if (std::exchange(is_copying_, false)) copy->drop_block();
   if (!goes_on_ || copy->is_long()) copy->finish();
   for (CopyIn::Refused& refused : copy->take_refused()) {
-    cursor_.lost_rows.push_back(
+    cursor_.written.lost.push_back(
         {refused.first, refused.last, refused.row, refused.failure.message});
     if (!status) status = session_.dbms_error(std::move(refused.failure));
   }
