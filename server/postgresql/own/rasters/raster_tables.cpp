@@ -53,6 +53,26 @@ std::string guards_sql() {
 
 // --- Images that go with their rows -------------------------------------------------------------
 
+// What is left of a table that another program has dropped belongs to nobody. Else whoever has any
+// table could make it his own.
+//
+// On a table of somebody else `column_id` could be of any type, whose owner compares it by a
+// function of his, with the rights of this one.
+constexpr char kCheckColumn[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_raster_column() RETURNS trigger LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_RELID <> 'kob_store.kob_raster_columns'::regclass THEN
+    RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of the store';
+  ELSIF EXISTS (SELECT 1 FROM kob_store.kob_raster_bands WHERE column_id = NEW.column_id)
+    OR EXISTS (SELECT 1 FROM kob_store.kob_rasters WHERE column_id = NEW.column_id)
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'another column has had this number';
+  END IF;
+  RETURN NEW;
+END $$;
+)";
+
 // Several sessions may add and delete rows with one image. Each of them changes the image's own row
 // before it looks who else has it, so that one waits for the other, and a transaction that sees the
 // rows of an earlier moment fails instead of deleting what somebody needs.
@@ -77,18 +97,6 @@ CREATE TRIGGER kob_raster_gone AFTER DELETE ON kob_store.kob_rasters
 CREATE TRIGGER kob_band_gone AFTER DELETE ON kob_store.kob_raster_bands
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_end_band();
 
--- What is left of a table that another program has dropped belongs to nobody. Else whoever has any
--- table could make it his own.
-CREATE FUNCTION kob_store.kob_check_raster_column() RETURNS trigger LANGUAGE plpgsql
-SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF EXISTS (SELECT 1 FROM kob_store.kob_raster_bands WHERE column_id = NEW.column_id)
-    OR EXISTS (SELECT 1 FROM kob_store.kob_rasters WHERE column_id = NEW.column_id)
-  THEN
-    RAISE insufficient_privilege USING MESSAGE = 'another column has had this number';
-  END IF;
-  RETURN NEW;
-END $$;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OF column_id ON kob_store.kob_raster_columns
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_raster_column();
 
@@ -193,7 +201,7 @@ std::string raster_tables_sql() {
          // Tiles are packed, and PostgreSQL would try to pack them once more.
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
          "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id();" +
-         guards_sql() + kFunctions + kFollowRow;
+         guards_sql() + kCheckColumn + kFunctions + kFollowRow;
 }
 
 // A dump brings the numbers of transactions along, and another cluster comes to them once more. But
@@ -221,6 +229,10 @@ std::string new_images_sql() {
     alter(act, tiles, of_band(may("b", "UPDATE") + or_image_is_new("b")));
   }
   return sql;
+}
+
+std::string check_raster_column_sql() {
+  return kCheckColumn;
 }
 
 std::string follow_row_sql() {

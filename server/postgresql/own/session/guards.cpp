@@ -22,8 +22,9 @@ namespace {
 // kob_is_safe(): is there nothing in a table that would run? Expressions may call what is always
 // the same for the same values, and some more functions that people put into conditions and
 // defaults. Others of PostgreSQL's own run any text that they are given, such as query_to_xml().
-// Triggers call the store's functions, or others of trusted owners that the owner of the table
-// gives no arguments. One that waits for kob_is_noted() stays silent while the answer is no.
+// Triggers call what the server gives to tables of users, or functions of trusted owners that the
+// owner of the table could not have given it himself: rows of his would tell kob_empty_log() whose
+// log to empty. One that waits for kob_is_noted() stays silent while the answer is no.
 // Foreign keys lead to other tables, whose owner may put off what he has to do there until the
 // commit: that runs as whoever commits, even where all before it ran as the owner.
 //
@@ -70,8 +71,10 @@ BEGIN
       WHERE is_written AND contype = 'f' AND relation IN (conrelid, confrelid))
     AND NOT EXISTS (SELECT 1 FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
       WHERE is_written AND tgrelid = relation AND NOT tgisinternal
-        AND pronamespace <> 'kob_store'::regnamespace
-        AND NOT (tgnargs = 0 AND kob_store.kob_trusts(proowner))
+        AND NOT CASE pronamespace WHEN 'kob_store'::regnamespace
+          THEN proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row')
+          ELSE tgnargs = 0 AND kob_store.kob_trusts(proowner) AND NOT has_function_privilege(
+            (SELECT relowner FROM pg_class WHERE oid = relation), p.oid, 'EXECUTE') END
         AND coalesce((SELECT kob_store.kob_is_noted(reg_id)
           FROM regexp_match(tgqual::text, '^\{FUNCEXPR :funcid (\d+) .*:args \(\{CONST :consttype 20 '
             '.*:constvalue 8 \[ (\d+) (\d+) (\d+) (\d+) 0 0 0 0 \]\}\) :location -?\d+\}$') n
@@ -619,8 +622,24 @@ CREATE POLICY kob_end ON kob_store.kob_logfile_data FOR DELETE USING (true);
 // Whoever posts a branch writes into all tables that were edited there, and runs their triggers.
 // What lies beside a table is its owner's, who could make it look as if a branch had edits of it.
 // So only those count that were made by somebody who may edit the branch: he runs this trigger.
+constexpr char kNoteEdited[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_note_edited() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  INSERT INTO kob_store.kob_edited_tables SELECT branch, TG_ARGV[0]::bigint
+    FROM (SELECT DISTINCT kob_state >> 40 AS branch FROM kob_new WHERE kob_state > 0) edited
+    WHERE NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
+        WHERE branch_id = branch AND reg_id = TG_ARGV[0]::bigint)
+      -- Another table could have been given this trigger, with any number.
+      AND EXISTS (SELECT 1 FROM kob_store.kob_registry
+        WHERE reg_id = TG_ARGV[0]::bigint AND changes_id = TG_RELID)
+      AND kob_store.kob_may_edit(branch)
+    ON CONFLICT DO NOTHING;
+  RETURN NULL;
+END $$;
+)";
 std::string edited_tables_sql() {
-  return R"(
+  return std::string(kNoteEdited) + R"(
 CREATE TABLE kob_store.kob_edited_tables (
   branch_id bigint REFERENCES kob_store.kob_branches ON DELETE CASCADE,
   reg_id bigint REFERENCES kob_store.kob_registry ON DELETE CASCADE, PRIMARY KEY (branch_id, reg_id));
@@ -641,18 +660,6 @@ BEGIN
 END $$;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE ON kob_store.kob_edited_tables
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_edited();
-
-CREATE FUNCTION kob_store.kob_note_edited() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  INSERT INTO kob_store.kob_edited_tables SELECT branch, TG_ARGV[0]::bigint
-    FROM (SELECT DISTINCT kob_state >> 40 AS branch FROM kob_new WHERE kob_state > 0) edited
-    WHERE NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
-        WHERE branch_id = branch AND reg_id = TG_ARGV[0]::bigint)
-      AND kob_store.kob_may_edit(branch)
-    ON CONFLICT DO NOTHING;
-  RETURN NULL;
-END $$;
 
 -- What was edited before somebody noted it. This is done once for a table, or anybody could have his own
 -- noted so.
@@ -1055,7 +1062,21 @@ END $$;
 }  // namespace
 
 std::string rights_on_edits_sql() {
-  return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + states_sql();
+  return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + states_sql() +
+         kNoteEdited + check_raster_column_sql();
+}
+
+// PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the
+// store's, owners of tables make three. The others do for their own tables what a row tells them,
+// and some with the rights of the owner of the store.
+std::string withheld_triggers_sql() {
+  return R"(
+DO $$ BEGIN EXECUTE (SELECT format('REVOKE EXECUTE ON FUNCTION %s FROM PUBLIC',
+      string_agg(oid::regprocedure::text, ', '))
+    FROM pg_catalog.pg_proc WHERE pronamespace = 'kob_store'::regnamespace
+      AND prorettype = 'trigger'::regtype
+      AND proname NOT IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row')); END $$;
+)";
 }
 
 std::string entry_guards_sql() {

@@ -24,6 +24,8 @@ std::string entry_guards_sql();
 std::string owners_of_versions_sql();
 // Who reads and changes the edits of tables.
 std::string rights_on_edits_sql();
+// At the end of each format: nobody gives his tables triggers that are the store's own.
+std::string withheld_triggers_sql();
 
 // The condition that the server may read a table by itself, or write into it, as the present user:
 // `relation` is its number in SQL. A store that its owner has not opened since can't tell, and then
