@@ -107,6 +107,26 @@ TEST_F(PostgresqlImages, AreNotForTablesWithRowSecurity) {
   EXPECT_EQ(count("kob_raster_columns"), 1);
 }
 
+// Whoever may read some of the rows would see the pixels of all, and who may write there could take
+// any image for a row of his own.
+TEST_F(PostgresqlImages, AreHiddenWhereRowSecurityCameLater) {
+  const std::string role = new_user("editor", "SELECT, INSERT, UPDATE, DELETE");
+  store_.psql(
+      "INSERT INTO photos (name) VALUES ('his'); ALTER TABLE photos ENABLE ROW LEVEL SECURITY; "
+      "CREATE POLICY his ON photos USING (name = 'his')");
+  {
+    const Another session(*this, role.c_str());
+    for (const char* table : {"kob_rasters", "kob_raster_bands", "kob_raster_tiles"})
+      EXPECT_EQ(count(table), 0) << table;
+    EXPECT_EQ(run("UPDATE photos SET image = 1"), GXE_NO_PERMISSION);
+    EXPECT_EQ(write(Source(second_), 2), GXE_NO_PERMISSION);
+    EXPECT_EQ(run("UPDATE photos SET name = 'his'"), GXE_SUCCESS);
+    EXPECT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+  }
+  EXPECT_EQ(count("photos"), 1);
+  EXPECT_TRUE(is_there(1, first_));
+}
+
 // One session adds or deletes a row with an image in a transaction. Another one, which deletes the
 // other row with it, waits to see who needs it still. Where it can only see an earlier moment, its
 // rows stay.

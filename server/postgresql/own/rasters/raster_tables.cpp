@@ -172,7 +172,8 @@ BEGIN
     EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING NEW;
     PERFORM kob_store.kob_hold_raster(id, image);
   END IF;
-  IF TG_OP <> 'INSERT' THEN
+  -- Who may not see all rows leaves the image where it is.
+  IF TG_OP <> 'INSERT' AND NOT row_security_active(place.users) THEN
     EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING OLD;
     PERFORM kob_store.kob_hold_raster(id, image);
     IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
@@ -233,6 +234,24 @@ std::string new_images_sql() {
 
 std::string check_raster_column_sql() {
   return kCheckColumn;
+}
+
+// A table may get row security when it has images already. Whoever writes there could give a row of
+// his the number of any image. So they are hidden from everybody from whom rows may be.
+std::string hidden_images_sql() {
+  const auto show = [](const std::string& table, const std::string& is_new) {
+    return "ALTER POLICY kob_select ON kob_store." + table +
+           " USING ((SELECT has_table_privilege(table_id, 'SELECT') AND NOT "
+           "row_security_active(table_id::oid) FROM kob_store.kob_raster_columns c WHERE "
+           "c.column_id = " +
+           table + ".column_id) OR " + is_new + ");";
+  };
+  const std::string is_new = "made = pg_current_xact_id_if_assigned() AND begun = now()";
+  return show("kob_rasters", is_new) +
+         show("kob_raster_bands", "(SELECT " + is_new +
+                                      " FROM kob_store.kob_rasters r WHERE r.column_id = "
+                                      "kob_raster_bands.column_id AND r.raster_id = "
+                                      "kob_raster_bands.raster_id)");
 }
 
 std::string follow_row_sql() {

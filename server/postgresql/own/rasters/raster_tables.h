@@ -19,6 +19,7 @@ std::string follow_row_sql();
 // That of a column of images that is entered.
 std::string check_raster_column_sql();
 std::string new_images_sql();
+std::string hidden_images_sql();
 
 // Has the row of a column of rasters in `kob_raster_columns` as `c`: how its column is called now.
 inline constexpr char kPresentRasterColumn[] =

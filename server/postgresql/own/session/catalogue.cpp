@@ -374,7 +374,7 @@ constexpr Addition kAdditions[] = {
     {13, "Edits that fit no column, ends of states", fitting_edits_sql},
     {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
     {15, "Owners of versions, columns made anew", owners_and_columns_sql},
-    {16, "Rights on edits", rights_on_edits_sql},
+    {16, "Rights on edits and images", edits_and_images_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

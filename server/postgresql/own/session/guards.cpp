@@ -720,6 +720,12 @@ CREATE OR REPLACE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RE
 LANGUAGE plpgsql SECURITY INVOKER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
+  IF NOT FOUND AND image <> 0 AND row_security_active((SELECT table_id::oid
+    FROM kob_store.kob_raster_columns WHERE column_id = id))
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'the table has row security, which hides its images from this user';
+  END IF;
 END $$;
 CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE ON kob_store.kob_rasters FOR EACH ROW
   WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION kob_store.kob_check_raster();
@@ -1061,9 +1067,10 @@ END $$;
 
 }  // namespace
 
-std::string rights_on_edits_sql() {
+std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + states_sql() +
-         kNoteEdited + check_raster_column_sql();
+         kNoteEdited + check_raster_column_sql() + hidden_images_sql() + follow_row_sql() +
+         kRenewedFunctions;
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the

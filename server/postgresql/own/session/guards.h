@@ -22,8 +22,8 @@ inline constexpr int32_t kFormatOfGuards = 14;
 std::string entry_guards_sql();
 // What they have of it anew: whose versions show which edits.
 std::string owners_of_versions_sql();
-// Who reads and changes the edits of tables.
-std::string rights_on_edits_sql();
+// Who reads and changes the edits and images of tables.
+std::string edits_and_images_sql();
 // At the end of each format: nobody gives his tables triggers that are the store's own.
 std::string withheld_triggers_sql();
 
