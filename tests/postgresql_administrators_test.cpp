@@ -1,5 +1,7 @@
 // An administrator logs in, or tidies up, in a PostgreSQL database where others have tables.
 // Nothing that they have written runs with his rights then, and nothing that he makes there is his.
+#include <thread>
+
 #include "tests/support/archive.h"
 #include "tests/support/store.h"
 
@@ -63,6 +65,85 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
       EXECUTE FUNCTION kob_store.kob_check_raster_column();
     DO $$ BEGIN INSERT INTO m.bait VALUES ('one'); EXCEPTION WHEN insufficient_privilege THEN END $$)");
   EXPECT_EQ(caught(), "");
+}
+
+// The archives and branches of others are looked after by those themselves.
+TEST_F(PostgresqlAdministrators, LogInWithoutAHandInTablesOfOthers) {
+  GX_CONNECTION* const mallory = connect_mallory();
+  for (const char* table : {"m.parcels", "m.roads"})
+    as_mallory(std::string("CREATE TABLE ") + table + " (name varchar(40))");
+  ASSERT_EQ(register_table(mallory, "m.parcels", "id"), GXE_SUCCESS);
+  ASSERT_EQ(kob::test::archive_table(mallory, "m.parcels", "m.past"), GXE_SUCCESS);
+  GX_REGINFO* roads = nullptr;
+  GX_reginfo_create(&roads);
+  GX_reginfo_set_table_name(roads, "m.roads");
+  GX_reginfo_set_rowid_column(roads, "id", GX_ROWID_ENGINE);
+  GX_reginfo_set_multibranch(roads, 1);
+  ASSERT_EQ(GX_registration_create(mallory, roads), GXE_SUCCESS);
+  GX_reginfo_free(roads);
+  const auto id_of = [&](const std::string& table) {
+    return store_.psql("SELECT reg_id FROM kob_store.kob_registry WHERE table_name = 'm." + table +
+                       "'");
+  };
+  const std::string parcels = id_of("parcels"), roads_id = id_of("roads"),
+                    function = "m.kob_branch_" + roads_id;
+  for (const std::string& trap : {
+           // All of the archive has to be compared, as after a restore, and is noted anew.
+           "CREATE TRIGGER trap BEFORE INSERT ON m.kob_changed_" + parcels +
+               " FOR EACH ROW EXECUTE FUNCTION m.trap(); ALTER TABLE m.past RENAME COLUMN id TO "
+               "old; UPDATE kob_store.kob_archives SET copied_from = 1",
+           // The function behind the triggers of a table with branches is missing, and seems old.
+           "DROP FUNCTION " + function + "() CASCADE; CREATE FUNCTION " + function +
+               "(integer) RETURNS integer LANGUAGE sql AS 'SELECT 1'; GRANT SELECT ON m.kob_b" +
+               roads_id + " TO PUBLIC",
+           // The same, and the branches lack a column.
+           "CREATE TRIGGER kob_branch_insert_" + roads_id +
+               " AFTER DELETE ON m.roads FOR EACH STATEMENT EXECUTE FUNCTION m.trap(); ALTER TABLE "
+               "m.roads ADD COLUMN width integer",
+       }) {
+    SCOPED_TRACE(trap);
+    as_mallory("INSERT INTO m.parcels (name) VALUES ('x'); " + trap);
+    GX_CONNECTION* const admin = new_connection();
+    tables();
+    int32_t count = 0;
+    char** all = nullptr;
+    GX_table_list(admin, GX_SELECT_PRIVILEGE, &count, &all);
+    GX_table_free_list(count, all);
+    EXPECT_EQ(GX_state_compress_tree(admin), GXE_SUCCESS);
+    GX_connection_free(admin);
+    EXPECT_EQ(caught(), "");
+    EXPECT_EQ(store_.psql("SELECT string_agg(oid::regprocedure::text, ' ') FROM pg_proc WHERE "
+                          "pronamespace = 'm'::regnamespace AND proowner <> '" +
+                          mallory_ + "'::regrole"),
+              "");
+  }
+  GX_connection_free(mallory);
+}
+
+// Rights to what lies beside a table follow those to the table, one after the other. Meanwhile the
+// history could get another name, and its own one go to a table of somebody else.
+TEST_F(PostgresqlAdministrators, GiveRightsToTheTablesThatTheyMean) {
+  GX_CONNECTION* const mallory = connect_mallory();
+  as_mallory("CREATE TABLE m.decoy (name varchar(40))");
+  ASSERT_EQ(register_table(mallory, "m.decoy", "id"), GXE_SUCCESS);
+  ASSERT_EQ(kob::test::archive_table(mallory, "m.decoy", "m.wages"), GXE_SUCCESS);
+  GX_connection_free(mallory);
+  as_mallory("GRANT SELECT, INSERT ON m.decoy TO PUBLIC");
+  std::thread keeper([&] {  // ... the first one waiting
+    as_mallory("BEGIN; GRANT SELECT ON SEQUENCE m.decoy_id_seq TO " + mallory_ +
+               "; SELECT pg_sleep(2); ROLLBACK");
+  });
+  usleep(500'000);
+  std::thread sharer([&] {
+    as_mallory("SET enable_hashagg = off; SELECT kob_store.kob_share_as_administrator('m.decoy')");
+  });
+  usleep(500'000);
+  as_mallory("ALTER TABLE m.wages RENAME TO past");
+  store_.psql("CREATE TABLE m.wages (pay integer)");
+  keeper.join();
+  sharer.join();
+  EXPECT_EQ(store_.psql("SELECT relacl FROM pg_class WHERE oid = 'm.wages'::regclass"), "");
+  EXPECT_EQ(store_.psql("SELECT has_table_privilege('public', 'm.past', 'SELECT')"), "t");
 }
 
 // Functions of theirs in triggers of others do what a row of these tells them.

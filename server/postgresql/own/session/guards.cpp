@@ -107,13 +107,39 @@ END $$;
 -- has become that of another one.
 CREATE OR REPLACE FUNCTION kob_store.kob_hold_name(relation regclass, how text) RETURNS boolean
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE known CONSTANT text := relation;
+DECLARE
+  schema CONSTANT oid := (SELECT relnamespace FROM pg_class WHERE oid = relation);
+  known text;
 BEGIN
-  IF to_regclass(known) IS NULL THEN RETURN false; END IF;
-  EXECUTE format('LOCK TABLE ONLY %s IN %s', known, how);
+  -- Who can give the name of the schema to another one is kept from it, as in kob_hold_schemas().
+  IF EXISTS (SELECT 1 FROM pg_namespace n, pg_roles me WHERE n.oid = schema
+    AND me.rolname = current_user AND rolsuper AND NOT kob_store.kob_trusts(nspowner)
+    AND has_database_privilege(nspowner, current_database(), 'CREATE'))
+  THEN
+    IF current_setting('transaction_read_only')::boolean THEN RETURN false; END IF;
+    PERFORM 1 FROM pg_namespace WHERE oid = schema FOR KEY SHARE;
+  END IF;
+  known := relation;
+  IF to_regclass(known) IS NULL THEN
+    RETURN false;
+  ELSIF (SELECT relkind FROM pg_class WHERE oid = relation) = 'S' THEN
+    PERFORM pg_sequence_last_value(relation);  -- it locks one, as LOCK TABLE does not
+  ELSE
+    EXECUTE format('LOCK TABLE ONLY %s IN %s', known, how);
+  END IF;
   RETURN relation IS NOT DISTINCT FROM to_regclass(known);
 EXCEPTION WHEN undefined_table OR invalid_schema_name THEN
   RETURN false;
+END $$;
+
+-- Who makes something for a table, or gives rights to it, does so by its name, too.
+CREATE OR REPLACE FUNCTION kob_store.kob_keep_name(relation regclass) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE') THEN
+    RAISE insufficient_privilege USING MESSAGE =
+      format('%s has got another name meanwhile', relation);
+  END IF;
 END $$;
 
 -- Who looks after tables by himself doesn't wait for others, and does it another time.
@@ -255,18 +281,8 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
   numbers bigint[])
 RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE
-  answer bigint[];
-  schema CONSTANT oid := (SELECT relnamespace FROM pg_class WHERE oid = relation);
+DECLARE answer bigint[];
 BEGIN
-  -- Who can give the name of the schema to another one is kept from it, as in kob_hold_schemas().
-  IF EXISTS (SELECT 1 FROM pg_namespace n, pg_roles me WHERE n.oid = schema
-    AND me.rolname = current_user AND rolsuper AND NOT kob_store.kob_trusts(nspowner)
-    AND has_database_privilege(nspowner, current_database(), 'CREATE'))
-  THEN
-    IF current_setting('transaction_read_only')::boolean THEN RETURN NULL; END IF;
-    PERFORM 1 FROM pg_namespace WHERE oid = schema FOR KEY SHARE;
-  END IF;
   IF kob_store.kob_hold_safe(relation, false) THEN
     EXECUTE format(question, relation) INTO answer USING numbers;
     answer := coalesce(answer, '{}');
@@ -1070,7 +1086,7 @@ END $$;
 std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + states_sql() +
          kNoteEdited + check_raster_column_sql() + hidden_images_sql() + follow_row_sql() +
-         kRenewedFunctions;
+         kRenewedFunctions + watch_archive_sql() + branch_trigger_sql();
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the
@@ -1119,6 +1135,12 @@ std::string hold_safe_sql(Session& s, const std::string& relation, bool is_writt
   return safety_sql(
       s, relation,
       "kob_hold_safe(" + relation + (is_written ? ", true, false)" : ", false, false)"));
+}
+
+std::string trusts_sql(Session& s, const std::string& relation) {
+  if (!has_format(s, kFormatOfGuards)) return is_safe_sql(s, relation, false);
+  return "kob_store.kob_trusts((SELECT relowner FROM pg_catalog.pg_class WHERE oid = " + relation +
+         "))";
 }
 
 void begin_list(Session& s) {

@@ -33,6 +33,8 @@ std::string withheld_triggers_sql();
 std::string is_safe_sql(Session& s, const std::string& relation, bool is_written);
 // The same until the transaction ends, for whoever acts on it. No also when the table is locked.
 std::string hold_safe_sql(Session& s, const std::string& relation, bool is_written);
+// The condition that the table's owner could gain nothing by what he has written there.
+std::string trusts_sql(Session& s, const std::string& relation);
 
 // From now on the command at work lists tables that nobody has named.
 void begin_list(Session& s);

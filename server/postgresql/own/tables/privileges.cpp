@@ -82,14 +82,14 @@ BEGIN
       SELECT beside.oid, kind, grantee, privilege_type, CASE WHEN is_grantable
           AND grantee IN (TABLE administrator) THEN ' WITH GRANT OPTION' ELSE '' END
         FROM beside, aclexplode(relacl) WHERE grantee <> relowner)
-    SELECT rights.*, format('%s %s ON %s %s %s %s%s', verb, may, CASE kind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END,
-        rights.oid::regclass, direction,
-        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, how) AS sql
+    SELECT rights.*, format('%s %s ON %s ', verb, may, CASE kind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END)
+        AS act, format(' %s %s%s', direction,
+        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, how) AS whom
       FROM (SELECT 'GRANT' AS verb, 'TO' AS direction, * FROM (TABLE wanted EXCEPT TABLE present) new
         UNION ALL SELECT 'REVOKE', 'FROM', * FROM (TABLE present EXCEPT TABLE wanted) old
           WHERE grantee NOT IN (TABLE administrator) AND (kind <> 'S' OR ?)) rights
-  LOOP
-    EXECUTE change.sql;!
+  LOOP&
+    EXECUTE change.act || change.oid::regclass::text || change.whom;!
   END LOOP;
 END )";
 
@@ -99,6 +99,8 @@ constexpr char kHasAll[] =
 constexpr char kIsNoted[] =
     "(oid, grantee, privilege_type) IN (SELECT sequence::oid, role::oid, may FROM "
     "kob_store.kob_given_rights)";
+constexpr char kKeep[] = R"(
+    PERFORM kob_store.kob_keep_name(change.oid);)";
 constexpr char kNote[] = R"(
     IF change.kind <> 'S' OR change.how <> '' THEN
       CONTINUE;
@@ -124,10 +126,11 @@ constexpr char kOfStore[] = R"(
         JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.oid = history_id
         WHERE table_id = shared AND c.relowner = t.relowner)";
 
-std::string share_body(bool has_store, bool notes = false) {
+std::string share_body(bool has_store, bool is_function = false) {
   std::string sql = kShare;
-  sql.replace(sql.find('!'), 1, notes ? kNote : "");
-  sql.replace(sql.find('?'), 1, notes ? kIsNoted : kHasAll);
+  sql.replace(sql.find('&'), 1, is_function ? kKeep : "");
+  sql.replace(sql.find('!'), 1, is_function ? kNote : "");
+  sql.replace(sql.find('?'), 1, is_function ? kIsNoted : kHasAll);
   sql.replace(sql.find('@'), 1, edits_sql("grantee", "shared"));
   return sql.replace(sql.find('#'), 1, has_store ? kOfStore : "");
 }
@@ -147,19 +150,23 @@ LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
     JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || registration
+      AND pronargs = 0
     WHERE reg_id = registration AND prosrc !~ 'kob_note_unsettled');
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_rights(shared regclass) RETURNS boolean
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
+  owner CONSTANT oid := (SELECT relowner FROM pg_class WHERE oid = shared);
   administrator name;
   schema name;
 BEGIN
-  IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = shared), 'USAGE') THEN
+  IF NOT pg_has_role(owner, 'USAGE') THEN
     PERFORM kob_store.kob_share_as_administrator(shared);
     RETURN true;
   END IF;
   PERFORM kob_store.kob_share_rights(shared);
+  -- What a superuser makes beside tables of others would be his.
+  IF NOT kob_store.kob_trusts(owner) THEN RETURN true; END IF;
   -- What is of an earlier format, in a store whose owner could not do it.
   PERFORM kob_store.kob_watch_statements(reg_id) FROM kob_store.kob_archives
     JOIN kob_store.kob_registry USING (reg_id) JOIN pg_trigger ON tgrelid = table_id

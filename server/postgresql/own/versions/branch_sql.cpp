@@ -212,13 +212,18 @@ CREATE OR REPLACE FUNCTION kob_store.kob_write_branch_trigger(registration bigin
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   schema text;
+  owner name;
   checking text;  -- it takes time at each edit, and mostly the schema is the owner's, too
   known text := '';
   entering text;
+  function text;
+  former regprocedure;
 BEGIN
+  PERFORM kob_store.kob_keep_name(changes_id) FROM kob_store.kob_registry WHERE reg_id = registration;
   SELECT quote_ident(nspname), CASE WHEN rolsuper OR s.oid = relowner THEN ''
-      ELSE format('PERFORM kob_store.kob_check_unsettled(%s);', registration) END
-    INTO schema, checking FROM kob_store.kob_registry
+      ELSE format('PERFORM kob_store.kob_check_unsettled(%s);', registration) END,
+      (SELECT pg_get_userbyid(relowner) FROM pg_class WHERE oid = table_id)
+    INTO schema, checking, owner FROM kob_store.kob_registry
     JOIN pg_class c ON c.oid = changes_id JOIN pg_namespace n ON n.oid = relnamespace
     JOIN pg_roles s ON s.oid = CASE pg_get_userbyid(nspowner) WHEN 'pg_database_owner' THEN
       (SELECT datdba FROM pg_database WHERE datname = current_database()) ELSE nspowner END
@@ -229,8 +234,10 @@ BEGIN
     known := known || format('WHEN %L THEN %s; INSERT INTO %s.kob_unsettled_%s VALUES '
       '(pg_current_xact_id()) ON CONFLICT DO NOTHING; ', entering, entering, schema, registration);
   END LOOP;
-  EXECUTE format('CREATE OR REPLACE FUNCTION %s.kob_branch_%s() RETURNS trigger LANGUAGE plpgsql '
-    'SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS %L', schema, registration,
+  function := format('%s.kob_branch_%s()', schema, registration);
+  former := to_regprocedure(function);
+  EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS trigger LANGUAGE plpgsql '
+    'SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS %L', function,
     format('#variable_conflict use_column
     DECLARE
       kob_entering text;
@@ -267,13 +274,17 @@ BEGIN
       RETURN NULL;
     END', registration, known, schema, format('%s.kob_b%s', schema, registration),
     format('%s.kob_unsettled_%s', schema, registration), checking));
-  PERFORM kob_store.kob_check_function(registration,
-    format('%s.kob_branch_%s()', schema, registration));
+  -- A new one would run with the rights of whoever comes by, for all who give it to their tables.
+  IF to_regprocedure(function) IS DISTINCT FROM former THEN
+    EXECUTE format('REVOKE ALL ON FUNCTION %s FROM PUBLIC', function);
+    EXECUTE format('ALTER FUNCTION %s OWNER TO %I', function, owner);
+  END IF;
+  PERFORM kob_store.kob_check_function(registration, function);
 EXCEPTION WHEN insufficient_privilege THEN
   -- Where several may create functions somebody may have been there first.
   IF NOT EXISTS (SELECT 1 FROM pg_proc JOIN kob_store.kob_registry ON reg_id = registration
     JOIN pg_class c ON c.oid = table_id
-    WHERE pg_proc.oid = to_regprocedure(format('%s.kob_branch_%s()', schema, registration))
+    WHERE pg_proc.oid = to_regprocedure(function)
       AND proowner = relowner)
   THEN
     RAISE;

@@ -522,6 +522,7 @@ BEGIN
   SELECT table_id, nspname INTO shared, schema FROM kob_store.kob_registry
     JOIN pg_class c ON c.oid = table_id JOIN pg_namespace n ON n.oid = relnamespace
     WHERE reg_id = registration;
+  PERFORM kob_store.kob_keep_name(shared);
   FOR event IN SELECT * FROM (VALUES ('insert', 'AFTER INSERT', 'REFERENCING NEW TABLE AS kob_new'),
     ('update', 'AFTER UPDATE', 'REFERENCING NEW TABLE AS kob_new OLD TABLE AS kob_old'),
     ('delete', 'AFTER DELETE', 'REFERENCING OLD TABLE AS kob_old'),
@@ -546,6 +547,7 @@ BEGIN
   SELECT table_id, nspname, pg_get_userbyid(relowner) INTO shared, schema, owner
     FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
     JOIN pg_namespace n ON n.oid = relnamespace WHERE reg_id = registration;
+  PERFORM kob_store.kob_keep_name(shared);
   notes := format('%I.kob_changed_%s', schema, registration);
   noting := format('%I.kob_archive_%s()', schema, registration);
   EXECUTE format('DROP TABLE IF EXISTS %s', notes);

@@ -85,11 +85,13 @@ std::string seen_moment(const Sight& sight) {
 
 // --- Histories ---
 
-// By its owner. Else it is done with the next edit, by the triggers of the table.
+// By its owner, or who trusts him: it runs the triggers of the archive. Else it is done with the
+// next edit, by the triggers of the table.
 static std::string follow_sql(Session& s, const char* must) {
-  return "SELECT CASE WHEN " + hold_safe_sql(s, "table_id", false) + " AND " +
-         hold_safe_sql(s, "history_id", true) + " THEN kob_store.kob_follow_history(reg_id, " +
-         must +
+  return "SELECT CASE WHEN " + trusts_sql(s, "table_id") + " AND " +
+         hold_safe_sql(s, "table_id", false) + " AND " + hold_safe_sql(s, "history_id", true) +
+         " AND " + hold_safe_sql(s, "coalesce(notes_id, history_id)", true) +
+         " THEN kob_store.kob_follow_history(reg_id, " + must +
          ") END FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN "
          "pg_catalog.pg_class c ON c.oid = table_id WHERE ";
 }
@@ -232,7 +234,7 @@ int32_t follow_archives(Session& s) {
       "USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id JOIN pg_catalog.pg_class h ON "
       "h.oid = history_id WHERE kob_store.kob_columns_in_history(reg_id) IS NULL AND "
       "pg_has_role(c.relowner, 'USAGE') AND " +
-      is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "history_id", true));
+      trusts_sql(s, "table_id"));
   while (row.step()) changed.push_back({to_utf8(row.text(0)), row.text(1)});
   row.reset();
   for (const auto& [id, table] : changed) {
