@@ -154,7 +154,7 @@ TEST_F(PostgresqlAdministrators, TidyNothingThatCallsTheirOwnFunctionsForOthers)
   } cases[] = {{"kob_store.kob_empty_log()", "f"},
                {"kob_store.kob_check_base()", "t"},
                {"public.audit()", "f"},
-               {"public.own_audit()", "t"}};
+               {"public.own_audit()", "f"}};
   for (const char* name : {"audit", "own_audit"})
     store_.psql(std::string("CREATE FUNCTION public.") + name +
                 "() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END'");

@@ -19,14 +19,14 @@ namespace {
 // kob_trusts(): can a role do nothing by its functions that it could not do anyway? A superuser
 // trusts superusers only. Members of a role trust each other.
 //
-// kob_is_safe(): is there nothing in a table that would run? Expressions may call what is always
-// the same for the same values, and some more functions that people put into conditions and
-// defaults. Others of PostgreSQL's own run any text that they are given, such as query_to_xml().
-// Triggers call what the server gives to tables of users, or functions of trusted owners that the
-// owner of the table could not have given it himself: rows of his would tell kob_empty_log() whose
-// log to empty. One that waits for kob_is_noted() stays silent while the answer is no.
-// Foreign keys lead to other tables, whose owner may put off what he has to do there until the
-// commit: that runs as whoever commits, even where all before it ran as the owner.
+// kob_is_safe(): is there nothing in a table that would run? All that it may have stands in a list.
+// What isn't there may call anything: among functions that anybody may use, also those of
+// superusers that say they always give the same, some read what a text names, or run it, such as
+// query_to_xml() and standardize_address() of address_standardizer. So triggers call what the
+// server gives to tables of users, and nothing else. One that waits for kob_is_noted() stays silent
+// while the table has states: whoever writes into it then has one of his own. Edits and histories
+// are written without. Foreign keys lead to other tables, whose owner may put off what he has to do
+// there until the commit: that runs as whoever commits, even where all before it ran as the owner.
 //
 // kob_hold_safe(): the same, until the transaction ends: nobody gives the table an index, a trigger
 // or a condition meanwhile, or its name to another one. Whoever acts on the answer asks this one.
@@ -59,47 +59,70 @@ BEGIN
     OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states);
 END $$;
 
+-- Types whose values nobody's function computes, but for PostgreSQL's own and those of who is trusted: no
+-- domains, rows of tables, or arrays of them.
+CREATE OR REPLACE FUNCTION kob_store.kob_is_plain(type oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT bool_and(t.typtype IN ('b', 'e', 'r', 'm')
+      AND (t.typnamespace = 'pg_catalog'::regnamespace OR kob_store.kob_trusts(t.typowner)))
+    FROM pg_type own JOIN pg_type t ON t.oid = own.oid OR own.typcategory = 'A' AND t.oid = own.typelem
+    WHERE own.oid = type);
+END $$;
+
+-- May an expression call it?
+CREATE OR REPLACE FUNCTION kob_store.kob_is_harmless(function oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_proc WHERE oid = function AND CASE pronamespace
+    WHEN 'pg_catalog'::regnamespace THEN provolatile = 'i' OR proname IN ('now',
+      'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
+      'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid')
+    WHEN 'kob_store'::regnamespace THEN proname IN ('kob_words', 'kob_is_noted')
+    ELSE provolatile = 'i' AND prolang = (SELECT oid FROM pg_language WHERE lanname = 'c')
+      AND EXISTS (SELECT 1 FROM pg_depend JOIN pg_extension e ON e.oid = refobjid
+        WHERE classid = 'pg_proc'::regclass AND objid = function AND deptype = 'e'
+          AND refclassid = 'pg_extension'::regclass AND extname IN ('postgis', 'citext')) END);
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_is_safe(relation oid, is_written boolean) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation)) THEN
     RETURN true;
-  END IF;
-  RETURN EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
+  ELSIF NOT EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
       AND NOT relhasrules AND NOT relrowsecurity AND NOT relhassubclass AND NOT relispartition)
-    AND NOT EXISTS (SELECT 1 FROM pg_constraint
-      WHERE is_written AND contype = 'f' AND relation IN (conrelid, confrelid))
-    AND NOT EXISTS (SELECT 1 FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
-      WHERE is_written AND tgrelid = relation AND NOT tgisinternal
-        AND NOT CASE pronamespace WHEN 'kob_store'::regnamespace
-          THEN proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row')
-          ELSE tgnargs = 0 AND kob_store.kob_trusts(proowner) AND NOT has_function_privilege(
-            (SELECT relowner FROM pg_class WHERE oid = relation), p.oid, 'EXECUTE') END
-        AND coalesce((SELECT kob_store.kob_is_noted(reg_id)
-          FROM regexp_match(tgqual::text, '^\{FUNCEXPR :funcid (\d+) .*:args \(\{CONST :consttype 20 '
-            '.*:constvalue 8 \[ (\d+) (\d+) (\d+) (\d+) 0 0 0 0 \]\}\) :location -?\d+\}$') n
-          JOIN kob_store.kob_registry ON table_id = relation AND reg_id = n[2]::bigint
-            + (n[3]::bigint << 8) + (n[4]::bigint << 16) + (n[5]::bigint << 24)
-          WHERE n[1]::oid = 'kob_store.kob_is_noted(bigint)'::regprocedure), true))
-    AND NOT EXISTS (SELECT 1 FROM pg_attribute JOIN pg_type ON pg_type.oid = atttypid
-      WHERE attrelid = relation AND attnum > 0 AND NOT kob_store.kob_trusts(typowner))
-    AND NOT EXISTS (
+    OR EXISTS (SELECT 1 FROM pg_attribute
+      WHERE attrelid = relation AND attnum > 0 AND NOT attisdropped AND NOT kob_store.kob_is_plain(atttypid))
+    OR EXISTS (
       SELECT 1 FROM (
           SELECT conbin::text AS expression FROM pg_constraint WHERE conrelid = relation
           UNION ALL SELECT adbin::text FROM pg_attrdef WHERE adrelid = relation
           UNION ALL SELECT concat(indexprs, indpred) FROM pg_index WHERE indrelid = relation
           UNION ALL SELECT stxexprs::text FROM pg_statistic_ext WHERE stxrelid = relation
-          UNION ALL SELECT tgqual::text FROM pg_trigger WHERE tgrelid = relation) written,
-        regexp_matches(expression, ':(\w*func|\w*type)(?:id)? (\d+)', 'g') used
-      WHERE CASE WHEN used[1] LIKE '%type'
-        THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = used[2]::oid
-          AND NOT kob_store.kob_trusts(typowner))
-        ELSE EXISTS (SELECT 1 FROM pg_proc WHERE oid = used[2]::oid
-          AND (NOT kob_store.kob_trusts(proowner) OR provolatile <> 'i'
-            AND oid <> 'kob_store.kob_is_noted(bigint)'::regprocedure
-            AND NOT (pronamespace = 'pg_catalog'::regnamespace AND proname IN ('now',
-              'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
-              'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid')))) END);
+          UNION ALL SELECT tgqual::text FROM pg_trigger WHERE is_written AND tgrelid = relation) written,
+        -- What an expression is made of, and what it calls. Without backslashes: a setting of the
+        -- session may change what they mean.
+        regexp_matches(expression, '[{]([A-Z]+)|:[a-z_]*(func|type)(?:id)? ([0-9]+)', 'g') part
+      WHERE CASE part[2]
+        WHEN 'type' THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = part[3]::oid AND NOT kob_store.kob_is_plain(oid))
+        WHEN 'func' THEN part[3] <> '0' AND NOT kob_store.kob_is_harmless(part[3]::oid)
+        ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|COERCEVIAIO|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END)
+  THEN
+    RETURN false;
+  END IF;
+  RETURN NOT is_written OR NOT EXISTS (SELECT 1 FROM pg_constraint
+      WHERE contype = 'f' AND relation IN (conrelid, confrelid))
+    AND NOT EXISTS (SELECT 1 FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
+      WHERE tgrelid = relation AND NOT tgisinternal
+        AND NOT (pronamespace = 'kob_store'::regnamespace
+          AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row'))
+        AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry own
+          WHERE table_id = relation AND NOT kob_store.kob_is_noted(reg_id)
+            AND format('kob_store.kob_is_noted(%L::bigint)', reg_id)
+              = CASE WHEN tgqual::text !~ '[{]VAR ' THEN pg_get_expr(tgqual, relation) END
+            AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE changes_id = relation)
+            AND NOT EXISTS (SELECT 1 FROM kob_store.kob_archives WHERE relation IN (history_id, notes_id))));
 END $$;
 
 -- Tables are looked at by their numbers, and used by their names, which PostgreSQL looks up again
@@ -351,7 +374,7 @@ BEGIN
     RAISE insufficient_privilege USING MESSAGE =
       format('there are edits of %s, which this user may not change', users);
   ELSIF NOT (kob_store.kob_hold_safe(changes, true)
-    AND (has_branches OR kob_store.kob_hold_safe(users, true)))
+    AND kob_store.kob_hold_safe(users, NOT has_branches))
   THEN
     RAISE insufficient_privilege USING MESSAGE = format('there are edits of %s, whose owner has '
       'given it functions: they would run with the rights of this user', users);

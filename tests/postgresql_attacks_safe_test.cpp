@@ -1,0 +1,64 @@
+// What the owner of a table in a shared PostgreSQL database could put beside it, or into it, so
+// that it runs with the rights of others.
+#include "kob/branch.h"
+#include "tests/support/archive.h"
+#include "tests/support/mallory.h"
+
+namespace {
+
+using PostgresqlAttacks = kob::test::WithMallory;
+
+// Only what stands in a list: whatever isn't known to be harmless may read what the table's owner
+// names, such as a view of hers.
+TEST_F(PostgresqlAttacks, TablesOfOthersAreSafeWithFewThings) {
+  const struct {
+    const char* sql;
+    bool can_be_read, can_be_written;
+  } cases[] = {
+      {"ALTER TABLE m.lakes ADD depth numeric(5,1) DEFAULT 1 CHECK (depth BETWEEN 0 AND 999), ADD "
+       "seen date DEFAULT current_date, ADD kind text CHECK (kind IN ('lake', 'pond') OR "
+       "coalesce(upper(kind), '') = 'X'), ADD key uuid DEFAULT gen_random_uuid(), ADD tags text[], "
+       "ADD until tstzrange; CREATE INDEX ON m.lakes (lower(name)) WHERE name IS NOT NULL",
+       true, true},
+      {"CREATE INDEX ON m.lakes USING gin (to_tsvector('simple', kob_store.kob_words(name)))", true,
+       true},
+      {"ALTER TABLE m.lakes ADD shape geometry CHECK (ST_SRID(shape) = 4326)", true, true},
+      {"CREATE TRIGGER act BEFORE UPDATE ON m.lakes EXECUTE FUNCTION kob_store.kob_check_base()",
+       true, true},
+      {"CREATE TRIGGER act AFTER DELETE ON m.lakes FOR EACH ROW EXECUTE FUNCTION "
+       "kob_store.kob_empty_log()",
+       true, false},
+      // Of superusers, and harmless as it seems.
+      {"CREATE TRIGGER act AFTER DELETE ON m.lakes FOR EACH ROW EXECUTE FUNCTION public.audit()",
+       true, false},
+      {"CREATE INDEX ON m.lakes (id) WHERE public.looks_up('m.evil') > 0", false, false},
+      {"ALTER TABLE m.lakes ADD trap xml DEFAULT query_to_xml('SELECT 1', true, true, '')", false,
+       false},
+      {"ALTER TABLE m.lakes ADD trap public.checked", false, false},
+      {"ALTER TABLE m.lakes ADD trap public.checked[]", false, false},
+      {"CREATE INDEX ON m.lakes (id) WHERE m.fixed() > 0", false, false},
+      // It stays silent, but for whom?
+      {"CREATE TRIGGER act AFTER DELETE ON m.lakes FOR EACH STATEMENT WHEN "
+       "(kob_store.kob_is_noted(1)) EXECUTE FUNCTION m.trap()",
+       true, false},
+  };
+  store_.psql(R"(CREATE EXTENSION IF NOT EXISTS postgis;
+    CREATE FUNCTION public.audit() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END';
+    CREATE FUNCTION public.looks_up(text) RETURNS int LANGUAGE plpgsql IMMUTABLE AS 'BEGIN RETURN 1; END';
+    CREATE DOMAIN public.checked AS integer CHECK (public.looks_up('m.evil') > 0))");
+  as_mallory("CREATE FUNCTION m.fixed() RETURNS int IMMUTABLE LANGUAGE sql AS 'SELECT 1'");
+  for (const auto& [sql, can_be_read, can_be_written] : cases) {
+    as_mallory("DROP TABLE IF EXISTS m.lakes; CREATE TABLE m.lakes (id bigint, name text)");
+    store_.psql(sql);
+    const std::string answer =
+                          std::string(can_be_read ? "t|" : "f|") + (can_be_written ? "t" : "f"),
+                      ask =
+                          "SELECT kob_store.kob_is_safe('m.lakes'::regclass, false), "
+                          "kob_store.kob_is_safe('m.lakes'::regclass, true);";
+    EXPECT_EQ(store_.psql(ask + "SET standard_conforming_strings = off;" + ask),
+              answer + "\n" + answer)
+        << sql;
+  }
+}
+
+}  // namespace
