@@ -61,4 +61,13 @@ TEST_F(PostgresqlAttacks, TablesOfOthersAreSafeWithFewThings) {
   }
 }
 
+// Whatever somebody has set before he calls them.
+TEST_F(PostgresqlAttacks, FunctionsOfTheStoreMeanTheSameInAllSessions) {
+  EXPECT_EQ(store_.psql("SELECT string_agg(proname, ' ') FROM pg_proc WHERE pronamespace IN "
+                        "('kob'::regnamespace, 'kob_store'::regnamespace) AND (prosecdef AND "
+                        "concat(proconfig) !~ 'search_path=' OR strpos(prosrc, chr(92)) > 0 AND "
+                        "concat(proconfig) !~ 'standard_conforming_strings=on')"),
+            "");
+}
+
 }  // namespace

@@ -1125,6 +1125,21 @@ DO $$ BEGIN EXECUTE (SELECT format('REVOKE EXECUTE ON FUNCTION %s FROM PUBLIC',
 )";
 }
 
+// In the texts of a session that wants it so, a backslash takes away the meaning of what follows.
+std::string plain_backslashes_sql() {
+  return R"(
+DO $$
+DECLARE function regprocedure;
+BEGIN
+  FOR function IN SELECT oid FROM pg_catalog.pg_proc
+    WHERE pronamespace IN ('kob_store'::regnamespace, 'kob'::regnamespace) AND strpos(prosrc, chr(92)) > 0
+  LOOP
+    EXECUTE format('ALTER FUNCTION %s SET standard_conforming_strings = on', function);
+  END LOOP;
+END $$;
+)";
+}
+
 std::string entry_guards_sql() {
   return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
          watch_archive_sql() + branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries +

@@ -26,6 +26,8 @@ std::string owners_of_versions_sql();
 std::string edits_and_images_sql();
 // At the end of each format: nobody gives his tables triggers that are the store's own.
 std::string withheld_triggers_sql();
+// Functions of the store mean the same in all sessions.
+std::string plain_backslashes_sql();
 
 // The condition that the server may read a table by itself, or write into it, as the present user:
 // `relation` is its number in SQL. A store that its owner has not opened since can't tell, and then
