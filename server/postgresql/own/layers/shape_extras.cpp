@@ -35,9 +35,10 @@ int32_t make_extras_column(Session& s, const GX_LAYERINFO& layer) {
                    .c_str());
 }
 
-// Only the owner of a table can, so the others leave it.
+// Only the owner of a table can, so the others leave it. Each by itself: what keeps one table from
+// it is no matter to the others, and who reads its shapes is told.
 int32_t follow_extras(Session& s) {
-  std::string sql;
+  std::vector<std::string> renames;
   Statement row = ask_catalogue(
       s,
       "SELECT table_name, attname, spatial_column || '_kob' FROM kob_layers JOIN "
@@ -49,10 +50,15 @@ int32_t follow_extras(Session& s) {
       "o.attrelid = table_id AND o.attname IN (spatial_column || '_kob', left(a.attname, -4)) AND "
       "NOT o.attisdropped)");
   while (row.ok() && row.step())
-    sql += "ALTER TABLE " + quoted_table(row.text(0)) + " RENAME COLUMN " + quoted(row.text(1)) +
-           " TO " + quoted(row.text(2)) + ";";
+    renames.push_back("ALTER TABLE " + quoted_table(row.text(0)) + " RENAME COLUMN " +
+                      quoted(row.text(1)) + " TO " + quoted(row.text(2)));
   row.reset();
-  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
+  for (const std::string& sql : renames)
+    if (const int32_t status = s.run(sql.c_str()); status == GXE_LOCK_CONFLICT)
+      return status;
+    else if (status)
+      forget_failure(s);
+  return GXE_SUCCESS;
 }
 
 std::string drop_extras_sql(Session& s, std::u16string_view table, std::u16string_view column) {

@@ -1,6 +1,7 @@
 #include "own/session/catalogue.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <optional>
 #include <set>
@@ -129,32 +130,38 @@ BEGIN
   RETURN NULL;
 END $$)";
 
-// An entry may be called "kob 16400" for a moment, see follow_sql().
+// An entry stays with its table: its name is looked up when it is made. Else it could come to mean
+// the table of somebody else who has that name by now. For a moment one may be called "kob 16400",
+// see follow_tables_sql(). A temporary table goes with its session, and a dump with its entry could
+// not be restored.
 constexpr char kNoteTable[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
-DECLARE is_own boolean := true;
+DECLARE
+  named CONSTANT regclass := CASE WHEN TG_OP = 'INSERT' OR TG_OP = 'UPDATE'
+    AND NEW.table_name <> OLD.table_name THEN kob_store.kob_find_table(NEW.table_name) END;
+  owner CONSTANT oid := (SELECT relowner FROM pg_class
+    WHERE oid = CASE TG_OP WHEN 'INSERT' THEN named ELSE OLD.table_id END);
+  is_own boolean := coalesce(pg_has_role(owner, 'USAGE'), false);
 BEGIN
   IF TG_OP = 'INSERT' THEN
-    NEW.table_id := kob_store.kob_find_table(NEW.table_name);
+    NEW.table_id := named;
   ELSIF TG_OP = 'UPDATE' THEN
-    NEW.table_id := CASE
-      WHEN NEW.table_name IN (OLD.table_name, 'kob ' || OLD.table_id::oid) THEN OLD.table_id
-      ELSE kob_store.kob_find_table(NEW.table_name) END;
+    NEW.table_id := CASE WHEN OLD.table_id <> 0 THEN OLD.table_id ELSE named END;
   END IF;
-  IF pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE') THEN
+  IF EXISTS (SELECT 1 FROM pg_class WHERE oid = named AND relpersistence = 't') THEN
+    RAISE feature_not_supported USING MESSAGE = 'a temporary table has no entries in the store';
+  ELSIF pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE') THEN
     IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
     RETURN NEW;
-  ELSIF TG_OP = 'DELETE' THEN  -- one whose table has gone is nobody's
-  ELSIF TG_TABLE_NAME = 'kob_metadata' AND NEW.table_id IS NULL THEN
+  ELSIF TG_TABLE_NAME = 'kob_metadata' AND TG_OP <> 'DELETE' AND NEW.table_id IS NULL THEN
     is_own := NEW.object_type = 4;
-  ELSIF TG_OP = 'INSERT' OR NEW.table_id IS DISTINCT FROM OLD.table_id THEN
-    is_own := EXISTS (SELECT 1 FROM pg_class
-      WHERE oid = NEW.table_id AND pg_has_role(relowner, 'USAGE'));
+  ELSIF TG_OP = 'DELETE' OR TG_OP = 'UPDATE' AND NEW.table_name = OLD.table_name THEN
+    is_own := is_own OR owner IS NULL;  -- who drops a table goes on with what it had
+  ELSIF TG_OP = 'UPDATE' AND named <> NEW.table_id THEN
+    is_own := false;
   END IF;
-  IF NOT is_own OR TG_OP <> 'INSERT' AND EXISTS (SELECT 1 FROM pg_class
-    WHERE oid = OLD.table_id AND NOT pg_has_role(relowner, 'USAGE'))
-  THEN
+  IF NOT is_own THEN
     RAISE insufficient_privilege
       USING MESSAGE = 'only the owner of a table changes what is known of it';
   END IF;
@@ -195,16 +202,19 @@ CREATE TRIGGER kob_note_row_ids BEFORE UPDATE ON kob_store.kob_registry
 )";
 
 // Those with the name of a table, which watch_sql() follows, and the format that has brought them.
+// Some have one entry for a table, or for a column: `key`, of which the first is the one with the
+// least `age`.
 struct Named {
   const char* table;
   int32_t format;
+  const char *key = "", *age = "";
 };
-constexpr Named kNamed[] = {{"kob_layers", 1},
-                            {"kob_registry", 1},
-                            {"kob_comments", 1},
-                            {"kob_columns", 1},
+constexpr Named kNamed[] = {{"kob_layers", 1, "spatial_column", "layer_id"},
+                            {"kob_registry", 1, "table_id", "reg_id"},
+                            {"kob_comments", 1, "table_id", "ctid"},
+                            {"kob_columns", 1, "column_name", "ctid"},
                             {"kob_metadata", 1},
-                            {"kob_raster_columns", kFormatOfRasters},
+                            {"kob_raster_columns", kFormatOfRasters, "column_name", "column_id"},
                             {"kob_logfiles", kFormatOfRights}};
 
 }  // namespace
@@ -266,62 +276,119 @@ constexpr char kLostShapes[] =
     "pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = spatial_column AND NOT "
     "attisdropped)";
 
-// Gives such layers the names that their columns have.
-std::string take_names_sql(const char* layers) {
-  return std::string(
-             "UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT "
-             "layer_id, attname::text AS name FROM ") +
-         layers + ") renamed WHERE l.layer_id = renamed.layer_id; ";
+// The tables, by their numbers, whose entries have other names than they, or than their columns.
+// Has the store these entries?
+std::string changed_tables_sql(const std::function<bool(int32_t)>& has) {
+  std::string sql =
+      std::string(
+          "SELECT table_id FROM kob_store.kob_registry WHERE rowid_column COLLATE \"C\" <> ") +
+      kPresentRowIds;
+  const auto add = [&sql](const std::string& from) {
+    sql += " UNION ALL SELECT table_id FROM " + from;
+  };
+  for (const Named& named : kNamed)
+    if (has(named.format))
+      add(std::string("kob_store.") + named.table +
+          " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " + present_name());
+  if (has(kFormatOfRasters)) {
+    add(std::string("kob_store.kob_raster_columns c WHERE column_name COLLATE \"C\" <> ") +
+        kPresentRasterColumn);
+    add(kNewRowIds);
+  }
+  if (has(kShapeData))
+    for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes}) add(layers);
+  return sql;
+}
+
+// What follow_names_sql() does for some tables, in two steps. Two tables may have taken each
+// other's names, and where these are keys none is there twice: so first all give theirs up.
+std::string follow_tables_sql() {
+  const std::string chosen = " AND table_id = ANY (chosen)";
+  std::string first, second;
+  for (const Named& named : kNamed) {
+    const std::string table = std::string("kob_store.") + named.table, key = named.key,
+                      has_another = " WHERE table_name COLLATE \"C\" <> " + present_name() + chosen;
+    first += "DELETE FROM " + table + " WHERE " + present_name() + " IS NULL" + chosen + "; ";
+    second += "UPDATE " + table + " SET table_name = " + present_name() + has_another + "; ";
+    if (key.empty()) continue;
+    // Somebody has made another entry while the one that there was had a former name.
+    first += "DELETE FROM " + table + " twin USING " + table +
+             " f WHERE twin.table_id = ANY (chosen) AND f.table_id = twin.table_id AND f." + key +
+             " = twin." + key + " AND f." + named.age + " < twin." + named.age + "; UPDATE " +
+             table + " SET table_name = 'kob ' || table_id::oid" + has_another + "; ";
+  }
+  // Layers get the names that their columns have.
+  const auto take_names = [&](const char* layers) {
+    second += std::string(
+                  "UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT "
+                  "layer_id, attname::text AS name FROM ") +
+              layers + chosen + ") renamed WHERE l.layer_id = renamed.layer_id; ";
+  };
+  second += std::string("UPDATE kob_store.kob_registry SET rowid_column = ") + kPresentRowIds +
+            " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds + chosen +
+            "; UPDATE kob_store.kob_registry SET rowid_column = rowid_column WHERE reg_id IN "
+            "(SELECT reg_id FROM " +
+            kNewRowIds + chosen + "); ";
+  take_names(kRenamedShapes);
+  take_names(kRestoredShapes);
+  second += std::string("DELETE FROM ") + kLostShapes + chosen +
+            // Their trigger looks for the place.
+            "; UPDATE kob_store.kob_layers SET spatial_column = spatial_column WHERE layer_id IN "
+            "(SELECT layer_id FROM " +
+            kMovedShapes + chosen +
+            "); UPDATE kob_store.kob_raster_columns c SET column_name = " + kPresentRasterColumn +
+            " WHERE column_name COLLATE \"C\" <> " + kPresentRasterColumn + chosen + "; ";
+  return "CREATE OR REPLACE FUNCTION kob_store.kob_follow_tables(chosen oid[], is_first boolean) "
+         "RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$ BEGIN IF "
+         "is_first THEN " +
+         first + "ELSE " + second + "END IF; END $$;";
 }
 
 // Runs as the owner of the store: whoever comes first finds that a table has another name, and may
-// not be its owner.
-std::string follow_sql() {
-  std::string sql =
-      "CREATE OR REPLACE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql "
-      "SECURITY DEFINER "
-      "SET search_path = pg_catalog, pg_temp AS $$ BEGIN ";
-  for (const auto& [name, format] : kNamed) {
-    const std::string table = name;
-    sql += "DELETE FROM kob_store." + table + " WHERE table_id <> 0 AND " + present_name() +
-           " IS NULL; ";
-    const auto call = [&](const std::string& new_name) {
-      sql += "UPDATE kob_store." + table + " SET table_name = " + new_name +
-             " WHERE table_name COLLATE \"C\" <> " + present_name() + "; ";
-    };
-    // Two tables may have taken each other's names, and where these are keys none is there twice.
-    if (table != "kob_logfiles") call("'kob ' || table_id::oid");
-    call(present_name());
-  }
-  // An archive ends with its table, and with its history.
+// not be its owner. Everybody comes by here when he logs in. So entries that can't follow their
+// table, whatever somebody has made of them, keep nobody's else from it.
+std::string follow_names_sql() {
   const std::string history = present_name("history_id");
-  sql += "DELETE FROM kob_store.kob_archives WHERE " + history +
+  return follow_tables_sql() +
+         "CREATE OR REPLACE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql "
+         "SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$ DECLARE changed CONSTANT "
+         "oid[] := ARRAY(SELECT DISTINCT table_id::oid FROM (" +
+         changed_tables_sql([](int32_t) { return true; }) +
+         R"() changes WHERE table_id <> 0);
+  is_first boolean;
+  one oid;
+BEGIN
+  FOREACH is_first IN ARRAY '{t,f}'::boolean[] LOOP
+    BEGIN
+      PERFORM kob_store.kob_follow_tables(changed, is_first);
+    EXCEPTION
+      WHEN lock_not_available OR transaction_rollback OR insufficient_resources THEN RAISE;
+      WHEN OTHERS THEN
+        FOREACH one IN ARRAY changed LOOP
+          BEGIN
+            PERFORM kob_store.kob_follow_tables(ARRAY[one], is_first);
+          EXCEPTION
+            WHEN lock_not_available OR transaction_rollback OR insufficient_resources THEN RAISE;
+            WHEN OTHERS THEN
+          END;
+        END LOOP;
+    END;
+  END LOOP;
+  -- An archive ends with its table, and with its history.
+  DELETE FROM kob_store.kob_archives WHERE )" +
+         history +
          " IS NULL OR reg_id NOT IN (SELECT reg_id FROM kob_store.kob_registry); UPDATE "
          "kob_store.kob_archives SET history_table = " +
          history + " WHERE history_table COLLATE \"C\" <> " + history +
          "; DELETE FROM kob_store.kob_branch_tables WHERE reg_id NOT IN (SELECT reg_id FROM "
-         "kob_store.kob_registry); ";
-  return sql + "UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
-         " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds +
-         "; UPDATE kob_store.kob_registry SET rowid_column = rowid_column WHERE reg_id IN (SELECT "
-         "reg_id FROM " +
-         kNewRowIds + "); " + take_names_sql(kRenamedShapes) + take_names_sql(kRestoredShapes) +
-         "DELETE FROM " + kLostShapes +
-         // Their trigger looks for the place.
-         "; UPDATE kob_store.kob_layers SET spatial_column = spatial_column WHERE layer_id IN "
-         "(SELECT layer_id FROM " +
-         kMovedShapes +
-         ")"
-         "; UPDATE kob_store.kob_raster_columns c SET column_name = " +
-         kPresentRasterColumn + " WHERE column_name COLLATE \"C\" <> " + kPresentRasterColumn +
-         "; END $$;";
+         "kob_store.kob_registry); END $$;";
 }
 
 std::string first_tables_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
                     ";" + log_tables_sql(false) + kFunctions + ";" + kNoteTable;
-  for (const auto& [table, format] : kNamed)
-    if (format == 1) sql += watch_sql(table);
+  for (const Named& named : kNamed)
+    if (named.format == 1) sql += watch_sql(named.table);
   return sql;
 }
 
@@ -351,6 +418,13 @@ std::string owners_and_columns_sql() {
          histories_without_ids_sql();
 }
 
+// PostgreSQL tells "Image" from image, and so do the other entries.
+std::string rights_and_names_sql() {
+  return edits_and_images_sql() + kNoteTable + log_guards_sql() +
+         "ALTER TABLE kob_store.kob_raster_columns ALTER table_name TYPE text COLLATE \"default\", "
+         "ALTER column_name TYPE text COLLATE \"default\";";
+}
+
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
 // of it adds it by opening the store.
 struct Addition {
@@ -374,13 +448,13 @@ constexpr Addition kAdditions[] = {
     {13, "Edits that fit no column, ends of states", fitting_edits_sql},
     {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
     {15, "Owners of versions, columns made anew", owners_and_columns_sql},
-    {16, "Rights on edits and images", edits_and_images_sql},
+    {16, "Rights on edits and images", rights_and_names_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
-  return follow_sql() + engine_schema_sql() + states_views_sql() + branches_views_sql() +
+  return follow_names_sql() + engine_schema_sql() + states_views_sql() + branches_views_sql() +
          "GRANT USAGE ON SCHEMA kob TO PUBLIC; GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
          // Who has made an entry asks for its number.
@@ -512,16 +586,26 @@ int32_t listen_for_changes(Session& s) {
   return s.database.is_standby() ? GXE_SUCCESS : s.run("LISTEN kob_store");
 }
 
-// What other programs have done since somebody last looked.
-static int32_t catch_up_with_others(Session& s, bool needs_rights) {
-  if (int32_t status = s.heed(follow_foreign_changes(s))) return status;
+void forget_failure(Session& s) {
+  s.has_failed = false;
+  s.forget_error();
+  s.database.forget_failure();
+}
+
+// What other programs have done since somebody last looked. Nobody stays outside for what could not
+// be followed: somebody at work may have noticed the same and keep the entries until his
+// transaction ends, or what belongs to a table of others be such that it can't be done. Commands
+// look for themselves.
+static void catch_up_with_others(Session& s, bool needs_rights) {
+  const auto attempt = [&s](int32_t status) {
+    if (s.heed(status)) forget_failure(s);
+  };
+  attempt(follow_foreign_changes(s));
   if (needs_rights && has_format(s, kFormatOfGuards))
-    if (int32_t status = s.run("SELECT kob_store.kob_let_administrator_share()")) return status;
-  if (int32_t status = follow_restored_archives(s)) return status;
-  if (has_format(s, kFormatOfMakers))
-    if (int32_t status = s.run("SELECT kob_store.kob_inherit_entries()")) return status;
+    attempt(s.run("SELECT kob_store.kob_let_administrator_share()"));
+  attempt(follow_restored_archives(s));
+  if (has_format(s, kFormatOfMakers)) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
   take_back_rights(s);
-  return GXE_SUCCESS;
 }
 
 int32_t open_catalogue(Session& s) {
@@ -543,17 +627,9 @@ int32_t open_catalogue(Session& s) {
   if (s.database.is_read_only()) return GXE_SUCCESS;
   int32_t status = is_complete ? GXE_SUCCESS : complete_store(s);
   if (!status) status = s.run("SET lock_timeout = 1000");
-  if (!status) status = catch_up_with_others(s, needs_rights);
-  const int32_t restored =
-      s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str());
-  if (!status) status = restored;
-  if (status != GXE_LOCK_CONFLICT) return status;
-  // Somebody at work has noticed the same changes, and keeps the entries until his transaction
-  // ends, or has locked the tables. Commands look for themselves.
-  s.has_failed = false;
-  s.forget_error();
-  s.database.forget_failure();
-  return GXE_SUCCESS;
+  if (status) return status;
+  catch_up_with_others(s, needs_rights);
+  return s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str());
 }
 
 namespace {
@@ -637,10 +713,7 @@ int32_t follow_locks(Session& s) {
 void follow_before_list(Session& s) {
   begin_list(s);
   const int64_t before = s.names_stamp;
-  if (!s.database.is_read_only() && follow_foreign_changes(s)) {
-    s.database.forget_failure();
-    s.has_failed = false;
-  }
+  if (!s.database.is_read_only() && follow_foreign_changes(s)) forget_failure(s);
   // One question for all layers: is each column as it was?
   Statement row = ask_catalogue(
       s,
@@ -696,32 +769,17 @@ int32_t follow_foreign_changes(Session& s) {
     formats.insert(format.number(0));
     s.formats.insert(static_cast<int32_t>(format.number(0)));
   }
-  std::string changed = std::string(
-                            "SELECT 1 FROM kob_store.kob_registry WHERE rowid_column "
-                            "COLLATE \"C\" <> ") +
-                        kPresentRowIds +
-                        " UNION ALL SELECT 1 FROM kob_store.kob_locks WHERE table_id <> 0 AND "
-                        "object COLLATE \"C\" IS DISTINCT FROM " +
-                        present_name();
-  if (formats.contains(kFormatOfArchives))
+  const auto has = [&formats](int32_t format) { return formats.contains(format); };
+  std::string changed =
+      changed_tables_sql(has) +
+      " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND object COLLATE "
+      "\"C\" IS DISTINCT FROM " +
+      present_name();
+  if (has(kFormatOfArchives))
     changed +=
-        " UNION ALL SELECT 1 FROM kob_store.kob_archives WHERE history_table COLLATE \"C\" IS "
-        "DISTINCT FROM " +
+        " UNION ALL SELECT history_id FROM kob_store.kob_archives WHERE history_table COLLATE "
+        "\"C\" IS DISTINCT FROM " +
         present_name("history_id");
-  for (const auto& [table, format] : kNamed)
-    if (formats.contains(format))
-      changed += std::string(" UNION ALL SELECT 1 FROM kob_store.") + table +
-                 " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " +
-                 present_name();
-  if (formats.contains(kFormatOfRasters))
-    changed += std::string(
-                   " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE column_name "
-                   "COLLATE \"C\" <> ") +
-               kPresentRasterColumn + " UNION ALL SELECT 1 FROM " + kNewRowIds;
-  const bool has_places = formats.contains(kShapeData);
-  if (has_places)
-    for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes})
-      changed += std::string(" UNION ALL SELECT 1 FROM ") + layers;
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");
   const bool has_changed = row.step();
@@ -738,7 +796,7 @@ int32_t follow_foreign_changes(Session& s) {
     if (!status) status = follow_locks(s);
     s.forget_names();
   }
-  return status || !has_places ? status : follow_extras(s);
+  return status || !has(kShapeData) ? status : follow_extras(s);
 }
 
 }  // namespace kob::store

@@ -23,6 +23,9 @@ int32_t check_format(Session& s, int32_t format, std::u16string_view what);
 // For a transaction, which is undone when it fails.
 std::string in_own_path(const std::string& sql);
 
+// Of what can as well be done another time: nobody is told.
+void forget_failure(Session& s);
+
 // Others tell what they have committed. On a standby nobody can.
 int32_t listen_for_changes(Session& s);
 

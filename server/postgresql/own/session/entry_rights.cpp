@@ -171,6 +171,7 @@ DO $$ DECLARE own record; BEGIN
 END $$;
 GRANT INSERT (state_id) ON kob_store.kob_states TO PUBLIC;  -- guards.cpp
 REVOKE UPDATE ON kob_store.kob_logfile_data FROM PUBLIC;
+REVOKE UPDATE (session) ON kob_store.kob_locks FROM PUBLIC;  -- a lock stays in the one that took it
 REVOKE UPDATE, DELETE ON kob_store.kob_edited_tables FROM PUBLIC;
 )";
 }

@@ -42,19 +42,33 @@ std::vector<std::string> in_lists(const std::vector<int64_t>& ids) {
 namespace {
 
 // As with the server's other tables: beside the name of a log's table stands the number that
-// PostgreSQL has for it. Whoever may read a table may have logs for it.
-constexpr char kNotesTable[] = R"(
-ALTER TABLE kob_store.kob_logfiles ADD COLUMN table_id oid;
-CREATE FUNCTION kob_store.kob_note_logged_table() RETURNS trigger LANGUAGE plpgsql
+// PostgreSQL has for it. Whoever may read a table may have logs for it. A dump with the number of a
+// temporary table could not be restored.
+constexpr char kNoteLoggedTable[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_note_logged_table() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  NEW.table_id := kob_store.kob_find_table(NEW.table_name);
+  -- When the table has got another name its number stays.
+  IF TG_OP = 'UPDATE' AND NEW.table_name = kob_store.kob_name_of(OLD.table_id) THEN RETURN NEW; END IF;
+  NEW.table_id := (SELECT oid FROM pg_class
+    WHERE oid = kob_store.kob_find_table(NEW.table_name) AND relpersistence <> 't');
   RETURN NEW;
-END $$;
+END $$;)";
+constexpr char kNotesTable[] = R"(
+ALTER TABLE kob_store.kob_logfiles ADD COLUMN table_id oid;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON kob_store.kob_logfiles
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_logged_table();)";
 
 }  // namespace
+
+// A trigger looks at what a statement has added (entry_rights.cpp). But before it does, the key has
+// told whether somebody's log file has an id.
+std::string log_guards_sql() {
+  return std::string(kNoteLoggedTable) + R"(
+ALTER POLICY kob_add ON kob_store.kob_logfile_data WITH CHECK (logfile_id IN (
+  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE pg_has_role(l.made_by::oid, 'USAGE')));
+)";
+}
 
 std::string is_log_of_owner(Session& s, bool is_temporary) {
   // Of older logs nobody knows whose they are.
@@ -94,7 +108,7 @@ std::string log_tables_sql(bool is_temporary) {
          "logfile_data WHERE logfile_id = OLD.logfile_id; RETURN NULL; END $$;"
          "CREATE TRIGGER kob_empty AFTER DELETE ON " +
          p + "logfiles FOR EACH ROW EXECUTE FUNCTION " + schema + ".kob_empty_log();" +
-         (is_temporary ? "" : kNotesTable);
+         (is_temporary ? "" : std::string(kNoteLoggedTable) + kNotesTable);
 }
 
 int32_t make_log_tables(Session& s, bool is_temporary) {

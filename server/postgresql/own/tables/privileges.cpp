@@ -188,10 +188,12 @@ EXCEPTION WHEN insufficient_privilege THEN
 END $$;
 
 -- When somebody comes by whose tables the owner of the store, who is no superuser, can't share yet.
+-- What lies in the way of one is no matter to the others.
 CREATE OR REPLACE FUNCTION kob_store.kob_let_administrator_share() RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE shared regclass;
 BEGIN
-  PERFORM kob_store.kob_follow_rights(t.oid) FROM pg_namespace, kob_store.kob_registry
+  FOR shared IN SELECT t.oid FROM pg_namespace, kob_store.kob_registry
       JOIN pg_class t ON t.oid = table_id LEFT JOIN kob_store.kob_archives USING (reg_id)
     WHERE nspname = 'kob_store' AND pg_has_role(t.relowner, 'USAGE') AND t.relowner <> nspowner
       AND (NOT has_table_privilege(nspowner, changes_id, 'INSERT WITH GRANT OPTION')
@@ -201,7 +203,13 @@ BEGIN
           WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
             AND refobjid = t.oid AND CASE s.relkind WHEN 'S' THEN
               NOT has_sequence_privilege(nspowner, s.oid, 'USAGE WITH GRANT OPTION') ELSE false END)
-        OR kob_store.kob_has_former_trigger(reg_id));
+        OR kob_store.kob_has_former_trigger(reg_id))
+  LOOP
+    BEGIN
+      PERFORM kob_store.kob_follow_rights(shared);
+    EXCEPTION WHEN OTHERS THEN
+    END;
+  END LOOP;
 END $$;
 )";
 
@@ -228,9 +236,11 @@ INSERT INTO kob_store.kob_given_rights
 CREATE OR REPLACE FUNCTION kob_store.kob_check_given() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
+  -- A dump with a temporary one could not be restored.
   IF NOT kob_store.kob_owns_store() AND EXISTS (SELECT 1 FROM pg_class
     WHERE oid IN (CASE TG_OP WHEN 'INSERT' THEN 0 ELSE OLD.sequence END,
-      CASE TG_OP WHEN 'DELETE' THEN 0 ELSE NEW.sequence END) AND NOT pg_has_role(relowner, 'USAGE'))
+        CASE TG_OP WHEN 'DELETE' THEN 0 ELSE NEW.sequence END)
+      AND (NOT pg_has_role(relowner, 'USAGE') OR relpersistence = 't' AND TG_OP <> 'DELETE'))
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'only who gives rights notes them';
   END IF;
@@ -283,9 +293,7 @@ void take_back_rights(Session& s) {
   while (row.ok() && row.step()) tables.push_back(row.text(0));
   row.reset();
   for (const std::u16string& table : tables) let_rights_follow(s, table);
-  s.has_failed = false;
-  s.forget_error();
-  s.database.forget_failure();
+  forget_failure(s);
 }
 
 namespace {

@@ -221,9 +221,18 @@ int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
 
 int32_t follow_restored_archives(Session& s) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
-  return s.run(
-      (follow_sql(s, "false") + "copied_from <> table_id AND pg_has_role(c.relowner, 'USAGE')")
-          .c_str());
+  std::vector<std::string> restored;
+  Statement row = s.database.prepare(
+      "SELECT reg_id::text FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) "
+      "JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE copied_from <> table_id AND "
+      "pg_has_role(c.relowner, 'USAGE')");
+  while (row.step()) restored.push_back(to_utf8(row.text(0)));
+  row.reset();
+  int32_t failed = GXE_SUCCESS;
+  for (const std::string& id : restored)
+    if (int32_t status = s.run((follow_sql(s, "false") + "reg_id = " + id).c_str()))
+      failed = status;
+  return failed;
 }
 
 int32_t follow_archives(Session& s) {
