@@ -147,4 +147,32 @@ TEST_F(PostgresqlNamesOfOthers, AreNoneForEntriesOfHis) {
     EXPECT_THAT(as_mallory(sql), testing::HasSubstr(refused)) << sql;
 }
 
+// Clients ask the views, which could not show these.
+TEST_F(PostgresqlNamesOfOthers, StandBesideNoValuesThatCantBeShown) {
+  const std::string lock =
+      "SELECT pg_advisory_lock(7040866, pg_backend_pid()); INSERT INTO kob_store.kob_locks "
+      "(object, "
+      "kind, number, mode, is_exclusive, session) VALUES (";
+  const auto registration = [](const std::string& table, const std::string& flags) {
+    return entry("kob_registry",
+                 "rowid_column, description, registration_date, config_keyword, minimum_id, "
+                 "object_flags",
+                 table + "', 'id', '', 0, '', 1, " + flags);
+  };
+  ASSERT_EQ(as_mallory("CREATE TABLE m.own (id integer); CREATE TABLE m.his (id integer); " +
+                       registration("m.own", "0")),
+            "");
+  for (const std::string& sql :
+       {registration("m.his", "1::bigint << 40"), lock + "'odd', 6, 1, 1, true, pg_backend_pid())",
+        lock + "'', 4, 1::bigint << 40, 1, true, pg_backend_pid())",
+        "INSERT INTO kob_store.kob_branches (name, owner, flags, description, service_name, "
+        "branch_guid, creation_time) VALUES ('b', '" +
+            mallory_ + "', 1, '', '', '', 'Infinity')",
+        "INSERT INTO kob_store.kob_versions (name, owner, flags, state_id, description, "
+        "parent_version_id, creation_time) VALUES ('mine', '" +
+            mallory_ + "', 1::bigint << 40, 0, '', 1, 0)"})
+    EXPECT_THAT(as_mallory(sql), testing::ContainsRegex("out of range|invalid input|kob_shown"))
+        << sql;
+}
+
 }  // namespace

@@ -420,7 +420,7 @@ std::string owners_and_columns_sql() {
 
 // PostgreSQL tells "Image" from image, and so do the other entries.
 std::string rights_and_names_sql() {
-  return edits_and_images_sql() + kNoteTable + log_guards_sql() +
+  return edits_and_images_sql() + kNoteTable + log_guards_sql() + shown_values_sql() +
          "ALTER TABLE kob_store.kob_raster_columns ALTER table_name TYPE text COLLATE \"default\", "
          "ALTER column_name TYPE text COLLATE \"default\";";
 }

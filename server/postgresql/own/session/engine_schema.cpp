@@ -1,5 +1,7 @@
 #include "own/session/engine_schema.h"
 
+#include <utility>
+
 #include "own/session/presence.h"
 
 namespace kob::store {
@@ -33,7 +35,7 @@ std::string lock_views_sql() {
                  "CASE WHEN minx <= maxx THEN miny END AS miny, CASE WHEN minx <= maxx THEN maxx "
                  "END AS maxx, CASE WHEN minx <= maxx THEN maxy END AS maxy") +
       locks_view("kob_table_locks", "1",
-                 "(SELECT reg_id::integer FROM kob_store.kob_registry r WHERE r.table_id = "
+                 "(SELECT min(reg_id)::integer FROM kob_store.kob_registry r WHERE r.table_id = "
                  "l.table_id) AS registration_id, " +
                      type) +
       locks_view(
@@ -77,6 +79,30 @@ std::string engine_schema_sql() {
          "last_upgraded FROM "
          "kob_store.kob_formats;" +
          lock_views_sql();
+}
+
+// An entry that the views can't show would keep everybody from all others.
+std::string shown_values_sql() {
+  std::string sql;
+  for (const auto& [table, condition] : {
+           std::pair("kob_registry",
+                     "(object_flags::integer, registration_date::integer, minimum_id::integer) IS "
+                     "NOT NULL"),
+           std::pair("kob_versions", "(flags::integer, parent_version_id::integer) IS NOT NULL"),
+           std::pair("kob_branches",
+                     "flags::integer IS NOT NULL AND greatest(abs(creation_time), "
+                     "abs(branch_moment), abs(ancestor_moment), abs(previous_ancestor_moment), "
+                     "abs(reconcile_moment), abs(validation_moment)) < 1e8"),
+           std::pair("kob_branch_edits", "abs(moment) < 1e8"),
+           std::pair("kob_locks",
+                     "CASE WHEN kind IN (3, 4) THEN number::integer IS NOT NULL WHEN kind = 6 THEN "
+                     "(number::integer, split_part(object, '.', 1)::integer, split_part(object, "
+                     "'.', 2)::integer) IS NOT NULL ELSE true END"),
+       })
+    sql += std::string("ALTER TABLE kob_store.") + table +
+           " DROP CONSTRAINT IF EXISTS kob_shown, ADD CONSTRAINT kob_shown CHECK (" + condition +
+           ") NOT VALID;";
+  return sql;
 }
 
 }  // namespace kob::store

@@ -11,6 +11,8 @@ namespace kob::store {
 
 // Makes it, behind the server's tables.
 std::string engine_schema_sql();
+// What keeps entries out that it could not show. Since format 16.
+std::string shown_values_sql();
 
 }  // namespace kob::store
 
