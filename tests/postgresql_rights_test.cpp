@@ -763,6 +763,15 @@ TEST_F(PostgresqlRights, WhoOwnsASchemaHasNoRightsOfOthersThere) {
                        "'");
   };
   const std::string parcels = id_of("parcels"), roads = id_of("roads"), rivers = id_of("rivers");
+  // Nor does he put a function there between a look at the one that writes a history and its call.
+  const std::string has_form =
+      "SELECT 1 / (kob_store.kob_form_of_archive(" + parcels + ") IS NOT NULL)::integer";
+  ASSERT_EQ(GX_connection_start_transaction(anna), GXE_SUCCESS);
+  EXPECT_EQ(run(anna, has_form), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "SET lock_timeout = 300"), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "DROP FUNCTION m.kob_write_" + parcels), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_connection_rollback_transaction(anna), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "SET lock_timeout = 10000"), GXE_SUCCESS);
   const auto trap = [](const std::string& id) {
     return "CREATE TABLE m.kob_unsettled_" + id +
            " (tx xid8 PRIMARY KEY); GRANT ALL ON m.kob_unsettled_" + id +

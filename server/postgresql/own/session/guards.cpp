@@ -242,6 +242,15 @@ BEGIN
   RETURN true;
 END $$;
 
+-- The same for a function that writes a history: whoever owns its schema could drop it.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_writing(writing oid) RETURNS boolean
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) THEN RETURN false; END IF;
+  PERFORM 1 FROM pg_proc WHERE oid = writing AND proname ~ '^kob_write_' FOR KEY SHARE;
+  RETURN FOUND;
+END $$;
+
 -- Does a table lie in a schema of somebody who could gain by it to put others in the place of what
 -- its triggers use with the rights of its owner?
 CREATE OR REPLACE FUNCTION kob_store.kob_is_guest(registration bigint) RETURNS boolean
@@ -1109,7 +1118,7 @@ END $$;
 std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + states_sql() +
          kNoteEdited + check_raster_column_sql() + hidden_images_sql() + follow_row_sql() +
-         kRenewedFunctions + watch_archive_sql() + branch_trigger_sql();
+         kRenewedFunctions + watch_archive_sql() + branch_trigger_sql() + compared_history_sql();
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the

@@ -378,8 +378,8 @@ END $$;
 constexpr char kWriteHistory[] = R"(
 -- All that the functions of an archive have in them: names, places and types. The number in front
 -- is that of their text: another one has them made again. None when kob_write_7 is not the owner's,
--- or somebody else owns the schema: he could put his own in its place at any time, and it would run
--- with the rights of the owner.
+-- or when somebody else owns the schema and can't be kept from putting his own in its place: that
+-- would run with the rights of the owner.
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
@@ -392,7 +392,8 @@ BEGIN
     JOIN pg_class n ON n.oid = notes_id JOIN pg_proc ON pronamespace = n.relnamespace
       AND proname = 'kob_write_' || reg_id AND pronargs = 0 AND proowner = n.relowner
     JOIN pg_namespace s ON s.oid = n.relnamespace
-    WHERE reg_id = registration AND (nspowner = n.relowner OR NOT kob_store.kob_is_guest(reg_id)));
+    WHERE reg_id = registration AND (nspowner = n.relowner OR NOT kob_store.kob_is_guest(reg_id)
+      OR kob_store.kob_hold_writing(pg_proc.oid)));
 END $$;
 
 -- Writes the history of the rows that were noted: entries of what is not so any more end, and each
@@ -450,7 +451,7 @@ BEGIN
           WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
     array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id);
-  IF kob_store.kob_is_guest(registration) THEN
+  IF kob_store.kob_is_guest(registration) AND NOT kob_store.kob_hold_schemas(registration) THEN
     EXECUTE format('DO %L', body);
     RETURN;
   END IF;
