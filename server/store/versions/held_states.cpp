@@ -42,11 +42,11 @@ std::u16string user_of(const Session& s) {
   return std::u16string(view(s.presence.user().user_name));
 }
 
-bool is_held_by_others(Session& s, int64_t state) {
+bool is_held_by_others(Session& s, int64_t state, bool by_readers) {
   Lock any;
   any.kind = LockKind::kState;
   any.row = state;
-  any.is_exclusive = true;
+  any.is_exclusive = by_readers;
   return !sees_locks(s) || s.locks.check(any);
 }
 

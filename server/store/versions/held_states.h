@@ -12,7 +12,8 @@ namespace kob::store {
 
 std::u16string user_of(const Session& s);
 // Yes also when nobody can know: the state could be somebody's work of a day.
-bool is_held_by_others(Session& s, int64_t state);
+// `by_readers`: somebody who only looks at it counts as well.
+bool is_held_by_others(Session& s, int64_t state, bool by_readers = true);
 struct HeldStates {
   std::unordered_set<int64_t> locked, made;  // somebody asked for the lock; has made or opened it
 };

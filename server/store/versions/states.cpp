@@ -158,8 +158,8 @@ int32_t close(Session& s, int64_t id) {
   State state;
   if (int32_t status = find_state(s, id, &state)) return status;
   if (!state.is_open()) return GXE_STATE_IS_CLOSED;
-  // Who edits there could not go on.
-  if (is_held_by_others(s, id) || is_edited_by_others(s, id)) return GXE_STATE_IN_USE;
+  // Who edits there could not go on. Nothing changes for readers.
+  if (is_held_by_others(s, id, false) || is_edited_by_others(s, id)) return GXE_STATE_IN_USE;
   int32_t status = set_closing_time(s, id, std::time(nullptr));
   // Edits in the state where DEFAULT is were seen by everybody.
   if (!status && is_default(s, id)) status = archive_default(s, state.older(), id);

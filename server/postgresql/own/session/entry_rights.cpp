@@ -26,7 +26,7 @@ DECLARE counts boolean := EXISTS (SELECT 1 FROM pg_stat_activity
     WHERE pid = OLD.session AND pg_has_role(usesysid, OLD.made_by, 'MEMBER')) AND )" +
          Presence::is_there_sql("OLD.session::oid") + R"(;
 BEGIN
-  IF counts THEN
+  IF counts AND kob_store.kob_sees_present() THEN
     -- A claim has the kind of what it is on, and 100.
     CASE OLD.kind % 100
       WHEN 1, 2 THEN
@@ -39,7 +39,8 @@ BEGIN
       WHEN 4 THEN
         counts := EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE version_id = OLD.number);
       WHEN 5 THEN
-        counts := EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = OLD.number);
+        -- One that is not committed yet can't be seen, and whoever makes it holds it.
+        counts := OLD.kind = 5 AND OLD.is_exclusive OR EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = OLD.number);
       ELSE
     END CASE;
   END IF;

@@ -566,6 +566,16 @@ BEGIN
   RETURN coalesce(has_table_privilege(users, rights), true)
     OR has_any_column_privilege(users, replace(rights, ', DELETE', ''));
 END $$;
+-- A state that others are to make is theirs, and so is one that somebody else has made or opened.
+CREATE OR REPLACE FUNCTION kob_store.kob_may_lock_state(state bigint, own bigint) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN kob_store.kob_sees_present() AND state <= coalesce(pg_sequence_last_value(
+      pg_get_serial_sequence('kob_store.kob_states', 'state_id')::regclass), 0)
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_locks WHERE kind = 5 AND number = state
+      AND session <> own AND is_exclusive AND )" +
+         Presence::is_there_sql("session::oid") + R"();
+END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_check_new_locks() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp SET jit = off AS $$
 DECLARE
@@ -573,9 +583,9 @@ DECLARE
 BEGIN
   FOR taken IN SELECT DISTINCT kind % 100 AS kind, session,
       CASE WHEN kind % 100 < 3 THEN object END AS object,
-      CASE WHEN kind % 100 IN (3, 4) THEN number END AS number,
+      CASE WHEN kind % 100 IN (3, 4) OR kind = 5 THEN number END AS number,
       CASE WHEN kind % 100 < 3 THEN table_id END AS table_id,
-      CASE WHEN is_exclusive OR kind % 100 = 2 THEN '' ELSE 'SELECT, ' END
+      CASE WHEN is_exclusive OR kind % 100 = 2 OR kind > 100 THEN '' ELSE 'SELECT, ' END
         || 'INSERT, UPDATE, DELETE' AS rights
     FROM changed WHERE pg_has_role(made_by, 'USAGE')
   LOOP
@@ -584,7 +594,8 @@ BEGIN
         OR NOT (has_table_privilege(taken.table_id, taken.rights)
           OR has_any_column_privilege(taken.table_id, replace(taken.rights, ', DELETE', '')))
         OR TG_OP = 'INSERT' AND NOT EXISTS (SELECT 1
-          FROM pg_stat_get_activity(taken.session::integer) WHERE pg_has_role(usesysid, 'USAGE')))
+          FROM pg_stat_get_activity(taken.session::integer) WHERE pg_has_role(usesysid, 'USAGE'))
+        OR taken.kind = 5 AND NOT kob_store.kob_may_lock_state(taken.number, taken.session))
       AND NOT kob_store.kob_owns_store()
     THEN
       RAISE insufficient_privilege USING MESSAGE = 'only who may use something locks it';
@@ -799,18 +810,47 @@ END $$;
 // Whoever may change any table has states and versions, and tidies up after others. But nobody
 // takes edits out of what a version shows that he may not change: neither with a state, nor when a
 // state or a version gets another one behind it. The library has taken the edits themselves by
-// then. Nor does he show such edits in a version that others read, unless they were made for him:
-// `made_for` tells who has made the edits of a state, and in whose version.
+// then. Nor does he show such edits in a version, unless others see them there or they were made for
+// him: `made_for` tells who has made the edits of a state, and in whose version.
+//
+// What somebody edits right now counts, too, and what he will in a state that is open: so nobody
+// else takes such a state away from a version, or gives it to one that others read.
 std::string states_sql() {
   return R"(
 DROP FUNCTION IF EXISTS kob_store.kob_check_lost(bigint[], boolean);
+-- Who asks whether he may change what all share sees what others have done by now, and they do no
+-- more of it until his transaction ends. The library has this right already (Database::keep_others_off).
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_present() RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_sees_present() THEN
+    RAISE SQLSTATE 'KB007' USING MESSAGE = 'kob: the transaction doesn''t see what others have done '
+      'since it began', HINT = 'Begin it at the isolation level "read committed".';
+  END IF;
+  PERFORM pg_advisory_xact_lock(7040866);
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_check_edits(states bigint[], has_branches boolean,
   fate text) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE users regclass;
 BEGIN
   IF cardinality(states) = 0 THEN RETURN; END IF;
+  IF NOT has_branches THEN
+    IF EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = ANY (states) AND closing_time = 0
+      AND NOT )" +
+         acts_for_sql("owner") + R"()
+    THEN
+      RAISE insufficient_privilege USING MESSAGE = 'somebody else works in the state';
+    END IF;
+    -- Edits that are not committed yet would not be seen: who makes them holds the state (kob_edited).
+    PERFORM 1 FROM kob_store.kob_states WHERE state_id = ANY (states) ORDER BY state_id FOR UPDATE;
+  END IF;
   FOR users IN SELECT table_id FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
     WHERE relname = CASE WHEN has_branches THEN 'kob_b' ELSE 'kob_v' END || reg_id
+      -- What lies beside a table may look as if a branch had edits there (kob_concerns).
+      AND (NOT has_branches OR reg_id IN (SELECT t.reg_id FROM kob_store.kob_edited_tables t
+          WHERE branch_id BETWEEN states[1] >> 40 AND states[2] >> 40)
+        OR NOT EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes_id AND tgname = 'kob_note_edited'))
       AND CASE WHEN has_table_privilege(table_id, 'SELECT')
           AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') THEN false
         ELSE kob_store.kob_has_changes(reg_id, states) IS DISTINCT FROM false END
@@ -849,10 +889,12 @@ BEGIN
   END LOOP;
 END $$;
 
-CREATE OR REPLACE FUNCTION kob_store.kob_may_change_all() RETURNS boolean LANGUAGE plpgsql STABLE
+CREATE OR REPLACE FUNCTION kob_store.kob_may_change_all() RETURNS boolean LANGUAGE plpgsql VOLATILE
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN kob_store.kob_owns_store() OR NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
+  IF kob_store.kob_owns_store() THEN RETURN true; END IF;
+  PERFORM kob_store.kob_hold_present();
+  RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_registry
     WHERE changes_id IS NOT NULL AND NOT (has_table_privilege(table_id, 'SELECT')
       AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')));
 END $$;
@@ -860,7 +902,11 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_check_end_of_states() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF kob_store.kob_owns_store() THEN RETURN NULL; END IF;
+  -- State -1 comes and goes while the server writes into tables.
+  IF kob_store.kob_owns_store() OR NOT EXISTS (SELECT 1 FROM gone WHERE state_id > 0) THEN
+    RETURN NULL;
+  END IF;
+  PERFORM kob_store.kob_hold_present();
   IF EXISTS (SELECT 1 FROM gone JOIN kob_store.kob_versions USING (state_id))
     OR EXISTS (SELECT 1 FROM gone JOIN kob_store.kob_states s ON s.parent_state_id = gone.state_id
       WHERE gone.state_id > 0)
@@ -922,7 +968,13 @@ BEGIN
   IF TG_OP = 'INSERT' THEN
     NEW.made_for := ARRAY[current_user::text];
     RETURN NEW;
-  ELSIF NEW.parent_state_id <> OLD.parent_state_id THEN
+  END IF;
+  IF (NEW.parent_state_id, NEW.closing_time) <> (OLD.parent_state_id, OLD.closing_time)
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    PERFORM kob_store.kob_hold_present();
+  END IF;
+  IF NEW.parent_state_id <> OLD.parent_state_id THEN
     NEW.made_for := ARRAY(SELECT r FROM unnest(OLD.made_for) r WHERE NOT EXISTS (
       SELECT 1 FROM kob_store.kob_states WHERE (r = ANY (made_for)) IS NOT TRUE AND state_id = ANY ((
         SELECT here FROM kob_store.kob_states_apart(OLD.parent_state_id, NEW.parent_state_id))::bigint[])));
@@ -941,7 +993,7 @@ BEGIN
   THEN
     problem := 'others need the state as it is';
   ELSIF OLD.closing_time = 0 AND NEW.closing_time <> 0 AND EXISTS (SELECT 1
-    FROM kob_store.kob_locks WHERE kind = 5 AND number = OLD.state_id
+    FROM kob_store.kob_locks WHERE kind = 5 AND number = OLD.state_id AND is_exclusive
       AND NOT pg_has_role(made_by, 'USAGE') AND )" +
          Presence::is_there_sql("session::oid") + R"()
   THEN
@@ -986,19 +1038,28 @@ BEGIN
          acts_for_sql("(CASE WHEN is_default THEN '' ELSE OLD.owner END)") + R"( THEN
     PERFORM kob_store.kob_check_edits(moved.there, false, 'lost');
   END IF;
-  IF NOT is_default AND NEW.flags & 3 = 0 THEN RETURN NULL; END IF;
-  IF TG_OP = 'UPDATE' AND (is_default OR OLD.flags & 3 <> 0) THEN shown := OLD.state_id; END IF;
+  -- Else it would show what somebody is still to make.
+  IF NEW.state_id <> 0 AND NOT EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = NEW.state_id)
+  THEN
+    RAISE SQLSTATE 'KB001' USING MESSAGE = 'kob: the state is not there any more';
+  END IF;
+  -- Also to him alone: he may have a view of the present version, and no right to the table.
+  IF TG_OP = 'UPDATE' AND (is_default OR OLD.flags & 3 <> 0 OR NEW.flags & 3 = 0) THEN
+    shown := OLD.state_id;
+  END IF;
   gained := ARRAY(SELECT state_id FROM kob_store.kob_states
     WHERE state_id = ANY ((SELECT here FROM kob_store.kob_states_apart(NEW.state_id, shown))::bigint[])
-      AND NOT EXISTS (SELECT 1 FROM pg_roles
-        WHERE rolname = ANY (made_for::name[]) AND pg_has_role(oid, 'USAGE')));
+      AND (NOT EXISTS (SELECT 1 FROM pg_roles
+          WHERE rolname = ANY (made_for::name[]) AND pg_has_role(oid, 'USAGE'))
+        OR closing_time = 0 AND NOT )" +
+         acts_for_sql("owner") + R"());
   -- What others read in another version is no secret. But DEFAULT is everybody's.
   IF NOT is_default AND cardinality(gained) > 0 THEN
     gained := ARRAY(SELECT unnest(gained) EXCEPT SELECT kob_store.kob_line_of(state_id)
       FROM kob_store.kob_versions WHERE version_id <> NEW.version_id
         AND (version_id = 1 OR flags & 3 <> 0));
   END IF;
-  PERFORM kob_store.kob_check_edits(gained, false, 'shown to others');
+  PERFORM kob_store.kob_check_edits(gained, false, 'shown');
   RETURN NULL;
 END $$;
 DROP TRIGGER IF EXISTS kob_check_move ON kob_store.kob_versions;
@@ -1031,6 +1092,36 @@ ALTER TABLE kob_store.kob_versions DROP CONSTRAINT IF EXISTS kob_one_default,
 ALTER TABLE kob_store.kob_branches DROP CONSTRAINT IF EXISTS kob_one_default,
   ADD CONSTRAINT kob_one_default CHECK (branch_id = 0 OR lower(name) <> 'default') NOT VALID;
 
+-- A moment to come, behind which nobody else could edit or publish a branch. Clocks differ a little.
+CREATE OR REPLACE FUNCTION kob_store.kob_is_to_come(moment double precision) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN moment > (SELECT greatest(last, kob_store.kob_now()) FROM kob_store.kob_clock) + 1 / 86400::float8;
+END $$;
+
+-- What others have done in the default branch since the ancestor moment is no conflict any more when
+-- that moves on: then it would be overwritten.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_moments() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF kob_store.kob_owns_store() THEN RETURN NULL; END IF;
+  IF NEW.trimmed_moment > NEW.branch_moment OR NEW.trimmed_ancestor > NEW.ancestor_moment
+    OR kob_store.kob_is_to_come(greatest(NEW.branch_moment, NEW.ancestor_moment))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'the branch would have a moment that is yet to come';
+  ELSIF (NEW.ancestor_moment, NEW.trimmed_moment, NEW.trimmed_ancestor)
+      IS DISTINCT FROM (OLD.ancestor_moment, OLD.trimmed_moment, OLD.trimmed_ancestor)
+    AND NOT kob_store.kob_may_change_all()
+  THEN
+    PERFORM kob_store.kob_check_edits(ARRAY[NEW.branch_id << 40, (NEW.branch_id + 1 << 40) - 1], true,
+      'posted over those of others');
+  END IF;
+  RETURN NULL;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_moments AFTER UPDATE OF branch_moment, ancestor_moment,
+  trimmed_moment, trimmed_ancestor ON kob_store.kob_branches
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_moments();
+
 -- Edits of a branch are for those who may edit it. They don't change.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_branch_edits() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -1039,9 +1130,12 @@ BEGIN
   IF TG_OP = 'UPDATE' THEN
     RAISE insufficient_privilege USING MESSAGE = 'edits of branches stay as they are';
   END IF;
-  IF EXISTS (SELECT 1 FROM kob_store.kob_branches
-    WHERE branch_id IN (SELECT branch_id FROM changed) AND flags & 1 = 0 AND NOT )" +
+  IF EXISTS (SELECT 1 FROM (SELECT DISTINCT branch_id FROM changed) c
+      LEFT JOIN kob_store.kob_branches b USING (branch_id)
+      -- One that the transaction doesn't see may be somebody's who has made it since.
+      WHERE b.branch_id IS NULL AND TG_OP = 'INSERT' OR flags & 1 = 0 AND NOT )" +
          acts_for_sql("owner") + R"()
+    OR TG_OP = 'INSERT' AND kob_store.kob_is_to_come((SELECT max(moment) FROM changed))
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'only who may edit a branch does this';
   END IF;
@@ -1116,8 +1210,8 @@ END $$;
 }  // namespace
 
 std::string edits_and_images_sql() {
-  return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + states_sql() +
-         kNoteEdited + check_raster_column_sql() + hidden_images_sql() + follow_row_sql() +
+  return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +
+         locks_sql() + states_sql() + kNoteEdited + check_raster_column_sql() + hidden_images_sql() + follow_row_sql() +
          kRenewedFunctions + watch_archive_sql() + branch_trigger_sql() + compared_history_sql();
 }
 

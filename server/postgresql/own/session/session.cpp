@@ -27,6 +27,8 @@ int32_t status_of(const Failure& failure) {
       // And the triggers of tables with branches (branch_sql.cpp).
       {"KB005", GXE_NOT_ALLOWED},
       {"KB006", GXE_NO_BRANCH_SESSION},
+      // And what decides about the rights of others (guards.cpp).
+      {"KB007", GXE_TRANSACTION_IN_PROGRESS},
       {"22008", GXE_INVALID_DATE},    // that PostgreSQL doesn't have
       {"2200H", GXE_OVERFLOW_32BIT},  // a sequence of ids has come to its end
   };

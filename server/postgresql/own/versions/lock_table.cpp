@@ -73,7 +73,9 @@ int32_t LockTable::open() {
   // The table is empty most of the time. Plans that were made for that would read all of it for
   // each lock when there are many. They look costly without it, and to compile them takes longer
   // than all the rest.
-  bool is_open = made->run("SET lock_timeout = '2s'; SET enable_seqscan = off; SET jit = off");
+  bool is_open = made->run(
+      "SET lock_timeout = '2s'; SET enable_seqscan = off; SET jit = off; SET "
+      "default_transaction_isolation = 'read committed'");
   // A user whose sessions only read may have told this one to write.
   if (is_open && !session_->is_read_only())
     is_open = made->run("SET default_transaction_read_only = off");

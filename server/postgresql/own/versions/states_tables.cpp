@@ -93,26 +93,6 @@ BEGIN
 END $$;
 )";
 
-// The line of the current version, as of whatever asks for it: the id of that version is a setting
-// of the session.
-constexpr char kCurrent[] = R"(
-CREATE FUNCTION kob_store.kob_current_line() RETURNS bigint[] LANGUAGE plpgsql
-STABLE PARALLEL SAFE AS $$
-DECLARE
-  version bigint := coalesce(nullif(pg_catalog.current_setting('kob.version', true), ''), '1');
-BEGIN
-  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE version_id = version) THEN
-    RAISE SQLSTATE 'KB004' USING MESSAGE = 'kob: the current version is not there any more';
-  END IF;
-  RETURN ARRAY(WITH RECURSIVE line(id) AS (
-      SELECT state_id FROM kob_store.kob_versions WHERE version_id = version
-      UNION ALL SELECT parent_state_id FROM line JOIN kob_store.kob_states
-        ON state_id = id AND parent_state_id < id)
-    SELECT id FROM line);
-END $$;
-
-)";
-
 // Streams remember the line of their state, and would go on without the changes of one that is
 // gone. That of BaseIsOpen is none.
 constexpr char kTellStates[] = R"(
@@ -278,7 +258,7 @@ std::string ends_of_states_sql() {
 }
 
 std::string states_tables_sql() {
-  return std::string(kTables) + kRights + kLine + kFunctions + kCurrent + kFollow;
+  return std::string(kTables) + kRights + kLine + kFunctions + kFollow;
 }
 
 // A version is chosen by its name, or by "owner.name", either in double quotes or not.
@@ -291,6 +271,30 @@ CREATE OR REPLACE VIEW kob.kob_versions AS
   SELECT version_id::integer, name::varchar(64), owner::varchar(128), flags::integer AS status, state_id,
     description::varchar(64), parent_version_id::integer, creation_time
   FROM kob_store.kob_versions;
+
+-- The line of the current version, as of whatever asks for it: the id of that version is a setting
+-- of the session, which anybody can change. A view of a table may be read by who may not read the
+-- table.
+CREATE OR REPLACE FUNCTION kob_store.kob_current_line() RETURNS bigint[] LANGUAGE plpgsql
+STABLE PARALLEL SAFE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  version bigint := coalesce(nullif(current_setting('kob.version', true), ''), '1');
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_versions WHERE version_id = version) THEN
+    RAISE SQLSTATE 'KB004' USING MESSAGE = 'kob: the current version is not there any more';
+  ELSIF version > 1 AND EXISTS (SELECT 1 FROM kob_store.kob_versions
+    WHERE version_id = version AND flags & 3 = 0 AND NOT )") +
+         acts_for_sql("owner") + R"()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only the owner of the current version sees it';
+  END IF;
+  RETURN ARRAY(WITH RECURSIVE line(id) AS (
+      SELECT state_id FROM kob_store.kob_versions WHERE version_id = version
+      UNION ALL SELECT parent_state_id FROM line JOIN kob_store.kob_states
+        ON state_id = id AND parent_state_id < id)
+    SELECT id FROM line);
+END $$;
+
 -- Nothing of tables that the user may not read.
 CREATE OR REPLACE FUNCTION kob_store.kob_changing_states(changes regclass) RETURNS SETOF bigint
 LANGUAGE plpgsql VOLATILE SET search_path = pg_catalog, pg_temp AS $$
@@ -317,7 +321,7 @@ BEGIN
       lower(v.owner) <> lower(current_user), version_id LIMIT 1;
   IF version IS NULL THEN RETURN -126; END IF;
   IF EXISTS (SELECT 1 FROM kob_store.kob_versions v WHERE version_id = version AND version > 1
-    AND flags & 3 = 0 AND NOT )") +
+    AND flags & 3 = 0 AND NOT )" +
          acts_for_sql("owner") + R"() THEN
     RETURN -25;
   END IF;

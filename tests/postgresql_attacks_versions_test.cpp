@@ -1,0 +1,201 @@
+// Whoever may change one plain table of a PostgreSQL database works on the tree of states and on
+// branches, too, and by SQL he can write there whatever he likes. Nobody loses his work by it, nor
+// is it shown to others.
+#include <utility>
+
+#include "tests/support/branches.h"
+
+namespace {
+
+using kob::test::Rows;
+
+class PostgresqlAttacksOnVersions : public kob::test::Branches {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    Branches::SetUp();
+    editor_ = new_login("editor");
+    ASSERT_EQ(run("CREATE TABLE plain (name varchar(40))"), 0);
+    ASSERT_EQ(register_table(handle_, "plain", "id"), 0);
+    store_.psql("GRANT ALL ON plain TO " + editor_);
+  }
+  void TearDown() override {
+    if (!kob::test::TestStore::is_sqlite()) Branches::TearDown();
+  }
+
+  std::string new_login(const std::string& name) const {
+    const std::string role = store_.database() + "_" + name;
+    store_.psql("DROP ROLE IF EXISTS " + role + "; CREATE ROLE " + role + " LOGIN");
+    return role;
+  }
+  // All that follows is this user's.
+  void log_in(const std::string& role) {
+    GX_ERROR_A error{};
+    GX_CONNECTION* handle = nullptr;
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, role.c_str(),
+                                   nullptr, &error, &handle),
+              0)
+        << error.err_msg2;
+    ASSERT_EQ(GX_stream_create(handle, &stream), 0);
+    others_.emplace_back(std::exchange(handle_, handle), std::exchange(stream_, stream));
+  }
+  // ... until here.
+  void log_out() {
+    GX_stream_free(stream_);
+    GX_connection_free(handle_);
+    std::tie(handle_, stream_) = others_.back();
+    others_.pop_back();
+  }
+  int64_t make_version(const char* name, int32_t access, int64_t state) {
+    EXPECT_EQ(GX_versioninfo_set_name(version_, name), 0);
+    EXPECT_EQ(GX_versioninfo_set_access(version_, access), 0);
+    EXPECT_EQ(GX_versioninfo_set_state_id64(version_, state), 0);
+    EXPECT_EQ(GX_version_create(handle_, version_, 0, version_), 0);
+    return version_->version_id;
+  }
+  static std::string move(const std::string& version, int64_t state) {
+    return "UPDATE kob_store.kob_versions SET state_id = " + std::to_string(state) +
+           " WHERE name = '" + version + "'";
+  }
+
+  std::string editor_;
+};
+
+TEST_F(PostgresqlAttacksOnVersions, NobodyMovesThemAwayFromOpenWork) {
+  give_versions();
+  const int64_t secret = edit(0);
+  ASSERT_GT(insert(secret, {1, 10}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, secret), 0);
+  make_version("secret", 0, secret);
+  const int64_t offer = edit(0), open = edit(0);
+  make_version("team", GX_VERSION_PUBLIC, open);
+  // What he does while she is at work, and has not committed yet.
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  const int32_t row = insert(open, {2, 20});
+  ASSERT_GT(row, 0);
+  const std::string lock =
+                        "INSERT INTO kob_store.kob_locks (kind, object, number, mode, is_exclusive, "
+                        "session) VALUES (5, 'x', ",
+                    number = std::to_string(open), next = std::to_string(open + 1);
+  const std::pair<std::string, int32_t> attacks[] = {
+      {move("team", 0), GXE_NO_PERMISSION},
+      {"UPDATE kob_store.kob_states SET closing_time = 1 WHERE state_id = " + number,
+       GXE_NO_PERMISSION},
+      {"DELETE FROM kob_store.kob_locks WHERE number = " + number, GXE_NO_PERMISSION},
+      {lock + number + ", 1, true, pg_backend_pid())", GXE_NO_PERMISSION},
+      {lock + next + ", 1, false, pg_backend_pid())", GXE_NO_PERMISSION},
+      // Empty as yet, and others would read there what she is going to edit.
+      {move("DEFAULT", offer), GXE_NO_PERMISSION},
+      {move("DEFAULT", open + 1), GXE_STATE_NOT_FOUND},
+      {"INSERT INTO kob_store.kob_versions (name, owner, flags, state_id, description, "
+       "parent_version_id, creation_time) VALUES ('his', '" +
+           editor_ + "', 0, " + std::to_string(secret) + ", '', 1, 0)",
+       GXE_NO_PERMISSION},
+  };
+  log_in(editor_);
+  for (const auto& [sql, status] : attacks) EXPECT_EQ(run(sql.c_str()), status) << sql;
+  log_out();
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(GX_version_get_info(handle_, "team", version_), 0);
+  EXPECT_EQ(version_->state_id, open);
+  EXPECT_EQ(read(open), (Rows{{row, {2, 20}}}));
+}
+
+// He sees neither the edits nor the tables that have come since.
+TEST_F(PostgresqlAttacksOnVersions, NobodyDecidesByWhatWasThereBefore) {
+  give_versions();
+  const int64_t state = edit(0);
+  make_version("team", GX_VERSION_PUBLIC, state);
+  log_in(editor_);
+  ASSERT_EQ(run("SET default_transaction_isolation = 'repeatable read'"), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(number("SELECT count(*) FROM kob_store.kob_versions"), 2);
+  std::swap(handle_, others_[0].first);
+  std::swap(stream_, others_[0].second);
+  ASSERT_GT(insert(state, {1, 10}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  std::swap(handle_, others_[0].first);
+  std::swap(stream_, others_[0].second);
+  for (const std::string& sql :
+       {move("team", 0),
+        "DELETE FROM kob_store.kob_states WHERE state_id = " + std::to_string(state)})
+    EXPECT_NE(run(sql.c_str()), 0) << sql;
+  GX_STATEINFO* made = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&made), 0);
+  ASSERT_EQ(GX_state_new_edit64(handle_, made, 0, made), 0);
+  EXPECT_EQ(GX_state_close64(handle_, made->state_id), GXE_TRANSACTION_IN_PROGRESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  // A command by itself begins at what is there.
+  ASSERT_EQ(GX_state_new_edit64(handle_, made, 0, made), 0);
+  EXPECT_EQ(GX_state_close64(handle_, made->state_id), 0);
+  GX_stateinfo_free(made);
+  log_out();
+}
+
+// The view of a table may be for people who may not read the table.
+TEST_F(PostgresqlAttacksOnVersions, ViewsShowNoVersionsOfOthers) {
+  give_versions();
+  const std::string reader = new_login("reader");
+  ASSERT_EQ(GX_table_create_mv_view(handle_, "parcels", "parcels_now"), 0);
+  const int64_t state = edit(0);
+  ASSERT_GT(insert(state, {1, 10}), 0);
+  const std::string secret = std::to_string(make_version("secret", 0, state)),
+                    shown = std::to_string(make_version("shown", GX_VERSION_PROTECTED, state));
+  store_.psql("GRANT SELECT ON parcels_now TO " + reader);
+  log_in(reader);
+  EXPECT_EQ(number("SELECT count(*) FROM parcels_now"), 0);
+  ASSERT_EQ(run(("SET kob.version = " + shown).c_str()), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM parcels_now"), 1);
+  ASSERT_EQ(run(("SET kob.version = " + secret).c_str()), 0);
+  EXPECT_EQ(run("SELECT count(*) FROM parcels_now"), GXE_NO_PERMISSION);
+  log_out();
+}
+
+// Who only looks at an open state keeps nobody from handing it over.
+TEST_F(PostgresqlAttacksOnVersions, ReadersDontKeepStatesOpen) {
+  give_versions();
+  const int64_t state = edit(0);
+  const std::string reader = new_login("reader");
+  store_.psql("GRANT SELECT ON plain TO " + reader);
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);  // who has made it comes back another day
+  handle_ = new_connection();
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  log_in(reader);
+  EXPECT_EQ(GX_state_lock64(handle_, state), 0);
+  std::swap(handle_, others_[0].first);
+  EXPECT_EQ(GX_state_close64(handle_, state), 0);
+  EXPECT_EQ(GX_state_delete64(handle_, state), GXE_STATE_IN_USE);
+  std::swap(handle_, others_[0].first);
+  log_out();
+}
+
+// Without a conflict the next post would overwrite what others have done since the branch was made.
+TEST_F(PostgresqlAttacksOnVersions, BranchesKeepTheirMoments) {
+  const int32_t row = insert(0, {1, 10});
+  give_branches();
+  const int32_t id = make_branch(u"open").branch_id, empty = make_branch(u"empty").branch_id;
+  ASSERT_EQ(work_in(id), 0);
+  ASSERT_EQ(update(0, row, {2, 20}), 0);
+  log_in(editor_);
+  const auto set = [&](const std::string& moments, int32_t branch) {
+    return run(("UPDATE kob_store.kob_branches SET " + moments +
+                " WHERE branch_id = " + std::to_string(branch))
+                   .c_str());
+  };
+  const std::string is_reconciled = "ancestor_moment = kob_store.kob_now()",
+                    is_over = "trimmed_moment = 9e9, trimmed_ancestor = 9e9";
+  EXPECT_EQ(set(is_reconciled, id), GXE_NO_PERMISSION);
+  EXPECT_EQ(set(is_reconciled, empty), 0);
+  EXPECT_EQ(set(is_over, empty), GXE_NO_PERMISSION);
+  EXPECT_EQ(set(is_over + ", branch_moment = 9e9, ancestor_moment = 9e9", empty),
+            GXE_NO_PERMISSION);
+  EXPECT_EQ(run(("INSERT INTO kob_store.kob_branch_edits (branch_id, moment, user_name) VALUES (" +
+                 std::to_string(empty) + ", 9e9, '')")
+                    .c_str()),
+            GXE_NO_PERMISSION);
+  log_out();
+}
+
+}  // namespace
