@@ -1,6 +1,7 @@
 // Whoever may change one plain table of a PostgreSQL database works on the tree of states and on
 // branches, too, and by SQL he can write there whatever he likes. Nobody loses his work by it, nor
 // is it shown to others.
+#include <tuple>
 #include <utility>
 
 #include "tests/support/branches.h"
@@ -8,6 +9,8 @@
 namespace {
 
 using kob::test::Rows;
+
+enum Access : int32_t { kPublic, kProtected, kPrivate };
 
 class PostgresqlAttacksOnVersions : public kob::test::Branches {
  protected:
@@ -67,9 +70,9 @@ TEST_F(PostgresqlAttacksOnVersions, NobodyMovesThemAwayFromOpenWork) {
   const int64_t secret = edit(0);
   ASSERT_GT(insert(secret, {1, 10}), 0);
   ASSERT_EQ(GX_state_close64(handle_, secret), 0);
-  make_version("secret", 0, secret);
+  make_version("secret", kPrivate, secret);
   const int64_t offer = edit(0), open = edit(0);
-  make_version("team", GX_VERSION_PUBLIC, open);
+  make_version("team", kPublic, open);
   // What he does while she is at work, and has not committed yet.
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
   const int32_t row = insert(open, {2, 20});
@@ -106,7 +109,7 @@ TEST_F(PostgresqlAttacksOnVersions, NobodyMovesThemAwayFromOpenWork) {
 TEST_F(PostgresqlAttacksOnVersions, NobodyDecidesByWhatWasThereBefore) {
   give_versions();
   const int64_t state = edit(0);
-  make_version("team", GX_VERSION_PUBLIC, state);
+  make_version("team", kPublic, state);
   log_in(editor_);
   ASSERT_EQ(run("SET default_transaction_isolation = 'repeatable read'"), 0);
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
@@ -114,13 +117,12 @@ TEST_F(PostgresqlAttacksOnVersions, NobodyDecidesByWhatWasThereBefore) {
   std::swap(handle_, others_[0].first);
   std::swap(stream_, others_[0].second);
   ASSERT_GT(insert(state, {1, 10}), 0);
-  ASSERT_EQ(GX_state_close64(handle_, state), 0);
   std::swap(handle_, others_[0].first);
   std::swap(stream_, others_[0].second);
   for (const std::string& sql :
        {move("team", 0),
         "DELETE FROM kob_store.kob_states WHERE state_id = " + std::to_string(state)})
-    EXPECT_NE(run(sql.c_str()), 0) << sql;
+    EXPECT_EQ(run(sql.c_str()), GXE_TRANSACTION_IN_PROGRESS) << sql;
   GX_STATEINFO* made = nullptr;
   ASSERT_EQ(GX_stateinfo_create(&made), 0);
   ASSERT_EQ(GX_state_new_edit64(handle_, made, 0, made), 0);
@@ -140,8 +142,8 @@ TEST_F(PostgresqlAttacksOnVersions, ViewsShowNoVersionsOfOthers) {
   ASSERT_EQ(GX_table_create_mv_view(handle_, "parcels", "parcels_now"), 0);
   const int64_t state = edit(0);
   ASSERT_GT(insert(state, {1, 10}), 0);
-  const std::string secret = std::to_string(make_version("secret", 0, state)),
-                    shown = std::to_string(make_version("shown", GX_VERSION_PROTECTED, state));
+  const std::string secret = std::to_string(make_version("secret", kPrivate, state)),
+                    shown = std::to_string(make_version("shown", kProtected, state));
   store_.psql("GRANT SELECT ON parcels_now TO " + reader);
   log_in(reader);
   EXPECT_EQ(number("SELECT count(*) FROM parcels_now"), 0);

@@ -268,8 +268,9 @@ TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
   };
   for (const std::string& sql : attacks) EXPECT_EQ(run(mallory, sql), GXE_NO_PERMISSION) << sql;
   EXPECT_EQ(move(mallory, "DEFAULT", secret), GXE_NO_PERMISSION);
-  // What he shows to himself he shows to nobody else, either.
-  EXPECT_EQ(run(mallory, version + "0, " + to_secret + ", '', 0, 0)"), GXE_SUCCESS);
+  // Nor does he read them by himself. Who lets him do so hasn't published them.
+  EXPECT_EQ(run(mallory, version + "0, " + to_secret + ", '', 0, 0)"), GXE_NO_PERMISSION);
+  store_.psql(version + "0, " + to_secret + ", '', 0, 0)");
   EXPECT_EQ(run(mallory, "UPDATE kob_store.kob_versions SET flags = 1 WHERE name = 'copy'"),
             GXE_NO_PERMISSION);
   int64_t now = 0;

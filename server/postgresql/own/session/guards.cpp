@@ -852,11 +852,12 @@ BEGIN
           WHERE branch_id BETWEEN states[1] >> 40 AND states[2] >> 40)
         OR NOT EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes_id AND tgname = 'kob_note_edited'))
       AND CASE WHEN has_table_privilege(table_id, 'SELECT')
-          AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE') THEN false
+          AND (fate = 'read' OR has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')) THEN false
         ELSE kob_store.kob_has_changes(reg_id, states) IS DISTINCT FROM false END
   LOOP
     RAISE insufficient_privilege USING MESSAGE =
-      format('edits of %s would be %s, which this user may not change', users, fate);
+      format('edits of %s would be %s, which this user may not %s', users, fate,
+        CASE fate WHEN 'read' THEN fate ELSE 'change' END);
   END LOOP;
 END $$;
 
@@ -1043,7 +1044,7 @@ BEGIN
   THEN
     RAISE SQLSTATE 'KB001' USING MESSAGE = 'kob: the state is not there any more';
   END IF;
-  -- Also to him alone: he may have a view of the present version, and no right to the table.
+  -- A version of his own alone he reads by views, which he may have without a right to the table.
   IF TG_OP = 'UPDATE' AND (is_default OR OLD.flags & 3 <> 0 OR NEW.flags & 3 = 0) THEN
     shown := OLD.state_id;
   END IF;
@@ -1059,7 +1060,8 @@ BEGIN
       FROM kob_store.kob_versions WHERE version_id <> NEW.version_id
         AND (version_id = 1 OR flags & 3 <> 0));
   END IF;
-  PERFORM kob_store.kob_check_edits(gained, false, 'shown');
+  PERFORM kob_store.kob_check_edits(gained, false,
+    CASE WHEN is_default OR NEW.flags & 3 <> 0 THEN 'shown to others' ELSE 'read' END);
   RETURN NULL;
 END $$;
 DROP TRIGGER IF EXISTS kob_check_move ON kob_store.kob_versions;
