@@ -77,10 +77,11 @@ TEST_F(PostgresqlAttacksOnVersions, NobodyMovesThemAwayFromOpenWork) {
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
   const int32_t row = insert(open, {2, 20});
   ASSERT_GT(row, 0);
-  const std::string lock =
-                        "INSERT INTO kob_store.kob_locks (kind, object, number, mode, is_exclusive, "
-                        "session) VALUES (5, 'x', ",
-                    number = std::to_string(open), next = std::to_string(open + 1);
+  const std::string
+      lock =
+          "INSERT INTO kob_store.kob_locks (kind, object, number, mode, is_exclusive, "
+          "session) VALUES (5, 'x', ",
+      number = std::to_string(open), next = std::to_string(open + 1);
   const std::pair<std::string, int32_t> attacks[] = {
       {move("team", 0), GXE_NO_PERMISSION},
       {"UPDATE kob_store.kob_states SET closing_time = 1 WHERE state_id = " + number,
@@ -187,14 +188,14 @@ TEST_F(PostgresqlAttacksOnVersions, BranchesKeepTheirMoments) {
                    .c_str());
   };
   const std::string is_reconciled = "ancestor_moment = kob_store.kob_now()",
-                    is_over = "trimmed_moment = 9e9, trimmed_ancestor = 9e9";
+                    is_over = "trimmed_moment = 2600000, trimmed_ancestor = 2600000";
   EXPECT_EQ(set(is_reconciled, id), GXE_NO_PERMISSION);
   EXPECT_EQ(set(is_reconciled, empty), 0);
   EXPECT_EQ(set(is_over, empty), GXE_NO_PERMISSION);
-  EXPECT_EQ(set(is_over + ", branch_moment = 9e9, ancestor_moment = 9e9", empty),
+  EXPECT_EQ(set(is_over + ", branch_moment = 2600000, ancestor_moment = 2600000", empty),
             GXE_NO_PERMISSION);
   EXPECT_EQ(run(("INSERT INTO kob_store.kob_branch_edits (branch_id, moment, user_name) VALUES (" +
-                 std::to_string(empty) + ", 9e9, '')")
+                 std::to_string(empty) + ", 2600000, '')")
                     .c_str()),
             GXE_NO_PERMISSION);
   log_out();

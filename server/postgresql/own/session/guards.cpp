@@ -810,8 +810,8 @@ END $$;
 // Whoever may change any table has states and versions, and tidies up after others. But nobody
 // takes edits out of what a version shows that he may not change: neither with a state, nor when a
 // state or a version gets another one behind it. The library has taken the edits themselves by
-// then. Nor does he show such edits in a version, unless others see them there or they were made for
-// him: `made_for` tells who has made the edits of a state, and in whose version.
+// then. Nor does he show such edits in a version, unless others see them there or they were made
+// for him: `made_for` tells who has made the edits of a state, and in whose version.
 //
 // What somebody edits right now counts, too, and what he will in a state that is open: so nobody
 // else takes such a state away from a version, or gives it to one that others read.
@@ -1213,8 +1213,9 @@ END $$;
 
 std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +
-         locks_sql() + states_sql() + kNoteEdited + check_raster_column_sql() + hidden_images_sql() + follow_row_sql() +
-         kRenewedFunctions + watch_archive_sql() + branch_trigger_sql() + compared_history_sql();
+         locks_sql() + states_sql() + kNoteEdited + check_raster_column_sql() +
+         hidden_images_sql() + follow_row_sql() + kRenewedFunctions + watch_archive_sql() +
+         branch_trigger_sql() + compared_history_sql();
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the
