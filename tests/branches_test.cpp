@@ -794,6 +794,34 @@ TEST_F(Branches, TheClockDoesNotDependOnThem) {
   EXPECT_EQ(run("SELECT n FROM parcels"), 0);
 }
 
+// It was a day ahead until now. What is done meanwhile comes later all the same, and "now" behind
+// it.
+TEST_F(Branches, GoOnWhenTheClockIsPutBack) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  GX_BRANCHINFO old = make_branch(u"old");
+  ASSERT_EQ(run("UPDATE kob_clock SET last = last + 1"), 0);
+  ASSERT_EQ(update(0, a, {2, 10}), 0);
+  double before = now();
+  EXPECT_EQ(read_default(before), (Rows{{a, {2, 10}}}));
+  ASSERT_EQ(update(0, a, {3, 10}), 0);
+  EXPECT_EQ(read_default(before), (Rows{{a, {2, 10}}}));
+  EXPECT_EQ(GX_branch_reconcile(handle_, &old, now()), 0);
+  EXPECT_EQ(read_branch(old.branch_id), (Rows{{a, {3, 10}}}));
+
+  GX_BRANCHINFO made = make_branch(u"new");
+  for (const int32_t n : {4, 5}) {
+    ASSERT_EQ(work_in(made.branch_id), 0);
+    ASSERT_EQ(update(0, a, {n, 10}), 0);
+    before = now();
+    EXPECT_EQ(read_branch(made.branch_id, made.ancestor_moment, before), (Rows{{a, {n, 10}}}));
+  }
+  EXPECT_EQ(GX_branch_change_moment(handle_, &made, now()), 0);
+  as_other([&] { EXPECT_EQ(read_branch(made.branch_id), (Rows{{a, {5, 10}}})); });
+  EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &made, now()), 0);
+  EXPECT_EQ(read_default(now()), (Rows{{a, {5, 10}}}));
+}
+
 // Clients know whole milliseconds, and many changes fit into one.
 TEST_F(Branches, ATimeLiesBetweenWhatIsDoneBeforeAndBehindIt) {
   const int32_t a = insert(0, {0, 10});

@@ -1,4 +1,5 @@
 // What a connection finds out by SQL: the time in UTC, and the schemas of SQL Server.
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <thread>
@@ -8,6 +9,7 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/connection/dbms_id.h"
+#include "client/protocol/state_record.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/database.h"
@@ -86,6 +88,22 @@ int32_t get_utc_date(GX_CONNECTION* handle, GX_TM* date) {
   });
 }
 
+// A clock that was ahead once has left moments behind it. All that follows is later than these, so
+// `time` is the last of them until the clock has caught up.
+int32_t lift_to_last_change(GX_CONNECTION* handle, int32_t dbms, double* time) {
+  if (dbms != kSqlite && dbms != kPostgresql) return GXE_SUCCESS;
+  return any_request(handle, [&](Request& r) {
+    constexpr int32_t kDefault = 0;  // its own moment is that of the last change
+    GX_BRANCHINFO branch{};
+    if (r.driver()) return GXE_SUCCESS;
+    const int32_t status =
+        r.call(Command::BranchGetById, kDefault,
+               received([&](CHANLSYS* channel) { return CH_read_branch(channel, &branch); }));
+    if (!status) *time = std::max(*time, branch.branch_moment);
+    return status;
+  });
+}
+
 int32_t get_utc_time(GX_CONNECTION* handle, double* time) {
   if (int32_t status = check_handle(handle)) return status;
   if (!time) return GXE_NULL_POINTER;
@@ -111,6 +129,7 @@ int32_t get_utc_time(GX_CONNECTION* handle, double* time) {
   date.tm_year -= 1900;
   date.tm_mon -= 1;
   GXS_OleDateFromTm(&date, milliseconds, time);
+  if (int32_t status = lift_to_last_change(handle, clock.dbms, time)) return status;
   end_millisecond();
   return GXE_SUCCESS;
 }

@@ -30,7 +30,8 @@ GX_API int32_t GX_connection_get_database_time(GX_CONNECTION* handle, GX_TM* db_
 
 /* In UTC, as a date and as an OLE date with milliseconds: changes that the caller has made before
  * are earlier, and those that follow are later. That holds between transactions: all changes of one
- * have the same moment. GXE_DBMS_UNSUPPORTED for a DBMS that can't tell. */
+ * have the same moment. So after the clock was ahead, the OLE date stays with the last change until
+ * the clock has caught up. GXE_DBMS_UNSUPPORTED for a DBMS that can't tell. */
 GX_API int32_t GX_connection_get_database_time_in_utc(GX_CONNECTION* handle, GX_TM* db_time);
 GX_API int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time);
 

@@ -174,6 +174,9 @@ int32_t lift_moment(Session& s, const Branch& branch, double* moment) {
 
 int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,
                    int64_t* id) {
+  // Behind moments of a clock that was ahead: "now" comes from the last one of the store.
+  if (moment > now() + kMillisecond)
+    if (int32_t status = pass_moment(s, moment)) return status;
   ++s.states.stamp;  // streams of this session look at it, too, whatever they show of the branch
   Statement row = s.database.prepare(
       "INSERT INTO kob_branch_edits (branch_id, moment, user_name) VALUES (?, ?, ?)");
