@@ -125,6 +125,7 @@ TEST_F(PostgresqlNamesOfOthers, AreNoneForEntriesOfHis) {
   ASSERT_EQ(GX_log_add_id64(handle_, log, 77), 0);
   ASSERT_EQ(GX_log_close(handle_, log), 0);
   as_mallory("CREATE TABLE m.his (image int); " + comment("m.his"));
+  store_.psql("GRANT SELECT ON lakes TO " + mallory_);
   const std::string add_id =
       "INSERT INTO kob_store.kob_logfile_data (logfile_id, number) VALUES (1, ";
   const struct {
@@ -142,6 +143,13 @@ TEST_F(PostgresqlNamesOfOthers, AreNoneForEntriesOfHis) {
       {add_id + "77)", "row-level security"},
       {add_id + "78)", "row-level security"},
       {"UPDATE kob_store.kob_locks SET session = 1", "permission denied"},
+      // With it, all locks on the table of others would follow his.
+      {"SELECT pg_advisory_lock(7040866, pg_backend_pid()); INSERT INTO kob_store.kob_locks "
+       "(object, "
+       "kind, number, mode, is_exclusive, session, table_id) VALUES ('public.lakes', 1, 0, 1, "
+       "false, "
+       "pg_backend_pid(), 'm.his'::regclass)",
+       "only who may use something"},
   };
   for (const auto& [sql, refused] : cases)
     EXPECT_THAT(as_mallory(sql), testing::HasSubstr(refused)) << sql;

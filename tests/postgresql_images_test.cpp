@@ -201,6 +201,13 @@ TEST_F(PostgresqlImages, OfADroppedTableAreNobodys) {
   EXPECT_EQ(count("kob_raster_tiles"), 0);
 }
 
+TEST_F(PostgresqlImages, AreStoredWhoeverHasDrawnAllNumbers) {
+  store_.psql("SELECT setval('kob_store.kob_raster_ids', 2147483647)");
+  ASSERT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
+  EXPECT_TRUE(is_there(1, first_));
+  EXPECT_TRUE(is_there(2, second_));
+}
+
 // The second one waits, and adds its part to what the first has made.
 TEST_F(PostgresqlImages, GrowByWhatSeveralAddAtOnce) {
   const auto add = [&](GX_STREAM* stream, int32_t left) {

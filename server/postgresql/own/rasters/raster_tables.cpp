@@ -262,15 +262,26 @@ int32_t make_raster_tables(Session& s) {
   return check_format(s, kFormatOfRasters, u"rasters");
 }
 
+// Everybody draws numbers for his images, and somebody may have drawn them all. There are still ids
+// that no image of the column has.
+static int32_t find_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
+  Statement row = s.database.prepare(
+      "SELECT id FROM (SELECT minimum_id + floor(random() * (2147483648 - minimum_id))::bigint AS "
+      "id FROM kob_raster_columns, generate_series(1, 100) WHERE column_id = ?1) tried WHERE NOT "
+      "EXISTS (SELECT 1 FROM kob_rasters WHERE column_id = ?1 AND raster_id = id) LIMIT 1");
+  if (!row.bind(1, column.id).step()) return s.heed(GXE_OVERFLOW_32BIT);
+  *id = static_cast<int32_t>(row.number(0));
+  return GXE_SUCCESS;
+}
+
 // Above all that the column has had, whatever its least id was before.
 int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
   Statement row = s.database.prepare(
       "SELECT minimum_id + nextval('kob_store.kob_raster_ids') - 1 FROM kob_raster_columns WHERE "
       "column_id = ?");
   if (!row.bind(1, column.id).step()) return s.dbms_error();
-  if (row.number(0) > INT32_MAX) return GXE_OVERFLOW_32BIT;
   *id = static_cast<int32_t>(row.number(0));
-  return GXE_SUCCESS;
+  return row.number(0) > INT32_MAX ? find_raster_id(s, column, id) : GXE_SUCCESS;
 }
 
 namespace {

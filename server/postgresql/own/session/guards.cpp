@@ -593,6 +593,9 @@ BEGIN
     IF (NOT kob_store.kob_may_lock(taken.kind, taken.object, taken.number, taken.rights)
         OR NOT (has_table_privilege(taken.table_id, taken.rights)
           OR has_any_column_privilege(taken.table_id, replace(taken.rights, ', DELETE', '')))
+        -- Else all locks on the one would follow the other. Who has renamed it sees its name first.
+        OR taken.table_id <> coalesce(kob_store.kob_find_table(taken.object)::oid,
+          CASE TG_OP WHEN 'INSERT' THEN 0 ELSE taken.table_id END)
         OR TG_OP = 'INSERT' AND NOT EXISTS (SELECT 1
           FROM pg_stat_get_activity(taken.session::integer) WHERE pg_has_role(usesysid, 'USAGE'))
         OR taken.kind = 5 AND NOT kob_store.kob_may_lock_state(taken.number, taken.session))
@@ -1180,13 +1183,17 @@ BEGIN
   FOR registration IN SELECT reg_id FROM kob_store.kob_branch_tables LOOP
     BEGIN
       PERFORM kob_store.kob_watch_edits(registration);
-    EXCEPTION WHEN insufficient_privilege THEN
+    EXCEPTION
+      WHEN lock_not_available OR transaction_rollback THEN RAISE;
+      WHEN OTHERS THEN  -- what lies in the way of one is no matter to the store
     END;
   END LOOP;
   FOR registration IN SELECT reg_id FROM kob_store.kob_archives WHERE notes_id IS NOT NULL LOOP
     BEGIN
       PERFORM kob_store.kob_watch_statements(registration);
-    EXCEPTION WHEN insufficient_privilege THEN
+    EXCEPTION
+      WHEN lock_not_available OR transaction_rollback THEN RAISE;
+      WHEN OTHERS THEN  -- what lies in the way of one is no matter to the store
     END;
   END LOOP;
 END $$;
@@ -1203,7 +1210,9 @@ BEGIN
   FOR registration IN SELECT reg_id FROM kob_store.kob_branch_tables LOOP
     BEGIN
       PERFORM kob_store.kob_write_branch_trigger(registration);
-    EXCEPTION WHEN insufficient_privilege THEN
+    EXCEPTION
+      WHEN lock_not_available OR transaction_rollback THEN RAISE;
+      WHEN OTHERS THEN  -- what lies in the way of one is no matter to the store
     END;
   END LOOP;
 END $$;

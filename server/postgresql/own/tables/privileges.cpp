@@ -188,7 +188,7 @@ EXCEPTION WHEN insufficient_privilege THEN
 END $$;
 
 -- When somebody comes by whose tables the owner of the store, who is no superuser, can't share yet.
--- What lies in the way of one is no matter to the others.
+-- What lies in the way of one is no matter to the others. Nobody waits for many, one by one.
 CREATE OR REPLACE FUNCTION kob_store.kob_let_administrator_share() RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE shared regclass;
@@ -207,7 +207,9 @@ BEGIN
   LOOP
     BEGIN
       PERFORM kob_store.kob_follow_rights(shared);
-    EXCEPTION WHEN OTHERS THEN
+    EXCEPTION
+      WHEN lock_not_available THEN PERFORM set_config('lock_timeout', '1', true);
+      WHEN OTHERS THEN
     END;
   END LOOP;
 END $$;
@@ -292,7 +294,11 @@ void take_back_rights(Session& s) {
           edits_sql("r.grantee", "t.oid") + " END");
   while (row.ok() && row.step()) tables.push_back(row.text(0));
   row.reset();
-  for (const std::u16string& table : tables) let_rights_follow(s, table);
+  for (const std::u16string& table : tables) {
+    if (let_rights_follow(s, table) || !s.database.has_failure()) continue;
+    s.database.forget_failure();
+    s.run("SET lock_timeout = 1");  // nobody waits for many, one by one
+  }
   forget_failure(s);
 }
 
