@@ -109,3 +109,24 @@ BEGIN
     END LOOP;
   END LOOP;
 END $do$;
+
+-- The same for PostGIS, where it is there: most of its functions take what shapes can be made of.
+DO $do$
+BEGIN
+  IF to_regtype('public.geometry') IS NULL THEN RETURN; END IF;
+  PERFORM pg_temp.set_trap(call, a, NULL, false)
+    FROM (SELECT DISTINCT format('public.%I(%s)', proname, calls) AS call, a
+      FROM pg_depend JOIN pg_extension e ON e.oid = refobjid AND extname = 'postgis'
+        JOIN pg_proc p ON p.oid = objid AND classid = 'pg_proc'::regclass,
+        unnest('{public.box3d:public.geometry,public.box3d:public.box2d,public.box2d:public.geometry,
+          public.box2d:public.box3d,public.geometry:public.geography,public.geography:public.geometry,text:varchar,
+          text:name,double precision:integer,double precision:numeric,double precision:real,integer:smallint,
+          bigint:integer}'::text[]) c,
+        LATERAL (SELECT array_agg(CASE WHEN type = former THEN other ELSE type END ORDER BY i),
+            string_agg('$' || i || '::' || type, ', ' ORDER BY i)
+          FROM (SELECT i, format_type(t, NULL) AS type, split_part(c, ':', 1) AS former, split_part(c, ':', 2) AS other
+            FROM unnest(proargtypes) WITH ORDINALITY t (t, i)) arguments) changed (a, calls)
+      WHERE prokind = 'f' AND pronargs BETWEEN 1 AND 5 AND NOT proretset AND proname ~ '^(st|postgis)_'
+        AND a::text !~ 'internal|any|cstring'
+        AND to_regprocedure(format('public.%I(%s)', proname, array_to_string(a, ','))) IS NULL) other;
+END $do$;

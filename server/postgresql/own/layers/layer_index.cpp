@@ -216,7 +216,10 @@ GX_ENVELOPE envelope_in(Statement& row) {
     return {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   return {row.real(0), row.real(1), row.real(2), row.real(3)};
 }
-constexpr char kSides[] = "SELECT ST_XMin(e), ST_YMin(e), ST_XMax(e), ST_YMax(e) FROM ";
+// Of the type that PostGIS has these functions for. Where others may create some, there may be one
+// that fits another type better.
+constexpr char kSides[] =
+    "SELECT ST_XMin(e::box3d), ST_YMin(e::box3d), ST_XMax(e::box3d), ST_YMax(e::box3d) FROM ";
 
 // The table, and that with its changes in states.
 std::vector<std::string> tables_with_shapes(Session& s, const Layer& layer) {
@@ -295,7 +298,7 @@ GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& ta
                     from = " FROM " + table + " WHERE " + shape + " IS NOT NULL AND " +
                            of_its_system(s, layer) + " ORDER BY " + shape + " <#> ST_MakeEnvelope(";
   const auto nearest = [&](const char* function, const char* side) {
-    return "(SELECT " + std::string(function) + "(" + shape + ")" + from + side + ") LIMIT 1)";
+    return "(SELECT " + std::string(function) + "(" + shape + "::box3d)" + from + side + ") LIMIT 1)";
   };
   Statement row = s.database.prepare("SELECT " + nearest("ST_XMin", "?1, ?2, ?1, ?4") + ", " +
                                      nearest("ST_YMin", "?1, ?2, ?3, ?2") + ", " +

@@ -224,13 +224,13 @@ std::string property_sql(const Layer& layer, const std::string& table, const std
     case GX_SHAPE_ATTRIBUTE_ENTITY:
       return type_sql(&layer, shape);
     case GX_SHAPE_ATTRIBUTE_MINX:
-      return "ST_XMin(" + geometry + ")";
+      return "ST_XMin(" + geometry + "::box3d)";
     case GX_SHAPE_ATTRIBUTE_MAXX:
-      return "ST_XMax(" + geometry + ")";
+      return "ST_XMax(" + geometry + "::box3d)";
     case GX_SHAPE_ATTRIBUTE_MINY:
-      return "ST_YMin(" + geometry + ")";
+      return "ST_YMin(" + geometry + "::box3d)";
     case GX_SHAPE_ATTRIBUTE_MAXY:
-      return "ST_YMax(" + geometry + ")";
+      return "ST_YMax(" + geometry + "::box3d)";
     case GX_SHAPE_ATTRIBUTE_MINZ:
       return call("kob_height", geometry + ", true");
     case GX_SHAPE_ATTRIBUTE_MAXZ:

@@ -59,6 +59,7 @@ BEGIN
     OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states);
 END $$;
 
+    OR NOT kob_store.kob_is_as_made(relation)
 -- Types whose values nobody's function computes, but for PostgreSQL's own and those of who is trusted: no
 -- domains, rows of tables, or arrays of them.
 CREATE OR REPLACE FUNCTION kob_store.kob_is_plain(type oid) RETURNS boolean
@@ -92,6 +93,7 @@ BEGIN
     RETURN true;
   ELSIF NOT EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
       AND NOT relhasrules AND NOT relrowsecurity AND NOT relhassubclass AND NOT relispartition)
+    OR NOT kob_store.kob_is_as_made(relation)
     OR EXISTS (SELECT 1 FROM pg_attribute
       WHERE attrelid = relation AND attnum > 0 AND NOT attisdropped AND NOT kob_store.kob_is_plain(atttypid))
     OR EXISTS (
