@@ -135,25 +135,17 @@ int32_t check_geometry_library(Request& r, int32_t* state, Text* message) {
 
 // --- ST_Pixgrid ---
 
-// Somebody else may have made the schema before there was a store, and could put any function there.
-constexpr const WChar* kIsForeignSchema =
-    u"SELECT COUNT(*) FROM pg_catalog.pg_namespace n JOIN pg_catalog.pg_roles o ON o.oid = "
-    u"n.nspowner WHERE n.nspname = 'kob' AND NOT o.rolsuper AND o.rolname <> current_user AND "
-    u"o.oid <> ALL (SELECT datdba FROM pg_catalog.pg_database WHERE datname = "
-    u"pg_catalog.current_database() UNION ALL SELECT nspowner FROM pg_catalog.pg_namespace WHERE "
-    u"nspname = 'kob_store')";
-
 // The function stays, as a part of the type that is being installed.
 int32_t check_pixgrid_library(Request& r, int32_t* state, Text* message) {
   constexpr int64_t kExpectedVersion = 101000;
   int64_t is_there = 0, version = 0;
-  int32_t status = ask_number(r, kIsForeignSchema, &is_there);
-  if (!status && is_there) {
-    status = GXE_NOT_ALLOWED;
-    *state = 1;
-  }
-  if (!status)
-    status = ask_number(r, has_function("kob", "st_pixgrid_getversionlib"), &is_there);
+  // Before there is a store anybody may have made its schema, and put a function of his there. What
+  // is made then is refused.
+  int32_t status = ask_number(
+      r,
+      has_function("kob", "st_pixgrid_getversionlib") +
+          u" AND p.prolang = (SELECT oid FROM pg_catalog.pg_language WHERE lanname = 'c')",
+      &is_there);
   if (!status && !is_there) {
     status = run_statement(r,
                            u"CREATE FUNCTION kob.st_pixgrid_getVersionLib() RETURNS int AS "
