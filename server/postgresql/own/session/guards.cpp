@@ -59,7 +59,6 @@ BEGIN
     OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states);
 END $$;
 
-    OR NOT kob_store.kob_is_as_made(relation)
 -- Types whose values nobody's function computes, but for PostgreSQL's own and those of who is trusted: no
 -- domains, rows of tables, or arrays of them.
 CREATE OR REPLACE FUNCTION kob_store.kob_is_plain(type oid) RETURNS boolean
@@ -84,6 +83,22 @@ BEGIN
       AND EXISTS (SELECT 1 FROM pg_depend JOIN pg_extension e ON e.oid = refobjid
         WHERE classid = 'pg_proc'::regclass AND objid = function AND deptype = 'e'
           AND refclassid = 'pg_extension'::regclass AND extname IN ('postgis', 'citext')) END);
+END $$;
+
+-- Has what lies beside a table the columns that the server has given it, as the table has them? For
+-- one that is missing its name would call a function, and for other types another operator may fit.
+CREATE OR REPLACE FUNCTION kob_store.kob_is_as_made(relation oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives a USING (reg_id),
+      LATERAL (SELECT attname::text COLLATE "C", atttypid FROM pg_attribute
+          WHERE attrelid = table_id AND attnum > 0 AND NOT attisdropped
+        UNION ALL SELECT name COLLATE "C", type::regtype FROM (VALUES (changes_id, 'kob_state', 'bigint'),
+            (changes_id, 'kob_gone', 'integer'), (history_id, from_column, 'timestamp'),
+            (history_id, to_column, 'timestamp'), (history_id, a.rowid_column, 'bigint')) own (id, name, type)
+          WHERE id = relation) wanted (name, type)
+    WHERE relation IN (changes_id, history_id) AND NOT EXISTS (SELECT 1 FROM pg_attribute
+      WHERE attrelid = relation AND attname = wanted.name::name AND atttypid = type AND NOT attisdropped));
 END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_is_safe(relation oid, is_written boolean) RETURNS boolean
