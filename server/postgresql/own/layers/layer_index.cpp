@@ -298,7 +298,8 @@ GX_ENVELOPE known_envelope(Session& s, const Layer& layer, const std::string& ta
                     from = " FROM " + table + " WHERE " + shape + " IS NOT NULL AND " +
                            of_its_system(s, layer) + " ORDER BY " + shape + " <#> ST_MakeEnvelope(";
   const auto nearest = [&](const char* function, const char* side) {
-    return "(SELECT " + std::string(function) + "(" + shape + "::box3d)" + from + side + ") LIMIT 1)";
+    return "(SELECT " + std::string(function) + "(" + shape + "::box3d)" + from + side +
+           ") LIMIT 1)";
   };
   Statement row = s.database.prepare("SELECT " + nearest("ST_XMin", "?1, ?2, ?1, ?4") + ", " +
                                      nearest("ST_YMin", "?1, ?2, ?3, ?2") + ", " +
