@@ -70,4 +70,22 @@ TEST_F(PostgresqlAttacks, FunctionsOfTheStoreMeanTheSameInAllSessions) {
             "");
 }
 
+// A group owns the schema and may make none. She is in it, and may.
+TEST_F(PostgresqlAttacks, SchemasKeepTheirNamesWhileTablesThereAreLookedAt) {
+  const std::string team = store_.database() + "_team";
+  store_.psql("CREATE ROLE " + team + "; CREATE SCHEMA t AUTHORIZATION " + team + "; GRANT " +
+              team + " TO " + mallory_ + "; GRANT CREATE ON DATABASE " + store_.database() +
+              " TO " + mallory_);
+  as_mallory("CREATE TABLE t.lakes (name text)");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(run("SELECT kob_store.kob_hold_safe('t.lakes', false)"), GXE_SUCCESS);
+  GX_CONNECTION* const mallory = connect(mallory_);
+  ASSERT_EQ(run(mallory, "SET lock_timeout = 300"), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "ALTER SCHEMA t RENAME TO u"), GXE_LOCK_CONFLICT);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "ALTER SCHEMA t RENAME TO u"), GXE_SUCCESS);
+  GX_connection_free(mallory);
+  store_.psql("DROP OWNED BY " + team + " CASCADE; DROP ROLE " + team);
+}
+
 }  // namespace

@@ -142,6 +142,26 @@ BEGIN
             AND NOT EXISTS (SELECT 1 FROM kob_store.kob_archives WHERE relation IN (history_id, notes_id))));
 END $$;
 
+-- What a session remembers of names may be older than what it reads, for a moment after others have
+-- changed them. A name stands for a table when both agree, and whoever could change it is kept off.
+CREATE OR REPLACE FUNCTION kob_store.kob_means(name text, relation regclass) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN coalesce(to_regclass(name) = relation, false) AND EXISTS (SELECT 1 FROM pg_class c
+    JOIN pg_namespace n ON n.oid = relnamespace
+    WHERE c.oid = relation AND parse_ident(name) = ARRAY[nspname::text, relname::text]);
+END $$;
+
+-- Can somebody who isn't trusted give the name of a schema to another one? He has the rights of its
+-- owner, and that to make schemas, maybe from another role.
+CREATE OR REPLACE FUNCTION kob_store.kob_may_move(schema oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_namespace n, pg_roles r WHERE n.oid = schema
+    AND pg_has_role(r.oid, nspowner, 'USAGE')
+    AND has_database_privilege(r.oid, current_database(), 'CREATE') AND NOT kob_store.kob_trusts(r.oid));
+END $$;
+
 -- Tables are looked at by their numbers, and used by their names, which PostgreSQL looks up again
 -- when it has waited for a lock. Until the transaction ends the name is that of this table. No if it
 -- has become that of another one.
@@ -152,10 +172,7 @@ DECLARE
   known text;
 BEGIN
   -- Who can give the name of the schema to another one is kept from it, as in kob_hold_schemas().
-  IF EXISTS (SELECT 1 FROM pg_namespace n, pg_roles me WHERE n.oid = schema
-    AND me.rolname = current_user AND rolsuper AND NOT kob_store.kob_trusts(nspowner)
-    AND has_database_privilege(nspowner, current_database(), 'CREATE'))
-  THEN
+  IF (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) AND kob_store.kob_may_move(schema) THEN
     IF current_setting('transaction_read_only')::boolean THEN RETURN false; END IF;
     PERFORM 1 FROM pg_namespace WHERE oid = schema FOR KEY SHARE;
   END IF;
@@ -167,7 +184,7 @@ BEGIN
   ELSE
     EXECUTE format('LOCK TABLE ONLY %s IN %s', known, how);
   END IF;
-  RETURN relation IS NOT DISTINCT FROM to_regclass(known);
+  RETURN kob_store.kob_means(known, relation);
 EXCEPTION WHEN undefined_table OR invalid_schema_name THEN
   RETURN false;
 END $$;
@@ -317,7 +334,7 @@ BEGIN
     END LOOP;
   END IF;
   IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration
-    AND table_id = to_regclass(users) AND changes_id = to_regclass(changes))
+    AND kob_store.kob_means(users, table_id) AND kob_store.kob_means(changes, changes_id))
   THEN
     RAISE object_not_in_prerequisite_state USING MESSAGE =
       format('%s has got another name meanwhile', users);
