@@ -80,15 +80,16 @@ TEST_F(PostgresqlAttacksOnVersions, NobodyMovesThemAwayFromOpenWork) {
   const std::string
       lock =
           "INSERT INTO kob_store.kob_locks (kind, object, number, mode, is_exclusive, "
-          "session) VALUES (5, 'x', ",
+          "session) VALUES (",
       number = std::to_string(open), next = std::to_string(open + 1);
   const std::pair<std::string, int32_t> attacks[] = {
       {move("team", 0), GXE_NO_PERMISSION},
       {"UPDATE kob_store.kob_states SET closing_time = 1 WHERE state_id = " + number,
        GXE_NO_PERMISSION},
       {"DELETE FROM kob_store.kob_locks WHERE number = " + number, GXE_NO_PERMISSION},
-      {lock + number + ", 1, true, pg_backend_pid())", GXE_NO_PERMISSION},
-      {lock + next + ", 1, false, pg_backend_pid())", GXE_NO_PERMISSION},
+      {lock + "5, 'x', " + number + ", 1, true, pg_backend_pid())", GXE_NO_PERMISSION},
+      {lock + "5, 'x', " + next + ", 1, false, pg_backend_pid())", GXE_NO_PERMISSION},
+      {lock + "4, '', 99, 1, true, pg_backend_pid())", GXE_NO_PERMISSION},
       // Empty as yet, and others would read there what she is going to edit.
       {move("DEFAULT", offer), GXE_NO_PERMISSION},
       {move("DEFAULT", open + 1), GXE_STATE_NOT_FOUND},
@@ -181,7 +182,16 @@ TEST_F(PostgresqlAttacksOnVersions, BranchesKeepTheirMoments) {
   const int32_t id = make_branch(u"open").branch_id, empty = make_branch(u"empty").branch_id;
   ASSERT_EQ(work_in(id), 0);
   ASSERT_EQ(update(0, row, {2, 20}), 0);
+  // What is not committed yet counts, too.
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(update(0, row, {3, 30}), 0);
   log_in(editor_);
+  ASSERT_EQ(run("SET lock_timeout = 300"), 0);
+  EXPECT_EQ(run("DELETE FROM kob_store.kob_branch_edits"), GXE_LOCK_CONFLICT);
+  std::swap(handle_, others_[0].first);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  std::swap(handle_, others_[0].first);
+  EXPECT_EQ(run("DELETE FROM kob_store.kob_branch_edits"), GXE_NO_PERMISSION);
   const auto set = [&](const std::string& moments, int32_t branch) {
     return run(("UPDATE kob_store.kob_branches SET " + moments +
                 " WHERE branch_id = " + std::to_string(branch))

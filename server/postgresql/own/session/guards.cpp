@@ -600,13 +600,17 @@ BEGIN
   RETURN coalesce(has_table_privilege(users, rights), true)
     OR has_any_column_privilege(users, replace(rights, ', DELETE', ''));
 END $$;
--- A state that others are to make is theirs, and so is one that somebody else has made or opened.
-CREATE OR REPLACE FUNCTION kob_store.kob_may_lock_state(state bigint, own bigint) RETURNS boolean
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+-- The layers, versions and states that others are to make are theirs, and so is a state that somebody
+-- else has made or opened.
+CREATE OR REPLACE FUNCTION kob_store.kob_may_lock_number(kind bigint, wanted bigint, own bigint)
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+#variable_conflict use_column
+DECLARE
+  numbers CONSTANT text := CASE kind WHEN 3 THEN 'layer' WHEN 4 THEN 'version' ELSE 'state' END;
 BEGIN
-  RETURN kob_store.kob_sees_present() AND state <= coalesce(pg_sequence_last_value(
-      pg_get_serial_sequence('kob_store.kob_states', 'state_id')::regclass), 0)
-    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_locks WHERE kind = 5 AND number = state
+  RETURN kob_store.kob_sees_present() AND wanted <= coalesce(pg_sequence_last_value(
+      pg_get_serial_sequence(format('kob_store.kob_%ss', numbers), numbers || '_id')::regclass), 0)
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_locks WHERE kind = 5 AND $1 = 5 AND number = wanted
       AND session <> own AND is_exclusive AND )" +
          Presence::is_there_sql("session::oid") + R"();
 END $$;
@@ -632,7 +636,7 @@ BEGIN
           CASE TG_OP WHEN 'INSERT' THEN 0 ELSE taken.table_id END)
         OR TG_OP = 'INSERT' AND NOT EXISTS (SELECT 1
           FROM pg_stat_get_activity(taken.session::integer) WHERE pg_has_role(usesysid, 'USAGE'))
-        OR taken.kind = 5 AND NOT kob_store.kob_may_lock_state(taken.number, taken.session))
+        OR NOT kob_store.kob_may_lock_number(taken.kind, taken.number, taken.session))
       AND NOT kob_store.kob_owns_store()
     THEN
       RAISE insufficient_privilege USING MESSAGE = 'only who may use something locks it';
@@ -1179,6 +1183,9 @@ BEGIN
     RAISE insufficient_privilege USING MESSAGE = 'only who may edit a branch does this';
   END IF;
   IF TG_OP = 'DELETE' AND EXISTS (SELECT 1 FROM changed) AND NOT kob_store.kob_may_change_all() THEN
+    -- Whoever edits there and has not committed yet holds the branch (kob_keep_branch).
+    PERFORM 1 FROM kob_store.kob_branches WHERE branch_id IN (SELECT branch_id FROM changed)
+      ORDER BY branch_id FOR UPDATE;
     PERFORM kob_store.kob_check_edits((SELECT ARRAY[min(edit_id), max(edit_id)] FROM changed), true,
       'lost');
   END IF;
