@@ -40,6 +40,16 @@ class PostgresqlAdministrators : public kob::test::Store {
         << error.err_msg1 << error.err_msg2;
     return made;
   }
+  static int32_t register_with_branches(GX_CONNECTION* handle, const char* table) {
+    GX_REGINFO* registration = nullptr;
+    GX_reginfo_create(&registration);
+    GX_reginfo_set_table_name(registration, table);
+    GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE);
+    GX_reginfo_set_multibranch(registration, 1);
+    const int32_t status = GX_registration_create(handle, registration);
+    GX_reginfo_free(registration);
+    return status;
+  }
   std::string caught() {
     return store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'");
   }
@@ -53,6 +63,9 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
                         "pronamespace = 'kob_store'::regnamespace AND prorettype = "
                         "'trigger'::regtype AND has_function_privilege('public', oid, 'EXECUTE')"),
             "kob_check_base kob_follow_row kob_note_edited");
+  // Nor does he keep schemas from another name in which he changes nothing.
+  EXPECT_EQ(as_mallory("SELECT kob_store.kob_hold_schemas(reg_id) FROM kob_store.kob_registry"),
+            "f");
   // He may have made one before the right was taken back.
   store_.psql("GRANT EXECUTE ON FUNCTION kob_store.kob_check_raster_column() TO " + mallory_);
   as_mallory(R"(
@@ -74,13 +87,7 @@ TEST_F(PostgresqlAdministrators, LogInWithoutAHandInTablesOfOthers) {
     as_mallory(std::string("CREATE TABLE ") + table + " (name varchar(40))");
   ASSERT_EQ(register_table(mallory, "m.parcels", "id"), GXE_SUCCESS);
   ASSERT_EQ(kob::test::archive_table(mallory, "m.parcels", "m.past"), GXE_SUCCESS);
-  GX_REGINFO* roads = nullptr;
-  GX_reginfo_create(&roads);
-  GX_reginfo_set_table_name(roads, "m.roads");
-  GX_reginfo_set_rowid_column(roads, "id", GX_ROWID_ENGINE);
-  GX_reginfo_set_multibranch(roads, 1);
-  ASSERT_EQ(GX_registration_create(mallory, roads), GXE_SUCCESS);
-  GX_reginfo_free(roads);
+  ASSERT_EQ(register_with_branches(mallory, "m.roads"), GXE_SUCCESS);
   const auto id_of = [&](const std::string& table) {
     return store_.psql("SELECT reg_id FROM kob_store.kob_registry WHERE table_name = 'm." + table +
                        "'");
@@ -118,6 +125,66 @@ TEST_F(PostgresqlAdministrators, LogInWithoutAHandInTablesOfOthers) {
               "");
   }
   GX_connection_free(mallory);
+}
+
+// He gives away a table, and forgets what lies beside it: its triggers still run with his rights.
+TEST_F(PostgresqlAdministrators, LeaveNoRightsBehindWithATable) {
+  store_.psql(
+      "CREATE TABLE m.deeds (name text); CREATE TABLE m.roads (name text); "
+      "CREATE TABLE public.lanes (name text)");
+  ASSERT_EQ(register_table(handle_, "m.deeds", "id"), GXE_SUCCESS);
+  ASSERT_EQ(kob::test::archive_table(handle_, "m.deeds", "m.past"), GXE_SUCCESS);
+  for (const char* table : {"m.roads", "public.lanes"})
+    ASSERT_EQ(register_with_branches(handle_, table), GXE_SUCCESS);
+  const auto id_of = [&](const std::string& table) {
+    return store_.psql("SELECT reg_id FROM kob_store.kob_registry WHERE table_name = '" + table +
+                       "'");
+  };
+  const std::string deeds = id_of("m.deeds"), roads = id_of("m.roads"),
+                    lanes = id_of("public.lanes");
+  for (const char* table : {"m.deeds", "m.roads", "public.lanes"})
+    store_.psql(std::string("ALTER TABLE ") + table + " OWNER TO " + mallory_);
+  const auto branches = [](const std::string& id) {
+    return "CREATE TABLE m.kob_b" + id + " (kob_state bigint, kob_gone integer, kob_post bigint, " +
+           "name text, id integer, PRIMARY KEY (id, kob_state)); CREATE TRIGGER trap BEFORE INSERT "
+           "ON m.kob_b" +
+           id +
+           " FOR EACH ROW EXECUTE FUNCTION m.trap(); UPDATE "
+           "kob_store.kob_registry SET changes_id = 'm.kob_b" +
+           id + "'::regclass WHERE reg_id = " + id + ";";
+  };
+  const struct {
+    std::string table, trap;
+  } cases[] = {
+      {"m.deeds",
+       "CREATE TABLE m.notes (tx xid8, is_first boolean, ids bigint[]); CREATE TRIGGER trap BEFORE "
+       "INSERT ON m.notes FOR EACH ROW EXECUTE FUNCTION m.trap(); UPDATE kob_store.kob_archives "
+       "SET "
+       "notes_id = 'm.notes'::regclass"},
+      {"m.roads", "DROP TABLE m.kob_b" + roads + ", m.kob_unsettled_" + roads +
+                      "; CREATE TABLE m.kob_unsettled_" + roads + " (tx xid8 PRIMARY KEY);" +
+                      branches(roads)},
+      {"m.lanes", "ALTER TABLE public.lanes SET SCHEMA m;" + branches(lanes)},
+  };
+  const auto add_to = [&](const std::string& table) {
+    GX_CONNECTION* const mallory = connect_mallory();
+    GX_STREAM* stream = nullptr;
+    GX_stream_create(mallory, &stream);
+    GX_stream_prepare_sql(stream, ("INSERT INTO " + table + " (name) VALUES ('x')").c_str());
+    const int32_t status = GX_stream_execute(stream);
+    GX_stream_free(stream);
+    GX_connection_free(mallory);
+    return status;
+  };
+  for (const char* table : {"m.deeds", "m.roads", "public.lanes"})
+    EXPECT_EQ(add_to(table), GXE_SUCCESS) << table;
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM m.past"), "1");
+  for (const auto& [table, trap] : cases) {
+    SCOPED_TRACE(trap);
+    as_mallory(trap);
+    EXPECT_EQ(add_to(table), GXE_NO_PERMISSION);
+    EXPECT_EQ(caught(), "");
+  }
 }
 
 // Rights to what lies beside a table follow those to the table, one after the other. Meanwhile the

@@ -162,6 +162,24 @@ BEGIN
     AND has_database_privilege(r.oid, current_database(), 'CREATE') AND NOT kob_store.kob_trusts(r.oid));
 END $$;
 
+-- A table that has got another owner leaves behind, with the former one, what lies beside it. Its
+-- triggers run with his rights, for what the new one has made of the table and of its entries. So
+-- they write only what is still the former one's.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_former_owner(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE strange regclass;
+BEGIN
+  IF pg_trigger_depth() = 0 THEN RETURN; END IF;
+  SELECT c.oid INTO strange FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+    JOIN pg_class c ON c.oid IN (table_id, changes_id, notes_id, history_id)
+    WHERE reg_id = registration AND NOT kob_store.kob_trusts(relowner)
+      AND NOT (c.oid = table_id AND kob_store.kob_is_safe(c.oid, false)) LIMIT 1;
+  IF FOUND THEN
+    RAISE insufficient_privilege USING MESSAGE = format('triggers of its table would use %s with the '
+      'rights of %s, to whom it doesn''t belong', strange, current_user);
+  END IF;
+END $$;
+
 -- Tables are looked at by their numbers, and used by their names, which PostgreSQL looks up again
 -- when it has waited for a lock. Until the transaction ends the name is that of this table. No if it
 -- has become that of another one.
@@ -264,11 +282,19 @@ END $$;
 
 -- What was asked about by its number is changed by its name. Who owns a schema could give that name
 -- to another one meanwhile, with other tables in it. Only superusers can keep him from it without
--- being in each other's way, so the store's owner does it for all, when he is one.
+-- being in each other's way, so the store's owner does it for all, when he is one: for who may change
+-- the table, or does so by a view, which only matters where it is a guest.
 CREATE OR REPLACE FUNCTION kob_store.kob_hold_schemas(registration bigint) RETURNS boolean
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE caller CONSTANT name := coalesce(nullif(current_setting('role'), 'none'), session_user);
 BEGIN
-  IF NOT (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) THEN RETURN false; END IF;
+  IF NOT (SELECT rolsuper FROM pg_roles WHERE rolname = current_user)
+    OR NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration
+      AND (has_table_privilege(caller, table_id, 'INSERT, UPDATE, DELETE')
+        OR kob_store.kob_is_guest(registration)))
+  THEN
+    RETURN false;
+  END IF;
   PERFORM 1 FROM pg_namespace n WHERE n.oid IN (SELECT relnamespace FROM kob_store.kob_registry
       LEFT JOIN kob_store.kob_archives USING (reg_id)
       JOIN pg_class c ON c.oid IN (table_id, changes_id, history_id) WHERE reg_id = registration)
@@ -726,6 +752,8 @@ constexpr char kNoteEdited[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_note_edited() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
+  -- Mostly it is the default branch, and to ask no more than that is faster.
+  IF NOT EXISTS (SELECT 1 FROM kob_new WHERE kob_state > 0) THEN RETURN NULL; END IF;
   INSERT INTO kob_store.kob_edited_tables SELECT branch, TG_ARGV[0]::bigint
     FROM (SELECT DISTINCT kob_state >> 40 AS branch FROM kob_new WHERE kob_state > 0) edited
     WHERE NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
@@ -1252,7 +1280,9 @@ BEGIN
     BEGIN
       PERFORM kob_store.kob_write_branch_trigger(registration);
     EXCEPTION
-      WHEN lock_not_available OR transaction_rollback THEN RAISE;
+      WHEN transaction_rollback THEN RAISE;
+      -- Nor does somebody who has locked his table keep the others waiting.
+      WHEN lock_not_available THEN PERFORM set_config('lock_timeout', '1', true);
       WHEN OTHERS THEN  -- what lies in the way of one is no matter to the store
     END;
   END LOOP;
@@ -1264,8 +1294,9 @@ END $$;
 std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +
          locks_sql() + states_sql() + kNoteEdited + check_raster_column_sql() +
-         hidden_images_sql() + follow_row_sql() + kRenewedFunctions + watch_archive_sql() +
-         branch_trigger_sql() + compared_history_sql();
+         hidden_images_sql() + follow_row_sql() + kRenewedFunctions + moments_sql() +
+         watch_archive_sql() + branch_trigger_sql() + compared_history_sql() +
+         histories_without_ids_sql() + kFormerTriggers;
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the

@@ -144,14 +144,15 @@ LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   PERFORM kob_store.kob_share_rights(table_id) FROM kob_store.kob_registry WHERE table_id = shared;
 END $$;
--- One that doesn't look whose the tables are that it writes (branch_sql.cpp).
+-- One that doesn't look whose the tables are that it writes, both times (branch_sql.cpp).
 CREATE OR REPLACE FUNCTION kob_store.kob_has_former_trigger(registration bigint) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
     JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || registration
       AND pronargs = 0
-    WHERE reg_id = registration AND prosrc !~ 'kob_note_unsettled');
+    WHERE reg_id = registration AND (prosrc !~ 'kob_note_unsettled'
+      OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'));
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_rights(shared regclass) RETURNS boolean
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$

@@ -87,7 +87,7 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_bran
 // had there before stays until a VACUUM, and whoever looked for his own would pass by all of it.
 constexpr char kHistory[] = R"(
 -- By what the server has told (guard_default_branch).
-CREATE FUNCTION kob_store.kob_check_default_branch() RETURNS void LANGUAGE plpgsql AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_check_default_branch() RETURNS void LANGUAGE plpgsql AS $$
 DECLARE refusal CONSTANT text := coalesce(current_setting('kob.default_branch', true), '');
 BEGIN
   IF refusal = 'KB005' THEN
@@ -99,13 +99,14 @@ END $$;
 
 -- After the moment was given to entries of the open transaction there may be new ones for the same
 -- rows. The first ones count: they tell what the rows were before all of it.
-CREATE FUNCTION kob_store.kob_join_entries(registration bigint, settled bigint) RETURNS void
+CREATE OR REPLACE FUNCTION kob_store.kob_join_entries(registration bigint, settled bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   unsettled CONSTANT bigint := kob_store.kob_unsettled();
   entries regclass;
   row_id text;
 BEGIN
+  PERFORM kob_store.kob_check_former_owner(registration);
   SELECT changes_id, quote_ident(attname) INTO entries, row_id
     FROM kob_store.kob_registry JOIN pg_index ON indrelid = changes_id AND indisprimary
     JOIN pg_attribute ON attrelid = indrelid AND attnum = indkey[0] WHERE reg_id = registration;
@@ -135,6 +136,7 @@ DECLARE
   nothing text;  -- of a row that was not there, but its id
   known text[];
   changed text;
+  is_given boolean;  -- to another owner
 BEGIN
   FOR i IN 1 .. 2 LOOP
     SELECT table_id, changes_id, quote_ident(i.attname),
@@ -142,12 +144,14 @@ BEGIN
         string_agg(CASE WHEN t.attnum = i.attnum THEN 'kob_row.' || quote_ident(t.attname)
           ELSE 'NULL::' || format_type(t.atttypid, t.atttypmod) END, ', ' ORDER BY t.attnum)
           FILTER (WHERE t.attgenerated = ''),
-        array_agg(ROW(t.attname, format_type(t.atttypid, t.atttypmod))::text ORDER BY t.attnum)
-      INTO shared, entries, row_id, columns, nothing, known
+        array_agg(ROW(t.attname, format_type(t.atttypid, t.atttypmod))::text ORDER BY t.attnum),
+        (SELECT pg_get_userbyid(relowner) <> current_user FROM pg_class WHERE oid = table_id)
+      INTO shared, entries, row_id, columns, nothing, known, is_given
       FROM kob_store.kob_registry JOIN pg_attribute i
         ON i.attrelid = table_id AND i.attnum = rowid_place AND NOT i.attisdropped
       JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
       WHERE reg_id = registration GROUP BY table_id, changes_id, i.attname;
+    IF follows AND is_given THEN PERFORM kob_store.kob_check_former_owner(registration); END IF;
     EXIT WHEN NOT follows OR known = (
       SELECT array_agg(ROW(attname, format_type(atttypid, atttypmod))::text ORDER BY attnum)
       FROM pg_attribute WHERE attrelid = entries AND attnum > 3 AND NOT attisdropped);
@@ -183,6 +187,7 @@ constexpr char kBranchTrigger[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_check_unsettled(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
+  PERFORM kob_store.kob_check_former_owner(registration);
   PERFORM kob_store.kob_hold_beside(registration);
   IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class e ON e.oid = changes_id
     JOIN pg_class u USING (relnamespace, relowner)
@@ -203,6 +208,7 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_settle_entries(registration bigint, unsettled regclass,
   settled bigint) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
+  PERFORM kob_store.kob_check_former_owner(registration);
   EXECUTE (SELECT format('UPDATE %s SET kob_state = $1 WHERE kob_state = kob_store.kob_unsettled()',
       changes_id) FROM kob_store.kob_registry WHERE reg_id = registration) USING settled;
   EXECUTE format('DELETE FROM %s WHERE tx = pg_current_xact_id()', unsettled);
@@ -261,6 +267,7 @@ BEGIN
       END IF;
       kob_had_moment := kob_store.kob_has_moment();
       kob_settled := -round(kob_store.kob_take_moment() * 2147483648)::bigint;
+      %6$s
       IF kob_had_moment THEN PERFORM kob_store.kob_join_entries(%1$s, kob_settled); END IF;
       IF (SELECT changes_id = to_regclass(%4$L) AND TG_RELID = to_regclass(%5$L)
         FROM kob_store.kob_registry WHERE reg_id = %1$s)
@@ -375,12 +382,12 @@ CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
 }  // namespace
 
 std::string branches_sql() {
-  return kTables + check_owner_sql() + kBranches + kHistory + kEntering + kBranchTrigger + kSettle +
+  return kTables + check_owner_sql() + kBranches + branch_trigger_sql() + kSettle +
          follow_columns_sql();
 }
 
 std::string branch_trigger_sql() {
-  return std::string(kEntering) + kBranchTrigger;
+  return std::string(kHistory) + kEntering + kBranchTrigger;
 }
 
 std::string settle_sql() {

@@ -65,12 +65,17 @@ BEGIN
   RETURN moment;
 EXCEPTION WHEN lock_not_available THEN
   RAISE lock_not_available USING MESSAGE = (SELECT concat('the moment of archives and branches is taken by ',
-      coalesce(string_agg(format('%s (process %s)', usename, pid), ', '), 'others'),
-      ', whose transaction goes on')
-    FROM pg_stat_activity WHERE pid IN (SELECT pid FROM pg_locks WHERE granted
+      coalesce(string_agg(who, ', '), 'others'), ', whose transaction goes on')
+    FROM (SELECT DISTINCT pid, virtualtransaction AS id FROM pg_locks WHERE granted
         AND locktype = 'relation' AND relation = 'kob_store.kob_clock'::regclass
-        AND mode IN ('RowShareLock', 'RowExclusiveLock'))
-      AND pid NOT IN (SELECT pid FROM pg_locks WHERE NOT granted) AND pid <> pg_backend_pid());
+        AND mode IN ('RowShareLock', 'RowExclusiveLock')) taken,
+      LATERAL (SELECT format('%s (process %s)', usename, pid) FROM pg_stat_activity a
+          WHERE a.pid = taken.pid AND pid <> pg_backend_pid()
+            AND pid NOT IN (SELECT pid FROM pg_locks WHERE NOT granted)
+        -- One that was prepared goes on without a process.
+        UNION SELECT format('%s (prepared transaction "%s")', owner, gid) FROM pg_prepared_xacts
+          WHERE transaction IN (SELECT transactionid FROM pg_locks WHERE virtualtransaction = id))
+        holders (who));
 END $$;
 
 -- That of the open transaction. From now on whoever else wants one waits for its end.
@@ -360,16 +365,19 @@ DECLARE
   shared regclass;
   row_id name;
   is_guest boolean;  -- in a schema of somebody else
+  is_given boolean;  -- to another owner
 BEGIN
   SELECT notes_id, table_id, attname, EXISTS (SELECT 1 FROM pg_class t
       JOIN pg_namespace n ON n.oid = relnamespace
-      WHERE t.oid IN (notes_id, history_id) AND nspowner <> relowner)
-    INTO notes, shared, row_id, is_guest
+      WHERE t.oid IN (notes_id, history_id) AND nspowner <> relowner),
+      (SELECT pg_get_userbyid(relowner) <> current_user FROM pg_class t WHERE t.oid = table_id)
+    INTO notes, shared, row_id, is_guest, is_given
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
     JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped
     JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration
       AND (changes_id IS NULL OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states));
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
+  IF is_given THEN PERFORM kob_store.kob_check_former_owner(registration); END IF;
   IF is_guest THEN PERFORM kob_store.kob_hold_beside(registration); END IF;
   RETURN kob_store.kob_noting_sql(notes, shared, row_id, operation);
 END $$;
@@ -378,8 +386,8 @@ END $$;
 constexpr char kWriteHistory[] = R"(
 -- All that the functions of an archive have in them: names, places and types. The number in front
 -- is that of their text: another one has them made again. None when kob_write_7 is not the owner's,
--- or when somebody else owns the schema and can't be kept from putting his own in its place: that
--- would run with the rights of the owner.
+-- or the table is somebody else's by now; or when somebody else owns the schema and can't be kept
+-- from putting his own in its place: that would run with the rights of the owner.
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
@@ -392,6 +400,7 @@ BEGIN
     JOIN pg_class n ON n.oid = notes_id JOIN pg_proc ON pronamespace = n.relnamespace
       AND proname = 'kob_write_' || reg_id AND pronargs = 0 AND proowner = n.relowner
     JOIN pg_namespace s ON s.oid = n.relnamespace
+    JOIN pg_class t ON t.oid = table_id AND t.relowner = n.relowner
     WHERE reg_id = registration AND (nspowner = n.relowner OR NOT kob_store.kob_is_guest(reg_id)
       OR kob_store.kob_hold_writing(pg_proc.oid)));
 END $$;
@@ -416,12 +425,14 @@ DECLARE
 BEGIN
   FOR i IN 1 .. 2 LOOP
     SELECT kob_archives.*, table_id, i.attname AS row_id, nspname AS schema,
-        pg_get_userbyid(n.relowner) AS owner INTO a
+        pg_get_userbyid(n.relowner) AS owner, t.relowner <> n.relowner AS is_given INTO a
       FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
       JOIN pg_attribute i ON i.attrelid = table_id AND i.attnum = rowid_place AND NOT i.attisdropped
       JOIN pg_class h ON h.oid = history_id JOIN pg_class n ON n.oid = notes_id
-      JOIN pg_namespace ON pg_namespace.oid = n.relnamespace WHERE reg_id = registration;
+      JOIN pg_namespace ON pg_namespace.oid = n.relnamespace JOIN pg_class t ON t.oid = table_id
+      WHERE reg_id = registration;
     IF NOT FOUND THEN RETURN; END IF;
+    PERFORM kob_store.kob_check_former_owner(registration);
     columns := kob_store.kob_columns_in_history(registration);
     EXIT WHEN columns IS NOT NULL;
     IF i = 2 THEN
@@ -451,7 +462,9 @@ BEGIN
           WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
     array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id);
-  IF kob_store.kob_is_guest(registration) AND NOT kob_store.kob_hold_schemas(registration) THEN
+  IF a.is_given OR kob_store.kob_is_guest(registration)
+    AND NOT kob_store.kob_hold_schemas(registration)
+  THEN
     EXECUTE format('DO %L', body);
     RETURN;
   END IF;
