@@ -63,6 +63,13 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
                         "pronamespace = 'kob_store'::regnamespace AND prorettype = "
                         "'trigger'::regtype AND has_function_privilege('public', oid, 'EXECUTE')"),
             "kob_check_base kob_follow_row kob_note_edited");
+  // What everybody may call with their rights. Who adds something here asks what a stranger could
+  // do by it, with any argument, and in any transaction.
+  EXPECT_EQ(store_.psql("SELECT string_agg(proname, ' ' ORDER BY proname) FROM pg_proc WHERE "
+                        "pronamespace = 'kob_store'::regnamespace AND prosecdef AND "
+                        "has_function_privilege('public', oid, 'EXECUTE')"),
+            "kob_all_changes kob_follow_names kob_has_changes kob_hold_schemas kob_hold_writing "
+            "kob_note_former_edits kob_pass_moment kob_share_as_administrator kob_take_moment");
   // Nor does he keep schemas from another name in which he changes nothing.
   EXPECT_EQ(as_mallory("SELECT kob_store.kob_hold_schemas(reg_id) FROM kob_store.kob_registry"),
             "f");

@@ -7,6 +7,7 @@
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/format.h"
 #include "own/session/catalogue.h"
+#include "own/session/guards.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
@@ -35,8 +36,9 @@ int32_t make_extras_column(Session& s, const GX_LAYERINFO& layer) {
                    .c_str());
 }
 
-// Only the owner of a table can, so the others leave it. Each by itself: what keeps one table from
-// it is no matter to the others, and who reads its shapes is told.
+// Only the owner of a table can, so the others leave it, and so does a superuser: somebody else's
+// table could get the name that this goes by. Each by itself: what keeps one table from it is no
+// matter to the others, and who reads its shapes is told.
 int32_t follow_extras(Session& s) {
   std::vector<std::string> renames;
   Statement row = ask_catalogue(
@@ -45,10 +47,11 @@ int32_t follow_extras(Session& s) {
       "pg_catalog.pg_attribute a ON attrelid = table_id AND attnum = extras_place JOIN "
       "pg_catalog.pg_class c ON c.oid = attrelid WHERE NOT attisdropped AND attname <> "
       "spatial_column || '_kob' AND atttypid = 'bytea'::regtype AND right(attname, 4) = '_kob' AND "
-      "pg_has_role(relowner, 'USAGE') AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o "
-      "WHERE "
-      "o.attrelid = table_id AND o.attname IN (spatial_column || '_kob', left(a.attname, -4)) AND "
-      "NOT o.attisdropped)");
+      "pg_has_role(relowner, 'USAGE') AND " +
+          trusts_sql(s, "attrelid") +
+          " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id "
+          "AND o.attname IN (spatial_column || '_kob', left(a.attname, -4)) AND NOT "
+          "o.attisdropped)");
   while (row.ok() && row.step())
     renames.push_back("ALTER TABLE " + quoted_table(row.text(0)) + " RENAME COLUMN " +
                       quoted(row.text(1)) + " TO " + quoted(row.text(2)));
