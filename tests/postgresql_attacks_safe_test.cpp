@@ -88,4 +88,25 @@ TEST_F(PostgresqlAttacks, SchemasKeepTheirNamesWhileTablesThereAreLookedAt) {
   store_.psql("DROP OWNED BY " + team + " CASCADE; DROP ROLE " + team);
 }
 
+// Who gets a schema gets no rights of those who have tables there.
+TEST_F(PostgresqlAttacks, SchemasAreGivenWithoutTheRightsOfTheirGuests) {
+  const std::string anna = store_.database() + "_anna";
+  store_.psql("CREATE ROLE " + anna + " LOGIN; CREATE SCHEMA s; GRANT ALL ON SCHEMA s TO " + anna);
+  GX_CONNECTION* const handle = connect(anna);
+  ASSERT_EQ(run(handle, "CREATE TABLE s.roads (name varchar(40))"), 0);
+  ASSERT_EQ(register_with_branches(handle, "s.roads"), 0);
+  EXPECT_EQ(run(handle, "INSERT INTO s.roads (name) VALUES ('x')"), GXE_SUCCESS);
+  store_.psql("ALTER SCHEMA s OWNER TO " + mallory_);
+  EXPECT_EQ(run(handle, "INSERT INTO s.roads (name) VALUES ('x')"), GXE_SUCCESS);
+  const std::string unsettled = "s.kob_unsettled_" + id_of("s.roads");
+  as_mallory("DROP TABLE " + unsettled + "; CREATE TABLE " + unsettled +
+             " (tx xid8 PRIMARY KEY); GRANT ALL ON " + unsettled +
+             " TO PUBLIC; CREATE TRIGGER trap AFTER INSERT ON " + unsettled +
+             " FOR EACH STATEMENT EXECUTE FUNCTION m.trap()");
+  EXPECT_EQ(run(handle, "INSERT INTO s.roads (name) VALUES ('x')"), GXE_NO_PERMISSION);
+  EXPECT_EQ(caught(), "");
+  GX_connection_free(handle);
+  store_.psql("DROP OWNED BY " + anna + " CASCADE; DROP ROLE " + anna);
+}
+
 }  // namespace

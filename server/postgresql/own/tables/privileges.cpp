@@ -151,7 +151,7 @@ BEGIN
   RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
     JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || registration
       AND pronargs = 0
-    WHERE reg_id = registration AND (prosrc !~ 'kob_note_unsettled'
+    WHERE reg_id = registration AND (prosrc !~ 'kob_note_unsettled.*EXECUTE kob_entering'
       OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'));
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_rights(shared regclass) RETURNS boolean

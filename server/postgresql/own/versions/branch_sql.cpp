@@ -124,7 +124,8 @@ constexpr char kEntering[] = R"(
 -- The statement that enters what another one has changed. Is a row changed otherwise in the
 -- transaction in which it was posted, then that is no mere post. `follows`: the entries get the
 -- columns that the table has by now. Their types are compared by their names, as
--- kob_follow_columns() does it.
+-- kob_follow_columns() does it. Behind it stands who owns the schema: when that is somebody else by now it
+-- is another statement, too.
 DROP FUNCTION IF EXISTS kob_store.kob_entering_sql(bigint, text);
 CREATE OR REPLACE FUNCTION kob_store.kob_entering_sql(registration bigint, operation text,
   follows boolean DEFAULT true) RETURNS text LANGUAGE plpgsql AS $$
@@ -137,6 +138,7 @@ DECLARE
   known text[];
   changed text;
   is_given boolean;  -- to another owner
+  host oid;
 BEGIN
   FOR i IN 1 .. 2 LOOP
     SELECT table_id, changes_id, quote_ident(i.attname),
@@ -145,8 +147,10 @@ BEGIN
           ELSE 'NULL::' || format_type(t.atttypid, t.atttypmod) END, ', ' ORDER BY t.attnum)
           FILTER (WHERE t.attgenerated = ''),
         array_agg(ROW(t.attname, format_type(t.atttypid, t.atttypmod))::text ORDER BY t.attnum),
-        (SELECT pg_get_userbyid(relowner) <> current_user FROM pg_class WHERE oid = table_id)
-      INTO shared, entries, row_id, columns, nothing, known, is_given
+        (SELECT pg_get_userbyid(relowner) <> current_user FROM pg_class WHERE oid = table_id),
+        (SELECT nspowner FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace
+          WHERE c.oid = changes_id)
+      INTO shared, entries, row_id, columns, nothing, known, is_given, host
       FROM kob_store.kob_registry JOIN pg_attribute i
         ON i.attrelid = table_id AND i.attnum = rowid_place AND NOT i.attisdropped
       JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
@@ -171,8 +175,8 @@ BEGIN
   RETURN format('INSERT INTO %s AS entry (kob_state, kob_post, kob_gone, %s) '
     'SELECT kob_store.kob_unsettled(), nullif(current_setting(''kob.posting'', true), '''')::bigint, '
     'changed.* FROM (%s) changed ON CONFLICT (%s, kob_state) DO UPDATE SET kob_post = NULL '
-    'WHERE entry.kob_post IS NOT NULL AND entry.kob_post IS DISTINCT FROM excluded.kob_post',
-    entries, columns, changed, row_id);
+    'WHERE entry.kob_post IS NOT NULL AND entry.kob_post IS DISTINCT FROM excluded.kob_post /* %s */',
+    entries, columns, changed, row_id, host);
 END $$;
 )";
 
@@ -200,6 +204,7 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_note_unsettled(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
+  PERFORM kob_store.kob_check_unsettled(registration);
   EXECUTE (SELECT format('INSERT INTO %I.kob_unsettled_%s VALUES (pg_current_xact_id()) '
       'ON CONFLICT DO NOTHING', nspname, registration)
     FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
@@ -257,8 +262,8 @@ BEGIN
         kob_entering := kob_store.kob_entering_sql(%1$s, TG_OP);
         CASE kob_entering %2$s
         ELSE
+          PERFORM kob_store.kob_note_unsettled(%1$s);  -- looks whose all of it is by now
           EXECUTE kob_entering;
-          PERFORM kob_store.kob_note_unsettled(%1$s);
         END CASE;
         IF coalesce(current_setting(''kob.changed_since'', true), '''') = '''' THEN
           PERFORM set_config(''kob.changed_since'', kob_store.kob_now()::text, true);
