@@ -102,22 +102,6 @@ END $kob$;
 // number.
 constexpr char kPlaces[] = R"(
 ALTER TABLE kob_store.kob_layers ADD COLUMN column_place smallint, ADD COLUMN extras_place smallint;
-CREATE FUNCTION kob_store.kob_note_shapes() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-DECLARE
-  places smallint[] := ARRAY(SELECT max(attnum) FILTER (WHERE attname = name) FROM unnest(
-    ARRAY[NEW.spatial_column, NEW.spatial_column || '_kob']) WITH ORDINALITY AS given (name, place)
-    LEFT JOIN pg_attribute ON attrelid = NEW.table_id AND attnum > 0 AND NOT attisdropped
-    GROUP BY place ORDER BY place);
-BEGIN
-  NEW.column_place := coalesce(places[1], NEW.column_place);
-  NEW.extras_place := coalesce(places[2], NEW.extras_place);
-  RETURN NEW;
-END $$;
--- Triggers come in the order of their names: kob_note has found the table.
-CREATE TRIGGER kob_note_shapes BEFORE INSERT OR UPDATE ON kob_store.kob_layers
-  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_shapes();
-UPDATE kob_store.kob_layers SET spatial_column = spatial_column;
 )";
 
 // A dump gives other places to the columns behind a dropped one, so they are computed from the
@@ -125,7 +109,7 @@ UPDATE kob_store.kob_layers SET spatial_column = spatial_column;
 // followed a new name before the dump, the place that it brings along has to do. What lies beside
 // the shapes has no entry, and keeps its place while the shapes have another name than it.
 constexpr char kComputedPlaces[] = R"(
-DROP TRIGGER kob_note_shapes ON kob_store.kob_layers;
+DROP TRIGGER IF EXISTS kob_note_shapes ON kob_store.kob_layers;
 UPDATE kob_store.kob_layers l SET spatial_column = attname FROM pg_attribute
   WHERE attrelid = table_id AND attnum = column_place AND NOT attisdropped AND NOT EXISTS (
     SELECT 1 FROM pg_attribute known WHERE known.attrelid = table_id
@@ -150,6 +134,7 @@ BEGIN
     kob_store.kob_place_of(NEW.table_id, NEW.spatial_column || '_kob'), NEW.extras_place);
   RETURN NEW;
 END $$;
+-- Triggers come in the order of their names: kob_note has found the table.
 CREATE TRIGGER kob_note_shapes BEFORE INSERT OR UPDATE ON kob_store.kob_layers
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_shapes();
 UPDATE kob_store.kob_layers SET spatial_column = spatial_column;

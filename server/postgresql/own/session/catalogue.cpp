@@ -14,6 +14,7 @@
 #include "own/session/engine_schema.h"
 #include "own/session/entry_rights.h"
 #include "own/session/foreign_changes.h"
+#include "own/session/former_tables.h"
 #include "own/session/guards.h"
 #include "own/session/makers.h"
 #include "own/session/server_tables.h"
@@ -103,22 +104,6 @@ EXCEPTION WHEN OTHERS THEN
   RETURN NULL;
 END $$;
 
-CREATE FUNCTION kob_store.kob_note_maker() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF TG_OP = 'INSERT' THEN
-    NEW.made_by := (SELECT oid FROM pg_roles WHERE rolname = current_user);
-    RETURN NEW;
-  END IF;
-  IF NOT pg_has_role(OLD.made_by, 'USAGE')
-    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
-  THEN
-    RAISE insufficient_privilege USING MESSAGE = 'only who has made an entry changes it';
-  END IF;
-  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
-  NEW.made_by := OLD.made_by;
-  RETURN NEW;
-END $$;
 ALTER TABLE kob_store.kob_spatial_references ADD COLUMN made_by oid;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_spatial_references
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
@@ -386,7 +371,7 @@ BEGIN
 
 std::string first_tables_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
-                    ";" + log_tables_sql(false) + kFunctions + ";" + kNoteTable;
+                    ";" + log_tables_sql(false) + makers_sql() + kFunctions + ";" + kNoteTable;
   for (const Named& named : kNamed)
     if (named.format == 1) sql += watch_sql(named.table);
   return sql;
@@ -454,7 +439,8 @@ constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
-  return follow_names_sql() + engine_schema_sql() + states_views_sql() + branches_views_sql() +
+  return follow_names_sql() + renew_tables_sql() + engine_schema_sql() + states_views_sql() +
+         branches_views_sql() +
          "GRANT USAGE ON SCHEMA kob TO PUBLIC; GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
          // Who has made an entry asks for its number.

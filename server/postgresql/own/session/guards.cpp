@@ -508,46 +508,6 @@ DROP TRIGGER IF EXISTS kob_note_side ON kob_store.kob_registry;
 CREATE TRIGGER kob_note_side BEFORE INSERT OR UPDATE ON kob_store.kob_registry
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_side();
 
--- Entries that know their table by its registration. One whose table has gone is nobody's.
-CREATE OR REPLACE FUNCTION kob_store.kob_check_entry(registration bigint, is_new boolean)
-RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF NOT kob_store.kob_owns_store() AND NOT coalesce((SELECT pg_has_role(relowner, 'USAGE')
-      FROM kob_store.kob_registry JOIN pg_class ON oid = table_id WHERE reg_id = registration),
-    NOT is_new)
-  THEN
-    RAISE insufficient_privilege
-      USING MESSAGE = 'only the owner of a table changes what is known of it';
-  END IF;
-END $$;
-
-CREATE OR REPLACE FUNCTION kob_store.kob_check_branch_table() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF TG_OP <> 'INSERT' THEN PERFORM kob_store.kob_check_entry(OLD.reg_id, false); END IF;
-  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
-  PERFORM kob_store.kob_check_entry(NEW.reg_id, TG_OP = 'INSERT' OR NEW.reg_id <> OLD.reg_id);
-  RETURN NEW;
-END $$;
-
-CREATE OR REPLACE FUNCTION kob_store.kob_note_archive() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF TG_OP <> 'INSERT' THEN PERFORM kob_store.kob_check_entry(OLD.reg_id, false); END IF;
-  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
-  PERFORM kob_store.kob_check_entry(NEW.reg_id, TG_OP = 'INSERT' OR NEW.reg_id <> OLD.reg_id);
-  IF TG_OP = 'INSERT' THEN NEW.history_id := kob_store.kob_find_table(NEW.history_table); END IF;
-  IF kob_store.kob_owns_store() THEN RETURN NEW; END IF;
-  NEW.history_table := coalesce(kob_store.kob_name_of(NEW.history_id), NEW.history_table);
-  IF TG_OP = 'INSERT' OR NEW.history_id IS DISTINCT FROM OLD.history_id THEN
-    PERFORM kob_store.kob_check_own(NEW.history_id);
-  END IF;
-  IF TG_OP = 'INSERT' OR NEW.notes_id IS DISTINCT FROM OLD.notes_id THEN
-    PERFORM kob_store.kob_check_own(NEW.notes_id);
-  END IF;
-  RETURN NEW;
-END $$;
-
 -- Up to which state a history goes tells whoever writes it: he may change the table.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_archived_state() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -1230,72 +1190,13 @@ CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_branch_
 )";
 }
 
-// --- Stores that were there before --------------------------------------------------------------
-
-// Functions by which owners of tables let others share their rights: anybody could call them for
-// his own tables. Edits in branches that nobody has noted, and archives whose triggers wait for
-// nothing.
-constexpr char kFormerStores[] = R"(
-CREATE FUNCTION kob_store.kob_renew() RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-DECLARE
-  former regprocedure;
-  registration bigint;
-BEGIN
-  FOR former IN SELECT oid FROM pg_catalog.pg_proc WHERE prosecdef AND proname ~ '^kob_follow_[0-9a-f]{12}$'
-  LOOP
-    BEGIN
-      EXECUTE 'DROP FUNCTION ' || former;
-    EXCEPTION WHEN insufficient_privilege OR dependent_objects_still_exist THEN
-    END;
-  END LOOP;
-  FOR registration IN SELECT reg_id FROM kob_store.kob_branch_tables LOOP
-    BEGIN
-      PERFORM kob_store.kob_watch_edits(registration);
-    EXCEPTION
-      WHEN lock_not_available OR transaction_rollback THEN RAISE;
-      WHEN OTHERS THEN  -- what lies in the way of one is no matter to the store
-    END;
-  END LOOP;
-  FOR registration IN SELECT reg_id FROM kob_store.kob_archives WHERE notes_id IS NOT NULL LOOP
-    BEGIN
-      PERFORM kob_store.kob_watch_statements(registration);
-    EXCEPTION
-      WHEN lock_not_available OR transaction_rollback THEN RAISE;
-      WHEN OTHERS THEN  -- what lies in the way of one is no matter to the store
-    END;
-  END LOOP;
-END $$;
-SELECT kob_store.kob_renew();
-DROP FUNCTION kob_store.kob_renew();
-)";
-
-// Those of branches name tables that may have become somebody else's. Where the owner of the store
-// may not make them anew their own owners do it (kob_follow_rights).
-constexpr char kFormerTriggers[] = R"(
-DO $$
-DECLARE registration bigint;
-BEGIN
-  FOR registration IN SELECT reg_id FROM kob_store.kob_branch_tables LOOP
-    BEGIN
-      PERFORM kob_store.kob_write_branch_trigger(registration);
-    EXCEPTION
-      WHEN transaction_rollback THEN RAISE;
-      -- Nor does somebody who has locked his table keep the others waiting.
-      WHEN lock_not_available THEN PERFORM set_config('lock_timeout', '1', true);
-      WHEN OTHERS THEN  -- what lies in the way of one is no matter to the store
-    END;
-  END LOOP;
-END $$;
-)";
-
 }  // namespace
 
 std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +
          locks_sql() + states_sql() + kNoteEdited + check_raster_column_sql() +
          hidden_images_sql() + follow_row_sql() + kRenewedFunctions + moments_sql() +
-         watch_archive_sql() + branch_trigger_sql() + histories_without_ids_sql() + kFormerTriggers;
+         watch_archive_sql() + branch_trigger_sql() + settle_sql() + histories_without_ids_sql();
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the
@@ -1329,14 +1230,15 @@ END $$;
 std::string entry_guards_sql() {
   return kSafety + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
          watch_archive_sql() + branch_trigger_sql() + kEntries + kTableNameSql + kMoreEntries +
-         new_images_sql() + moments_sql() + kCheckRaster + kRenewedFunctions + edited_tables_sql() +
-         locks_sql() + numbers_sql() + states_sql() + kFormerStores;
+         archive_entries_sql() + branch_entries_sql() + new_images_sql() + moments_sql() +
+         kCheckRaster + kRenewedFunctions + edited_tables_sql() + locks_sql() + numbers_sql() +
+         states_sql();
 }
 
 std::string owners_of_versions_sql() {
   return kSafety + makers_sql() + share_rights_sql() + check_lock_sql() + locks_sql() +
          settle_sql() + states_sql() + access_sql() + compared_history_sql() +
-         branch_trigger_sql() + kCheckRaster + check_log_sql() + kFormerTriggers;
+         branch_trigger_sql() + kCheckRaster + check_log_sql();
 }
 
 namespace {

@@ -144,16 +144,6 @@ LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   PERFORM kob_store.kob_share_rights(table_id) FROM kob_store.kob_registry WHERE table_id = shared;
 END $$;
--- One that doesn't look whose the tables are that it writes, both times (branch_sql.cpp).
-CREATE OR REPLACE FUNCTION kob_store.kob_has_former_trigger(registration bigint) RETURNS boolean
-LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
-    JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || registration
-      AND pronargs = 0
-    WHERE reg_id = registration AND (prosrc !~ 'kob_note_unsettled.*EXECUTE kob_entering'
-      OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'));
-END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_rights(shared regclass) RETURNS boolean
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -168,15 +158,7 @@ BEGIN
   PERFORM kob_store.kob_share_rights(shared);
   -- What a superuser makes beside tables of others would be his.
   IF NOT kob_store.kob_trusts(owner) THEN RETURN true; END IF;
-  -- What is of an earlier format, in a store whose owner could not do it.
-  PERFORM kob_store.kob_watch_statements(reg_id) FROM kob_store.kob_archives
-    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_trigger ON tgrelid = table_id
-      AND tgname = 'kob_archive_insert_' || reg_id WHERE table_id = shared AND tgqual IS NULL;
-  PERFORM kob_store.kob_watch_edits(reg_id) FROM kob_store.kob_branch_tables
-    JOIN kob_store.kob_registry USING (reg_id) WHERE table_id = shared AND NOT EXISTS (SELECT 1
-      FROM pg_trigger WHERE tgrelid = changes_id AND tgname = 'kob_note_edited');
-  PERFORM kob_store.kob_write_branch_trigger(reg_id) FROM kob_store.kob_registry
-    WHERE table_id = shared AND kob_store.kob_has_former_trigger(reg_id);
+  PERFORM kob_store.kob_renew_table(reg_id) FROM kob_store.kob_registry WHERE table_id = shared;
   SELECT pg_get_userbyid(store.nspowner), n.nspname INTO administrator, schema
     FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace, pg_namespace store
     WHERE c.oid = shared AND store.nspname = 'kob_store'
@@ -204,7 +186,7 @@ BEGIN
           WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
             AND refobjid = t.oid AND CASE s.relkind WHEN 'S' THEN
               NOT has_sequence_privilege(nspowner, s.oid, 'USAGE WITH GRANT OPTION') ELSE false END)
-        OR kob_store.kob_has_former_trigger(reg_id))
+        OR EXISTS (SELECT 1 FROM kob_store.kob_renewals(reg_id)))
   LOOP
     BEGIN
       PERFORM kob_store.kob_follow_rights(shared);

@@ -1,6 +1,5 @@
 // What the database itself has for tables with branches.
 #include "own/versions/branch_tables.h"
-#include "own/versions/history_sql.h"
 
 namespace kob::store {
 namespace {
@@ -27,6 +26,17 @@ constexpr char kTables[] =
     "CREATE TABLE kob_store.mvl_locks (type integer, registration_id integer, branch_id integer, "
     "num_ids integer, base_id_64 bigint, session_id varchar(40), user_identity varchar(255), "
     "service_name varchar(512));";
+
+constexpr char kEntries[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_branch_table() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP <> 'INSERT' THEN PERFORM kob_store.kob_check_entry(OLD.reg_id, false); END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  PERFORM kob_store.kob_check_entry(NEW.reg_id, TG_OP = 'INSERT' OR NEW.reg_id <> OLD.reg_id);
+  RETURN NEW;
+END $$;
+)";
 
 constexpr char kBranches[] = R"(
 -- The branch belongs to the present transaction until it ends. Its row changes with the first call,
@@ -66,15 +76,6 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_bran
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.mvl_locks
   FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_editor();
 
-CREATE FUNCTION kob_store.kob_check_branch_table() RETURNS trigger LANGUAGE plpgsql AS $$
-BEGIN
-  IF TG_OP = 'DELETE' THEN
-    PERFORM kob_store.kob_check_owner(OLD.reg_id, TG_RELID);
-    RETURN OLD;
-  END IF;
-  PERFORM kob_store.kob_check_owner(NEW.reg_id, TG_RELID);
-  RETURN NEW;
-END $$;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_branch_tables
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_branch_table();
 )";
@@ -387,8 +388,12 @@ CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
 }  // namespace
 
 std::string branches_sql() {
-  return kTables + check_owner_sql() + kBranches + branch_trigger_sql() + kSettle +
+  return std::string(kTables) + kEntries + kBranches + branch_trigger_sql() + kSettle +
          follow_columns_sql();
+}
+
+std::string branch_entries_sql() {
+  return kEntries;
 }
 
 std::string branch_trigger_sql() {

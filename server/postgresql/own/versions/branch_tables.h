@@ -40,6 +40,7 @@ inline constexpr char kBranchesWithDates[] = "kob.kob_branches";
 inline constexpr int32_t kFormatOfBranches = 9;
 std::string branches_sql();
 std::string branches_views_sql();  // in the schema `kob`, for clients
+std::string branch_entries_sql();  // who changes what is known of the tables
 std::string branch_trigger_sql();  // what makes the triggers of a table
 std::string settle_sql();          // kob_settle() and kob_pass_moment()
 // GXE_DBMS_UNSUPPORTED for a store that its owner has not opened since.

@@ -99,33 +99,40 @@ CREATE OR REPLACE FUNCTION kob_store.kob_unsettled() RETURNS bigint LANGUAGE sql
   RETURN -9223372036854775807 + pg_current_xact_id()::text::bigint;
 )";
 
-// For triggers of tables that know others by their registration.
-constexpr char kCheckOwner[] = R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_check_owner(registration bigint, entries oid) RETURNS void
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+constexpr char kEntries[] = R"(
+-- Entries that know their table by its registration. One whose table has gone is nobody's.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_entry(registration bigint, is_new boolean)
+RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
-      WHERE reg_id = registration AND NOT pg_has_role(relowner, 'USAGE'))
-    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = entries), 'USAGE')
+  IF NOT kob_store.kob_owns_store() AND NOT coalesce((SELECT pg_has_role(relowner, 'USAGE')
+      FROM kob_store.kob_registry JOIN pg_class ON oid = table_id WHERE reg_id = registration),
+    NOT is_new)
   THEN
     RAISE insufficient_privilege
       USING MESSAGE = 'only the owner of a table changes what is known of it';
   END IF;
 END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_note_archive() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP <> 'INSERT' THEN PERFORM kob_store.kob_check_entry(OLD.reg_id, false); END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  PERFORM kob_store.kob_check_entry(NEW.reg_id, TG_OP = 'INSERT' OR NEW.reg_id <> OLD.reg_id);
+  IF TG_OP = 'INSERT' THEN NEW.history_id := kob_store.kob_find_table(NEW.history_table); END IF;
+  IF kob_store.kob_owns_store() THEN RETURN NEW; END IF;
+  NEW.history_table := coalesce(kob_store.kob_name_of(NEW.history_id), NEW.history_table);
+  IF TG_OP = 'INSERT' OR NEW.history_id IS DISTINCT FROM OLD.history_id THEN
+    PERFORM kob_store.kob_check_own(NEW.history_id);
+  END IF;
+  IF TG_OP = 'INSERT' OR NEW.notes_id IS DISTINCT FROM OLD.notes_id THEN
+    PERFORM kob_store.kob_check_own(NEW.notes_id);
+  END IF;
+  RETURN NEW;
+END $$;
 )";
 
 constexpr char kGuard[] = R"(
-CREATE FUNCTION kob_store.kob_note_archive() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  IF TG_OP = 'DELETE' THEN
-    PERFORM kob_store.kob_check_owner(OLD.reg_id, TG_RELID);
-    RETURN OLD;
-  END IF;
-  PERFORM kob_store.kob_check_owner(NEW.reg_id, TG_RELID);
-  IF TG_OP = 'INSERT' THEN NEW.history_id := kob_store.kob_find_table(NEW.history_table); END IF;
-  RETURN NEW;
-END $$;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_archives
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_archive();
 CREATE TRIGGER kob_tell AFTER INSERT OR UPDATE OR DELETE OR TRUNCATE ON kob_store.kob_archives
@@ -623,12 +630,12 @@ std::string moments_sql() {
   return kMoments;
 }
 
-std::string check_owner_sql() {
-  return kCheckOwner;
+std::string archive_entries_sql() {
+  return kEntries;
 }
 
 std::string archives_sql() {
-  return std::string(kTables) + kMoments + kCheckOwner + kGuard + kColumnsInHistory + kColumns +
+  return std::string(kTables) + kMoments + kEntries + kGuard + kColumnsInHistory + kColumns +
          kFollow + kWatch + kTriggers;
 }
 

@@ -22,9 +22,8 @@ std::string archives_sql();
 inline constexpr int32_t kFormatOfArchives = 3;
 // The functions for moments, as they are since kFormatOfGuards.
 std::string moments_sql();
-// kob_check_owner(registration, entries): only the owner of a table, or of the store, changes what
-// the table `entries` knows of it.
-std::string check_owner_sql();
+// Who changes what the server knows of archives, and of other tables by their registration.
+std::string archive_entries_sql();
 // The functions that give a table its triggers.
 std::string watch_archive_sql();
 // The function by which a history follows the columns of its table.

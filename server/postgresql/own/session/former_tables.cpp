@@ -1,0 +1,87 @@
+#include "own/session/former_tables.h"
+
+namespace kob::store {
+
+std::string renew_tables_sql() {
+  return R"(
+-- What a table lacks, as SQL:
+-- - triggers of an archive that wait for kob_is_noted(), and of a branch that note what was edited,
+--   or look whose the tables are that they write (branch_sql.cpp);
+-- - the end of functions that run with the rights of the table's owner for whoever calls them;
+-- - numbers for new rows of a version, where a column counts.
+-- Functions of archives are made anew by the next change (kob_form_of_archive).
+CREATE OR REPLACE FUNCTION kob_store.kob_renewals(registration bigint) RETURNS SETOF text
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN QUERY WITH renewed AS (
+    SELECT reg_id, table_id, changes_id, relowner FROM kob_store.kob_registry
+      JOIN pg_class ON oid = table_id WHERE reg_id = registration)
+  SELECT format('SELECT kob_store.kob_watch_statements(%s)', reg_id) FROM renewed
+    JOIN kob_store.kob_archives USING (reg_id)
+    JOIN pg_trigger ON tgrelid = table_id AND tgname = 'kob_archive_insert_' || reg_id
+    WHERE tgqual IS NULL
+  UNION ALL SELECT format('SELECT kob_store.kob_watch_edits(%s)', reg_id) FROM renewed
+    JOIN kob_store.kob_branch_tables USING (reg_id)
+    WHERE NOT EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes_id AND tgname = 'kob_note_edited')
+  UNION ALL SELECT format('SELECT kob_store.kob_write_branch_trigger(%s)', reg_id) FROM renewed
+    JOIN pg_class c ON c.oid = changes_id
+    JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || reg_id
+      AND pronargs = 0
+    WHERE prosrc !~ 'kob_note_unsettled.*EXECUTE kob_entering'
+      OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'
+  UNION ALL SELECT 'DROP FUNCTION ' || p.oid::regprocedure FROM renewed
+    JOIN pg_proc p ON proowner = relowner
+    WHERE proname = ANY (ARRAY['kob_v' || reg_id || '_has', 'kob_b' || reg_id || '_has'])
+  UNION ALL SELECT 'DROP FUNCTION ' || p.oid::regprocedure FROM renewed
+    JOIN pg_proc p ON proowner = relowner
+    WHERE proname ~ '^kob_follow_[0-9a-f]{12}$' AND prosecdef
+  UNION ALL SELECT format('ALTER TABLE %s ALTER %I SET DEFAULT nextval(%L::text)', changes_id,
+      c.attname, s.oid::regclass) FROM renewed
+    JOIN pg_attribute b ON b.attrelid = table_id AND b.attidentity <> '' AND NOT b.attisdropped
+    JOIN pg_attribute c ON c.attrelid = changes_id AND c.attname = b.attname AND NOT c.atthasdef
+    JOIN pg_depend ON refclassid = 'pg_class'::regclass AND refobjid = table_id AND refobjsubid = b.attnum
+      AND classid = 'pg_class'::regclass JOIN pg_class s ON s.oid = objid AND s.relkind = 'S';
+END $$;
+-- False for a table that somebody has locked and that can wait, as it loses nothing as it is. Edits that
+-- nobody notes would be lost: for those the whole store waits.
+CREATE OR REPLACE FUNCTION kob_store.kob_renew_table(registration bigint) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE renewal text;
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM kob_store.kob_renewals(registration)) THEN RETURN true; END IF;
+  PERFORM kob_store.kob_keep_name(relation) FROM kob_store.kob_registry,
+    LATERAL (VALUES (table_id), (changes_id)) named (relation)
+    WHERE reg_id = registration AND relation IN (SELECT oid FROM pg_class);
+  FOR renewal IN SELECT * FROM kob_store.kob_renewals(registration) LOOP
+    BEGIN
+      EXECUTE renewal;
+    EXCEPTION
+      WHEN lock_not_available OR transaction_rollback THEN RAISE;
+      WHEN OTHERS THEN  -- what lies in the way of one is no matter to the store
+    END;
+  END LOOP;
+  RETURN true;
+EXCEPTION
+  WHEN transaction_rollback THEN RAISE;
+  WHEN lock_not_available THEN
+    IF EXISTS (SELECT 1 FROM kob_store.kob_renewals(registration) wanted WHERE wanted ~ 'kob_watch_') THEN
+      RAISE;
+    END IF;
+    RETURN false;
+  WHEN OTHERS THEN RETURN true;
+END $$;
+DO $$
+DECLARE registration bigint;
+BEGIN
+  FOR registration IN SELECT reg_id FROM kob_store.kob_registry LOOP
+    IF NOT kob_store.kob_renew_table(registration) THEN
+      PERFORM set_config('lock_timeout', '1', true);  -- nobody waits for all that others have locked
+    END IF;
+  END LOOP;
+END $$;
+DROP FUNCTION IF EXISTS kob_store.kob_has_former_trigger(bigint),
+  kob_store.kob_check_owner(bigint, oid), kob_store.kob_settle_entries(bigint);
+)";
+}
+
+}  // namespace kob::store
