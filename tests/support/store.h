@@ -26,14 +26,17 @@ class Store : public testing::Test {
     GX_stream_free(stream_);
     GX_connection_free(handle_);
   }
-  // To the same store, for the caller to free.
-  GX_CONNECTION* new_connection() {
+  // To the same store, for the caller to free. As who runs the test, or another user.
+  GX_CONNECTION* new_connection(const std::string& user = "") const {
+    return connect(store_.instance(), user);
+  }
+  static GX_CONNECTION* connect(const std::string& instance, const std::string& user) {
     GX_ERROR_A error{};
     GX_CONNECTION* made = nullptr;
-    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
-                                   &error, &made),
+    EXPECT_EQ(GX_connection_create(nullptr, instance.c_str(), nullptr,
+                                   user.empty() ? nullptr : user.c_str(), nullptr, &error, &made),
               GXE_SUCCESS)
-        << error.err_msg1 << " " << error.err_msg2;
+        << user << ": " << error.err_msg1 << " " << error.err_msg2;
     return made;
   }
   // By the column of its row ids, which are the engine's if nothing else is said.
@@ -71,6 +74,18 @@ class Store : public testing::Test {
     const int32_t closed = GX_stream_close(stream_, 1);
     if (!status && !TestStore::is_sqlite()) count_on(sql);
     return status ? status : closed;
+  }
+  // SQL of another user, to the last row.
+  static int32_t run(GX_CONNECTION* user, const std::string& sql) {
+    GX_STREAM* stream = nullptr;
+    GX_stream_create(user, &stream);
+    int32_t status = GX_stream_prepare_sql(stream, sql.c_str());
+    if (!status) status = GX_stream_execute(stream);
+    int16_t columns = 0;
+    GX_stream_num_result_columns(stream, &columns);
+    while (!status && columns) status = GX_stream_fetch(stream);
+    GX_stream_free(stream);
+    return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
   }
 
   // The first value of the first row, of whatever type the database has for it.
