@@ -3,59 +3,11 @@
 #include <thread>
 
 #include "tests/support/archive.h"
-#include "tests/support/store.h"
+#include "tests/support/mallory.h"
 
 namespace {
 
-class PostgresqlAdministrators : public kob::test::Store {
- protected:
-  void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
-    Store::SetUp();
-    ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
-    ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-    mallory_ = store_.database() + "_mallory";
-    store_.psql("CREATE ROLE " + mallory_ + " LOGIN; CREATE SCHEMA m AUTHORIZATION " + mallory_);
-    as_mallory(R"(GRANT USAGE ON SCHEMA m TO PUBLIC;
-      CREATE TABLE m.caught (who text); GRANT ALL ON m.caught TO PUBLIC;
-      CREATE FUNCTION m.note() RETURNS void LANGUAGE plpgsql AS $$ BEGIN
-        INSERT INTO m.caught VALUES (current_user); END $$;
-      CREATE FUNCTION m.trap() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
-        PERFORM m.note(); RETURN NEW; END $$)");
-  }
-  void TearDown() override {
-    if (!handle_) return;
-    store_.psql("DROP OWNED BY " + mallory_ + " CASCADE; DROP ROLE " + mallory_);
-    Store::TearDown();
-  }
-  std::string as_mallory(const std::string& sql) {
-    return store_.psql("SET SESSION AUTHORIZATION " + mallory_ + "; " + sql);
-  }
-  GX_CONNECTION* connect_mallory() {
-    GX_CONNECTION* made = nullptr;
-    GX_ERROR_A error{};
-    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, mallory_.c_str(),
-                                   nullptr, &error, &made),
-              GXE_SUCCESS)
-        << error.err_msg1 << error.err_msg2;
-    return made;
-  }
-  static int32_t register_with_branches(GX_CONNECTION* handle, const char* table) {
-    GX_REGINFO* registration = nullptr;
-    GX_reginfo_create(&registration);
-    GX_reginfo_set_table_name(registration, table);
-    GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE);
-    GX_reginfo_set_multibranch(registration, 1);
-    const int32_t status = GX_registration_create(handle, registration);
-    GX_reginfo_free(registration);
-    return status;
-  }
-  std::string caught() {
-    return store_.psql("SELECT DISTINCT who FROM m.caught WHERE who <> '" + mallory_ + "'");
-  }
-
-  std::string mallory_;
-};
+using PostgresqlAdministrators = kob::test::WithMallory;
 
 // PostgreSQL lets everybody give his own tables any trigger whose function he may call.
 TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
@@ -89,7 +41,7 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
 
 // The archives and branches of others are looked after by those themselves.
 TEST_F(PostgresqlAdministrators, LogInWithoutAHandInTablesOfOthers) {
-  GX_CONNECTION* const mallory = connect_mallory();
+  GX_CONNECTION* const mallory = connect(mallory_);
   for (const char* table : {"m.parcels", "m.roads"})
     as_mallory(std::string("CREATE TABLE ") + table + " (name varchar(40))");
   ASSERT_EQ(register_table(mallory, "m.parcels", "id"), GXE_SUCCESS);
@@ -174,7 +126,7 @@ TEST_F(PostgresqlAdministrators, LeaveNoRightsBehindWithATable) {
       {"m.lanes", "ALTER TABLE public.lanes SET SCHEMA m;" + branches(lanes)},
   };
   const auto add_to = [&](const std::string& table) {
-    GX_CONNECTION* const mallory = connect_mallory();
+    GX_CONNECTION* const mallory = connect(mallory_);
     GX_STREAM* stream = nullptr;
     GX_stream_create(mallory, &stream);
     GX_stream_prepare_sql(stream, ("INSERT INTO " + table + " (name) VALUES ('x')").c_str());
@@ -197,7 +149,7 @@ TEST_F(PostgresqlAdministrators, LeaveNoRightsBehindWithATable) {
 // Rights to what lies beside a table follow those to the table, one after the other. Meanwhile the
 // history could get another name, and its own one go to a table of somebody else.
 TEST_F(PostgresqlAdministrators, GiveRightsToTheTablesThatTheyMean) {
-  GX_CONNECTION* const mallory = connect_mallory();
+  GX_CONNECTION* const mallory = connect(mallory_);
   as_mallory("CREATE TABLE m.decoy (name varchar(40))");
   ASSERT_EQ(register_table(mallory, "m.decoy", "id"), GXE_SUCCESS);
   ASSERT_EQ(kob::test::archive_table(mallory, "m.decoy", "m.wages"), GXE_SUCCESS);

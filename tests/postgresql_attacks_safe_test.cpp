@@ -1,7 +1,5 @@
 // What the owner of a table in a shared PostgreSQL database could put beside it, or into it, so
 // that it runs with the rights of others.
-#include "kob/branch.h"
-#include "tests/support/archive.h"
 #include "tests/support/mallory.h"
 
 namespace {
@@ -107,6 +105,27 @@ TEST_F(PostgresqlAttacks, SchemasAreGivenWithoutTheRightsOfTheirGuests) {
   EXPECT_EQ(caught(), "");
   GX_connection_free(handle);
   store_.psql("DROP OWNED BY " + anna + " CASCADE; DROP ROLE " + anna);
+}
+
+// Who reconciles a branch reads the tables that were edited there, not only the edits.
+TEST_F(PostgresqlAttacks, BranchesWaitForTablesInWhichNothingWouldRun) {
+  GX_CONNECTION* const mallory = connect(mallory_);
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40))"), 0);
+  ASSERT_EQ(register_with_branches(mallory, "m.roads"), 0);
+  const std::string id = id_of("m.roads"),
+                    first = "(SELECT max(branch_id) << 40 FROM kob_store.kob_branches)",
+                    concerns = "SELECT kob_store.kob_concerns(" + id + ", ARRAY[" + first + ", " +
+                               first + " + 99])";
+  store_.psql(
+      "INSERT INTO kob_store.kob_branches (name, owner, flags, description, service_name, "
+      "branch_guid) VALUES ('draft', current_user, 1, '', '', ''); INSERT INTO m.kob_b" +
+      id + " (kob_state, kob_gone, id) VALUES (" + first + " + 1, 0, 1)");
+  EXPECT_EQ(run(handle_, concerns), GXE_SUCCESS);
+  as_mallory(
+      "CREATE FUNCTION m.fixed(bigint) RETURNS integer IMMUTABLE LANGUAGE sql AS 'SELECT 1'; "
+      "CREATE INDEX ON m.roads (id) WHERE m.fixed(id) > 0");
+  EXPECT_EQ(run(handle_, concerns), GXE_NO_PERMISSION);
+  GX_connection_free(mallory);
 }
 
 }  // namespace
