@@ -22,7 +22,6 @@ class Cluster {
 
 class PostgresqlMoved : public kob::test::Store {
  protected:
-  using Store::run;
   void SetUp() override {
     if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
@@ -34,23 +33,6 @@ class PostgresqlMoved : public kob::test::Store {
     const std::string in_place =
         "PATH=/usr/lib/postgresql/15/bin:$PATH PGHOST='" + host + "' " + command;
     EXPECT_EQ(std::system(in_place.c_str()), 0) << command;
-  }
-  static GX_CONNECTION* connect(const std::string& instance, const std::string& user) {
-    GX_CONNECTION* made = nullptr;
-    GX_ERROR_A error{};
-    EXPECT_EQ(GX_connection_create(nullptr, instance.c_str(), nullptr, user.c_str(), nullptr,
-                                   &error, &made),
-              GXE_SUCCESS)
-        << user << ": " << error.err_msg1 << error.err_msg2;
-    return made;
-  }
-  static int32_t run(GX_CONNECTION* handle, const std::string& sql) {
-    GX_STREAM* stream = nullptr;
-    GX_stream_create(handle, &stream);
-    int32_t status = GX_stream_prepare_sql(stream, sql.c_str());
-    if (!status) status = GX_stream_execute(stream);
-    GX_stream_free(stream);
-    return status;
   }
   // One of each kind.
   static void make_entries(GX_CONNECTION* handle, const std::string& name) {

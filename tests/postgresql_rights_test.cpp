@@ -12,12 +12,17 @@
 #include "kob/table_lock.h"
 #include "kob/version.h"
 #include "tests/support/store.h"
+#include "tests/support/users.h"
 
 namespace {
 
+using kob::test::edit;
+using kob::test::make_version;
+using kob::test::move;
+using kob::test::state_of;
+
 class PostgresqlRights : public kob::test::Store {
  protected:
-  using Store::run;
   void SetUp() override {
     if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
@@ -28,26 +33,6 @@ class PostgresqlRights : public kob::test::Store {
     store_.psql("CREATE SCHEMA a AUTHORIZATION " + anna_ + "; CREATE SCHEMA m AUTHORIZATION " +
                 mallory_ + "; GRANT USAGE ON SCHEMA a, m TO PUBLIC");
   }
-  GX_CONNECTION* connect(const std::string& user) {
-    GX_CONNECTION* made = nullptr;
-    GX_ERROR_A error{};
-    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, user.c_str(),
-                                   nullptr, &error, &made),
-              GXE_SUCCESS)
-        << user << ": " << error.err_msg1 << error.err_msg2;
-    return made;
-  }
-  static int32_t run(GX_CONNECTION* handle, const std::string& sql) {
-    GX_STREAM* stream = nullptr;
-    GX_stream_create(handle, &stream);
-    int32_t status = GX_stream_prepare_sql(stream, sql.c_str());
-    if (!status) status = GX_stream_execute(stream);
-    int16_t columns = 0;
-    GX_stream_num_result_columns(stream, &columns);
-    while (!status && columns) status = GX_stream_fetch(stream);
-    GX_stream_free(stream);
-    return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
-  }
   static int32_t archive(GX_CONNECTION* handle, const char* table, const char* history) {
     GX_ARCHIVEINFO* info = nullptr;
     GX_archiveinfo_create(&info);
@@ -57,57 +42,6 @@ class PostgresqlRights : public kob::test::Store {
     GX_archiveinfo_set_rowid_column(info, "entry");
     const int32_t status = GX_archive_create(handle, info);
     GX_archiveinfo_free(info);
-    return status;
-  }
-  // A row in a new state, to which the version moves.
-  static int32_t edit(GX_CONNECTION* handle, const char* table,
-                      const std::string& name = "DEFAULT") {
-    GX_STATEINFO* state = nullptr;
-    GX_STREAM* stream = nullptr;
-    GX_stateinfo_create(&state);
-    GX_stream_create(handle, &stream);
-    const char* columns[] = {"name"};
-    int64_t id = 0;
-    int32_t status = state_of(handle, name, &id);
-    if (!status) status = GX_state_new_edit64(handle, state, id, state);
-    if (!status) status = GX_stateinfo_get_id64(state, &id);
-    if (!status) status = GX_stream_set_state64(stream, id, -1, 0);
-    if (!status) status = GX_stream_insert_table(stream, table, 1, columns);
-    if (!status) status = GX_stream_set_string(stream, 1, "Thun");
-    if (!status) status = GX_stream_execute(stream);
-    GX_stream_free(stream);
-    if (!status) status = GX_state_close64(handle, id);
-    if (!status) status = move(handle, name, id);
-    GX_stateinfo_free(state);
-    return status;
-  }
-  static int32_t state_of(GX_CONNECTION* handle, const std::string& version, int64_t* state) {
-    GX_VERSIONINFO* info = nullptr;
-    GX_versioninfo_create(&info);
-    int32_t status = GX_version_get_info(handle, version.c_str(), info);
-    if (!status) status = GX_versioninfo_get_state_id64(info, state);
-    GX_versioninfo_free(info);
-    return status;
-  }
-  static int32_t move(GX_CONNECTION* handle, const std::string& version, int64_t state) {
-    GX_VERSIONINFO* info = nullptr;
-    GX_versioninfo_create(&info);
-    int32_t status = GX_version_get_info(handle, version.c_str(), info);
-    if (!status) status = GX_version_change_state64(handle, info, state);
-    GX_versioninfo_free(info);
-    return status;
-  }
-  // Where DEFAULT is.
-  static int32_t make_version(GX_CONNECTION* handle, const char* name, int32_t access) {
-    GX_VERSIONINFO* info = nullptr;
-    GX_versioninfo_create(&info);
-    int64_t state = 0;
-    int32_t status = state_of(handle, "DEFAULT", &state);
-    GX_versioninfo_set_name(info, name);
-    GX_versioninfo_set_state_id64(info, state);
-    GX_versioninfo_set_access(info, access);
-    if (!status) status = GX_version_create(handle, info, 0, info);
-    GX_versioninfo_free(info);
     return status;
   }
   // Tables of a user: one with versions, and one with an archive.
@@ -129,7 +63,7 @@ class PostgresqlRights : public kob::test::Store {
 TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
   make_tables(anna, "a");
   make_tables(mallory, "m");
   ASSERT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
@@ -228,7 +162,7 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
 TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
   make_tables(anna, "a");
   make_tables(mallory, "m");
   const std::string hers = anna_ + ".hers", shown = anna_ + ".shown", his = mallory_ + ".his";
@@ -292,7 +226,7 @@ TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
 TEST_F(PostgresqlRights, VersionsArePublishedByTheirOwners) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-  GX_CONNECTION *const anna = connect(anna_), *const bob = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const bob = new_connection(mallory_);
   make_tables(anna, "a");
   make_tables(bob, "m");
   const std::string work = anna_ + ".work", hers = anna_ + ".hers", his = mallory_ + ".his";
@@ -328,7 +262,7 @@ TEST_F(PostgresqlRights, VersionsArePublishedByTheirOwners) {
 // By SQL, too: edits of a private version lie in a table of which it knows nothing. Somebody may
 // have the right to read from one role, and that to write from another.
 TEST_F(PostgresqlRights, EditsAreForThoseWhoReadTheTable) {
-  GX_CONNECTION* const anna = connect(anna_);
+  GX_CONNECTION* const anna = new_connection(anna_);
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
   make_tables(anna, "a");
@@ -362,7 +296,7 @@ TEST_F(PostgresqlRights, EditsAreForThoseWhoReadTheTable) {
                 "; DROP TABLE kob_store.kob_given_rights; DELETE FROM kob_store.kob_formats WHERE "
                 "release = 16");
     GX_connection_free(new_connection());
-    GX_CONNECTION* const mallory = connect(mallory_);
+    GX_CONNECTION* const mallory = new_connection(mallory_);
     EXPECT_EQ(edit(mallory, "a.lakes"), writes ? GXE_SUCCESS : GXE_NO_PERMISSION);
     const int32_t read = run(mallory, "SELECT name FROM " + changes),
                   written = run(mallory, "DELETE FROM " + changes + " WHERE false"),
@@ -406,7 +340,7 @@ TEST_F(PostgresqlRights, FunctionsOfOthersRunForNobodyWhoComesBy) {
       "ALTER TABLE m.parcels ADD COLUMN trap integer GENERATED ALWAYS AS IDENTITY; UPDATE "
       "kob_store.kob_archives SET copied_from = 1 WHERE history_table = 'm.past'",
   };
-  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
   make_tables(anna, "a");
@@ -438,7 +372,7 @@ TEST_F(PostgresqlRights, FunctionsOfOthersRunForNobodyWhoComesBy) {
                 "generate_series(1, 50) state");
     for (const std::string& user : {std::string(), anna_}) {
       SCOPED_TRACE(user);
-      GX_CONNECTION* const handle = user.empty() ? new_connection() : connect(user);
+      GX_CONNECTION* const handle = new_connection(user);
       EXPECT_EQ(run(handle, "ALTER TABLE " + std::string(user.empty() ? "towns" : "a.parcels") +
                                 " ADD COLUMN c" + id + " integer"),
                 GXE_SUCCESS);
@@ -474,7 +408,7 @@ TEST_F(PostgresqlRights, PublishingNeedsNobodyElse) {
   };
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
   make_tables(anna, "a");
   make_tables(mallory, "m");
   ASSERT_EQ(archive(anna, "a.lakes", "a.lakes_h"), GXE_SUCCESS);
@@ -501,7 +435,7 @@ TEST_F(PostgresqlRights, PublishingNeedsNobodyElse) {
 
 // What lies beside a table stays the former owner's, with his functions.
 TEST_F(PostgresqlRights, ATableThatWasTakenOverBringsNoFunctionsAlong) {
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
   make_tables(mallory, "m");
@@ -525,7 +459,7 @@ TEST_F(PostgresqlRights, ASchemaWithTheNameOfTheUserIsHisOrNotInHisPath) {
   const std::string admin = store_.psql("SELECT quote_ident(current_user)");
   store_.psql("CREATE SCHEMA " + admin + " AUTHORIZATION " + mallory_ + "; CREATE SCHEMA " + anna_ +
               " AUTHORIZATION " + anna_ + "; GRANT USAGE ON SCHEMA " + admin + " TO PUBLIC");
-  GX_CONNECTION *const again = new_connection(), *const anna = connect(anna_);
+  GX_CONNECTION *const again = new_connection(), *const anna = new_connection(anna_);
   EXPECT_NE(run(again, in_path), GXE_SUCCESS);
   EXPECT_EQ(run(anna, in_path), GXE_SUCCESS);
   GX_connection_free(again);
@@ -579,7 +513,7 @@ TEST_F(PostgresqlRights, ListsReadNoRowsOfOthers) {
 // Functions of the store run for all.
 TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
   store_.psql("GRANT CREATE ON DATABASE " + store_.database() + " TO " + mallory_);
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(run(mallory, "CREATE TABLE m.lakes (name varchar(40))"), GXE_SUCCESS);
   ASSERT_EQ(register_table(mallory, "m.lakes", "id"), GXE_SUCCESS);
   store_.psql("SET SESSION AUTHORIZATION " + mallory_ + R"(;
@@ -605,7 +539,7 @@ TEST_F(PostgresqlRights, SuperusersUseNoStoreOfJustAnybody) {
 TEST_F(PostgresqlRights, NobodyIsCaughtByWhatIsNotCommittedYet) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   make_tables(mallory, "m");
   const std::string id =
       store_.psql("SELECT reg_id FROM kob_store.kob_registry WHERE table_name = 'm.lakes'");
@@ -637,7 +571,7 @@ TEST_F(PostgresqlRights, NoOtherTableTakesThePlaceOfOneThatWasLookedAt) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
   store_.psql("GRANT CREATE ON SCHEMA m TO " + anna_);
-  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
   make_tables(mallory, "m");
   ASSERT_EQ(archive(mallory, "m.lakes", "m.waters"), GXE_SUCCESS);
   ASSERT_EQ(edit(mallory, "m.lakes"), GXE_SUCCESS);
@@ -721,7 +655,7 @@ TEST_F(PostgresqlRights, NoOtherTableTakesThePlaceOfOneThatWasLookedAt) {
 TEST_F(PostgresqlRights, FormerStatesAreForTheFirstVersionThatHadThem) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
   make_tables(mallory, "m");
   ASSERT_EQ(make_version(anna, "work", 0), GXE_NO_PERMISSION);  // she has no tables
   make_tables(anna, "a");
@@ -745,7 +679,7 @@ TEST_F(PostgresqlRights, WhoOwnsASchemaHasNoRightsOfOthersThere) {
   ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
   store_.psql("GRANT CREATE ON SCHEMA m TO " + anna_ + "; GRANT CREATE ON DATABASE " +
               store_.database() + " TO " + mallory_);
-  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
   for (const char* table : {"m.parcels", "m.roads", "m.rivers"})
     ASSERT_EQ(run(anna, std::string("CREATE TABLE ") + table + " (name varchar(40))"), 0);
   ASSERT_EQ(register_table(anna, "m.parcels", "id"), GXE_SUCCESS);
@@ -817,7 +751,7 @@ TEST_F(PostgresqlRights, WhoOwnsASchemaHasNoRightsOfOthersThere) {
 // schema.
 TEST_F(PostgresqlRights, SchemasKeepTheirNamesWhileSomebodyTidies) {
   store_.psql("GRANT CREATE ON DATABASE " + store_.database() + " TO " + anna_ + ", " + mallory_);
-  GX_CONNECTION *const anna = connect(anna_), *const mallory = connect(mallory_);
+  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
   ASSERT_EQ(run(anna, "CREATE TABLE a.towns (name varchar(40))"), GXE_SUCCESS);
   ASSERT_EQ(register_table(anna, "a.towns", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
   ASSERT_EQ(run(mallory, "CREATE TABLE m.lakes (name varchar(40))"), GXE_SUCCESS);
@@ -841,7 +775,7 @@ TEST_F(PostgresqlRights, SchemasKeepTheirNamesWhileSomebodyTidies) {
 TEST_F(PostgresqlRights, WhoLocksTheServersTablesIsNamed) {
   ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(run(mallory,
                 "INSERT INTO kob_store.kob_locks (kind, object, number, mode, is_exclusive, "
                 "session) VALUES (4, '', 1, 1, true, pg_backend_pid())"),
@@ -872,7 +806,7 @@ TEST_F(PostgresqlRights, FunctionsInThePathTakeNoPlaceOfOthers) {
   ASSERT_EQ(run(admin, "CREATE TABLE towns (name varchar(40))"), 0);
   ASSERT_EQ(register_table(admin, "towns", "id", GX_ROWID_ENGINE, true), 0);
   EXPECT_EQ(caught(), "") << "by a registration";
-  GX_CONNECTION* const anna = connect(anna_);
+  GX_CONNECTION* const anna = new_connection(anna_);
   make_tables(anna, "a");
   EXPECT_EQ(caught(), "") << "by an archive";
   EXPECT_EQ(edit(anna, "a.lakes"), GXE_SUCCESS);
