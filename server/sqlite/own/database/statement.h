@@ -140,10 +140,11 @@ class Cell {
   bool is_number() const { return type() == SQLITE_INTEGER || type() == SQLITE_FLOAT; }
   int64_t number() const { return sqlite3_value_int64(value_); }
   double real() const { return sqlite3_value_double(value_); }
-  // The bytes of a blob, or of a text as it is stored. Without a start when there is no memory for
-  // them.
+  // The bytes of a blob, or of a text in UTF-8: there are files with texts in UTF-16. Without a
+  // start when there is no memory for them.
   std::string_view bytes() const {
-    const auto* start = static_cast<const char*>(sqlite3_value_blob(value_));
+    const auto* start = static_cast<const char*>(
+        type() == SQLITE_TEXT ? sqlite3_value_text(value_) : sqlite3_value_blob(value_));
     return {start, start ? static_cast<size_t>(sqlite3_value_bytes(value_)) : 0};
   }
   std::u16string_view units() const {
@@ -225,9 +226,12 @@ class Statement {
   int64_t number(int column) const { return sqlite3_column_int64(get(), column); }
   double real(int column) const { return sqlite3_column_double(get(), column); }
   std::u16string text(int column) const;
-  // Until the next step; empty for NULL.
+  // Until the next step, as Cell has them; empty for NULL.
   std::string_view bytes(int column) const {
-    const auto* start = static_cast<const char*>(sqlite3_column_blob(get(), column));
+    const void* bytes = sqlite3_column_type(get(), column) == SQLITE_TEXT
+                            ? sqlite3_column_text(get(), column)
+                            : sqlite3_column_blob(get(), column);
+    const auto* start = static_cast<const char*>(bytes);
     return start ? std::string_view(start, sqlite3_column_bytes(get(), column)) : "";
   }
   Cell cell(int column) const { return sqlite3_column_value(get(), column); }
