@@ -50,6 +50,23 @@ TEST_F(RowIds, AColumnCanBeginToCount) {
   EXPECT_EQ(GX_table_set_autoincrement(handle_, "t", "id", 0), GXE_DBMS_UNSUPPORTED);
 }
 
+// Other programs give any ids.
+TEST_F(RowIds, OfOtherProgramsAreRefusedWithAReason) {
+  const auto reason = [&](auto&& ask, auto* of) {
+    GX_ERROR_A error{};
+    EXPECT_EQ(ask(of, &error), GXE_SUCCESS);
+    return std::string(error.err_msg1) + error.err_msg2;
+  };
+  ASSERT_EQ(run("CREATE TABLE t (id bigint, n integer)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (0, 1), (5000000000, 1)"), GXE_SUCCESS);
+  EXPECT_EQ(register_table(handle_, "t", "id"), GXE_OVERFLOW_32BIT);
+  EXPECT_NE(reason(GX_connection_get_ext_error, handle_).find("type 4"), std::string::npos);
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_ENGINE_64), GXE_SUCCESS);
+  const char* columns[] = {"n"};
+  EXPECT_EQ(GX_stream_fetch_row64(stream_, "t", 0, 1, columns), GXE_INVALID_PARAMETER);
+  EXPECT_NE(reason(GX_stream_get_ext_error, stream_).find("begin with 1"), std::string::npos);
+}
+
 TEST_F(RowIds, ColumnsOfUuidsAreFilled) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t VALUES (1), (2), (3)"), GXE_SUCCESS);

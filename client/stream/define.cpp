@@ -141,8 +141,16 @@ int32_t check_columns(int16_t count, const WChar* const* columns, int32_t limit)
   return GXE_SUCCESS;
 }
 
+int32_t refuse_low_id() {
+  TqsSetReason(
+      GXE_INVALID_PARAMETER,
+      "row ids begin with 1: rows with lower ones, which other programs make, are found and "
+      "changed by a where clause");
+  return GXE_INVALID_PARAMETER;
+}
+
 int32_t check_id(Request& r, int64_t id) {
-  if (id < 1) return GXE_INVALID_PARAMETER;
+  if (id < 1) return refuse_low_id();
   return r.needs(kWideIds) && id > INT32_MAX ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 

@@ -38,6 +38,7 @@ int32_t define(GX_STREAM* handle, Check&& check, Define&& body, uint32_t kinds =
 int32_t check_table(const WChar* table, size_t limit);
 int32_t check_columns(int16_t count, const WChar* const* columns, int32_t limit);
 int32_t check_id(Request& r, int64_t id);
+int32_t refuse_low_id();
 int32_t check_column_count(Request& r, int16_t count);
 
 // A list of row ids as an argument, and its check. 32-bit ids travel as wide as others.

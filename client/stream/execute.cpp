@@ -238,7 +238,7 @@ int32_t gather_row(Stream& stream, Request& r) {
   const bool is_wide = stream.definition(stream.row.num_columns - 1).kob_type == GX_INT64_TYPE;
   const int64_t value =
       is_wide ? *static_cast<const int64_t*>(id) : *static_cast<const int32_t*>(id);
-  return value < 1 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
+  return value < 1 ? refuse_low_id() : GXE_SUCCESS;
 }
 
 // Values that were set are those of one row.

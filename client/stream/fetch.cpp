@@ -119,8 +119,7 @@ int32_t fetch(GX_STREAM* handle) {
 int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t count,
                     const WChar* const* columns) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
-    if (id < 1) return GXE_INVALID_PARAMETER;
-    if (r.needs(kWideIds) && id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+    if (int32_t status = check_id(r, id)) return status;
     if (int32_t status = check_rows_of(r, table, count, columns)) return status;
     if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
     if (int32_t status = r.call(Command::FetchRow, stream.id, table, sized(id, kWideIds),

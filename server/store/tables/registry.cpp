@@ -114,11 +114,24 @@ int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
   return GXE_SUCCESS;
 }
 
+// The next id would be too long for them, and no row could be added any more.
+int32_t check_width(Session& s, const GX_REGINFO& r) {
+  if ((r.object_flags & kRowId64) || !(r.object_flags & kMaintained)) return GXE_SUCCESS;
+  Statement last = s.database.prepare("SELECT max(" + quoted(view(r.rowid_column)) + ") FROM " +
+                                      quoted_table(view(r.table_name)));
+  if (!last.step()) return s.dbms_error();
+  if (last.number(0) < INT32_MAX) return GXE_SUCCESS;
+  return s.error(GXE_OVERFLOW_32BIT, 0,
+                 u"the table has row ids of more than 32 bits: GX_reginfo_set_rowid_column with "
+                 u"type 4");
+}
+
 int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool is_view) {
   if (!(r.object_flags & kRowId) || is_view) return GXE_SUCCESS;
-  return make_row_id_column(
+  const int32_t status = make_row_id_column(
       s, std::u16string(view(r.table_name)), std::u16string(view(r.rowid_column)),
       (r.object_flags & kMaintained) != 0, static_cast<int64_t>(r.minimum_id));
+  return status ? status : check_width(s, r);
 }
 
 // After the registration itself, by which the changes of the table are named.
