@@ -160,6 +160,25 @@ TEST_F(ShapesOfALayer, StayWholeWhenTheirLayerGetsCoarser) {
   }
 }
 
+// By the name of another system they would lie elsewhere, and on its grid they would be lost.
+TEST_F(ShapesOfALayer, StayInTheirCoordinateSystem) {
+  GX_COORDREF* metres = nullptr;
+  ASSERT_EQ(GX_coordref_create(&metres), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(metres, 3857), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_coordref(layer, metres), GXE_SUCCESS);
+  insert(1, "POINT (7.123456 46.987654)");
+  EXPECT_EQ(GX_layer_alter(handle_, layer), GXE_INCOMPATIBLE_COORDREFS);
+  for_each_stored(
+      [&](GX_SHAPE* shape) { EXPECT_EQ(text_of(shape), "POINT (7.123456 46.987654)"); });
+  ASSERT_EQ(run("DELETE FROM places"), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_alter(handle_, layer), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+  GX_coordref_free(metres);
+}
+
 // Its lines lie in the reference of the column, like the shape itself.
 TEST_F(ShapesOfALayer, KeepTheLinesOfTheirAnnotation) {
   ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);

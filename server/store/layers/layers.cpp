@@ -11,6 +11,7 @@
 #include "own/layers/layer_index.h"
 #include "own/session/foreign_changes.h"
 #include "own/versions/versioned_tables.h"
+#include "platform/projection/ku.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
 #include "server/store/layers/stored_shape.h"
@@ -201,12 +202,32 @@ int32_t check_shapes(Session& s, const LayerPtr& layer, uint32_t eflags) {
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// Nothing projects the shapes: by another system they would be elsewhere. And its grid may be so
+// coarse that they could not be brought back.
+int32_t check_system(Session& s, const Layer& layer, const GX_LAYERINFO& info) {
+  if (std::strcmp(text_of(*layer.info.coordref), text_of(*info.coordref)) == 0) return GXE_SUCCESS;
+  OwnCoordref old, wanted;
+  if (int32_t status = copy_with_system(*layer.info.coordref, &old)) return status;
+  if (int32_t status = copy_with_system(*info.coordref, &wanted)) return status;
+  if (!old->coordsys || !wanted->coordsys || ku_coordsys_eq(old->coordsys, wanted->coordsys))
+    return GXE_SUCCESS;
+  Statement shape =
+      s.database.prepare("SELECT 1 FROM " + quoted_table(view(info.table)) + " WHERE " +
+                         quoted(view(info.spatial_column)) + " IS NOT NULL LIMIT 1");
+  if (shape.step())
+    return s.error(
+        GXE_INCOMPATIBLE_COORDREFS, 0,
+        u"the layer has shapes in another coordinate system: project them into a new one");
+  return shape.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
 int32_t alter(Session& s, const GX_LAYERINFO& info) {
   const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
   if (!old || !is_registered(*old)) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   const VersionedPtr versions = versioned_table(s, view(info.table));
   if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
   if (int32_t status = check_shapes(s, old, info.eflags)) return status;
+  if (int32_t status = check_system(s, *old, info)) return status;
   GX_LAYERINFO changed = info;
   changed.creation_date = old->info.creation_date;
   if (int32_t status = store(s, changed, old->id())) return status;
