@@ -201,6 +201,8 @@ class StrangersFile : public kob::test::Store {
     std::string value;
     sqlite3* program = nullptr;
     EXPECT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
+    const auto compare = [](void*, int a, const void*, int b, const void*) { return a - b; };
+    sqlite3_create_collation(program, "LOCALIZED", SQLITE_UTF8, nullptr, compare);
     const auto keep = [](void* to, int, char** values, char**) {
       *static_cast<std::string*>(to) = values[0] ? values[0] : "NULL";
       return 0;
@@ -248,6 +250,85 @@ TEST_F(StrangersFile, KeepsItsJournal) {
   Store::TearDown();
   EXPECT_EQ(ask("PRAGMA journal_mode"), "wal");
   EXPECT_EQ(ask("SELECT sum(n) FROM t"), "11");
+}
+
+class FileInUtf16 : public StrangersFile, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Both, FileInUtf16, testing::Values("UTF-16le", "UTF-16be"));
+
+TEST_P(FileInUtf16, HasLayers) {
+  GX_COORDREF* degrees = nullptr;
+  ASSERT_EQ(GX_coordref_create(&degrees), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), GXE_SUCCESS);
+  make((std::string("PRAGMA encoding = '") + GetParam() +
+        "'; CREATE TABLE trees (id integer primary key)")
+           .c_str());
+  EXPECT_EQ(make_layer(u"trees", GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK, degrees),
+            GXE_SUCCESS);
+  GX_SHAPE* shape = nullptr;
+  ASSERT_EQ(GX_shape_create(degrees, &shape), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT (1 2)", shape), GXE_SUCCESS);
+  const char* columns[] = {"shape"};
+  EXPECT_EQ(GX_stream_insert_table(stream_, "trees", 1, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_shape(stream_, 1, shape), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  GX_shape_free(shape);
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT count(shape) FROM trees"), "1");
+  GX_coordref_free(degrees);
+}
+
+// SQLite would rename no table then, nor make one anew.
+TEST_F(StrangersFile, MayHaveACollationOfItsOwn) {
+  make(
+      "CREATE TABLE contacts (n text COLLATE LOCALIZED); CREATE INDEX by_name ON contacts (n); "
+      "INSERT INTO contacts VALUES ('b'), ('a'); CREATE TABLE trees (id integer primary key, n "
+      "mediumint); INSERT INTO trees VALUES (3, 7)");
+  EXPECT_EQ(number("SELECT n FROM trees"), 7);
+  EXPECT_EQ(register_table(handle_, "trees", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename(handle_, "trees", "forest"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename_column(handle_, "forest", "n", "height"), GXE_SUCCESS);
+  EXPECT_NE(run("INSERT INTO contacts VALUES ('c')"), GXE_SUCCESS);
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT id FROM forest"), "3");
+  EXPECT_EQ(ask("PRAGMA integrity_check"), "ok");
+}
+
+TEST_F(StrangersFile, NamesItsTablesInAGeoPackage) {
+  make(
+      "CREATE TABLE gpkg_contents (table_name TEXT PRIMARY KEY, identifier TEXT UNIQUE); CREATE "
+      "TABLE gpkg_geometry_columns (table_name TEXT REFERENCES gpkg_contents (table_name), "
+      "column_name TEXT); CREATE TABLE gpkg_ogr_contents (table_name TEXT, feature_count INTEGER); "
+      "CREATE TABLE pts (fid INTEGER PRIMARY KEY, shape POINT, n int); CREATE VIRTUAL TABLE "
+      "rtree_pts_shape USING rtree (id, minx, maxx, miny, maxy); CREATE TRIGGER "
+      "rtree_pts_shape_insert AFTER INSERT ON pts BEGIN INSERT INTO rtree_pts_shape VALUES "
+      "(NEW.fid, 1, 1, 1, 1); END; CREATE TRIGGER trigger_insert_feature_count_pts AFTER INSERT ON "
+      "pts BEGIN UPDATE gpkg_ogr_contents SET feature_count = feature_count + 1 WHERE "
+      "lower(table_name) = lower('pts'); END; INSERT INTO gpkg_contents VALUES ('pts', 'pts'); "
+      "INSERT INTO gpkg_geometry_columns VALUES ('pts', 'shape'); INSERT INTO gpkg_ogr_contents "
+      "VALUES ('pts', 0)");
+  EXPECT_EQ(make_layer(u"pts"), GXE_INVALID_COLUMN_TYPE);  // whose shapes nobody else could read
+  ASSERT_EQ(GX_table_rename(handle_, "pts", "it's"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_rename_column(handle_, "it's", "shape", "geom"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO \"it's\" (n) VALUES (5)"), GXE_SUCCESS);
+  const auto names = [&] {
+    return ask(
+        "SELECT group_concat(table_name || identifier || column_name || feature_count) FROM "
+        "gpkg_contents JOIN gpkg_geometry_columns USING (table_name) JOIN gpkg_ogr_contents "
+        "USING (table_name)");
+  };
+  const char* const kParts =
+      "SELECT group_concat(name) FROM (SELECT name FROM sqlite_schema WHERE (name LIKE 'rtree%' OR "
+      "type = 'trigger') AND name NOT LIKE '%_node' AND name NOT LIKE '%_parent' AND name NOT LIKE "
+      "'%_rowid' ORDER BY name)";
+  EXPECT_EQ(names(), "it'sit'sgeom1");
+  EXPECT_EQ(ask(kParts),
+            "rtree_it's_geom,rtree_it's_geom_insert,trigger_insert_feature_count_it's");
+  EXPECT_EQ(ask("SELECT count(*) FROM \"rtree_it's_geom\""), "1");
+  ASSERT_EQ(GX_table_delete(handle_, "it's"), GXE_SUCCESS);
+  EXPECT_EQ(names(), "NULL");
+  EXPECT_EQ(ask("SELECT count(*) FROM gpkg_contents"), "0");
+  EXPECT_EQ(ask(kParts), "NULL");
+  Store::TearDown();
 }
 
 TEST_F(StrangersFile, MayBeAGeoPackage) {

@@ -16,6 +16,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/tables/column_changes.h"
+#include "server/store/tables/schema_changes.h"
 #include "server/store/tables/table_columns.h"
 #include "server/store/versions/archives.h"
 
@@ -31,7 +32,7 @@ int32_t drop(Session& s, std::u16string_view table) {
   if (const VersionedPtr versions = versioned_table(s, table))
     if (const std::u16string view = multiversion_view(s, *versions); !view.empty())
       sql = "DROP VIEW " + quoted_table(view) + ";" + sql;
-  int32_t status = s.run(sql.c_str());
+  int32_t status = run_change(s, [&] { return s.run(sql.c_str()); });
   if (!status) status = lose_table_locks(s, table);
   if (!status) status = forget_what_is_known(s, table);
   return status ? status : look_for_foreign_changes(s);  // some entries belong to others

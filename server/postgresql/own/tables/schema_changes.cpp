@@ -18,6 +18,10 @@ bool changes_schema(std::string_view sql) {
   return !token;
 }
 
+int32_t run_change(Session&, const std::function<int32_t()>& change) {
+  return change();
+}
+
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.whole([&] {
     const NeededHistories histories(s);

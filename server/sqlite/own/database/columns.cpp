@@ -44,6 +44,8 @@ constexpr Name kNames[] = {
     {"int64", GX_INT64_TYPE},
     {"int8", GX_INT64_TYPE},
     {"int", GX_INT32_TYPE},
+    {"mediumint", GX_INT32_TYPE},
+    {"tinyint", GX_INT16_TYPE},
     {"bool", GX_INT32_TYPE},
     {"float32", GX_FLOAT32_TYPE},
     {"float", GX_FLOAT64_TYPE},

@@ -6,6 +6,7 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "own/database/columns.h"
 #include "own/layers/bulk_index.h"
+#include "own/tables/geopackage_names.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/table_definition.h"
 #include "own/versions/versioned_tables.h"
@@ -245,6 +246,14 @@ int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
     return s.run(("ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
                   quoted(view(info.spatial_column)) + " geometry")
                      .c_str());
+  const std::string column = quoted(view(info.spatial_column));
+  // The shapes that a column has are read, and refused, with the index.
+  Statement value = s.database.prepare("SELECT 1 FROM " + quoted(view(info.table)) + " WHERE " +
+                                       column + " IS NOT NULL LIMIT 1");
+  if (!value.step() && has_foreign_geometries(s, view(info.table), view(info.spatial_column)))
+    return s.error(GXE_INVALID_COLUMN_TYPE, SQLITE_MISMATCH,
+                   u"column " + std::u16string(view(info.spatial_column)) +
+                       u" is for geometries in the format of another program: name a new one");
   if (can_be_shapes(to_utf8(*declared))) return GXE_SUCCESS;
   return s.error(
       GXE_INVALID_COLUMN_TYPE, SQLITE_MISMATCH,

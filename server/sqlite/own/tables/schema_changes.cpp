@@ -8,6 +8,7 @@
 #include "own/database/stored_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/fulltext.h"
+#include "own/tables/geopackage_names.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/history_columns.h"
 #include "own/versions/history_table.h"
@@ -209,6 +210,57 @@ int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
   return status ? status : run_stored(s, make_again);
 }
 
+// Collations that only other programs have, as long as the schema is changed. Any comparison by one
+// would put entries into the wrong places of an index.
+class LentCollations {
+ public:
+  explicit LentCollations(Session& s) : s_(s) {}
+  ~LentCollations() { take_back(); }
+  LentCollations(const LentCollations&) = delete;
+
+  // Was the last failure about one that is not there?
+  bool lend() {
+    constexpr std::u16string_view kComplaint = u"no such collation sequence: ";
+    const size_t place = s_.error_message.find(kComplaint);
+    if (place == s_.error_message.npos) return false;
+    const std::string name = to_utf8(s_.error_message.substr(place + kComplaint.size()));
+    if (std::ranges::find(names_, name) != names_.end()) return false;
+    names_.push_back(name);
+    const auto compare = [](void* was_used, int, const void*, int, const void*) {
+      *static_cast<bool*>(was_used) = true;
+      return 0;
+    };
+    return !sqlite3_create_collation(s_.database.get(), name.c_str(), SQLITE_UTF8, &was_used_,
+                                     compare);
+  }
+  // False when the change must not stay.
+  bool take_back() {
+    bool is_whole = !was_used_;
+    for (const std::string& name : names_)
+      is_whole &=
+          !sqlite3_create_collation(s_.database.get(), name.c_str(), SQLITE_UTF8, nullptr, nullptr);
+    names_.clear();
+    return is_whole;
+  }
+
+ private:
+  Session& s_;
+  std::vector<std::string> names_;
+  bool was_used_ = false;
+};
+
+int32_t past_collations(Session& s, const std::function<int32_t()>& change) {
+  LentCollations collations(s);
+  int32_t status = change();
+  while (status && collations.lend()) {
+    s.has_failed = false;
+    status = change();
+  }
+  if (collations.take_back() || status) return status;
+  return s.error(GXE_DBMS_ERROR, SQLITE_ERROR,
+                 u"an index of the table needs a collation that only another program has");
+}
+
 // In INSERT ... ON CONFLICT DO UPDATE this is the row that could not be added.
 constexpr char kExcluded[] = "excluded";
 
@@ -272,10 +324,18 @@ bool changes_schema(std::string_view sql) {
   return is_same_word(sql.substr(0, 5), "ALTER") || is_same_word(sql.substr(0, 4), "DROP");
 }
 
+int32_t past_refusals(Session& s, const std::function<int32_t()>& change) {
+  return past_unreadable(s, [&] { return past_collations(s, change); });
+}
+
+// SQLite writes the new name of a table also where a trigger says `excluded`, which then keeps old
+// values.
 int32_t run_change(Session& s, const std::function<int32_t()>& change) {
+  const GeoPackageNames packaged(s);
   const std::vector<Trigger> triggers = upserting_triggers(s);
-  const int32_t status = past_unreadable(s, change);
-  return status ? status : restore_excluded(s, triggers);
+  int32_t status = past_refusals(s, change);
+  if (!status) status = restore_excluded(s, triggers);
+  return status ? status : packaged.follow(s);
 }
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {

@@ -7,6 +7,7 @@
 
 #include "own/database/stored_sql.h"
 #include "own/tables/fulltext.h"
+#include "own/tables/schema_changes.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/database/sql_tokens.h"
 
@@ -254,9 +255,10 @@ int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefini
   const Replacement replacement(s);
   int32_t status = run_stored(s, {"CREATE TABLE " + made + " (" + body + "\n)" + definition.end});
   if (!status)
-    status = s.run(("INSERT INTO " + made + " (" + to + ") SELECT " + from + "; DROP TABLE " + old +
-                    "; ALTER TABLE " + made + " RENAME TO " + old)
-                       .c_str());
+    status = s.run(
+        ("INSERT INTO " + made + " (" + to + ") SELECT " + from + "; DROP TABLE " + old).c_str());
+  const std::string rename = "ALTER TABLE " + made + " RENAME TO " + old;
+  if (!status) status = past_refusals(s, [&] { return s.run(rename.c_str()); });
   if (!status) status = run_stored(s, rest);
   return status ? status : fill_fulltext(s, table);
 }

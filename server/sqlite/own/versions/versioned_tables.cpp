@@ -8,6 +8,7 @@
 #include "own/session/catalogue.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/row_id_column.h"
+#include "own/tables/schema_changes.h"
 #include "own/versions/branch_tables.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/rasters/raster_columns.h"
@@ -313,19 +314,21 @@ static int32_t follow_columns(Session& s, const VersionedTable& table, const Nam
   TableDefinition definition;
   if (int32_t status = find_definition(s, table.name, &definition)) return status;
   const Names old = names_in_changes(s, table);
-  std::vector<std::string> exchanged, sql;
+  std::vector<std::string> sql, last;
   const std::string alter = "ALTER TABLE " + table.changes();
   for (size_t i = 0; i < old.size(); ++i) {
     if (old[i] == names[i]) continue;
     // Another column may have had the name until now.
     const std::string between = "kob_renamed_" + std::to_string(i);
-    exchanged.push_back(alter + " RENAME COLUMN " + quoted(old[i]) + " TO " + between);
-    sql.push_back(alter + " RENAME COLUMN " + between + " TO " + quoted(names[i]));
+    sql.push_back(alter + " RENAME COLUMN " + quoted(old[i]) + " TO " + between);
+    last.push_back(alter + " RENAME COLUMN " + between + " TO " + quoted(names[i]));
   }
   for (size_t i = old.size(); i < table.columns.size(); ++i)
-    sql.push_back(alter + " ADD COLUMN " + declaration_in_changes(table, definition, i));
-  int32_t status = run_stored(s, exchanged);
-  if (!status) status = run_stored(s, sql);
+    last.push_back(alter + " ADD COLUMN " + declaration_in_changes(table, definition, i));
+  sql.insert(sql.end(), last.begin(), last.end());
+  int32_t status = GXE_SUCCESS;
+  for (const std::string& change : sql)
+    if (!status) status = past_refusals(s, [&] { return run_stored(s, {change}); });
   if (!status) status = s.run(renewed_mark_sql(s, table).c_str());
   // A history of rows without their new columns would be none.
   if (status || !table.has_branches || table.columns.size() == old.size()) return status;
