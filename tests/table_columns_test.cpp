@@ -254,6 +254,46 @@ TEST_F(TableColumns, HaveDigitsBehindThePoint) {
   EXPECT_EQ(price.decimal_digits, 2);
 }
 
+// Clients are told less of a column than other programs have declared.
+TEST_F(TableColumns, KeepWhatOthersDeclaredBesides) {
+  const bool is_sqlite = kob::test::TestStore::is_sqlite();
+  ASSERT_EQ(run("ALTER TABLE t ADD COLUMN parcel decimal(18, 0)"), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE t SET parcel = 123456789012345678"), GXE_SUCCESS);
+  std::vector<const char*> names = {"parcel"};
+  if (!is_sqlite) {
+    ASSERT_EQ(run("CREATE DOMAIN house AS varchar(8) CHECK (value <> 'bad')"), GXE_SUCCESS);
+    ASSERT_EQ(run("ALTER TABLE t ADD COLUMN attributes jsonb DEFAULT '{}', ADD COLUMN house house "
+                  "DEFAULT '5a', ADD COLUMN note text DEFAULT '', ADD COLUMN tags text[] DEFAULT "
+                  "'{}', ADD COLUMN price numeric DEFAULT 0.12345678901234567890"),
+              GXE_SUCCESS);
+    names.insert(names.end(), {"attributes", "house", "note", "tags", "price"});
+  }
+  const auto declared = [&] {
+    return first_text(is_sqlite ? "SELECT group_concat(type) FROM pragma_table_info('t')"
+                                : "SELECT string_agg(format_type(atttypid, atttypmod), ',' ORDER "
+                                  "BY attnum) FROM pg_attribute WHERE attrelid = 't'::regclass");
+  };
+  const std::string before = declared();
+  for (const char* name : names) {
+    GX_COLUMNINFO column = info(name);
+    EXPECT_EQ(GX_columninfo_set_allows_nulls(&column, 0), GXE_SUCCESS);
+    EXPECT_EQ(GX_table_alter_column(handle_, "t", &column), GXE_SUCCESS) << name;
+    column = info(name);
+    EXPECT_FALSE(GX_columninfo_allows_nulls(&column)) << name;
+  }
+  EXPECT_EQ(declared(), before);
+
+  GX_COLUMNINFO parcel = info("parcel");
+  EXPECT_EQ(GX_columninfo_set_size(&parcel, 20), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &parcel), GXE_SUCCESS);
+  EXPECT_EQ(info("parcel").size, 20);
+  EXPECT_EQ(first_text("SELECT 'n' || parcel FROM t WHERE id = 1"), "n123456789012345678");
+  if (is_sqlite) return;
+  GX_COLUMNINFO price = info("price");
+  price.size = 10, price.decimal_digits = 2;
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &price), GXE_INVALID_COLUMN_VALUE);
+}
+
 TEST_F(TableColumns, TakeTheirLayersAlong) {
   ASSERT_EQ(make_layer(u"t"), GXE_SUCCESS);
   GX_REGINFO* registration = nullptr;

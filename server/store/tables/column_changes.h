@@ -11,7 +11,8 @@
 namespace kob::store {
 
 // Gives the column at this place another type, size or nulls. GXE_INVALID_COLUMN_TYPE when its
-// values would lose their meaning, GXE_INVALID_COLUMN_VALUE when one of them does not fit.
+// values would lose their meaning, GXE_INVALID_COLUMN_VALUE when one of them does not fit. Other
+// programs declare more than clients are told: what is wanted as it is described stays as it is.
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column);
 // Notes how many digits clients have given to the numbers of new columns, where their declarations

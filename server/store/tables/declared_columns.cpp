@@ -18,6 +18,10 @@ bool is_text(int32_t type) {
   return type == GX_STRING_TYPE || (type >= GX_CLOB_TYPE && type <= GX_NCLOB_TYPE);
 }
 
+bool has_same_digits(const GX_COLUMN_DEF& a, const GX_COLUMN_DEF& b) {
+  return a.size == b.size && a.decimal_digits == b.decimal_digits;
+}
+
 int32_t size_of_date(bool date_only, bool time_only) {
   return date_only ? GX_SIZE_DATE_ONLY : time_only ? GX_SIZE_TIME_ONLY : 0;
 }

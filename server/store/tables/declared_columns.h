@@ -11,6 +11,7 @@ namespace kob::store {
 
 bool is_number(int32_t type);
 bool is_text(int32_t type);  // also a large one
+bool has_same_digits(const GX_COLUMN_DEF& a, const GX_COLUMN_DEF& b);
 
 // A default as SQL. It is a value, never SQL itself, but for the words that stand for the time.
 // Nothing for a text that is no number where one is needed.

@@ -39,11 +39,9 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
   const int place = place_of(columns_of(s, table), view(column.column_name));
   if (place < 0 || place >= cursor.row.num_columns) return GXE_COLUMN_NOT_FOUND;
   const GX_COLUMN_DEF& present = cursor.row.columns[place];
-  const bool has_same_digits =
-      !is_number(present.kob_type) ||
-      (present.size == column.size && present.decimal_digits == column.decimal_digits);
   if (!present.nulls_allowed == !column.nulls_allowed && present.kob_type == column.kob_type &&
-      declaration_of(present) == declaration_of(column) && has_same_digits)
+      declaration_of(present) == declaration_of(column) &&
+      (!is_number(present.kob_type) || has_same_digits(present, column)))
     return GXE_SUCCESS;
   const bool is_kept = present.kob_type == GX_SHAPE_TYPE || present.kob_type == GX_RASTER_TYPE;
   return is_kept ? GXE_INVALID_COLUMN_TYPE : change_declaration(s, table, place, present, column);

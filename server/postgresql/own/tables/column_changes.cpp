@@ -33,18 +33,38 @@ std::string digits_sql(const std::string& name, const GX_COLUMN_DEF& column) {
                      : " RESET (n_distinct_inherited)");
 }
 
-// Has the table numbers there that are not whole, or has one of its versions or its past?
+// Has the table numbers there with more digits behind the point, or has one of its versions or its
+// past?
 bool has_parts(Session& s, std::u16string_view table, const VersionedPtr& versions,
-               const std::string& column) {
+               const std::string& column, int32_t digits = 0) {
+  const std::string rounded =
+      digits ? "trunc(" + column + ", " + std::to_string(digits) + ")" : "trunc(" + column + ")";
   const ArchivedPtr archive = archived_table(s, table);
   const auto has = [&](const std::string& rows, const char* also = "") {
     return s.database
-        .prepare("SELECT 1 FROM " + rows + " WHERE " + column + " <> trunc(" + column + ")" + also +
+        .prepare("SELECT 1 FROM " + rows + " WHERE " + column + " <> " + rounded + also +
                  " LIMIT 1")
         .step();
   };
   return has(quoted_table(table)) || (versions && has(versions->changes(), " AND kob_gone = 0")) ||
          (archive && has(quoted_table(archive->history)));
+}
+
+// Without what tells one kind of texts from the other.
+std::string type_without_mark(const GX_COLUMN_DEF& column) {
+  const std::string declaration = declaration_of(column);
+  return declaration.substr(0, declaration.find(" COMPRESSION"));
+}
+
+// Clients see such a column as one of 64-bit numbers, which would lose digits of it.
+bool is_numeric(Session& s, std::u16string_view table, std::u16string_view column) {
+  const auto declaration = declaration_in(s, table, column);
+  return declaration && declaration->starts_with(u"numeric");
+}
+std::string numeric_of(const GX_COLUMN_DEF& column) {
+  return column.size > 0 ? "numeric(" + std::to_string(column.size) + ", " +
+                               std::to_string(column.decimal_digits) + ")"
+                         : "numeric";
 }
 
 // What versions and branches have in a changed column has to fit it as the rows of the table do.
@@ -81,22 +101,31 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   if (!can_become) return GXE_INVALID_COLUMN_TYPE;
   const ColumnOfTable known = columns_of(s, table)[static_cast<size_t>(place)];
   if (known.is_key || known.is_computed) return GXE_INVALID_COLUMN_TYPE;
-  const std::string name = quoted(known.name), declaration = declaration_of(column),
-                    type = declaration.substr(0, declaration.find(" COMPRESSION"));
+  const std::string name = quoted(known.name), type = type_without_mark(column);
   const VersionedPtr versions = versioned_table(s, table);
-  // PostgreSQL would round them.
-  if (is_whole_number(to) && is_number(from) && !is_whole_number(from) &&
-      has_parts(s, table, versions, name))
-    return GXE_INVALID_COLUMN_VALUE;
-  // Only texts need to be told what they become: else one that is too long would be cut.
-  const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
   const std::string alter = "ALTER COLUMN " + name;
-  std::string sql = "ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type + how +
-                    ", " + alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL";
-  if (is_number(from) || is_number(to)) sql += ", " + digits_sql(name, column);
-  if (from == GX_NSTRING_TYPE || to == GX_NSTRING_TYPE)
-    sql += ", " + alter + " SET COMPRESSION " + (to == GX_NSTRING_TYPE ? "pglz" : "default");
-  int32_t status = s.run(sql.c_str());
+  std::string changes = alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL";
+  const bool has_other_type = type != type_without_mark(present),
+             has_other_digits = (is_number(from) || is_number(to)) &&
+                                (has_other_type || !has_same_digits(present, column));
+  if (has_other_digits && !has_other_type && is_numeric(s, table, known.name)) {
+    if (has_parts(s, table, versions, name, column.decimal_digits)) return GXE_INVALID_COLUMN_VALUE;
+    add_to(changes, alter + " TYPE " + numeric_of(column));
+  } else if (has_other_digits) {
+    add_to(changes, digits_sql(name, column));
+  }
+  if (has_other_type) {
+    // PostgreSQL would round them.
+    if (is_whole_number(to) && is_number(from) && !is_whole_number(from) &&
+        has_parts(s, table, versions, name))
+      return GXE_INVALID_COLUMN_VALUE;
+    // Only texts need to be told what they become: else one that is too long would be cut.
+    const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
+    add_to(changes, alter + " TYPE " + type + how);
+  }
+  if ((from == GX_NSTRING_TYPE || to == GX_NSTRING_TYPE) && (from != to || has_other_type))
+    add_to(changes, alter + " SET COMPRESSION " + (to == GX_NSTRING_TYPE ? "pglz" : "default"));
+  int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " " + changes).c_str());
   if (!status && versions) status = change_edits(s, *versions, name, column.nulls_allowed != 0);
   if (!status) status = follow_archives(s);
   return status_of_values(s, status);

@@ -1,9 +1,12 @@
 #include "server/store/tables/column_changes.h"
 
+#include <algorithm>
 #include <limits>
+#include <optional>
 
 #include "client/protocol/column_record.h"
 #include "own/database/columns.h"
+#include "own/database/stored_sql.h"
 #include "own/layers/layer_index.h"
 #include "own/session/catalogue.h"
 #include "own/tables/row_id_column.h"
@@ -62,15 +65,28 @@ int32_t replace_table(Session& s, std::u16string_view table, const TableDefiniti
   return fill_indexes(s, table);
 }
 
-int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COLUMN_DEF& column) {
+// Nothing for the type that it has. Numbers whose digits alone change keep the name of their type,
+// since SQLite holds those of a DECIMAL in another way than those of a DOUBLE.
+std::optional<std::string> new_type(Session& s, std::u16string_view table,
+                                    const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
+  const std::string type = declaration_of(column);
+  if (type == declaration_of(present)) return std::nullopt;
+  const auto declared = declaration_in(s, table, view(column.column_name));
+  if (!declared || !is_number(column.kob_type) || present.kob_type != column.kob_type) return type;
+  const size_t digits = std::min(type.find('('), type.size());
+  return declared_type(declared->substr(0, declared->find(u'('))) + type.substr(digits);
+}
+
+int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COLUMN_DEF& present,
+                  const GX_COLUMN_DEF& column) {
   TableDefinition definition;
   if (int32_t status = find_definition(s, table, &definition)) return status;
   const std::vector<ColumnOfTable> columns = columns_of(s, table);
   if (columns[place].is_key || columns[place].is_computed) return GXE_INVALID_COLUMN_TYPE;
-  definition.parts[place] =
-      with_type(definition.parts[place], declaration_of(column), column.nulls_allowed);
+  const std::optional<std::string> type = new_type(s, table, present, column);
+  definition.parts[place] = with_type(definition.parts[place], type, column.nulls_allowed);
   if (int32_t status = replace_table(s, table, definition)) return status;
-  const std::string wrong = misfits(column);
+  const std::string wrong = type ? misfits(column) : "";
   if (wrong.empty()) return GXE_SUCCESS;
   Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + wrong);
   return row.step() ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
@@ -86,14 +102,15 @@ int32_t note_digits(Session&, std::u16string_view, std::span<const GX_COLUMN_DEF
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
   if (!can_become(present.kob_type, column.kob_type)) return GXE_INVALID_COLUMN_TYPE;
-  if (int32_t status = make_anew(s, table, place, column)) return status;
+  if (int32_t status = make_anew(s, table, place, present, column)) return status;
   const ArchivedPtr archive = archived_table(s, table);
   if (!archive || declaration_of(present) == declaration_of(column))
     return why_not_found(s, GXE_SUCCESS);
   GX_COLUMN_DEF past = column;
   past.nulls_allowed = 1;
   const std::u16string& history = archive->history;
-  return make_anew(s, history, place_of(columns_of(s, history), view(column.column_name)), past);
+  return make_anew(s, history, place_of(columns_of(s, history), view(column.column_name)), present,
+                   past);
 }
 
 // SQLite adds no column whose default is an expression. Each row, old or new, gets its own UUID.

@@ -120,12 +120,17 @@ std::optional<std::u16string> declaration_in(Session& s, std::u16string_view tab
   return row.bind(1, table).bind(2, column).step() ? std::optional(row.text(0)) : std::nullopt;
 }
 
-std::string with_type(std::string_view column, const std::string& type, bool allows_nulls) {
+std::string with_type(std::string_view column, const std::optional<std::string>& type,
+                      bool allows_nulls) {
   Tokens token(column);
-  std::string result = std::string(*token) + " " + type + " ";
+  std::string result = std::string(*token) + " ";
   token.next();
-  const bool had_uuids = token.is("uuid");  // whose collation belongs to the type (columns.cpp)
+  // Their collation belongs to the type (columns.cpp).
+  const bool had_uuids = type && token.is("uuid");
+  const size_t type_begin = token ? token.begin() : column.size();
   while (token && !begins_constraint(token)) token.skip();
+  const size_t type_end = token ? token.begin() : column.size();
+  result += type.value_or(std::string(column.substr(type_begin, type_end - type_begin))) + " ";
   bool is_not_null = false;
   while (token) {
     const size_t start = token.begin();

@@ -19,8 +19,9 @@ struct TableDefinition {
 // GXE_TABLE_NOT_FOUND, also for views.
 int32_t find_definition(Session& s, std::u16string_view table, TableDefinition* definition);
 
-// The definition of a column with another type. Its other constraints stay.
-std::string with_type(std::string_view column, const std::string& type, bool allows_nulls);
+// The definition of a column with another type, or its own. Its other constraints stay.
+std::string with_type(std::string_view column, const std::optional<std::string>& type,
+                      bool allows_nulls);
 
 // ... with another default, " DEFAULT ..." or nothing.
 std::string with_default(std::string_view column, const std::string& value);
