@@ -205,6 +205,21 @@ TEST_F(Logs, ChooseTheRowsOfQueriesDeletesAndUpdates) {
   EXPECT_EQ(numbers(), (Ids{10, 0, 30, 0}));
 }
 
+// Other rows have the same ids there.
+TEST_F(Logs, ChooseNoRowsOfOtherTables) {
+  ASSERT_EQ(run("CREATE TABLE town (id INTEGER PRIMARY KEY, n integer)"), 0);
+  ASSERT_EQ(run("CREATE VIEW cities AS SELECT id, n FROM city"), 0);
+  ASSERT_EQ(register_table(handle_, "city", "id"), 0);
+  make("some", {2, 4});
+  for (const auto& [table, status] :
+       {std::pair{"town", int32_t{GXE_INVALID_PARAMETER}}, {"cities", 0}}) {
+    const char *n = "n", *tables[] = {table};
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+    EXPECT_EQ(GX_stream_query_logfile(stream_, "some", 1, &n, &construct), status) << table;
+    GX_stream_close(stream_, 1);
+  }
+}
+
 TEST_F(Logs, TakeTheRowsOfAResult) {
   const int32_t log = open("result", GX_LOGFILE_WRITE);
   WChar n[] = u"n", table[] = u"city", where[] = u"n > 20";

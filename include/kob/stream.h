@@ -330,10 +330,11 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
 /*
  * Definitions of rows to read: by columns, tables and a where clause, by the description of a query
  * (query.h), by a statement of SQL, which may also write, or by the number of a query that the
- * server keeps. A log file limits a query to the rows whose ids it holds. The order of the rows is
- * no part of a where clause: GX_queryinfo_set_by_clause takes it. NULLs, LIKE and capitals are not
- * the same to all databases (query.h). A reference for the results (GX_stream_set_output_coordref)
- * is set before the definition.
+ * server keeps. A log file limits a query to the rows whose ids it holds; one of another table is
+ * refused (GXE_INVALID_PARAMETER), unless one of the two is a view. The order of the rows is no
+ * part of a where clause: GX_queryinfo_set_by_clause takes it. NULLs, LIKE and capitals are not the
+ * same to all databases (query.h). A reference for the results (GX_stream_set_output_coordref) is
+ * set before the definition.
  *
  * A shape that SQL computes in PostgreSQL, as in "SELECT ST_Translate(shape, 1, 0)", comes as a
  * blob, which GX_shape_generate_from_WKB takes.

@@ -297,6 +297,15 @@ int32_t open_log_of(Session& s, int32_t handle, std::u16string_view table, LogFi
   return is_its_own ? GXE_SUCCESS : refuse_other_table(s, *log);
 }
 
+int32_t check_log_for(Session& s, const LogFile& log, std::u16string_view table) {
+  const auto is_table = [&](std::u16string_view name) {
+    const std::optional<Relation> relation = find_relation(s, name);
+    return relation && !relation->is_view;
+  };
+  const bool is_other = !is_of_table(log, table) && is_table(log.table) && is_table(table);
+  return is_other ? refuse_other_table(s, log) : GXE_SUCCESS;
+}
+
 // A view may show the ids of the log's table without being registered.
 int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view table,
                            std::string* column) {

@@ -31,6 +31,9 @@ void close_undone_logs(Session& s);
 int32_t open_log_of(Session& s, int32_t handle, std::u16string_view table, LogFile* log);
 // The table of a query to which the rows of the log belong, or null. A log may be for any.
 const Source* source_of(const LogFile& log, const Query& query);
+// Refuses to limit a query of this table by a log of another one, as open_log_of() does for
+// changes. Views may show its rows, and those of views may be the table's.
+int32_t check_log_for(Session& s, const LogFile& log, std::u16string_view table);
 // The column of a table or view whose values the log lists.
 int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view table,
                            std::string* column);

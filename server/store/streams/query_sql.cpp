@@ -339,6 +339,7 @@ int32_t limit_to_log(Session& s, std::u16string_view name, Query* query) {
   if (query->sources.empty()) return GXE_INVALID_PARAMETER;
   const Source* named = source_of(log, *query);
   const Source& source = named ? *named : query->sources[0];
+  if (int32_t status = check_log_for(s, log, source.table)) return status;
   return make_condition(s, log, source.table, source.name, &query->logs.emplace_back());
 }
 
