@@ -4,7 +4,10 @@
 
 #include "kob/types.h"
 
-/* Tables and a where clause. */
+/*
+ * Tables and a where clause. In SQL a "?" is the marker of a value, so PostgreSQL's operators that
+ * have one are written with two: "attributes ?? 'colour'", "tags ??| array['a', 'b']".
+ */
 typedef struct GX_SQL_CONSTRUCT {
   int32_t num_tables;
   WChar** tables;

@@ -3,8 +3,9 @@
  * without seeing each other's half-done work, and nobody overwrites what another has done.
  *
  * A table takes part when its registration is multiversion (GX_reginfo_set_multiversion) and the
- * engine gives its row ids. In a SQLite store it can't have rasters, a full-text index,
- * triggers, unique indexes or foreign keys. From then on rows are changed at a state. States form a
+ * engine gives its row ids. It can't have rasters, triggers, foreign keys, or unique indexes
+ * besides that of the row ids, nor a full-text index in a SQLite store, and in PostgreSQL no rules,
+ * row security, partitions or inheritance. From then on rows are changed at a state. States form a
  * tree: each sees what was done in those from which it grew. A version is a name for one of them;
  * what everybody works with is the version "DEFAULT". An editor does this:
  *
