@@ -187,7 +187,7 @@ TEST_F(ShapeCheck, GoesOnBehindWhatCanNotBeRead) {
   EXPECT_EQ(GX_stream_get_shape(stream_, 2, shape_), GXE_INVALID_COLUMN_VALUE);
   ASSERT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
   EXPECT_STREQ(error.err_msg1, "shape: Invalid column value");
-  EXPECT_STREQ(error.err_msg2, "the value in the store can't be read");
+  EXPECT_THAT(error.err_msg2, testing::StartsWith("the value in the store can't be read: it is "));
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   const Summary repaired = repair();
   EXPECT_EQ(status, GXE_SUCCESS);

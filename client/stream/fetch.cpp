@@ -60,9 +60,28 @@ int32_t copy_long_text(Stream& stream, Request& r, int16_t column, WChar* target
   return GXE_SUCCESS;
 }
 
-// The server had a value there that is none of the column's type, such as a damaged shape.
+// Other programs may have written what no client has a value for.
+const char* why_unfit(int32_t type) {
+  switch (type) {
+    case GX_SHAPE_TYPE:
+      return "it is damaged, or what no shape here can be: a collection, a TIN, or of another "
+             "spatial reference than its layer";
+    case GX_DATE_TYPE:
+    case GX_TIMESTAMP_TZ:
+      return "it is no date, or one without end, as 'infinity'";
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+    case GX_UUID_TYPE:
+      return "it is no text, or longer than the column is declared";
+    default:
+      return "it is no number of the column's type";
+  }
+}
+
+// The server had a value there that is none of the column's type.
 int32_t tell_unfit(Stream& stream, int16_t column) {
-  explain(stream, "the value in the store can't be read");
+  explain(stream, std::string("the value in the store can't be read: ") +
+                      why_unfit(stream.definition(column).kob_type));
   return at_column(stream, column, GXE_INVALID_COLUMN_VALUE);
 }
 
