@@ -136,6 +136,26 @@ TEST_F(PostgresqlOtherPrograms, CountRowsByTheirOwnSequences) {
   EXPECT_EQ(store_.psql("INSERT INTO lots (n) VALUES (2) RETURNING id"), "2");
 }
 
+// Whether they count their rows by themselves or leave it to the engine.
+TEST_F(PostgresqlOtherPrograms, HaveDomainsOfIds) {
+  store_.psql(
+      "CREATE DOMAIN number AS int CHECK (value > 0); CREATE DOMAIN key AS number; CREATE TABLE "
+      "lots (id key PRIMARY KEY, n int); INSERT INTO lots VALUES (7, 1)");
+  const char* columns[] = {"n"};
+  int32_t n = 0;
+  ASSERT_EQ(GX_stream_fetch_row(stream_, "lots", 7, 1, columns), 0);
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+  EXPECT_EQ(n, 1);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(register_table(handle_, "lots", "id"), 0) << why();
+  ASSERT_EQ(GX_stream_insert_table(stream_, "lots", 1, columns), 0);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(store_.psql("INSERT INTO lots (n) VALUES (2); SELECT count(*), min(id) FROM lots"),
+            "3|7");
+}
+
 // Two owners have nothing to do with each other's tables, whose ids come from sequences.
 TEST_F(PostgresqlOtherPrograms, LeaveOtherOwnersToTheirWork) {
   const std::string owners[] = {store_.database() + "_one", store_.database() + "_two"};
