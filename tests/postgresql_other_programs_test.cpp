@@ -156,6 +156,17 @@ TEST_F(PostgresqlOtherPrograms, HaveDomainsOfIds) {
             "3|7");
 }
 
+TEST_F(PostgresqlOtherPrograms, AreToldWhyTheyChangeNoRows) {
+  give_versions();
+  edit(0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "INSERT INTO parcels (n) VALUES (1)"), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_STREAM_HAS_NO_STATE);
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_stream_get_ext_error(stream_, &error), 0);
+  EXPECT_THAT(std::string(error.err_msg1) + error.err_msg2,
+              testing::HasSubstr("kob: a state must be set: public.parcels has versions"));
+}
+
 // Two owners have nothing to do with each other's tables, whose ids come from sequences.
 TEST_F(PostgresqlOtherPrograms, LeaveOtherOwnersToTheirWork) {
   const std::string owners[] = {store_.database() + "_one", store_.database() + "_two"};

@@ -1195,8 +1195,9 @@ CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_branch_
 std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +
          locks_sql() + states_sql() + kNoteEdited + check_raster_column_sql() +
-         hidden_images_sql() + follow_row_sql() + kRenewedFunctions + moments_sql() +
-         watch_archive_sql() + branch_trigger_sql() + settle_sql() + histories_without_ids_sql();
+         hidden_images_sql() + follow_row_sql() + check_base_sql() + kRenewedFunctions +
+         moments_sql() + watch_archive_sql() + branch_trigger_sql() + settle_sql() +
+         histories_without_ids_sql();
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the

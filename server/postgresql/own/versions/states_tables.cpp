@@ -81,13 +81,18 @@ BEGIN
   END IF;
   RETURN state;
 END $$;
+)";
 
-CREATE FUNCTION kob_store.kob_check_base() RETURNS trigger LANGUAGE plpgsql AS $$
+constexpr char kCheckBase[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_base() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF EXISTS (SELECT 1 FROM kob_store.kob_states)
     AND NOT EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = -1)
   THEN
-    RAISE SQLSTATE 'KB003' USING MESSAGE = 'kob: a state must be set';
+    RAISE SQLSTATE 'KB003' USING MESSAGE = format(
+      'kob: a state must be set: %I.%I has versions, so its rows are changed by GX_stream_set_state64, '
+      'or by anybody after GX_registration_make_single_version', TG_TABLE_SCHEMA, TG_TABLE_NAME);
   END IF;
   RETURN NULL;
 END $$;
@@ -253,12 +258,16 @@ std::string follow_columns_sql() {
   return kFollow;
 }
 
+std::string check_base_sql() {
+  return kCheckBase;
+}
+
 std::string ends_of_states_sql() {
   return std::string(kLine) + kTellStates;
 }
 
 std::string states_tables_sql() {
-  return std::string(kTables) + kRights + kLine + kFunctions + kFollow;
+  return std::string(kTables) + kRights + kLine + kFunctions + kCheckBase + kFollow;
 }
 
 // A version is chosen by its name, or by "owner.name", either in double quotes or not.

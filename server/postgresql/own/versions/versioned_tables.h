@@ -111,6 +111,7 @@ std::string states_tables_sql();
 std::string ends_of_states_sql();  // others are told of them
 std::string states_views_sql();    // in the schema `kob`, for clients
 std::string follow_columns_sql();
+std::string check_base_sql();
 
 // A table that has none of these changes, which an array in SQL names. When it has some, and the
 // user may not change it, or would run functions of its owner, then the command fails.

@@ -116,7 +116,9 @@ std::string triggers_sql(const VersionedTable& table) {
            " ON " + quoted(table.name) +
            " WHEN EXISTS (SELECT 1 FROM kob_states) AND NOT EXISTS (SELECT 1 FROM kob_states WHERE "
            "state_id = -1)" +
-           raising("kob: a state must be set");
+           raising(
+               "kob: a state must be set: the table has versions, so its rows are changed by "
+               "GX_stream_set_state64, or by anybody after GX_registration_make_single_version");
   return sql;
 }
 
