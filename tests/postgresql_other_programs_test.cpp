@@ -167,6 +167,18 @@ TEST_F(PostgresqlOtherPrograms, AreToldWhyTheyChangeNoRows) {
               testing::HasSubstr("kob: a state must be set: public.parcels has versions"));
 }
 
+// Their changes are younger than the transaction in which somebody registers another table.
+TEST_F(PostgresqlOtherPrograms, KeepNobodyFromOtherTables) {
+  give_versions();
+  ASSERT_GT(insert(edit(0), {100'000, 10}), 0);
+  store_.psql("CREATE TABLE lots (id serial PRIMARY KEY)");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("CREATE TABLE plots (n int)"), 0);
+  store_.psql("ALTER TABLE parcels ALTER n TYPE smallint");
+  EXPECT_EQ(register_table(handle_, "lots", "id", GX_ROWID_ENGINE, true), 0) << why();
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0) << why();
+}
+
 // Two owners have nothing to do with each other's tables, whose ids come from sequences.
 TEST_F(PostgresqlOtherPrograms, LeaveOtherOwnersToTheirWork) {
   const std::string owners[] = {store_.database() + "_one", store_.database() + "_two"};

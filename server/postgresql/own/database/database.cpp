@@ -116,6 +116,12 @@ bool Database::keep_others_off() {
   Statement lock = prepare("SELECT pg_advisory_xact_lock(?)");
   return lock.bind(1, kRightToChange).run();
 }
+bool Database::keeps_others_off() {
+  Statement lock = prepare(
+      "SELECT 1 FROM pg_catalog.pg_locks WHERE pid = pg_catalog.pg_backend_pid() AND locktype = "
+      "'advisory' AND classid = '0'::oid AND objid = ?::oid AND objsubid = '1'::smallint");
+  return lock.bind(1, kRightToChange).step();
+}
 
 // Whoever makes a layer of a table, or deletes one, has changed its columns as well.
 void Database::listen() {

@@ -35,6 +35,7 @@ class Database {
   // Until the transaction ends, for what all users share. False when somebody else has kept this
   // session off for too long.
   bool keep_others_off();
+  bool keeps_others_off();
 
   // Does a statement see what others have committed before it? At some isolation levels it sees
   // what was there when the transaction began.

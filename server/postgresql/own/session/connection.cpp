@@ -3,6 +3,7 @@
 #include <array>
 
 #include "own/session/catalogue.h"
+#include "own/session/patience.h"
 #include "own/session/release.h"
 #include "own/tables/privileges.h"
 #include "own/versions/versioned_tables.h"
@@ -166,17 +167,6 @@ void may_terminate(Session& s) {
 }
 
 // --- Locks ---
-
-// Work that waits so long for what others have locked, or for ever if that is 0.
-template <class Work>
-int32_t with_patience(Session& s, int64_t milliseconds, Work&& work) {
-  const auto wait = [&](int64_t longest) {
-    return s.run(("SET lock_timeout = " + std::to_string(longest)).c_str());
-  };
-  if (int32_t status = wait(std::min<int64_t>(milliseconds, INT32_MAX))) return status;
-  const int32_t status = work(), restored = wait(Database::kPatience);
-  return status ? status : restored;
-}
 
 // PostgreSQL's own lock, so that edits wait for it, too. A shared one is that of an edit: several
 // may have it, and change rows. Edits in states and branches don't touch the table itself.

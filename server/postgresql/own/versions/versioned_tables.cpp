@@ -11,6 +11,7 @@
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/guards.h"
+#include "own/session/patience.h"
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/branch_tables.h"
@@ -247,6 +248,11 @@ struct Behind {
   bool is_safe = true;   // the server may follow them by itself (guards.h)
 };
 
+// Of others one sees only what is committed, which may be younger than this transaction.
+constexpr char kIsUnderWay[] =
+    "pg_catalog.pg_xact_status((pg_current_xact_id_if_assigned()::text::bigint + "
+    "age(pg_current_xact_id_if_assigned()::xid) - age(xmin))::text::xid8) = 'in progress'";
+
 std::vector<Behind> tables_behind(Session& s) {
   constexpr char kNumOwnColumns[] =
       "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN "
@@ -266,10 +272,10 @@ std::vector<Behind> tables_behind(Session& s) {
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = changes_id), concat(" +
           present + ", " + known +
           "), EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND "
-          "age(xmin) <= age(pg_current_xact_id_if_assigned()::xid)), " +
-          is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "changes_id", true) +
-          " FROM kob_registry WHERE changes_id <> 0 AND " + present + " IS NOT NULL AND (" +
-          present + " IS DISTINCT FROM " + known +
+          "CASE WHEN age(xmin) <= age(pg_current_xact_id_if_assigned()::xid) THEN " +
+          kIsUnderWay + " END), " + is_safe_sql(s, "table_id", false) + " AND " +
+          is_safe_sql(s, "changes_id", true) + " FROM kob_registry WHERE changes_id <> 0 AND " +
+          present + " IS NOT NULL AND (" + present + " IS DISTINCT FROM " + known +
           // One that was dropped and added again is another one.
           " OR changes_places[1] = table_id::oid::bigint AND changes_places[2:]::text <> "
           "(SELECT array_agg(attnum::bigint ORDER BY attnum)::text FROM pg_catalog.pg_attribute "
@@ -305,14 +311,23 @@ int32_t follow_columns(Session& s) {
       s.database.unfit_edits().insert(*reason);
       continue;
     }
-    const int32_t status =
-        s.run(("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+    const auto follow = [&] {
+      return s.run(
+          ("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+    };
+    // Whoever changes what all share, as a rule for another table, gives way before PostgreSQL
+    // looks for a deadlock: that would cost him his transaction.
+    constexpr int64_t kShort = 300;
+    const bool gives_way = !table.is_ours && s.database.keeps_others_off();
+    const int32_t status = gives_way ? with_patience(s, kShort, follow) : follow();
     if (!status) continue;
     if (table.is_ours || status == GXE_DBMS_UNREACHABLE) return status;
     constexpr std::chrono::seconds kLeast(10);
     const Clock::time_point end = Clock::now();
+    const bool was_locked = gives_way && s.error_number == sqlstate("55P03");  // the next one waits
     s.unfit_edits[table.registration] = {
-        table.columns, end + std::max<Clock::duration>(kLeast, 20 * (end - begin))};
+        table.columns,
+        was_locked ? end : end + std::max<Clock::duration>(kLeast, 20 * (end - begin))};
     // A mistake in a statement would pass for a table that is not there.
     const int number = is_mistake(s.error_number) ? sqlstate("55000") : s.error_number;
     s.database.unfit_edits()[table.changes] = {number, s.error_message};
