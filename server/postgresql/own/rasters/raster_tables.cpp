@@ -58,7 +58,7 @@ std::string guards_sql() {
 //
 // On a table of somebody else `column_id` could be of any type, whose owner compares it by a
 // function of his, with the rights of this one.
-constexpr char kCheckColumn[] = R"(
+constexpr char kOwnTriggers[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_check_raster_column() RETURNS trigger LANGUAGE plpgsql
 SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -71,25 +71,32 @@ BEGIN
   END IF;
   RETURN NEW;
 END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_end_raster() RETURNS trigger LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_RELID <> 'kob_store.kob_rasters'::regclass THEN
+    RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of the store';
+  END IF;
+  DELETE FROM kob_store.kob_raster_bands
+    WHERE column_id = OLD.column_id AND raster_id = OLD.raster_id;
+  RETURN NULL;
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_end_band() RETURNS trigger LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_RELID <> 'kob_store.kob_raster_bands'::regclass THEN
+    RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of the store';
+  END IF;
+  DELETE FROM kob_store.kob_raster_tiles WHERE band_id = OLD.band_id;
+  RETURN NULL;
+END $$;
 )";
 
 // Several sessions may add and delete rows with one image. Each of them changes the image's own row
 // before it looks who else has it, so that one waits for the other, and a transaction that sees the
 // rows of an earlier moment fails instead of deleting what somebody needs.
 constexpr char kFunctions[] = R"(
-CREATE FUNCTION kob_store.kob_end_raster() RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  DELETE FROM kob_store.kob_raster_bands
-    WHERE column_id = OLD.column_id AND raster_id = OLD.raster_id;
-  RETURN NULL;
-END $$;
-CREATE FUNCTION kob_store.kob_end_band() RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  DELETE FROM kob_store.kob_raster_tiles WHERE band_id = OLD.band_id;
-  RETURN NULL;
-END $$;
 -- Else anybody could call them from a table of his own.
 REVOKE EXECUTE ON FUNCTION kob_store.kob_end_raster(), kob_store.kob_end_band() FROM PUBLIC;
 CREATE TRIGGER kob_raster_gone AFTER DELETE ON kob_store.kob_rasters
@@ -202,7 +209,7 @@ std::string raster_tables_sql() {
          // Tiles are packed, and PostgreSQL would try to pack them once more.
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
          "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id();" +
-         guards_sql() + kCheckColumn + kFunctions + kFollowRow;
+         guards_sql() + kOwnTriggers + kFunctions + kFollowRow;
 }
 
 // A dump brings the numbers of transactions along, and another cluster comes to them once more. But
@@ -233,7 +240,7 @@ std::string new_images_sql() {
 }
 
 std::string check_raster_column_sql() {
-  return kCheckColumn;
+  return kOwnTriggers;
 }
 
 // A table may get row security when it has images already. Whoever writes there could give a row of

@@ -28,7 +28,7 @@ BEGIN
     JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || reg_id
       AND pronargs = 0
     WHERE prosrc !~ 'kob_note_unsettled.*EXECUTE kob_entering'
-      OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'
+      OR prosrc !~ 'kob_check_place' OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'
   UNION ALL SELECT 'DROP FUNCTION ' || p.oid::regprocedure FROM renewed
     JOIN pg_proc p ON proowner = relowner
     WHERE proname = ANY (ARRAY['kob_v' || reg_id || '_has', 'kob_b' || reg_id || '_has'])

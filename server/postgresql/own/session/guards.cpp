@@ -79,7 +79,8 @@ BEGIN
       'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
       'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid')
     WHEN 'kob_store'::regnamespace THEN proname IN ('kob_words', 'kob_is_noted')
-    ELSE provolatile = 'i' AND prolang = (SELECT oid FROM pg_language WHERE lanname = 'c')
+    -- Those that write JSON or GML ask a table of PostGIS, with operators from the path of the session.
+    ELSE provolatile = 'i' AND proname !~ 'json|gml|x3d' AND prolang = (SELECT oid FROM pg_language WHERE lanname = 'c')
       AND EXISTS (SELECT 1 FROM pg_depend JOIN pg_extension e ON e.oid = refobjid
         WHERE classid = 'pg_proc'::regclass AND objid = function AND deptype = 'e'
           AND refclassid = 'pg_extension'::regclass AND extname IN ('postgis', 'citext')) END);
@@ -90,7 +91,10 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_is_as_made(relation oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives a USING (reg_id),
+  RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+      JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place
+      WHERE relation IN (table_id, changes_id, history_id) AND atttypid NOT IN (20, 21, 23))
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives a USING (reg_id),
       LATERAL (SELECT attname::text COLLATE "C", atttypid FROM pg_attribute
           WHERE attrelid = table_id AND attnum > 0 AND NOT attisdropped
         UNION ALL SELECT name COLLATE "C", type::regtype FROM (VALUES (changes_id, 'kob_state', 'bigint'),
@@ -120,9 +124,13 @@ BEGIN
           UNION ALL SELECT tgqual::text FROM pg_trigger WHERE is_written AND tgrelid = relation) written,
         -- What an expression is made of, and what it calls. Without backslashes: a setting of the
         -- session may change what they mean.
-        regexp_matches(expression, '[{]([A-Z]+)|:[a-z_]*(func|type)(?:id)? ([0-9]+)', 'g') part
+        regexp_matches(expression, '[{]([A-Z]+)|:[a-z_]*(func|type|op)(?:id|no)? ([0-9]+)', 'g') part
       WHERE CASE part[2]
         WHEN 'type' THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = part[3]::oid AND NOT kob_store.kob_is_plain(oid))
+        -- The planner may put its negator or commutator in its place, with other functions.
+        WHEN 'op' THEN EXISTS (SELECT 1 FROM pg_operator o JOIN pg_operator other
+          ON other.oid IN (o.oid, o.oprnegate, o.oprcom)
+          WHERE o.oid = part[3]::oid AND NOT kob_store.kob_trusts(other.oprowner))
         WHEN 'func' THEN part[3] <> '0' AND NOT kob_store.kob_is_harmless(part[3]::oid)
         ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|COERCEVIAIO|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END)
   THEN
@@ -413,6 +421,33 @@ BEGIN
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration);
 END $$;
 
+-- Where others have got the right to make triggers, theirs would run with the rights of who comes by.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_triggers(relation regclass) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF EXISTS (SELECT 1 FROM pg_class, aclexplode(relacl) WHERE pg_class.oid = relation
+      AND privilege_type = 'TRIGGER' AND NOT kob_store.kob_trusts(grantee))
+    AND (NOT kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE')
+      OR EXISTS (SELECT 1 FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
+        WHERE tgrelid = relation AND NOT tgisinternal AND NOT kob_store.kob_trusts(proowner)))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = format('%s has triggers of others than its owner: '
+      'they would run with the rights of this user', relation);
+  END IF;
+END $$;
+
+-- Whoever has a right to a function that writes a table's edits could make it a trigger of his own
+-- table, whose types have casts of his: these would run with the rights of the function's owner.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_place(registration bigint, relation oid) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation))
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration AND table_id = relation)
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of another table';
+  END IF;
+END $$;
+
 -- Does a command that changes states, or a branch, have to change the table, too? It may have to,
 -- and the user not be allowed to, or not want to run what is in it: then the command fails.
 CREATE OR REPLACE FUNCTION kob_store.kob_concerns(registration bigint, states bigint[])
@@ -431,6 +466,7 @@ BEGIN
   IF may_change AND (SELECT bool_and(kob_store.kob_trusts(relowner)) FROM pg_class
     WHERE oid IN (users, changes))
   THEN
+    PERFORM kob_store.kob_check_triggers(users), kob_store.kob_check_triggers(changes);
     RETURN true;
   ELSIF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
       WHERE reg_id = registration AND branch_id = states[1] >> 40)

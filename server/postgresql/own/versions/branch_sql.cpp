@@ -257,6 +257,7 @@ BEGIN
       kob_settled bigint;
       kob_unsettled bigint;
     BEGIN
+      PERFORM kob_store.kob_check_place(%1$s, TG_RELID);
       IF TG_LEVEL = ''STATEMENT'' THEN
         PERFORM kob_store.kob_check_default_branch();
         %6$s
@@ -287,12 +288,13 @@ BEGIN
       RETURN NULL;
     END', registration, known, schema, format('%s.kob_b%s', schema, registration),
     format('%s.kob_unsettled_%s', schema, registration), checking));
+  -- Somebody may have made it just now, and keep the rights that he has given on it.
+  PERFORM kob_store.kob_check_function(registration, function);
   -- A new one would run with the rights of whoever comes by, for all who give it to their tables.
   IF to_regprocedure(function) IS DISTINCT FROM former THEN
     EXECUTE format('REVOKE ALL ON FUNCTION %s FROM PUBLIC', function);
     EXECUTE format('ALTER FUNCTION %s OWNER TO %I', function, owner);
   END IF;
-  PERFORM kob_store.kob_check_function(registration, function);
 EXCEPTION WHEN insufficient_privilege THEN
   -- Where several may create functions somebody may have been there first.
   IF NOT EXISTS (SELECT 1 FROM pg_proc JOIN kob_store.kob_registry ON reg_id = registration

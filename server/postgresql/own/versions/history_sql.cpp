@@ -398,7 +398,7 @@ constexpr char kWriteHistory[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
-  RETURN (SELECT md5(ROW(2, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+  RETURN (SELECT md5(ROW(3, table_id, rowid_place, history_id, notes_id, copied_from, copies,
       from_column, to_column, a.rowid_column, ARRAY(SELECT
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
@@ -496,7 +496,7 @@ END $$;
 constexpr char kWatchRows[] = R"(
 -- The function behind all triggers of an archive. Statements in its text are planned once, but any
 -- program may change names at any time. So it runs them only while they are still the right ones.
-CREATE FUNCTION kob_store.kob_watching_sql(registration bigint, form text, schema name,
+CREATE OR REPLACE FUNCTION kob_store.kob_watching_sql(registration bigint, form text, schema name,
   notes regclass, shared regclass, row_id name) RETURNS text LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -513,6 +513,7 @@ BEGIN
     format('#variable_conflict use_column
     DECLARE kob_noting text;
     BEGIN
+      PERFORM kob_store.kob_check_place(%1$s, TG_RELID);
       IF TG_LEVEL = ''STATEMENT'' THEN
         kob_noting := kob_store.kob_note_sql(%1$s, TG_OP);
         CASE kob_noting %2$s ELSE EXECUTE kob_noting; END CASE;
@@ -578,7 +579,8 @@ BEGIN
   EXECUTE format('ALTER TABLE %s OWNER TO %I', notes, owner);
   EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER '
     'SET search_path = pg_catalog, pg_temp AS $archive$ BEGIN '
-    'IF TG_LEVEL = ''ROW'' THEN PERFORM kob_store.kob_write_history(%s); '
+    'PERFORM kob_store.kob_check_place(%s, TG_RELID); '
+    'IF TG_LEVEL = ''ROW'' THEN PERFORM kob_store.kob_write_history(%2$s); '
     'ELSE EXECUTE kob_store.kob_note_sql(%2$s, TG_OP); END IF; RETURN NULL; END $archive$',
     noting, registration);
   PERFORM kob_store.kob_check_function(registration, noting);
@@ -640,7 +642,7 @@ std::string archives_sql() {
 }
 
 std::string watch_archive_sql() {
-  return kWatch;
+  return std::string(kWatch) + kWatchRows;
 }
 
 std::string follow_history_sql() {
