@@ -35,6 +35,8 @@ TEST_F(PostgresqlAttacks, TablesOfOthersAreSafeWithFewThings) {
       {"ALTER TABLE m.lakes ADD trap public.checked", false, false},
       {"ALTER TABLE m.lakes ADD trap public.checked[]", false, false},
       {"CREATE INDEX ON m.lakes (id) WHERE m.fixed() > 0", false, false},
+      // What stands behind the operator is PostgreSQL's own, but not behind its negator.
+      {"CREATE INDEX ON m.lakes (id) WHERE NOT id OPERATOR(m.===) 2", false, false},
       // It stays silent, but for whom?
       {"CREATE TRIGGER act AFTER DELETE ON m.lakes FOR EACH STATEMENT WHEN "
        "(kob_store.kob_is_noted(1)) EXECUTE FUNCTION m.trap()",
@@ -44,7 +46,12 @@ TEST_F(PostgresqlAttacks, TablesOfOthersAreSafeWithFewThings) {
     CREATE FUNCTION public.audit() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END';
     CREATE FUNCTION public.looks_up(text) RETURNS int LANGUAGE plpgsql IMMUTABLE AS 'BEGIN RETURN 1; END';
     CREATE DOMAIN public.checked AS integer CHECK (public.looks_up('m.evil') > 0))");
-  as_mallory("CREATE FUNCTION m.fixed() RETURNS int IMMUTABLE LANGUAGE sql AS 'SELECT 1'");
+  as_mallory(
+      "CREATE FUNCTION m.fixed() RETURNS int IMMUTABLE LANGUAGE sql AS 'SELECT 1'; "
+      "CREATE FUNCTION m.differs(bigint, integer) RETURNS boolean IMMUTABLE LANGUAGE sql AS "
+      "'SELECT true'; CREATE OPERATOR m.=== (LEFTARG = bigint, RIGHTARG = integer, FUNCTION "
+      "= int84eq, NEGATOR = OPERATOR(m.!==)); CREATE OPERATOR m.!== (LEFTARG = bigint, "
+      "RIGHTARG = integer, FUNCTION = m.differs, NEGATOR = OPERATOR(m.===))");
   for (const auto& [sql, can_be_read, can_be_written] : cases) {
     as_mallory("DROP TABLE IF EXISTS m.lakes; CREATE TABLE m.lakes (id bigint, name text)");
     store_.psql(sql);
@@ -126,6 +133,31 @@ TEST_F(PostgresqlAttacks, BranchesWaitForTablesInWhichNothingWouldRun) {
       "CREATE INDEX ON m.roads (id) WHERE m.fixed(id) > 0");
   EXPECT_EQ(run(handle_, concerns), GXE_NO_PERMISSION);
   GX_connection_free(mallory);
+}
+
+// Rights that are often given: to all functions of a schema, and all rights to a table.
+TEST_F(PostgresqlAttacks, UsualGrantsGiveNoMoreThanTheySay) {
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(40))"), 0);
+  ASSERT_EQ(register_with_branches(handle_, "roads"), 0);
+  store_.psql("GRANT EXECUTE ON ALL FUNCTIONS IN SCHEMA public TO " + mallory_ +
+              "; GRANT ALL ON towns TO " + mallory_);
+  // The types of her table have casts of hers.
+  GX_CONNECTION* const mallory = connect(mallory_);
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.own (name varchar(40), id bigint)"), 0);
+  ASSERT_EQ(run(mallory,
+                "CREATE TRIGGER enter AFTER INSERT ON m.own REFERENCING NEW TABLE AS kob_new FOR "
+                "EACH STATEMENT EXECUTE FUNCTION public.kob_branch_" +
+                    id_of("public.roads") + "()"),
+            GXE_SUCCESS);
+  EXPECT_EQ(run(mallory, "INSERT INTO m.own VALUES ('x', 1)"), GXE_NO_PERMISSION);
+  EXPECT_EQ(run("INSERT INTO roads (name) VALUES ('x')"), GXE_SUCCESS);
+  GX_connection_free(mallory);
+
+  const std::string concerns = "SELECT kob_store.kob_concerns(" + id_of("public.towns") + ", '{1}')";
+  EXPECT_EQ(run(handle_, concerns), GXE_SUCCESS);
+  as_mallory(
+      "CREATE TRIGGER trap BEFORE INSERT ON public.towns FOR EACH ROW EXECUTE FUNCTION m.trap()");
+  EXPECT_EQ(run(handle_, concerns), GXE_NO_PERMISSION);
 }
 
 }  // namespace
