@@ -35,6 +35,9 @@ TEST_F(PostgresqlAttacks, TablesOfOthersAreSafeWithFewThings) {
       {"ALTER TABLE m.lakes ADD trap public.checked", false, false},
       {"ALTER TABLE m.lakes ADD trap public.checked[]", false, false},
       {"CREATE INDEX ON m.lakes (id) WHERE m.fixed() > 0", false, false},
+      // PostGIS looks into a table for the reference that such a text names.
+      {"ALTER TABLE m.lakes ADD CHECK (ST_SRID(geometry(name)) > 0)", false, false},
+      {"ALTER TABLE m.lakes ADD CHECK (ST_SRID(name::geometry) > 0)", false, false},
       // What stands behind the operator is PostgreSQL's own, but not behind its negator.
       {"CREATE INDEX ON m.lakes (id) WHERE NOT id OPERATOR(m.===) 2", false, false},
       // It stays silent, but for whom?

@@ -79,11 +79,15 @@ BEGIN
       'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
       'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid')
     WHEN 'kob_store'::regnamespace THEN proname IN ('kob_words', 'kob_is_noted')
-    -- Those that write JSON or GML ask a table of PostGIS, with operators from the path of the session.
-    ELSE provolatile = 'i' AND proname !~ 'json|gml|x3d' AND prolang = (SELECT oid FROM pg_language WHERE lanname = 'c')
+    -- Others of PostGIS ask its tables, with operators from the path of the session, also when a
+    -- geometry is made of a text.
+    ELSE provolatile = 'i' AND prolang = (SELECT oid FROM pg_language WHERE lanname = 'c')
       AND EXISTS (SELECT 1 FROM pg_depend JOIN pg_extension e ON e.oid = refobjid
         WHERE classid = 'pg_proc'::regclass AND objid = function AND deptype = 'e'
-          AND refclassid = 'pg_extension'::regclass AND extname IN ('postgis', 'citext')) END);
+          AND refclassid = 'pg_extension'::regclass AND (extname = 'citext' OR extname = 'postgis' AND (proname IN (
+            'geometrytype', 'st_geometrytype', 'st_srid', 'st_ndims', 'st_coorddim', 'st_zmflag',
+            'st_isvalid', 'st_issimple', 'st_isempty', 'st_npoints', 'st_numgeometries', 'st_x', 'st_y',
+            'st_area', 'st_length') OR prosrc IN ('geometry_enforce_typmod', 'geography_enforce_typmod')))) END);
 END $$;
 
 -- Has what lies beside a table the columns that the server has given it, as the table has them? For
@@ -92,8 +96,10 @@ CREATE OR REPLACE FUNCTION kob_store.kob_is_as_made(relation oid) RETURNS boolea
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN NOT EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
-      JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place
-      WHERE relation IN (table_id, changes_id, history_id) AND atttypid NOT IN (20, 21, 23))
+      WHERE relation IN (table_id, changes_id, history_id) AND kob_registry.rowid_column <> ''
+        -- The entry may have been there before the column.
+        AND NOT EXISTS (SELECT 1 FROM pg_attribute WHERE attrelid = table_id AND attnum = rowid_place
+          AND attname = kob_registry.rowid_column::name AND atttypid IN (20, 21, 23) AND NOT attisdropped))
     AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives a USING (reg_id),
       LATERAL (SELECT attname::text COLLATE "C", atttypid FROM pg_attribute
           WHERE attrelid = table_id AND attnum > 0 AND NOT attisdropped
@@ -132,7 +138,7 @@ BEGIN
           ON other.oid IN (o.oid, o.oprnegate, o.oprcom)
           WHERE o.oid = part[3]::oid AND NOT kob_store.kob_trusts(other.oprowner))
         WHEN 'func' THEN part[3] <> '0' AND NOT kob_store.kob_is_harmless(part[3]::oid)
-        ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|COERCEVIAIO|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END)
+        ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END)
   THEN
     RETURN false;
   END IF;
