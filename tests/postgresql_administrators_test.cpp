@@ -41,7 +41,7 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
 
 // The archives and branches of others are looked after by those themselves.
 TEST_F(PostgresqlAdministrators, LogInWithoutAHandInTablesOfOthers) {
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   for (const char* table : {"m.parcels", "m.roads"})
     as_mallory(std::string("CREATE TABLE ") + table + " (name varchar(40))");
   ASSERT_EQ(register_table(mallory, "m.parcels", "id"), GXE_SUCCESS);
@@ -126,7 +126,7 @@ TEST_F(PostgresqlAdministrators, LeaveNoRightsBehindWithATable) {
       {"m.lanes", "ALTER TABLE public.lanes SET SCHEMA m;" + branches(lanes)},
   };
   const auto add_to = [&](const std::string& table) {
-    GX_CONNECTION* const mallory = connect(mallory_);
+    GX_CONNECTION* const mallory = new_connection(mallory_);
     GX_STREAM* stream = nullptr;
     GX_stream_create(mallory, &stream);
     GX_stream_prepare_sql(stream, ("INSERT INTO " + table + " (name) VALUES ('x')").c_str());
@@ -149,7 +149,7 @@ TEST_F(PostgresqlAdministrators, LeaveNoRightsBehindWithATable) {
 // Rights to what lies beside a table follow those to the table, one after the other. Meanwhile the
 // history could get another name, and its own one go to a table of somebody else.
 TEST_F(PostgresqlAdministrators, GiveRightsToTheTablesThatTheyMean) {
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   as_mallory("CREATE TABLE m.decoy (name varchar(40))");
   ASSERT_EQ(register_table(mallory, "m.decoy", "id"), GXE_SUCCESS);
   ASSERT_EQ(kob::test::archive_table(mallory, "m.decoy", "m.wages"), GXE_SUCCESS);

@@ -25,24 +25,6 @@ class PostgresqlNamesOfOthers : public kob::test::Store {
   std::string as_mallory(const std::string& sql) const {
     return store_.psql("\\set ON_ERROR_STOP 0\nSET SESSION AUTHORIZATION " + mallory_ + ";" + sql);
   }
-  GX_CONNECTION* connect() {
-    GX_CONNECTION* made = nullptr;
-    GX_ERROR_A error{};
-    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, mallory_.c_str(),
-                                   nullptr, &error, &made),
-              GXE_SUCCESS)
-        << error.err_msg1 << error.err_msg2;
-    return made;
-  }
-  using Store::run;
-  static int32_t run(GX_CONNECTION* handle, const std::string& sql) {
-    GX_STREAM* stream = nullptr;
-    GX_stream_create(handle, &stream);
-    int32_t status = GX_stream_prepare_sql(stream, sql.c_str());
-    if (!status) status = GX_stream_execute(stream);
-    GX_stream_free(stream);
-    return status;
-  }
 
   std::string mallory_;
 };
@@ -88,7 +70,7 @@ TEST_F(PostgresqlNamesOfOthers, KeepNobodyOut) {
     store_.psql("ALTER TABLE " + (turn == 1 ? "lakes" : "lakes_" + std::to_string(turn - 1)) +
                 " RENAME TO " + name);
     EXPECT_EQ(as_mallory(sql), "");
-    GX_connection_free(connect());
+    GX_connection_free(new_connection(mallory_));
     GX_connection_free(new_connection());
     EXPECT_EQ(store_.psql("SELECT table_name FROM kob_store.kob_registry"), "public." + name)
         << sql;
@@ -97,7 +79,7 @@ TEST_F(PostgresqlNamesOfOthers, KeepNobodyOut) {
 
 // Who looks at names of before gives none of them to an entry for good.
 TEST_F(PostgresqlNamesOfOthers, AreNotThoseOfBefore) {
-  GX_CONNECTION* const mallory = connect();
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(run(mallory, "SET default_transaction_isolation = 'repeatable read'"), GXE_SUCCESS);
   for (const char* then : {"", "CREATE TABLE waters ()"}) {
     store_.psql("ALTER TABLE lakes RENAME TO waters");

@@ -87,7 +87,7 @@ TEST_F(PostgresqlAttacks, SchemasKeepTheirNamesWhileTablesThereAreLookedAt) {
   as_mallory("CREATE TABLE t.lakes (name text)");
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
   ASSERT_EQ(run("SELECT kob_store.kob_hold_safe('t.lakes', false)"), GXE_SUCCESS);
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(run(mallory, "SET lock_timeout = 300"), GXE_SUCCESS);
   EXPECT_EQ(run(mallory, "ALTER SCHEMA t RENAME TO u"), GXE_LOCK_CONFLICT);
   ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
@@ -100,7 +100,7 @@ TEST_F(PostgresqlAttacks, SchemasKeepTheirNamesWhileTablesThereAreLookedAt) {
 TEST_F(PostgresqlAttacks, SchemasAreGivenWithoutTheRightsOfTheirGuests) {
   const std::string anna = store_.database() + "_anna";
   store_.psql("CREATE ROLE " + anna + " LOGIN; CREATE SCHEMA s; GRANT ALL ON SCHEMA s TO " + anna);
-  GX_CONNECTION* const handle = connect(anna);
+  GX_CONNECTION* const handle = new_connection(anna);
   ASSERT_EQ(run(handle, "CREATE TABLE s.roads (name varchar(40))"), 0);
   ASSERT_EQ(register_with_branches(handle, "s.roads"), 0);
   EXPECT_EQ(run(handle, "INSERT INTO s.roads (name) VALUES ('x')"), GXE_SUCCESS);
@@ -119,7 +119,7 @@ TEST_F(PostgresqlAttacks, SchemasAreGivenWithoutTheRightsOfTheirGuests) {
 
 // Who reconciles a branch reads the tables that were edited there, not only the edits.
 TEST_F(PostgresqlAttacks, BranchesWaitForTablesInWhichNothingWouldRun) {
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40))"), 0);
   ASSERT_EQ(register_with_branches(mallory, "m.roads"), 0);
   const std::string id = id_of("m.roads"),
@@ -145,7 +145,7 @@ TEST_F(PostgresqlAttacks, UsualGrantsGiveNoMoreThanTheySay) {
   store_.psql("GRANT EXECUTE ON ALL FUNCTIONS IN SCHEMA public TO " + mallory_ +
               "; GRANT ALL ON towns TO " + mallory_);
   // The types of her table have casts of hers.
-  GX_CONNECTION* const mallory = connect(mallory_);
+  GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(run(mallory, "CREATE TABLE m.own (name varchar(40), id bigint)"), 0);
   ASSERT_EQ(run(mallory,
                 "CREATE TRIGGER enter AFTER INSERT ON m.own REFERENCING NEW TABLE AS kob_new FOR "
@@ -156,7 +156,8 @@ TEST_F(PostgresqlAttacks, UsualGrantsGiveNoMoreThanTheySay) {
   EXPECT_EQ(run("INSERT INTO roads (name) VALUES ('x')"), GXE_SUCCESS);
   GX_connection_free(mallory);
 
-  const std::string concerns = "SELECT kob_store.kob_concerns(" + id_of("public.towns") + ", '{1}')";
+  const std::string concerns =
+      "SELECT kob_store.kob_concerns(" + id_of("public.towns") + ", '{1}')";
   EXPECT_EQ(run(handle_, concerns), GXE_SUCCESS);
   as_mallory(
       "CREATE TRIGGER trap BEFORE INSERT ON public.towns FOR EACH ROW EXECUTE FUNCTION m.trap()");

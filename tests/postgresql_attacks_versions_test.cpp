@@ -33,13 +33,9 @@ class PostgresqlAttacksOnVersions : public kob::test::Branches {
   }
   // All that follows is this user's.
   void log_in(const std::string& role) {
-    GX_ERROR_A error{};
-    GX_CONNECTION* handle = nullptr;
+    GX_CONNECTION* handle = new_connection(role);
     GX_STREAM* stream = nullptr;
-    ASSERT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, role.c_str(),
-                                   nullptr, &error, &handle),
-              0)
-        << error.err_msg2;
+    ASSERT_NE(handle, nullptr);
     ASSERT_EQ(GX_stream_create(handle, &stream), 0);
     others_.emplace_back(std::exchange(handle_, handle), std::exchange(stream_, stream));
   }

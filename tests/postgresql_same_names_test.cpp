@@ -53,7 +53,7 @@ class PostgresqlSameNames : public kob::test::Branches {
           EXECUTE format('GRANT ALL ON %s TO PUBLIC', name);
         END LOOP;
       END $$)");
-    GX_CONNECTION* const mallory = connect(mallory_);
+    GX_CONNECTION* const mallory = new_connection(mallory_);
     for (const char* table : {"m1.parcels", "m1.rivers", "m1.few", "m2.\"PARCELS\""}) {
       GX_REGINFO* registration = nullptr;
       GX_reginfo_create(&registration);
@@ -71,15 +71,6 @@ class PostgresqlSameNames : public kob::test::Branches {
         EXECUTE format('CREATE INDEX ON %s ((1)) WHERE m1.fixed(1) > 0', own);
       END LOOP;
     END $$)");
-  }
-  GX_CONNECTION* connect(const std::string& user) {
-    GX_CONNECTION* made = nullptr;
-    GX_ERROR_A error{};
-    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, user.c_str(),
-                                   nullptr, &error, &made),
-              GXE_SUCCESS)
-        << error.err_msg1 << error.err_msg2;
-    return made;
   }
 
   // The sum of the numbers in a table, as the stream sees it.

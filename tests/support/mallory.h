@@ -11,7 +11,6 @@ namespace kob::test {
 
 class WithMallory : public Store {
  protected:
-  using Store::run;
   void SetUp() override {
     if (TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
@@ -33,23 +32,6 @@ class WithMallory : public Store {
   }
   std::string as_mallory(const std::string& sql) {
     return store_.psql("SET SESSION AUTHORIZATION " + mallory_ + "; " + sql);
-  }
-  GX_CONNECTION* connect(const std::string& user) {
-    GX_CONNECTION* made = nullptr;
-    GX_ERROR_A error{};
-    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, user.c_str(),
-                                   nullptr, &error, &made),
-              GXE_SUCCESS)
-        << error.err_msg1 << error.err_msg2;
-    return made;
-  }
-  static int32_t run(GX_CONNECTION* handle, const std::string& sql) {
-    GX_STREAM* stream = nullptr;
-    GX_stream_create(handle, &stream);
-    int32_t status = GX_stream_prepare_sql(stream, sql.c_str());
-    if (!status) status = GX_stream_execute(stream);
-    GX_stream_free(stream);
-    return status;
   }
   static int32_t register_with_branches(GX_CONNECTION* handle, const char* table) {
     GX_REGINFO* registration = nullptr;
