@@ -1,11 +1,13 @@
 // A store in a folder where somebody else has put links in place of the files that lie beside it.
 // Nothing outside of the folder changes, and the store can be used.
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 #include "kob/dizova.h"
 #include "kob/sequence.h"
@@ -29,6 +31,14 @@ class HostileFolder : public kob::test::Store {
   }
   void TearDown() override {}
 
+  std::string why_not_opened() {
+    GX_ERROR_A error{};
+    GX_CONNECTION* none = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                   &error, &none),
+              GXE_DBMS_ERROR);
+    return std::string(error.err_msg1) + error.err_msg2;
+  }
   void expect_untouched() {
     std::string text;
     std::getline(std::ifstream(mine_), text);
@@ -64,6 +74,51 @@ TEST_F(HostileFolder, LeadsNobodyToAFileOfHisOwn) {
       fs::remove(path);
     }
   }
+}
+
+// SQLite writes there itself, and would wait for ever at a pipe.
+TEST_F(HostileFolder, HasNothingElseInThePlaceOfAJournal) {
+  for (const char* ending : {"-journal", "-wal", "-shm"}) {
+    for (const auto& [what, put] :
+         {std::pair<const char*, std::function<void(const std::string&)>>{
+              "another name", [&](const auto& path) { fs::create_hard_link(mine_, path); }},
+          {"a link", [&](const auto& path) { fs::create_symlink(mine_, path); }},
+          {"a pipe", [](const auto& path) { mkfifo(path.c_str(), 0600); }}}) {
+      SCOPED_TRACE(std::string(ending) + " is " + what);
+      const std::string path = path_ + ending;
+      fs::remove(path);
+      put(path);
+      EXPECT_THAT(why_not_opened(), testing::HasSubstr(path + " is a link"));
+      expect_untouched();
+      fs::remove(path);
+    }
+  }
+  Store::SetUp();
+  EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
+  Store::TearDown();
+}
+
+// A journal tells which file it shares with those of other databases, and SQLite deletes that when
+// it has undone the transaction.
+TEST_F(HostileFolder, HasNoFileDeletedByAJournal) {
+  const std::string magic = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7";
+  const auto number = [](uint32_t value) {
+    std::string bytes;
+    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
+    return bytes;
+  };
+  constexpr uint32_t kSector = 512, kPage = 4096;
+  const auto pages = static_cast<uint32_t>(fs::file_size(path_) / kPage);
+  std::string journal =
+      magic + number(0) + number(0) + number(pages) + number(kSector) + number(kPage);
+  journal.resize(kSector);
+  uint32_t sum = 0;
+  for (const char letter : mine_) sum += static_cast<uint32_t>(letter);
+  journal += number(0x40000000 / kPage + 1) + mine_ + number(static_cast<uint32_t>(mine_.size())) +
+             number(sum) + magic;
+  std::ofstream(path_ + "-journal") << journal;
+  EXPECT_THAT(why_not_opened(), testing::HasSubstr("would have a file deleted"));
+  expect_untouched();
 }
 
 // The new contents come from a file beside the old one, whose name can be foreseen.

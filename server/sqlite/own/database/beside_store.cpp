@@ -46,6 +46,11 @@ int open_or_make_beside(const std::string& path, const std::string& store) {
   }
 }
 
+bool is_free_beside(const std::string& path) {
+  struct stat found {};
+  return lstat(path.c_str(), &found) != 0 || is_only_here(found);
+}
+
 bool make_beside_for_sqlite(const std::string& path, const std::string& store) {
   const int file = make(path, store);
   if (file >= 0) return close(file) == 0;

@@ -21,6 +21,9 @@ int open_or_make_beside(const std::string& path, const std::string& store);
 // opens only what is new, and no other thread may open it until SQLite has.
 bool make_beside_for_sqlite(const std::string& path, const std::string& store);
 
+// May SQLite open this name? Then there is nothing, or a file that lies here alone.
+bool is_free_beside(const std::string& path);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_DATABASE_BESIDE_STORE_H_

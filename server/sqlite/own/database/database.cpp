@@ -9,6 +9,8 @@
 #include <thread>
 #include <utility>
 
+#include "own/database/store_files.h"
+
 namespace kob::store {
 namespace {
 
@@ -76,7 +78,7 @@ bool Database::open(const std::string& path) {
   if (sqlite3_open_v2(
           uri.c_str(), &database_,
           SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI,
-          nullptr)) {
+          store_files())) {
     return false;
   }
   watch_client();

@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "own/database/statement.h"
+#include "own/database/store_files.h"
 
 namespace kob::store {
 namespace {
@@ -49,6 +50,7 @@ std::string why_closed(const std::string& path, int reason) {
   if (!reason) return path;
   if (reason == ENOENT && access(path.c_str(), F_OK) == 0)
     return path + ": no other file can be made beside it";
+  if (const std::string why = why_not_opened(path, reason); !why.empty()) return why;
   return path + ": " + std::generic_category().message(reason);
 }
 

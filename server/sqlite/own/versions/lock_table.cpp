@@ -13,6 +13,7 @@
 #include "kob/status.h"
 #include "own/database/beside_store.h"
 #include "own/database/sql_function.h"
+#include "own/database/store_files.h"
 #include "server/store/versions/lock_store.h"
 
 namespace kob::store {
@@ -104,7 +105,7 @@ int32_t LockTable::open() {
   const std::lock_guard guard(only_one);
   if (!in_memory && !make_beside_for_sqlite(path(), presence_->store())) return refuse(errno);
   const std::string file = in_memory ? ":memory:" : path();
-  const bool is_open = sqlite3_open_v2(file.c_str(), &database_, kFlags, nullptr) == SQLITE_OK;
+  const bool is_open = sqlite3_open_v2(file.c_str(), &database_, kFlags, store_files()) == SQLITE_OK;
   if (database_) sqlite3_busy_timeout(database_, kBusy.count());  // not without memory
   if (is_open && make_file()) {
     add_function<is_there>(database_, "is_there", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, presence_);

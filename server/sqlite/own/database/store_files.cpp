@@ -1,0 +1,76 @@
+#include "own/database/store_files.h"
+
+#include <sqlite3.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <string_view>
+
+#include "own/database/beside_store.h"
+
+namespace kob::store {
+namespace {
+
+constexpr int kIsNoJournal = EBADMSG;
+
+sqlite3_vfs* usual() {
+  static sqlite3_vfs* const files = sqlite3_vfs_find(nullptr);
+  return files;
+}
+
+// The journal of a transaction in several databases tells the name of the file that they share, and
+// SQLite deletes that once they are whole again. It makes them as "STORE-mj0123456789".
+bool is_shared_journal(std::string_view name) {
+  constexpr std::string_view kMark = "-mj";
+  constexpr size_t kDigits = 9;
+  if (name.size() < kMark.size() + kDigits) return false;
+  const std::string_view digits = name.substr(name.size() - kDigits);
+  return name.substr(0, name.size() - kDigits).ends_with(kMark) &&
+         std::ranges::all_of(digits, [](unsigned char c) { return std::isxdigit(c) != 0; });
+}
+
+// 0, or the system's number for the reason.
+int why_refused(const char* name, int flags) {
+  if (!name) return 0;  // a temporary one
+  if (flags & SQLITE_OPEN_SUPER_JOURNAL && !is_shared_journal(name)) return kIsNoJournal;
+  constexpr int kBeside = SQLITE_OPEN_MAIN_JOURNAL | SQLITE_OPEN_SUPER_JOURNAL | SQLITE_OPEN_WAL;
+  const bool is_free = flags & SQLITE_OPEN_MAIN_DB ? is_free_beside(std::string(name) + "-shm")
+                       : flags & kBeside           ? is_free_beside(name)
+                                                   : true;
+  return is_free ? 0 : ELOOP;
+}
+
+int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
+  const int reason = why_refused(name, flags);
+  if (!reason) return usual()->xOpen(usual(), name, file, flags, opened);
+  file->pMethods = nullptr;  // there is nothing to close
+  errno = reason;
+  return SQLITE_CANTOPEN;
+}
+
+}  // namespace
+
+const char* store_files() {
+  static const char* const name = [] {
+    static sqlite3_vfs files = *usual();
+    files.zName = "kob-store";
+    files.pNext = nullptr;
+    files.xOpen = open_file;
+    sqlite3_vfs_register(&files, 0);
+    return files.zName;
+  }();
+  return name;
+}
+
+std::string why_not_opened(const std::string& store, int reason) {
+  if (reason == kIsNoJournal)
+    return store + "-journal would have a file deleted that is no journal";
+  for (const char* ending : {"-journal", "-wal", "-shm"})
+    if (const std::string path = store + ending; reason == ELOOP && !is_free_beside(path))
+      return path + " is a link, has another name, too, or is no file";
+  return {};
+}
+
+}  // namespace kob::store
