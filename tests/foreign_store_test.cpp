@@ -4,6 +4,7 @@
 #include <sqlite3.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 
 #include "tests/support/places.h"
@@ -164,24 +165,44 @@ TEST_F(ForeignStore, KeepsItsLayers) {
   EXPECT_EQ(read("my places"), 1);
 }
 
-// The server would ask it at every opening, for ever.
-TEST_F(ForeignStore, HasNoViewInThePlaceOfAServersTable) {
+// The server would run it at every opening, for ever.
+TEST_F(ForeignStore, HasNothingThatRunsByItselfInTheServersTables) {
   Store::TearDown();
-  sqlite3* program = nullptr;
-  ASSERT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
-  for (const char* sql :
-       {"DROP TABLE kob_formats",
-        "CREATE VIEW KOB_Formats AS WITH RECURSIVE c(release) AS (SELECT 1 UNION ALL SELECT 1 FROM "
-        "c) SELECT release FROM c"})
-    ASSERT_EQ(sqlite3_exec(program, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
-  GX_CONNECTION* handle = nullptr;
-  GX_ERROR_A error{};
-  EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
-                                 &error, &handle),
-            GXE_DBMS_ERROR);
-  EXPECT_THAT(error.err_msg1, testing::HasSubstr("KOB_Formats is a view"));
-  EXPECT_EQ(sqlite3_exec(program, "DROP VIEW kob_formats", nullptr, nullptr, nullptr), SQLITE_OK);
-  sqlite3_close(program);
+  const std::string endless =
+      "WITH RECURSIVE c(release) AS (SELECT 1 UNION ALL SELECT 1 FROM c) SELECT release FROM c";
+  const struct {
+    std::string sql;
+    const char* reason;
+  } kParts[] = {
+      {"DROP TABLE kob_formats; CREATE VIEW KOB_Formats AS " + endless, "KOB_Formats is a view"},
+      {"DROP TABLE kob_formats; CREATE VIEW rows AS SELECT 1 AS rowid, release FROM (" + endless +
+           "); CREATE VIRTUAL TABLE kob_formats USING fts5(release, content = 'rows')",
+       "table kob_formats"},
+      {"CREATE TRIGGER changed AFTER UPDATE ON kob_layers BEGIN SELECT count(*) FROM (" + endless +
+           "); END",
+       "trigger changed on kob_layers"},
+      {"DROP TABLE kob_formats; CREATE TABLE kob_formats (a, release AS (a LIKE '%a%a%a%b'))",
+       "table kob_formats"},
+      {"CREATE INDEX likes ON kob_layers (table_name LIKE '%a%a%a%b')", "index likes"},
+  };
+  std::filesystem::copy_file(path_, path_ + ".sound");
+  for (const auto& [sql, reason] : kParts) {
+    SCOPED_TRACE(sql);
+    std::filesystem::copy_file(path_ + ".sound", path_,
+                               std::filesystem::copy_options::overwrite_existing);
+    sqlite3* program = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
+    ASSERT_EQ(sqlite3_exec(program, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(program);
+    sqlite3_close(program);
+    GX_CONNECTION* handle = nullptr;
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                   &error, &handle),
+              GXE_DBMS_ERROR);
+    EXPECT_THAT(error.err_msg1, testing::HasSubstr(reason));
+  }
+  std::filesystem::rename(path_ + ".sound", path_);
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
 }
 

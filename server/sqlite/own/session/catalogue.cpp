@@ -143,21 +143,40 @@ int32_t stand_in(Session& s, int32_t present) {
 
 }  // namespace
 
-// The server asks its own tables at every opening. A view in the place of one runs whatever its
-// maker wants, for as long as he wants.
-static int32_t refuse_views(Session& s) {
-  Statement view = s.database.prepare(
-      "SELECT name FROM main.sqlite_schema WHERE type = 'view' AND name LIKE 'kob\\_%' ESCAPE '\\' "
-      "AND name NOT GLOB 'kob_index_*' AND name NOT IN ('kob_branch_tables_modified', "
-      "'kob_mvtables_modified')");
-  if (!view.step()) return view.is_done() ? GXE_SUCCESS : s.dbms_error();
-  return s.error(
-      GXE_DBMS_ERROR, kIsDamaged,
-      view.text(0) + u" is a view, and the store has only tables of its own with such names");
+// The server asks and changes its own tables at every opening. What else computes there, a view in
+// the place of a table, say, or a trigger, runs whatever its maker wants, for as long as he wants.
+// The server's own parts are R-trees, plain columns and indexes, and triggers without a query or a
+// bracket. What a user's columns compute is in the changes of his table, kob_vN and kob_bN.
+constexpr char kStrangeParts[] =
+    "SELECT name, type, tbl_name FROM main.sqlite_schema AS part WHERE tbl_name LIKE 'kob\\_%' "
+    "ESCAPE '\\' AND sql NOT NULL AND CASE "
+    "WHEN type = 'view' THEN name NOT GLOB 'kob_index_*' AND name NOT IN "
+    "('kob_branch_tables_modified', 'kob_mvtables_modified') "
+    "WHEN sql LIKE 'CREATE VIRTUAL %' "
+    "THEN sql NOT LIKE 'CREATE VIRTUAL TABLE ' || name || ' USING rtree(%' "
+    "WHEN tbl_name GLOB 'kob_[vb][0-9]*' THEN 0 "
+    "WHEN type = 'trigger' THEN sql LIKE '%(%' OR sql LIKE '%SELECT%' OR sql LIKE '%UPDATE%FROM%' "
+    "OR sql LIKE '%LIKE%' OR sql LIKE '%GLOB%' "
+    "WHEN type = 'index' THEN sql LIKE '%WHERE%' OR EXISTS "
+    "(SELECT 1 FROM pragma_index_xinfo(part.name) WHERE cid = -2) "
+    "ELSE sql LIKE '%CHECK%' OR (sql LIKE '%AS%(%' AND EXISTS "
+    "(SELECT 1 FROM pragma_table_xinfo(part.name) WHERE hidden > 1)) END";
+
+static int32_t refuse_strange_parts(Session& s) {
+  Statement part = s.database.prepare(kStrangeParts);
+  if (!part.step()) return part.is_done() ? GXE_SUCCESS : s.dbms_error();
+  const std::u16string name = part.text(0), type = part.text(1), table = part.text(2);
+  return s.error(GXE_DBMS_ERROR, kIsDamaged,
+                 type == u"view"
+                     ? name +
+                           u" is a view, and the store has only tables of its own "
+                           u"with such names"
+                     : u"the " + type + u" " + name + u" on " + table +
+                           u" is not the server's, and would run whenever the store is opened");
 }
 
 static int32_t open(Session& s) {
-  if (int32_t status = refuse_views(s)) return status;
+  if (int32_t status = refuse_strange_parts(s)) return status;
   const int32_t present = format_of(s);
   if (present > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
