@@ -153,7 +153,7 @@ constexpr char kStrangeParts[] =
     "WHEN type = 'view' THEN name NOT GLOB 'kob_index_*' AND name NOT IN "
     "('kob_branch_tables_modified', 'kob_mvtables_modified') "
     "WHEN sql LIKE 'CREATE VIRTUAL %' "
-    "THEN sql NOT LIKE 'CREATE VIRTUAL TABLE ' || name || ' USING rtree(%' "
+    "THEN replace(sql, '\"', '') NOT LIKE 'CREATE VIRTUAL TABLE ' || name || ' USING rtree(%' "
     "WHEN tbl_name GLOB 'kob_[vb][0-9]*' THEN 0 "
     "WHEN type = 'trigger' THEN sql LIKE '%(%' OR sql LIKE '%SELECT%' OR sql LIKE '%UPDATE%FROM%' "
     "OR sql LIKE '%LIKE%' OR sql LIKE '%GLOB%' "
