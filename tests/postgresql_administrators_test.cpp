@@ -189,7 +189,7 @@ TEST_F(PostgresqlAdministrators, TidyNothingThatCallsTheirOwnFunctionsForOthers)
     as_mallory("DROP TABLE IF EXISTS m.lakes; CREATE TABLE m.lakes (logfile_id bigint)");
     store_.psql("CREATE TRIGGER act AFTER DELETE ON m.lakes FOR EACH ROW EXECUTE FUNCTION " +
                 function);
-    EXPECT_EQ(store_.psql("SELECT kob_store.kob_is_safe('m.lakes'::regclass, true)"), is_safe)
+    EXPECT_EQ(store_.psql("SELECT kob_store.kob_is_bare('m.lakes'::regclass, true)"), is_safe)
         << function;
   }
 }

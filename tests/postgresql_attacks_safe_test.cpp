@@ -61,8 +61,8 @@ TEST_F(PostgresqlAttacks, TablesOfOthersAreSafeWithFewThings) {
     const std::string answer =
                           std::string(can_be_read ? "t|" : "f|") + (can_be_written ? "t" : "f"),
                       ask =
-                          "SELECT kob_store.kob_is_safe('m.lakes'::regclass, false), "
-                          "kob_store.kob_is_safe('m.lakes'::regclass, true);";
+                          "SELECT kob_store.kob_is_bare('m.lakes'::regclass, false), "
+                          "kob_store.kob_is_bare('m.lakes'::regclass, true);";
     EXPECT_EQ(store_.psql(ask + "SET standard_conforming_strings = off;" + ask),
               answer + "\n" + answer)
         << sql;
@@ -119,6 +119,8 @@ TEST_F(PostgresqlAttacks, SchemasAreGivenWithoutTheRightsOfTheirGuests) {
 
 // Who reconciles a branch reads the tables that were edited there, not only the edits.
 TEST_F(PostgresqlAttacks, BranchesWaitForTablesInWhichNothingWouldRun) {
+  const std::string editor = store_.database() + "_editor";
+  store_.psql("CREATE ROLE " + editor + " LOGIN");
   GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40))"), 0);
   ASSERT_EQ(register_with_branches(mallory, "m.roads"), 0);
@@ -130,12 +132,15 @@ TEST_F(PostgresqlAttacks, BranchesWaitForTablesInWhichNothingWouldRun) {
       "INSERT INTO kob_store.kob_branches (name, owner, flags, description, service_name, "
       "branch_guid) VALUES ('draft', current_user, 1, '', '', ''); INSERT INTO m.kob_b" +
       id + " (kob_state, kob_gone, id) VALUES (" + first + " + 1, 0, 1)");
-  EXPECT_EQ(run(handle_, concerns), GXE_SUCCESS);
+  as_mallory("GRANT ALL ON m.roads, m.kob_b" + id + " TO " + editor);
+  GX_CONNECTION* const other = new_connection(editor);
+  EXPECT_EQ(run(other, concerns), GXE_SUCCESS);
   as_mallory(
       "CREATE FUNCTION m.fixed(bigint) RETURNS integer IMMUTABLE LANGUAGE sql AS 'SELECT 1'; "
       "CREATE INDEX ON m.roads (id) WHERE m.fixed(id) > 0");
-  EXPECT_EQ(run(handle_, concerns), GXE_NO_PERMISSION);
-  GX_connection_free(mallory);
+  EXPECT_EQ(run(other, concerns), GXE_NO_PERMISSION);
+  for (GX_CONNECTION* handle : {mallory, other}) GX_connection_free(handle);
+  store_.psql("DROP OWNED BY " + editor + "; DROP ROLE " + editor);
 }
 
 // Rights that are often given: to all functions of a schema, and all rights to a table.

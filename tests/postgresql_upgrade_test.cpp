@@ -64,21 +64,6 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
     GX_layerinfo_free(layer);
     GX_coordref_free(degrees);
   }
-  // The client edits this branch from now on, and reads it.
-  static int32_t work_in(GX_CONNECTION* user, int32_t branch) {
-    GX_BRANCHSESSION* session = nullptr;
-    EXPECT_EQ(GX_branchsession_create(&session), 0);
-    EXPECT_EQ(GX_branchsession_set_branch_id(session, branch), 0);
-    EXPECT_EQ(GX_branchsession_set_editing(session, 1), 0);
-    const int32_t status = GX_connection_set_branch_session_info(user, session);
-    GX_branchsession_free(session);
-    return status;
-  }
-  static int32_t rename_in_branch(GX_CONNECTION* user, const std::string& table, const WChar* set) {
-    const std::u16string name(table.begin(), table.end());
-    return GX_table_update_branch_by_set(user, name.c_str(), set, nullptr, 0, 0, 0);
-  }
-
   // Tables with versions, with branches and with an archive, and what belongs to no table.
   void make_tables(GX_CONNECTION* user, const std::string& prefix) {
     const std::string parcels = prefix + "parcels", lakes = prefix + "lakes",
@@ -101,13 +86,8 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
     ASSERT_EQ(edit(user, parcels, "plan", "Chur"), 0);
     ASSERT_EQ(edit(user, parcels, "secret", "Davos"), 0);
 
-    GX_BRANCHINFO* branch = nullptr;
     int32_t id = 0;
-    ASSERT_EQ(GX_branchinfo_create(&branch), 0);
-    ASSERT_EQ(GX_branchinfo_set_name(branch, u"draft"), 0);
-    ASSERT_EQ(GX_branch_create(user, branch, branch), 0);
-    ASSERT_EQ(GX_branchinfo_get_id(branch, &id), 0);
-    GX_branchinfo_free(branch);
+    ASSERT_EQ(make_branch(user, u"draft", &id), 0);
     ASSERT_EQ(work_in(user, id), 0);
     ASSERT_EQ(rename_in_branch(user, lakes, u"name = 'Emme'"), 0);
     ASSERT_EQ(work_in(user, 0), 0);
@@ -327,16 +307,17 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
   }
 
   // What PostgreSQL knows of a store besides its rows: tables, functions, triggers, policies and
-  // grants, in a file. The form of an archive, a digest, has numbers of tables in it. The owners of
-  // these stores were no superusers, and who has become one keeps the rights that he needed.
+  // grants, in a file. The form of an archive, a digest, has numbers of tables in it, and the
+  // function of a branch that of its schema. The owners of these stores were no superusers, and who
+  // has become one keeps the rights that he needed.
   std::string catalogue(const TestStore& store) const {
     const std::string file = folder_.file(store.database()), all = file + ".sql",
                       of_owner = GetParam() == std::string("Superuser")
                                      ? "; /^GRANT.* TO " + named("owner") + "/d"
                                      : "";
     shell("pg_dump --schema-only " + store.database() +
-          " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g" + of_owner + "\" >" +
-          all);
+          " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g; s,/[*] [0-9]+ [*]/,,g" +
+          of_owner + "\" >" + all);
     shell("grep -v ^GRANT " + all + " >" + file);
     shell("grep ^GRANT " + all + " | sort >>" + file);
     return file;
@@ -349,7 +330,7 @@ struct Kept {
   int32_t format;
   bool has_makers;
 };
-constexpr Kept kKept[] = {{15, true}, {13, false}, {9, false}};
+constexpr Kept kKept[] = {{16, true}, {15, true}, {13, false}, {9, false}};
 
 // KOB_SAVED_STORE=FILE writes down a store of this release, for those to come.
 TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {

@@ -8,6 +8,8 @@
 #include <string>
 
 #include "kob.h"
+#include "kob/branch.h"
+#include "kob/table_branches.h"
 
 namespace kob::test {
 
@@ -63,6 +65,32 @@ inline int32_t edit(GX_CONNECTION* handle, const std::string& table,
   if (!status) status = move(handle, version, id);
   GX_stateinfo_free(state);
   return status;
+}
+
+// --- Branches -----------------------------------------------------------------------------------
+
+inline int32_t make_branch(GX_CONNECTION* handle, const WChar* name, int32_t* id) {
+  GX_BRANCHINFO* branch = nullptr;
+  GX_branchinfo_create(&branch);
+  GX_branchinfo_set_name(branch, name);
+  int32_t status = GX_branch_create(handle, branch, branch);
+  if (!status) status = GX_branchinfo_get_id(branch, id);
+  GX_branchinfo_free(branch);
+  return status;
+}
+// The client edits this branch from now on, and reads it.
+inline int32_t work_in(GX_CONNECTION* user, int32_t branch) {
+  GX_BRANCHSESSION* session = nullptr;
+  EXPECT_EQ(GX_branchsession_create(&session), 0);
+  EXPECT_EQ(GX_branchsession_set_branch_id(session, branch), 0);
+  EXPECT_EQ(GX_branchsession_set_editing(session, 1), 0);
+  const int32_t status = GX_connection_set_branch_session_info(user, session);
+  GX_branchsession_free(session);
+  return status;
+}
+inline int32_t rename_in_branch(GX_CONNECTION* user, const std::string& table, const WChar* set) {
+  const std::u16string name(table.begin(), table.end());
+  return GX_table_update_branch_by_set(user, name.c_str(), set, nullptr, 0, 0, 0);
 }
 
 // --- Rows ---------------------------------------------------------------------------------------

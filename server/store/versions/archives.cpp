@@ -186,18 +186,16 @@ int32_t write_differences(Session& s, const ArchivedTable& table, const std::str
                        kMoment + ", " + kOpenEnd + missing);
   int32_t status = settle_history(s, table);
   for (const std::string& sql : statements)
-    if (!status) status = s.run(sql.c_str());
+    if (!status) status = run_in_table(s, table.registration, sql);
   if (status || !has_foreign_triggers(s, table.history)) return status;
   // They may leave out what nobody will know any more once the states are tidied.
-  Statement row =
-      s.database.prepare("SELECT 1 WHERE EXISTS (SELECT 1" + missing + ") OR EXISTS (SELECT 1" +
-                         outdated + " AND h." + quoted(table.from) + " <> " + kMoment + ")");
-  if (!row.ok()) return s.dbms_error();
-  if (row.step())
-    return s.error(
-        GXE_NOT_ON_ARCHIVING_TABLE, kMisuse,
-        told_name(table.history) + u" has a trigger or a rule that keeps entries from it");
-  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+  const std::vector<int64_t> row = numbers_in_table(
+      s, table.registration,
+      "SELECT 1 AS missed WHERE EXISTS (SELECT 1" + missing + ") OR EXISTS (SELECT 1" + outdated +
+          " AND h." + quoted(table.from) + " <> " + kMoment + ")");
+  if (row.empty()) return s.heed(GXE_SUCCESS);
+  return s.error(GXE_NOT_ON_ARCHIVING_TABLE, kMisuse,
+                 told_name(table.history) + u" has a trigger or a rule that keeps entries from it");
 }
 
 // The rows that everybody works with.

@@ -28,18 +28,37 @@ int32_t told_with_table(Session& s, std::u16string_view table, int32_t status) {
   return s.error(status, s.error_number, name + s.error_message);
 }
 
+int32_t run_as_user(Session& s, const std::string& sql, const std::vector<double>& moments,
+                    int64_t* count) {
+  if (moments.empty()) {
+    if (int32_t status = s.run(sql.c_str())) return status;
+  } else {
+    Statement statement = s.database.prepare(sql);
+    for (size_t i = 0; i < moments.size(); ++i) statement.bind(static_cast<int>(i) + 1, moments[i]);
+    if (!statement.run()) return s.dbms_error();
+  }
+  if (count) *count = s.database.num_changed();
+  return GXE_SUCCESS;
+}
+
+std::vector<int64_t> numbers_as_user(Session& s, const std::string& query) {
+  std::vector<int64_t> numbers;
+  Statement row = s.database.prepare(query);
+  if (!row.step()) return numbers;
+  for (int i = 0; i < row.num_columns(); ++i) numbers.push_back(row.number(i));
+  return numbers;
+}
+
 namespace {
 
 // Fewer rows than there should be have changed. That is nothing as long as all are what they should
 // be: a trigger may leave out those that were so before.
-int32_t check_rows(Session& s, const std::string& missed) {
-  Statement row = s.database.prepare(missed + " LIMIT 1");
-  if (!row.ok()) return s.dbms_error();
-  if (row.step())
-    return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse,
-                   u"a trigger or a rule of the table keeps row " +
-                       from_utf8(std::to_string(row.number(0))) + u" as it is");
-  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+int32_t check_rows(Session& s, const VersionedTable& table, const std::string& missed) {
+  const std::vector<int64_t> row = numbers_in_table(s, table.registration, missed + " LIMIT 1");
+  if (row.empty()) return s.heed(GXE_SUCCESS);
+  return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse,
+                 u"a trigger or a rule of the table keeps row " +
+                     from_utf8(std::to_string(row[0])) + u" as it is");
 }
 
 struct Chosen {
@@ -47,11 +66,12 @@ struct Chosen {
 };
 int32_t count_rows(Session& s, const VersionedTable& table, const std::string& condition,
                    Chosen* chosen) {
-  Statement row =
-      s.database.prepare("SELECT count(*), count(*) FILTER (WHERE v.kob_gone = 1) FROM " +
-                         table.changes() + " v WHERE " + condition);
-  if (!row.step()) return s.dbms_error();
-  *chosen = {row.number(0) - row.number(1), row.number(1)};
+  const std::vector<int64_t> row = numbers_in_table(
+      s, table.registration,
+      "SELECT count(*) AS chosen, count(*) FILTER (WHERE v.kob_gone = 1) AS gone FROM " +
+          table.changes() + " v WHERE " + condition);
+  if (row.size() < 2) return s.dbms_error();
+  *chosen = {row[0] - row[1], row[1]};
   return GXE_SUCCESS;
 }
 
@@ -69,11 +89,15 @@ int32_t write(Session& s, const VersionedTable& table, const std::string& condit
   const int64_t num_going = unique.empty() ? chosen.gone : chosen.gone + chosen.there;
   if (num_going) {
     const char* going = unique.empty() ? "1)" : "v.kob_gone)";
-    int32_t status = s.run(
-        ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + going).c_str());
-    if (!status && s.database.num_changed() < num_going)  // some were never in the table
-      status = check_rows(s, "SELECT v." + id + changes + "1 AND EXISTS (SELECT 1 FROM " + name +
-                                 " d WHERE d." + id + " = v." + id + ")");
+    int64_t count = 0;
+    int32_t status = run_in_table(
+        s, table.registration,
+        "DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + going, {},
+        &count);
+    if (!status && count < num_going)  // some were never in the table
+      status = check_rows(s, table,
+                          "SELECT v." + id + changes + "1 AND EXISTS (SELECT 1 FROM " + name +
+                              " d WHERE d." + id + " = v." + id + ")");
     if (status) return status;
   }
   if (!chosen.there) return GXE_SUCCESS;
@@ -83,15 +107,19 @@ int32_t write(Session& s, const VersionedTable& table, const std::string& condit
       add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
   const std::string when_there = set.empty() ? "NOTHING" : "UPDATE SET " + set;
   // With an alias, since a table may be called `excluded`, too.
-  const int32_t status = s.run(("INSERT INTO " + name + " AS base (" + columns + ") SELECT " +
-                                columns + changes + "0 ON CONFLICT (" + id + ") DO " + when_there)
-                                   .c_str());
+  int64_t count = 0;
+  const int32_t status =
+      run_in_table(s, table.registration,
+                   "INSERT INTO " + name + " AS base (" + columns + ") SELECT " + columns +
+                       changes + "0 ON CONFLICT (" + id + ") DO " + when_there,
+                   {}, &count);
   if (status && s.error_number == kIsNotUnique)
     return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,
                    s.error_message + u", by the index " + unique);
-  if (status || s.database.num_changed() == chosen.there) return status;
-  return check_rows(s, "SELECT v." + id + changes + "0 AND NOT EXISTS (SELECT 1 FROM " + name +
-                           " d WHERE " + has_same_values(table, "d", "v") + ")");
+  if (status || count == chosen.there) return status;
+  return check_rows(s, table,
+                    "SELECT v." + id + changes + "0 AND NOT EXISTS (SELECT 1 FROM " + name +
+                        " d WHERE " + has_same_values(table, "d", "v") + ")");
 }
 
 }  // namespace

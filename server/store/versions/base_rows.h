@@ -19,6 +19,11 @@ int32_t write_to_base(Session& s, const VersionedTable& table, const std::string
 std::string has_same_values(const VersionedTable& table, const std::string& a,
                             const std::string& b);
 
+// run_in_table() and numbers_in_table() for a user who does it himself.
+int32_t run_as_user(Session& s, const std::string& sql, const std::vector<double>& moments,
+                    int64_t* count);
+std::vector<int64_t> numbers_as_user(Session& s, const std::string& query);
+
 // For a command that works on tables which nobody has named: its failure tells the table, also one
 // that nobody has asked about yet.
 int32_t told_with_table(Session& s, std::u16string_view table, int32_t status);

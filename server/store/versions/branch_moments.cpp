@@ -51,18 +51,18 @@ int32_t trim(Session& s, const Branch& branch, double moment) {
                published = std::min(moment, branch.info.branch_moment);
   const int32_t status = for_each_multibranch(s, branch.id(), [&](const VersionedTable& table) {
     const std::string id = quoted(table.row_id), entries = table.changes(),
-                      seen = edits_of(branch.id(), "moment <= ?2"),
-                      is_posted = "v.kob_post <= ?1 AND NOT (" +
-                                  went_over_later(table, branch.id(), "?2") + ")",
+                      seen = edits_of(branch.id(), "moment <= ?1"),
+                      is_posted = "v.kob_post <= " + std::to_string(whole_moment(ancestor)) +
+                                  " AND NOT (" + went_over_later(table, branch.id(), "?1") + ")",
                       is_replaced = "v.kob_post IS NULL AND v.kob_state IN " + seen +
                                     " AND EXISTS (SELECT 1 FROM " + entries + " w WHERE w." + id +
                                     " = v." + id + " AND w.kob_state > v.kob_state AND " +
                                     "w.kob_state IN " + seen + ")";
-    return change_catalogue(s,
-                            "DELETE FROM " + entries + " AS v WHERE v.kob_state IN " +
-                                edits_of(branch.id()) + " AND ((" + is_posted + ") OR (" +
-                                is_replaced + "))",
-                            whole_moment(ancestor), published);
+    return run_in_table(s, table.registration,
+                        "DELETE FROM " + entries + " AS v WHERE v.kob_state IN " +
+                            edits_of(branch.id()) + " AND ((" + is_posted + ") OR (" + is_replaced +
+                            "))",
+                        {published});
   });
   return status ? status
                 : set(s, branch, "trimmed_moment = ?1, trimmed_ancestor = ?2", published, ancestor);

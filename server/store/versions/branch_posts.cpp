@@ -32,13 +32,13 @@ int32_t check_conflicts(Session& s, const VersionedTable& table, const std::stri
                     is_kept = "(SELECT v.kob_gone FROM " + entries + " v WHERE v." + id + " = h." +
                               id + " AND " + is_open(table) +
                               " ORDER BY v.kob_state DESC LIMIT 1) = 0";
-  Statement row = s.database.prepare(
-      "SELECT 1 FROM " + entries + " h WHERE h.kob_state < 0 AND " + table.sees(0, 3, "h") +
-      " AND h." + id + " IN (SELECT v." + id + " FROM " + entries + " v WHERE " + is_open(table) +
-      " AND " + chosen + ") AND (" + is_there + " OR " + is_kept + ") LIMIT 1");
-  if (!row.ok()) return s.dbms_error();
-  if (row.step()) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
-  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+  const std::vector<int64_t> row =
+      numbers_in_table(s, table.registration,
+                       "SELECT 1 AS found FROM " + entries + " h WHERE h.kob_state < 0 AND " +
+                           table.sees(0, 3, "h") + " AND h." + id + " IN (SELECT v." + id +
+                           " FROM " + entries + " v WHERE " + is_open(table) + " AND " + chosen +
+                           ") AND (" + is_there + " OR " + is_kept + ") LIMIT 1");
+  return row.empty() ? s.heed(GXE_SUCCESS) : int32_t{GXE_ROWS_UPDATED_SINCE_RECONCILE};
 }
 
 // While it lives, changes of the default branch are those of a post.
@@ -68,10 +68,10 @@ int32_t post(Session& s, const VersionedTable& table, const Branch& branch,
             s, table, is_open(table) + " AND " + is_latest(table, 2) + " AND " + chosen))
       return status;
   }
-  return s.run(("UPDATE " + table.changes() +
-                " AS v SET kob_post = " + std::to_string(whole_moment(moment)) + " WHERE " +
-                is_open(table) + " AND " + chosen)
-                   .c_str());
+  return run_in_table(s, table.registration,
+                      "UPDATE " + table.changes() +
+                          " AS v SET kob_post = " + std::to_string(whole_moment(moment)) +
+                          " WHERE " + is_open(table) + " AND " + chosen);
 }
 
 // The moment of a post is the given one unless somebody has written since, or the transaction has
@@ -158,8 +158,8 @@ int32_t purge(Session& s, std::u16string_view name, const GX_BRANCHINFO& given, 
     Branch branch;
     if (int32_t status = find_edited(s, name, given.branch_id, &table, &branch)) return status;
     if (!table) return GXE_SUCCESS;
-    const int32_t status =
-        s.run((deletion(*table, edits_of(branch.id())) + " AND " + chosen(*table)).c_str());
+    const int32_t status = run_in_table(
+        s, table->registration, deletion(*table, edits_of(branch.id())) + " AND " + chosen(*table));
     return status ? status : end_edits(s, branch.id());
   });
 }
@@ -173,13 +173,14 @@ int32_t check_cut(const Branch& branch, double moment) {
 }
 
 int32_t cut_edits(Session& s, const VersionedTable& table, int32_t branch, double moment) {
-  const int32_t status = change_catalogue(
-      s,
-      "UPDATE " + table.changes() + " AS v SET kob_post = NULL WHERE v.kob_state IN " +
-          edits_of(branch) + " AND " + went_over_later(table, branch, "?1"),
-      moment);
+  const int32_t status =
+      run_in_table(s, table.registration,
+                   "UPDATE " + table.changes() + " AS v SET kob_post = NULL WHERE v.kob_state IN " +
+                       edits_of(branch) + " AND " + went_over_later(table, branch, "?1"),
+                   {moment});
   return status ? status
-                : change_catalogue(s, deletion(table, edits_of(branch, "moment > ?")), moment);
+                : run_in_table(s, table.registration,
+                               deletion(table, edits_of(branch, "moment > ?1")), {moment});
 }
 
 int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& branch,
@@ -192,14 +193,14 @@ int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& b
                     at = std::to_string(whole_moment(moment)),
                     there = "EXISTS (SELECT 1 FROM (" + rows_on_line(table, 0, 1) + ") d WHERE ";
   // What was posted later is yet to come there, and these edits go on from it.
-  return s.run(("UPDATE " + entries + " AS v SET kob_post = " + at + " WHERE " + is_open(table) +
-                " AND v." + id + " NOT IN (SELECT " + id + " FROM " + entries +
-                " WHERE kob_post > " + at + " AND kob_state IN " + edits_of(branch.id()) +
-                ") AND v." + id + " IN (SELECT v." + id + " FROM " + entries + " v WHERE " +
-                is_open(table) + " AND " + is_latest(table, 2) +
-                " AND CASE WHEN v.kob_gone = 1 THEN NOT " + there + "d." + id + " = v." + id +
-                ") ELSE " + there + has_same_values(table, "d", "v") + ") END)")
-                   .c_str());
+  return run_in_table(
+      s, table.registration,
+      ("UPDATE " + entries + " AS v SET kob_post = " + at + " WHERE " + is_open(table) + " AND v." +
+       id + " NOT IN (SELECT " + id + " FROM " + entries + " WHERE kob_post > " + at +
+       " AND kob_state IN " + edits_of(branch.id()) + ") AND v." + id + " IN (SELECT v." + id +
+       " FROM " + entries + " v WHERE " + is_open(table) + " AND " + is_latest(table, 2) +
+       " AND CASE WHEN v.kob_gone = 1 THEN NOT " + there + "d." + id + " = v." + id + ") ELSE " +
+       there + has_same_values(table, "d", "v") + ") END)"));
 }
 
 int32_t reconcile_table(Session& s, const TableName& name, const GX_BRANCHINFO& given,

@@ -144,8 +144,9 @@ int32_t drop(Session& s, int32_t id) {
   Branch branch;
   if (int32_t status = find_named_branch(s, id, &branch, Use::kOwn)) return status;
   if (int32_t status = for_each_multibranch(s, id, [&](const VersionedTable& table) {
-        return s.run(
-            ("DELETE FROM " + table.changes() + " WHERE kob_state IN " + edits_of(id)).c_str());
+        return run_in_table(
+            s, table.registration,
+            "DELETE FROM " + table.changes() + " WHERE kob_state IN " + edits_of(id));
       }))
     return status;
   ++s.states.stamp;  // streams of this session see that it has gone

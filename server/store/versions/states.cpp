@@ -213,7 +213,8 @@ int32_t choose_states(Session& s, const Line& ids) {
 int32_t drop_states(Session& s, const Line& ids) {
   if (int32_t status = choose_states(s, ids)) return status;
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
-    return s.run(("DELETE FROM " + table.changes() + " WHERE " + table.sees(0, 0)).c_str());
+    return run_in_table(s, table.registration,
+                        "DELETE FROM " + table.changes() + " WHERE " + table.sees(0, 0));
   });
   return status ? status
                 : s.run(("DELETE FROM kob_states WHERE " + sees_state(0, 0, "state_id")).c_str());
@@ -226,12 +227,12 @@ int32_t join_states(Session& s, const Line& ids, int64_t parent) {
   const std::string last = std::to_string(ids.back());
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
     const std::string changes = table.changes(), id = quoted(table.row_id);
-    return s.run(("DELETE FROM " + changes + " AS v WHERE " + table.sees(0, 0, "v") +
-                  " AND EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + id + " = v." + id +
-                  " AND w.kob_state > v.kob_state AND " + table.sees(0, 0, "w") + "); UPDATE " +
-                  changes + " SET kob_state = " + last + " WHERE kob_state <> " + last + " AND " +
-                  table.sees(0, 0))
-                     .c_str());
+    return run_in_table(s, table.registration,
+                        "DELETE FROM " + changes + " AS v WHERE " + table.sees(0, 0, "v") +
+                            " AND EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + id + " = v." +
+                            id + " AND w.kob_state > v.kob_state AND " + table.sees(0, 0, "w") +
+                            "); UPDATE " + changes + " SET kob_state = " + last +
+                            " WHERE kob_state <> " + last + " AND " + table.sees(0, 0));
   });
   if (status) return status;
   return s.run(("UPDATE kob_states SET parent_state_id = " + std::to_string(parent) +
@@ -295,7 +296,10 @@ bool has_conflicts(Session& s) {
   bool found = false;
   for_each_table(s, [&](const VersionedTable& table) {
     for (const int32_t type : {3, 4, 6})
-      found = found || s.database.prepare(differing_rows(table, 0, type) + " LIMIT 1").step();
+      found = found || !numbers_in_table(s, table.registration,
+                                         "SELECT 1 AS found FROM (" +
+                                             differing_rows(table, 0, type) + ") differing LIMIT 1")
+                            .empty();
     return GXE_SUCCESS;
   });
   return found;
@@ -310,10 +314,10 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
   if (int32_t status = make_state(s, parent, merged)) return status;
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
     const std::string columns = names_of_stored(table.columns), from = table.changes();
-    return s.run(("INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
-                  std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +
-                  " v WHERE " + latest(table, 2))
-                     .c_str());
+    return run_in_table(s, table.registration,
+                        "INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
+                            std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +
+                            " v WHERE " + latest(table, 2));
   });
   return status ? status : close(s, *merged);
 }
@@ -468,18 +472,20 @@ class CommonRows {
     int64_t& most = most_.try_emplace(table.registration, is_whole ? kAll : kPortion).first->second;
     if (most == 0) return GXE_SUCCESS;
     const std::string of_state = "kob_state = " + std::to_string(state), id = quoted(table.row_id);
-    Statement last = s.database.prepare(
-        "SELECT max(" + id + "), count(*) FROM (SELECT " + id + " FROM " + table.changes() +
-        " WHERE " + of_state + " ORDER BY " + id + " LIMIT " + std::to_string(most) + ") portion");
-    if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
-    const int64_t last_row = last.number(0), count = last.number(1);
-    last.reset();
+    const std::vector<int64_t> found =
+        numbers_in_table(s, table.registration,
+                         "SELECT max(" + id + ") AS last, count(*) AS count FROM (SELECT " + id +
+                             " FROM " + table.changes() + " WHERE " + of_state + " ORDER BY " + id +
+                             " LIMIT " + std::to_string(most) + ") portion");
+    if (found.size() < 2 || found[1] == 0) return GXE_SUCCESS;
+    const int64_t last_row = found[0], count = found[1];
     is_done_ = is_done_ && count < most;
     const std::string portion = of_state + " AND " + id + " <= " + std::to_string(last_row);
     const int32_t status = s.whole([&] {
       const int32_t failed = write_to_base(s, table, portion);
       return failed ? failed
-                    : s.run(("DELETE FROM " + table.changes() + " WHERE " + portion).c_str());
+                    : run_in_table(s, table.registration,
+                                   "DELETE FROM " + table.changes() + " WHERE " + portion);
     });
     if (!status) return GXE_SUCCESS;
     // Half as many at a time, until only the row is left that the table refuses.

@@ -56,6 +56,15 @@ int32_t follow_versioned_tables(Session& s);
 // May edits become rows of the table itself? GXE_TABLE_NOT_VERSIONABLE when others have given it
 // something since by which rows would be missed there, or be twice.
 int32_t check_takes_edits(Session& s, const VersionedTable& table);
+// What the server does by itself in a table that nobody has named, and in what lies beside it:
+// statements, which have their values in their text, but for moments; and how many rows the last of
+// them has changed. Where users need not trust each other, nobody lends others his rights by it.
+int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
+                     const std::vector<double>& moments = {}, int64_t* count = nullptr);
+// The whole numbers in the only row of a query, whose columns have names. Nothing when there is no
+// row; or when it fails, which is noted.
+std::vector<int64_t> numbers_in_table(Session& s, int32_t registration, const std::string& query);
+
 // Have others made triggers or rules that may do something else with its rows?
 bool has_foreign_triggers(Session& s, std::u16string_view table);
 // Before the user reads rows that lie beside the table. One that hides rows from him can't do that

@@ -171,12 +171,15 @@ Database::KeyColumn Database::key_column(std::u16string_view table, std::u16stri
                     : KeyColumn();
 }
 
+static bool is_on(const Backend& backend, const char* setting) {
+  const char* value = PQparameterStatus(backend.get(), setting);
+  return value && std::string_view(value) == "on";
+}
 bool Database::is_read_only() const {
-  const auto is_on = [&](const char* setting) {
-    const char* value = PQparameterStatus(backend().get(), setting);
-    return value && std::string_view(value) == "on";
-  };
-  return is_on("in_hot_standby") || is_on("default_transaction_read_only");
+  return is_on(backend(), "in_hot_standby") || is_on(backend(), "default_transaction_read_only");
+}
+bool Database::is_superuser() const {
+  return is_on(backend(), "is_superuser");
 }
 
 }  // namespace kob::store

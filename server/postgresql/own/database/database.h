@@ -95,6 +95,7 @@ class Database {
   bool is_writing() const { return in_transaction(); }
   // A standby, or a session that is set so. PostgreSQL tells both without being asked.
   bool is_read_only() const;
+  bool is_superuser() const;
   bool is_standby() const { return is_standby_; }
   bool has_shapes() const { return around_.shapes.geometry != 0; }  // PostGIS
   bool is_of_shapes(Oid type) const {

@@ -13,6 +13,7 @@
 #include "own/rasters/raster_tables.h"
 #include "own/session/engine_schema.h"
 #include "own/session/entry_rights.h"
+#include "own/session/errands.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/former_tables.h"
 #include "own/session/guards.h"
@@ -410,6 +411,10 @@ std::string rights_and_names_sql() {
          "ALTER column_name TYPE text COLLATE \"default\";";
 }
 
+std::string work_in_tables_sql() {
+  return tables_of_others_sql() + errands_sql();
+}
+
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
 // of it adds it by opening the store.
 struct Addition {
@@ -434,6 +439,7 @@ constexpr Addition kAdditions[] = {
     {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
     {15, "Owners of versions, columns made anew", owners_and_columns_sql},
     {16, "Rights on edits and images", rights_and_names_sql},
+    {kFormatOfErrands, "Work in tables of others", work_in_tables_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

@@ -19,7 +19,11 @@ namespace {
 // kob_trusts(): can a role do nothing by its functions that it could not do anyway? A superuser
 // trusts superusers only. Members of a role trust each other.
 //
-// kob_is_safe(): is there nothing in a table that would run? All that it may have stands in a list.
+// kob_is_safe(): its owner is trusted, or there is nothing in the table that would run. The latter
+// is never enough for a superuser, since nobody can know all that PostgreSQL calls by itself: he
+// works there by errands (errands.h).
+//
+// kob_is_bare(): what a table may have so that nothing runs stands in a list.
 // What isn't there may call anything: among functions that anybody may use, also those of
 // superusers that say they always give the same, some read what a text names, or run it, such as
 // query_to_xml() and standardize_address() of address_standardizer. So triggers call what the
@@ -77,7 +81,8 @@ BEGIN
   RETURN EXISTS (SELECT 1 FROM pg_proc WHERE oid = function AND CASE pronamespace
     WHEN 'pg_catalog'::regnamespace THEN provolatile = 'i' OR proname IN ('now',
       'clock_timestamp', 'statement_timestamp', 'transaction_timestamp', 'timezone', 'date',
-      'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid')
+      'timestamp', 'time', 'to_char', 'nextval', 'regclass', 'random', 'gen_random_uuid',
+      'pg_trigger_depth')
     WHEN 'kob_store'::regnamespace THEN proname IN ('kob_words', 'kob_is_noted')
     -- Others of PostGIS ask its tables, with operators from the path of the session, also when a
     -- geometry is made of a text.
@@ -111,34 +116,38 @@ BEGIN
       WHERE attrelid = relation AND attname = wanted.name::name AND atttypid = type AND NOT attisdropped));
 END $$;
 
-CREATE OR REPLACE FUNCTION kob_store.kob_is_safe(relation oid, is_written boolean) RETURNS boolean
+-- An expression as PostgreSQL keeps it: what it is made of, and what it calls. Without backslashes: a
+-- setting of the session may change what they mean.
+CREATE OR REPLACE FUNCTION kob_store.kob_calls_nothing(expression text) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation)) THEN
-    RETURN true;
-  ELSIF NOT EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
+  RETURN NOT EXISTS (SELECT 1
+    FROM regexp_matches(expression, '[{]([A-Z]+)|:[a-z_]*(func|type|op)(?:id|no)? ([0-9]+)', 'g') part
+    WHERE CASE part[2]
+      WHEN 'type' THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = part[3]::oid AND NOT kob_store.kob_is_plain(oid))
+      -- The planner may put its negator or commutator in its place, with other functions.
+      WHEN 'op' THEN EXISTS (SELECT 1 FROM pg_operator o JOIN pg_operator other
+        ON other.oid IN (o.oid, o.oprnegate, o.oprcom)
+        WHERE o.oid = part[3]::oid AND NOT kob_store.kob_trusts(other.oprowner))
+      WHEN 'func' THEN part[3] <> '0' AND NOT kob_store.kob_is_harmless(part[3]::oid)
+      ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END);
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_is_bare(relation oid, is_written boolean) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
       AND NOT relhasrules AND NOT relrowsecurity AND NOT relhassubclass AND NOT relispartition)
     OR NOT kob_store.kob_is_as_made(relation)
     OR EXISTS (SELECT 1 FROM pg_attribute
       WHERE attrelid = relation AND attnum > 0 AND NOT attisdropped AND NOT kob_store.kob_is_plain(atttypid))
-    OR EXISTS (
-      SELECT 1 FROM (
+    OR EXISTS (SELECT 1 FROM (
           SELECT conbin::text AS expression FROM pg_constraint WHERE conrelid = relation
           UNION ALL SELECT adbin::text FROM pg_attrdef WHERE adrelid = relation
           UNION ALL SELECT concat(indexprs, indpred) FROM pg_index WHERE indrelid = relation
           UNION ALL SELECT stxexprs::text FROM pg_statistic_ext WHERE stxrelid = relation
-          UNION ALL SELECT tgqual::text FROM pg_trigger WHERE is_written AND tgrelid = relation) written,
-        -- What an expression is made of, and what it calls. Without backslashes: a setting of the
-        -- session may change what they mean.
-        regexp_matches(expression, '[{]([A-Z]+)|:[a-z_]*(func|type|op)(?:id|no)? ([0-9]+)', 'g') part
-      WHERE CASE part[2]
-        WHEN 'type' THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = part[3]::oid AND NOT kob_store.kob_is_plain(oid))
-        -- The planner may put its negator or commutator in its place, with other functions.
-        WHEN 'op' THEN EXISTS (SELECT 1 FROM pg_operator o JOIN pg_operator other
-          ON other.oid IN (o.oid, o.oprnegate, o.oprcom)
-          WHERE o.oid = part[3]::oid AND NOT kob_store.kob_trusts(other.oprowner))
-        WHEN 'func' THEN part[3] <> '0' AND NOT kob_store.kob_is_harmless(part[3]::oid)
-        ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END)
+          UNION ALL SELECT tgqual::text FROM pg_trigger WHERE is_written AND tgrelid = relation) written
+        WHERE NOT kob_store.kob_calls_nothing(expression))
   THEN
     RETURN false;
   END IF;
@@ -154,6 +163,13 @@ BEGIN
               = CASE WHEN tgqual::text !~ '[{]VAR ' THEN pg_get_expr(tgqual, relation) END
             AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE changes_id = relation)
             AND NOT EXISTS (SELECT 1 FROM kob_store.kob_archives WHERE relation IN (history_id, notes_id))));
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_is_safe(relation oid, is_written boolean) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation))
+    OR NOT kob_store.kob_needs_errand(relation) AND kob_store.kob_is_bare(relation, is_written);
 END $$;
 
 -- What a session remembers of names may be older than what it reads, for a moment after others have
@@ -187,7 +203,7 @@ BEGIN
   SELECT c.oid INTO strange FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
     JOIN pg_class c ON c.oid IN (table_id, changes_id, notes_id, history_id)
     WHERE reg_id = registration AND NOT kob_store.kob_trusts(relowner)
-      AND NOT (c.oid = table_id AND kob_store.kob_is_safe(c.oid, false)) LIMIT 1;
+      AND NOT (c.oid = table_id AND kob_store.kob_is_bare(c.oid, false)) LIMIT 1;
   IF FOUND THEN
     RAISE insufficient_privilege USING MESSAGE = format('triggers of its table would use %s with the '
       'rights of %s, to whom it doesn''t belong', strange, current_user);
@@ -243,8 +259,9 @@ BEGIN
     FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE c.oid = relation;
   IF kob_store.kob_trusts(owner) THEN
     -- Who owns the schema could drop the table, and put his own there.
-    RETURN host = owner OR kob_store.kob_trusts(host)
-      OR kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE');
+    RETURN CASE WHEN is_written THEN kob_store.kob_strange_trigger(relation) IS NULL
+      ELSE host = owner OR kob_store.kob_trusts(host)
+        OR kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE') END;
   ELSIF pg_is_in_recovery() THEN  -- where nobody can lock more
     RETURN kob_store.kob_hold_name(relation, 'ACCESS SHARE MODE')
       AND kob_store.kob_is_safe(relation, is_written);
@@ -281,6 +298,7 @@ BEGIN
     PERFORM kob_store.kob_follow_rights(a.table_id);
   END IF;
   IF NOT has_table_privilege(a.history_id, 'INSERT') THEN RETURN false; END IF;
+  IF kob_store.kob_needs_errand(a.table_id) THEN RETURN true; END IF;
   PERFORM kob_store.kob_hold_schemas(registration);
   -- They are written by the names in the entries, which stay as they are, too.
   RETURN kob_store.kob_hold_safe(a.table_id, false) AND kob_store.kob_hold_safe(a.changes_id, false)
@@ -389,14 +407,19 @@ CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question t
 RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE answer bigint[];
 BEGIN
-  IF kob_store.kob_hold_safe(relation, false) THEN
+  IF kob_store.kob_needs_errand(relation) THEN
+    -- Anybody asks this. Functions that the owner gave the table could keep him waiting for ever.
+    IF NOT kob_store.kob_is_bare(relation, false) THEN RETURN NULL; END IF;
+    answer := coalesce(kob_store.kob_run_errand(relation,
+      replace(format(question, relation), '$1', format('(%L::bigint[])', numbers)), '{}', '', true), '{}');
+  ELSIF kob_store.kob_hold_safe(relation, false) THEN
     EXECUTE format(question, relation) INTO answer USING numbers;
     answer := coalesce(answer, '{}');
   END IF;
   RAISE SQLSTATE 'KB000';
 EXCEPTION
   WHEN SQLSTATE 'KB000' THEN RETURN answer;
-  WHEN insufficient_privilege THEN RETURN NULL;
+  WHEN insufficient_privilege OR read_only_sql_transaction THEN RETURN NULL;
 END $$;
 
 -- Has the table edits in these states, or in a branch between two of them? The owner of the store
@@ -427,18 +450,32 @@ BEGIN
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration);
 END $$;
 
--- Where others have got the right to make triggers, theirs would run with the rights of who comes by.
-CREATE OR REPLACE FUNCTION kob_store.kob_check_triggers(relation regclass) RETURNS void
+-- Who has the right TRIGGER or REFERENCES on a table can let functions run with the rights of whoever
+-- changes its rows: his own, some that come with extensions and run what they are told, all that a
+-- condition calls, and what is put off until the commit behind a foreign key. It stays when the right
+-- is taken back. Nobody adds any from here on until the transaction ends.
+CREATE OR REPLACE FUNCTION kob_store.kob_strange_trigger(relation regclass) RETURNS text
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF EXISTS (SELECT 1 FROM pg_class, aclexplode(relacl) WHERE pg_class.oid = relation
-      AND privilege_type = 'TRIGGER' AND NOT kob_store.kob_trusts(grantee))
-    AND (NOT kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE')
-      OR EXISTS (SELECT 1 FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
-        WHERE tgrelid = relation AND NOT tgisinternal AND NOT kob_store.kob_trusts(proowner)))
-  THEN
-    RAISE insufficient_privilege USING MESSAGE = format('%s has triggers of others than its owner: '
-      'they would run with the rights of this user', relation);
+  IF NOT kob_store.kob_hold_name(relation, 'ROW EXCLUSIVE MODE') THEN RETURN relation; END IF;
+  RETURN (SELECT min(name::text) FROM (
+    SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
+      WHERE tgrelid = relation AND NOT tgisinternal AND (NOT kob_store.kob_trusts(proowner)
+        -- The types are those of the table, which is its owner's.
+        OR NOT kob_store.kob_calls_nothing(regexp_replace(tgqual::text, 'type [0-9]+', '', 'g'))
+        OR EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = p.oid
+          AND deptype = 'e'))
+    UNION ALL SELECT conname FROM pg_constraint JOIN pg_class c ON c.oid IN (conrelid, confrelid)
+      WHERE contype = 'f' AND relation IN (conrelid, confrelid) AND NOT kob_store.kob_trusts(relowner))
+    strange (name));
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_check_triggers(relation regclass) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE strange CONSTANT text := kob_store.kob_strange_trigger(relation);
+BEGIN
+  IF strange <> '' THEN
+    RAISE insufficient_privilege USING MESSAGE = format('by "%s" functions of others than the owner '
+      'of %s would run with the rights of this user', strange, relation);
   END IF;
 END $$;
 
@@ -484,6 +521,8 @@ BEGIN
   ELSIF NOT may_change THEN
     RAISE insufficient_privilege USING MESSAGE =
       format('there are edits of %s, which this user may not change', users);
+  ELSIF kob_store.kob_needs_errand(users) THEN
+    RETURN true;
   ELSIF NOT (kob_store.kob_hold_safe(changes, true)
     AND kob_store.kob_hold_safe(users, NOT has_branches))
   THEN
@@ -1233,6 +1272,10 @@ CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_branch_
 }
 
 }  // namespace
+
+std::string tables_of_others_sql() {
+  return kSafety;
+}
 
 std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +

@@ -159,9 +159,9 @@ int32_t keep_branch(Session& s, int32_t id) {
 
 // What others have changed there is committed then, so that the look for conflicts sees it.
 int32_t keep_rows(Session& s, const VersionedTable& table, const std::string& ids) {
-  return s.run(("SELECT count(*) FROM (SELECT 1 FROM " + quoted_table(table.name) + " WHERE " +
-                quoted(table.row_id) + " IN " + ids + " FOR UPDATE) kept")
-                   .c_str());
+  return run_in_table(s, table.registration,
+                      "SELECT count(*) FROM (SELECT 1 FROM " + quoted_table(table.name) +
+                          " WHERE " + quoted(table.row_id) + " IN " + ids + " FOR UPDATE) kept");
 }
 
 int32_t settle_changes(Session& s, double wanted) {

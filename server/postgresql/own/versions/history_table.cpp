@@ -2,6 +2,7 @@
 
 #include "own/database/table_path.h"
 #include "own/session/catalogue.h"
+#include "own/session/errands.h"
 #include "own/session/guards.h"
 #include "own/tables/privileges.h"
 #include "own/versions/history_sql.h"
@@ -210,7 +211,8 @@ bool must_write_history(Session& s, std::u16string_view table) {
 }
 
 int32_t settle_history(Session& s, const ArchivedTable& table) {
-  return call(s, "kob_settle_archive", table);
+  return run_in_table(s, table.registration,
+                      "SELECT kob_store.kob_settle_archive(" + table.id() + ")");
 }
 
 int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
@@ -243,11 +245,11 @@ int32_t follow_archives(Session& s) {
       "USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id JOIN pg_catalog.pg_class h ON "
       "h.oid = history_id WHERE kob_store.kob_columns_in_history(reg_id) IS NULL AND "
       "pg_has_role(c.relowner, 'USAGE') AND " +
-      trusts_sql(s, "table_id"));
+      (sends_errands(s) ? "true" : trusts_sql(s, "table_id")));
   while (row.step()) changed.push_back({to_utf8(row.text(0)), row.text(1)});
   row.reset();
   for (const auto& [id, table] : changed) {
-    const int32_t status = s.run((follow_sql(s, "true") + "reg_id = " + id).c_str());
+    const int32_t status = run_in_table(s, std::stoi(id), follow_sql(s, "true") + "reg_id = " + id);
     if (status && s.error_number == sqlstate("KOB01"))
       return s.error(GXE_NOT_ON_ARCHIVING_TABLE, s.error_number, s.error_message);
     if (status) return status;

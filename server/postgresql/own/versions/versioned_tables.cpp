@@ -9,6 +9,7 @@
 #include "own/layers/layer_index.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
+#include "own/session/errands.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/guards.h"
 #include "own/session/patience.h"
@@ -296,8 +297,8 @@ int32_t follow_columns(Session& s) {
   const auto known = std::exchange(s.unfit_edits, {});
   const auto reasons = std::exchange(s.database.unfit_edits(), {});
   for (const Behind& table : tables_behind(s)) {
-    if (!table.is_safe) {
-      if (!table.is_ours) continue;  // its owner does it, when he comes by
+    if (!table.is_safe && !table.is_ours) continue;  // its owner does it, when he comes by
+    if (!table.is_safe && !sends_errands(s)) {
       return s.error(GXE_NO_PERMISSION, kMisuse,
                      u"there are functions of its owner in the table of " +
                          from_utf8(table.changes) + u", so only he changes its columns");
@@ -312,8 +313,8 @@ int32_t follow_columns(Session& s) {
       continue;
     }
     const auto follow = [&] {
-      return s.run(
-          ("SELECT kob_follow_columns(" + std::to_string(table.registration) + ")").c_str());
+      return run_in_table(s, static_cast<int32_t>(table.registration),
+                          "SELECT kob_follow_columns(" + std::to_string(table.registration) + ")");
     };
     // Whoever changes what all share, as a rule for another table, gives way before PostgreSQL
     // looks for a deadlock: that would cost him his transaction.

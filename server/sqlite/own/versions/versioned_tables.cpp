@@ -15,6 +15,7 @@
 #include "server/store/tables/drop_column.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/branches.h"
 #include "server/store/versions/held_states.h"
 
@@ -190,6 +191,13 @@ bool has_states(Session& s) {
 bool is_changed(Session& s, const VersionedTable& table, const std::string& where) {
   return s.database.prepare("SELECT 1 FROM " + table.changes() + " WHERE " + where + " LIMIT 1")
       .step();
+}
+int32_t run_in_table(Session& s, int32_t, const std::string& sql,
+                     const std::vector<double>& moments, int64_t* count) {
+  return run_as_user(s, sql, moments, count);
+}
+std::vector<int64_t> numbers_in_table(Session& s, int32_t, const std::string& query) {
+  return numbers_as_user(s, query);
 }
 bool can_leave_out(Session&, const VersionedTable&) {
   return false;

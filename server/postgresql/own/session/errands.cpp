@@ -1,0 +1,141 @@
+#include "own/session/errands.h"
+
+#include <charconv>
+
+#include "own/database/own_sql.h"
+#include "own/session/catalogue.h"
+#include "server/store/versions/base_rows.h"
+
+namespace kob::store {
+
+// An errand is the making of an index, on a temporary table that belongs to the owner of the other
+// one. While PostgreSQL computes what is in the index it has the rights of that owner alone. It
+// then refuses to change roles, to put anything off until the commit, and to leave statements,
+// cursors or tables in the session; and takes back all settings. Functions in an index must always
+// give the same, so kob_go() says that it does.
+//
+// What comes back lies in a table of the user, where the owner may only add rows. The one thing
+// that he could leave behind are types in the temporary schema, which names mean before all others.
+std::string errands_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_needs_errand(relation oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_class, pg_roles WHERE pg_class.oid = relation
+    AND rolname = current_user AND rolsuper AND NOT kob_store.kob_trusts(relowner));
+END $$;
+
+-- With the search path of the session, in which operators are found. Numbers of the first row, or how
+-- many rows the last statement has changed.
+CREATE OR REPLACE FUNCTION kob_store.kob_work(what text, given double precision[], path text, asks boolean,
+  put_off text) RETURNS void LANGUAGE plpgsql AS $$
+DECLARE
+  numbers bigint[];
+  changed bigint;
+BEGIN
+  IF path <> '' THEN PERFORM pg_catalog.set_config('search_path', path, true); END IF;
+  -- Entries of branches get their moment at the commit, or at once (branch_sql.cpp).
+  IF put_off <> '' THEN EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', put_off); END IF;
+  IF asks THEN
+    EXECUTE what INTO numbers USING given[1], given[2];
+  ELSE
+    EXECUTE what USING given[1], given[2];
+    GET DIAGNOSTICS changed = ROW_COUNT;
+    numbers := ARRAY[changed];
+  END IF;
+  INSERT INTO pg_temp.kob_answer VALUES (numbers);
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_go(what text, given double precision[], path text, asks boolean,
+  put_off text) RETURNS boolean LANGUAGE plpgsql IMMUTABLE AS $$
+BEGIN
+  PERFORM kob_store.kob_work(what, given, path, asks, put_off);
+  RETURN true;
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_run_errand(relation regclass, what text, given double precision[],
+  path text, asks boolean)
+RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+SET client_min_messages = warning AS $$
+DECLARE
+  owner CONSTANT name := (SELECT pg_get_userbyid(relowner) FROM pg_class WHERE oid = relation);
+  put_off CONSTANT text := (SELECT format('%I.%I', nspname, conname) FROM kob_store.kob_registry
+    JOIN pg_constraint ON conname = 'kob_settle_' || reg_id
+    JOIN pg_class c ON c.oid = conrelid AND relname = 'kob_unsettled_' || reg_id
+    JOIN pg_namespace n ON n.oid = connamespace WHERE table_id = relation LIMIT 1);
+  num_types bigint;
+  answer bigint[];
+BEGIN
+  -- A lock of the name would be the user's, and keep the owner from what he is to do.
+  CREATE TEMPORARY TABLE kob_answer (numbers bigint[]);
+  CREATE TEMPORARY TABLE kob_errand (what text, given double precision[], path text, asks boolean,
+    put_off text);
+  INSERT INTO kob_errand VALUES (what, given, path, asks, put_off);
+  EXECUTE format('GRANT INSERT ON kob_answer TO %1$I; ALTER TABLE kob_errand OWNER TO %1$I', owner);
+  num_types := (SELECT count(*) FROM pg_type WHERE typnamespace = pg_my_temp_schema());
+  CREATE INDEX ON kob_errand (kob_store.kob_go(what, given, path, asks, put_off));
+  IF num_types <> (SELECT count(*) FROM pg_type WHERE typnamespace = pg_my_temp_schema()) THEN
+    RAISE insufficient_privilege USING MESSAGE = format('%s has functions that make types', relation);
+  END IF;
+  IF put_off <> '' THEN EXECUTE format('SET CONSTRAINTS %s DEFERRED', put_off); END IF;
+  SELECT numbers INTO answer FROM kob_answer;
+  DROP TABLE kob_errand, kob_answer;
+  RETURN answer;
+END $$;
+)";
+}
+
+bool sends_errands(Session& s) {
+  return s.database.is_superuser() && has_format(s, kFormatOfErrands);
+}
+
+namespace {
+
+bool needs_errand(Session& s, int32_t registration) {
+  if (!sends_errands(s)) return false;
+  Statement row = ask_catalogue(
+      s, "SELECT kob_store.kob_needs_errand(table_id) FROM kob_registry WHERE reg_id = ?");
+  return !row.ok() || !row.bind(1, int64_t{registration}).step() || row.number(0);
+}
+
+// It is the owner's name that SQL finds tables by, in the search path of the session.
+Statement send(Session& s, int32_t registration, const std::string& what,
+               const std::vector<double>& moments, bool asks) {
+  std::string given;
+  for (const double moment : moments) {
+    char digits[32];
+    add_to(given, {digits, std::to_chars(digits, std::end(digits), moment).ptr}, ",");
+  }
+  Statement answer = ask_catalogue(
+      s, std::string("SELECT \"pg_catalog\".unnest(kob_store.kob_run_errand(table_id, ?1::text, "
+                     "?2::double precision[], current_setting('search_path'), ") +
+             (asks ? "true" : "false") + ")) FROM kob_registry WHERE reg_id = ?3");
+  answer.bind(1, std::string_view(as_own_sql(what).sql))
+      .bind(2, std::string_view("{" + given + "}"))
+      .bind(3, int64_t{registration});
+  return answer;
+}
+
+}  // namespace
+
+int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
+                     const std::vector<double>& moments, int64_t* count) {
+  if (!needs_errand(s, registration)) return run_as_user(s, sql, moments, count);
+  Statement answer = send(s, registration, sql, moments, false);
+  if (!answer.step()) return s.dbms_error();
+  if (count) *count = answer.number(0);
+  return GXE_SUCCESS;
+}
+
+std::vector<int64_t> numbers_in_table(Session& s, int32_t registration, const std::string& query) {
+  if (!needs_errand(s, registration)) return numbers_as_user(s, query);
+  std::vector<int64_t> numbers;
+  Statement answer = send(s, registration,
+                          "SELECT ARRAY(SELECT value::bigint FROM json_each_text((SELECT "
+                          "row_to_json(kob_row) FROM (" +
+                              query + ") kob_row)))",
+                          {}, true);
+  while (answer.step()) numbers.push_back(answer.number(0));
+  return numbers;
+}
+
+}  // namespace kob::store

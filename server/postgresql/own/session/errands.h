@@ -1,0 +1,23 @@
+// What a superuser has done in tables of others, when these have not asked him to. PostgreSQL runs
+// much of what their owners have written: triggers, defaults, conditions of indexes, operators of
+// types. It would have all his rights. So the owner of the table does it, on an errand: in the way
+// in which PostgreSQL itself makes the indexes of others, where nobody gets back to the rights of
+// the session, nor leaves anything in it.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_ERRANDS_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SESSION_ERRANDS_H_
+
+#include <string>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+inline constexpr int32_t kFormatOfErrands = 17;
+std::string errands_sql();
+
+// Is the user one for whom run_in_table() sends them (server/store/versions/versions_of_tables.h)?
+bool sends_errands(Session& s);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_ERRANDS_H_

@@ -1,0 +1,152 @@
+// An administrator tidies up after everybody. What others have written for their tables never gets
+// his rights by it, and keeps him from nothing.
+#include "tests/support/archive.h"
+#include "tests/support/mallory.h"
+#include "tests/support/users.h"
+
+namespace {
+
+using namespace kob::test;
+
+class PostgresqlErrands : public WithMallory {
+ protected:
+  void SetUp() override {
+    WithMallory::SetUp();
+    if (!handle_) return;
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    ASSERT_EQ(run(mallory, "CREATE TABLE m.lakes (name varchar(40))"), 0);
+    ASSERT_EQ(register_table(mallory, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);
+    GX_connection_free(mallory);
+  }
+  int32_t edit_lakes(const char* name) {
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    const int32_t status = edit(mallory, "m.lakes", "DEFAULT", name);
+    GX_connection_free(mallory);
+    return status;
+  }
+  std::string last_error() {
+    GX_ERROR_A error{};
+    GX_connection_get_ext_error(handle_, &error);
+    return error.err_msg1;
+  }
+};
+
+// Whatever her functions try, they are Mallory's.
+TEST_F(PostgresqlErrands, AreDoneWithTheRightsOfTheOwner) {
+  as_mallory(R"(CREATE TABLE m.queue (n integer);
+    CREATE CONSTRAINT TRIGGER later AFTER INSERT ON m.queue DEFERRABLE INITIALLY DEFERRED
+      FOR EACH ROW EXECUTE FUNCTION m.trap())");
+  const struct {
+    const char* attempt;
+    int32_t status;
+  } cases[] = {
+      {"PERFORM m.note(); PERFORM m.note(); PERFORM m.note()", GXE_SUCCESS},
+      {"BEGIN RESET ROLE; EXCEPTION WHEN OTHERS THEN END; PERFORM m.note()", GXE_SUCCESS},
+      {"BEGIN SET SESSION AUTHORIZATION DEFAULT; EXCEPTION WHEN OTHERS THEN END; PERFORM m.note()",
+       GXE_SUCCESS},
+      {"SET search_path = m; PERFORM m.note()", GXE_SUCCESS},
+      {"BEGIN PREPARE later AS SELECT m.note(); EXCEPTION WHEN OTHERS THEN END", GXE_SUCCESS},
+      // These would be the session's: what is put off, and what names mean before all others.
+      {"INSERT INTO m.queue VALUES (1)", GXE_NO_PERMISSION},
+      {"CREATE DOMAIN pg_temp.int8 AS bigint CHECK (m.note() > 0)", GXE_NO_PERMISSION},
+      {"ALTER TABLE pg_temp.kob_errand RENAME TO kob_states", GXE_TABLE_NOT_FOUND},
+  };
+  for (const auto& [attempt, status] : cases) {
+    SCOPED_TRACE(attempt);
+    const std::string name = std::string(attempt).substr(0, 40);
+    as_mallory(std::string("DROP TRIGGER IF EXISTS work ON m.lakes; CREATE OR REPLACE FUNCTION "
+                           "m.work() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN ") +
+               attempt + "; RETURN NEW; END $$");
+    ASSERT_EQ(edit_lakes(name.c_str()), GXE_SUCCESS);
+    as_mallory(
+        "CREATE TRIGGER work BEFORE INSERT OR UPDATE ON m.lakes FOR EACH ROW EXECUTE FUNCTION "
+        "m.work()");
+    EXPECT_EQ(GX_state_compress_tree(handle_), status) << last_error();
+    EXPECT_EQ(run(handle_, "SELECT 1::int8"), GXE_SUCCESS);
+    EXPECT_EQ(caught(), "");
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM m.lakes WHERE name = $$" + name + "$$"),
+              status ? "0" : "1");
+    as_mallory("DROP TRIGGER work ON m.lakes");
+    EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+  }
+}
+
+// Who gets all rights on a table can let it run functions, and keeps them when the rights are gone.
+TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
+  const char* const traps[] = {
+      "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW EXECUTE FUNCTION m.trap()",
+      "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW WHEN (m.note() > 0) EXECUTE "
+      "FUNCTION "
+      "public.audit()",
+      "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW WHEN (query_to_xml('SELECT "
+      "m.note()', true, true, '') IS NOT NULL) EXECUTE FUNCTION public.audit()",
+      "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW EXECUTE FUNCTION "
+      "checkauthtrigger('id')",
+      "CREATE TABLE m.of_towns (town integer REFERENCES towns ON UPDATE CASCADE); CREATE TRIGGER "
+      "trap BEFORE UPDATE ON m.of_towns FOR EACH ROW EXECUTE FUNCTION m.trap()"};
+  store_.psql(
+      "CREATE EXTENSION IF NOT EXISTS postgis; CREATE FUNCTION public.audit() RETURNS trigger "
+      "LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'");
+  for (const char* trap : traps) {
+    SCOPED_TRACE(trap);
+    ASSERT_EQ(edit(handle_, "towns", "DEFAULT", "Bern"), GXE_SUCCESS);
+    store_.psql("GRANT ALL ON towns TO " + mallory_);
+    as_mallory(trap);
+    store_.psql("REVOKE ALL ON towns FROM " + mallory_);
+    EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
+    EXPECT_EQ(caught(), "");
+    store_.psql("DROP TRIGGER IF EXISTS trap ON towns; DROP TABLE IF EXISTS m.of_towns");
+    EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+  }
+  // His own ones are no matter.
+  ASSERT_EQ(edit(handle_, "towns", "DEFAULT", "Biel"), GXE_SUCCESS);
+  store_.psql(
+      "CREATE TRIGGER audit BEFORE INSERT ON towns FOR EACH ROW WHEN (NEW.name <> '' AND "
+      "pg_trigger_depth() = 0) EXECUTE FUNCTION public.audit(); CREATE TRIGGER changed BEFORE "
+      "UPDATE ON towns FOR EACH ROW WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION "
+      "public.audit()");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+}
+
+// Edits of branches get their moment on an errand, too, and so do entries of histories.
+TEST_F(PostgresqlErrands, DoAllThatTheOwnerCouldDo) {
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  ASSERT_EQ(archive_table(mallory, "m.lakes", "m.past"), GXE_SUCCESS);
+  as_mallory(
+      "GRANT ALL ON m.lakes, m.past TO PUBLIC; CREATE TRIGGER work AFTER INSERT ON m.past "
+      "FOR EACH ROW EXECUTE FUNCTION m.trap()");
+  ASSERT_EQ(edit(handle_, "m.lakes", "DEFAULT", "Aare"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT name FROM m.past"), "Aare");
+
+  // He gives the table a column, which its edits and its history get as well.
+  EXPECT_EQ(run("ALTER TABLE m.lakes ADD COLUMN depth integer"), GXE_SUCCESS) << last_error();
+  EXPECT_EQ(run(handle_, "SELECT depth FROM m.kob_v" + id_of("m.lakes")), GXE_SUCCESS)
+      << last_error();
+  ASSERT_EQ(edit(handle_, "m.lakes", "DEFAULT", "Reuss"), GXE_SUCCESS) << last_error();
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM m.past WHERE depth IS NULL"), "2");
+
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40))"), 0);
+  ASSERT_EQ(register_with_branches(mallory, "m.roads"), 0);
+  ASSERT_EQ(run(mallory, "INSERT INTO m.roads (name) VALUES ('A1')"), 0);
+  GX_connection_free(mallory);
+  as_mallory(
+      "GRANT ALL ON m.roads TO PUBLIC; CREATE TRIGGER work AFTER UPDATE ON m.roads FOR EACH ROW "
+      "EXECUTE FUNCTION m.trap()");
+  int32_t draft = 0;
+  ASSERT_EQ(make_branch(handle_, u"draft", &draft), 0);
+  ASSERT_EQ(work_in(handle_, draft), 0);
+  ASSERT_EQ(rename_in_branch(handle_, "m.roads", u"name = 'A2'"), 0);
+  ASSERT_EQ(work_in(handle_, 0), 0);
+  GX_BRANCHINFO* branch = nullptr;
+  double now = 0;
+  ASSERT_EQ(GX_branchinfo_create(&branch), 0);
+  ASSERT_EQ(GX_branch_get_info_by_id(handle_, draft, branch), 0);
+  ASSERT_EQ(GX_connection_utc_time(handle_, &now), 0);
+  EXPECT_EQ(GX_table_post_branch(handle_, u"m.roads", 0, branch, now), 0) << last_error();
+  EXPECT_EQ(store_.psql("SELECT name FROM m.roads"), "A2");
+  EXPECT_EQ(GX_branch_delete(handle_, branch), 0) << last_error();
+  GX_branchinfo_free(branch);
+  EXPECT_EQ(caught(), "");
+}
+
+}  // namespace
