@@ -111,6 +111,7 @@ class Session : public server::Session, public Kept {
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
+  std::vector<int32_t> free_cursors;  // ids of streams that are gone
   int32_t last_key_set = 0;
 
   ClientSettings settings;

@@ -114,8 +114,17 @@ void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor:
 
 // --- Streams ------------------------------------------------------------------------------------
 
+// SQL has the id in it, and PostgreSQL keeps settings for each (show_lines): so statements that are
+// prepared serve again, and no connection gathers more of them than it has had streams at once.
+int32_t take_free_id(Session& s) {
+  if (s.free_cursors.empty()) return ++s.last_cursor;
+  const int32_t id = s.free_cursors.back();
+  s.free_cursors.pop_back();
+  return id;
+}
+
 void create_stream(Session& s) {
-  const int32_t id = ++s.last_cursor;
+  const int32_t id = take_free_id(s);
   s.cursors[id] = std::make_shared<Cursor>(s.channel(), id);
   see_branch_of_session(s, &s.cursors[id]->settings.sight.seen);
   s.write(id);
@@ -137,8 +146,9 @@ void close_stream(Session& s) {
 void delete_stream(Session& s) {
   const auto id = s.read<int32_t>();
   const auto found = s.cursors.find(id);
-  const bool copied = found != s.cursors.end() && found->second->copies;
+  const bool is_there = found != s.cursors.end(), copied = is_there && found->second->copies;
   s.forget_stream(id);
+  if (is_there) s.free_cursors.push_back(id);
   s.answer(copied ? end_copy(s) : GXE_SUCCESS);
 }
 
