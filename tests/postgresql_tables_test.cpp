@@ -236,6 +236,10 @@ TEST_F(PostgresqlTables, ThatCanHaveNoCopiesAreRefused) {
     int32_t versions = GXE_TABLE_NOT_VERSIONABLE, archive = GXE_TABLE_NOT_VERSIONABLE;
   } cases[] = {
       {"nothing special", "", GXE_SUCCESS, GXE_SUCCESS},
+      {"shapes of all kinds",
+       "ALTER TABLE $ ADD shape geometry; INSERT INTO $ VALUES (1, 'a', 'POINT M (1 2 3)'), (2, "
+       "'b', 'SRID=4326;LINESTRING (1 2, 3 4)')",
+       GXE_SUCCESS, GXE_SUCCESS},
       {"row security", "ALTER TABLE $ ENABLE ROW LEVEL SECURITY"},
       {"a rule", "CREATE RULE r AS ON DELETE TO $ DO INSTEAD NOTHING", GXE_TABLE_NOT_VERSIONABLE,
        GXE_SUCCESS},
