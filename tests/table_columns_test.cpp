@@ -273,7 +273,7 @@ TEST_F(TableColumns, KeepWhatOthersDeclaredBesides) {
                                 : "SELECT string_agg(format_type(atttypid, atttypmod), ',' ORDER "
                                   "BY attnum) FROM pg_attribute WHERE attrelid = 't'::regclass");
   };
-  const std::string before = declared();
+  std::string before = declared();
   for (const char* name : names) {
     GX_COLUMNINFO column = info(name);
     EXPECT_EQ(GX_columninfo_set_allows_nulls(&column, 0), GXE_SUCCESS);
@@ -286,9 +286,14 @@ TEST_F(TableColumns, KeepWhatOthersDeclaredBesides) {
   GX_COLUMNINFO parcel = info("parcel");
   EXPECT_EQ(GX_columninfo_set_size(&parcel, 20), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &parcel), GXE_SUCCESS);
-  EXPECT_EQ(info("parcel").size, 20);
+  // So many digits are a text for clients of PostgreSQL, with room for a sign.
+  EXPECT_EQ(info("parcel").size, is_sqlite ? 20 : 21);
   EXPECT_EQ(first_text("SELECT 'n' || parcel FROM t WHERE id = 1"), "n123456789012345678");
   if (is_sqlite) return;
+  GX_COLUMNINFO house = info("house");
+  house.size = 20;
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &house), GXE_INVALID_COLUMN_TYPE);
+  EXPECT_EQ(declared(), before.replace(before.find("(18,0)"), 6, "(20,0)"));
   GX_COLUMNINFO price = info("price");
   price.size = 10, price.decimal_digits = 2;
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &price), GXE_INVALID_COLUMN_VALUE);

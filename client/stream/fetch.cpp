@@ -74,7 +74,7 @@ const char* why_unfit(int32_t type) {
     case GX_UUID_TYPE:
       return "it is no text, or longer than the column is declared";
     default:
-      return "it is no number of the column's type";
+      return "it is no number of the column's type, or has more digits than that";
   }
 }
 

@@ -38,6 +38,11 @@ std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration)
 bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                 std::string_view declaration = {});
 
+// What a changed row gets for a marker: a column whose numbers have more digits than clients see
+// keeps them all when one comes back as it was read.
+std::string changed_value(std::string_view declaration, const std::string& column,
+                          const std::string& marker);
+
 // Binds a text of so many bytes, which must stay, too.
 void bind_text(Statement& statement, int place, const void* text, int32_t length);
 

@@ -326,8 +326,10 @@ const GX_RASTERATTR* Cursor::raster_value() const {
 
 // A row that is changed keeps the id of its raster.
 std::string Cursor::new_value(size_t column, const std::string& name) const {
-  return rasters_[column] ? "kob_raster(?, " + name + ", " + std::to_string(rasters_[column]) + ")"
-                          : "?";
+  const std::string marker = "?" + std::to_string(column + 1);
+  return rasters_[column]
+             ? "kob_raster(" + marker + ", " + name + ", " + std::to_string(rasters_[column]) + ")"
+             : changed_value(declarations_[column], name, marker);
 }
 
 int32_t Cursor::take_raster(Session& s, int16_t column) {

@@ -371,9 +371,9 @@ std::string StreamTable::chosen(const std::string& where) const {
   return where.empty() ? " WHERE true" : where;
 }
 
-// "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its marker.
-std::string StreamTable::row(const std::string& gone,
-                             const std::vector<std::string>& columns) const {
+// "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its value.
+std::string StreamTable::row(const std::string& gone, const std::vector<std::string>& columns,
+                             const std::vector<std::string>& values_of_columns) const {
   std::string names = "kob_state, kob_gone", values = state() + ", " + gone;
   for (const ColumnOfTable& column : versions_->columns) {
     if (column.is_computed) continue;
@@ -382,8 +382,7 @@ std::string StreamTable::row(const std::string& gone,
         columns, [&](const std::string& c) { return is_same_quoted(c, name); });
     if (given == columns.end() && !versions_->has_in_changes(column)) continue;
     names += ", " + name;
-    values +=
-        ", " + (given == columns.end() ? name : "?" + std::to_string(given - columns.begin() + 1));
+    values += ", " + (given == columns.end() ? name : values_of_columns[given - columns.begin()]);
   }
   return "INSERT INTO " + versions_->changes() + " (" + names + ") SELECT " + values + " FROM " +
          rows_;
@@ -421,8 +420,9 @@ std::string StreamTable::update(Session& s, const std::vector<std::string>& colu
     set +=
         (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
   if (!versions_) return whole(s, "UPDATE " + sql_ + " SET " + set + where);
-  return whole(s, row("0", columns) + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-                      ", kob_state) DO UPDATE SET kob_gone = 0, " + set);
+  return whole(s, row("0", columns, values) + chosen(where) + " ON CONFLICT (" +
+                      quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " +
+                      set);
 }
 
 std::string StreamTable::deletion(Session& s, const std::string& where) const {

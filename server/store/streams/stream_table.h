@@ -118,7 +118,8 @@ class StreamTable {
   std::string whole(Session& s, const std::string& statement) const;
   std::string state() const;
   std::string chosen(const std::string& where) const;
-  std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;
+  std::string row(const std::string& gone, const std::vector<std::string>& columns = {},
+                  const std::vector<std::string>& values = {}) const;
 
   const Sight& sight_;
   const std::u16string name_;

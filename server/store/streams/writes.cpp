@@ -53,7 +53,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
   for (const std::string& column : columns)
     values.push_back(cursor.new_value(values.size(), column));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
-  values.resize(columns.size(), "?");
+  while (values.size() < columns.size()) values.push_back("?" + std::to_string(values.size() + 1));
   return cursor.prepare(s, table.update(s, columns, values, where));
 }
 

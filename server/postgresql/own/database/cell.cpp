@@ -10,6 +10,8 @@ namespace kob::store {
 namespace {
 
 constexpr int64_t kSecond = 1'000'000, kDay = 86'400 * kSecond;
+constexpr std::chrono::sys_days kEpoch = std::chrono::year{2000} / std::chrono::January / 1;
+constexpr int64_t kDayOfTimes = -36526;  // 1899-12-30, where the dates of clients begin
 
 template <class T>
 std::string digits_of(T value) {
@@ -25,7 +27,6 @@ std::string padded(int64_t number, size_t width) {
 
 std::string text_of_day(int64_t days_from_2000) {
   using namespace std::chrono;
-  constexpr sys_days kEpoch = year{2000} / January / 1;
   const year_month_day date{kEpoch + days{days_from_2000}};
   const int year = static_cast<int>(date.year());
   const std::string text = padded(year > 0 ? year : 1 - year, 4) + "-" +
@@ -66,6 +67,75 @@ std::string text_of_numeric(std::string_view value) {
   return text + "." + part.substr(0, scale);
 }
 
+// A text from its begin on.
+class Scanner {
+ public:
+  explicit Scanner(std::string_view text) : left_(text) {}
+  bool take(char sign) {
+    const bool is_there = left_.starts_with(sign);
+    left_.remove_prefix(is_there);
+    return is_there;
+  }
+  bool number(int64_t* value) {
+    const auto read = std::from_chars(left_.data(), left_.data() + left_.size(), *value);
+    const bool is_there = read.ec == std::errc() && !left_.starts_with('-');
+    if (is_there) left_.remove_prefix(static_cast<size_t>(read.ptr - left_.data()));
+    return is_there;
+  }
+  // ":30:15.5", as far as it is there, in microseconds.
+  int64_t rest_of_time() {
+    int64_t minutes = 0, seconds = 0, parts = 0;
+    if (take(':') && number(&minutes) && take(':') && number(&seconds) && take('.')) {
+      int64_t unit = kSecond;
+      for (; !left_.empty() && left_[0] >= '0' && left_[0] <= '9'; left_.remove_prefix(1))
+        parts += (unit /= 10) * (left_[0] - '0');
+    }
+    return (minutes * 60 + seconds) * kSecond + parts;
+  }
+  std::string_view left() const { return left_; }
+
+ private:
+  std::string_view left_;
+};
+
+// False for "infinity", and for days so far away that 64 bits hold no moment of them.
+bool take_days(int64_t days, int64_t* microseconds) {
+  constexpr int64_t kMost = INT64_MAX / kDay - 1;
+  if (days > kMost || days < -kMost) return false;
+  *microseconds = days * kDay;
+  return true;
+}
+
+// "2024-12-31 23:59:59.5+01 BC", or a part of it, as PostgreSQL writes it.
+bool read_moment(std::string_view text, int64_t* microseconds) {
+  constexpr int64_t kHour = 3600 * kSecond;
+  Scanner scan(text);
+  int64_t first = 0, month = 0, day = 0, hour = 0, days = kDayOfTimes;
+  if (!scan.number(&first)) return false;
+  const bool has_date = scan.take('-');
+  if (has_date) {
+    if (!scan.number(&month) || !scan.take('-') || !scan.number(&day)) return false;
+    const int64_t year = text.ends_with(" BC") ? 1 - first : first;
+    // The calendar repeats itself every 400 years, which is more than std::chrono::year can hold.
+    const int64_t turns = year / 400 - (year % 400 < 0);
+    const std::chrono::year_month_day date(std::chrono::year(static_cast<int>(year - turns * 400)),
+                                           std::chrono::month(static_cast<unsigned>(month)),
+                                           std::chrono::day(static_cast<unsigned>(day)));
+    if (!date.ok()) return false;
+    days = (std::chrono::sys_days(date) - kEpoch).count() + turns * 146'097;
+  }
+  if (has_date && (scan.take(' ') || scan.take('T'))) scan.number(&hour);
+  int64_t time = (has_date ? hour : first) * kHour + scan.rest_of_time();
+  if (const bool is_west = scan.take('-'); is_west || scan.take('+')) {
+    if (!scan.number(&hour)) return false;
+    const int64_t offset = hour * kHour + scan.rest_of_time();
+    time += is_west ? offset : -offset;
+  }
+  if (!take_days(days, microseconds)) return false;
+  *microseconds += time;
+  return scan.left().empty() || scan.left().ends_with("BC");
+}
+
 std::string text_of_uuid(std::string_view bytes) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   std::string text = "{";
@@ -76,6 +146,17 @@ std::string text_of_uuid(std::string_view bytes) {
     text += kDigits[byte & 15];
   }
   return text + "}";
+}
+
+// "-$1,234.50" or "(1.234,50 EUR)": which sign stands where is a setting of the database.
+double real_of_price(std::string_view text) {
+  std::string digits;
+  for (const char c : text)
+    if (c >= '0' && c <= '9') digits += c;
+  int64_t hundredths = 0;
+  std::from_chars(digits.data(), digits.data() + digits.size(), hundredths);
+  const bool is_below = text.find_first_of("-(") != text.npos;
+  return static_cast<double>(is_below ? -hundredths : hundredths) / 100;
 }
 
 double real_of(std::string_view text) {
@@ -93,9 +174,9 @@ int64_t whole(double value) {
 
 }  // namespace
 
-std::string text_of_moment(int64_t microseconds) {
+std::string text_of_moment(int64_t microseconds, const char* zone) {
   const int64_t days = microseconds / kDay - (microseconds % kDay < 0);
-  std::string day = text_of_day(days), time = " " + text_of_time(microseconds - days * kDay);
+  std::string day = text_of_day(days), time = " " + text_of_time(microseconds - days * kDay) + zone;
   return day.insert(day.find_first_of(' ') == day.npos ? day.size() : day.find(' '), time);
 }
 
@@ -113,10 +194,14 @@ int64_t Cell::number() const {
     case Form::kInt64:
       return number_at<int64_t>(value_.data());
     case Form::kText:
-    case Form::kDecimal: {
+    case Form::kDecimal:
+    case Form::kNumeric: {
+      const std::string own = form_ == Form::kNumeric ? text() : "";
+      const std::string_view digits = own.empty() ? value_ : std::string_view(own);
       int64_t number = 0;
-      const auto read = std::from_chars(value_.data(), value_.data() + value_.size(), number);
-      return read.ptr == value_.data() + value_.size() ? number : whole(real_of(value_));
+      const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+      const bool is_whole = read.ec == std::errc() && read.ptr == digits.data() + digits.size();
+      return is_whole ? number : whole(real_of(digits));
     }
     default:
       return whole(real());
@@ -137,6 +222,8 @@ double Cell::real() const {
       return real_of(text_of_numeric(value_));
     case Form::kMoney:
       return static_cast<double>(number_at<int64_t>(value_.data())) / 100;
+    case Form::kPrice:
+      return real_of_price(value_);
     case Form::kBool:
     case Form::kInt16:
     case Form::kInt32:
@@ -148,12 +235,52 @@ double Cell::real() const {
   }
 }
 
+bool Cell::moment(int64_t* microseconds) const {
+  if (is_null()) return false;
+  switch (form_) {
+    case Form::kMoment:
+    case Form::kMomentWithZone:
+      *microseconds = number_at<int64_t>(value_.data());
+      return *microseconds != INT64_MAX && *microseconds != INT64_MIN;
+    case Form::kDays: {
+      const auto days = number_at<int32_t>(value_.data());
+      return take_days(days, microseconds);
+    }
+    case Form::kTimeOfDay:
+      *microseconds = kDayOfTimes * kDay + number_at<int64_t>(value_.data());
+      return true;
+    default:
+      return read_moment(text(), microseconds);
+  }
+}
+
+bool Cell::fits_real() const {
+  constexpr size_t kSurely = 15;
+  if (form_ != Form::kNumeric && form_ != Form::kDecimal) return true;
+  std::string whole = text();
+  if (whole.find_first_of("einEIN") != whole.npos) return true;  // a double already, or no number
+  whole.resize(std::min(whole.find('.'), whole.size()));
+  if (whole.starts_with('-')) whole.erase(0, 1);
+  if (whole.size() <= kSurely) return true;
+  // "1.25e+17": as few digits as tell this double from all others.
+  char shortest[40];
+  const char* end =
+      std::to_chars(shortest, std::end(shortest), std::fabs(real()), std::chars_format::scientific)
+          .ptr;
+  std::string digits;
+  for (const char* c = shortest; c < end && *c != 'e'; ++c)
+    if (*c != '.') digits += *c;
+  digits.resize(whole.size(), '0');
+  return digits == whole;
+}
+
 std::string Cell::text() const {
   if (is_null()) return {};
   switch (form_) {
     case Form::kText:
     case Form::kBytes:
     case Form::kDecimal:
+    case Form::kPrice:
       return std::string(value_);
     case Form::kUuid:
       return text_of_uuid(value_);

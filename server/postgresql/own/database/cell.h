@@ -21,6 +21,7 @@ enum class Form : uint8_t {
   kDecimal,  // a number as text
   kNumeric,  // a decimal number in binary
   kMoney,    // 64 bits, in hundredths
+  kPrice,    // the same as people write it
   kBool,
   kInt16,
   kInt32,
@@ -52,6 +53,7 @@ inline bool has_its_length(std::string_view value, Form form) {
     case Form::kText:
     case Form::kBytes:
     case Form::kDecimal:
+    case Form::kPrice:
       return true;
     case Form::kBool:
       return value.size() == 1;
@@ -89,6 +91,11 @@ class Cell {
   // 0 for NULL, and for what is no number. What is no whole one loses its fraction.
   int64_t number() const;
   double real() const;
+  // Does a double tell the number, but for digits behind the point?
+  bool fits_real() const;
+  // A date, a time, which is one of 1899-12-30, or both, in microseconds since 2000. False for
+  // what is none, and for "infinity".
+  bool moment(int64_t* microseconds) const;
   // As it came: of a blob, or of a text.
   std::string_view bytes() const { return value_; }
   // Whatever it is, as people read it, in UTF-8.
@@ -101,7 +108,7 @@ class Cell {
 };
 
 // A moment as "2024-12-31 23:59:59.5", as PostgreSQL reads it, too. Microseconds since 2000.
-std::string text_of_moment(int64_t microseconds);
+std::string text_of_moment(int64_t microseconds, const char* zone = "");
 
 }  // namespace kob::store
 

@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "client/base/system/date.h"
+#include "client/base/system/record.h"
 #include "server/store/database/documents.h"
-#include "server/store/database/moments.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"
 
@@ -60,6 +60,18 @@ T number_behind(char sign, std::string_view type) {
   return number;
 }
 
+// A whole number is a whole number for clients, too. One that may have more digits than those have
+// is a text, in which none is lost.
+DeclaredType type_of_numeric(std::string_view type) {
+  constexpr int32_t kInInt64 = 18;
+  const auto size = number_behind<int32_t>('(', type);
+  const auto behind_point = number_behind<int16_t>(',', type);
+  if (size == 0 || behind_point > 0) return {GX_FLOAT64_TYPE, size, behind_point};
+  const int32_t digits = size - behind_point;
+  return digits <= kInInt64 ? DeclaredType{GX_INT64_TYPE, digits}
+                            : DeclaredType{GX_STRING_TYPE, digits + 1};  // and the sign
+}
+
 bool is_short_text(int32_t type) {
   return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
 }
@@ -73,8 +85,7 @@ DeclaredType type_of(std::string_view type) {
   if (name == "varchar" && size == kLengthOfNclobs) return {GX_NCLOB_TYPE, 0};
   const auto* known = std::ranges::find(kTypes, name, &Known::name);
   if (known == std::end(kTypes)) return {GX_STRING_TYPE, size > 0 ? size : kLongestText};
-  return name == "numeric" ? DeclaredType{GX_FLOAT64_TYPE, size, number_behind<int16_t>(',', type)}
-                           : known->type;
+  return name == "numeric" ? type_of_numeric(type) : known->type;
 }
 
 std::string declaration_of(const GX_COLUMN_DEF& column) {
@@ -119,24 +130,27 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
 
 // --- Dates --------------------------------------------------------------------------------------
 
-// A day has so many parts that a number of days can't tell the last microsecond: whole milliseconds
-// are meant then.
+// A number of days can't tell the last microsecond, and far from 1899 not even the last dozen of
+// them: whole milliseconds are meant then, or the last moment of a day.
 int64_t microseconds_of(double ole_date) {
   // What is no date, or too far away for 64 bits, becomes a number that is refused as a moment.
   constexpr double kMostDays = 1e8;
   if (!(std::fabs(ole_date) < kMostDays)) return ole_date < 0 ? INT64_MIN : INT64_MAX;
-  const double day = std::trunc(ole_date), part = std::fabs(ole_date - day);
+  const double day = std::trunc(ole_date), part = std::fabs(ole_date - day),
+               step = std::nextafter(std::fabs(ole_date), kMostDays) - std::fabs(ole_date);
   int64_t time = std::llround(part * static_cast<double>(kDay));
-  const int64_t in_milliseconds = (time + 500) / 1000 * 1000;
-  if (std::abs(time - in_milliseconds) <= 2) time = in_milliseconds;
+  const int64_t in_milliseconds = (time + 500) / 1000 * 1000,
+                unsure = std::llround(3 * step * static_cast<double>(kDay));
+  if (std::abs(time - in_milliseconds) <= unsure) time = std::min(in_milliseconds, kDay - 1);
   return (static_cast<int64_t>(day) - kYear2000) * kDay + time;
 }
 
 static double ole_of_moment(int64_t microseconds) {
   const int64_t days = microseconds / kDay - (microseconds % kDay < 0);
   const double day = static_cast<double>(days + kYear2000),
-               part = static_cast<double>(microseconds - days * kDay) / static_cast<double>(kDay);
-  return day < 0 ? day - part : day + part;
+               part = static_cast<double>(microseconds - days * kDay) / static_cast<double>(kDay),
+               date = day < 0 ? day - part : day + part;
+  return std::trunc(date) == day ? date : std::nextafter(date, day);
 }
 
 constexpr double kJulianDayOf2000 = 2451544.5;
@@ -152,37 +166,28 @@ double julian_of(double ole_date) {
 namespace {
 
 int32_t take_date(Cell cell, void* place) {
-  double date = 0;
-  switch (cell.form()) {
-    case Form::kMoment:
-    case Form::kMomentWithZone: {
-      const auto moment = number_at<int64_t>(cell.bytes().data());
-      if (moment == INT64_MAX || moment == INT64_MIN) return GXE_INVALID_COLUMN_VALUE;  // infinity
-      date = ole_of_moment(moment);
-      break;
-    }
-    case Form::kDays: {
-      const auto days = number_at<int32_t>(cell.bytes().data());
-      if (days == INT32_MAX || days == INT32_MIN) return GXE_INVALID_COLUMN_VALUE;
-      date = static_cast<double>(days + kYear2000);
-      break;
-    }
-    case Form::kTimeOfDay:
-      date =
-          static_cast<double>(number_at<int64_t>(cell.bytes().data())) / static_cast<double>(kDay);
-      break;
-    default: {
-      GX_TM parts{};
-      int32_t milliseconds = 0;
-      const std::u16string text = cell.units();
-      if (GXS_ISO8601_date_to_kob_date(text.c_str(), &parts, &milliseconds) &&
-          GXS_ISO8601_time_to_kob_date(text.c_str(), &parts, &milliseconds))
-        return GXE_INVALID_COLUMN_VALUE;
-      GXS_OleDateFromTm(&parts, milliseconds, &date);
-    }
-  }
+  int64_t moment = 0;
+  if (!cell.moment(&moment)) return GXE_INVALID_COLUMN_VALUE;
+  const double date = ole_of_moment(moment);
   memcpy(place, &date, sizeof date);
   return GXE_SUCCESS;
+}
+
+int32_t take_moment_with_zone(Cell cell, GX_DBTIMESTAMPTZINFO* place) {
+  GX_DBTIMESTAMPTZINFO moment{};
+  record::set_tag(&moment);
+  if (int32_t status = take_date(cell, &moment.timestamp)) return status;
+  if (!GXS_timestamptz_is_valid(&moment)) return GXE_INVALID_COLUMN_VALUE;
+  *place = moment;
+  return GXE_SUCCESS;
+}
+
+// In UTC. The sign of the hours, or of minutes without any, is that of both.
+int64_t utc_microseconds(const GX_DBTIMESTAMPTZINFO& moment) {
+  const int64_t hours = moment.offset_hours, minutes = moment.offset_minutes;
+  const bool is_west = hours < 0 || (hours == 0 && minutes < 0);
+  const int64_t offset = std::abs(hours) * 60 + std::abs(minutes);
+  return microseconds_of(moment.timestamp) + (is_west ? offset : -offset) * 60 * kSecond;
 }
 
 // --- Numbers ------------------------------------------------------------------------------------
@@ -201,7 +206,7 @@ int32_t take_integer(Cell cell, void* place) {
 
 template <class T>
 int32_t take_real(Cell cell, void* place) {
-  if (!cell.is_number()) return GXE_INVALID_COLUMN_VALUE;
+  if (!cell.is_number() || !cell.fits_real()) return GXE_INVALID_COLUMN_VALUE;
   const T number = static_cast<T>(cell.real());
   memcpy(place, &number, sizeof number);
   return GXE_SUCCESS;
@@ -238,6 +243,17 @@ void bind_text(Statement& statement, int place, const void* text, int32_t length
                                             static_cast<size_t>(length) / 2));
 }
 
+std::string changed_value(std::string_view declaration, const std::string& column,
+                          const std::string& marker) {
+  constexpr int32_t kInDouble = 15;
+  if (!declaration.starts_with("numeric")) return marker;
+  const DeclaredType type = type_of(declaration);
+  if (type.kob_type != GX_FLOAT64_TYPE || (type.size && type.size <= kInDouble)) return marker;
+  const std::string value = marker + "::text";
+  return "CASE WHEN " + column + "::float8 = " + value + "::float8 THEN " + column + " ELSE " +
+         value + "::numeric END";
+}
+
 std::u16string held_uuid(std::u16string_view uuid, std::string_view /* declaration */) {
   return in_capitals(uuid);
 }
@@ -255,10 +271,8 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       statement.bind(place, std::u16string_view(static_cast<const WChar*>(value)));
       break;
     case GX_TIMESTAMP_TZ: {
-      WChar text[41];
-      const auto moment = value_at<GX_DBTIMESTAMPTZINFO>(value);
-      if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return false;
-      statement.bind(place, std::u16string_view(text));
+      const int64_t moment = utc_microseconds(value_at<GX_DBTIMESTAMPTZINFO>(value));
+      statement.bind(place, std::string_view(text_of_moment(moment, "+00")));
       break;
     }
     case GX_XML_TYPE: {
@@ -306,7 +320,7 @@ int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row) {
                          : put_text(start_of(text), text.size(), column, row);
     }
     case GX_TIMESTAMP_TZ:
-      return read_moment(cell.units(), static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
+      return take_moment_with_zone(cell, static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
     case GX_XML_TYPE:
       return put_document(document_of(cell.bytes()), static_cast<GX_XMLDOC*>(buffer));
     default:

@@ -29,7 +29,7 @@ constexpr KnownType kKnown[] = {
     {700, "float4", Form::kFloat32, Form::kDecimal},
     {701, "float8", Form::kFloat64, Form::kDecimal},
     {705, "unknown", Form::kText, Form::kText},
-    {790, "money", Form::kMoney, Form::kText},
+    {790, "money", Form::kMoney, Form::kPrice},
     {1042, "bpchar", Form::kText, Form::kText},
     {1043, "varchar", Form::kText, Form::kText},
     {1082, "date", Form::kDays, Form::kText},
@@ -56,9 +56,9 @@ std::string with_size(const KnownType& type, int modifier) {
   if (name == "varchar" || name == "bpchar")
     return name + "(" + std::to_string(modifier - kHead) + ")";
   if (name != "numeric") return name;
-  const int sizes = modifier - kHead;
-  return name + "(" + std::to_string(sizes >> 16 & 0xffff) + "," + std::to_string(sizes & 0x7ff) +
-         ")";
+  const int sizes = modifier - kHead, digits = sizes >> 16 & 0xffff;
+  const int behind_point = ((sizes & 0x7ff) ^ 0x400) - 0x400;  // below 0 for whole thousands
+  return name + "(" + std::to_string(digits) + "," + std::to_string(behind_point) + ")";
 }
 
 // Puts each column with extras behind all others, and tells that of the shapes where it is.

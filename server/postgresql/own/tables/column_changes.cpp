@@ -56,15 +56,36 @@ std::string type_without_mark(const GX_COLUMN_DEF& column) {
   return declaration.substr(0, declaration.find(" COMPRESSION"));
 }
 
-// Clients see such a column as one of 64-bit numbers, which would lose digits of it.
+// Clients see such a column as one of 64-bit numbers, or as texts, which would lose what it is.
 bool is_numeric(Session& s, std::u16string_view table, std::u16string_view column) {
   const auto declaration = declaration_in(s, table, column);
   return declaration && declaration->starts_with(u"numeric");
 }
+// With as many digits as clients have asked for. Above 18 they see texts from then on, where one
+// more letter is the sign (type_of_numeric).
 std::string numeric_of(const GX_COLUMN_DEF& column) {
-  return column.size > 0 ? "numeric(" + std::to_string(column.size) + ", " +
-                               std::to_string(column.decimal_digits) + ")"
-                         : "numeric";
+  constexpr int32_t kInInt64 = 18;
+  const auto with = [](int32_t size, int32_t digits) {
+    return "numeric(" + std::to_string(size) + ", " + std::to_string(digits) + ")";
+  };
+  if (column.kob_type == GX_INT64_TYPE) return with(column.size > 0 ? column.size : kInInt64, 0);
+  if (is_text(column.kob_type)) return with(std::max(column.size - 1, kInInt64 + 1), 0);
+  return column.size > 0 ? with(column.size, column.decimal_digits) : "numeric";
+}
+
+// A domain says more of its values than their type, and another type would say it no more.
+int32_t check_domain(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement domain = s.database.prepare(
+      "WITH RECURSIVE part AS (SELECT t.* FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t "
+      "ON t.oid = atttypid WHERE attrelid = to_regclass(?) AND attname = ?::text AND typtype = 'd' "
+      "UNION ALL SELECT t.* FROM part JOIN pg_catalog.pg_type t ON t.oid = part.typbasetype WHERE "
+      "t.typtype = 'd') SELECT typname FROM part WHERE typnotnull OR typdefault IS NOT NULL OR "
+      "EXISTS (SELECT 1 FROM pg_catalog.pg_constraint WHERE contypid = part.oid)");
+  if (!domain.bind(1, quoted_table(table)).bind(2, column).step())
+    return domain.is_done() ? GXE_SUCCESS : s.dbms_error();
+  return s.error(GXE_INVALID_COLUMN_TYPE, kMisuse,
+                 u"column " + std::u16string(column) + u" would lose what the domain " +
+                     domain.text(0) + u" says of its values: ALTER TABLE gives it another type");
 }
 
 // What versions and branches have in a changed column has to fit it as the rows of the table do.
@@ -108,13 +129,18 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   const bool has_other_type = type != type_without_mark(present),
              has_other_digits = (is_number(from) || is_number(to)) &&
                                 (has_other_type || !has_same_digits(present, column));
-  if (has_other_digits && !has_other_type && is_numeric(s, table, known.name)) {
-    if (has_parts(s, table, versions, name, column.decimal_digits)) return GXE_INVALID_COLUMN_VALUE;
+  const bool stays_numeric =
+      from == to && (has_other_digits || has_other_type) && is_numeric(s, table, known.name);
+  if (stays_numeric || has_other_type)
+    if (int32_t status = check_domain(s, table, known.name)) return status;
+  if (stays_numeric) {
+    if (is_number(to) && has_parts(s, table, versions, name, column.decimal_digits))
+      return GXE_INVALID_COLUMN_VALUE;
     add_to(changes, alter + " TYPE " + numeric_of(column));
   } else if (has_other_digits) {
     add_to(changes, digits_sql(name, column));
   }
-  if (has_other_type) {
+  if (has_other_type && !stays_numeric) {
     // PostgreSQL would round them.
     if (is_whole_number(to) && is_number(from) && !is_whole_number(from) &&
         has_parts(s, table, versions, name))

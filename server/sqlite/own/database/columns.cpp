@@ -302,6 +302,11 @@ int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
 
 }  // namespace
 
+std::string changed_value(std::string_view /* declaration */, const std::string& /* column */,
+                          const std::string& marker) {
+  return marker;
+}
+
 std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration) {
   return is_same_word(declaration, kUuids) ? in_capitals(uuid) : std::u16string(uuid);
 }

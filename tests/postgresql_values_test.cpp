@@ -1,0 +1,135 @@
+// Values that other programs have written come to clients as they are, and stay so when a client
+// writes back what he has read.
+#include <gmock/gmock.h>
+
+#include <string>
+#include <vector>
+
+#include "kob/state.h"
+#include "tests/support/store.h"
+
+namespace {
+
+struct Value {
+  const char *type, *text;
+  int32_t kob_type;
+};
+const Value kValues[] = {
+    {"numeric(18,0)", "999999999999999999", GX_INT64_TYPE},
+    {"numeric(5,-2)", "-1234500", GX_INT64_TYPE},
+    {"numeric(20,0)", "18446744073709551615", GX_STRING_TYPE},
+    {"numeric(38,0)", "-99999999999999999999999999999999999999", GX_STRING_TYPE},
+    {"numeric(38,18)", "52.123456789012345678", GX_FLOAT64_TYPE},
+    {"numeric(19,2)", "-0.01", GX_FLOAT64_TYPE},
+    {"numeric", "0.1234567890123456789", GX_FLOAT64_TYPE},
+    {"numeric", "602214076000000000000000", GX_FLOAT64_TYPE},
+    {"money", "-$1,234.56", GX_FLOAT64_TYPE},
+    {"timestamp", "2024-02-29 12:34:56.123456", GX_DATE_TYPE},
+    {"timestamp", "1899-12-29 06:00:00.001", GX_DATE_TYPE},
+    {"timestamp", "0044-03-15 12:00:00 BC", GX_DATE_TYPE},
+    {"timestamp", "9999-12-31 23:59:59.999999", GX_DATE_TYPE},
+    {"timestamptz", "2024-02-29 12:34:56.123456+00", GX_TIMESTAMP_TZ},
+    {"timestamptz", "9999-12-31 23:59:59.999+00", GX_TIMESTAMP_TZ},
+    {"date", "0044-03-15 BC", GX_DATE_TYPE},
+    {"time", "23:59:59.999999", GX_DATE_TYPE},
+};
+
+class PostgresqlValues : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    Store::SetUp();
+  }
+  void TearDown() override {
+    if (!kob::test::TestStore::is_sqlite()) Store::TearDown();
+  }
+  // PostgreSQL sends all columns as texts when this library doesn't know the type of one.
+  void make(const Value& value, bool has_unknown) {
+    store_.psql(std::string("DROP TABLE IF EXISTS t; CREATE TABLE t (id serial PRIMARY KEY, v ") +
+                value.type + (has_unknown ? ", j jsonb DEFAULT '{}'" : "") +
+                "); INSERT INTO t (v) VALUES ('" + value.text + "')");
+  }
+  // Into storage that suits any number, date or text.
+  int32_t read(bool has_unknown) {
+    const char* columns[] = {"v", "j"};
+    char table[] = "t", *tables[] = {table};
+    const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+    int32_t status = GX_stream_query(stream_, has_unknown ? 2 : 1, columns, &from);
+    if (!status) status = GX_stream_describe_column(stream_, 1, &column_);
+    memcpy(storage_.data(), "TtZ", 4);  // as GX_DBTIMESTAMPTZINFO begins
+    if (!status) status = GX_stream_bind_output_columnW(stream_, 1, storage_.data(), &indicator_);
+    if (!status) status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  }
+  int32_t write() {
+    const char* columns[] = {"v"};
+    int32_t status = GX_stream_update_table(stream_, "t", 1, columns, "id = 1");
+    if (!status) status = GX_stream_bind_input_columnW(stream_, 1, storage_.data(), &indicator_);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  }
+
+  GX_COLUMN_DEF_A column_{};
+  uint16_t indicator_ = 0;
+  std::vector<double> storage_ = std::vector<double>(20'000);
+};
+
+TEST_F(PostgresqlValues, StayWhatTheyAre) {
+  for (const Value& value : kValues)
+    for (const bool has_unknown : {false, true}) {
+      SCOPED_TRACE(std::string(value.type) + " " + value.text + (has_unknown ? " as text" : ""));
+      make(value, has_unknown);
+      ASSERT_EQ(read(has_unknown), GXE_SUCCESS);
+      EXPECT_EQ(column_.kob_type, value.kob_type);
+      ASSERT_EQ(write(), GXE_SUCCESS);
+      EXPECT_EQ(store_.psql("SELECT v FROM t"), value.text);
+    }
+}
+
+// Nobody gets a number or a date that is another one.
+TEST_F(PostgresqlValues, AreNoOthersWhereClientsHaveNone) {
+  const Value kOdd[] = {{"numeric", "12345678901234567890.5", 0},
+                        {"numeric", "9007199254740993", 0},
+                        {"numeric(18,0)", "NaN", 0},
+                        {"timestamp", "infinity", 0},
+                        {"timestamptz", "-infinity", 0},
+                        {"timestamptz", "0044-03-15 12:00:00+00 BC", 0},
+                        {"date", "infinity", 0},
+                        {"date", "5874897-12-31", 0}};
+  for (const Value& value : kOdd)
+    for (const bool has_unknown : {false, true}) {
+      SCOPED_TRACE(std::string(value.type) + " " + value.text + (has_unknown ? " as text" : ""));
+      make(value, has_unknown);
+      EXPECT_EQ(read(has_unknown), GXE_INVALID_COLUMN_VALUE);
+    }
+}
+
+TEST_F(PostgresqlValues, StayWhatTheyAreInVersions) {
+  make({"numeric", "0.1234567890123456789", 0}, false);
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  ASSERT_EQ(read(false), GXE_SUCCESS);
+  GX_STATEINFO* state = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
+  ASSERT_EQ(GX_state_new_edit64(handle_, state, 0, state), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_state64(stream_, state->state_id, -1, 0), GXE_SUCCESS);
+  ASSERT_EQ(write(), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT v FROM kob_v1"), "0.1234567890123456789");
+
+  // What PostgreSQL keeps for each stream goes on to the next one.
+  for (int i = 0; i < 20; ++i) {
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_state64(stream, state->state_id, -1, 0), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_delete_row64(stream, "t", 1), i ? GXE_ROW_NOT_FOUND : GXE_SUCCESS);
+    GX_stream_free(stream);
+  }
+  GX_stateinfo_free(state);
+  EXPECT_LE(number("SELECT count(*) FROM generate_series(1, 50) n WHERE "
+                   "current_setting('kob.states_' || n, true) <> ''"),
+            2);
+}
+
+}  // namespace
