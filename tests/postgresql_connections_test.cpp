@@ -85,8 +85,13 @@ TEST_F(PostgresqlConnections, ThatBreakOffAreToldAtOnce) {
     other.join();
     // Rows that have come already are given first, which takes a while on a busy machine.
     EXPECT_LT(told - ended, 8s) << what;
-    GX_stream_free(stream_);
     GX_ERROR_A error{};
+    for (int i = 0; i < 4; ++i)  // whoever tries on hears why it went, and hears it once
+      EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_DBMS_UNREACHABLE) << what;
+    EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+    const std::string text = std::string(error.err_msg1) + error.err_msg2;
+    EXPECT_EQ(text.find("connection not open"), text.npos) << what << ": " << text;
+    GX_stream_free(stream_);
     ASSERT_EQ(GX_connection_reconnect(handle_, &error), GXE_SUCCESS) << error.err_msg1;
     ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
     EXPECT_EQ(number("SELECT count(*) FROM t WHERE id < 10"), 2) << what;

@@ -23,6 +23,16 @@ std::u16string without_end(std::string_view text) {
   return from_utf8(text);
 }
 
+// The first message of several, each of which goes on in lines that begin with a tab. libpq adds
+// one whenever somebody tries to use a connection that is gone; why it went is what the first one
+// says.
+std::string_view first_message(std::string_view text) {
+  size_t end = text.find('\n');
+  while (end < text.size() && text.substr(end + 1).starts_with('\t'))
+    end = text.find('\n', end + 1);
+  return text.substr(0, end);
+}
+
 // A server that starts, recovers or goes down tells so, and has no connection for anybody then.
 int number_of(std::string_view state) {
   return state.starts_with("57P0") ? kConnectionLost : sqlstate(state);
@@ -34,7 +44,7 @@ Failure failure_of(const PGconn* connection, const PGresult* result) {
   const char* state = result ? PQresultErrorField(result, PG_DIAG_SQLSTATE) : nullptr;
   if (!state) {
     // The connection has ended, or libpq had no memory for a result.
-    const std::u16string message = without_end(PQerrorMessage(connection));
+    const std::u16string message = from_utf8(first_message(PQerrorMessage(connection)));
     const bool is_lost = PQstatus(connection) != CONNECTION_OK;
     return {is_lost ? kConnectionLost : kNoMemory, message.empty() ? u"out of memory" : message};
   }
