@@ -4,6 +4,9 @@
  * PostgreSQL tells capitals apart. A table, column or index that a function is given without double
  * quotes is the one with these very letters, or else the one in small letters, as SQL has it. What
  * is made gets small letters, unless its name comes in quotes.
+ *
+ * A new table can't have a name that begins with "kob_" or, in SQLite, with "sqlite_". In PostgreSQL
+ * a name has 63 bytes at most. GXE_INVALID_PARAMETER for others.
  */
 #ifndef KOB_TABLE_H
 #define KOB_TABLE_H
