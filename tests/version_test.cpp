@@ -26,6 +26,17 @@ TEST_F(Versions, ThereIsOnlyTheBaseState) {
   int32_t count = 1;
   EXPECT_EQ(GX_version_get_info_list(handle_, "name = 'x'", &versions, &count), 0);
   EXPECT_EQ(count, 0);
+  // Before anything was entered into the store, too: its tables and all that they need may not be
+  // there yet.
+  GX_VERSIONINFO* version = nullptr;
+  ASSERT_EQ(GX_versioninfo_create(&version), 0);
+  EXPECT_EQ(GX_version_get_info(handle_, "Default", version), 0);
+  EXPECT_EQ(version->version_id, 1);
+  EXPECT_EQ(version->state_id, 0);
+  EXPECT_EQ(GX_version_get_info(handle_, "x", version), GXE_VERSION_NOT_FOUND);
+  EXPECT_EQ(GX_version_delete(handle_, "x"), GXE_VERSION_NOT_FOUND);
+  EXPECT_EQ(GX_version_lock(handle_, "DEFAULT", GX_VERSION_SHARED_LOCK), 0);
+  GX_versioninfo_free(version);
 }
 
 // The number of a unique name takes room in the record, as do the quotes around a dot.

@@ -67,20 +67,24 @@ int32_t find(Session& s, Statement row, GX_VERSIONINFO* version, Use use) {
   return check_use(s, shared(*version), use);
 }
 
+int32_t find(Session& s, int32_t id, GX_VERSIONINFO* version, Use use = Use::kSee) {
+  Statement row = s.database.prepare(select_sql(s) + " WHERE v.version_id = ?");
+  if (row.ok()) row.bind(1, int64_t{id});
+  return find(s, std::move(row), version, use);
+}
+
 // Anybody finds DEFAULT. Of the others the caller's own comes first, then the oldest of that name.
 int32_t find(Session& s, const Name& name, GX_VERSIONINFO* version, Use use = Use::kSee) {
+  // A PostgreSQL database without a store knows no NOCASE either.
+  if (!has_states(s))
+    return is_same_word(name.name, u"DEFAULT") ? find(s, kDefault, version, use)
+                                               : why_not_found(s, GXE_VERSION_NOT_FOUND);
   Statement row = s.database.prepare(
       select_sql(s) +
       " WHERE v.name = ?1 COLLATE NOCASE AND (?2 = '' OR v.owner = ?2 COLLATE NOCASE OR "
       "v.version_id "
       "= 1) ORDER BY v.owner <> ?2 COLLATE NOCASE, v.owner <> ?3 COLLATE NOCASE, v.version_id");
   if (row.ok()) row.bind(1, name.name).bind(2, name.owner).bind(3, user_of(s));
-  return find(s, std::move(row), version, use);
-}
-
-int32_t find(Session& s, int32_t id, GX_VERSIONINFO* version, Use use = Use::kSee) {
-  Statement row = s.database.prepare(select_sql(s) + " WHERE v.version_id = ?");
-  if (row.ok()) row.bind(1, int64_t{id});
   return find(s, std::move(row), version, use);
 }
 
