@@ -3,6 +3,8 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "kob/instance.h"
 #include "kob/sequence.h"
 #include "tests/support/parcels.h"
@@ -48,6 +50,34 @@ TEST_F(Damaged, NumbersAtTheEndOfTheirRangeOverflowNothing) {
   EXPECT_EQ(number, INT64_MAX);
   ASSERT_GT(insert(0, {1, 10}), 0);
   EXPECT_NE(run("SELECT kob_indexed(place, 1, -2147483648) FROM parcels"), 0);
+}
+
+// At its end a session takes over what was noted beside the store, until the store has all of it.
+TEST_F(Damaged, CountersThatAreNoNumbersKeepNoSession) {
+  ASSERT_EQ(GX_sequence_create64(handle_, u"numbers", 1, 1), 0);
+  damage(
+      "CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT); INSERT INTO t DEFAULT VALUES; UPDATE "
+      "sqlite_sequence SET seq = 'none' WHERE name = 't'; INSERT INTO kob_sequences VALUES "
+      "(4611686018427387905, 'far', 1, 1, 1)");
+  const int file = open((path_ + "-numbers").c_str(), O_RDWR | O_CREAT, 0600);
+  ASSERT_GE(file, 0);
+  const std::vector<int64_t> noted(1000, 77);
+  for (const off_t place : {off_t{0}, off_t{1} << 30})
+    EXPECT_GT(pwrite(file, noted.data(), noted.size() * sizeof(int64_t), place), 0);
+  close(file);
+  int64_t number = 0;
+  EXPECT_NE(GX_sequence_get_nextval64(handle_, u"far", &number), 0);
+  damage("DELETE FROM kob_sequences WHERE name = 'far'");
+  Store::TearDown();
+  // Whoever is still at work has the right to write.
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  sqlite3_busy_timeout(other, 1000);
+  for (int i = 0; i < 20; ++i)
+    EXPECT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE; COMMIT", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(other);
+  EXPECT_FALSE(std::filesystem::exists(path_ + "-sessions"));
+  Store::SetUp();
 }
 
 TEST_F(Damaged, NamesOfSessionsEnd) {

@@ -21,6 +21,8 @@ constexpr char kTable[] =
     "name TEXT NOT NULL UNIQUE COLLATE NOCASE, start INTEGER NOT NULL, step INTEGER NOT NULL, "
     "next INTEGER NOT NULL)";
 
+constexpr int64_t kGreatest = UINT32_MAX;
+
 // What was given within transactions. It is opened for each look, so that it can be removed.
 class GivenNumbers {
  public:
@@ -64,7 +66,10 @@ class GivenNumbers {
   }
 
  private:
-  static off_t place(int64_t id) { return id * static_cast<off_t>(sizeof(int64_t)); }
+  // Ids in a damaged store are any numbers; what lies before the file can't be read or written.
+  static off_t place(int64_t id) {
+    return id < 0 || id > kGreatest ? -1 : id * static_cast<off_t>(sizeof(int64_t));
+  }
   int32_t failure(const char* what) const {
     return s_.error(GXE_DBMS_ERROR, SQLITE_CANTOPEN, from_utf8(path_ + " can't be " + what));
   }
@@ -214,7 +219,10 @@ void settle_sequences(Session& s) {
   const GivenNumbers given(s);
   if (given.path().empty() || access(given.path().c_str(), F_OK) != 0) return;
   s.database.wait_for_nobody();
-  while (s.database.run("BEGIN IMMEDIATE")) {
+  // Others may note more meanwhile, and settle it when they go. What is still behind then is no
+  // number, as in a damaged store.
+  constexpr int kMostTimes = 5;
+  for (int i = 0; i < kMostTimes && s.database.run("BEGIN IMMEDIATE"); ++i) {
     s.has_failed = false;
     const bool is_done = is_settled(s, given);
     if (is_done) unlink(given.path().c_str());
