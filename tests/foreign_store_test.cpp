@@ -222,6 +222,7 @@ class StrangersFile : public kob::test::Store {
     std::string value;
     sqlite3* program = nullptr;
     EXPECT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
+    sqlite3_enable_load_extension(program, 1);
     const auto compare = [](void*, int a, const void*, int b, const void*) { return a - b; };
     sqlite3_create_collation(program, "LOCALIZED", SQLITE_UTF8, nullptr, compare);
     const auto keep = [](void* to, int, char** values, char**) {
@@ -381,6 +382,177 @@ TEST_F(StrangersFile, MayBeAGeoPackage) {
   Store::TearDown();
   EXPECT_EQ(ask("SELECT hex(geom) FROM places"), kPoint);
   EXPECT_EQ(ask("SELECT id || ':' || a || b || c || d FROM extents"), "1:2.02.0-3.0-3.0");
+}
+
+constexpr char kLoad[] = "SELECT load_extension('mod_spatialite'); ";
+
+TEST_F(StrangersFile, NamesItsTablesInSpatiaLite) {
+  make((std::string(kLoad) +
+        "SELECT InitSpatialMetaData(1, 'WGS84'); CREATE TABLE Trees (id INTEGER PRIMARY KEY, name "
+        "TEXT); SELECT AddGeometryColumn('Trees', 'Geom', 4326, 'POINT', 'XY'); SELECT "
+        "CreateSpatialIndex('Trees', 'Geom'); SELECT AddGeometryColumn('Trees', 'trees', 4326, "
+        "'POINT', 'XY'); INSERT INTO Trees VALUES (1, 'oak', MakePoint(1, 2, 4326), NULL); SELECT "
+        "UpdateLayerStatistics('Trees', 'Geom'); CREATE VIEW old AS SELECT id AS ROWID, Geom FROM "
+        "Trees; INSERT INTO views_geometry_columns VALUES ('old', 'geom', 'rowid', 'trees', "
+        "'geom', 1)")
+           .c_str());
+  const auto ask_spatially = [&](const std::string& sql) { return ask((kLoad + sql).c_str()); };
+  const std::string kEntries =
+      "SELECT group_concat(f_table_name || f_geometry_column) FROM geometry_columns";
+  EXPECT_NE(GX_table_rename(handle_, "Trees", "it's"), GXE_SUCCESS);  // which SpatiaLite can't have
+  EXPECT_EQ(GX_table_rename(handle_, "Trees", "Forest"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename_column(handle_, "Forest", "Geom", "Place"), GXE_SUCCESS);
+  EXPECT_EQ(ask_spatially(kEntries), "forestplace,foresttrees");
+  EXPECT_EQ(ask_spatially("SELECT f_table_name || view_geometry FROM views_geometry_columns"),
+            "forestplace");
+  // Its triggers still keep the index and refuse what is no point.
+  ask_spatially(
+      "INSERT INTO Forest VALUES (2, 'ash', MakePoint(3, 4, 4326), MakePoint(1, 1, 4326))");
+  EXPECT_EQ(ask_spatially("SELECT CheckSpatialIndex('Forest', 'Place') || count(*) FROM "
+                          "idx_Forest_Place"),
+            "12");
+  EXPECT_EQ(ask_spatially("SELECT rowid FROM SpatialIndex WHERE f_table_name = 'Forest' AND "
+                          "f_geometry_column = 'Place' AND search_frame = BuildMbr(3, 4, 3, 4)"),
+            "2");
+  EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE sql LIKE '%geom''%' AND tbl_name = "
+                "'Forest' OR sql LIKE '%''trees''%' AND name LIKE '%_Place'"),
+            "0");
+
+  EXPECT_EQ(GX_table_drop_column(handle_, "Forest", "trees"), GXE_SUCCESS);
+  EXPECT_EQ(ask_spatially(kEntries), "forestplace");
+  EXPECT_EQ(GX_table_delete(handle_, "old"), GXE_SUCCESS);
+  EXPECT_EQ(ask_spatially("SELECT count(*) FROM views_geometry_columns"), "0");
+  EXPECT_EQ(GX_table_delete(handle_, "Forest"), GXE_SUCCESS);
+  EXPECT_EQ(ask_spatially(kEntries), "NULL");
+  EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'idx_forest%'"), "0");
+  Store::TearDown();
+}
+
+// As other programs mean them: INTEGER has room for any number.
+TEST_F(StrangersFile, KeepsItsLongNumbers) {
+  make(
+      "CREATE TABLE gpkg_contents (table_name TEXT PRIMARY KEY, identifier TEXT); INSERT INTO "
+      "gpkg_contents VALUES ('visits', 'visits'); CREATE TABLE visits (fid INTEGER PRIMARY KEY, at "
+      "INTEGER, n MEDIUMINT); CREATE TABLE log (n INTEGER, at INTEGER, big UNSIGNED BIG INT, port "
+      "smallint unsigned, bytes LONGBLOB); INSERT INTO log VALUES (1, 1735164000000, 5, 65535, "
+      "x'00'), (2, NULL, 6, 1, NULL)");
+  const auto types = [&](const char* table) {
+    int16_t count = 0;
+    GX_COLUMN_DEF_A* columns = nullptr;
+    EXPECT_EQ(GX_table_describe(handle_, table, &count, &columns), GXE_SUCCESS);
+    std::vector<int32_t> types;
+    for (int16_t i = 0; i < count; ++i) types.push_back(columns[i].kob_type);
+    GX_table_free_descriptions(columns);
+    return types;
+  };
+  EXPECT_THAT(types("visits"), ElementsAre(GX_INT64_TYPE, GX_INT64_TYPE, GX_INT32_TYPE));
+  EXPECT_THAT(types("log"), ElementsAre(GX_INT32_TYPE, GX_INT64_TYPE, GX_INT64_TYPE, GX_INT32_TYPE,
+                                        GX_BLOB_TYPE));
+  EXPECT_EQ(number("SELECT at FROM log"), 1735164000000);
+  const char* columns[] = {"at"};
+  const int64_t later = 1735164000001;
+  for (const char* table : {"visits", "log"}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, table, 1, columns), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_int64(stream_, 1, &later), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  // Once it is declared the rows don't matter.
+  GX_COLUMNINFO** list = nullptr;
+  int16_t count = 0;
+  ASSERT_EQ(GX_table_get_column_list(handle_, "log", &list, &count), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "log", list[1]), GXE_SUCCESS);
+  GX_table_free_column_list(count, list);
+  EXPECT_EQ(run("DELETE FROM log"), GXE_SUCCESS);
+  EXPECT_THAT(types("log"), ElementsAre(GX_INT32_TYPE, GX_INT64_TYPE, GX_INT64_TYPE, GX_INT16_TYPE,
+                                        GX_BLOB_TYPE));
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT at FROM visits"), "1735164000001");
+}
+
+// What a client writes has the type that he was told of the column.
+TEST_F(StrangersFile, HasColumnsWithoutTypes) {
+  make("CREATE TABLE loose (n, t); INSERT INTO loose VALUES (1, 'a')");
+  const char* columns[] = {"n", "t"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "loose", 2, columns), GXE_SUCCESS);
+  const int32_t two = 2;
+  EXPECT_EQ(GX_stream_set_integer(stream_, 1, &two), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_string(stream_, 2, "b"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT group_concat(quote(n) || quote(t)) FROM loose"), "1'a',2'b'");
+}
+
+// SQLite doesn't count what their triggers change.
+TEST_F(StrangersFile, HasViewsThatAreWritten) {
+  make(
+      "CREATE TABLE books (id INTEGER PRIMARY KEY, title TEXT); INSERT INTO books VALUES (1, 'a'), "
+      "(2, 'b'); CREATE VIEW titles AS SELECT title FROM books; CREATE TRIGGER renamed INSTEAD OF "
+      "UPDATE ON titles BEGIN UPDATE books SET title = NEW.title WHERE title = OLD.title; END");
+  const char* columns[] = {"title"};
+  const auto update = [&](const char* where) {
+    EXPECT_EQ(GX_stream_update_table(stream_, "titles", 1, columns, where), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_string(stream_, 1, "c"), GXE_SUCCESS);
+    const int32_t status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  EXPECT_EQ(update("title = 'b'"), GXE_SUCCESS);
+  EXPECT_EQ(update("title = 'b'"), GXE_NO_ROWS_UPDATED);
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT group_concat(title) FROM books"), "a,c");
+}
+
+// A client has texts up to the first zero, and what stands behind it would be lost.
+TEST_F(StrangersFile, HasTextsWithZeros) {
+  make(
+      "CREATE TABLE texts (t TEXT); INSERT INTO texts VALUES (CAST(x'410042' AS TEXT)), "
+      "(CAST(x'4100' AS TEXT))");
+  char text[100];
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT t FROM texts ORDER BY rowid"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_string(stream_, 1, text), GXE_INVALID_COLUMN_VALUE);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_string(stream_, 1, text), GXE_SUCCESS);
+  EXPECT_STREQ(text, "A");
+  Store::TearDown();
+}
+
+// SQLite's users change a column by making its table anew, and the counter of ids may go with it.
+TEST_F(StrangersFile, StillGivesIds) {
+  make("CREATE TABLE trees (id INTEGER PRIMARY KEY, name TEXT)");
+  ASSERT_EQ(register_table(handle_, "trees", "id"), GXE_SUCCESS);
+  const char* columns[] = {"name"};
+  const auto insert = [&] {
+    int32_t status = GX_stream_insert_table(stream_, "trees", 1, columns);
+    if (!status) status = GX_stream_set_string(stream_, 1, "oak");
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  const auto make_anew = [&](const std::string& body) {
+    ask(("CREATE TABLE new (id " + body +
+         "); INSERT INTO new SELECT * FROM trees; DROP TABLE "
+         "trees; ALTER TABLE new RENAME TO trees")
+            .c_str());
+  };
+  ASSERT_EQ(insert(), GXE_SUCCESS);
+  for (const char* body : {"INTEGER PRIMARY KEY, name TEXT", "bigint PRIMARY KEY, name TEXT",
+                           "INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT"}) {
+    make_anew(body);
+    EXPECT_EQ(insert(), GXE_SUCCESS) << body;
+  }
+  ask("DELETE FROM trees; DELETE FROM sqlite_sequence WHERE name = 'trees'");
+  EXPECT_EQ(insert(), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT count(id) FROM trees"), "1");
+  ask("UPDATE trees SET id = 7");
+  make_anew("text PRIMARY KEY, name TEXT");
+  ask("UPDATE trees SET id = 'a7'");
+  EXPECT_EQ(insert(), GXE_INVALID_ROW_ID_COLUMN);
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT group_concat(id) FROM trees"), "a7");
 }
 
 }  // namespace

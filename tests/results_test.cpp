@@ -266,7 +266,7 @@ TEST_F(Results, HaveTheColumnsThatTheTableHas) {
 }
 
 TEST_F(Results, ArriveWithValuesThatDoNotFit) {
-  ASSERT_EQ(run("CREATE TABLE loose (i16 smallint, i32 integer, i64 int64, f64 double, s "
+  ASSERT_EQ(run("CREATE TABLE loose (i16 int16, i32 int32, i64 int64, f64 double, s "
                 "varchar(5), d realdate, u uuid)"),
             0);
   ASSERT_EQ(

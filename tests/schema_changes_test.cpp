@@ -200,7 +200,7 @@ TEST_F(SchemaChanges, LayersNeedRowIdsOfTheFile) {
     int32_t status;
   } kTables[] = {
       {"CREATE TABLE t (rowid text)", GXE_INVALID_ROW_ID_COLUMN},
-      {"CREATE TABLE t (id INTEGER PRIMARY KEY) WITHOUT ROWID", GXE_COLUMN_NOT_FOUND},
+      {"CREATE TABLE t (id INTEGER PRIMARY KEY) WITHOUT ROWID", GXE_INVALID_ROW_ID_COLUMN},
       {"CREATE TEMP TABLE t (id integer)", GXE_TABLE_NOT_FOUND},
       {"CREATE TABLE t (RowId integer primary key)", 0},
   };

@@ -20,6 +20,7 @@
 #include "own/streams/client_statements.h"
 #include "own/streams/replaced_rows.h"
 #include "own/tables/row_id_column.h"
+#include "own/tables/whole_numbers.h"
 #include "server/store/layers/anno_text.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_rows.h"
@@ -149,9 +150,9 @@ int32_t Cursor::take_column(Session& s, const Statement& result, int i, bool is_
     column.row_id_type = table->row_id.type;
     if (column.row_id_type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
   }
-  if (column.kob_type == GX_INT32_TYPE && origin && declaration &&
-      is_same_word(declaration, "INTEGER") && has_long_ids(s, origin.table, origin.column))
-    column.kob_type = GX_INT64_TYPE;
+  if (origin && declaration &&
+      (column.kob_type == GX_INT16_TYPE || column.kob_type == GX_INT32_TYPE))
+    column.kob_type = type_of_numbers(s, origin, declaration, column.kob_type);
   return GXE_SUCCESS;
 }
 
@@ -198,14 +199,14 @@ bool Cursor::is_count(int column) const {
   return static_cast<size_t>(column) < counts.size() && counts[column];
 }
 
-int32_t Cursor::describe_result(Session& s) {
+int32_t Cursor::describe_result(Session& s, bool ends_with_id) {
   bool is_computed = false;
   for (int i = 0; i < statement.num_columns(); ++i)
     is_computed |= !statement.declaration(i) && !is_count(i);
   is_ahead_whole_ = false;
   // Only what changes nothing may run ahead of its time.
   if (is_computed && statement.can_run_ahead()) is_ahead_whole_ = result_.look_ahead();
-  const int32_t status = take_columns(s, statement);
+  const int32_t status = take_columns(s, statement, ends_with_id);
   if (!is_ahead_whole_ || row.num_parameters > 0) result_.forget_ahead();
   ahead_since_ = {s.num_commands, std::chrono::steady_clock::now()};
   return status;
@@ -227,10 +228,12 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
   if (int32_t status = check_repeated(s, columns)) return status;
   std::string list = joined(columns);
   if (!row_id.empty()) list += ", " + row_id;
-  const Statement target = s.database.prepare("SELECT " + list + " FROM " + table);
-  if (!target.ok()) return s.dbms_error();
+  statement = s.database.prepare("SELECT " + list + " FROM " + table);
+  if (!statement.ok()) return s.dbms_error();
   ends_with_id_ = !row_id.empty();
-  const int32_t status = take_columns(s, target, ends_with_id_);
+  // As the table is described: SQLite has columns without a type.
+  const int32_t status = describe_result(s, ends_with_id_);
+  result_.forget_ahead();
   for (int16_t i = 0; !status && i < row.num_columns; ++i)
     if (layers_[i] && !column_of_extras(*layers_[i]).empty()) extras_.push_back(i);
   return status;

@@ -62,7 +62,7 @@ class Cursor {
   int32_t prepare(Session& s, const std::string& sql);
   int32_t prepare_query(Session& s, Query query, ReadBy reader = ReadBy::kResult);
   // The columns of a result. One that is computed takes the least type that holds its values.
-  int32_t describe_result(Session& s);
+  int32_t describe_result(Session& s, bool ends_with_id = false);
   // The columns of a table that are written, as a query for them gives them.
   // With `row_id`, which SQL calls so, the id of the row is the last of them.
   int32_t describe_target(Session& s, const std::vector<std::string>& columns,

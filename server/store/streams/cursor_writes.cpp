@@ -10,6 +10,7 @@
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/relations.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {
@@ -87,6 +88,7 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
   if (!status) status = bind_parameters(statement);
   if (status) return status;
   bool has_changed = false;
+  const int64_t before = s.database.num_changed_ever();
   status = run_replacing(s, statement, [&] {
     const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
     s.rasters.update.rows = s.database.num_changed();
@@ -95,6 +97,11 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
     return failure;
   });
   if (status) return status;
+  // What a view's own triggers change are rows of other tables.
+  if (!has_changed && s.database.num_changed_ever() != before) {
+    const auto found = find_relation(s, meant_.name);
+    has_changed = found && found->is_view;
+  }
   if (has_changed)
     return s.loads.silent.layer || s.loads.silent.archive ? gather_row(s) : GXE_SUCCESS;
   return has_callers_id ? s.error(GXE_DBMS_ERROR, kIdIsTaken,

@@ -66,11 +66,17 @@ void define_insertion(Session& s) {
   cursor.close();
   const StreamTable table(s, cursor.settings.sight, read_table(s));
   std::vector<std::u16string> names = read_names(s);
+  const RowIdColumn id = row_id_column(s, table.name());
+  const auto is_row_id = [&id](std::u16string_view name) {
+    return id.type != GX_ROWID_NONE && is_same_word(name, kNameOfRowIds);
+  };
+  int32_t status = GXE_SUCCESS;
+  if (std::ranges::none_of(names, [&](const auto& n) { return id.is(n) || is_row_id(n); }))
+    status = keep_giving_ids(s, table.name());  // it may change the table
   const OneLook look(s.database);
   // An id that the caller does not give is taken from those that are reserved for his client.
-  const RowIdColumn id = row_id_column(s, table.name());
   for (std::u16string& name : names) {
-    const bool is_id = id.type != GX_ROWID_NONE && is_same_word(name, kNameOfRowIds);
+    const bool is_id = is_row_id(name);
     name = is_id ? id.name : column_to_write(s, table, name);  // it has that name in every table
   }
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
@@ -81,7 +87,7 @@ void define_insertion(Session& s) {
   std::vector<std::string> columns;
   for (const std::u16string& name : names) columns.push_back(quoted(name));
   cursor.mean_table(s, table.name());
-  int32_t status = table.check_change();
+  if (!status) status = table.check_change();
   if (!status) status = cursor.settings.sight.look(s);
   if (!status) status = cursor.describe_target(s, columns, quoted_table(table.name()));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));

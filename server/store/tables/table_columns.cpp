@@ -13,6 +13,7 @@
 #include "own/layers/layer_index.h"
 #include "own/tables/fulltext.h"
 #include "own/tables/row_id_column.h"
+#include "own/tables/whole_numbers.h"
 #include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/database/condition.h"
@@ -41,7 +42,8 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
   const GX_COLUMN_DEF& present = cursor.row.columns[place];
   if (!present.nulls_allowed == !column.nulls_allowed && present.kob_type == column.kob_type &&
       declaration_of(present) == declaration_of(column) &&
-      (!is_number(present.kob_type) || has_same_digits(present, column)))
+      (!is_number(present.kob_type) || has_same_digits(present, column)) &&
+      declares_numbers(s, table, present))
     return GXE_SUCCESS;
   const bool is_kept = present.kob_type == GX_SHAPE_TYPE || present.kob_type == GX_RASTER_TYPE;
   return is_kept ? GXE_INVALID_COLUMN_TYPE : change_declaration(s, table, place, present, column);

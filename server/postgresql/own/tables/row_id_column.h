@@ -41,6 +41,11 @@ int32_t check_new_ids(Session& s, std::u16string_view table, const std::vector<i
 // Has another program dropped the column? Then the table is like one without a registration.
 bool has_lost_ids(Session& s, const RowIdColumn& ids);
 
+// PostgreSQL gives ids by a sequence that stays with its column.
+inline int32_t keep_giving_ids(Session&, const std::u16string&) {
+  return GXE_SUCCESS;
+}
+
 // For a row of a block whose id somebody else has taken; 0 when there is none.
 int64_t another_row_id(Session& s, const std::u16string& table);
 // The same for many rows at once. False when nobody has taken any of their ids.
@@ -48,9 +53,6 @@ bool replace_taken_ids(Session& s, const std::u16string& table, std::vector<int6
 
 // The type of a column tells how long its ids are.
 constexpr int64_t kLongIds = 0;
-inline bool has_long_ids(Session&, std::u16string_view, std::u16string_view) {
-  return false;
-}
 // But not whether its texts are GX_NSTRING_TYPE, and how many digits its numbers have.
 inline void take_marks(const Origin& origin, GX_COLUMN_DEF* column) {
   const ColumnMarks& marks = origin.marks;

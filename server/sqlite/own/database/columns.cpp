@@ -77,6 +77,13 @@ constexpr Name kNames[] = {
     {"surface", GX_BLOB_TYPE},
 };
 
+// Else SQLite itself looks for these anywhere, in this order: "UNSIGNED BIG INT", "LONGBLOB". All
+// its whole numbers have 64 bits.
+constexpr Name kParts[] = {{"int", GX_INT64_TYPE},    {"char", GX_STRING_TYPE},
+                           {"clob", GX_STRING_TYPE},  {"text", GX_STRING_TYPE},
+                           {"blob", GX_BLOB_TYPE},    {"real", GX_FLOAT64_TYPE},
+                           {"floa", GX_FLOAT64_TYPE}, {"doub", GX_FLOAT64_TYPE}};
+
 // What stands behind the first "(" or ",", or 0.
 template <class T>
 T number_behind(char sign, std::string_view declaration) {
@@ -158,12 +165,17 @@ int32_t take_number(sqlite3_value* cell, int type, int32_t kob_type, void* place
   }
 }
 
-// 0 for a declaration that begins with none of the names.
+// 0 for a declaration that has none of the names.
 int32_t named_type(std::string_view declaration) {
-  const auto* known = std::ranges::find_if(kNames, [&](const Name& name) {
-    return is_same_word(declaration.substr(0, name.word.size()), name.word);
-  });
-  return known == std::end(kNames) ? 0 : known->type;
+  const auto is_at = [&](size_t place, const Name& name) {
+    return is_same_word(declaration.substr(place, name.word.size()), name.word);
+  };
+  for (const Name& name : kNames)
+    if (is_at(0, name)) return name.type;
+  for (const Name& part : kParts)
+    for (size_t place = 1; place < declaration.size(); ++place)
+      if (is_at(place, part)) return part.type;
+  return 0;
 }
 
 }  // namespace
@@ -360,11 +372,13 @@ int32_t take_moment(sqlite3_value* cell, int type, GX_DBTIMESTAMPTZINFO* moment)
   return text ? read_moment(text, moment) : int32_t{GXE_OUT_OF_MEMORY};
 }
 
-// Of bytes that are no text a client would get a piece, and might write that back.
+// Clients have texts up to the first zero: they would get a piece, and might write that back. Some
+// programs store the zeros behind a text along with it.
 bool is_binary(sqlite3_value* cell) {
-  if (sqlite3_value_type(cell) != SQLITE_BLOB) return false;
-  const auto length = static_cast<size_t>(sqlite3_value_bytes(cell));
-  return length && memchr(sqlite3_value_blob(cell), 0, length);
+  const std::string_view bytes = Cell(cell).bytes();
+  const size_t zero = bytes.find('\0');
+  return zero != bytes.npos && (sqlite3_value_type(cell) == SQLITE_BLOB ||
+                                bytes.find_first_not_of('\0', zero) != bytes.npos);
 }
 
 int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {

@@ -6,7 +6,7 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "own/database/columns.h"
 #include "own/layers/bulk_index.h"
-#include "own/tables/geopackage_names.h"
+#include "own/tables/others_catalogues.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/table_definition.h"
 #include "own/versions/versioned_tables.h"

@@ -16,6 +16,7 @@
 namespace kob::store {
 
 class ChangedRows;
+struct NumberTypes;
 struct ReplacedTable;
 struct RowIdColumn;
 struct VersionedTable;
@@ -48,7 +49,7 @@ struct Kept {
   int32_t lost_transaction = 0;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   ReplaceableTables replaceable;
-  Remembered<bool> long_ids;  // by table and column
+  Remembered<std::shared_ptr<const NumberTypes>> number_types;  // whole_numbers.h
   struct {
     int64_t schema = -1;  // Results::schema
     std::map<std::u16string, Listeners, std::less<>> tables;

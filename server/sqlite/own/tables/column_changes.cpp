@@ -11,6 +11,7 @@
 #include "own/session/catalogue.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/table_definition.h"
+#include "own/tables/whole_numbers.h"
 #include "own/versions/history_table.h"
 #include "server/store/database/condition.h"
 
@@ -70,9 +71,12 @@ int32_t replace_table(Session& s, std::u16string_view table, const TableDefiniti
 std::optional<std::string> new_type(Session& s, std::u16string_view table,
                                     const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
   const std::string type = declaration_of(column);
-  if (type == declaration_of(present)) return std::nullopt;
+  const bool is_declared = declares_numbers(s, table, present);
+  if (type == declaration_of(present) && is_declared) return std::nullopt;
   const auto declared = declaration_in(s, table, view(column.column_name));
-  if (!declared || !is_number(column.kob_type) || present.kob_type != column.kob_type) return type;
+  if (!declared || !is_number(column.kob_type) || present.kob_type != column.kob_type ||
+      !is_declared)
+    return type;
   const size_t digits = std::min(type.find('('), type.size());
   return declared_type(declared->substr(0, declared->find(u'('))) + type.substr(digits);
 }

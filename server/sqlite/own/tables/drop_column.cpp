@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "own/tables/others_catalogues.h"
 #include "own/tables/schema_changes.h"
 #include "own/tables/table_definition.h"
 #include "server/store/database/sql_tokens.h"
@@ -108,7 +109,10 @@ int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_v
   std::vector<std::string> writes = writes_with_company(s, table, column);
   std::erase_if(writes, [&](const std::string& write) { return !s.database.prepare(write).ok(); });
   const std::string sql = "ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column);
-  const int32_t status = run_change(s, [&] { return drop_with_indexes(s, sql); });
+  const int32_t status = run_change(s, [&] {
+    const int32_t failed = drop_geometry_triggers(s, table, column);
+    return failed ? failed : drop_with_indexes(s, sql);
+  });
   if (!status) return refuse_broken(s, writes);
   std::u16string message = s.error_message;
   if (message.find(u" after drop column: ") == message.npos) {

@@ -116,6 +116,12 @@ bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column
 }
 
 int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids) {
+  Statement without = s.database.prepare(
+      "SELECT 1 FROM pragma_table_list(?) WHERE schema = 'main' AND type = 'table' AND wr");
+  if (ids.empty() && without.bind(1, table).step())
+    return s.error(
+        GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
+        u"the table " + std::u16string(table) + u" is WITHOUT ROWID: its rows have no ids");
   if (is_same_name(ids, u"rowid")) return GXE_SUCCESS;
   Statement column =
       s.database.prepare(std::string("SELECT 1 FROM pragma_table_info(?) c WHERE ") + kIsHidden);
@@ -157,14 +163,10 @@ int32_t count_from(Session& s, std::u16string_view table, int64_t first) {
 }
 
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {
-  std::u16string name(table);
-  (name += u'\0') += column;  // no name has this character
-  return s.long_ids.get(s, name, [&] {
-    if (!s.database.key_column(table, column).is_key) return false;
-    Statement row =
-        ask_catalogue(s, "SELECT mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
-    return row.ok() && row.bind(1, table).bind(2, column).step() && (row.number(0) & kLongIds) != 0;
-  });
+  if (!s.database.key_column(table, column).is_key) return false;
+  Statement row =
+      ask_catalogue(s, "SELECT mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
+  return row.ok() && row.bind(1, table).bind(2, column).step() && (row.number(0) & kLongIds) != 0;
 }
 
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {
@@ -175,8 +177,22 @@ int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view
   return row.bind(1, table).bind(2, column).bind(3, kLongIds).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+int32_t keep_giving_ids(Session& s, const std::u16string& table) {
+  const RowIdColumn ids = row_id_column(s, table);
+  if (!ids.is_maintained()) return GXE_SUCCESS;
+  Statement counter = s.database.prepare("SELECT 1 FROM main.sqlite_sequence WHERE name = ?");
+  if (s.database.key_column(table, ids.name).counts && counter.bind(1, table).step())
+    return GXE_SUCCESS;
+  counter.reset();
+  const int32_t status = s.alone([&] { return make_row_id_column(s, table, ids.name, true, 1); });
+  return !status || s.has_failed ? status
+                                 : s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
+                                           table + u" can't give ids in its column " + ids.name +
+                                               u", as its registration says");
+}
+
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count) {
-  if (take_noted_ids(s, table)) return 0;
+  if (take_noted_ids(s, table) || keep_giving_ids(s, table)) return 0;
   // An id that was changed to a greater one is not in the counter. Where "+" would go on with a
   // real number, sum() fails; and an id must be left, or no row could be inserted any more.
   Statement row = s.database.prepare(

@@ -51,6 +51,11 @@ inline bool has_lost_ids(Session&, const RowIdColumn&) {
 inline void take_marks(const Origin&, GX_COLUMN_DEF*) {}
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
 
+// Before a row without an id is written. Another program may have made a registered table anew, as
+// SQLite's users do to change its columns, or deleted the counter. Then the column gets it again,
+// or GXE_INVALID_ROW_ID_COLUMN when it holds other values by now.
+int32_t keep_giving_ids(Session& s, const std::u16string& table);
+
 // Reserves ids behind all that were ever given. The last of them comes back, or 0; the session or
 // the database has the error then.
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count);

@@ -8,7 +8,7 @@
 #include "own/database/stored_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/fulltext.h"
-#include "own/tables/geopackage_names.h"
+#include "own/tables/others_catalogues.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/history_columns.h"
 #include "own/versions/history_table.h"
@@ -331,11 +331,11 @@ int32_t past_refusals(Session& s, const std::function<int32_t()>& change) {
 // SQLite writes the new name of a table also where a trigger says `excluded`, which then keeps old
 // values.
 int32_t run_change(Session& s, const std::function<int32_t()>& change) {
-  const GeoPackageNames packaged(s);
+  const OthersNames named(s);
   const std::vector<Trigger> triggers = upserting_triggers(s);
   int32_t status = past_refusals(s, change);
   if (!status) status = restore_excluded(s, triggers);
-  return status ? status : packaged.follow(s);
+  return status ? status : named.follow(s);
 }
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {

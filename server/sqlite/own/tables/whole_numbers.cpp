@@ -1,0 +1,118 @@
+#include "own/tables/whole_numbers.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <initializer_list>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "client/base/system/wide_string.h"
+#include "own/database/columns.h"
+#include "own/tables/others_catalogues.h"
+#include "own/tables/row_id_column.h"
+#include "server/store/tables/columns_of_table.h"
+
+namespace kob::store {
+
+struct NumberTypes {
+  bool are_long = false;  // as the programs mean them to which the table belongs
+  std::map<std::u16string, int32_t, std::less<>> needed;
+};
+
+namespace {
+
+bool is_one_of(std::string_view declaration, std::initializer_list<std::string_view> names) {
+  const std::string_view name = declaration.substr(0, declaration.find_first_of(" ("));
+  return std::ranges::any_of(names,
+                             [&](std::string_view word) { return is_same_word(name, word); });
+}
+
+// The least type for each column, by its place, as far as these rows tell. Values that are no whole
+// numbers fit none.
+std::vector<int32_t> types_of_rows(Session& s, const std::vector<std::u16string>& columns,
+                                   const std::string& rows) {
+  std::string names, types;
+  for (const std::u16string& column : columns) {
+    const std::string name = quoted(column);
+    add_to(names, name);
+    add_to(types, "max(CASE WHEN typeof(" + name + ") <> 'integer' THEN 0 WHEN " + name +
+                      " BETWEEN -32768 AND 32767 THEN " + std::to_string(GX_INT16_TYPE) + " WHEN " +
+                      name + " BETWEEN -2147483648 AND 2147483647 THEN " +
+                      std::to_string(GX_INT32_TYPE) + " ELSE " + std::to_string(GX_INT64_TYPE) +
+                      " END)");
+  }
+  std::vector<int32_t> found;
+  if (columns.empty()) return found;
+  Statement row =
+      s.database.prepare("SELECT " + types + " FROM (SELECT " + names + " FROM " + rows + ")");
+  if (row.ok() && row.step())
+    for (size_t i = 0; i < columns.size(); ++i)
+      found.push_back(static_cast<int32_t>(row.number(static_cast<int>(i))));
+  return found;
+}
+
+// A mistake in SQL is one in the expression of a computed column, which may come from any program.
+void forget_mistake(Session& s) {
+  if (!s.database.has_failure()) return;
+  Failure failure = s.database.take_failure();
+  if (failure.kind() != SQLITE_ERROR) s.database.note(std::move(failure));
+}
+
+// `which` limits the columns.
+void add_types(Session& s, std::u16string_view table, const char* which, NumberTypes* types) {
+  std::vector<std::u16string> columns;
+  Statement row = s.database.prepare(
+      std::string("SELECT name FROM pragma_table_xinfo(?) WHERE type LIKE '%int%' AND ") + which);
+  row.bind(1, table);
+  while (row.step()) columns.push_back(row.text(0));
+  const auto add = [&](const char* order) {
+    const std::string rows = quoted(table) + order + " LIMIT 100";
+    const std::vector<int32_t> found = types_of_rows(s, columns, rows);
+    forget_mistake(s);
+    for (size_t i = 0; i < found.size(); ++i) {
+      int32_t& type = types->needed[columns[i]];
+      type = std::max(type, found[i]);
+    }
+  };
+  add("");
+  // Virtual tables would sort all of their rows.
+  Statement stored =
+      s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? AND rootpage > 0");
+  if (stored.bind(1, table).step()) add(" ORDER BY rowid DESC");
+}
+
+std::shared_ptr<const NumberTypes> types_in(Session& s, std::u16string_view table) {
+  auto types = std::make_shared<NumberTypes>();
+  types->are_long = is_named_by_others(s, table);
+  add_types(s, table, "hidden = 0", types.get());
+  add_types(s, table, "hidden > 1", types.get());  // computed ones
+  return types;
+}
+
+}  // namespace
+
+int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view declaration,
+                        int32_t type) {
+  const bool is_long = is_one_of(declaration, {"INT", "INTEGER"});
+  if (!is_long && !is_one_of(declaration, {"MEDIUMINT", "SMALLINT", "TINYINT", "INT2"}))
+    return type;
+  if (is_long && has_long_ids(s, origin.table, origin.column)) return GX_INT64_TYPE;
+  const auto types = s.number_types.get(s, origin.table, [&] { return types_in(s, origin.table); });
+  // Of registered ids the registration tells how long they are.
+  if (is_long && types->are_long && !row_id_column(s, origin.table).is(origin.column))
+    return GX_INT64_TYPE;
+  const auto needed = types->needed.find(origin.column);
+  return needed == types->needed.end() ? type : std::max(type, needed->second);
+}
+
+bool declares_numbers(Session& s, std::u16string_view table, const GX_COLUMN_DEF& column) {
+  const auto declared = declaration_in(s, table, view(column.column_name));
+  return column.kob_type != GX_INT64_TYPE || !declared ||
+         s.database.key_column(table, view(column.column_name)).is_key ||
+         type_of(to_utf8(*declared)).kob_type == column.kob_type;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,28 @@
+// How long the whole numbers of a column may be. SQLite gives 64 bits to each, whatever the column
+// is called, and so do the programs that declare one as INTEGER. To clients of this library such a
+// column has always had 32, and theirs keep them. So these have 64:
+//
+// - keys that count, which have a mark for it (row_id_column.h);
+// - INT and INTEGER in tables that a GeoPackage or SpatiaLite names as its own;
+// - those with a number that needs them, among the rows at either end of the table. All rows would
+//   take too long, and where times in milliseconds stand they mostly do from the first row on.
+//
+// GX_table_alter_column declares a column as int32 or int64, which no number changes any more.
+#ifndef KOB_SERVER_SQLITE_OWN_TABLES_WHOLE_NUMBERS_H_
+#define KOB_SERVER_SQLITE_OWN_TABLES_WHOLE_NUMBERS_H_
+
+#include <string_view>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// The type of a column that was declared so; `type` is what its declaration says by itself.
+int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view declaration,
+                        int32_t type);
+// Does its declaration alone say the type that a column has?
+bool declares_numbers(Session& s, std::u16string_view table, const GX_COLUMN_DEF& column);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_TABLES_WHOLE_NUMBERS_H_
