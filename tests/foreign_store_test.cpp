@@ -274,6 +274,38 @@ TEST_F(StrangersFile, KeepsItsJournal) {
   EXPECT_EQ(ask("SELECT sum(n) FROM t"), "11");
 }
 
+// Their buffers begin with less.
+TEST_F(StrangersFile, TakesTextsAsLongAsItsColumnsSay) {
+  make("CREATE TABLE t (s varchar(2147483647), n nvarchar(1000000000))");
+  const std::string narrow(3'000'000, 'x');
+  const std::u16string wide(3'000'000, u'\u00e9');
+  const char* columns[] = {"s", "n"};
+  for (const bool is_bound : {false, true}) {
+    uint16_t there = GX_VALUE_PRESENT;
+    ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
+    EXPECT_EQ(
+        is_bound ? GX_stream_bind_input_column(stream_, 1, const_cast<char*>(narrow.data()), &there)
+                 : GX_stream_set_string(stream_, 1, narrow.c_str()),
+        GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_nstring(stream_, 2, wide.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  const char* tables[] = {"t"};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 2, columns, &construct), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  for (int row = 0; row < 2; ++row) {
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    std::string read(narrow.size() + 1, '\0');
+    std::u16string wide_read(wide.size() + 1, u'\0');
+    EXPECT_EQ(GX_stream_get_string(stream_, 1, read.data()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_nstring(stream_, 2, wide_read.data()), GXE_SUCCESS);
+    EXPECT_TRUE(read.c_str() == narrow && wide_read.c_str() == wide);
+  }
+  Store::TearDown();
+}
+
 class FileInUtf16 : public StrangersFile, public testing::WithParamInterface<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Both, FileInUtf16, testing::Values("UTF-16le", "UTF-16be"));
 

@@ -180,7 +180,8 @@ int32_t write_value(CHANLSYS* channel, int32_t type, const void* value) {
 enum Room { kGrows, kIsFixed };
 int32_t read_text(CHANLSYS* channel, int32_t type, int32_t size, Room room, void*& buffer) {
   if (channel->transport == CH_XDR || (type == GX_NSTRING_TYPE && !speaks(channel, kScsuTexts))) {
-    const auto longest = static_cast<int32_t>(text_room(size));
+    const auto longest = static_cast<int32_t>(longest_text(size));
+    if (room == kGrows && !make_text_room(buffer, size, longest)) return kNoMemory;
     auto* text = static_cast<WChar*>(buffer);
     return type == GX_STRING_TYPE ? CH_read_safe_string(channel, text, longest)
                                   : CH_read_safe_nstring(channel, text, longest);
@@ -189,7 +190,7 @@ int32_t read_text(CHANLSYS* channel, int32_t type, int32_t size, Room room, void
   if (int32_t status = CH_read_dynamic_string(channel, &read)) return status;
   const std::unique_ptr<WChar, decltype(&std::free)> owner(read, std::free);
   const TextView text = view(read);
-  if (room == kIsFixed && static_cast<int64_t>(text.size()) > text_room(size)) return GXE_FAILED;
+  if (room == kIsFixed && static_cast<int64_t>(text.size()) > longest_text(size)) return GXE_FAILED;
   if (!make_text_room(buffer, size, static_cast<int64_t>(text.size()))) return kNoMemory;
   *std::copy(text.begin(), text.end(), static_cast<WChar*>(buffer)) = 0;
   return GXE_SUCCESS;

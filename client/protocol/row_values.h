@@ -39,12 +39,18 @@ constexpr int32_t fixed_size(int32_t type) {
   }
 }
 
-// How many units the buffer of a text column or marker holds besides the terminator: twice the
-// declared size, which can be anything. Databases need not keep to it, so the buffer grows with
-// what comes.
+// The longest text that is taken where its buffer can't grow: twice the declared size, to which
+// databases need not keep.
+constexpr int64_t longest_text(int32_t size) {
+  constexpr int32_t kMost = 1 << 20;
+  return 2 * int64_t{std::min(size, kMost)} + 1;
+}
+// How many units the buffer of a text column or marker holds at first, besides the terminator. A
+// table may have two thousand columns that are declared with any size: so it grows with what comes,
+// and whoever puts a text there makes room before.
 constexpr int64_t text_room(int32_t size) {
-  constexpr int32_t kMostAtFirst = 1 << 20;
-  return 2 * int64_t{std::min(size, kMostAtFirst)} + 1;
+  constexpr int32_t kMostAtFirst = 1 << 14;
+  return longest_text(std::min(size, kMostAtFirst));
 }
 // Makes room for so many units and a terminator. False when there is no memory.
 GX_API bool make_text_room(void*& buffer, int32_t size, int64_t units);

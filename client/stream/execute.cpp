@@ -80,6 +80,9 @@ int32_t take_text(Stream& stream, int16_t column, size_t limit) {
   const auto wide = widen(static_cast<const char*>(info.value));
   if (!wide) return GXE_INVALID_COLUMN_VALUE;
   if (wide->size() > limit) return refuse_length(stream, column, wide->size(), limit);
+  if (!make_text_room(stream.row.buffers[column], static_cast<int32_t>(limit),
+                      static_cast<int64_t>(wide->size())))
+    return GXE_OUT_OF_MEMORY;
   memcpy(stream.row.buffers[column], wide->c_str(), 2 * wide->size() + 2);
   stream.row.values[column] = stream.row.buffers[column];
   return GXE_SUCCESS;

@@ -108,6 +108,7 @@ namespace {
 int32_t copy_text(Stream& stream, int16_t column, const WChar* text, int32_t size) {
   const int64_t length = GXS_wstrlen(text);
   if (length > size) return refuse_length(stream, column, length, size);
+  if (!make_text_room(stream.row.buffers[column], size, length)) return GXE_OUT_OF_MEMORY;
   memcpy(stream.row.buffers[column], text, 2 * (length + 1));
   return GXE_SUCCESS;
 }
@@ -231,7 +232,7 @@ int32_t set_value(Stream& stream, int16_t column, int32_t type, const void* valu
     if (int32_t status = copy_value(stream, column, value)) return status;
   }
   stream.row.indicators[column] = is_null ? GX_VALUE_NULL : GX_VALUE_PRESENT;
-  stream.row.values[column] = is_null ? nullptr : buffer;
+  stream.row.values[column] = is_null ? nullptr : stream.row.buffers[column];  // it may have grown
   info.bind = StreamColumn::kSetOrRead;
   return GXE_SUCCESS;
 }
