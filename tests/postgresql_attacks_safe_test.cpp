@@ -1,5 +1,6 @@
 // What the owner of a table in a shared PostgreSQL database could put beside it, or into it, so
 // that it runs with the rights of others.
+#include "tests/support/archive.h"
 #include "tests/support/mallory.h"
 
 namespace {
@@ -167,6 +168,42 @@ TEST_F(PostgresqlAttacks, UsualGrantsGiveNoMoreThanTheySay) {
   as_mallory(
       "CREATE TRIGGER trap BEFORE INSERT ON public.towns FOR EACH ROW EXECUTE FUNCTION m.trap()");
   EXPECT_EQ(run(handle_, concerns), GXE_NO_PERMISSION);
+}
+
+// PL/pgSQL looks up the types of variables when somebody first calls a function in a session. Those
+// that run with the rights of a table's owner later on mean PostgreSQL's own, whatever his path
+// was.
+TEST_F(PostgresqlAttacks, TypesInThePathTakeNoPlaceOfOthers) {
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(40))"), 0);
+  ASSERT_EQ(register_with_branches(handle_, "roads"), 0);
+  ASSERT_EQ(run("CREATE TABLE rivers (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "rivers", "id"), 0);
+  ASSERT_EQ(kob::test::archive_table(handle_, "rivers", "past"), 0);
+  store_.psql("GRANT SELECT, INSERT ON roads, rivers TO " + mallory_);
+  std::string types;
+  for (const char* type : {"regclass", "text", "name", "oid", "record"})
+    types += "CREATE DOMAIN m." + std::string(type) + " AS pg_catalog." +
+             (type == std::string("record") ? "text" : type) + " CHECK (m.note() > 0);";
+  as_mallory(types + R"(
+    CREATE TABLE m.calls AS SELECT format('SELECT %s(%s)', p.oid::regproc, (SELECT string_agg(
+        'NULL::' || format_type(a, NULL), ', ' ORDER BY i)
+        FROM unnest(proargtypes::pg_catalog.oid[]) WITH ORDINALITY t (a, i))) AS call
+      FROM pg_proc p JOIN pg_language l ON l.oid = prolang AND lanname = 'plpgsql'
+      WHERE pronamespace = 'kob_store'::pg_catalog.regnamespace AND prorettype <> 'trigger'::regtype
+        AND concat(proconfig) !~ 'search_path';
+    SET search_path = m, pg_catalog;
+    DO $$ DECLARE i bigint; call varchar; BEGIN
+      FOR call IN SELECT c.call::varchar FROM m.calls c LOOP
+        BEGIN EXECUTE call; EXCEPTION WHEN OTHERS THEN END;
+      END LOOP;
+    END $$;
+    RESET search_path;
+    INSERT INTO public.roads (name) VALUES ('x');
+    INSERT INTO public.rivers (name) VALUES ('x'))");
+  EXPECT_EQ(store_.psql("SELECT (SELECT count(*) FROM roads), (SELECT count(*) FROM past), (SELECT "
+                        "count(*) > 3 FROM m.calls)"),
+            "1|1|t");
+  EXPECT_EQ(caught(), "");
 }
 
 }  // namespace

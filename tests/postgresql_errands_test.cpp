@@ -31,43 +31,40 @@ class PostgresqlErrands : public WithMallory {
   }
 };
 
-// Whatever her functions try, they are Mallory's.
+// Only tables in which nothing would run get them. Should something be overlooked, it is Mallory's.
 TEST_F(PostgresqlErrands, AreDoneWithTheRightsOfTheOwner) {
   as_mallory(R"(CREATE TABLE m.queue (n integer);
     CREATE CONSTRAINT TRIGGER later AFTER INSERT ON m.queue DEFERRABLE INITIALLY DEFERRED
       FOR EACH ROW EXECUTE FUNCTION m.trap())");
   const struct {
     const char* attempt;
-    int32_t status;
+    bool is_done;
   } cases[] = {
-      {"PERFORM m.note(); PERFORM m.note(); PERFORM m.note()", GXE_SUCCESS},
-      {"BEGIN RESET ROLE; EXCEPTION WHEN OTHERS THEN END; PERFORM m.note()", GXE_SUCCESS},
+      {"PERFORM m.note()", true},
+      {"BEGIN RESET ROLE; EXCEPTION WHEN OTHERS THEN END; PERFORM m.note()", true},
       {"BEGIN SET SESSION AUTHORIZATION DEFAULT; EXCEPTION WHEN OTHERS THEN END; PERFORM m.note()",
-       GXE_SUCCESS},
-      {"SET search_path = m; PERFORM m.note()", GXE_SUCCESS},
-      {"BEGIN PREPARE later AS SELECT m.note(); EXCEPTION WHEN OTHERS THEN END", GXE_SUCCESS},
+       true},
+      {"BEGIN PREPARE later AS SELECT m.note(); EXCEPTION WHEN OTHERS THEN END", true},
+      {"SET search_path = m", true},
       // These would be the session's: what is put off, and what names mean before all others.
-      {"INSERT INTO m.queue VALUES (1)", GXE_NO_PERMISSION},
-      {"CREATE DOMAIN pg_temp.int8 AS bigint CHECK (m.note() > 0)", GXE_NO_PERMISSION},
-      {"ALTER TABLE pg_temp.kob_errand RENAME TO kob_states", GXE_TABLE_NOT_FOUND},
+      {"INSERT INTO m.queue VALUES (1)", false},
+      {"CREATE DOMAIN pg_temp.regclass AS oid CHECK (m.note() > 0)", false},
+      {"CREATE FUNCTION pg_temp.f() RETURNS int LANGUAGE sql AS 'SELECT 1'", false},
+      {"ALTER TABLE pg_temp.kob_errand RENAME TO kob_states", false},
   };
-  for (const auto& [attempt, status] : cases) {
+  for (const auto& [attempt, is_done] : cases) {
     SCOPED_TRACE(attempt);
-    const std::string name = std::string(attempt).substr(0, 40);
-    as_mallory(std::string("DROP TRIGGER IF EXISTS work ON m.lakes; CREATE OR REPLACE FUNCTION "
-                           "m.work() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN ") +
-               attempt + "; RETURN NEW; END $$");
-    ASSERT_EQ(edit_lakes(name.c_str()), GXE_SUCCESS);
-    as_mallory(
-        "CREATE TRIGGER work BEFORE INSERT OR UPDATE ON m.lakes FOR EACH ROW EXECUTE FUNCTION "
-        "m.work()");
-    EXPECT_EQ(GX_state_compress_tree(handle_), status) << last_error();
-    EXPECT_EQ(run(handle_, "SELECT 1::int8"), GXE_SUCCESS);
+    as_mallory(std::string("TRUNCATE m.lakes; CREATE OR REPLACE FUNCTION m.work() RETURNS trigger "
+                           "LANGUAGE plpgsql AS $$ BEGIN ") +
+               attempt +
+               "; RETURN NEW; END $$; CREATE OR REPLACE TRIGGER work BEFORE INSERT ON m.lakes FOR "
+               "EACH ROW EXECUTE FUNCTION m.work()");
+    EXPECT_EQ(run(handle_,
+                  "SELECT kob_store.kob_run_errand('m.lakes', 'INSERT INTO m.lakes (name) VALUES "
+                  "(''x'')', '{}', '', false)") == GXE_SUCCESS,
+              is_done);
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM m.lakes"), is_done ? "1" : "0");
     EXPECT_EQ(caught(), "");
-    EXPECT_EQ(store_.psql("SELECT count(*) FROM m.lakes WHERE name = $$" + name + "$$"),
-              status ? "0" : "1");
-    as_mallory("DROP TRIGGER work ON m.lakes");
-    EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
   }
 }
 
@@ -112,18 +109,16 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
 TEST_F(PostgresqlErrands, DoAllThatTheOwnerCouldDo) {
   GX_CONNECTION* const mallory = new_connection(mallory_);
   ASSERT_EQ(archive_table(mallory, "m.lakes", "m.past"), GXE_SUCCESS);
-  as_mallory(
-      "GRANT ALL ON m.lakes, m.past TO PUBLIC; CREATE TRIGGER work AFTER INSERT ON m.past "
-      "FOR EACH ROW EXECUTE FUNCTION m.trap()");
   ASSERT_EQ(edit(handle_, "m.lakes", "DEFAULT", "Aare"), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT name FROM m.past"), "Aare");
 
-  // He gives the table a column, which its edits and its history get as well.
+  // He gives the table a column, which its edits get as well.
   EXPECT_EQ(run("ALTER TABLE m.lakes ADD COLUMN depth integer"), GXE_SUCCESS) << last_error();
   EXPECT_EQ(run(handle_, "SELECT depth FROM m.kob_v" + id_of("m.lakes")), GXE_SUCCESS)
       << last_error();
   ASSERT_EQ(edit(handle_, "m.lakes", "DEFAULT", "Reuss"), GXE_SUCCESS) << last_error();
-  EXPECT_EQ(store_.psql("SELECT count(*) FROM m.past WHERE depth IS NULL"), "2");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+  EXPECT_EQ(store_.psql("SELECT string_agg(name, ' ' ORDER BY name) FROM m.lakes"), "Aare Reuss");
 
   ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40))"), 0);
   ASSERT_EQ(register_with_branches(mallory, "m.roads"), 0);

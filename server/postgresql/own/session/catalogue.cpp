@@ -412,7 +412,7 @@ std::string rights_and_names_sql() {
 }
 
 std::string work_in_tables_sql() {
-  return tables_of_others_sql() + errands_sql();
+  return edits_and_images_sql() + errands_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some

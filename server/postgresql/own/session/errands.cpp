@@ -14,15 +14,16 @@ namespace kob::store {
 // cursors or tables in the session; and takes back all settings. Functions in an index must always
 // give the same, so kob_go() says that it does.
 //
-// What comes back lies in a table of the user, where the owner may only add rows. The one thing
-// that he could leave behind are types in the temporary schema, which names mean before all others.
+// What comes back lies in a table of the user, where the owner may only add rows. What he could
+// leave behind are things in the temporary schema, which names mean before all others.
 std::string errands_sql() {
   return R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_needs_errand(relation oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN EXISTS (SELECT 1 FROM pg_class, pg_roles WHERE pg_class.oid = relation
-    AND rolname = current_user AND rolsuper AND NOT kob_store.kob_trusts(relowner));
+  RETURN (SELECT rolsuper FROM pg_roles WHERE rolname = current_user)
+    -- Nobody trusts the owner of one that has gone meanwhile.
+    AND NOT kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation));
 END $$;
 
 -- With the search path of the session, in which operators are found. Numbers of the first row, or how
@@ -60,21 +61,25 @@ DECLARE
   owner CONSTANT name := (SELECT pg_get_userbyid(relowner) FROM pg_class WHERE oid = relation);
   put_off CONSTANT text := (SELECT format('%I.%I', nspname, conname) FROM kob_store.kob_registry
     JOIN pg_constraint ON conname = 'kob_settle_' || reg_id
-    JOIN pg_class c ON c.oid = conrelid AND relname = 'kob_unsettled_' || reg_id
+    JOIN pg_class c ON c.oid = conrelid AND c.relname = 'kob_unsettled_' || reg_id
+    JOIN pg_class t ON t.oid = table_id AND t.relnamespace = c.relnamespace
     JOIN pg_namespace n ON n.oid = connamespace WHERE table_id = relation LIMIT 1);
-  num_types bigint;
+  temporary bigint;
   answer bigint[];
 BEGIN
-  -- A lock of the name would be the user's, and keep the owner from what he is to do.
   CREATE TEMPORARY TABLE kob_answer (numbers bigint[]);
   CREATE TEMPORARY TABLE kob_errand (what text, given double precision[], path text, asks boolean,
     put_off text);
   INSERT INTO kob_errand VALUES (what, given, path, asks, put_off);
   EXECUTE format('GRANT INSERT ON kob_answer TO %1$I; ALTER TABLE kob_errand OWNER TO %1$I', owner);
-  num_types := (SELECT count(*) FROM pg_type WHERE typnamespace = pg_my_temp_schema());
+  temporary := (SELECT count(*) FROM pg_depend WHERE refclassid = 'pg_namespace'::regclass
+    AND refobjid = pg_my_temp_schema());
   CREATE INDEX ON kob_errand (kob_store.kob_go(what, given, path, asks, put_off));
-  IF num_types <> (SELECT count(*) FROM pg_type WHERE typnamespace = pg_my_temp_schema()) THEN
-    RAISE insufficient_privilege USING MESSAGE = format('%s has functions that make types', relation);
+  IF temporary <> (SELECT count(*) FROM pg_depend WHERE refclassid = 'pg_namespace'::regclass
+    AND refobjid = pg_my_temp_schema())
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = format('%s has functions that leave temporary things',
+      relation);
   END IF;
   IF put_off <> '' THEN EXECUTE format('SET CONSTRAINTS %s DEFERRED', put_off); END IF;
   SELECT numbers INTO answer FROM kob_answer;
@@ -121,7 +126,7 @@ int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
                      const std::vector<double>& moments, int64_t* count) {
   if (!needs_errand(s, registration)) return run_as_user(s, sql, moments, count);
   Statement answer = send(s, registration, sql, moments, false);
-  if (!answer.step()) return s.dbms_error();
+  if (!answer.step()) return s.heed(GXE_TABLE_NOT_FOUND);
   if (count) *count = answer.number(0);
   return GXE_SUCCESS;
 }

@@ -1,8 +1,8 @@
-// What a superuser has done in tables of others, when these have not asked him to. PostgreSQL runs
-// much of what their owners have written: triggers, defaults, conditions of indexes, operators of
-// types. It would have all his rights. So the owner of the table does it, on an errand: in the way
-// in which PostgreSQL itself makes the indexes of others, where nobody gets back to the rights of
-// the session, nor leaves anything in it.
+// What a superuser has done in tables of others, when these have not asked him to. He looks first
+// that nothing would run there (guards.h). But PostgreSQL calls much of what owners write, by rules
+// that nobody knows in full, and it would have all his rights. So the owner of the table does it,
+// on an errand: as PostgreSQL itself makes the indexes of others, where nobody gets back to the
+// rights of the session.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_ERRANDS_H_
 #define KOB_SERVER_POSTGRESQL_OWN_SESSION_ERRANDS_H_
 

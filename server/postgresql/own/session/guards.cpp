@@ -19,13 +19,11 @@ namespace {
 // kob_trusts(): can a role do nothing by its functions that it could not do anyway? A superuser
 // trusts superusers only. Members of a role trust each other.
 //
-// kob_is_safe(): its owner is trusted, or there is nothing in the table that would run. The latter
-// is never enough for a superuser, since nobody can know all that PostgreSQL calls by itself: he
-// works there by errands (errands.h).
-//
-// kob_is_bare(): what a table may have so that nothing runs stands in a list.
-// What isn't there may call anything: among functions that anybody may use, also those of
-// superusers that say they always give the same, some read what a text names, or run it, such as
+// kob_is_safe(): its owner is trusted, or the table is bare, which means that there is nothing in
+// it that would run. All that it may have stands in a list. Nobody can know everything that
+// PostgreSQL calls by itself: so a superuser, who has most to lose, works there by errands, too
+// (errands.h). What isn't there may call anything: among functions that anybody may use, also those
+// of superusers that say they always give the same, some read what a text names, or run it, such as
 // query_to_xml() and standardize_address() of address_standardizer. So triggers call what the
 // server gives to tables of users, and nothing else. One that waits for kob_is_noted() stays silent
 // while the table has states: whoever writes into it then has one of his own. Edits and histories
@@ -169,7 +167,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_is_safe(relation oid, is_written boolea
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation))
-    OR NOT kob_store.kob_needs_errand(relation) AND kob_store.kob_is_bare(relation, is_written);
+    OR kob_store.kob_is_bare(relation, is_written);
 END $$;
 
 -- What a session remembers of names may be older than what it reads, for a moment after others have
@@ -298,7 +296,6 @@ BEGIN
     PERFORM kob_store.kob_follow_rights(a.table_id);
   END IF;
   IF NOT has_table_privilege(a.history_id, 'INSERT') THEN RETURN false; END IF;
-  IF kob_store.kob_needs_errand(a.table_id) THEN RETURN true; END IF;
   PERFORM kob_store.kob_hold_schemas(registration);
   -- They are written by the names in the entries, which stay as they are, too.
   RETURN kob_store.kob_hold_safe(a.table_id, false) AND kob_store.kob_hold_safe(a.changes_id, false)
@@ -407,13 +404,13 @@ CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question t
 RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE answer bigint[];
 BEGIN
-  IF kob_store.kob_needs_errand(relation) THEN
-    -- Anybody asks this. Functions that the owner gave the table could keep him waiting for ever.
-    IF NOT kob_store.kob_is_bare(relation, false) THEN RETURN NULL; END IF;
-    answer := coalesce(kob_store.kob_run_errand(relation,
-      replace(format(question, relation), '$1', format('(%L::bigint[])', numbers)), '{}', '', true), '{}');
-  ELSIF kob_store.kob_hold_safe(relation, false) THEN
-    EXECUTE format(question, relation) INTO answer USING numbers;
+  IF kob_store.kob_hold_safe(relation, false) THEN
+    IF kob_store.kob_needs_errand(relation) THEN
+      answer := kob_store.kob_run_errand(relation,
+        replace(format(question, relation), '$1', format('(%L::bigint[])', numbers)), '{}', '', true);
+    ELSE
+      EXECUTE format(question, relation) INTO answer USING numbers;
+    END IF;
     answer := coalesce(answer, '{}');
   END IF;
   RAISE SQLSTATE 'KB000';
@@ -521,8 +518,6 @@ BEGIN
   ELSIF NOT may_change THEN
     RAISE insufficient_privilege USING MESSAGE =
       format('there are edits of %s, which this user may not change', users);
-  ELSIF kob_store.kob_needs_errand(users) THEN
-    RETURN true;
   ELSIF NOT (kob_store.kob_hold_safe(changes, true)
     AND kob_store.kob_hold_safe(users, NOT has_branches))
   THEN
@@ -642,7 +637,7 @@ std::string locks_sql() {
 CREATE OR REPLACE FUNCTION kob_store.kob_may_lock(kind bigint, object text, number bigint,
   rights text)
 RETURNS boolean LANGUAGE plpgsql STABLE AS $$
-DECLARE users regclass;
+DECLARE users pg_catalog.regclass;
 BEGIN
   IF kind IN (4, 5) AND NOT kob_store.kob_owns_store() AND EXISTS (SELECT 1 FROM kob_store.kob_registry)
     AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE has_table_privilege(table_id, rights))
@@ -1272,10 +1267,6 @@ CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_branch_
 }
 
 }  // namespace
-
-std::string tables_of_others_sql() {
-  return kSafety;
-}
 
 std::string edits_and_images_sql() {
   return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +

@@ -24,8 +24,6 @@ std::string entry_guards_sql();
 std::string owners_of_versions_sql();
 // Who reads and changes the edits and images of tables.
 std::string edits_and_images_sql();
-// Whose tables are safe, and for whom.
-std::string tables_of_others_sql();
 // At the end of each format: nobody gives his tables triggers that are the store's own.
 std::string withheld_triggers_sql();
 // Functions of the store mean the same in all sessions.

@@ -89,7 +89,7 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_bran
 constexpr char kHistory[] = R"(
 -- By what the server has told (guard_default_branch).
 CREATE OR REPLACE FUNCTION kob_store.kob_check_default_branch() RETURNS void LANGUAGE plpgsql AS $$
-DECLARE refusal CONSTANT text := coalesce(current_setting('kob.default_branch', true), '');
+DECLARE refusal CONSTANT pg_catalog.text := coalesce(current_setting('kob.default_branch', true), '');
 BEGIN
   IF refusal = 'KB005' THEN
     RAISE SQLSTATE 'KB005' USING MESSAGE = 'kob: the connection edits another branch';
@@ -131,15 +131,15 @@ DROP FUNCTION IF EXISTS kob_store.kob_entering_sql(bigint, text);
 CREATE OR REPLACE FUNCTION kob_store.kob_entering_sql(registration bigint, operation text,
   follows boolean DEFAULT true) RETURNS text LANGUAGE plpgsql AS $$
 DECLARE
-  shared regclass;
-  entries regclass;
-  row_id text;
-  columns text;
-  nothing text;  -- of a row that was not there, but its id
-  known text[];
-  changed text;
+  shared pg_catalog.regclass;
+  entries pg_catalog.regclass;
+  row_id pg_catalog.text;
+  columns pg_catalog.text;
+  nothing pg_catalog.text;  -- of a row that was not there, but its id
+  known pg_catalog.text[];
+  changed pg_catalog.text;
   is_given boolean;  -- to another owner
-  host oid;
+  host pg_catalog.oid;
 BEGIN
   FOR i IN 1 .. 2 LOOP
     SELECT table_id, changes_id, quote_ident(i.attname),

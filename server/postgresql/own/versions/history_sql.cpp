@@ -344,6 +344,9 @@ END $$;
 
 // Stores whose archives were made by an earlier release get these functions anew. What has no
 // search_path of its own is called by functions that have one: to set it takes time at each edit.
+// There variables have types of PostgreSQL's own by their full names: these are looked up once,
+// when somebody first calls the function, who may have others of that name in his path. What
+// statements name is looked up again.
 constexpr char kRows[] = R"(
 -- The statement that notes the rows that another one has changed, or all. Only the first note of a
 -- transaction has the history written.
@@ -368,9 +371,9 @@ constexpr char kNote[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_note_sql(registration bigint, operation text) RETURNS text
 LANGUAGE plpgsql AS $$
 DECLARE
-  notes regclass;
-  shared regclass;
-  row_id name;
+  notes pg_catalog.regclass;
+  shared pg_catalog.regclass;
+  row_id pg_catalog.name;
   is_guest boolean;  -- in a schema of somebody else
   is_given boolean;  -- to another owner
 BEGIN

@@ -2,7 +2,6 @@
 
 #include "own/database/table_path.h"
 #include "own/session/catalogue.h"
-#include "own/session/errands.h"
 #include "own/session/guards.h"
 #include "own/tables/privileges.h"
 #include "own/versions/history_sql.h"
@@ -158,13 +157,6 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
                     .c_str()))
     return status;
   for (const LayerPtr& layer : layers_of(s, table.name)) {
-    if (!is_registered(*layer)) {  // the column takes whatever the other one does
-      const int32_t status = s.run(("CREATE INDEX ON " + history + " USING gist (" +
-                                    quoted(view(layer->info.spatial_column)) + ")")
-                                       .c_str());
-      if (status) return status;
-      continue;
-    }
     GX_LAYERINFO info = layer->info;  // the reference stays the layer's
     put(info.table, table.history);
     if (int32_t status = make_layer(s, info)) return status;
@@ -252,16 +244,16 @@ int32_t follow_archives(Session& s) {
       "USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id JOIN pg_catalog.pg_class h ON "
       "h.oid = history_id WHERE kob_store.kob_columns_in_history(reg_id) IS NULL AND "
       "pg_has_role(c.relowner, 'USAGE') AND " +
-      (sends_errands(s) ? "true" : trusts_sql(s, "table_id")));
+      trusts_sql(s, "table_id"));
   while (row.step()) changed.push_back({to_utf8(row.text(0)), row.text(1)});
   row.reset();
   for (const auto& [id, table] : changed) {
-    const int32_t status = run_in_table(s, std::stoi(id), follow_sql(s, "true") + "reg_id = " + id);
+    const int32_t status = s.run((follow_sql(s, "true") + "reg_id = " + id).c_str());
     if (status && s.error_number == sqlstate("KOB01"))
       return s.error(GXE_NOT_ON_ARCHIVING_TABLE, s.error_number, s.error_message);
     if (status) return status;
     // A column may have come back, and rows at a state are in no table of which triggers hear.
-    if (versioned_table(s, table))
+    if (versioned_table(s, table) && may_write_history(s, table))
       if (int32_t failed = catch_up(s, table)) return failed;
   }
   return GXE_SUCCESS;
