@@ -120,9 +120,18 @@ Value value_of(const GX_STREAM_ROW& row) {
   }
 }
 
-bool has_numbers(int32_t type) {
+// Whole numbers that are too long for any type of clients come as texts.
+bool has_numbers(int32_t type, const char* declaration) {
   return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
-         type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE || type == GX_DATE_TYPE;
+         type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE || type == GX_DATE_TYPE ||
+         (declaration && std::string_view(declaration).starts_with("numeric"));
+}
+
+int32_t why_unfit(Session& s, int32_t status) {
+  if (status != GXE_INVALID_COLUMN_VALUE) return status;
+  return s.error(status, kMisuse,
+                 u"the column has a value that can't be read, such as 'infinity' or NaN: a where "
+                 u"clause can leave it out");
 }
 
 // A value that stands in `times` rows.
@@ -145,7 +154,7 @@ int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summa
   while (rows.step()) {
     if (rows.is_null(0)) continue;
     if (int32_t status = add(rows.cell(0), 1, asked.wants(kOfNumbers), &cursor.row, summary))
-      return status;
+      return why_unfit(s, status);
   }
   return rows.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
@@ -163,7 +172,7 @@ int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* fou
     const int64_t times = row.number(1);
     int32_t status = add(cell, times, asked.wants(kOfNumbers), &cursor.row, &found->summary);
     if (!status) status = take_value(cell, 0, &cursor.row);
-    if (status) return status;
+    if (status) return why_unfit(s, status);
     distinct.add({static_cast<int32_t>(std::min<int64_t>(times, INT32_MAX)), value_of(cursor.row)});
   }
   return row.is_done() ? distinct.finish(&found->distinct) : s.dbms_error();
@@ -182,7 +191,8 @@ int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) 
   if (!status) status = cursor.describe_result(s);
   if (status) return status;
   const int32_t type = cursor.row.columns[0].kob_type;
-  if (asked.wants(kOfNumbers) && !has_numbers(type)) return GXE_INVALID_COLUMN_TYPE;
+  if (asked.wants(kOfNumbers) && !has_numbers(type, cursor.statement.declaration(0)))
+    return GXE_INVALID_COLUMN_TYPE;
   found->type = sent_type(type);
   return asked.wants(GX_STATS_FREQUENCIES) ? find_distinct(s, cursor, asked, found)
                                            : summarize(s, cursor, asked, &found->summary);
