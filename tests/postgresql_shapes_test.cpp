@@ -130,9 +130,10 @@ TEST_F(PostgresqlShapes, TablesOfOthersAreReadSearchedAndChanged) {
   ASSERT_EQ(change("towns", "geom", "gid = 1", a + 3), GXE_SUCCESS);
   ASSERT_EQ(change("towns", "geom", "gid = 2", b + 3), GXE_SUCCESS);
   EXPECT_EQ(read("towns", "gid", "geom"), (Texts{a, b}));
+  // The same area as before keeps its rings.
   EXPECT_EQ(store_.psql("SELECT ST_AsText(geom), ST_IsValid(geom), ST_SRID(geom) FROM towns WHERE "
                         "gid = 1"),
-            "MULTIPOLYGON(((0 0,10 0,10 10,0 10,0 0)))|t|4326");
+            "MULTIPOLYGON(((0 0,0 10,10 10,10 0,0 0)))|t|4326");
 }
 
 TEST_F(PostgresqlShapes, WhatTheGridCantHoldIsToldByRow) {

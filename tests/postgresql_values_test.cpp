@@ -7,6 +7,7 @@
 
 #include "kob/state.h"
 #include "tests/support/store.h"
+#include "tests/support/test_shape.h"
 
 namespace {
 
@@ -89,6 +90,49 @@ TEST_F(PostgresqlValues, StayWhatTheyAre) {
     }
 }
 
+// Areas keep the borders that they have with their neighbours, also between the points of the grid.
+TEST_F(PostgresqlValues, StayTheShapesThatTheyAre) {
+  const char* columns[] = {"v"};
+  const auto write = [&](const GX_SHAPE* shape) {
+    int32_t status = GX_stream_update_table(stream_, "t", 1, columns, "id = 1");
+    if (!status) status = GX_stream_set_shape(stream_, 1, shape);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  const Value kShapes[] = {
+      {"geometry(Polygon,25832)",
+       "POLYGON((500000.123456789 10,500000.5 20.00001,500010 20,500000.123456789 10))", 0},
+      {"geometry(LineStringZ)", "LINESTRING Z (500000.123456789 10 1.23456,500001 10 2)", 0},
+      {"geometry", "LINESTRING Z (500000.123456789 10 1.23456,500001 10 2)", 0},
+      {"geometry(Point,25832)", "POINT (500000.123456789 10)", 0},
+      {"geometry", "CURVEPOLYGON(CIRCULARSTRING(0 0,4 0,4 4,0 4,0 0),(1 1,3 3,3 1,1 1))", 0},
+      {"geometry(MultiCurve,25832)", "MULTICURVE((5 5,3 5),CIRCULARSTRING(0 0,2 1,2 0))", 0},
+      {"geometry(MultiLineString,25832)", "MULTILINESTRING((5 5,5 5))", 0}};
+  for (const auto& [type, text, unused] : kShapes) {
+    SCOPED_TRACE(std::string(type) + " " + text);
+    const bool has_system = strstr(type, "Z)") == nullptr;
+    make({type, ((has_system ? "SRID=25832;" : "") + std::string(text)).c_str(), 0}, false);
+    const auto stored = [&] { return store_.psql("SELECT encode(ST_AsEWKB(v), 'hex') FROM t"); };
+    const std::string before = stored();
+    const kob::testing::Coordref coordref = kob::testing::coordref();
+    ASSERT_EQ(GX_table_get_coordref(handle_, "t", "v", 0, coordref.get()), GXE_SUCCESS);
+    const kob::testing::Shape shape = kob::testing::shape(nullptr, coordref.get());
+    ASSERT_EQ(GX_stream_fetch_row(stream_, "t", 1, 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_shape(stream_, 1, shape.get()), GXE_SUCCESS);
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(write(shape.get()), GXE_SUCCESS);
+    EXPECT_EQ(stored(), before);
+    // Another one is another one, whatever there was.
+    if (strstr(text, "MULTI") == nullptr && strcmp(type, "geometry") != 0) continue;
+    if (!strcmp(type, "geometry"))
+      store_.psql("UPDATE t SET v = 'SRID=25832;POLYHEDRALSURFACE(((0 0,1 0,0 1,0 0)))'");
+    ASSERT_EQ(write(kob::testing::shape("LINESTRING(5 5,5.5 5)", coordref.get()).get()),
+              GXE_SUCCESS);
+    EXPECT_EQ(store_.psql("SELECT ST_AsText(ST_GeometryN(v, 1)) FROM t"), "LINESTRING(5 5,5.5 5)");
+  }
+}
+
 // Nobody gets a number or a date that is another one.
 TEST_F(PostgresqlValues, AreNoOthersWhereClientsHaveNone) {
   const Value kOdd[] = {{"numeric", "12345678901234567890.5", 0},
@@ -105,6 +149,16 @@ TEST_F(PostgresqlValues, AreNoOthersWhereClientsHaveNone) {
       make(value, has_unknown);
       EXPECT_EQ(read(has_unknown), GXE_INVALID_COLUMN_VALUE);
     }
+}
+
+TEST_F(PostgresqlValues, AreNumbersForStatisticsHoweverLong) {
+  make({"numeric(20,0)", "18446744073709551615", 0}, false);
+  char table[] = "t", *tables[] = {table};
+  const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+  GX_STATS* stats = nullptr;
+  ASSERT_EQ(GX_table_calculate_stats64(handle_, "v", GX_STATS_MAX, &from, 0, &stats), GXE_SUCCESS);
+  EXPECT_EQ(stats->max, 18446744073709551615.0);
+  GX_table_free_stats64(stats);
 }
 
 TEST_F(PostgresqlValues, StayWhatTheyAreInVersions) {

@@ -25,6 +25,7 @@
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
+#include "server/store/tables/relations.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/branches.h"
 
@@ -328,11 +329,14 @@ const GX_RASTERATTR* Cursor::raster_value() const {
 }
 
 // A row that is changed keeps the id of its raster.
-std::string Cursor::new_value(size_t column, const std::string& name) const {
+std::string Cursor::new_value(Session& s, size_t column, const std::string& name) const {
   const std::string marker = "?" + std::to_string(column + 1);
-  return rasters_[column]
-             ? "kob_raster(" + marker + ", " + name + ", " + std::to_string(rasters_[column]) + ")"
-             : changed_value(declarations_[column], name, marker);
+  if (rasters_[column])
+    return "kob_raster(" + marker + ", " + name + ", " + std::to_string(rasters_[column]) + ")";
+  std::string value = shapes_[column] ? shapes_[column]->changed_value(name, marker)
+                                      : changed_value(declarations_[column], name, marker);
+  // Who may only write a table can't be asked what it has.
+  return value == marker || may_read(s, meant_.name) ? value : marker;
 }
 
 int32_t Cursor::take_raster(Session& s, int16_t column) {

@@ -90,7 +90,7 @@ class Cursor {
   void set_raster(int32_t id) { raster_ = id; }  // by which the store knows it
   ToldImages told_images;                        // with the rows that the client reads
   // What UPDATE puts into a column of describe_target(), which SQL calls `name`.
-  std::string new_value(size_t column, const std::string& name) const;
+  std::string new_value(Session& s, size_t column, const std::string& name) const;
 
   // With a definition: the table that the client means by this name, whatever it is called later.
   void mean_table(Session& s, std::u16string_view name);

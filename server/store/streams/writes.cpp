@@ -51,7 +51,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
   cursor.edits_branch = table.is_in_branch();
   std::vector<std::string> values;
   for (const std::string& column : columns)
-    values.push_back(cursor.new_value(values.size(), column));
+    values.push_back(cursor.new_value(s, values.size(), column));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
   while (values.size() < columns.size()) values.push_back("?" + std::to_string(values.size() + 1));
   return cursor.prepare(s, table.update(s, columns, values, where));

@@ -20,6 +20,8 @@ std::optional<Relation> find_relation(Session& s, std::u16string_view name);
 bool exists(Session& s, std::u16string_view table);
 // A mask of GX_SELECT_PRIVILEGE and its like; 0 for a table that is not there.
 int32_t permissions_on(Session& s, std::u16string_view table);
+// Asked before each change of rows, so the answer is remembered.
+bool may_read(Session& s, std::u16string_view table);
 // The tables of users, in the order of their names, on which this one has one of the privileges.
 // Views are there by the right to read them alone.
 std::vector<std::u16string> list_relations(Session& s, int32_t privileges);

@@ -111,6 +111,7 @@ class Database {
   KeyColumn key_column(std::u16string_view table, std::u16string_view column);
 
   Facts<std::u16string, std::u16string> keys;  // by which rows are found, by table
+  Facts<std::u16string, bool> readable;        // to the user, by table
   // The tables that names mean, and how they were in the last look (names.cpp).
   struct {
     struct Meant {

@@ -1,5 +1,7 @@
 #include "own/layers/shape_column.h"
 
+#include <charconv>
+
 namespace kob::store {
 namespace {
 
@@ -10,12 +12,28 @@ ShapeType type_of_column(Session& s, const Layer& layer) {
   return shape_type_of(s, layer.info).value_or(unknown);
 }
 
+std::string grid_of(const GX_COORDREF& r) {
+  const auto numbers = [](std::initializer_list<double> values) {
+    std::string sql;
+    for (const double value : values) {
+      char text[40];
+      const size_t size =
+          static_cast<size_t>(std::to_chars(text, std::end(text), value).ptr - text);
+      sql += (sql.empty() ? "'" : ", '") + std::string(text, size) + "'::float8";
+    }
+    return sql;
+  };
+  return "ST_MakePoint(" + numbers({r.falsex, r.falsey, r.falsez, r.falsem}) + "), " +
+         numbers({1 / r.xyunits, 1 / r.xyunits, 1 / r.zunits, 1 / r.munits});
+}
+
 }  // namespace
 
 ShapeColumn::ShapeColumn(Session& s, const Layer& layer)
     : session_(s),
       type_(type_of_column(s, layer)),
       eflags_(layer.info.eflags),
+      grid_(grid_of(*layer.info.coordref)),
       srid_(layer.info.coordref->srid),
       is_registered_(is_registered(layer)),
       has_extras_(has_extras(layer.info)),
@@ -52,6 +70,29 @@ int32_t ShapeColumn::make(GX_SHAPE* shape, std::string_view* value) {
   const int32_t status = writer_.write(*shape, value);
   if (!status && has_extras_) pack_extras(*shape, *value, &extras_);
   return status;
+}
+
+// What lies beside a shape belongs to its very bytes.
+std::string ShapeColumn::changed_value(const std::string& column, const std::string& marker) const {
+  if (has_extras_ || type_.is_geography) return marker;
+  constexpr uint32_t kPolygon = 3, kMultiPolygon = 6, kMultiCurve = 11;
+  const bool may_be_any = type_.type == 0, may_have_arcs = may_be_any || type_.type >= kMultiCurve,
+             may_be_area = may_have_arcs || type_.type == kPolygon || type_.type == kMultiPolygon;
+  const auto on_grid = [&](const std::string& shape) {
+    const std::string lines = may_have_arcs ? "ST_CurveToLine(" + shape + ")" : shape,
+                      snapped = "ST_SnapToGrid(" + lines + ", " + grid_ + ")";
+    return may_be_area ? "ST_ForcePolygonCCW(" + snapped + ")" : snapped;
+  };
+  const std::string given = marker + "::geometry", snapped = on_grid(given);
+  std::string sql = "CASE ";
+  // Clients have none of these, and the grid takes not all of them.
+  if (may_be_any)
+    sql += "WHEN ST_GeometryType(" + column +
+           ") IN ('ST_GeometryCollection', 'ST_PolyhedralSurface') THEN " + given + " ";
+  // The grid takes away points that fall together: then the new shape may be another one all the
+  // same.
+  return sql + "WHEN ST_OrderingEquals(" + on_grid(column) + ", " + snapped + ") AND ST_NPoints(" +
+         snapped + ") = ST_NPoints(" + given + ") THEN " + column + " ELSE " + given + " END";
 }
 
 // By the layer's reference a shape of another system would lie somewhere else. One that names none

@@ -1,6 +1,7 @@
 #include "server/store/tables/relations.h"
 
 #include "own/database/table_path.h"
+#include "own/session/names_of_session.h"
 
 namespace kob::store {
 namespace {
@@ -57,6 +58,13 @@ bool exists(Session& s, std::u16string_view table) {
 int32_t permissions_on(Session& s, std::u16string_view table) {
   Statement row = find(s, table, kPrivileges);
   return row.step() ? static_cast<int32_t>(row.number(0)) : 0;
+}
+
+bool may_read(Session& s, std::u16string_view table) {
+  const int64_t changes = changes_of(s, table);
+  return s.database.readable.get(s.database.backend(), std::u16string(table), changes, [&] {
+    return (permissions_on(s, table) & GX_SELECT_PRIVILEGE) != 0;
+  });
 }
 
 // What an extension has brought is none of the users'.

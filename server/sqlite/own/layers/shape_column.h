@@ -29,6 +29,10 @@ class ShapeColumn {
   // The value for a shape that is compressed. It lasts until the next one is made.
   int32_t make(GX_SHAPE* shape, std::string_view* value);
   static std::string_view extras() { return {}; }
+  // What a changed row gets for a marker.
+  static std::string changed_value(const std::string& /* column */, const std::string& marker) {
+    return marker;
+  }
   // What clients are told of the shapes that they read or write.
   uint32_t flags_to_read() const { return layer_.info.eflags; }
   uint32_t flags_to_write() const { return layer_.info.eflags; }

@@ -23,6 +23,9 @@ bool exists(Session& s, std::u16string_view table) {
 
 // Whoever may open the file may do everything with it, but views can't be written. So everybody has
 // what somebody else could hand him.
+bool may_read(Session& /* s */, std::u16string_view /* table */) {
+  return true;
+}
 int32_t permissions_on(Session& s, std::u16string_view table) {
   constexpr int32_t kSelect = 0x2, kAll = 0x1e;
   Statement row = s.database.prepare(
