@@ -52,6 +52,22 @@ TEST_F(Damaged, NumbersAtTheEndOfTheirRangeOverflowNothing) {
   EXPECT_NE(run("SELECT kob_indexed(place, 1, -2147483648) FROM parcels"), 0);
 }
 
+// Moments are whole numbers there, turned round.
+TEST_F(Damaged, MomentsOfBranchesOverflowNothing) {
+  ASSERT_EQ(GX_reginfo_set_multibranch(registration_, 1), 0);
+  ASSERT_EQ(GX_registration_alter(handle_, registration_), 0);
+  const int32_t id = insert(0, {1, 10});
+  ASSERT_GT(id, 0);
+  ASSERT_EQ(run("UPDATE parcels SET n = 2"), 0);
+  damage("UPDATE kob_clock SET last = 1e308");
+  run("UPDATE parcels SET n = 3");
+  damage(
+      "UPDATE kob_clock SET last = 9e999; UPDATE kob_b1 SET kob_state = -9223372036854775808 WHERE "
+      "kob_vid = 1");
+  run("DELETE FROM parcels");
+  EXPECT_LE(read(0).size(), 1u);
+}
+
 // At its end a session takes over what was noted beside the store, until the store has all of it.
 TEST_F(Damaged, CountersThatAreNoNumbersKeepNoSession) {
   ASSERT_EQ(GX_sequence_create64(handle_, u"numbers", 1, 1), 0);

@@ -38,7 +38,7 @@ int32_t prune(Session& s, const VersionedTable& table, double wanted, bool only_
   Statement row = s.database.prepare("SELECT count(*), min(kob_state)" + old);
   if (!row.step()) return s.dbms_error();
   *count = row.number(0);
-  const double last = moment_of(-row.number(1));
+  const double last = moment_of(turned_round(row.number(1)));
   row.reset();
   if (only_counts) return GXE_SUCCESS;
   int32_t status = s.run(("DELETE" + old).c_str());
@@ -60,7 +60,7 @@ int32_t find_last_edit(Session& s, const VersionedTable& table, double* moment) 
       "SELECT (SELECT min(kob_state) FROM " + table.changes() +
       " WHERE kob_state < 0), last_pruned FROM kob_branch_tables WHERE reg_id = ?");
   if (!row.ok() || !row.bind(1, int64_t{table.registration}).step()) return s.dbms_error();
-  *moment = row.is_null(0) ? row.real(1) : moment_of(-row.number(0));
+  *moment = row.is_null(0) ? row.real(1) : moment_of(turned_round(row.number(0)));
   return GXE_SUCCESS;
 }
 

@@ -30,8 +30,13 @@ int32_t check_state(Session& s, int64_t state);
 // Moments as the entries of tables with branches have them: Julian days times 2^31, which are whole
 // numbers exactly.
 constexpr double kPartsOfADay = 2147483648;
+// A damaged store may have any numbers: each of these can be turned round.
 inline int64_t whole_moment(double julian_day) {
-  return std::llround(julian_day * kPartsOfADay);
+  constexpr double kMost = 9e18;
+  return std::llround(std::fmin(std::fmax(julian_day * kPartsOfADay, -kMost), kMost));
+}
+inline int64_t turned_round(int64_t state) {
+  return -std::max(state, -INT64_MAX);
 }
 inline double moment_of(int64_t whole) {
   return static_cast<double>(whole) / kPartsOfADay;
@@ -49,7 +54,7 @@ struct BranchLine {
   }
   // An entry, by its kob_state, and its kob_post if it has one.
   bool sees(int64_t state, bool is_posted, int64_t post) const {
-    return state < 0 ? undoes(-state, post) : has_edit(state, is_posted, post);
+    return state < 0 ? undoes(turned_round(state), post) : has_edit(state, is_posted, post);
   }
 
   std::shared_ptr<const Line> edits;  // of the branch, in their order,

@@ -36,7 +36,7 @@ void surely_sees_entry(sqlite3_context* context, int, sqlite3_value** arguments)
   const BranchLine* line = branch_line(context, arguments);
   const int64_t state = sqlite3_value_int64(arguments[1]);
   const bool may_see =
-      line && (state < 0 ? line->undoes(-state, 0) : line->has_edit(state, false, 0));
+      line && (state < 0 ? line->undoes(turned_round(state), 0) : line->has_edit(state, false, 0));
   if (!may_see || (state < 0 && !line->except)) sqlite3_result_int(context, may_see);
 }
 
