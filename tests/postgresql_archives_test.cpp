@@ -183,6 +183,22 @@ TEST_F(PostgresqlArchives, GetTheFunctionsOfThisRelease) {
   }
 }
 
+// The history stays, with what the transaction itself has changed. Nothing else does.
+TEST_F(PostgresqlArchives, LeaveNothingElseBehind) {
+  const std::string beside =
+      "SELECT count(*) FROM (SELECT relname FROM pg_class WHERE relnamespace = "
+      "'public'::regnamespace UNION ALL SELECT proname FROM pg_proc WHERE pronamespace = "
+      "'public'::regnamespace) known (name) WHERE name ~ '^kob_.*_1(_|$)'";
+  EXPECT_NE(store_.psql(beside), "0");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(run("UPDATE parcels SET n = 7 WHERE id = 1"), 0);
+  ASSERT_EQ(GX_table_delete(handle_, "parcels"), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(store_.psql(beside), "0");
+  EXPECT_EQ(store_.psql("SELECT n FROM past WHERE id = 1 ORDER BY since DESC LIMIT 1"), "7");
+  EXPECT_EQ(GX_table_delete(handle_, "past"), 0);
+}
+
 // Who edits a table needs no right to its history, and can't write another one.
 TEST_F(PostgresqlArchives, GiveTheRightsOfTheirTables) {
   const std::string editor = store_.database() + "_editor";

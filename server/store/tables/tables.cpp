@@ -32,7 +32,9 @@ int32_t drop(Session& s, std::u16string_view table) {
   if (const VersionedPtr versions = versioned_table(s, table))
     if (const std::u16string view = multiversion_view(s, *versions); !view.empty())
       sql = "DROP VIEW " + quoted_table(view) + ";" + sql;
-  int32_t status = run_change(s, [&] { return s.run(sql.c_str()); });
+  // What PostgreSQL has beside an archived table is found by it, so it goes first.
+  int32_t status = forget_archive(s, table);
+  if (!status) status = run_change(s, [&] { return s.run(sql.c_str()); });
   if (!status) status = lose_table_locks(s, table);
   if (!status) status = forget_what_is_known(s, table);
   return status ? status : look_for_foreign_changes(s);  // some entries belong to others
