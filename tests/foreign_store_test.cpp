@@ -587,4 +587,21 @@ TEST_F(StrangersFile, StillGivesIds) {
   EXPECT_EQ(ask("SELECT group_concat(id) FROM trees"), "a7");
 }
 
+// Of a longer name a client is told 128 letters, and gives them back.
+TEST_F(StrangersFile, HasLongNames) {
+  const std::string question(128, 'q'), twice(128, 't');
+  make(("CREATE TABLE answers (" + question + "1 text, " + twice + "1 text, " + twice +
+        "2 text); INSERT INTO answers VALUES ('yes', 'no', 'none')")
+           .c_str());
+  const char* columns[] = {question.c_str()};
+  ASSERT_EQ(GX_stream_update_table(stream_, "answers", 1, columns, "1 = 1"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_string(stream_, 1, "maybe"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename_column(handle_, "answers", twice.c_str(), "t"), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(GX_table_rename_column(handle_, "answers", question.c_str(), "q"), GXE_SUCCESS);
+  Store::TearDown();
+  EXPECT_EQ(ask("SELECT q FROM answers"), "maybe");
+}
+
 }  // namespace

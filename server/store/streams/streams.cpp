@@ -43,8 +43,9 @@ int32_t check_ids_of(Session& s, std::u16string_view table) {
 }
 
 bool is_word(std::u16string_view name) {
+  constexpr size_t kMostTold = 128;  // of a longer name a client has only the beginning
   const bool is_number = !name.empty() && name[0] >= u'0' && name[0] <= u'9';
-  return !is_number && std::ranges::all_of(name, [](char16_t c) {
+  return !is_number && name.size() < kMostTold && std::ranges::all_of(name, [](char16_t c) {
     return (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') ||
            (!kFoldsNames && c >= u'A' && c <= u'Z') || c == u'_' || c > 127;
   });

@@ -49,7 +49,14 @@ struct Kept {
   int32_t lost_transaction = 0;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   ReplaceableTables replaceable;
-  Remembered<std::shared_ptr<const NumberTypes>> number_types;  // whole_numbers.h
+  // What whole_numbers.h knows of tables, as long as nobody can have brought longer numbers:
+  // neither others nor the client's own SQL, nor another schema. Streams write by the types that
+  // they have.
+  struct {
+    int64_t by_others = -1, tables = -1, by_sql = -1;
+    std::map<std::u16string, std::shared_ptr<const NumberTypes>, std::less<>> types;
+  } numbers;
+  int64_t num_sql_writes = 0;  // statements of the client's that have written something
   struct {
     int64_t schema = -1;  // Results::schema
     std::map<std::u16string, Listeners, std::less<>> tables;

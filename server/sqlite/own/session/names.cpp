@@ -1,5 +1,7 @@
 #include "server/store/session/names.h"
 
+#include <utility>
+
 namespace kob::store {
 namespace {
 
@@ -8,6 +10,24 @@ std::u16string_view without_schema(std::u16string_view name) {
     if (name.size() > schema.size() && is_same_name(name.substr(0, schema.size()), schema))
       return name.substr(schema.size());
   return name;
+}
+
+// Clients are told the first letters of longer names, as tables have them that were made of the
+// head of a list. With several that begin so nobody knows which one is meant.
+std::optional<std::u16string> find_long_column(Session& s, std::u16string_view table,
+                                               const std::u16string& begin) {
+  constexpr size_t kMostTold = 128;
+  std::optional<std::u16string> found;
+  if (begin.size() != kMostTold) return found;
+  Statement column = s.database.prepare("SELECT name FROM pragma_table_xinfo(?)");
+  column.bind(1, table);
+  while (column.step()) {
+    std::u16string name = column.text(0);
+    if (!name.starts_with(begin)) continue;
+    if (found) return std::nullopt;
+    found = std::move(name);
+  }
+  return found;
 }
 
 }  // namespace
@@ -53,7 +73,7 @@ std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
     if (column.bind(1, table).bind(2, name).step()) return column.text(0);
     column.reset();
   }
-  return std::nullopt;
+  return find_long_column(s, table, new_column_name(table, given));
 }
 
 }  // namespace kob::store

@@ -93,8 +93,10 @@ bool has_columns(const TableDefinition& definition, const std::vector<ColumnOfTa
 
 int32_t find_definition(Session& s, std::u16string_view table, TableDefinition* definition) {
   Statement row = s.database.prepare(
-      "SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ? COLLATE NOCASE");
+      "SELECT sql, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
+      "COLLATE NOCASE");
   if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
+  if (row.number(1)) return GXE_NOT_ON_A_VIEW;
   const std::string sql = to_utf8(row.text(0));
   if (sql.starts_with("CREATE VIRTUAL")) return GXE_DBMS_UNSUPPORTED;
   *definition = parse(sql);

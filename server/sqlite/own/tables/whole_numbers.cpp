@@ -92,6 +92,18 @@ std::shared_ptr<const NumberTypes> types_in(Session& s, std::u16string_view tabl
   return types;
 }
 
+std::shared_ptr<const NumberTypes> known_types(Session& s, const std::u16string& table) {
+  auto& known = s.numbers;
+  const int64_t by_others = s.database.commits_of_others(), tables = s.database.version_of_tables();
+  if (by_others < 0 || known.by_others != by_others || known.tables != tables ||
+      known.by_sql != s.num_sql_writes)
+    known = {by_others, tables, s.num_sql_writes, {}};
+  if (const auto found = known.types.find(table); found != known.types.end()) return found->second;
+  auto types = types_in(s, table);
+  if (!s.database.has_failure()) known.types.emplace(table, types);
+  return types;
+}
+
 }  // namespace
 
 int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view declaration,
@@ -100,7 +112,7 @@ int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view decla
   if (!is_long && !is_one_of(declaration, {"MEDIUMINT", "SMALLINT", "TINYINT", "INT2"}))
     return type;
   if (is_long && has_long_ids(s, origin.table, origin.column)) return GX_INT64_TYPE;
-  const auto types = s.number_types.get(s, origin.table, [&] { return types_in(s, origin.table); });
+  const auto types = known_types(s, origin.table);
   // Of registered ids the registration tells how long they are.
   if (is_long && types->are_long && !row_id_column(s, origin.table).is(origin.column))
     return GX_INT64_TYPE;
