@@ -157,6 +157,13 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
                     .c_str()))
     return status;
   for (const LayerPtr& layer : layers_of(s, table.name)) {
+    if (!is_registered(*layer)) {  // the column takes whatever the other one does
+      const int32_t status = s.run(("CREATE INDEX ON " + history + " USING gist (" +
+                                    quoted(view(layer->info.spatial_column)) + ")")
+                                       .c_str());
+      if (status) return status;
+      continue;
+    }
     GX_LAYERINFO info = layer->info;  // the reference stays the layer's
     put(info.table, table.history);
     if (int32_t status = make_layer(s, info)) return status;
