@@ -55,8 +55,9 @@ GX_API int32_t GX_versioninfo_set_description(GX_VERSIONINFO* version, const cha
 
 /*
  * Versions of a database. Records to fill are live ones. A new version needs a name and a state,
- * such as that of its parent. With unique_name the server may give it another name when its own is
- * taken.
+ * such as that of its parent. Take a new record for it: one that was read has the owner of that
+ * version, in whose name PostgreSQL lets nobody else make one. With unique_name the server may give
+ * it another name when its own is taken.
  */
 GX_API int32_t GX_version_create(GX_CONNECTION* handle, const GX_VERSIONINFO* version,
                                  int16_t unique_name, GX_VERSIONINFO* result_version);
