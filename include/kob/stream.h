@@ -19,8 +19,8 @@ enum { GX_SHAPE_FILTER = 1, GX_ID_FILTER = 2 };
 /* A log file that is open. */
 typedef int32_t GX_LOG;
 
-/* How a filter's shape F and a stored shape S must lie to each other. What lies only on the boundary
- * of an area is not in it. */
+/* How a filter's shape F and a stored shape S must lie to each other. What lies only on the
+ * boundary of an area is not in it. */
 enum {
   SM_ENVP = 0,         /* their envelopes meet */
   SM_ENVP_BY_GRID = 1, /* their envelopes meet */
