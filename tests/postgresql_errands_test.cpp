@@ -80,21 +80,36 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
       "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW EXECUTE FUNCTION "
       "checkauthtrigger('id')",
       "CREATE TABLE m.of_towns (town integer REFERENCES towns ON UPDATE CASCADE); CREATE TRIGGER "
-      "trap BEFORE UPDATE ON m.of_towns FOR EACH ROW EXECUTE FUNCTION m.trap()"};
+      "trap BEFORE UPDATE ON m.of_towns FOR EACH ROW EXECUTE FUNCTION m.trap()",
+      "CREATE TRIGGER trap BEFORE DELETE ON shops FOR EACH ROW EXECUTE FUNCTION m.trap()"};
   store_.psql(
       "CREATE EXTENSION IF NOT EXISTS postgis; CREATE FUNCTION public.audit() RETURNS trigger "
-      "LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'");
+      "LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'; CREATE TABLE shops (town integer REFERENCES "
+      "towns "
+      "ON DELETE CASCADE)");
   for (const char* trap : traps) {
     SCOPED_TRACE(trap);
     ASSERT_EQ(edit(handle_, "towns", "DEFAULT", "Bern"), GXE_SUCCESS);
-    store_.psql("GRANT ALL ON towns TO " + mallory_);
+    store_.psql("GRANT ALL ON towns, shops TO " + mallory_);
     as_mallory(trap);
-    store_.psql("REVOKE ALL ON towns FROM " + mallory_);
+    store_.psql("REVOKE ALL ON towns, shops FROM " + mallory_);
     EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
     EXPECT_EQ(caught(), "");
-    store_.psql("DROP TRIGGER IF EXISTS trap ON towns; DROP TABLE IF EXISTS m.of_towns");
+    store_.psql(
+        "DROP TRIGGER IF EXISTS trap ON towns; DROP TRIGGER IF EXISTS trap ON shops; DROP TABLE IF "
+        "EXISTS m.of_towns");
     EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
   }
+  // The history of a table is written with its owner's rights whoever changes the table.
+  ASSERT_EQ(run("CREATE TABLE lanes (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "lanes", "id"), 0);
+  ASSERT_EQ(archive_table(handle_, "lanes", "past"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO lanes (name) VALUES ('x')"), GXE_SUCCESS);
+  store_.psql("GRANT ALL ON past TO " + mallory_);
+  as_mallory("CREATE TRIGGER trap BEFORE INSERT ON past FOR EACH ROW EXECUTE FUNCTION m.trap()");
+  EXPECT_EQ(run("INSERT INTO lanes (name) VALUES ('x')"), GXE_NO_PERMISSION);
+  EXPECT_EQ(caught(), "");
+
   // His own ones are no matter.
   ASSERT_EQ(edit(handle_, "towns", "DEFAULT", "Biel"), GXE_SUCCESS);
   store_.psql(

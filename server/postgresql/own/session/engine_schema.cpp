@@ -90,10 +90,12 @@ std::string shown_values_sql() {
                      "NOT NULL"),
            std::pair("kob_versions", "(flags::integer, parent_version_id::integer) IS NOT NULL"),
            std::pair("kob_branches",
-                     "flags::integer IS NOT NULL AND greatest(abs(creation_time), "
-                     "abs(branch_moment), abs(ancestor_moment), abs(previous_ancestor_moment), "
-                     "abs(reconcile_moment), abs(validation_moment)) < 1e8"),
-           std::pair("kob_branch_edits", "abs(moment) < 1e8"),
+                     "flags::integer IS NOT NULL AND least(creation_time, branch_moment, "
+                     "ancestor_moment, previous_ancestor_moment, reconcile_moment, "
+                     "validation_moment) >= 0 AND greatest(creation_time, branch_moment, "
+                     "ancestor_moment, previous_ancestor_moment, reconcile_moment, "
+                     "validation_moment) < 1e8"),
+           std::pair("kob_branch_edits", "moment >= 0 AND moment < 1e8"),
            std::pair("kob_locks",
                      "CASE WHEN kind IN (3, 4) THEN number::integer IS NOT NULL WHEN kind = 6 THEN "
                      "(number::integer, split_part(object, '.', 1)::integer, split_part(object, "

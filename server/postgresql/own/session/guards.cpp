@@ -453,17 +453,30 @@ END $$;
 -- is taken back. Nobody adds any from here on until the transaction ends.
 CREATE OR REPLACE FUNCTION kob_store.kob_strange_trigger(relation regclass) RETURNS text
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  reached oid[] := ARRAY[relation];
+  further oid[] := reached;
 BEGIN
-  IF NOT kob_store.kob_hold_name(relation, 'ROW EXCLUSIVE MODE') THEN RETURN relation; END IF;
+  WHILE cardinality(further) > 0 LOOP  -- changes go on to tables that refer to it
+    FOR i IN 1 .. cardinality(further) LOOP
+      IF NOT kob_store.kob_hold_name(further[i], 'ROW EXCLUSIVE MODE') THEN
+        RETURN further[i]::regclass;
+      END IF;
+    END LOOP;
+    further := ARRAY(SELECT DISTINCT conrelid FROM pg_constraint WHERE contype = 'f' AND confrelid = ANY (reached)
+      AND concat(confupdtype, confdeltype) ~ '[cnd]' AND conrelid <> ALL (reached));
+    reached := reached || further;
+  END LOOP;
   RETURN (SELECT min(name::text) FROM (
     SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
-      WHERE tgrelid = relation AND NOT tgisinternal AND (NOT kob_store.kob_trusts(proowner)
+      WHERE tgrelid = ANY (reached) AND NOT tgisinternal AND (NOT kob_store.kob_trusts(proowner)
         -- The types are those of the table, which is its owner's.
         OR NOT kob_store.kob_calls_nothing(regexp_replace(tgqual::text, 'type [0-9]+', '', 'g'))
         OR EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = p.oid
           AND deptype = 'e'))
     UNION ALL SELECT conname FROM pg_constraint JOIN pg_class c ON c.oid IN (conrelid, confrelid)
-      WHERE contype = 'f' AND relation IN (conrelid, confrelid) AND NOT kob_store.kob_trusts(relowner))
+      WHERE contype = 'f' AND (conrelid = ANY (reached) OR confrelid = ANY (reached))
+        AND NOT kob_store.kob_trusts(relowner))
     strange (name));
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_check_triggers(relation regclass) RETURNS void

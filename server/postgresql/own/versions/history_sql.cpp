@@ -401,7 +401,7 @@ constexpr char kWriteHistory[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
-  RETURN (SELECT md5(ROW(3, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+  RETURN (SELECT md5(ROW(4, table_id, rowid_place, history_id, notes_id, copied_from, copies,
       from_column, to_column, a.rowid_column, ARRAY(SELECT
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
@@ -461,6 +461,11 @@ BEGIN
       kob_had_moment CONSTANT boolean := kob_store.kob_has_moment();
       kob_now CONSTANT timestamp := kob_store.kob_moment();
     BEGIN
+      -- Whoever has changed the table, this runs with the rights of its owner.
+      LOCK TABLE ONLY %2$s IN ROW EXCLUSIVE MODE;
+      IF (SELECT relhastriggers FROM pg_class WHERE oid = %10$s) THEN
+        PERFORM kob_store.kob_check_triggers(%10$s);
+      END IF;
       WITH gone AS (DELETE FROM %1$s WHERE tx = pg_current_xact_id() RETURNING ids)
         SELECT array_agg(DISTINCT id) INTO kob_ids FROM gone, unnest(gone.ids) id;
       IF kob_had_moment THEN
@@ -471,7 +476,7 @@ BEGIN
         WHERE r.%9$I = ANY (kob_ids) AND NOT EXISTS (SELECT 1 FROM %2$s h
           WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
-    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id);
+    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id, a.history_id::oid);
   IF a.is_given OR kob_store.kob_is_guest(registration)
     AND NOT kob_store.kob_hold_schemas(registration)
   THEN
