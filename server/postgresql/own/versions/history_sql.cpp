@@ -463,8 +463,8 @@ BEGIN
     BEGIN
       -- Whoever has changed the table, this runs with the rights of its owner.
       LOCK TABLE ONLY %2$s IN ROW EXCLUSIVE MODE;
-      IF (SELECT relhastriggers FROM pg_class WHERE oid = %10$s) THEN
-        PERFORM kob_store.kob_check_triggers(%10$s);
+      IF (SELECT relhastriggers FROM pg_class WHERE oid = %10$L::regclass) THEN
+        PERFORM kob_store.kob_check_triggers(%10$L);
       END IF;
       WITH gone AS (DELETE FROM %1$s WHERE tx = pg_current_xact_id() RETURNING ids)
         SELECT array_agg(DISTINCT id) INTO kob_ids FROM gone, unnest(gone.ids) id;
@@ -476,7 +476,7 @@ BEGIN
         WHERE r.%9$I = ANY (kob_ids) AND NOT EXISTS (SELECT 1 FROM %2$s h
           WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
-    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id, a.history_id::oid);
+    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id, a.history_id);
   IF a.is_given OR kob_store.kob_is_guest(registration)
     AND NOT kob_store.kob_hold_schemas(registration)
   THEN
