@@ -339,15 +339,18 @@ END $$;
 
 -- All changes that follow are later than this moment, also those of the open transaction. It is none
 -- to come, but for the rest of a millisecond: a table as of now would lack what others do until then.
--- Where the clock was ahead once, it is the next one at most, and that only behind a change: else whoever
--- calls this without end would drive the clock ahead.
+-- Where the clock was ahead once, it is the next one at most. That takes longer than the time by which the
+-- clock goes on, or whoever calls this without end would drive it ahead.
 CREATE OR REPLACE FUNCTION kob_store.kob_pass_moment(moment double precision) RETURNS void
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   UPDATE kob_store.kob_clock SET
     last = greatest(last, least(moment, greatest(kob_store.kob_now() + 1 / 86400e3::float8,
-      CASE WHEN taken_by IS NOT NULL THEN last + 1 / 2147483648::float8 END))),
+      last + 1 / 2147483648::float8))),
     taken_by = CASE WHEN last > moment THEN taken_by END;
+  IF (SELECT last > kob_store.kob_now() + 1 / 86400e3::float8 FROM kob_store.kob_clock) THEN
+    PERFORM pg_sleep(0.001);
+  END IF;
 END $$;
 )";
 
