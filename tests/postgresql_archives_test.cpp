@@ -115,6 +115,9 @@ TEST_F(PostgresqlArchives, KnowOnlyWhatWasCommitted) {
 TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
   const char* changes[] = {
       "ALTER TABLE parcels ADD COLUMN height integer NOT NULL DEFAULT 3",
+      "ALTER TABLE parcels ADD COLUMN seen timestamp DEFAULT now(), ADD COLUMN price double "
+      "precision "
+      "DEFAULT 1954.5",
       "ALTER TABLE parcels RENAME COLUMN n TO number",
       "ALTER TABLE parcels RENAME COLUMN number TO between; ALTER TABLE parcels RENAME COLUMN "
       "height TO number; ALTER TABLE parcels RENAME COLUMN between TO height",
@@ -140,7 +143,10 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
   for (const char* change : changes) {
     SCOPED_TRACE(change);
     store_.psql(change);
-    store_.psql("DELETE FROM parcels WHERE ctid = (SELECT min(ctid) FROM parcels)");
+    // Whoever comes next has the columns made there, in a session that shows numbers in his way.
+    store_.psql(
+        "SET extra_float_digits = -15; DELETE FROM parcels WHERE ctid = (SELECT min(ctid) FROM "
+        "parcels)");
     EXPECT_EQ(past(last_moment()), present());
   }
   EXPECT_EQ(store_.psql("SELECT count(*) FROM past WHERE note_4 = 'first'"), "20");

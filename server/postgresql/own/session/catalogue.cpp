@@ -412,7 +412,7 @@ std::string rights_and_names_sql() {
 }
 
 std::string work_in_tables_sql() {
-  return edits_and_images_sql() + errands_sql() + shown_values_sql();
+  return edits_and_images_sql() + errands_sql() + follow_columns_sql() + shown_values_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some

@@ -186,12 +186,16 @@ BEGIN
   EXECUTE format('ALTER TABLE %s RENAME COLUMN %I TO %I', history, column_name,
     left(column_name, 50) || '_' || place);
 END $$;
+)";
 
+constexpr char kAddColumn[] = R"(
 -- Rows that were there before tell then and now what new ones have in a new column. When that is no
--- constant it is what each of them has now.
-CREATE FUNCTION kob_store.kob_add_to_history(history regclass, shared regclass, row_id name,
+-- constant it is what each of them has now. PostgreSQL remembers the constant, which may have been the
+-- time: as a text, which is the same in all sessions.
+CREATE OR REPLACE FUNCTION kob_store.kob_add_to_history(history regclass, shared regclass, row_id name,
   place int, is_new boolean) RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
+SET search_path = pg_catalog, pg_temp SET extra_float_digits = 3 SET datestyle = 'ISO, YMD'
+SET intervalstyle = postgres SET array_nulls = on AS $$
 DECLARE
   c record;
   changed text := format('ALTER TABLE %s ', history);
@@ -203,12 +207,12 @@ BEGIN
       ON n.oid = collnamespace JOIN pg_type t ON t.oid = atttypid
       WHERE pg_collation.oid = attcollation AND attcollation <> typcollation) AS collation,
     (SELECT pg_get_expr(adbin, adrelid) FROM pg_attrdef WHERE adrelid = shared AND adnum = place)
-      AS expression
+      AS expression, (attmissingval::text::text[])[1] AS constant
     INTO c FROM pg_attribute WHERE attrelid = shared AND attnum = place;
   IF c.is_computed THEN
     value := format(' GENERATED ALWAYS AS (%s) STORED', c.expression);
   ELSIF c.is_constant THEN
-    value := format(' DEFAULT %s', c.expression);
+    value := format(' DEFAULT %L', c.constant);
   END IF;
   EXECUTE changed || format('ADD COLUMN %I %s%s%s', c.attname, c.type, c.collation, value);
   IF c.is_computed THEN
@@ -220,7 +224,6 @@ BEGIN
       shared, row_id);
   END IF;
 END $$;
-
 )";
 
 constexpr char kFollow[] = R"(
@@ -646,7 +649,7 @@ std::string archive_entries_sql() {
 
 std::string archives_sql() {
   return std::string(kTables) + kMoments + kEntries + kGuard + kColumnsInHistory + kColumns +
-         kFollow + kWatch + kTriggers;
+         kAddColumn + kFollow + kWatch + kTriggers;
 }
 
 std::string watch_archive_sql() {
@@ -662,7 +665,7 @@ std::string history_rows_sql() {
 }
 
 std::string histories_without_ids_sql() {
-  return std::string(kNote) + kFollow + kWriteHistory;
+  return std::string(kNote) + kAddColumn + kFollow + kWriteHistory;
 }
 
 std::string compared_history_sql() {

@@ -118,12 +118,15 @@ CREATE TRIGGER kob_tell_end AFTER DELETE ON kob_store.kob_states
 // Row ids that were made anew belong to other rows, so the changes take them only while they are
 // empty.
 //
+// Expressions of the table go there as texts, which are the same in all sessions.
+//
 // What others have forbidden since is not asked of changes that are there. Nor is anything of what
 // a default branch was before, or of rows that are gone there. Only the owner of the table can do
 // all this.
 constexpr char kFollow[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_columns(registration bigint) RETURNS void
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+SET extra_float_digits = 3 SET datestyle = 'ISO, YMD' SET intervalstyle = postgres AS $$
 DECLARE
   base regclass;
   changes regclass;
