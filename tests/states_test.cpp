@@ -581,17 +581,26 @@ class Editors : public States {
     EXPECT_EQ(status, 0);
     return true;
   }
-  // Within a transaction DEFAULT stays where it is, so nothing must be done again.
+  // Within a transaction. In SQLite DEFAULT stays where it is. In PostgreSQL others may move it
+  // until the transaction has changed the tree, and it must be done again.
   bool count_up_at_once(int32_t id) {
+    const auto has_moved = [&](int32_t status) {
+      if (!status) return false;
+      const bool is_sqlite = kob::test::TestStore::is_sqlite();
+      EXPECT_TRUE(!is_sqlite && (status == GXE_VERSION_HAS_MOVED || status == GXE_STATE_NOT_FOUND))
+          << status;
+      EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+      return true;
+    };
     EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
     EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-    EXPECT_EQ(GX_state_new_edit64(handle_, state_, version_->state_id, state_), 0);
+    if (has_moved(GX_state_new_edit64(handle_, state_, version_->state_id, state_))) return false;
     const int64_t mine = state_->state_id;
     Parcel parcel = read(mine).at(id);
     ++parcel.n;
     EXPECT_EQ(update(mine, id, parcel), 0);
     EXPECT_EQ(GX_state_close64(handle_, mine), 0);
-    EXPECT_EQ(GX_version_change_state64(handle_, version_, mine), 0);
+    if (has_moved(GX_version_change_state64(handle_, version_, mine))) return false;
     EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
     return true;
   }

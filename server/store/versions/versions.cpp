@@ -242,21 +242,15 @@ int32_t find_version_state(Session& s, std::u16string_view name, int64_t* state)
   return status;
 }
 
-// Who reads a version within a transaction mostly goes on from its state. If others could move it
-// until he has made a state of his own, all who edit at once would queue up behind each other with
-// states that are old by the time it is their turn, and do nearly all of their work in vain.
-template <class Key>
-void tell_version(Session& s, const Key& key) {
-  GX_VERSIONINFO version{};
-  const bool stays = !s.database.in_transaction() || !has_states(s) || s.database.keep_others_off();
-  answer(s, stays ? find(s, key, &version) : s.dbms_error(), version);
-}
-
 void get_version(Session& s, const Text& name) {
-  tell_version(s, Name(name));
+  GX_VERSIONINFO version{};
+  const int32_t status = find(s, Name(name), &version);
+  answer(s, status, version);
 }
 void get_version_by_id(Session& s, int32_t id) {
-  tell_version(s, id);
+  GX_VERSIONINFO version{};
+  const int32_t status = find(s, id, &version);
+  answer(s, status, version);
 }
 
 void list_versions(Session& s, const Text& clause) {
