@@ -70,8 +70,9 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     const kob::store::LeftStore left(path, user);
     if (path.empty()) return login.refuse(GXE_DBMS_ERROR, SQLITE_CANTOPEN, u"no file is named");
     if (!session.database.open(path)) {
-      const Failure why{session.database.number(), session.database.message()};
-      return login.refuse(status_of(why), why.number, why.message);
+      const int32_t number = session.database.number();
+      return login.refuse((number & 0xff) == SQLITE_BUSY ? GXE_LOCK_CONFLICT : GXE_DBMS_ERROR,
+                          number, session.database.message());
     }
     const char* store = sqlite3_db_filename(session.database.get(), "main");
     session.presence.enter(store ? store : "",
