@@ -41,8 +41,8 @@
  * tidied up meanwhile. Read DEFAULT again. Within a transaction it stays where it is, so that steps
  * 1 and 2, or 3 and the move, can't be refused. Others who want to write wait for its end for 10
  * seconds, then they get GXE_LOCK_CONFLICT: so keep it short. In PostgreSQL, where readers keep
- * nobody waiting, this begins with the new state: when that is refused, roll back and begin anew. Who
- * looks at a state for longer, without an edit under it, locks it (GX_state_lock64).
+ * nobody waiting, this begins with the new state: when that is refused, roll back and begin anew.
+ * Who looks at a state for longer, without an edit under it, locks it (GX_state_lock64).
  *
  * Statements of SQL see the tables as they lie in the file, which are those of the base state. For
  * SQL there is a view of DEFAULT (GX_table_create_mv_view). In the clauses of a stream, "parcels"
