@@ -10,12 +10,15 @@ namespace kob::store {
 
 // An errand is the making of an index, on a temporary table that belongs to the owner of the other
 // one. While PostgreSQL computes what is in the index it has the rights of that owner alone. It
-// then refuses to change roles, to put anything off until the commit, and to leave statements,
-// cursors or tables in the session; and takes back all settings. Functions in an index must always
-// give the same, so kob_go() says that it does.
+// then refuses to change roles, to put anything off until the commit, and to leave prepared
+// statements or tables in the session; and takes back all settings. Functions in an index must
+// always give the same, so kob_go() says that it does.
 //
-// What comes back lies in a table of the user, where the owner may only add rows. What he could
-// leave behind are things in the temporary schema, which names mean before all others.
+// It is a second wall behind kob_is_bare(), and not enough by itself: functions that ran there
+// could open cursors, free advisory locks, or have other functions compiled with types of theirs.
+//
+// What comes back lies in a table of the user, where the owner may only add rows. Things in the
+// temporary schema would stay, and names mean these before all others.
 std::string errands_sql() {
   return R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_needs_errand(relation oid) RETURNS boolean
