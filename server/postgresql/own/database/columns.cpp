@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "client/base/system/date.h"
-#include "client/base/system/record.h"
+#include "client/base/system/record_tags.h"
 #include "server/store/database/documents.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"
