@@ -195,12 +195,12 @@ int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& b
   // What was posted later is yet to come there, and these edits go on from it.
   return run_in_table(
       s, table.registration,
-      ("UPDATE " + entries + " AS v SET kob_post = " + at + " WHERE " + is_open(table) + " AND v." +
-       id + " NOT IN (SELECT " + id + " FROM " + entries + " WHERE kob_post > " + at +
-       " AND kob_state IN " + edits_of(branch.id()) + ") AND v." + id + " IN (SELECT v." + id +
-       " FROM " + entries + " v WHERE " + is_open(table) + " AND " + is_latest(table, 2) +
-       " AND CASE WHEN v.kob_gone = 1 THEN NOT " + there + "d." + id + " = v." + id + ") ELSE " +
-       there + has_same_values(table, "d", "v") + ") END)"));
+      "UPDATE " + entries + " AS v SET kob_post = " + at + " WHERE " + is_open(table) + " AND v." +
+          id + " NOT IN (SELECT " + id + " FROM " + entries + " WHERE kob_post > " + at +
+          " AND kob_state IN " + edits_of(branch.id()) + ") AND v." + id + " IN (SELECT v." + id +
+          " FROM " + entries + " v WHERE " + is_open(table) + " AND " + is_latest(table, 2) +
+          " AND CASE WHEN v.kob_gone = 1 THEN NOT " + there + "d." + id + " = v." + id + ") ELSE " +
+          there + has_same_values(table, "d", "v") + ") END)");
 }
 
 int32_t reconcile_table(Session& s, const TableName& name, const GX_BRANCHINFO& given,

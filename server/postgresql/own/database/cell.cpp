@@ -13,12 +13,6 @@ constexpr int64_t kSecond = 1'000'000, kDay = 86'400 * kSecond;
 constexpr std::chrono::sys_days kEpoch = std::chrono::year{2000} / std::chrono::January / 1;
 constexpr int64_t kDayOfTimes = -36526;  // 1899-12-30, where the dates of clients begin
 
-template <class T>
-std::string digits_of(T value) {
-  char text[40];
-  return {text, std::to_chars(text, text + sizeof text, value).ptr};
-}
-
 std::string padded(int64_t number, size_t width) {
   std::string digits = std::to_string(number);
   if (digits.size() < width) digits.insert(0, width - digits.size(), '0');

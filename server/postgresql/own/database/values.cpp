@@ -5,15 +5,6 @@
 #include "own/database/cell.h"
 
 namespace kob::store {
-namespace {
-
-template <class Number>
-std::string digits_of(Number value) {
-  char text[40];
-  return {text, std::to_chars(text, text + sizeof text, value).ptr};
-}
-
-}  // namespace
 
 const char* BoundValue::as_text() {
   if (kind == kWhole) own = digits_of(whole);

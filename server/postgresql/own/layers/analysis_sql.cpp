@@ -1,10 +1,9 @@
 // Analyses and joins of layers as statements of SQL, which clients run or keep as a table. The
 // relations are PostGIS's own, which find rows by the index of a layer.
-#include <charconv>
-
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
 #include "client/protocol/layer_record.h"
+#include "own/database/cell.h"
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/row_key.h"
@@ -52,11 +51,6 @@ struct Side {
   std::string table, shape;
   int32_t srid = 0;
 };
-
-std::string digits_of(double number) {
-  char digits[32];
-  return {digits, std::to_chars(digits, digits + sizeof digits, number).ptr};
-}
 
 // What lies within a distance of a shape: in the numbers of its system, or in a unit.
 int32_t surround(const Side& side, double distance, std::u16string_view unit, std::string* shape) {

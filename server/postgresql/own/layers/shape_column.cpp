@@ -1,6 +1,6 @@
 #include "own/layers/shape_column.h"
 
-#include <charconv>
+#include "own/database/cell.h"
 
 namespace kob::store {
 namespace {
@@ -15,12 +15,8 @@ ShapeType type_of_column(Session& s, const Layer& layer) {
 std::string grid_of(const GX_COORDREF& r) {
   const auto numbers = [](std::initializer_list<double> values) {
     std::string sql;
-    for (const double value : values) {
-      char text[40];
-      const size_t size =
-          static_cast<size_t>(std::to_chars(text, std::end(text), value).ptr - text);
-      sql += (sql.empty() ? "'" : ", '") + std::string(text, size) + "'::float8";
-    }
+    for (const double value : values)
+      sql += (sql.empty() ? "'" : ", '") + digits_of(value) + "'::float8";
     return sql;
   };
   return "ST_MakePoint(" + numbers({r.falsex, r.falsey, r.falsez, r.falsem}) + "), " +

@@ -1,7 +1,6 @@
 #include "own/session/errands.h"
 
-#include <charconv>
-
+#include "own/database/cell.h"
 #include "own/database/own_sql.h"
 #include "own/session/catalogue.h"
 #include "server/store/versions/base_rows.h"
@@ -105,14 +104,11 @@ bool needs_errand(Session& s, int32_t registration) {
   return !row.ok() || !row.bind(1, int64_t{registration}).step() || row.number(0);
 }
 
-// It is the owner's name that SQL finds tables by, in the search path of the session.
+// Operators are found by the search path that the session has.
 Statement send(Session& s, int32_t registration, const std::string& what,
                const std::vector<double>& moments, bool asks) {
   std::string given;
-  for (const double moment : moments) {
-    char digits[32];
-    add_to(given, {digits, std::to_chars(digits, std::end(digits), moment).ptr}, ",");
-  }
+  for (const double moment : moments) add_to(given, digits_of(moment), ",");
   Statement answer = ask_catalogue(
       s, std::string("SELECT \"pg_catalog\".unnest(kob_store.kob_run_errand(table_id, ?1::text, "
                      "?2::double precision[], current_setting('search_path'), ") +
