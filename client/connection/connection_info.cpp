@@ -241,7 +241,8 @@ void clear_refused(Info* info) {
     const Property& property = kProperties[i];
     if (property.text) (info->*property.text).clear();
     if (property.secret) (info->*property.secret).clear();
-    if (property.flag) info->*property.flag = false;
+    // Some types take an alias, and have no name for the other way.
+    if (property.flag && !property.inverted) info->*property.flag = false;
   }
 }
 
@@ -293,7 +294,8 @@ int32_t set_type(Info* info, int32_t type) {
   if (!exists(type)) return GXE_INVALID_PARAMETER;
   if (type != info->type) *info = Info();
   info->type = type;
-  if (type == GX_CONNECTION_INFO_TYPE_IS_ORACLE)
+  // Where both are possible, a name that the DBMS's client knows is the usual way.
+  if (need(*info, GX_CONNECTION_INFO_USE_ALIAS) != '.' && type != GX_CONNECTION_INFO_TYPE_IS_HANA)
     return set_property(info, GX_CONNECTION_INFO_USE_ALIAS, u"T");
   return type == GX_CONNECTION_INFO_TYPE_IS_POSTGRESQL ? take_postgresql_defaults(info)
                                                        : GXE_SUCCESS;
@@ -453,18 +455,28 @@ bool is_same_connection(Info* a, Info* b) {
     return (!a->database.empty() && same(&Info::database)) ||
            equal_ignoring_case(sqlite_file(a), sqlite_file(b));
   }
+  // Descriptions made of single properties have no text of their own to compare.
+  const auto same_place = [&] {
+    return same(&Info::server) && same(&Info::port) && same(&Info::db_instance) &&
+           same(&Info::database);
+  };
+  const auto same_instance = [&] {
+    if (!a->full_instance.empty() && same(&Info::full_instance)) return true;
+    return same_place() &&
+           equal_ignoring_case(instance_string(a, false), instance_string(b, false));
+  };
   const bool postgresql = a->type == GX_CONNECTION_INFO_TYPE_IS_POSTGRESQL;
   if (!same(&Info::user) && !(postgresql && same_postgresql_user(a->user, b->user))) return false;
-  if (postgresql) return same(&Info::database) && same(&Info::full_instance) && same(&Info::port);
+  if (postgresql) return same(&Info::database) && same_instance() && same(&Info::port);
   if (a->type == GX_CONNECTION_INFO_TYPE_IS_ORACLE) {
-    return same(&Info::connection_string) &&
+    return same(&Info::connection_string) && (!a->connection_string.empty() || same_place()) &&
            (a->schema.empty() || b->schema.empty() || same(&Info::schema));
   }
   if (a->type == GX_CONNECTION_INFO_TYPE_IS_SQLSERVER) {
     return same(&Info::database) &&
-           (same(&Info::full_instance) || (is_local_express(*a) && is_local_express(*b)));
+           (same_instance() || (is_local_express(*a) && is_local_express(*b)));
   }
-  return same(&Info::full_instance);
+  return same_instance();
 }
 
 int32_t get_texts(Info* info, WChar* server, WChar* instance, WChar* database, WChar* user,

@@ -325,6 +325,20 @@ TEST_F(ConnectionInfoTest, Compare) {
   }
 }
 
+TEST_F(ConnectionInfoTest, CompareSinglePropertiesByWhereTheyLead) {
+  for (const auto type :
+       {GX_CONNECTION_INFO_TYPE_IS_POSTGRESQL, GX_CONNECTION_INFO_TYPE_IS_SQLSERVER,
+        GX_CONNECTION_INFO_TYPE_IS_DB2, GX_CONNECTION_INFO_TYPE_IS_ORACLE}) {
+    SCOPED_TRACE(type);
+    ConnectionInfo a(type), b(type);
+    a.set(GX_CONNECTION_INFO_SERVER_NAME, u"here");
+    b.set(GX_CONNECTION_INFO_SERVER_NAME, u"HERE");
+    EXPECT_TRUE(GX_connectioninfo_compare(a.handle(), b.handle()));
+    b.set(GX_CONNECTION_INFO_SERVER_NAME, u"there");
+    EXPECT_FALSE(GX_connectioninfo_compare(a.handle(), b.handle()));
+  }
+}
+
 TEST_F(ConnectionInfoTest, TraceShowsNoSecrets) {
   const test::TempFolder folder;
   ASSERT_EQ(GX_trace_on(folder.path().c_str(), nullptr), 0);

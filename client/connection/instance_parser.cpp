@@ -142,7 +142,10 @@ int32_t GXS_connectioninfo_parse_instance(GX_CONNECTION_INFO* info, TextView giv
     default:
       info->port.clear();
       info->server.clear();
-      // A name without a port is one that the DBMS's client resolves, and no server.
+      // A name without a port is one that the DBMS's client resolves, and no server. Some types
+      // know no other way, and refuse the switch.
+      if (type < GX_CONNECTION_INFO_TYPE_IS_BIGQUERY)
+        set_property(info, GX_CONNECTION_INFO_USE_ALIAS, host.port.empty() ? u"T" : u"F");
       if (!host.port.empty() && type != GX_CONNECTION_INFO_TYPE_IS_INFORMIX) info->server = name;
       status = GXS_connectioninfo_set_environment(info, parts.settings);
   }

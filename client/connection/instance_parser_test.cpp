@@ -53,9 +53,13 @@ TEST(InstanceParser, SetsTypeAndProperties) {
       {u"kob:db2:h,50000",
        GX_CONNECTION_INFO_TYPE_IS_DB2,
        {{GX_CONNECTION_INFO_SERVER_NAME, u"h"}, {GX_CONNECTION_INFO_USE_ALIAS, u"F"}}},
+      {u"kob:db2:gis",
+       GX_CONNECTION_INFO_TYPE_IS_DB2,
+       {{GX_CONNECTION_INFO_SERVER_NAME, u""}, {GX_CONNECTION_INFO_USE_ALIAS, u"T"}}},
       {u"kob:hana$HostName=h",
        GX_CONNECTION_INFO_TYPE_IS_HANA,
-       {{GX_CONNECTION_INFO_CONNECTION_STRING, u"HostName=h"}}},
+       {{GX_CONNECTION_INFO_CONNECTION_STRING, u"HostName=h"},
+        {GX_CONNECTION_INFO_USE_ALIAS, u"T"}}},
       {u"kob:netezza:h", GX_CONNECTION_INFO_TYPE_IS_APP_SERVER, {}},
   };
   for (const auto& c : cases) {

@@ -95,7 +95,7 @@ int32_t is_read_only(GX_CONNECTION* handle, int32_t* answer) {
 }
 
 int32_t set_read_only(GX_CONNECTION* handle, int32_t readonly) {
-  return request(handle, [&](Request& r) {
+  return any_request(handle, [&](Request& r) {
     if (r.connection().dbms_id != kSqlServer) return GXE_SUCCESS;
     return r.call(Command::ConnectionSetReadonly, readonly);
   });
