@@ -237,6 +237,41 @@ TEST_F(Queries, ReadBoundValuesWhenTheyRun) {
   EXPECT_EQ(rows(), "Zürich");
 }
 
+TEST_F(Queries, CompareWithHalvesOfDates) {
+  const GX_COLUMN_DEF_A columns[] = {{"day", GX_DATE_TYPE, GX_SIZE_DATE_ONLY, 0, 1, 0},
+                                     {"hour", GX_DATE_TYPE, GX_SIZE_TIME_ONLY, 0, 1, 0},
+                                     {"moment", GX_DATE_TYPE, 0, 0, 1, 0}};
+  const char* names[] = {"day", "hour", "moment"};
+  ASSERT_EQ(GX_table_create(handle_, "trains", 3, columns, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "trains", 3, names), GXE_SUCCESS);
+  const double departure = 45000.25;
+  for (int16_t i = 1; i <= 3; ++i)
+    ASSERT_EQ(GX_stream_set_oledate(stream_, i, &departure), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  select({"count(*)"});
+  from({"trains"});
+  const struct {
+    const char* where;
+    double date;
+    int32_t half;
+    const char* count;
+  } cases[] = {
+      {"day = ?", 45000.75, GX_DATE_ONLY_PARAMETER, "1"},
+      {"day = ?", 45001.25, GX_DATE_ONLY_PARAMETER, "0"},
+      {"hour = ?", 41000.25, GX_TIME_ONLY_PARAMETER, "1"},
+      {"hour = ?", 45000.75, GX_TIME_ONLY_PARAMETER, "0"},
+      {"moment >= ?", 45000.75, GX_DATE_ONLY_PARAMETER, "1"},
+  };
+  for (auto c : cases) {
+    uint16_t indicator = GX_VALUE_PRESENT;
+    ASSERT_EQ(GX_queryinfo_set_where_clause(query_, c.where), GXE_SUCCESS);
+    ASSERT_EQ(GX_queryinfo_set_dynamic_bind(query_, 1, GX_DATE_TYPE, 8, &c.date, &indicator), 0);
+    ASSERT_EQ(GX_queryinfo_set_dynamic_bind_info(stream_, query_, 1, c.half), GXE_SUCCESS);
+    EXPECT_EQ(rows(), c.count) << c.where << ' ' << c.date;
+  }
+}
+
 TEST_F(Queries, TellWhatTheyCantDo) {
   const auto refused = [&](int32_t status) {
     EXPECT_EQ(rows(), std::to_string(status));
@@ -247,6 +282,14 @@ TEST_F(Queries, TellWhatTheyCantDo) {
   refused(GXE_QUERYINFO_NOT_PREPARED);
   ASSERT_EQ(GX_queryinfo_set_xpath_constraint(query_, "towns", "name", "/a"), GXE_SUCCESS);
   refused(GXE_XPATH_UNSUPPORTED);
+  ASSERT_EQ(GX_queryinfo_set_xml_doc_property(query_, "towns", "name", 1), GXE_SUCCESS);
+  refused(GXE_XPATH_UNSUPPORTED);
+  GX_BRANCHJOIN* branch = nullptr;
+  ASSERT_EQ(GX_branchjoin_create(&branch), GXE_SUCCESS);
+  ASSERT_EQ(GX_branchjoin_set_primary_table(branch, u"towns", u"id = 1"), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_branchjoin(query_, branch), GXE_SUCCESS);
+  GX_branchjoin_free(branch);
+  refused(GXE_DBMS_UNSUPPORTED);
   ASSERT_EQ(GX_queryinfo_set_logfile(query_, "log"), GXE_SUCCESS);
   refused(GXE_LOGFILE_NOT_FOUND);
   ASSERT_EQ(GX_queryinfo_set_keyset_parameters(query_, 1, "a", "towns", "id"), GXE_SUCCESS);

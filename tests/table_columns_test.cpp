@@ -105,6 +105,26 @@ TEST_F(TableColumns, OfDaysHaveNoTime) {
       "3 3");
 }
 
+TEST_F(TableColumns, OfTimesHaveNoDay) {
+  EXPECT_EQ(add(column("hour", GX_DATE_TYPE, GX_SIZE_TIME_ONLY)), GXE_SUCCESS);
+  const char* columns[] = {"n", "hour"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
+  int32_t n = 100;
+  for (const double date : {0.25, 45000.25, -3.25}) {
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &++n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_oledate(stream_, 2, &date), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT DISTINCT hour FROM t WHERE n > 100"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  double date = 0;
+  EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &date), GXE_SUCCESS);
+  EXPECT_EQ(date, 0.25);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
 TEST_F(TableColumns, AreAddedWithDefaults) {
   GX_COLUMN_METADATA* metadata = nullptr;
   ASSERT_EQ(GX_column_metadata_create(&metadata), GXE_SUCCESS);

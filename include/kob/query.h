@@ -293,7 +293,7 @@ GX_API int32_t GX_queryinfo_set_dynamic_bindW(GX_QUERYINFO* query_info, int16_t 
 GX_API int32_t GX_queryinfo_set_dynamic_bind(GX_QUERYINFO* query_info, int16_t position,
                                              int32_t kob_type, int32_t length, void* data,
                                              uint16_t* indicator);
-/* GX_DATE_ONLY_PARAMETER or GX_TIME_ONLY_PARAMETER, for servers that know them. */
+/* GX_DATE_ONLY_PARAMETER or GX_TIME_ONLY_PARAMETER: the marker gets only this half of a date. */
 GX_API int32_t GX_queryinfo_set_dynamic_bind_info(GX_STREAM* stream, GX_QUERYINFO* query_info,
                                                   int16_t column, int32_t bind_info);
 

@@ -25,6 +25,7 @@
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
+#include "server/store/tables/declared_columns.h"
 #include "server/store/tables/relations.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/branches.h"
@@ -355,8 +356,12 @@ int32_t Cursor::bind_parameters(Statement& to) const {
   for (int16_t i = 0; i < row.num_parameters; ++i) {
     const GX_PARAMETER_SLOT& slot = row.parameters[i];
     const int place = i + 1 + parameter_offset;
+    const GX_INPUT_DESC& marker = row.parameter_descs[i];
     GX_COLUMN_DEF type{};
-    type.kob_type = row.parameter_descs[i].kob_type;
+    type.kob_type = marker.kob_type;
+    if (marker.kob_type == GX_DATE_TYPE)
+      type.size = size_of_date(marker.flags & GX_DATE_ONLY_PARAMETER,
+                               marker.flags & GX_TIME_ONLY_PARAMETER);
     if (!slot.indicator || *slot.indicator != GX_VALUE_PRESENT) {
       to.bind_null(place);
     } else if (type.kob_type == GX_BLOB_TYPE) {

@@ -250,7 +250,7 @@ std::string select_sql(std::u16string_view prefix) {
 
 // Parts of a query that need what no store here has.
 int32_t check_support(const GX_QUERYINFO& query) {
-  if (query.num_xpath_exprs > 0) return GXE_XPATH_UNSUPPORTED;
+  if (query.num_xpath_exprs > 0 || query.num_doc_properties > 0) return GXE_XPATH_UNSUPPORTED;
   for (const GX_QUERY_JOIN* join = query.from_info.joins;
        join != query.from_info.joins + query.from_info.num_joins; ++join)
     if (join->join_type < 0 || join->join_type > GX_JOIN_WITHOUT_CONSTRAINT)
@@ -258,8 +258,8 @@ int32_t check_support(const GX_QUERYINFO& query) {
   const bool walks_further = query.query_type > GX_QUERYTYPE_RECURSIVE ||
                              (query.query_type == GX_QUERYTYPE_RECURSIVE &&
                               (query.cte_filter_type != 0 || !view(query.cte_attribute).empty()));
-  const bool needs_more = walks_further || query.branch_join.num_tables > 0;
-  return needs_more ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+  const bool has_branch_join = !view(query.branch_join.primary_table).empty();
+  return walks_further || has_branch_join ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 
 // --- From row to row ---

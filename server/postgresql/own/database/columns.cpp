@@ -262,9 +262,12 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
                 std::string_view /* declaration */) {
   if (bind_number(statement, place, column.kob_type, value)) return true;
   switch (column.kob_type) {
-    case GX_DATE_TYPE:
-      statement.bind_moment(place, microseconds_of(value_at<double>(value)));
+    case GX_DATE_TYPE: {
+      const auto date = value_at<double>(value);
+      const bool is_day = column.size == GX_SIZE_DATE_ONLY;  // also of a marker without such a type
+      statement.bind_moment(place, microseconds_of(is_day ? std::trunc(date) : date));
       break;
+    }
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
     case GX_UUID_TYPE:

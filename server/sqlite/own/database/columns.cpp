@@ -136,20 +136,32 @@ int32_t take_real(sqlite3_value* cell, int type, void* place) {
   return GXE_SUCCESS;
 }
 
-int32_t take_date(sqlite3_value* cell, int type, void* place) {
+// What a column or a marker has of a date that it holds only half of. So equal days are equal in
+// SQL, and equal times.
+double half_of(double ole_date, int32_t size) {
+  constexpr double kMilliseconds = 86'400'000;  // of a day
+  const double day = std::trunc(ole_date);
+  if (size == GX_SIZE_DATE_ONLY) return day;
+  if (size != GX_SIZE_TIME_ONLY) return ole_date;
+  return std::fmod(std::round(std::fabs(ole_date - day) * kMilliseconds), kMilliseconds) /
+         kMilliseconds;
+}
+
+int32_t take_date(sqlite3_value* cell, int type, int32_t size, void* place) {
   double ole_date = 0;
   if (is_number_type(type)) {
     ole_date = ole_of(sqlite3_value_double(cell));
   } else if (int32_t status = take_date_text(cell, &ole_date)) {
     return status;
   }
+  ole_date = half_of(ole_date, size);
   memcpy(place, &ole_date, sizeof ole_date);
   return GXE_SUCCESS;
 }
 
 // A number or a date, to any address. `type` is what SQLite says of the cell.
-int32_t take_number(sqlite3_value* cell, int type, int32_t kob_type, void* place) {
-  switch (kob_type) {
+int32_t take_number(sqlite3_value* cell, int type, const GX_COLUMN_DEF& column, void* place) {
+  switch (column.kob_type) {
     case GX_INT16_TYPE:
       return take_integer<int16_t>(cell, type, place);
     case GX_INT32_TYPE:
@@ -161,7 +173,7 @@ int32_t take_number(sqlite3_value* cell, int type, int32_t kob_type, void* place
     case GX_FLOAT64_TYPE:
       return take_real<double>(cell, type, place);
     default:
-      return take_date(cell, type, place);
+      return take_date(cell, type, column.size, place);
   }
 }
 
@@ -327,13 +339,9 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
                 std::string_view declaration) {
   if (bind_number(statement, place, column.kob_type, value)) return true;
   switch (column.kob_type) {
-    case GX_DATE_TYPE: {
-      const double date = julian_of(value_at<double>(value));
-      // Equal days are equal in SQL. A Julian day begins at noon.
-      const bool is_day = column.size == GX_SIZE_DATE_ONLY;
-      statement.bind(place, is_day ? std::floor(date - 0.5) + 0.5 : date);
+    case GX_DATE_TYPE:
+      statement.bind(place, julian_of(half_of(value_at<double>(value), column.size)));
       break;
-    }
     case GX_UUID_TYPE:
       statement.bind(place, held_uuid(static_cast<const WChar*>(value), declaration));
       break;
@@ -365,7 +373,7 @@ namespace {
 int32_t take_moment(sqlite3_value* cell, int type, GX_DBTIMESTAMPTZINFO* moment) {
   if (type == SQLITE_INTEGER || type == SQLITE_FLOAT) {
     *moment = {"TtZ", 0, 0, 0};
-    const int32_t status = take_date(cell, type, &moment->timestamp);
+    const int32_t status = take_date(cell, type, 0, &moment->timestamp);
     return status || GXS_timestamptz_is_valid(moment) ? status : int32_t{GXE_INVALID_COLUMN_VALUE};
   }
   const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
@@ -413,7 +421,7 @@ int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
     case GX_FLOAT32_TYPE:
     case GX_FLOAT64_TYPE:
     case GX_DATE_TYPE:
-      return take_number(cell, type, definition.kob_type, buffer);
+      return take_number(cell, type, definition, buffer);
     case GX_UUID_TYPE:  // which travels in a fixed number of bytes
       if (sqlite3_value_bytes(cell) > definition.size) return GXE_INVALID_COLUMN_VALUE;
       [[fallthrough]];
@@ -454,7 +462,7 @@ uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
   if (is_text(column.kob_type)) return write_text(cell, out);
   if (column.kob_type == GX_UUID_TYPE) return write_uuid(cell, column, out);
   if (out.left() < sizeof(double)) return 0;
-  if (take_number(cell, type, column.kob_type, out.at())) return kUnfitValue;
+  if (take_number(cell, type, column, out.at())) return kUnfitValue;
   out.add(fixed_size(column.kob_type));
   return GX_VALUE_PRESENT;
 }
