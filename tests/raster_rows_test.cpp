@@ -139,6 +139,26 @@ TEST_F(RasterRows, WithBytesTravelInBlocks) {
   EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_STREAM_OPERATION);
 }
 
+// A small raster may be a block of pixels, which an application fills anew for each row.
+TEST_F(RasterRows, TakeTheirPixelsFromABlock) {
+  const RasterPtr raster = new_raster();
+  ASSERT_EQ(GX_rasterattr_set_image_size(raster.get(), 4, 3, 2), GXE_SUCCESS);
+  ASSERT_EQ(GX_rasterattr_set_pixel_type(raster.get(), GX_PIXEL_UINT8), GXE_SUCCESS);
+  GxPixelBlock* block = nullptr;
+  clntRasterAttr::createPixelBlock(raster.get(), &block);
+  for (const int64_t id : {1, 2}) {
+    memset(block->getPixelData(1), static_cast<int>(id), 12);
+    ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+  }
+  for (const int64_t id : {1, 2}) {
+    const RasterPtr value = fetched(id);
+    const GxPixelBlock* pixels = clntRasterAttr::getPixelBlock(value.get());
+    ASSERT_NE(pixels, nullptr);
+    ASSERT_EQ(pixels->getNumBands(), 2);
+    EXPECT_EQ(static_cast<const char*>(pixels->getPixelData(1))[11], id);
+  }
+}
+
 TEST_F(RasterRows, FollowTheirTable) {
   const Picture image = painted(100, 100, 1);
   ASSERT_EQ(write(Source(image)), GXE_SUCCESS);

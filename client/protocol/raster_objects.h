@@ -29,9 +29,11 @@ void code_raster_numbers(Fields& f, GX_RASTERATTR& r) {
          r.extent, r.flags, r.max_level_set, r.set_null_data, r.interpolation);
 }
 
-// The flat form of a value whose bytes the peer waits for.
+// The flat form of a value whose bytes the peer waits for. Applications write into the pixels of a
+// block, of which it knows nothing.
 template <class Value>
 const SerializedObject& flat(Value* value) {
+  value->setSerialized(false);
   const SerializedObject* object = value->serialize();
   if (!object) throw static_cast<int>(MemBuffer::kNoSize);
   return *object;

@@ -317,6 +317,7 @@ int32_t copy_raster(Stream& stream, int16_t column, Attr* target) {
     target->raster_id = id_of_fetched(source);
   }
   if (source.pixel_block) target->pixel_block = new GxPixelBlock(*source.pixel_block);
+  raster_objects::unpack(target->pixel_block, true);
   target->refreshed = source.raster_blob || source.function_raster || source.pixel_block;
   target->column_id = column_id;
   target->connection = stream.connection;
