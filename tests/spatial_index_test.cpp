@@ -99,6 +99,29 @@ TEST_F(SpatialIndex, MakesAColumnALayer) {
   EXPECT_FALSE(eflags & GX_AREA_TYPE_MASK);
 }
 
+TEST_F(SpatialIndex, IsTheOneThatOtherProgramsHaveLeft) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "columns of others have no index there";
+  const auto name = [this](const char* table) {
+    char found[303] = "";
+    const int32_t status = GX_table_describe_spatial_index(handle_, table, "shape", index_);
+    return !status && !GX_spatial_indexinfo_get_name(index_, found) ? found
+                                                                    : std::to_string(status);
+  };
+  const std::string none = std::to_string(GXE_INDEX_NOT_FOUND);
+  ASSERT_EQ(run("CREATE TABLE sites (id integer, shape geometry(Point, 4326))"), GXE_SUCCESS);
+  EXPECT_EQ(name("sites"), none);
+  EXPECT_EQ(GX_table_drop_spatial_index(handle_, "sites", "shape"), GXE_INDEX_NOT_FOUND);
+  ASSERT_EQ(run("CREATE INDEX \"Sites.1\" ON sites USING gist (shape)"), GXE_SUCCESS);
+  EXPECT_EQ(name("sites"), "Sites.1");
+
+  ASSERT_EQ(run(("DROP INDEX " + name("places")).c_str()), GXE_SUCCESS);
+  EXPECT_EQ(name("places"), none);
+  EXPECT_EQ(GX_table_create_spatial_index(handle_, "places", "shape", 0, coordref_, nullptr,
+                                          nullptr, nullptr),
+            GXE_SUCCESS);
+  EXPECT_NE(name("places"), none);
+}
+
 TEST_F(SpatialIndex, ADescriptionHasNoExtentAtFirst) {
   const GX_ENVELOPE some = {1, 2, 3, 4};
   GX_ENVELOPE envelope{};

@@ -116,13 +116,15 @@ TEST_F(TableColumns, OfTimesHaveNoDay) {
     EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   }
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT DISTINCT hour FROM t WHERE n > 100"), 0);
+  ASSERT_EQ(run("INSERT INTO t (n, hour) VALUES (104, '06:00:00')"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT hour FROM t WHERE n > 100"), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-  double date = 0;
-  EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &date), GXE_SUCCESS);
-  EXPECT_EQ(date, 0.25);
-  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  for (int i = 0; i < 4; ++i) {
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    double date = 0;
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &date), GXE_SUCCESS);
+    EXPECT_EQ(date, 0.25);
+  }
 }
 
 TEST_F(TableColumns, AreAddedWithDefaults) {

@@ -23,7 +23,10 @@ bool is_left_over(Session& s, const Layer& layer);
 
 // --- The index ---
 
-bool has_spatial_index(const Layer& layer);
+bool has_spatial_index(const Layer& layer);  // as far as its entry tells
+// The name of the index that is there; empty without one. Another program may have made or dropped
+// it.
+std::u16string find_spatial_index(Session& s, const Layer& layer);
 int32_t drop_spatial_index(Session& s, const Layer& layer);
 int32_t restore_spatial_index(Session& s, const Layer& layer);
 // For a new layer, and for one that shall be without.

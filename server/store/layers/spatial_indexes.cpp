@@ -33,7 +33,7 @@ int32_t create(Session& s, Layer* layer, std::u16string_view table, std::u16stri
   if (place_of(columns, column) < 0) return GXE_COLUMN_NOT_FOUND;
   const LayerPtr present = find_layer(s, table, column);
   if (present && is_registered(*present)) {
-    if (has_spatial_index(*present)) return GXE_INDEX_EXISTS;
+    if (!find_spatial_index(s, *present).empty()) return GXE_INDEX_EXISTS;
     const int32_t status = restore_spatial_index(s, *present);
     return status ? status : name_index(s, table, column, name);
   }
@@ -47,13 +47,14 @@ int32_t create(Session& s, Layer* layer, std::u16string_view table, std::u16stri
   return status ? status : name_index(s, table, column, name);
 }
 
-// The name that its maker gave it, or that of its table in the store.
-std::u16string name_of_index(Session& s, const Layer& layer) {
-  const std::string id = std::to_string(layer.id());
+// The name that its maker gave it, or that in the database. Empty without an index.
+std::u16string name_of_index(Session& s, const LayerPtr& layer) {
+  const std::u16string found = layer ? find_spatial_index(s, *layer) : u"";
+  if (found.empty()) return {};
   Statement row = ask_catalogue(s, "SELECT index_name FROM kob_layers WHERE layer_id = ?");
   const std::u16string name =
-      row.ok() && row.bind(1, int64_t{layer.id()}).step() ? row.text(0) : u"";
-  return name.empty() ? u"kob_index_" + std::u16string(id.begin(), id.end()) : name;
+      row.ok() && row.bind(1, int64_t{layer->id()}).step() ? row.text(0) : u"";
+  return name.empty() ? found : name;
 }
 
 }  // namespace
@@ -80,10 +81,11 @@ void create_described_spatial_index(Session& s) {
 }
 
 void describe_spatial_index(Session& s, const LayerPtr& layer) {
-  if (!layer || !has_spatial_index(*layer)) return s.answer(why_not_found(s, GXE_INDEX_NOT_FOUND));
+  const std::u16string name = name_of_index(s, layer);
+  if (name.empty()) return s.answer(why_not_found(s, GXE_INDEX_NOT_FOUND));
   const Extent extent = known_extent(s, *layer);
   GX_SPATIAL_INDEXINFO index{};
-  put(index.index_name, name_of_index(s, *layer));
+  put(index.index_name, name);
   index.envelope = extent.envelope;
   index.min_z = extent.min_z, index.max_z = extent.max_z;
   index.min_m = extent.min_m, index.max_m = extent.max_m;
@@ -96,14 +98,15 @@ void describe_spatial_index(Session& s, const LayerPtr& layer) {
 }
 
 int32_t rebuild_spatial_index(Session& s, const LayerPtr& layer) {
-  return layer && has_spatial_index(*layer)
+  return layer && !find_spatial_index(s, *layer).empty()
              ? s.alone([&] { return fill_indexes(s, view(layer->info.table)); })
              : why_not_found(s, GXE_INDEX_NOT_FOUND);
 }
 
 int32_t drop_index_of_column(Session& s, const LayerPtr& layer) {
-  return layer && has_spatial_index(*layer) ? s.alone([&] { return drop_spatial_index(s, *layer); })
-                                            : why_not_found(s, GXE_INDEX_NOT_FOUND);
+  return layer && !find_spatial_index(s, *layer).empty()
+             ? s.alone([&] { return drop_spatial_index(s, *layer); })
+             : why_not_found(s, GXE_INDEX_NOT_FOUND);
 }
 
 const Commands kCommands = {

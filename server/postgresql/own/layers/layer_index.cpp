@@ -10,6 +10,7 @@
 #include "own/versions/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/names.h"
+#include "server/store/streams/streams.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
 
@@ -151,6 +152,13 @@ bool has_column(Session& s, const Layer& layer) {
 
 bool has_spatial_index(const Layer& layer) {
   return !(layer.info.eflags & kNoIndex);
+}
+
+std::u16string find_spatial_index(Session& s, const Layer& layer) {
+  const std::vector<std::string> names = indexes_of(s, layer.info);
+  if (names.empty()) return {};
+  const std::u16string name = from_utf8(names[0]);
+  return letters_of_name(std::u16string_view(name).substr(last_unquoted(name, u'.') + 1));
 }
 
 // Unless the column has one.

@@ -107,13 +107,15 @@ bool is_number_type(int type) {
   return type == SQLITE_INTEGER || type == SQLITE_FLOAT;
 }
 
-// As SQLite's own functions write dates, such as datetime('now').
-int32_t take_date_text(sqlite3_value* cell, double* ole_date) {
+// As SQLite's own functions write dates, such as datetime('now'), and time('now') for a time alone.
+int32_t take_date_text(sqlite3_value* cell, int32_t size, double* ole_date) {
   const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
   GX_TM date{};
   int32_t milliseconds = 0;
-  if (!text || GXS_ISO8601_date_to_kob_date(text, &date, &milliseconds))
-    return GXE_INVALID_COLUMN_VALUE;
+  const bool is_date = text && !GXS_ISO8601_date_to_kob_date(text, &date, &milliseconds);
+  const bool is_time = text && !is_date && size == GX_SIZE_TIME_ONLY &&
+                       !GXS_ISO8601_time_to_kob_date(text, &date, &milliseconds);
+  if (!is_date && !is_time) return GXE_INVALID_COLUMN_VALUE;
   GXS_OleDateFromTm(&date, milliseconds, ole_date);
   return GXE_SUCCESS;
 }
@@ -151,7 +153,7 @@ int32_t take_date(sqlite3_value* cell, int type, int32_t size, void* place) {
   double ole_date = 0;
   if (is_number_type(type)) {
     ole_date = ole_of(sqlite3_value_double(cell));
-  } else if (int32_t status = take_date_text(cell, &ole_date)) {
+  } else if (int32_t status = take_date_text(cell, size, &ole_date)) {
     return status;
   }
   ole_date = half_of(ole_date, size);

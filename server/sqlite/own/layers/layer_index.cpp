@@ -209,6 +209,10 @@ bool has_spatial_index(const Layer& layer) {
   return !(layer.info.eflags & kNoIndex);
 }
 
+std::u16string find_spatial_index(Session&, const Layer& layer) {
+  return has_spatial_index(layer) ? from_utf8("kob_index_" + std::to_string(layer.id())) : u"";
+}
+
 int32_t drop_spatial_index(Session& s, const Layer& layer) {
   const int32_t status = s.run(drop_index_sql(layer).c_str());
   return status ? status : leave_without_index(s, layer);
