@@ -3,9 +3,11 @@
 // is the one that shows it.
 #include <gmock/gmock.h>
 
+#include <cerrno>
 #include <clocale>
 #include <cstdio>
 #include <cstdlib>
+#include <string_view>
 
 // The C library forgets to free the list of folders that it makes of LOCPATH.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
@@ -25,6 +27,11 @@ extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
 }
 
 int main(int argc, char** argv) {
+  const std::string_view program = program_invocation_short_name;
+  if (program.starts_with("postgresql_") && !std::getenv("KOB_TEST_STORE")) {
+    std::puts("KOB_TEST_STORE must name a PostgreSQL server: see tests/support/cluster");
+    return 1;
+  }
   // In the environment, too, for the programs that tests start. The folder has this one language.
   setenv("LOCPATH", KOB_LOCALES, 1);
   setenv("LC_ALL", "tr_TR.UTF-8", 1);

@@ -12,7 +12,6 @@ namespace {
 class PostgresqlArchives : public kob::test::Store {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     ASSERT_EQ(run("CREATE TABLE parcels (id integer PRIMARY KEY, n integer, note text)"), 0);
     ASSERT_EQ(run("INSERT INTO parcels SELECT i, 0, 'first' FROM generate_series(1, 20) i"), 0);

@@ -12,7 +12,6 @@ namespace {
 class PostgresqlNamesOfOthers : public kob::test::Store {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     mallory_ = store_.database() + "_mallory";
     store_.psql("DROP ROLE IF EXISTS " + mallory_ + "; CREATE ROLE " + mallory_ +

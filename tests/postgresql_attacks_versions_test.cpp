@@ -15,15 +15,11 @@ enum Access : int32_t { kPublic, kProtected, kPrivate };
 class PostgresqlAttacksOnVersions : public kob::test::Branches {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Branches::SetUp();
     editor_ = new_login("editor");
     ASSERT_EQ(run("CREATE TABLE plain (name varchar(40))"), 0);
     ASSERT_EQ(register_table(handle_, "plain", "id"), 0);
     store_.psql("GRANT ALL ON plain TO " + editor_);
-  }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) Branches::TearDown();
   }
 
   std::string new_login(const std::string& name) const {

@@ -12,12 +12,10 @@ namespace {
 
 using kob::test::Parcel;
 using kob::test::Rows;
-using kob::test::TestStore;
 
 class PostgresqlBranches : public kob::test::Branches {
  protected:
   void SetUp() override {
-    if (TestStore::is_sqlite()) GTEST_SKIP();
     Branches::SetUp();
     for (int32_t i = 1; i <= 6; ++i) ASSERT_EQ(insert(0, {i, 10.0 * i}), i);
     give_branches();

@@ -15,12 +15,8 @@ using testing::HasSubstr;
 class PostgresqlAnswers : public kob::test::Store {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
-  }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) Store::TearDown();
   }
   // The folder of the server, and a connection by another one.
   std::string server() const {

@@ -11,12 +11,8 @@ namespace {
 class PostgresqlChanges : public kob::test::Store {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     store_.psql("CREATE TABLE t (id integer PRIMARY KEY, a integer); INSERT INTO t VALUES (1, 5)");
-  }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) Store::TearDown();
   }
   int32_t create_layer() {
     GX_LAYERINFO layer{};

@@ -20,13 +20,9 @@ constexpr char kOthers[] =
 class PostgresqlConnections : public Store {
  protected:
   void SetUp() override {
-    if (TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     ASSERT_EQ(run("CREATE TABLE t (id integer PRIMARY KEY, name varchar(20))"), GXE_SUCCESS);
     ASSERT_EQ(run("INSERT INTO t VALUES (1, 'one'), (2, 'two')"), GXE_SUCCESS);
-  }
-  void TearDown() override {
-    if (!TestStore::is_sqlite()) Store::TearDown();
   }
   int32_t select(const char* sql) {
     const int32_t status = GX_stream_prepare_sql(stream_, sql);

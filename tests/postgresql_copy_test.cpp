@@ -15,7 +15,6 @@ using kob::testing::shape;
 class PostgresqlCopy : public kob::test::RasterTable {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
     GX_ERROR_A error{};
     ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
@@ -28,7 +27,6 @@ class PostgresqlCopy : public kob::test::RasterTable {
     ASSERT_EQ(GX_layerinfo_create(plane_.get(), &layer_), 0);
   }
   void TearDown() override {
-    if (kob::test::TestStore::is_sqlite()) return;
     GX_layerinfo_free(layer_);
     GX_fileinfo_free(file_);
     GX_stream_free(other_stream_);

@@ -12,14 +12,9 @@ namespace {
 
 using kob::test::Picture;
 using kob::test::Source;
-using kob::test::TestStore;
 
 class PostgresqlDump : public kob::test::RasterTable {
  protected:
-  void SetUp() override {
-    if (TestStore::is_sqlite()) GTEST_SKIP();
-    RasterTable::SetUp();
-  }
   void TearDown() override {
     RasterTable::TearDown();
     if (!restored_.empty()) shell("dropdb --force " + restored_);

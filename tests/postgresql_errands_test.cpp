@@ -12,7 +12,6 @@ class PostgresqlErrands : public WithMallory {
  protected:
   void SetUp() override {
     WithMallory::SetUp();
-    if (!handle_) return;
     GX_CONNECTION* const mallory = new_connection(mallory_);
     ASSERT_EQ(run(mallory, "CREATE TABLE m.lakes (name varchar(40))"), 0);
     ASSERT_EQ(register_table(mallory, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);

@@ -12,7 +12,6 @@ using kob::test::Source;
 class PostgresqlImages : public kob::test::RasterTable {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
     first_.paint(1);
     second_.paint(2);

@@ -20,12 +20,10 @@ constexpr int32_t kShared = GX_TABLE_SHARED_SCHEMA_LOCK,
 class PostgresqlLockConnection : public kob::test::Parcels {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Parcels::SetUp();
     other_ = new_connection();
   }
   void TearDown() override {
-    if (kob::test::TestStore::is_sqlite()) return;
     GX_connection_free(other_);
     Parcels::TearDown();
   }

@@ -22,13 +22,6 @@ class Cluster {
 
 class PostgresqlMoved : public kob::test::Store {
  protected:
-  void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
-    Store::SetUp();
-  }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) Store::TearDown();
-  }
   void shell(const std::string& host, const std::string& command) {
     const std::string in_place =
         "PATH=/usr/lib/postgresql/15/bin:$PATH PGHOST='" + host + "' " + command;

@@ -13,13 +13,6 @@ using testing::ElementsAre;
 
 class PostgresqlNames : public kob::test::Store {
  protected:
-  void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
-    Store::SetUp();
-  }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) Store::TearDown();
-  }
   int32_t write(const char* table, std::vector<const char*> columns,
                 const std::vector<int32_t>& values) {
     int32_t status = GX_stream_insert_table(stream_, table, static_cast<int16_t>(columns.size()),

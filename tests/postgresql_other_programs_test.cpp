@@ -13,13 +13,6 @@ using kob::test::Rows;
 
 class PostgresqlOtherPrograms : public kob::test::Parcels {
  protected:
-  void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
-    Parcels::SetUp();
-  }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) Parcels::TearDown();
-  }
   // Hands the edits of a state over to the table.
   int32_t save(int64_t state) {
     EXPECT_EQ(GX_state_close64(handle_, state), 0);

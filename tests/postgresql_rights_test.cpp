@@ -24,7 +24,6 @@ using kob::test::state_of;
 class PostgresqlRights : public kob::test::Store {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     for (std::string* role : {&anna_, &mallory_}) {
       *role = store_.database() + (role == &anna_ ? "_anna" : "_mallory");

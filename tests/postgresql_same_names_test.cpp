@@ -11,7 +11,6 @@ namespace {
 class PostgresqlSameNames : public kob::test::Branches {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Branches::SetUp();
     insert(0, {1, 10});
     insert(0, {2, 20});
@@ -21,7 +20,6 @@ class PostgresqlSameNames : public kob::test::Branches {
     store_.psql("DROP ROLE IF EXISTS " + mallory_ + "; CREATE ROLE " + mallory_ + " LOGIN");
   }
   void TearDown() override {
-    if (kob::test::TestStore::is_sqlite()) return;
     Branches::TearDown();
     store_.psql("DROP OWNED BY " + mallory_ + " CASCADE; DROP ROLE " + mallory_);
   }

@@ -15,7 +15,6 @@ using std::chrono::seconds;
 class PostgresqlSessions : public kob::test::Store {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     ASSERT_EQ(run("CREATE TABLE t (n integer UNIQUE)"), 0);
   }

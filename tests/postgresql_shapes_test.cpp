@@ -19,7 +19,6 @@ using Texts = std::vector<std::string>;
 class PostgresqlShapes : public kob::test::Store {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
     ASSERT_EQ(GX_coordref_create(&coordref_), GXE_SUCCESS);
     ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
@@ -27,7 +26,7 @@ class PostgresqlShapes : public kob::test::Store {
   void TearDown() override {
     GX_shape_free(shape_);
     GX_coordref_free(coordref_);
-    if (handle_) Store::TearDown();
+    Store::TearDown();
   }
 
   // "id: shape" of all rows, or of those that a filter lets pass.

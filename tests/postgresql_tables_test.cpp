@@ -96,7 +96,6 @@ const Made kMade[] = {
 class PostgresqlTables : public kob::test::Store {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
     // The first one makes the store, which belongs to him.
     ASSERT_EQ(run("CREATE TABLE own (name varchar(40))"), GXE_SUCCESS);
@@ -112,9 +111,7 @@ class PostgresqlTables : public kob::test::Store {
         << error.err_msg1;
     ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
   }
-  void TearDown() override {
-    if (handle_) Store::TearDown();
-  }
+  void TearDown() override { Store::TearDown(); }
 
   std::string make(const Made& made) {
     std::string sql = made.sql;

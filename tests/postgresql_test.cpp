@@ -15,14 +15,10 @@ namespace {
 class Postgresql : public Store {
  protected:
   void SetUp() override {
-    if (TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     ASSERT_EQ(run("CREATE TABLE t (id integer PRIMARY KEY, name varchar(20))"), GXE_SUCCESS);
     ASSERT_EQ(run("INSERT INTO t SELECT i, 'row ' || i FROM generate_series(1, 5000) i"),
               GXE_SUCCESS);
-  }
-  void TearDown() override {
-    if (!TestStore::is_sqlite()) Store::TearDown();
   }
   // A block of rows with ids from `first` on, and its status.
   int32_t insert(int32_t first, int32_t count, const char* table = "t") {

@@ -30,16 +30,13 @@ int free_port() {
 class PostgresqlTls : public testing::Test {
  protected:
   void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
     ASSERT_EQ(run(KOB_CLUSTER " start '" + folder_ + "' " + port_), 0);
     ASSERT_EQ(
         run("PATH=/usr/lib/postgresql/15/bin:$PATH psql -Xq -h '" + folder_ + "' -p " + port_ +
             " postgres -c \"CREATE ROLE anna LOGIN PASSWORD 'geheim' IN ROLE with_password\""),
         0);
   }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) run(KOB_CLUSTER " stop '" + folder_ + "'");
-  }
+  void TearDown() override { run(KOB_CLUSTER " stop '" + folder_ + "'"); }
   static int run(const std::string& command) { return std::system(command.c_str()); }
 
   // With settings of PostgreSQL's own. Gives what is said of a refusal, or "in".

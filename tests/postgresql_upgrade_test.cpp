@@ -20,16 +20,12 @@ using namespace kob::test;
 class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface<const char*> {
  protected:
   void SetUp() override {
-    if (TestStore::is_sqlite()) GTEST_SKIP();
     for (const char* role : {"owner", "anna", "bert"})
       store_.psql("CREATE ROLE " + named(role) + " LOGIN");
     store_.psql("ALTER ROLE " + named("owner") + " " + GetParam() + "; ALTER DATABASE " +
                 store_.database() + " OWNER TO " + named("owner") +
                 "; CREATE SCHEMA anna AUTHORIZATION " + named("anna") +
                 "; GRANT USAGE ON SCHEMA anna TO PUBLIC");
-  }
-  void TearDown() override {
-    if (!TestStore::is_sqlite()) Store::TearDown();
   }
   std::string named(const std::string& role) const { return store_.database() + "_" + role; }
   void open(const TestStore& store, const std::string& role) {

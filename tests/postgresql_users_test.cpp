@@ -28,10 +28,6 @@ using testing::HasSubstr;
 
 class PostgresqlUsers : public kob::test::Store {
  protected:
-  void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
-    Store::SetUp();
-  }
   // A role that can log in. All databases of a server have the same roles.
   std::string new_user(const std::string& name, const std::string& options = "") {
     const std::string role = store_.database() + "_" + name;

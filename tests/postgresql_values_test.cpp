@@ -37,13 +37,6 @@ const Value kValues[] = {
 
 class PostgresqlValues : public kob::test::Store {
  protected:
-  void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
-    Store::SetUp();
-  }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) Store::TearDown();
-  }
   // PostgreSQL sends all columns as texts when this library doesn't know the type of one.
   void make(const Value& value, bool has_unknown) {
     store_.psql(std::string("DROP TABLE IF EXISTS t; CREATE TABLE t (id serial PRIMARY KEY, v ") +

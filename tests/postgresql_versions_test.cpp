@@ -17,13 +17,6 @@ using kob::test::Rows;
 
 class PostgresqlVersions : public kob::test::Parcels {
  protected:
-  void SetUp() override {
-    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
-    Parcels::SetUp();
-  }
-  void TearDown() override {
-    if (!kob::test::TestStore::is_sqlite()) Parcels::TearDown();
-  }
   // Works as another user from now on, until it gives back what was there before.
   class As {
    public:

@@ -12,7 +12,6 @@ namespace kob::test {
 class WithMallory : public Store {
  protected:
   void SetUp() override {
-    if (TestStore::is_sqlite()) GTEST_SKIP();
     Store::SetUp();
     ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
     ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
@@ -26,7 +25,6 @@ class WithMallory : public Store {
         PERFORM m.note(); RETURN NEW; END $$)");
   }
   void TearDown() override {
-    if (!handle_) return;
     store_.psql("DROP OWNED BY " + mallory_ + " CASCADE; DROP ROLE " + mallory_);
     Store::TearDown();
   }
