@@ -336,6 +336,39 @@ TEST_F(RasterChanges, WhatBelongsToAnImageIsReplacedWithoutPixels) {
   EXPECT_EQ(read(1).differences(picture), 0u);
 }
 
+TEST_F(RasterChanges, BandsChangeInTheirOwnRowAlone) {
+  Picture picture(100, 90, 2);
+  picture.paint(3);
+  ASSERT_EQ(write(Source(picture)), GXE_SUCCESS) << why_;
+  ASSERT_EQ(write(Source(picture)), GXE_SUCCESS) << why_;
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(run("INSERT INTO photos (image) SELECT image FROM photos WHERE id = 1"), GXE_SUCCESS);
+  const auto rename = [&](int64_t read, int64_t written, const char* name) {
+    const RasterPtr value = fetched(read);
+    GX_RASBANDINFO* band = nullptr;
+    EXPECT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 2), GXE_SUCCESS);
+    GX_rasbandinfo_set_band_name(band, name);
+    return write(value.get(), written);
+  };
+  const auto name_of = [&](int64_t id) {
+    const RasterPtr value = fetched(id);
+    GX_RASBANDINFO* band = nullptr;
+    char name[65] = "";
+    EXPECT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 2), GXE_SUCCESS);
+    GX_rasbandinfo_get_band_name(band, name);
+    return std::string(name);
+  };
+  EXPECT_EQ(rename(1, 2, "Red"), GXE_RASTER_BAND_NOT_FOUND);
+  ASSERT_EQ(rename(3, 3, "Green"), GXE_SUCCESS) << why_;  // the row has its image in common
+  EXPECT_EQ(name_of(1), "");
+  EXPECT_EQ(name_of(2), "");
+  EXPECT_EQ(name_of(3), "Green");
+  ASSERT_EQ(rename(1, 1, "Blue"), GXE_SUCCESS) << why_;
+  EXPECT_EQ(name_of(1), "Blue");
+  EXPECT_EQ(name_of(3), "Green");
+  EXPECT_EQ(read(3).differences(picture), 0u);
+}
+
 TEST_F(RasterChanges, BandsWithPixelsKeepTheirForm) {
   Picture picture(300, 200);
   picture.paint(3);

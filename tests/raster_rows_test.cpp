@@ -159,6 +159,34 @@ TEST_F(RasterRows, TakeTheirPixelsFromABlock) {
   }
 }
 
+// Their pixels may come later, or never.
+TEST_F(RasterRows, HaveAFormBeforeTheyHavePixels) {
+  const Picture image = painted(100, 80, 1);
+  Source source(image);
+  const RasterPtr raster = new_raster();
+  source.describe(raster.get(), 1000, 5000);
+  GX_rasterattr_set_mvl_metadata(raster.get(), "cloudy", 6);
+  GX_rasterattr_set_pyramid_info(raster.get(), 2, 0, GX_INTERPOLATION_BILINEAR);
+  GX_rasterattr_set_callback(raster.get(), nullptr, nullptr);
+  ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+  EXPECT_EQ(read(1).differences(Picture(100, 80)), 0u);
+  const void* data = nullptr;
+  EXPECT_EQ(clntRasterAttr::getMvlMetadata(fetched(1).get(), &data), 6);
+
+  const RasterPtr pixels = new_raster();
+  source.describe(pixels.get(), 1000, 5000);
+  GX_rasterattr_set_mosaic_mode(pixels.get(), GX_MOSAIC_MERGE);
+  ASSERT_EQ(write(pixels.get(), 1), GXE_SUCCESS) << why_;
+  EXPECT_EQ(read(1).differences(image), 0u);
+  int32_t left = 0, top = 0;
+  EXPECT_EQ(read(1, 1).differences(image.halved(left, top)), 0u);
+
+  // What was read is no copy of the image.
+  const RasterPtr value = fetched(1);
+  EXPECT_EQ(write(value.get()), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(count("photos"), 1);
+}
+
 TEST_F(RasterRows, FollowTheirTable) {
   const Picture image = painted(100, 100, 1);
   ASSERT_EQ(write(Source(image)), GXE_SUCCESS);

@@ -144,7 +144,9 @@ int32_t check_image(Stream& stream, Request& r, const Attr& image) {
     if (int32_t status = r.needs(90000)) return status;
   if (image.mosaic_mode && image.flags & kImageOriginSet) return GXE_IMAGE_ORIGIN_FIXED;
   if (!is_whole(stream, image)) return invalid("Invalid raster attribute object.");
-  return has_source(image) && !fits_tiles(image) ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
+  if (stream.operation == kInsertRow && image.connection && !has_source(image))
+    return invalid("An image that was read has no pixels to store: give it a callback.");
+  return fits_tiles(image) ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
 }
 
 // Old servers tell the bands of an image without pixels, too, and some wait for a block of none.

@@ -135,6 +135,12 @@ void give_objects(const GX_RASTERATTR& image, GxRasterBand& band) {
   band.band_flags |= kHasColormap;
 }
 
+// Does the record say all that bands need?
+bool has_form(const GX_RASTERATTR& image) {
+  return image.num_bands > 0 && image.band_width > 0 && image.band_height > 0 &&
+         image.tile_width > 0 && image.tile_height > 0 && image.pixel_type;
+}
+
 int32_t make_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster,
                    std::vector<BandPtr>* bands) {
   if (image.num_bands < 1 || image.tile_width < 1 || image.tile_height < 1)
@@ -408,13 +414,20 @@ int32_t enter_raster(Session& s, const GX_RASTERATTR& image, int64_t column, int
   return row.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// The bands come as the client has read them: from the row's own raster, or from the one that it
+// had in common with others. Those of another row stay as they are.
 int32_t alter_bands(Session& s, const std::vector<GxRasterBand>& changes, int64_t column,
                     int32_t raster) {
   const std::vector<BandPtr> stored = bands_of(s, column, raster);
+  const int32_t shared = s.rasters.update.shared;
+  const std::vector<BandPtr> read = bands_of(s, column, shared ? shared : raster);
   for (size_t i = 0; i < changes.size(); ++i) {
     GX_RASBANDINFO change = changes[i];
+    const auto is_it = [&](const BandPtr& band) { return band->band_id == change.band_id; };
+    const size_t place = change.band_id ? std::ranges::find_if(read, is_it) - read.begin() : i;
+    if (place >= stored.size()) return s.has_failed ? s.error_status : GXE_RASTER_BAND_NOT_FOUND;
     change.column_id = static_cast<int32_t>(column);
-    if (change.band_id == 0 && i < stored.size()) change.band_id = stored[i]->band_id;
+    change.band_id = stored[place]->band_id;
     if (int32_t status = alter_band(s, change)) return status;
   }
   return GXE_SUCCESS;
@@ -486,7 +499,8 @@ class RasterBehindRow {
     if (follows_ == Follows::kNothing && is_change && !is_whole)
       return change_properties(s_, image_, column->id, raster);
     if (int32_t status = enter_raster(s_, image_, column->id, raster)) return status;
-    return follows_ == Follows::kPixels ? store_pixels(column->id, raster, is_change) : GXE_SUCCESS;
+    if (follows_ == Follows::kPixels) return store_pixels(column->id, raster, is_change);
+    return is_whole || !has_form(image_) ? GXE_SUCCESS : store_form(column->id, raster);
   }
 
   // Whoever refuses pixels has more to answer.
@@ -504,6 +518,12 @@ class RasterBehindRow {
     transfer_ = std::make_unique<PixelTransfer>(s_, image_, bands_);
     if (const int32_t status = transfer_->run()) return status;
     return finish_image(s_, image_, bands_, true, keeps_levels ? &transfer_->changed() : nullptr);
+  }
+
+  // An image without pixels, to which others can be added.
+  int32_t store_form(int64_t column, int32_t raster) {
+    const int32_t status = make_bands(s_, image_, column, raster, &bands_);
+    return status ? status : finish_image(s_, image_, bands_, false);
   }
 
   Session& s_;
