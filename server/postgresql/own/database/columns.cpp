@@ -60,16 +60,14 @@ T number_behind(char sign, std::string_view type) {
   return number;
 }
 
-// A whole number is a whole number for clients, too. One that may have more digits than those have
-// is a text, in which none is lost.
+// A whole number is a whole number for clients, too.
 DeclaredType type_of_numeric(std::string_view type) {
-  constexpr int32_t kInInt64 = 18;
   const auto size = number_behind<int32_t>('(', type);
   const auto behind_point = number_behind<int16_t>(',', type);
   if (size == 0 || behind_point > 0) return {GX_FLOAT64_TYPE, size, behind_point};
   const int32_t digits = size - behind_point;
-  return digits <= kInInt64 ? DeclaredType{GX_INT64_TYPE, digits}
-                            : DeclaredType{GX_STRING_TYPE, digits + 1};  // and the sign
+  return digits <= kDigitsInInt64 ? DeclaredType{GX_INT64_TYPE, digits}
+                                  : DeclaredType{GX_STRING_TYPE, digits + 1};  // and the sign
 }
 
 bool is_short_text(int32_t type) {

@@ -15,6 +15,10 @@ namespace kob::store {
 inline constexpr char kRasterIds[] = "integer";
 inline constexpr int32_t kTypeOfRasterIds = GX_INT32_TYPE;
 
+// Decimals up to here are numbers of 64 bits for clients. Those with more are texts, in which none
+// is lost.
+inline constexpr int32_t kDigitsInInt64 = 18;
+
 // PostgreSQL tells the type of each column, also of those that are computed.
 inline int32_t type_ahead(const Result&, int /* column */) {
   return 0;

@@ -61,15 +61,15 @@ bool is_numeric(Session& s, std::u16string_view table, std::u16string_view colum
   const auto declaration = declaration_in(s, table, column);
   return declaration && declaration->starts_with(u"numeric");
 }
-// With as many digits as clients have asked for. Above 18 they see texts from then on, where one
-// more letter is the sign (type_of_numeric).
+// With as many digits as clients have asked for. Above those of 64 bits they see texts from then
+// on, where one more letter is the sign (type_of_numeric).
 std::string numeric_of(const GX_COLUMN_DEF& column) {
-  constexpr int32_t kInInt64 = 18;
   const auto with = [](int32_t size, int32_t digits) {
     return "numeric(" + std::to_string(size) + ", " + std::to_string(digits) + ")";
   };
-  if (column.kob_type == GX_INT64_TYPE) return with(column.size > 0 ? column.size : kInInt64, 0);
-  if (is_text(column.kob_type)) return with(std::max(column.size - 1, kInInt64 + 1), 0);
+  if (column.kob_type == GX_INT64_TYPE)
+    return with(column.size > 0 ? column.size : kDigitsInInt64, 0);
+  if (is_text(column.kob_type)) return with(std::max(column.size - 1, kDigitsInInt64 + 1), 0);
   return column.size > 0 ? with(column.size, column.decimal_digits) : "numeric";
 }
 
