@@ -336,6 +336,34 @@ TEST_F(RasterChanges, WhatBelongsToAnImageIsReplacedWithoutPixels) {
   EXPECT_EQ(read(1).differences(picture), 0u);
 }
 
+// Whoever has read a value, and asked it all that it knows, may change it and write it back.
+TEST_F(RasterChanges, ValuesThatWereReadCanBeChanged) {
+  Picture picture(100, 90);
+  for (double& pixel : picture.pixels) pixel = 7;
+  Source source(picture);
+  source.compression = GX_COMPRESSION_JPEG;
+  ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
+  RasterPtr value = fetched(1);
+  int32_t width, height, number;
+  GX_ENVELOPE extent;
+  EXPECT_EQ(GX_rasterattr_get_image_size(value.get(), &width, &height, &number), GXE_SUCCESS);
+  EXPECT_EQ(GX_rasterattr_get_pixel_type(value.get(), &number), GXE_SUCCESS);
+  EXPECT_EQ(GX_rasterattr_get_compression_type(value.get(), &number), GXE_SUCCESS);
+  EXPECT_EQ(GX_rasterattr_get_max_level(value.get(), &number, &width), GXE_SUCCESS);
+  EXPECT_EQ(GX_rasterattr_get_tile_size(value.get(), &width, &height), GXE_SUCCESS);
+  EXPECT_EQ(GX_rasterattr_get_extent(value.get(), &extent), GXE_SUCCESS);
+  GX_rasterattr_set_mvl_metadata(value.get(), "cloudy", 6);
+  GX_rasterattr_set_pyramid_info(value.get(), 2, 0, GX_INTERPOLATION_BILINEAR);
+  ASSERT_EQ(write(value.get(), 1), GXE_SUCCESS) << why_;
+
+  value = fetched(1);
+  const void* data = nullptr;
+  EXPECT_EQ(clntRasterAttr::getMvlMetadata(value.get(), &data), 6);
+  EXPECT_EQ(GX_rasterattr_get_max_level(value.get(), &number, &width), GXE_SUCCESS);
+  EXPECT_EQ(number, 2);
+  EXPECT_EQ(read(1).differences(picture, 12), 0u);
+}
+
 TEST_F(RasterChanges, BandsChangeInTheirOwnRowAlone) {
   Picture picture(100, 90, 2);
   picture.paint(3);

@@ -166,15 +166,24 @@ int32_t check_objects(const Attr& image) {
   return GXE_SUCCESS;
 }
 
+// The value of a row. One that was read keeps what its getters have found out about the pixels,
+// which says nothing of a change without any.
+Attr value_of(const Stream& stream, int16_t column) {
+  Attr image = *static_cast<const Attr*>(stream.row.values[column]);
+  if (image.connection && !has_source(image))
+    image.band_width = image.band_height = image.compression = 0;
+  return image;
+}
+
 int32_t check_raster(Stream& stream, Request& r, int16_t column) {
-  const auto* image = static_cast<const Attr*>(stream.row.values[column]);
-  if (int32_t status = check(image)) return status;
-  if (int32_t status = check_image(stream, r, *image)) return status;
-  if (int32_t status = check_objects(*image)) return status;
-  if (image->metadata_length > 0 && r.needs(kTakesMetadata))
+  if (int32_t status = check(static_cast<const Attr*>(stream.row.values[column]))) return status;
+  const Attr image = value_of(stream, column);
+  if (int32_t status = check_image(stream, r, image)) return status;
+  if (int32_t status = check_objects(image)) return status;
+  if (image.metadata_length > 0 && r.needs(kTakesMetadata))
     return refuse(stream, GXE_RELEASE_UNSUPPORTED, "Invalid raster attribute object.");
   StreamRaster* state = nullptr;
-  return hears_of_bands(r, *image) ? open_raster(stream, r, &state) : GXE_SUCCESS;
+  return hears_of_bands(r, image) ? open_raster(stream, r, &state) : GXE_SUCCESS;
 }
 
 // --- Behind the row -----------------------------------------------------------------------------
@@ -275,7 +284,7 @@ int32_t send_attributes(Stream& stream, Request& r, const Attr& image) {
 }
 
 int32_t send_behind_row(Stream& stream, Request& r, int16_t column) {
-  const auto& image = *static_cast<const Attr*>(stream.row.values[column]);
+  const Attr image = value_of(stream, column);
   const InTransfer guard(r.connection());
   try {
     if (CH_write_long(r.channel(), stream.columns[column].raster_column_id)) return r.lose();

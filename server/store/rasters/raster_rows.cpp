@@ -493,8 +493,11 @@ class RasterBehindRow {
     int32_t raster = 0;
     bool is_change = false;
     if (int32_t status = write_row(s_, cursor_, *column, write, &raster, &is_change)) return status;
-    if (follows_ == Follows::kBands)
-      return is_change ? alter_bands(s_, changes_, column->id, raster) : GXE_RASTER_NOT_FOUND;
+    if (follows_ == Follows::kBands) {
+      const int32_t status =
+          is_change ? alter_bands(s_, changes_, column->id, raster) : GXE_RASTER_NOT_FOUND;
+      return status ? status : change_properties(s_, image_, column->id, raster);
+    }
     const bool is_whole = image_.raster_blob || image_.function_raster || image_.pixel_block;
     if (follows_ == Follows::kNothing && is_change && !is_whole)
       return change_properties(s_, image_, column->id, raster);
