@@ -436,6 +436,20 @@ TEST_F(Layers, WithoutAPrecisionTakeAllThatTheirReferenceHas) {
   GX_layerinfo_free(layer);
 }
 
+TEST_F(Layers, WithoutASystemTakeNoneFromTheRecord) {
+  GX_COORDREF* reference = nullptr;
+  ASSERT_EQ(GX_coordref_create(&reference), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_vertcs_set_by_id(reference, 5773), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(reference, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
+  int32_t heights = -1;
+  EXPECT_EQ(GX_coordref_vertcs_get_id(layer->coordref, &heights), GXE_SUCCESS);
+  EXPECT_EQ(heights, 0);
+  GX_coordref_free(reference);
+  GX_layerinfo_free(layer);
+}
+
 TEST_F(Layers, ChangeAnnotationsOfARow) {
   ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
   layer_.eflags |= GX_ANNO_MASK;

@@ -78,6 +78,26 @@ TEST_F(RasterStore, ColumnsAreMadeChangedAndDeleted) {
   EXPECT_EQ(make_column(), GXE_SUCCESS);
 }
 
+TEST_F(RasterStore, AColumnWithoutASystemTakesNoneFromTheRecord) {
+  GX_COORDREF* reference = nullptr;
+  ASSERT_EQ(GX_coordref_create(&reference), GXE_SUCCESS);
+  const auto column = new_column();
+  GX_rascolinfo_set_coordref(column.get(), reference);
+  ASSERT_EQ(GX_rastercolumn_create(handle_, column.get()), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(reference, 25832), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_vertcs_set_by_id(reference, 5773), GXE_SUCCESS);
+  GX_rascolinfo_set_coordref(column.get(), reference);
+  ASSERT_EQ(GX_rastercolumn_get_info_by_name(handle_, kTable, "image", column.get()), GXE_SUCCESS);
+  ASSERT_EQ(GX_rascolinfo_get_coordref(column.get(), reference), GXE_SUCCESS);
+  char system[1024] = "?";
+  EXPECT_EQ(GX_coordref_get_description(reference, system), GXE_SUCCESS);
+  EXPECT_STREQ(system, "");
+  int32_t heights = -1;
+  EXPECT_EQ(GX_coordref_vertcs_get_id(reference, &heights), GXE_SUCCESS);
+  EXPECT_EQ(heights, 0);
+  GX_coordref_free(reference);
+}
+
 TEST_F(RasterStore, BandsKeepWhatBelongsToThem) {
   ASSERT_EQ(make_column(), GXE_SUCCESS);
   GX_RASBANDINFO* made = nullptr;

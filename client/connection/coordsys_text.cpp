@@ -21,6 +21,13 @@ void drop_coordsys_text(GX_COORDREF* coordref) {
   coordref->description = nullptr;
 }
 
+void forget_systems(GX_COORDREF* coordref) {
+  if (!coordref) return;
+  drop_coordsys_text(coordref);
+  TqCoordRefSetCoordSys(coordref, nullptr);
+  TqCoordRefSetVertCs(coordref, nullptr);
+}
+
 int32_t rebuild_copy(const GX_COORDREF* original, GX_COORDREF* copy) {
   if (!original || !original->description) return GXE_SUCCESS;
   drop_coordsys_text(copy);

@@ -14,6 +14,10 @@ namespace kob {
 
 void drop_coordsys_text(GX_COORDREF* coordref);
 
+// Before a reference is read into one that a caller may have used: a channel brings no word of the
+// systems that a reference lacks, so those of the former one would stay. Null has none.
+void forget_systems(GX_COORDREF* coordref);
+
 // The system as text for the time of a request, in a record that the request fills anyway.
 class PreparedCoordref {
  public:

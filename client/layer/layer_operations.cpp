@@ -246,17 +246,12 @@ int32_t check_target(GX_LAYERINFO* layer) {
   return GXS_map_shape_error_to_client(TqCoordRefCreate(&layer->coordref));
 }
 
-void forget_system(GX_COORDREF* coordref) {
-  drop_coordsys_text(coordref);
-  TqCoordRefSetCoordSys(coordref, nullptr);
-}
-
 auto received_layer(GX_LAYERINFO* layer) {
   return received([layer](CHANLSYS* channel) {
-    forget_system(layer->coordref);
+    forget_systems(layer->coordref);
     const bool had_secondary = layer->secondary_coordref;
     if (had_secondary) {
-      forget_system(layer->secondary_coordref);
+      forget_systems(layer->secondary_coordref);
     } else if (TqCoordRefCreate(&layer->secondary_coordref)) {
       return GXE_OUT_OF_MEMORY;
     }

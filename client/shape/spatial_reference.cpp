@@ -82,10 +82,8 @@ auto sent_record(const GX_SPATIALREFINFO* info) {
   return sent([info](CHANLSYS* channel) { return CH_write_spatialref(channel, info); });
 }
 
-// Into a record that may hold another reference, whose system must not outlive it.
 int32_t receive_record(Request& r, GX_SPATIALREFINFO* info) {
-  drop_coordsys_text(info->coordref);
-  TqCoordRefSetCoordSys(info->coordref, nullptr);
+  forget_systems(info->coordref);
   const auto read = [&](CHANLSYS* channel) { return CH_read_spatialref(channel, info); };
   if (int32_t status = r.receive(received(read))) return status;
   return GXS_rebuild_transmitted_coordsys(info->coordref);
@@ -138,7 +136,6 @@ int32_t get_info(GX_CONNECTION* handle, int32_t srid, GX_SPATIALREFINFO* info) {
     if (int32_t status = record::check(info)) return status;
     if (r.driver()) return r.driver()->spatial_ref_get_info(srid, info);
     if (int32_t status = r.call(Command::SpatialRefGetInfo, srid)) return status;
-    TqCoordRefSetVertCs(info->coordref, nullptr);
     return receive_record(r, info);
   });
 }

@@ -54,11 +54,7 @@ int32_t read_coordref(CHANLSYS* channel, GX_COORDREF* coordref, int32_t* problem
   GX_COORDREF* made = nullptr;
   if (!coordref && TqCoordRefCreate(&made)) return GXE_OUT_OF_MEMORY;
   const OwnCoordref unwanted(made);
-  if (coordref) {  // the system that it had is no part of what comes
-    drop_coordsys_text(coordref);
-    TqCoordRefSetCoordSys(coordref, nullptr);
-    TqCoordRefSetVertCs(coordref, nullptr);
-  }
+  forget_systems(coordref);
   if (CH_read_coordref(channel, coordref ? coordref : made)) return GXE_NETWORK_IO;
   if (coordref) *problem = rebuild(coordref);  // told when all is read
   return GXE_SUCCESS;

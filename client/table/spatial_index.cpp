@@ -148,9 +148,7 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, const WChar* column,
     if (int32_t status = check_names(r, table, column)) return status;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     const auto read = [&](CHANLSYS* channel) {
-      drop_coordsys_text(index->coordref);
-      TqCoordRefSetCoordSys(index->coordref, nullptr);
-      TqCoordRefSetVertCs(index->coordref, nullptr);
+      forget_systems(index->coordref);
       return CH_read_spatial_indexinfo(channel, index);
     };
     const int32_t status =

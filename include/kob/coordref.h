@@ -94,7 +94,7 @@ GX_API int32_t GX_coordref_get_descriptionW(const GX_COORDREF* coordref, WChar* 
 GX_API int32_t GX_coordref_get_description(const GX_COORDREF* coordref, char* description);
 GX_API int32_t GX_coordref_set_by_descriptionW(GX_COORDREF* coordref, const WChar* description);
 GX_API int32_t GX_coordref_set_by_description(GX_COORDREF* coordref, const char* description);
-/* The system of the heights, in the same way. */
+/* The system of the heights, in the same way. Databases do not keep it. */
 GX_API int32_t GX_coordref_get_vertcs(const GX_COORDREF* coordref, KU_VERTCS** vcs);
 GX_API int32_t GX_coordref_set_vertcs(GX_COORDREF* coordref, const KU_VERTCS* vcs);
 GX_API int32_t GX_coordref_vertcs_get_id(const GX_COORDREF* coordref, int32_t* vertcs_id);

@@ -84,9 +84,11 @@ int32_t finish(Column& column) {
 
 template <class... Key>
 int32_t get_column(Request& r, Command command, Column* column, const Key&... key) {
-  const int32_t status =
-      r.call(command, key...,
-             received([&](CHANLSYS* channel) { return CH_read_rastercolumn(channel, column); }));
+  const auto read = [&](CHANLSYS* channel) {
+    forget_systems(column->coordref);
+    return CH_read_rastercolumn(channel, column);
+  };
+  const int32_t status = r.call(command, key..., received(read));
   return status ? status : finish(*column);
 }
 

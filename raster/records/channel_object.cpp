@@ -90,6 +90,7 @@ void chObject::writeRasterColumn(const GX_RASCOLINFO* column) {
   check(CH_write_rastercolumn(channel, column));
 }
 void chObject::readRasterColumn(GX_RASCOLINFO* column, bool keep_text) {
+  kob::forget_systems(column->coordref);
   check(CH_read_rastercolumn(channel, column));
   make_system(column->coordref, keep_text);
 }
