@@ -362,6 +362,16 @@ TEST_F(RasterChanges, ValuesThatWereReadCanBeChanged) {
   EXPECT_EQ(GX_rasterattr_get_max_level(value.get(), &number, &width), GXE_SUCCESS);
   EXPECT_EQ(number, 2);
   EXPECT_EQ(read(1).differences(picture, 12), 0u);
+
+  value = fetched(1);
+  ASSERT_EQ(
+      GX_rasterattr_set_colormap(value.get(), GX_COLORMAP_RGB, GX_COLORMAP_DATA_BYTE, 2, "rgbRGB"),
+      GXE_SUCCESS);
+  ASSERT_EQ(write(value.get(), 1), GXE_SUCCESS) << why_;
+  value = fetched(1);
+  GX_RASBANDINFO* band = nullptr;
+  ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+  EXPECT_TRUE(GX_rasbandinfo_has_colormap(band));
 }
 
 TEST_F(RasterChanges, BandsChangeInTheirOwnRowAlone) {

@@ -170,8 +170,9 @@ int32_t check_objects(const Attr& image) {
 // which says nothing of a change without any.
 Attr value_of(const Stream& stream, int16_t column) {
   Attr image = *static_cast<const Attr*>(stream.row.values[column]);
-  if (image.connection && !has_source(image))
-    image.band_width = image.band_height = image.compression = 0;
+  if (!image.connection || has_source(image)) return image;
+  image.band_width = image.band_height = image.compression = 0;
+  if (!image.max_level_set) image.max_level = image.interpolation = 0;
   return image;
 }
 
