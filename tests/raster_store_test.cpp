@@ -42,6 +42,8 @@ TEST_F(RasterStore, ColumnsAreMadeChangedAndDeleted) {
   ASSERT_EQ(GX_coordref_set_xy(reference, -400, -400, 1e6), GXE_SUCCESS);
   GX_rascolinfo_set_coordref(column.get(), reference);
   GX_rascolinfo_set_description(column.get(), "Aerial photographs");
+  GX_rascolinfo_set_minimum_id(column.get(), 2147483648u);
+  EXPECT_EQ(GX_rastercolumn_create(handle_, column.get()), GXE_OVERFLOW_32BIT);
   GX_rascolinfo_set_minimum_id(column.get(), 100);
   ASSERT_EQ(GX_rastercolumn_create(handle_, column.get()), GXE_SUCCESS);
   EXPECT_EQ(GX_rastercolumn_create(handle_, column.get()), GXE_RASTER_COLUMN_EXISTS);

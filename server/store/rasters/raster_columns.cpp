@@ -207,6 +207,8 @@ template <int32_t (*work)(Session&, const GX_RASCOLINFO&)>
 void take_info(Session& s) {
   const ColumnInfo info = new_info();
   s.pass(CH_read_rastercolumn, info.get());
+  // No raster could have such an id.
+  if (info->minimum_id > INT32_MAX) return s.answer(GXE_OVERFLOW_32BIT);
   s.answer(s.alone([&] { return work(s, *info); }));
 }
 

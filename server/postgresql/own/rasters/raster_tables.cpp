@@ -275,8 +275,8 @@ static int32_t find_raster_id(Session& s, const RasterColumn& column, int32_t* i
   Statement row = s.database.prepare(
       "SELECT id FROM (SELECT minimum_id + floor(random() * (2147483648 - "
       "minimum_id)::float8)::bigint AS id FROM kob_raster_columns, generate_series(1, 100) WHERE "
-      "column_id = ?1) tried WHERE NOT EXISTS (SELECT 1 FROM kob_rasters WHERE column_id = ?1 AND "
-      "raster_id = id) LIMIT 1");
+      "column_id = ?1) tried WHERE id < 2147483648 AND NOT EXISTS (SELECT 1 FROM kob_rasters WHERE "
+      "column_id = ?1 AND raster_id = id) LIMIT 1");
   if (!row.bind(1, column.id).step()) return s.heed(GXE_OVERFLOW_32BIT);
   *id = static_cast<int32_t>(row.number(0));
   return GXE_SUCCESS;
