@@ -139,6 +139,36 @@ TEST_F(RasterRows, WithBytesTravelInBlocks) {
   EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_STREAM_OPERATION);
 }
 
+// One stream meets them all.
+TEST_F(RasterRows, AreOfSeveralKinds) {
+  const Picture image = painted(30, 20, 1);
+  const RasterPtr bytes = new_raster(), function = new_raster();
+  clntRasterAttr::setRasterBlob(bytes.get(), "some bytes", 10);
+  clntRasterAttr::setFunctionRaster(function.get(), "hillshade", 9);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(write(Source(image)), GXE_SUCCESS) << why_;
+    ASSERT_EQ(write(function.get()), GXE_SUCCESS) << why_;
+    ASSERT_EQ(write(bytes.get()), GXE_SUCCESS) << why_;
+  }
+  const char *columns[] = {"image"}, *tables[] = {"photos"};
+  GX_QUERYINFO* query = nullptr;
+  GX_queryinfo_create(&query);
+  GX_queryinfo_set_columns(query, 1, columns);
+  GX_queryinfo_set_tables(query, 1, tables, nullptr);
+  GX_queryinfo_set_by_clause(query, "ORDER BY id");
+  EXPECT_EQ(GX_stream_query_with_info(stream_, query), GXE_SUCCESS);
+  GX_queryinfo_free(query);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  const RasterPtr value = new_raster();
+  for (int i = 0; i < 6; ++i) {
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_raster(stream_, 1, value.get()), GXE_SUCCESS);
+    EXPECT_EQ(value->num_bands, i % 3 == 0) << i;
+    EXPECT_EQ(clntRasterAttr::isFunctionRaster(value.get()), i % 3 == 1) << i;
+    EXPECT_EQ(clntRasterAttr::isRasterBlob(value.get()), i % 3 == 2) << i;
+  }
+}
+
 // A small raster may be a block of pixels, which an application fills anew for each row.
 TEST_F(RasterRows, TakeTheirPixelsFromABlock) {
   const RasterPtr raster = new_raster();

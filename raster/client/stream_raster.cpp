@@ -313,12 +313,14 @@ int32_t copy_raster(Stream& stream, int16_t column, Attr* target) {
   const auto& source = *static_cast<const Attr*>(stream.row.buffers[column]);
   const int32_t column_id = column_of(stream, column, source);
   GXS_rasterattr_clear(target);
+  // Also without bands there may be room for them, from a row before.
+  const bool has_bands = source.num_bands > 0 && source.bands;
   // Copies, so that the row can be asked again.
   if (source.raster_blob) {
     target->raster_blob = new GxRasterBlob(*source.raster_blob);
-  } else if (source.function_raster && !source.bands) {
+  } else if (source.function_raster && !has_bands) {
     target->function_raster = new SerializedObject(*source.function_raster);
-  } else if (source.num_bands > 0 && source.bands) {
+  } else if (has_bands) {
     BandArrays bands;
     if (int32_t status =
             copy_bands(source.bands, source.num_bands, column_id, stream.connection, bands))
