@@ -76,6 +76,20 @@ TEST_F(Connections, TellWhoTheyTalkTo) {
   EXPECT_TRUE(std::filesystem::exists(path_));
 }
 
+// Clients that name an old release send their login as old clients did.
+TEST_F(Connections, TakeTheLoginOfOldReleases) {
+  const std::string path = folder_.file("Zürich.db");
+  for (const char* prefix : {"kob:", "kob9:", "kob91:", "kob92:"}) {
+    const Opened opened = open(prefix + ("sqlite:" + path));
+    ASSERT_EQ(opened.status, GXE_SUCCESS) << prefix << opened.error.err_msg1;
+    char16_t user[130] = u"#";
+    EXPECT_EQ(GX_connection_get_user_nameW(opened.handle, user), GXE_SUCCESS);
+    EXPECT_EQ(std::u16string(user), u"");
+    GX_connection_free(opened.handle);
+  }
+  EXPECT_TRUE(std::filesystem::exists(path));
+}
+
 // Programs that deal with a failure ask where they are before they read what it was.
 TEST_F(Connections, KeepTheirErrorWhileTheyTellTheirNames) {
   const auto failure = [&] {

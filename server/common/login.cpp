@@ -1,8 +1,11 @@
 #include "server/common/login.h"
 
 #include <poll.h>
+#include <sys/socket.h>
 
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 
 #include "client/base/system/password.h"
 #include "client/base/system/wide_string.h"
@@ -21,16 +24,21 @@ bool Login::has_client() const {
   return poll(&pipe, 1, 0) == 0;
 }
 
-// The database is that of the arguments.
 bool Login::read() {
   return skip_number() && read_password() && skip_number() && skip_number() && skip_text() &&
-         skip_number() && skip_number() && skip_wide_text() && skip_number() && skip_number() &&
-         skip_text() && skip_text() && skip_wide_text() && skip_number();
+         skip_number() && skip_number() && skip_database() && skip_number() && skip_text() &&
+         skip_text() && (is_narrow_ || skip_wide_text()) && skip_number();
 }
 
 bool Login::accept(const char16_t* user) {
   // Behind the status are three numbers that clients read and don't use.
-  return pipe::Parcel().add(GXE_SUCCESS).add(0).add(0).add(0).add(user).send(to_client_);
+  pipe::Parcel answer;
+  answer.add(GXE_SUCCESS).add(0).add(0).add(0);
+  if (!is_narrow_) return answer.add(user).send(to_client_);
+  char name[512] = "";
+  int32_t length = 0;
+  GXS_wstrtoUTF8(name, sizeof name, user, -1, &length);
+  return answer.add(std::string_view(name)).send(to_client_);
 }
 
 void Login::refuse(int32_t status, int32_t number, const std::u16string& message,
@@ -56,6 +64,28 @@ bool Login::read_password() {
   if (!GXS_string_unpackW(packed.get(), kPasswordRoom / 4 + 1, text, &time))
     GXS_wstrtoUTF8(password_.get(), kPasswordRoom, text, -1, &length);
   explicit_bzero(text, sizeof text);
+  return true;
+}
+// The database is that of the arguments. Here it tells how the client writes names, and nothing
+// else does: its length counts bytes or units, and a certain number stands behind it.
+bool Login::skip_database() {
+  constexpr int32_t kBehind = -302;
+  int32_t length = 0, behind = 0;
+  if (LO_read_long(from_client_, &length) || length < 1 || length > GXS_MAX_PIPE_TEXT) return false;
+  std::string bytes(length + sizeof behind, '\0');
+  if (!read_bytes(bytes.data(), bytes.size())) return false;
+  std::memcpy(&behind, &bytes[length], sizeof behind);
+  is_narrow_ = behind == kBehind;  // no two units of a text are that
+  return is_narrow_ || read_bytes(bytes.data(), length);
+}
+bool Login::read_bytes(char* to, size_t size) {
+  while (size > 0) {
+    const ssize_t got = recv(static_cast<int>(from_client_), to, size, 0);
+    if (got < 0 && errno == EINTR) continue;
+    if (got <= 0) return false;
+    to += got;
+    size -= got;
+  }
   return true;
 }
 bool Login::skip_number() {

@@ -38,6 +38,8 @@ class Login {
   bool skip_number();
   bool skip_text();
   bool skip_wide_text();
+  bool skip_database();
+  bool read_bytes(char* to, size_t size);
 
   static constexpr size_t kPasswordRoom = 1024;  // 256 characters are the most that clients send
   struct Wipe {
@@ -48,6 +50,8 @@ class Login {
   };
   const std::unique_ptr<char[], Wipe> password_{new char[kPasswordRoom]()};
   const LO_HANDLE to_client_, from_client_;
+  // "kob10:..." asks for the login of old releases: names in 8 bits, and no owner.
+  bool is_narrow_ = false;
 };
 
 struct DestroyChannel {
