@@ -56,8 +56,9 @@ void free_connection(GX_CONNECTION* handle) {
 }
 
 int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
-  if (!handle || !error) return GXE_NULL_POINTER;
+  if (!error) return GXE_NULL_POINTER;
   std::memset(static_cast<void*>(error), 0, sizeof *error);
+  if (!handle) return remember_failure(error, GXE_NULL_POINTER);
   const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
   if (lock.status()) return remember_failure(error, lock.status());
   if (handle->state) {

@@ -302,7 +302,12 @@ int32_t set_type(Info* info, int32_t type) {
 }
 
 int32_t set_property(Info* info, uint32_t property, TextView value) {
-  if (property == GX_CONNECTION_INFO_INSTANCE_NAME && value.size() <= kMaxConnectionText) {
+  // Oracle's old instance strings are their own connection strings.
+  const bool is_instance =
+      property == GX_CONNECTION_INFO_INSTANCE_NAME ||
+      (property == GX_CONNECTION_INFO_CONNECTION_STRING &&
+       info->type == GX_CONNECTION_INFO_TYPE_IS_ORACLE && has_oracle_word(value));
+  if (is_instance && value.size() <= kMaxConnectionText) {
     // One that names a DBMS but can't be read is refused there, and not kept as a mere name.
     ConnectString parts;
     const int32_t status = parse_connect_string(value, &parts);

@@ -17,6 +17,14 @@ Text host_before(TextView value, WChar end) {
   return Text(value.substr(0, bracket != TextView::npos ? bracket + 1 : value.find(end)));
 }
 
+// "host,port" and what may follow.
+Text port_of(TextView value) {
+  const size_t comma = value.find(u',');
+  if (comma == TextView::npos) return {};
+  value.remove_prefix(comma + 1);
+  return Text(value.substr(0, value.find_first_of(u":;")));
+}
+
 void set_oracle_string(Info* info, TextView value) {
   info->connection_string = u"$" + Text(value);
   if (value.find(u']') != TextView::npos) {
@@ -130,10 +138,13 @@ void set_connection_string(Info* info, TextView value) {
     case GX_CONNECTION_INFO_TYPE_IS_POSTGRESQL:
       info->connection_string = value;
       info->server = host_before(value, u',');
+      if (const Text port = port_of(value); !port.empty()) info->port = port;
       info->full_instance = u"kob:postgresql:" + Text(value);
       return;
     case GX_CONNECTION_INFO_TYPE_IS_SQLSERVER:
     case GX_CONNECTION_INFO_TYPE_IS_SQLITE:
+      // It reads back with a colon in front.
+      if (value.starts_with(u':') && value != u":memory:") value.remove_prefix(1);
       info->connection_string = u":" + Text(value);
       info->server = host_before(value, u'\\');
       break;

@@ -124,6 +124,33 @@ TEST_F(ConnectionInfoTest, ConnectionStrings) {
   }
 }
 
+// A dialog reads a connection string, shows it, and sets it again.
+TEST_F(ConnectionInfoTest, ConnectionStringsThatWereReadLeadToTheSamePlace) {
+  const struct {
+    int32_t type;
+    const WChar *value, *instance;
+  } cases[] = {
+      {GX_CONNECTION_INFO_TYPE_IS_SQLITE, u"/a.db", u"kob:sqlite:/a.db"},
+      {GX_CONNECTION_INFO_TYPE_IS_SQLITE, u":memory:", u"kob:sqlite::memory:"},
+      {GX_CONNECTION_INFO_TYPE_IS_SQLSERVER, u"h\\i", u"kob:sqlserver:h\\i"},
+      {GX_CONNECTION_INFO_TYPE_IS_POSTGRESQL, u"h,5433", u"kob:postgresql:h,5433"},
+      {GX_CONNECTION_INFO_TYPE_IS_ORACLE, u"kob:oracle11g:s:GIS", u"kob:oracle11g:s:GIS"},
+      {GX_CONNECTION_INFO_TYPE_IS_DB2, u"HostName=h", u"kob:db2$HostName=h"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(narrow(c.instance).value());
+    ConnectionInfo info(c.type), copy(c.type);
+    ASSERT_EQ(info.set(GX_CONNECTION_INFO_CONNECTION_STRING, c.value), 0);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(Text(info.strings().instance), c.instance);
+      const Text read = info.get(GX_CONNECTION_INFO_CONNECTION_STRING);
+      ASSERT_EQ(info.set(GX_CONNECTION_INFO_CONNECTION_STRING, read), 0);
+      ASSERT_EQ(copy.set(GX_CONNECTION_INFO_CONNECTION_STRING, read), 0);
+      EXPECT_TRUE(GX_connectioninfo_compare(info.handle(), copy.handle()));
+    }
+  }
+}
+
 TEST_F(ConnectionInfoTest, InstanceFromSingleProperties) {
   const std::u16string here = widen(host::name()).value();
   const struct {

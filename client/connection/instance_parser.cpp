@@ -22,13 +22,15 @@ struct Host {
 
 Host split_host(const Text& text, int32_t type) {
   if (type == GX_CONNECTION_INFO_TYPE_IS_SQLITE || text.starts_with(u'$')) return {text, {}, {}};
-  if (const size_t bracket = text.find(u']'); bracket != Text::npos) {
-    const bool whole = type == GX_CONNECTION_INFO_TYPE_IS_SQLSERVER;
-    return {whole ? text : text.substr(0, bracket + 1), {}, {}};
-  }
-  if (type == GX_CONNECTION_INFO_TYPE_IS_HANA) return {text, {}, {}};
+  // In brackets stands an address with colons of its own.
+  const size_t bracket = text.find(u']');
+  if (bracket != Text::npos && type == GX_CONNECTION_INFO_TYPE_IS_ORACLE)
+    return {text.substr(0, bracket + 1), {}, {}};
+  const bool is_whole = type == GX_CONNECTION_INFO_TYPE_IS_HANA ||
+                        (bracket != Text::npos && type == GX_CONNECTION_INFO_TYPE_IS_SQLSERVER);
+  if (is_whole) return {text, {}, {}};
   Host result;
-  const size_t colon = std::min(text.find(u':'), text.size());
+  const size_t colon = std::min(text.find(u':', bracket == Text::npos ? 0 : bracket), text.size());
   if (colon < text.size()) result.name = text.substr(colon + 1);
   result.host = text.substr(0, colon);
   if (colon < text.size() && colon > 1 && result.host.back() == u'/') result.host.pop_back();
@@ -55,7 +57,9 @@ Text without_blanks_in_names(TextView instance) {
 
 int32_t parse_oracle(Info* info, TextView instance, const ConnectString& parts, const Host& host,
                      TextView name) {
-  const TextView schema = host.name.empty() ? TextView(u"kob") : host.name;
+  // "host:port/service" names no schema.
+  const bool has_service = host.name.find(u'/') != Text::npos;
+  const TextView schema = host.name.empty() || has_service ? TextView(u"kob") : host.name;
   if (int32_t status =
           GXS_connectioninfo_parse_oracle_instance(info, name, host.port, schema, parts.settings))
     return status;
@@ -74,9 +78,11 @@ int32_t parse_oracle(Info* info, TextView instance, const ConnectString& parts, 
       info->connection_string = info->full_instance = instance;
     return GXE_SUCCESS;
   }
-  info->connection_string = versioned ? instance : host.host;
+  info->connection_string = versioned     ? Text(instance)
+                            : has_service ? host.host + u':' + host.name
+                                          : host.host;
   // Without a port the string is put together from the parts.
-  if (versioned || !host.port.empty()) info->full_instance = instance;
+  if (versioned || has_service || !host.port.empty()) info->full_instance = instance;
   info->schema = schema;
   return GXE_SUCCESS;
 }
@@ -86,7 +92,8 @@ int32_t parse_postgresql(Info* info, const ConnectString& parts, const Host& hos
   if (!name.empty()) info->server = name;
   if (!host.port.empty()) info->port = host.port;
   if (info->port.empty()) info->port = u"5432";
-  if (host.name.empty() || !info->database.empty()) return GXE_SUCCESS;
+  // Whatever was said before, or stands in PGDATABASE: this is the one that will be opened.
+  if (host.name.empty()) return GXE_SUCCESS;
   return set_property(info, GX_CONNECTION_INFO_DATABASE_NAME, host.name);
 }
 
@@ -204,7 +211,7 @@ int32_t GXS_connectioninfo_parse_sqlserver_instance(GX_CONNECTION_INFO* info, Te
   }
   if (int32_t status = GXS_connectioninfo_set_environment(info, others)) return status;
   if (!name.empty()) info->server = name;
-  if (!port.empty()) info->port = port;
-  if (database.empty() || !info->database.empty()) return GXE_SUCCESS;
+  info->port = port;
+  if (database.empty()) return GXE_SUCCESS;
   return set_property(info, GX_CONNECTION_INFO_DATABASE_NAME, database);
 }

@@ -23,6 +23,12 @@ TEST(InstanceParser, SetsTypeAndProperties) {
       {u"KOB93:postgresql:h:gis",
        GX_CONNECTION_INFO_TYPE_IS_POSTGRESQL,
        {{GX_CONNECTION_INFO_DATABASE_NAME, u"gis"}, {GX_CONNECTION_INFO_DBPORT, u"5432"}}},
+      {u"kob:postgresql:[::1],5433:gis",
+       GX_CONNECTION_INFO_TYPE_IS_POSTGRESQL,
+       {{GX_CONNECTION_INFO_SERVER_NAME, u"[::1]"},
+        {GX_CONNECTION_INFO_DBPORT, u"5433"},
+        {GX_CONNECTION_INFO_DATABASE_NAME, u"gis"},
+        {GX_CONNECTION_INFO_CONNECTION_STRING, u"[::1],5433"}}},
       {u"kob:sqlserver:h\\i,1433;ENCRYPT=yes;APP=a",
        GX_CONNECTION_INFO_TYPE_IS_SQLSERVER,
        {{GX_CONNECTION_INFO_SERVER_NAME, u"h\\i"},
@@ -42,6 +48,11 @@ TEST(InstanceParser, SetsTypeAndProperties) {
        {{GX_CONNECTION_INFO_USE_BASIC, u"T"},
         {GX_CONNECTION_INFO_DBPORT, u"1521"},
         {GX_CONNECTION_INFO_DBINSTANCE, u"orcl"}}},
+      {u"kob:oracle:h:1521/s",
+       GX_CONNECTION_INFO_TYPE_IS_ORACLE,
+       {{GX_CONNECTION_INFO_SERVER_NAME, u"h"},
+        {GX_CONNECTION_INFO_SCHEMA_NAME, u"kob"},
+        {GX_CONNECTION_INFO_CONNECTION_STRING, u"h:1521/s"}}},
       {u"kob:oracle$//h.dom:1521/s$GIS",
        GX_CONNECTION_INFO_TYPE_IS_ORACLE,
        {{GX_CONNECTION_INFO_SERVER_NAME, u"h"},
@@ -74,6 +85,19 @@ TEST(InstanceParser, SetsTypeAndProperties) {
         Text(c.instance).find(u"LOCAL") == Text::npos) {
       EXPECT_EQ(info.get(GX_CONNECTION_INFO_INSTANCE_NAME), c.instance);
     }
+  }
+}
+
+// What an instance string names is what will be opened, whatever was said before.
+TEST(InstanceParser, ReplacesWhatWasNamedBefore) {
+  const test::NoDefaults no_defaults;
+  const test::ScopedVariable database("PGDATABASE", "other");
+  for (const Text dbms : {u"postgresql", u"sqlserver"}) {
+    test::ConnectionInfo info(u"kob:" + dbms + u":h,1:a");
+    EXPECT_EQ(info.get(GX_CONNECTION_INFO_DATABASE_NAME), u"a");
+    ASSERT_EQ(info.set(GX_CONNECTION_INFO_INSTANCE_NAME, u"kob:" + dbms + u":h:b"), 0);
+    EXPECT_EQ(info.get(GX_CONNECTION_INFO_DATABASE_NAME), u"b");
+    EXPECT_EQ(info.get(GX_CONNECTION_INFO_CONNECTION_STRING), u"h");
   }
 }
 
