@@ -167,6 +167,10 @@ TEST_F(RasterRows, AreOfSeveralKinds) {
     EXPECT_EQ(clntRasterAttr::isFunctionRaster(value.get()), i % 3 == 1) << i;
     EXPECT_EQ(clntRasterAttr::isRasterBlob(value.get()), i % 3 == 2) << i;
   }
+  // One takes the place of another.
+  ASSERT_EQ(write(bytes.get(), 1), GXE_SUCCESS) << why_;
+  ASSERT_EQ(write(bytes.get(), 4), GXE_SUCCESS) << why_;
+  EXPECT_EQ(count("kob_raster_tiles"), 0);
 }
 
 // A small raster may be a block of pixels, which an application fills anew for each row.

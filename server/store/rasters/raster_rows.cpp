@@ -167,6 +167,12 @@ int32_t run_for_raster(Session& s, const char* sql, int64_t first, int64_t secon
                                                                           : s.dbms_error();
 }
 
+// Their tiles go with them.
+int32_t delete_bands(Session& s, int64_t column, int32_t raster) {
+  return run_for_raster(s, "DELETE FROM kob_raster_bands WHERE column_id = ? AND raster_id = ?",
+                        column, raster);
+}
+
 // A new image takes the place of the old one. Sizes that are 0 stay as they are.
 int32_t replace_band(Session& s, GX_RASTERATTR image, GxRasterBand& band, bool is_first) {
   constexpr int32_t kObjects =
@@ -256,8 +262,7 @@ int32_t change_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int
   if (image.num_bands != static_cast<int32_t>(bands->size())) {
     if (image.mosaic_mode && !bands->empty()) return GXE_INVALID_PARAMETER;
     bands->clear();
-    const int32_t status = run_for_raster(
-        s, "DELETE FROM kob_raster_bands WHERE column_id = ? AND raster_id = ?", column, raster);
+    const int32_t status = delete_bands(s, column, raster);
     return status ? status : make_bands(s, image, column, raster, bands);
   }
   *keeps_levels = image.mosaic_mode != GX_MOSAIC_NONE;
@@ -411,7 +416,9 @@ int32_t enter_raster(Session& s, const GX_RASTERATTR& image, int64_t column, int
   bind_object(row, 4, bytes_of(image.function_raster), image.function_raster);
   bind_object(row, 5, image.pixel_block ? bytes_of(image.pixel_block->serialize()) : "",
               image.pixel_block);
-  return row.run() ? GXE_SUCCESS : s.dbms_error();
+  if (!row.run()) return s.dbms_error();
+  // These stand in the place of an image. A function may lie over one.
+  return image.raster_blob || image.pixel_block ? delete_bands(s, column, raster) : GXE_SUCCESS;
 }
 
 // The bands come as the client has read them: from the row's own raster, or from the one that it
