@@ -32,12 +32,12 @@ class Analysis : public kob::test::Places {
              "400000))");
     add_zone("none", "POLYGON ((-9 -9, -1 -9, -1 -1, -9 -1, -9 -9))");
   }
-  void add_zone(const char* name, const char* text) {
+  void add_zone(const char* name, const char* text, const char* table = "zones") {
     const char* columns[] = {"name", "shape"};
     GX_SHAPE* shape = nullptr;
     ASSERT_EQ(GX_shape_create(coordref_, &shape), GXE_SUCCESS);
     ASSERT_EQ(GX_shape_generate_from_text(text, shape), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_insert_table(stream_, "zones", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_insert_table(stream_, table, 2, columns), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_string(stream_, 1, name), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_shape(stream_, 2, shape), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
@@ -71,13 +71,14 @@ class Analysis : public kob::test::Places {
   }
 
   // The towns in a relation to the zones of this name, or those in none.
-  std::u16string towns(const char16_t* zones, int32_t relation, bool holds, double distance = 0) {
+  std::u16string towns(const char16_t* zones, int32_t relation, bool holds, double distance = 0,
+                       const char16_t* target = u"places") {
     const Owned<GX_DBANALYSISINFO> owner(new_analysis(), GX_dbanalysisinfo_free);
     GX_DBANALYSISINFO* info = owner.get();
     const WChar* columns[] = {u"id", u"shape"};
     EXPECT_EQ(GX_dbanalysisinfo_set_src_table_name(info, u"zones"), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_src_column_name(info, u"shape"), 0);
-    EXPECT_EQ(GX_dbanalysisinfo_set_tgt_table_name(info, u"places"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_tgt_table_name(info, target), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_tgt_column_name(info, u"shape"), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_column_list(info, 2, columns), 0);
     EXPECT_EQ(GX_dbanalysisinfo_set_src_where_clause(info, zones), 0);
@@ -142,6 +143,58 @@ TEST_F(Analysis, IsWhatAFilterDoesWithOneRow) {
   for (int32_t id = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; found += std::to_string(id))
     ASSERT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
   EXPECT_EQ(found, "23");
+}
+
+// A layer may hold no more than its rows need. Whatever is larger still finds them: the shapes of
+// another layer, what lies around its own, and the window of a map.
+TEST_F(Analysis, ReachesBeyondWhatALayerHolds) {
+  ASSERT_EQ(run("CREATE TABLE plots (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, 100, 100, 1000), GXE_SUCCESS);
+  memcpy(layer_.table, u"plots", 12);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  add_zone("a", "POLYGON ((100 100, 200 100, 200 200, 100 200, 100 100))", "plots");
+  add_zone("b", "POLYGON ((350000 100, 350100 100, 350100 200, 350000 200, 350000 100))", "plots");
+  EXPECT_EQ(ids(towns(u"name = 'west'", kWithin, true, 0, u"plots")), "1");
+  EXPECT_EQ(ids(towns(u"name = 'west'", kWithin, false, 0, u"plots")), "2");
+  EXPECT_EQ(ids(towns(u"name = 'none'", kIntersects, true, 300, u"plots")), "1");
+
+  constexpr char kWindow[] = "POLYGON ((-900 -900, 900 -900, 900 900, -900 900, -900 -900))";
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, -2e7, -2e7, 1000), GXE_SUCCESS);
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "plots");
+  strcpy(filter.column, "shape");
+  filter.filter_type = GX_SHAPE_FILTER;
+  ASSERT_EQ(GX_shape_create(coordref_, &filter.shape), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text(kWindow, filter.shape), GXE_SUCCESS);
+  char table[] = "plots", *tables[] = {table};
+  const char* columns[] = {"id"};
+  const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+  for (const int32_t method : {SM_ENVP, SM_AI, SM_SC})
+    for (const int32_t truth : {1, 0}) {
+      filter.method = method;
+      filter.truth = truth;
+      ASSERT_EQ(GX_stream_query(stream_, 1, columns, &from), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      int32_t id = 0;
+      EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+      EXPECT_EQ(id, truth ? 1 : 2) << method;
+      EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+      ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    }
+  GX_shape_free(filter.shape);
+
+  WChar condition[1062] = u"";
+  ASSERT_EQ(GX_connection_get_spatial_filter_sqlW(handle_, u"plots.shape", 11, 8, u"T********",
+                                                  condition),
+            GXE_SUCCESS);
+  char window[sizeof kWindow];
+  strcpy(window, kWindow);
+  uint16_t present = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof window, window, &present),
+            GXE_SUCCESS);
+  EXPECT_EQ(rows(u"SELECT name FROM plots WHERE " + std::u16string(condition)), "a");
 }
 
 // As a table it has a layer of its own, which other questions take.

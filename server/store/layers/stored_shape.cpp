@@ -1,6 +1,8 @@
 #include "server/store/layers/stored_shape.h"
 
+#include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <utility>
 
 #include "client/base/system/out_of_memory.h"
@@ -59,6 +61,21 @@ int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COOR
   ReferenceChange change;
   const int32_t status = change.set(from, to);
   return status ? status : change.take(shape, target);
+}
+
+int32_t make_roomy(const GX_COORDREF& layer, OwnCoordref* roomy) {
+  if (int32_t status = copy_coordref(&layer, *roomy)) return status;
+  GX_COORDREF& made = **roomy;
+  if (layer.description && !(made.description = strdup(layer.description)))
+    return GXE_OUT_OF_MEMORY;
+  // A power of two, beside which origins keep their digits. More room would cost whole units.
+  const auto reach = [](double units) { return std::exp2(std::floor(48 - std::log2(units))); };
+  made.falsex -= reach(made.xyunits);
+  made.falsey -= reach(made.xyunits);
+  made.falsez -= reach(made.zunits);
+  made.falsem -= reach(made.munits);
+  made.flags &= ~GX_COORDREF_32_BITS;
+  return GXE_SUCCESS;
 }
 
 bool is_of_no_query(int32_t status) {

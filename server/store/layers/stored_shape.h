@@ -55,6 +55,11 @@ class ReferenceChange {
 int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
                    GX_SHAPE* target);
 
+// The reference of a layer with room on all sides. Shapes are compared in one reference, and that
+// of the layer holds no window that is larger than all that its rows can be. This one does, and
+// takes the shapes of the rows as they are.
+int32_t make_roomy(const GX_COORDREF& layer, OwnCoordref* roomy);
+
 // Writes all shapes of a layer anew whose false origins or units have changed. A status when one of
 // them does not fit, or has what can't be moved.
 int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to);

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "client/protocol/filter_record.h"
 #include "client/shape/shape.h"
@@ -18,7 +19,7 @@ namespace {
 // The shape of the row that a filter names. In the table that is searched it is that of the same
 // column, in others that of the first layer.
 int32_t take_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& searched,
-                 GX_SHAPE* target) {
+                 const GX_COORDREF& to, GX_SHAPE* target) {
   if (int32_t status = sight.look(s)) return status;
   const std::u16string table = table_name(view(filter.id_table));
   const std::vector<LayerPtr> layers = layers_of(s, table);
@@ -34,9 +35,7 @@ int32_t take_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer&
   if (!row.bind(1, filter.id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
   StoredShape shape(s, layer);
   const int32_t status = shape.read(row, 0);
-  return status
-             ? status
-             : take_shape(*shape.shape(), *layer->info.coordref, *searched.info.coordref, target);
+  return status ? status : take_shape(*shape.shape(), *layer->info.coordref, to, target);
 }
 
 }  // namespace
@@ -66,6 +65,15 @@ SpatialFilter::~SpatialFilter() {
   GX_shape_free(shape_);
 }
 
+int32_t SpatialFilter::take(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer,
+                            const GX_COORDREF& to) {
+  GX_shape_free(std::exchange(shape_, nullptr));
+  if (int32_t status = GX_shape_create(&to, &shape_)) return status;
+  return filter.filter_type == GX_ID_FILTER
+             ? take_row(s, sight, filter, layer, to, shape_)
+             : take_shape(*filter.shape, *filter.shape->coordref, to, shape_);
+}
+
 int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer) {
   const GX_COORDREF& coordref = *layer.info.coordref;
   method_ = filter.method;
@@ -74,12 +82,13 @@ int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, co
     if (!filter.cbm_compiled) return GXE_RELATION_SYNTAX;
     relation_ = filter.cbm_compiled;
   }
-  if (int32_t status = GX_shape_create(&coordref, &shape_)) return status;
-  search_.filter = shape_;
-  const int32_t status = filter.filter_type == GX_ID_FILTER
-                             ? take_row(s, sight, filter, layer, shape_)
-                             : take_shape(*filter.shape, *filter.shape->coordref, coordref, shape_);
+  int32_t status = take(s, sight, filter, layer, coordref);
+  if (status == GXE_COORDINATE_OUT_OF_RANGE) {
+    status = make_roomy(coordref, &roomy_);
+    if (!status) status = take(s, sight, filter, layer, *roomy_);
+  }
   if (status) return status;
+  search_.filter = shape_;
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   GX_shape_get_extent(shape_, 0, &e);
@@ -106,16 +115,24 @@ int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes, int32_t* wante
     *passes = meets_box(stored) == truth_;
     return GXE_SUCCESS;
   }
+  if (roomy_) {
+    GX_SHAPE* made = row_.release();
+    const int32_t failed = made ? 0 : TqShapeCreate(roomy_.get(), &made);
+    row_.reset(made);
+    if (failed || TqShapeChangeCoordRef(&stored, roomy_.get(), nullptr, made))
+      return GXE_INVALID_SHAPE;
+  }
+  const GX_SHAPE& row = roomy_ ? *row_ : stored;
   int32_t mask = 0, dimensions[3][3] = {};
-  const int32_t code = TqsSrchComp(&search_, &stored, method_, &mask, dimensions);
+  const int32_t code = TqsSrchComp(&search_, &row, method_, &mask, dimensions);
   if (code != 0 && code != TQ_NOT_RELATED) return GXE_INVALID_SHAPE;
   if (wanted_mask) {
-    if (method_ != SM_CBM && TqShapeFindRelation(shape_, &stored, dimensions, &mask))
+    if (method_ != SM_CBM && TqShapeFindRelation(shape_, &row, dimensions, &mask))
       return GXE_INVALID_SHAPE;
     *wanted_mask = mask;
   }
   const bool holds = code == 0 && (method_ != SM_CBM ||
-                                   TqEvaluateRelation(shape_->entity_type, stored.entity_type, mask,
+                                   TqEvaluateRelation(shape_->entity_type, row.entity_type, mask,
                                                       dimensions, relation_.c_str()) == 1);
   *passes = holds == truth_;
   return GXE_SUCCESS;

@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 
+#include "client/shape/shape.h"
 #include "kob/stream.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
@@ -61,9 +62,13 @@ class SpatialFilter {
   int32_t test(const GX_SHAPE& stored, bool* passes, int32_t* mask = nullptr);
 
  private:
+  int32_t take(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer,
+               const GX_COORDREF& to);
   bool meets_box(const GX_SHAPE& stored) const;
 
   GX_SHAPE* shape_ = nullptr;
+  OwnCoordref roomy_;  // of a shape that reaches beyond the layer's own reference
+  LibraryShape row_;   // as it is there
   TQ_SEARCH search_{};
   std::string relation_;
   int32_t method_ = SM_ENVP;

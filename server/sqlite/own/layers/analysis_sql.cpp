@@ -6,10 +6,12 @@
 
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
+#include "kob/layer_attributes.h"
 #include "kob/statistics.h"
 #include "own/database/columns.h"
 #include "own/layers/shape_functions.h"
 #include "own/session/catalogue.h"
+#include "platform/projection/ku.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/analyses.h"
@@ -36,13 +38,19 @@ struct Side {
   std::string table, shape, id;
 };
 
-// Finds the rows whose envelopes meet that of kob_near.shape, which is in their coordinates.
+// Finds the rows whose envelopes meet that of kob_near.shape, which is in their coordinates. It is
+// a text when it reaches beyond them.
 std::string window_sql(const Side& side) {
-  const auto edge = [&](const char* which) {
-    return "kob_extent(kob_near.shape, " + std::string(which) + ", " + side.id + ")";
+  const auto edge = [&](int which, int property) {
+    const std::string end = ", " + side.id + ")";
+    return "CASE typeof(kob_near.shape) WHEN 'text' THEN kob_shape(kob_near.shape, " +
+           std::to_string(property) + end + " ELSE kob_extent(kob_near.shape, " +
+           std::to_string(which) + end + " END";
   };
-  return "i.maxx >= " + edge("0") + " AND i.maxy >= " + edge("1") + " AND i.minx <= " + edge("2") +
-         " AND i.miny <= " + edge("3");
+  return "i.maxx >= " + edge(0, GX_SHAPE_ATTRIBUTE_MINX) +
+         " AND i.maxy >= " + edge(1, GX_SHAPE_ATTRIBUTE_MINY) +
+         " AND i.minx <= " + edge(2, GX_SHAPE_ATTRIBUTE_MAXX) +
+         " AND i.miny <= " + edge(3, GX_SHAPE_ATTRIBUTE_MAXY);
 }
 
 std::string relation_sql(const std::string& one, const std::string& other, const Side& side,
@@ -82,10 +90,12 @@ void analyse(Session& s, GX_DBANALYSISINFO* info) {
   if (!is_relation(info->tgt_operation)) return s.answer(GXE_DBMS_UNSUPPORTED);
   const bool has_buffer = info->src_operation == static_cast<int32_t>(Operation::kBuffer);
   const double distance = has_buffer ? info->src_parameter1 : 0;
+  const std::u16string_view unit = has_buffer ? view(info->src_parameter2) : u"";
+  if (!unit.empty() && ku_linear_unit_factor(to_utf8(unit).c_str()) == 0)
+    return s.answer(GXE_INVALID_PARAMETER);
   const bool holds = static_cast<int16_t>(info->tgt_predicate) != 0;
   answer_statement(
-      s, "WITH kob_near AS MATERIALIZED (SELECT " +
-             taken_sql(source, target, distance, has_buffer ? view(info->src_parameter2) : u"") +
+      s, "WITH kob_near AS MATERIALIZED (SELECT " + taken_sql(source, target, distance, unit) +
              " AS shape FROM " + source.table + " WHERE " + source.shape + " IS NOT NULL" +
              also(info->src_where) + ") SELECT " +
              columns_sql(s, target, info->num_columns, info->column_list) + " FROM " +

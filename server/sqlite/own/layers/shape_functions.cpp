@@ -55,14 +55,15 @@ class ShapeArgument {
 
   int32_t status() const { return known_->status; }
   const GX_SHAPE* get() const {
-    return known_->text ? known_->text.get() : known_->stored->shape();
+    return known_->text.shape ? known_->text.shape.get() : known_->stored->shape();
   }
+  const GX_COORDREF* roomy() const { return known_->text.roomy.get(); }
   const Layer& layer() const { return *known_->stored->layer(); }
 
  private:
   struct Known {
     std::unique_ptr<StoredShape> stored;
-    OwnShape text;
+    TextShape text;
     int32_t status = GXE_SUCCESS;
   };
 
@@ -81,9 +82,8 @@ class ShapeArgument {
       return;
     }
     const auto* text = static_cast<const WChar*>(sqlite3_value_text16(value));
-    known_->text = new_shape(layer->info.coordref);
-    known_->status = known_->text && text ? GX_shape_generate_from_textW(text, known_->text.get())
-                                          : GXE_OUT_OF_SERVER_MEMORY;
+    known_->status =
+        text ? known_->text.read(text, *layer->info.coordref) : int32_t{GXE_OUT_OF_SERVER_MEMORY};
   }
 
   sqlite3_context* const context_;
@@ -192,19 +192,36 @@ bool holds(Operation relation, const GX_SHAPE* a, const GX_SHAPE* b) {
   }
 }
 
+// Shapes that are compared must be in one reference: in a roomy one when either of them is.
+int32_t bring_together(const ShapeArgument& shape, const ShapeArgument& other, OwnShape* moved) {
+  if (shape.roomy() || !other.roomy()) return GXE_SUCCESS;
+  *moved = new_shape(other.roomy());
+  return *moved ? GXS_map_shape_error_to_kob(
+                      TqShapeChangeCoordRef(shape.get(), other.roomy(), nullptr, moved->get()))
+                : int32_t{GXE_OUT_OF_SERVER_MEMORY};
+}
+
 void meets(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (is_null(arguments[0]) || is_null(arguments[1])) return;
-  const ShapeArgument one(context, 0, arguments[0], arguments[2]),
-      other(context, 1, arguments[1], arguments[2]);
-  if (int32_t status = one.status() ? one.status() : other.status()) return fail(context, status);
-  if (TqShapeIsNil(one.get()) || TqShapeIsNil(other.get())) return sqlite3_result_int(context, 0);
+  const ShapeArgument first(context, 0, arguments[0], arguments[2]),
+      second(context, 1, arguments[1], arguments[2]);
+  if (int32_t status = first.status() ? first.status() : second.status())
+    return fail(context, status);
+  if (TqShapeIsNil(first.get()) || TqShapeIsNil(second.get()))
+    return sqlite3_result_int(context, 0);
+  OwnShape one_moved, other_moved;
+  int32_t moved = bring_together(first, second, &one_moved);
+  if (!moved) moved = bring_together(second, first, &other_moved);
+  if (moved) return fail(context, moved);
+  const GX_SHAPE *one = one_moved ? one_moved.get() : first.get(),
+                 *other = other_moved ? other_moved.get() : second.get();
   if (sqlite3_value_type(arguments[3]) != SQLITE_TEXT) {
     const auto relation = static_cast<Operation>(sqlite3_value_int(arguments[3]));
-    return sqlite3_result_int(context, holds(relation, one.get(), other.get()));
+    return sqlite3_result_int(context, holds(relation, one, other));
   }
   int32_t result = 0;
   const auto* pattern = reinterpret_cast<const char*>(sqlite3_value_text(arguments[3]));
-  if (int32_t status = GX_shape_relation(one.get(), other.get(), 0, pattern, &result))
+  if (int32_t status = GX_shape_relation(one, other, 0, pattern, &result))
     return fail(context, status);
   sqlite3_result_int(context, result);
 }
@@ -242,6 +259,27 @@ int32_t surround(const GX_SHAPE* shape, double distance, const char* unit, GX_SH
                        : GX_shape_generate_buffer(shape, distance, kMostPoints, result);
 }
 
+// In coordinates with more room, as text. The source is that of a layer, with its system lent.
+int32_t take_beyond(const Way& way, const GX_SHAPE& source, double distance, const char* unit,
+                    std::string* text) {
+  OwnCoordref from, to;
+  int32_t status = make_roomy(*way.system, &from);
+  if (!status) status = make_roomy(*way.to->info.coordref, &to);
+  if (status) return status;
+  const OwnShape shape = new_shape(from.get()), area = new_shape(from.get()),
+                 result = new_shape(to.get());
+  if (!shape || !area || !result) return GXE_OUT_OF_SERVER_MEMORY;
+  status =
+      GXS_map_shape_error_to_kob(TqShapeChangeCoordRef(&source, from.get(), nullptr, shape.get()));
+  if (!status && distance != 0) status = surround(shape.get(), distance, unit, area.get());
+  if (!status) status = take_shape(distance != 0 ? *area : *shape, *from, *to, result.get());
+  int32_t size = 0;
+  if (!status) status = GXS_map_shape_error_to_kob(TqShapeGetTextSize(result.get(), &size));
+  if (status) return status;
+  text->resize(static_cast<size_t>(size) + 1);
+  return GXS_map_shape_error_to_kob(TqShapeToText(result.get(), 0, size + 1, text->data()));
+}
+
 void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
   const double distance = sqlite3_value_double(arguments[3]);
   const bool stays = sqlite3_value_int(arguments[1]) == sqlite3_value_int(arguments[2]);
@@ -256,16 +294,22 @@ void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (!area || !result) return sqlite3_result_error_nomem(context);
   const GX_SHAPE* shape = argument.get();
   int32_t status = GXE_SUCCESS;
+  const auto* unit = reinterpret_cast<const char*>(sqlite3_value_text(arguments[4]));
+  GX_SHAPE source = *shape;
+  source.coordref = way->system.get();
   if (distance != 0 && !TqShapeIsNil(shape)) {
-    const auto* unit = reinterpret_cast<const char*>(sqlite3_value_text(arguments[4]));
-    GX_SHAPE source = *shape;
-    source.coordref = way->system.get();
     status = surround(&source, distance, unit, area.get());
     shape = area.get();
   }
   ShapeColumn column(*static_cast<Session*>(sqlite3_user_data(context)), *way->to);
   std::string_view value;
   if (!status) status = way->change.take(*shape, result.get());
+  if (status == GXE_COORDINATE_OUT_OF_RANGE || status == GXE_CORRIDOR_OUT_OF_RANGE) {
+    std::string text;
+    if (int32_t failed = take_beyond(*way, source, distance, unit, &text))
+      return fail(context, failed);
+    return sqlite3_result_text(context, text.c_str(), -1, SQLITE_TRANSIENT);
+  }
   if (!status) status = compress_feature(result.get(), GX_HIGH_PRECISION_MASK);
   if (!status) status = column.make(result.get(), &value);
   if (status) return fail(context, status);
@@ -286,6 +330,18 @@ void tell(sqlite3_context* context) {
 }
 
 }  // namespace
+
+int32_t TextShape::read(const WChar* text, const GX_COORDREF& layer) {
+  const auto make = [&](const GX_COORDREF& reference) {
+    shape = new_shape(&reference);
+    return shape ? GX_shape_generate_from_textW(text, shape.get())
+                 : int32_t{GXE_OUT_OF_SERVER_MEMORY};
+  };
+  int32_t status = make(layer);
+  if (status != GXE_COORDINATE_OUT_OF_RANGE) return status;
+  status = make_roomy(layer, &roomy);
+  return status ? status : make(*roomy);
+}
 
 void add_shape_functions(Session& s) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;

@@ -8,10 +8,12 @@
 //                                                around it when there is a distance
 //   kob_variance(number), kob_deviation(number)  of a sample
 //
-// `other` is in the layer's coordinates: a shape as rows have it, or as text ("POINT (1 2)").
+// Shapes are in the layer's coordinates: as rows have them, or as text ("POINT (1 2)"), which may
+// reach beyond what rows can hold. kob_taken gives a text for such a one.
 #ifndef KOB_SERVER_SQLITE_OWN_LAYERS_SHAPE_FUNCTIONS_H_
 #define KOB_SERVER_SQLITE_OWN_LAYERS_SHAPE_FUNCTIONS_H_
 
+#include "client/shape/shape.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -27,6 +29,14 @@ enum class Operation {
   kWithin = 6,
   kContains = 7,
   kNone = 8
+};
+
+// A shape that a statement has as text.
+struct TextShape {
+  OwnCoordref roomy;  // its reference, when that of the layer can't hold it
+  OwnShape shape;
+
+  int32_t read(const WChar* text, const GX_COORDREF& layer);
 };
 
 void add_shape_functions(Session& s);
