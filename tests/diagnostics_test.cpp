@@ -3,8 +3,10 @@
 
 #include <thread>
 
+#include "client/trace/describe.h"
 #include "client/trace/trace_reader.h"
 #include "kob.h"
+#include "tests/support/printed.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -83,6 +85,22 @@ TEST_F(Diagnostics, DoWithoutAPlaceToWrite) {
     const ScopedVariable trace("KOBTRACELOC", place), intercept("KOBINTERCEPTLOC", place);
     EXPECT_EQ(run_session(folder_.file("city.db")), GXE_SUCCESS);
   }
+}
+
+TEST(Descriptions, ShowThatANilFeatureLiesNowhere) {
+  GX_COORDREF* degrees = nullptr;
+  GX_SHAPE* shape = nullptr;
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_coordref_create(&degrees), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(degrees, &shape), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_create(degrees, &layer), GXE_SUCCESS);
+  EXPECT_THAT(
+      kob::test::printed([&](FILE* file) { GXS_list_feature(file, shape, layer, nullptr); }),
+      HasSubstr("Feature Envelope      ........... <EMPTY>\n"));
+  GX_layerinfo_free(layer);
+  GX_shape_free(shape);
+  GX_coordref_free(degrees);
 }
 
 }  // namespace

@@ -276,7 +276,7 @@ const char* feature(FILE* file, const GX_SHAPE& r, int32_t eflags, GXW_strcnv* c
   if (TqShapeGetNumPoints(&r, 0, 0, &points))
     return "Cannot get the number of points for the feature\n";
   if (TqShapeGetType(&r, &type)) return "Cannot get the feature type\n";
-  GX_ENVELOPE e{};
+  GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   if (!TqShapeIsNil(&r) && TqShapeGetExtent(&r, 0, &e)) return "Cannot get the feature extent\n";
   print(file, "Feature ID            ........... %-9lld\n", r.feature_id);
   print(file, "Feature Entity Type   ........... %s\n", GXS_decode_entity(type));

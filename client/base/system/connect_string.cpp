@@ -151,7 +151,9 @@ int32_t parse_connect_string(TextView text, ConnectString* parts) {
   text.remove_prefix(prefix);
   while (!text.empty() && text[0] == u'/') text.remove_prefix(1);
   const bool sqlite = starts_with_word(text, u"sqlite:");
-  const size_t dollar = sqlite ? TextView::npos : text.find(u'$');
+  // Names and passwords for PostgreSQL may hold a "$".
+  const bool has_own_dollars = sqlite || starts_with_word(text, u"postgresql:");
+  const size_t dollar = has_own_dollars ? TextView::npos : text.find(u'$');
   const size_t word_end =
       std::min(dollar != TextView::npos ? dollar : text.find(u':'), text.size());
   const std::string word = to_narrow(text.substr(0, word_end));
