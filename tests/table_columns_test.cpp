@@ -127,6 +127,54 @@ TEST_F(TableColumns, OfTimesHaveNoDay) {
   }
 }
 
+TEST_F(TableColumns, HaveDefaultsThatAreDates) {
+  const struct {
+    const char *name, *value;
+    int32_t half;  // GX_DATE_ONLY_PARAMETER or GX_TIME_ONLY_PARAMETER, or 0
+    double date;   // or 0 for one of today
+  } cases[] = {{"a day", "2023-03-15", GX_DATE_ONLY_PARAMETER, 45000},
+               {"an hour", "06:00:00", GX_TIME_ONLY_PARAMETER, 0.25},
+               {"moment", "2023-03-15 06:00:00", 0, 45000.25},
+               {"made", "CURRENT_TIMESTAMP", 0, 0},
+               {"made on", "CURRENT_DATE", GX_DATE_ONLY_PARAMETER, 0}};
+  ASSERT_EQ(run("DELETE FROM t"), GXE_SUCCESS);  // SQLite gives rows that are there no other time
+  for (const auto& c : cases) {
+    GX_COLUMN_METADATA* column = nullptr;
+    ASSERT_EQ(GX_column_metadata_create(&column), GXE_SUCCESS);
+    GX_column_metadata_set_name(column, c.name);
+    GX_column_metadata_set_type(column, GX_DATE_TYPE);
+    GX_column_metadata_set_allows_nulls(column, 1);
+    GX_column_metadata_set_date_only(column, c.half == GX_DATE_ONLY_PARAMETER);
+    GX_column_metadata_set_time_only(column, c.half == GX_TIME_ONLY_PARAMETER);
+    ASSERT_EQ(GX_column_metadata_set_default_value(column, 0, c.value), GXE_SUCCESS);
+    EXPECT_EQ(GX_table_add_column_with_metadata(handle_, "t", column), GXE_SUCCESS) << c.name;
+    GX_column_metadata_free(column);
+  }
+  ASSERT_EQ(run("INSERT INTO t (n) VALUES (1)"), GXE_SUCCESS);
+  GX_TABLE_METADATA* table = nullptr;
+  ASSERT_EQ(GX_table_metadata_create(&table), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_get(handle_, "t", GX_TABLE_METADATA_COLUMNS, table), GXE_SUCCESS);
+  int32_t place = table->num_columns - static_cast<int32_t>(std::size(cases));
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(std::u16string(table->columns[place++].default_value),
+              std::u16string(c.value, c.value + strlen(c.value)));
+    double date = c.date ? c.date : 45000;
+    uint16_t indicator = GX_VALUE_PRESENT;
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &date, &indicator), 0);
+    const std::string sql = "SELECT count(*) FROM t WHERE \"" + std::string(c.name) + "\" " +
+                            (c.date ? "=" : ">") + " ?";
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    int64_t count = 0;
+    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &count), GXE_SUCCESS);
+    EXPECT_EQ(count, 1);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  GX_table_metadata_free(table);
+}
+
 TEST_F(TableColumns, AreAddedWithDefaults) {
   GX_COLUMN_METADATA* metadata = nullptr;
   ASSERT_EQ(GX_column_metadata_create(&metadata), GXE_SUCCESS);

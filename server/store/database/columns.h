@@ -3,6 +3,7 @@
 #ifndef KOB_SERVER_STORE_DATABASE_COLUMNS_H_
 #define KOB_SERVER_STORE_DATABASE_COLUMNS_H_
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -29,6 +30,11 @@ std::string declaration_of(const GX_COLUMN_DEF& column);
 // Julian days go on as on any other day.
 double julian_of(double ole_date);
 double ole_of(double julian_day);
+
+// The default of a column of dates is "2020-05-01 12:30:00" for clients, or a word such as
+// CURRENT_DATE. As SQL that gives what rows hold; nothing where the text itself does. And back.
+std::optional<std::string> held_default(std::u16string_view date, int32_t size);
+std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size);
 
 // A UUID as a column holds it that is declared so.
 std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration);

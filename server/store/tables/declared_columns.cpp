@@ -57,9 +57,12 @@ std::optional<std::string> default_literal(int32_t type, std::u16string_view val
 int32_t default_sql(const GX_COLUMN_METADATA& column, std::string* sql) {
   const std::u16string_view value = view(column.default_value);
   if (value.empty()) return GXE_SUCCESS;
-  const auto constant = column.shape_types & column_modifier::kDefaultIsSql
-                            ? std::optional("(" + piece_of_sql(value) + ")")
-                            : default_literal(column.kob_type, value);
+  std::optional<std::string> constant;
+  if (column.shape_types & column_modifier::kDefaultIsSql)
+    constant = "(" + piece_of_sql(value) + ")";
+  else if (column.kob_type == GX_DATE_TYPE)
+    constant = held_default(value, definition_of(column).size);
+  if (!constant) constant = default_literal(column.kob_type, value);
   if (!constant) return GXE_INVALID_COLUMN_VALUE;
   *sql = " DEFAULT " + *constant;
   return GXE_SUCCESS;

@@ -65,7 +65,12 @@ Described describe(Session& s, std::u16string_view table, const GX_COLUMN_DEF& d
   return result;
 }
 
-void describe_default(Session& s, const std::u16string& sql, Described* described) {
+void describe_default(Session& s, const std::u16string& sql, int32_t size, Described* described) {
+  if (described->column.kob_type == GX_DATE_TYPE)
+    if (const auto date = told_default(sql, size)) {
+      described->default_value = *date;
+      return;
+    }
   const auto value = value_of(sql);
   described->default_value = value.value_or(sql);
   if (value || default_literal(described->column.kob_type, sql) == to_utf8(sql)) return;
@@ -74,13 +79,14 @@ void describe_default(Session& s, const std::u16string& sql, Described* describe
     described->column.shape_types |= column_modifier::kDefaultIsSql;
 }
 
-void add_details(Session& s, std::u16string_view table, std::vector<Described>* columns) {
+void add_details(Session& s, std::u16string_view table, const Cursor& cursor,
+                 std::vector<Described>* columns) {
   const std::vector<ColumnDetails> details = details_of_columns(s, table);
   for (size_t i = 0; i < std::min(details.size(), columns->size()); ++i) {
     Described& described = (*columns)[i];
     described.column.unique = details[i].is_unique;
     if (!details[i].default_value.empty())
-      describe_default(s, details[i].default_value, &described);
+      describe_default(s, details[i].default_value, cursor.row.columns[i].size, &described);
     if (details[i].expression.empty()) continue;
     described.column.is_virtual_column = described.column.is_read_only = 1;
     described.default_value = details[i].expression;
@@ -91,7 +97,7 @@ void write_columns(Session& s, std::u16string_view table, const Cursor& cursor) 
   std::vector<Described> columns;
   for (int16_t i = 0; i < cursor.row.num_columns; ++i)
     columns.push_back(describe(s, table, cursor.row.columns[i], cursor.row.entity_flags[i]));
-  add_details(s, table, &columns);
+  add_details(s, table, cursor, &columns);
   std::vector<GX_COLUMN_METADATA> records;
   for (Described& described : columns) {
     if (!described.default_value.empty())

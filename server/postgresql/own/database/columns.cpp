@@ -252,6 +252,13 @@ std::string changed_value(std::string_view declaration, const std::string& colum
          value + "::numeric END";
 }
 
+std::optional<std::string> held_default(std::u16string_view, int32_t) {
+  return std::nullopt;
+}
+std::optional<std::u16string> told_default(std::u16string_view, int32_t) {
+  return std::nullopt;
+}
+
 std::u16string held_uuid(std::u16string_view uuid, std::string_view /* declaration */) {
   return in_capitals(uuid);
 }

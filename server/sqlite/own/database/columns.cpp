@@ -108,8 +108,7 @@ bool is_number_type(int type) {
 }
 
 // As SQLite's own functions write dates, such as datetime('now'), and time('now') for a time alone.
-int32_t take_date_text(sqlite3_value* cell, int32_t size, double* ole_date) {
-  const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
+int32_t read_date(const WChar* text, int32_t size, double* ole_date) {
   GX_TM date{};
   int32_t milliseconds = 0;
   const bool is_date = text && !GXS_ISO8601_date_to_kob_date(text, &date, &milliseconds);
@@ -153,7 +152,8 @@ int32_t take_date(sqlite3_value* cell, int type, int32_t size, void* place) {
   double ole_date = 0;
   if (is_number_type(type)) {
     ole_date = ole_of(sqlite3_value_double(cell));
-  } else if (int32_t status = take_date_text(cell, size, &ole_date)) {
+  } else if (int32_t status = read_date(static_cast<const WChar*>(sqlite3_value_text16(cell)), size,
+                                        &ole_date)) {
     return status;
   }
   ole_date = half_of(ole_date, size);
@@ -331,6 +331,55 @@ int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
 std::string changed_value(std::string_view /* declaration */, const std::string& /* column */,
                           const std::string& marker) {
   return marker;
+}
+
+namespace {
+
+// Texts are greater than all numbers for SQLite, so a default is a number like other dates.
+struct Clock {
+  const char *word, *sql;
+};
+constexpr Clock kClocks[] = {{"CURRENT_TIMESTAMP", "julianday('now')"},
+                             {"CURRENT_DATE", "julianday('now', 'start of day')"},
+                             {"CURRENT_TIME", "julianday('1899-12-30 ' || time('now'))"}};
+
+}  // namespace
+
+std::optional<std::string> held_default(std::u16string_view date, int32_t size) {
+  for (const Clock& clock : kClocks) {
+    if (!is_same_word(to_utf8(date), clock.word)) continue;
+    const Clock& half = size == GX_SIZE_DATE_ONLY   ? kClocks[1]
+                        : size == GX_SIZE_TIME_ONLY ? kClocks[2]
+                                                    : clock;
+    return "(" + std::string(half.sql) + ")";
+  }
+  double ole_date = 0;
+  if (read_date(std::u16string(date).c_str(), size, &ole_date)) return std::nullopt;
+  char digits[32];
+  const auto end = std::to_chars(digits, std::end(digits), julian_of(half_of(ole_date, size)));
+  return std::string(digits, end.ptr);
+}
+
+std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size) {
+  constexpr double kFirst = 0, kLast = 5373484.5;  // days that SQLite knows
+  const std::string text = to_utf8(sql);
+  for (const Clock& clock : kClocks)
+    if (text == clock.sql) return from_utf8(clock.word);
+  double julian_day = 0;
+  const auto read = std::from_chars(text.data(), text.data() + text.size(), julian_day);
+  if (read.ec != std::errc() || read.ptr != text.data() + text.size() ||
+      !(julian_day >= kFirst && julian_day < kLast))
+    return std::nullopt;
+  GX_TM date{};
+  int32_t milliseconds = 0;
+  GXS_TmFromOleDate(half_of(ole_of(julian_day), size), &milliseconds, &date);
+  char day[40], time[40], part[8] = "";
+  snprintf(day, sizeof day, "%04d-%02d-%02d", date.tm_year + 1900, date.tm_mon + 1, date.tm_mday);
+  if (milliseconds) snprintf(part, sizeof part, ".%03d", milliseconds);
+  snprintf(time, sizeof time, "%02d:%02d:%02d%s", date.tm_hour, date.tm_min, date.tm_sec, part);
+  return from_utf8(size == GX_SIZE_DATE_ONLY   ? std::string(day)
+                   : size == GX_SIZE_TIME_ONLY ? std::string(time)
+                                               : std::string(day) + " " + time);
 }
 
 std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration) {
