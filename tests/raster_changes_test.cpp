@@ -98,8 +98,8 @@ TEST_F(RasterChanges, SingleColumnsAndRowsGrow) {
 TEST_F(RasterChanges, PartsAreTakenAway) {
   Picture image(300, 200, 2);
   image.paint(1);
+  const Picture whole = image;
   tile_ = 16;
-  ASSERT_EQ(put(image, 0, 0), GXE_SUCCESS) << why_;
   // What has no value here goes.
   Picture mask(100, 150, 2);
   mask.paint(2);
@@ -111,6 +111,7 @@ TEST_F(RasterChanges, PartsAreTakenAway) {
           image.at(0, x + 50, y + 60) = image.at(1, x + 50, y + 60) = Picture::kNone;
       }
   for (const Source::Way way : {Source::kLines, Source::kBlocks}) {
+    ASSERT_EQ(put(whole, 0, 0), GXE_SUCCESS) << why_;
     ASSERT_EQ(put(mask, 50, -60, GX_MOSAIC_DELETE, way), GXE_SUCCESS) << why_;
     Picture left = image;
     EXPECT_EQ(read(1).differences(left), 0u);

@@ -16,7 +16,8 @@ GX_API int32_t GXS_rasterattr_set_block_origin(GX_RASTERATTR* handle, double x, 
 // The callback gives tiles that are encoded already.
 GX_API int32_t GXS_rasterattr_set_import_mode(GX_RASTERATTR* handle, int32_t mode);
 
-// Fills a block of pixels. Below 0: it failed. Above 0: there are no more.
+// Fills a block of pixels and their masks, in which every bit is to be set or cleared. Below 0: it
+// failed. Above 0: there are no more.
 typedef int32_t (*GX_RASTER_BLOCK_CALLBACK)(void* context, int32_t x, int32_t y, int32_t x_shift,
                                             int32_t y_shift, int32_t band, GxPixelBlock* block);
 

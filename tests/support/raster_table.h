@@ -119,9 +119,9 @@ class Source {
           const double pixel = from.at(band < 0 ? plane : band, in_x, in_y);
           const size_t index = size_t(row) * block->getWidth() + column;
           set_pixel(static_cast<char*>(block->getPixelData(plane)), index, from.type, pixel);
-          if (!std::isnan(pixel))
-            static_cast<char*>(block->getMaskData(plane))[index / 8] |=
-                static_cast<char>(128 >> index % 8);
+          char& mask = static_cast<char*>(block->getMaskData(plane))[index / 8];
+          const int bit = 128 >> index % 8;
+          mask = static_cast<char>(std::isnan(pixel) ? mask & ~bit : mask | bit);
         }
     return 0;
   }
