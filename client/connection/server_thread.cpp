@@ -208,10 +208,12 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
 
   if (!write_login(to_server.mine(), login)) return GXE_NETWORK_IO;
   constexpr int kLook = 100;
-  int64_t patience = environment::get("KOBDEBUG") ? 1'800'000 : 180'000;
+  const int32_t seconds = environment::get("KOBDEBUG") ? 1800 : 180;
+  int64_t patience = int64_t{seconds} * 1000;
   while (!pipe::wait_readable(to_client.mine(), kLook)) {
     if ((patience -= kLook) > 0) continue;
-    std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n", 180);
+    std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n",
+                 seconds);
     return GXE_FAILED;
   }
   return read_answer(to_client.mine(), login, answer, error);
