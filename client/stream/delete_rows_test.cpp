@@ -4,6 +4,7 @@
 
 #include "client/base/system/environment.h"
 #include "client/protocol/column_record.h"
+#include "client/protocol/table_record.h"
 #include "client/stream/stream.h"
 #include "tests/support/scripted_connection.h"
 
@@ -64,6 +65,40 @@ TEST(DeleteRows, IsRefusedBeforeAnythingIsSent) {
   for (double moment : {-1.0, double(NAN)}) {
     EXPECT_EQ(GX_stream_update_branch_by_logfile(stream, 1, u"t", 1, columns, nullptr, moment, 0),
               GXE_INVALID_BRANCH_MOMENT);
+  }
+}
+
+TEST(Parameters, DatesGoInPartsToServersThatKnowNoOthers) {
+  for (const int32_t release : {103007, 103008}) {
+    GX_TM parts{};
+    double whole = 0;
+    Releases releases{};
+    releases.server = release;
+    ScriptedConnection connection(
+        {expects(Command::CreateStream), creates_stream(),
+         expects(Command::PrepareSql, 7, u"DELETE FROM t WHERE d < ?", by([](CHANLSYS* c) {
+                   int16_t count = 0;
+                   GX_INPUT_DESC* markers = nullptr;
+                   const int32_t status = CH_read_input_desc(c, &count, &markers);
+                   std::free(markers);
+                   return status;
+                 })),
+         sends(0, by([](CHANLSYS* c) { return CH_write_column_def(c, 0, nullptr); })),
+         expects(Command::ExecuteSql, 7, int16_t{GX_VALUE_PRESENT}, by([&](CHANLSYS* c) {
+                   return release < 103008 ? CH_read_date(c, &parts) : CH_read_oledate(c, &whole);
+                 })),
+         sends(0)},
+        releases);
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
+    double date = 45000.5;  // noon of 15 March 2023
+    uint16_t present = GX_VALUE_PRESENT;
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream, 1, GX_DATE_TYPE, 8, &date, &present), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_prepare_sql(stream, "DELETE FROM t WHERE d < ?"), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+    EXPECT_EQ(whole, release < 103008 ? 0 : date);
+    if (release < 103008)
+      EXPECT_EQ(parts.tm_year * 10000 + parts.tm_mday * 100 + parts.tm_hour, 1231512);
   }
 }
 

@@ -352,6 +352,7 @@ class ParameterValues {
     descriptions_ = parameter_descriptions(stream);
     slots_.assign(count, {});
     texts_.resize(count);
+    dates_.resize(count);
     for (size_t i = 0; i < count; ++i) {
       const StreamParameter& parameter = stream.parameters[i];
       if (!parameter.indicator) return GXE_COLUMN_NOT_BOUND;
@@ -360,6 +361,7 @@ class ParameterValues {
       if (*parameter.indicator != GX_VALUE_PRESENT) continue;
       if (!parameter.value) return GXE_NULL_POINTER;
       if (int32_t status = take_text(parameter, i)) return status;
+      if (parameter.description.kob_type == GX_DATE_TYPE) take_date(i);
     }
     row_.num_parameters = static_cast<int16_t>(count);
     row_.parameter_descs = descriptions_.data();
@@ -385,10 +387,19 @@ class ParameterValues {
                                            : GXS_wstrlen(text) <= parameter.description.size;
     return fits ? GXE_SUCCESS : GXE_INVALID_COLUMN_VALUE;
   }
+  // Older servers want its parts.
+  void take_date(size_t i) {
+    double date;
+    memcpy(&date, slots_[i].value, sizeof date);
+    int32_t milliseconds = 0;
+    GXS_TmFromOleDate(date, &milliseconds, &dates_[i]);
+    slots_[i].alternative = &dates_[i];
+  }
 
   std::vector<GX_INPUT_DESC> descriptions_;
   std::vector<GX_PARAMETER_SLOT> slots_;
   std::vector<Text> texts_;
+  std::vector<GX_TM> dates_;
   GX_STREAM_ROW row_{};
 };
 
