@@ -167,8 +167,8 @@ TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
   GX_LAYERINFO found{};
   memcpy(found.tag, "LaY", 4);
   ASSERT_EQ(GX_layer_get_infoW(handle_, u"PLACES", nullptr, &found), GXE_SUCCESS);
-  constexpr uint32_t kKeptByDatabase = 0x8000000;
-  EXPECT_EQ(found.eflags, layer_.eflags | (is_sqlite() ? 0 : kKeptByDatabase));
+  constexpr uint32_t kOwnForm = 0x1000000, kTypeOfDatabase = 0x8000000;
+  EXPECT_EQ(found.eflags, layer_.eflags | (is_sqlite() ? kOwnForm : kTypeOfDatabase));
   EXPECT_EQ(found.coordref->xyunits, 1e6);
   EXPECT_EQ(found.coordref->id, 4326);
   GX_coordref_free(found.coordref);
@@ -377,7 +377,6 @@ TEST_F(Layers, KeepTheirShapesWhenTheyGetMorePrecise) {
   ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
   ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "places", "shape"), GXE_SUCCESS);
   ASSERT_EQ(GX_layerinfo_set_shape_types(layer, 0x1f), GXE_SUCCESS);
-  ASSERT_EQ(GX_layerinfo_set_storage_type(layer, 0x1000000), GXE_SUCCESS);
   ASSERT_EQ(GX_layerinfo_set_measured(layer, 1), GXE_SUCCESS);
   ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
   insert(1, "POINT M (1.002 1 5)");

@@ -23,8 +23,7 @@ namespace {
 using Layer = GX_LAYERINFO;
 
 using enum layer_flag::Flag;
-constexpr uint32_t kShapeTypes = 0x4001F, kMapvaultType = 0x7F00,
-                   kStorage = kGeography | kBinary | kWkb | kSql | kExternal | kLob;
+constexpr uint32_t kShapeTypes = 0x4001F, kMapvaultType = 0x7F00;
 
 void free_coordrefs(Layer* layer) {
   OwnCoordref(std::exchange(layer->coordref, nullptr));

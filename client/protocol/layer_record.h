@@ -22,6 +22,7 @@ enum Flag : uint32_t {
   kExternal = 0x8000000,  // a type of the database
   kLob = 0x10000000,
   kNoSpatialIndex = 0x40000000,
+  kStorage = kGeography | kBinary | kWkb | kSql | kExternal | kLob,  // a layer has one of them
 };
 }
 // An option of columns in results, beside those of layers: outlines of cells, which end where the

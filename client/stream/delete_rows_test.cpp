@@ -4,6 +4,7 @@
 
 #include "client/base/system/environment.h"
 #include "client/protocol/column_record.h"
+#include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
 #include "client/stream/stream.h"
 #include "tests/support/scripted_connection.h"
@@ -99,6 +100,46 @@ TEST(Parameters, DatesGoInPartsToServersThatKnowNoOthers) {
     EXPECT_EQ(whole, release < 103008 ? 0 : date);
     if (release < 103008)
       EXPECT_EQ(parts.tm_year * 10000 + parts.tm_mday * 100 + parts.tm_hour, 1231512);
+  }
+}
+
+// Old servers take the row alone.
+TEST(Parameters, AreDescribedToServersThatKnowThem) {
+  for (const Releases& releases : {Releases{89000, 89000}, Releases{90000, 89102}}) {
+    GX_COLUMN_DEF column{};
+    put(column.column_name, u"a");
+    column.kob_type = GX_INT32_TYPE;
+    column.size = 4;
+    int32_t value = 0;
+    const auto read_row = [&](CHANLSYS* c) {
+      int16_t count = 0;
+      GX_INPUT_DESC* markers = nullptr;
+      GX_STREAM_ROW row{};
+      row.num_columns = 1;
+      row.columns = &column;
+      int32_t status = releases.server < 90000 ? 0 : CH_read_input_desc(c, &count, &markers);
+      if (!status) status = GXS_allocate_row_pointers(&row, 0);
+      if (!status) status = GXS_read_out_of_band_row(c, &row, 1);
+      if (!status) value = *static_cast<int32_t*>(row.buffers[0]);
+      GXS_free_row_pointers(&row);
+      std::free(markers);
+      return status;
+    };
+    ScriptedConnection connection(
+        {expects(Command::CreateStream), creates_stream(),
+         expects(Command::UpdateTable, 7, u"t", int16_t{1}, u"a", u"b > 1"),
+         sends(0, by([&](CHANLSYS* c) { return CH_write_column_def(c, 1, &column); })),
+         expects(Command::ExecuteUpdateTable, 7, by(read_row)), sends(0)},
+        releases);
+    connection.state().column_names = {128, 128};
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
+    const char* names[] = {"a"};
+    const int32_t five = 5;
+    ASSERT_EQ(GX_stream_update_table(stream, "t", 1, names, "b > 1"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream, 1, &five), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+    EXPECT_EQ(value, 5);
   }
 }
 

@@ -407,6 +407,7 @@ class ParameterValues {
 // they were defined.
 auto parameters_part(const Stream& stream, const ParameterValues& values) {
   return sent([&](CHANLSYS* channel) {
+    if (Request(stream.connection).needs(90000)) return GXE_SUCCESS;  // which knows no markers
     const bool is_first = stream.status == kInitialize;
     const bool has_descriptions = stream.operation == kSetRow || stream.operation == kUpdateTable ||
                                   stream.operation == kDeleteTable;
@@ -564,8 +565,10 @@ int32_t execute(Stream& stream, Request& r) {
   switch (stream.operation) {
     case kInsertRow:
     case kUpdateRow:
-    case kUpdateTable:
       return is_ready ? write_rows(stream, r) : GXE_OUT_OF_SEQUENCE;
+    case kUpdateTable:
+      if (!is_ready || (stream.status == kExecute && r.needs(90000))) return GXE_OUT_OF_SEQUENCE;
+      return write_rows(stream, r);
     case kAnalysis:
       if (!is_ready) return GXE_OUT_OF_SEQUENCE;
       return stream.gives_analysis ? run_analysis(stream, r) : write_rows(stream, r);

@@ -31,7 +31,8 @@ int32_t get_parent_name(const GX_VERSIONINFO* v, WChar* name) {
 }
 
 int32_t set_owner(GX_VERSIONINFO* v, const WChar* owner) {
-  const int32_t status = set_name(v, &GX_VERSIONINFO::owner, owner, std::extent_v<decltype(v->owner)> - 1);
+  const int32_t status =
+      set_name(v, &GX_VERSIONINFO::owner, owner, std::extent_v<decltype(v->owner)> - 1);
   if (!status) v->flags |= kHasOwner;
   return status;
 }

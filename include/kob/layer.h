@@ -144,9 +144,11 @@ GX_API int32_t GX_layerinfo_set_spatial_index(GX_LAYERINFO* layer, int32_t type,
                                               double p2, double p3);
 GX_API int32_t GX_layerinfo_set_shape_types(GX_LAYERINFO* layer, int32_t shape_types);
 /* 0x1000000 the engine's own binary form, 0x2000000 well-known binary, 0x4000000 an SQL type,
- * 0x8000000 the spatial type of the DBMS, 0x8000 its geography, 0x10000000 a large object. A SQLite
- * store keeps what is set here, and all shapes in one way of its own. */
+ * 0x8000000 the spatial type of the DBMS, 0x8000 its geography, 0x10000000 a large object. SQLite
+ * and PostgreSQL keep all shapes in one way, the first and the fourth; a SQLite store only tells
+ * what is set here. */
 GX_API int32_t GX_layerinfo_set_storage_type(GX_LAYERINFO* layer, int32_t storage_type);
+/* For servers that fetch rows in arrays. SQLite and PostgreSQL don't keep it. */
 GX_API int32_t GX_layerinfo_set_array_size(GX_LAYERINFO* layer, int32_t optimal_array_size);
 GX_API int32_t GX_layerinfo_set_minimum_id(GX_LAYERINFO* layer, uint32_t minimum_id);
 GX_API int32_t GX_layerinfo_set_minimum_id64(GX_LAYERINFO* layer, uint64_t minimum_id);

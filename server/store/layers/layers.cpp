@@ -63,7 +63,7 @@ std::shared_ptr<Layer> read_row(const Statement& row) {
   info.coordref->srid = static_cast<int32_t>(row.number(1));
   read_columns(row, 2, info);
   choose_precision(&info);
-  info.eflags |= kStorageFlags;
+  info.eflags = with_storage(info.eflags);
   info.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
   return layer;

@@ -29,7 +29,10 @@ inline int64_t moment_of_extents() {
 inline int32_t tell_others_of_layers(Session&) {
   return GXE_SUCCESS;
 }
-inline constexpr uint32_t kStorageFlags = layer_flag::kExternal;  // of all layers
+// Shapes are PostGIS's, whatever the client has asked for.
+inline uint32_t with_storage(uint32_t eflags) {
+  return (eflags & ~uint32_t{layer_flag::kStorage}) | layer_flag::kExternal;
+}
 inline int32_t common_srid_of(Session& s, const GX_COORDREF& coordref) {
   return srid_of(s, coordref);
 }

@@ -4,6 +4,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_LAYERS_LAYER_INDEX_H_
 #define KOB_SERVER_SQLITE_OWN_LAYERS_LAYER_INDEX_H_
 
+#include "client/protocol/layer_record.h"
 #include "server/store/layers/layer_index.h"
 
 namespace kob::store {
@@ -37,7 +38,10 @@ inline bool has_column(Session&, const Layer&) {
 inline int64_t moment_of_extents() {
   return 0;
 }
-inline constexpr uint32_t kStorageFlags = 0;  // of all layers
+// A client may have asked for another form, and is told that it has it.
+inline uint32_t with_storage(uint32_t eflags) {
+  return eflags & layer_flag::kStorage ? eflags : eflags | layer_flag::kBinary;
+}
 inline int32_t srid_of(Session&, const GX_COORDREF& coordref) {
   return coordref.srid;
 }
