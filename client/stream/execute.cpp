@@ -595,6 +595,7 @@ int32_t execute(Stream& stream, Request& r) {
 }
 
 int32_t execute(GX_STREAM* handle) {
+  if (!handle) return GXE_NULL_POINTER;
   return any_stream_call(handle, [](Stream& stream, Request& r) {
     const int32_t status = execute(stream, r);
     // A statement that found no rows has run all the same.

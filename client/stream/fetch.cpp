@@ -125,6 +125,7 @@ int32_t check_fetch(const Stream& stream) {
 }
 
 int32_t fetch(GX_STREAM* handle) {
+  if (!handle) return GXE_NULL_POINTER;
   return any_stream_call(handle, [](Stream& stream, Request& r) {
     if (stream.status != kExecute && stream.status != kFetch) return refuse_order(stream);
     int32_t status = check_fetch(stream);
