@@ -300,6 +300,16 @@ TEST_F(RasterChanges, WhatBelongsToAnImageIsReplacedWithoutPixels) {
   ASSERT_EQ(clntRasterAttr::getMvlMetadata(value.get(), &data), 6);
   EXPECT_EQ(memcmp(data, "cloudy", 6), 0);
 
+  // Without any they go, also from a value that was read.
+  GX_rasterattr_set_mvl_metadata(value.get(), nullptr, 0);
+  const RasterPtr nothing = new_raster();
+  GX_rasterattr_set_mvl_metadata(nothing.get(), nullptr, 0);
+  for (GX_RASTERATTR* without : {value.get(), nothing.get()}) {
+    ASSERT_EQ(write(without, 1), GXE_SUCCESS) << why_;
+    EXPECT_THROW(clntRasterAttr::getMvlMetadata(fetched(1).get(), &data), int);
+    ASSERT_EQ(write(change.get(), 1), GXE_SUCCESS) << why_;
+  }
+
   // Levels.
   change = new_raster();
   GX_rasterattr_set_pyramid_info(change.get(), 2, 0, GX_INTERPOLATION_BILINEAR);

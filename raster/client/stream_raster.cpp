@@ -116,8 +116,9 @@ bool is_whole(const Stream& stream, const Attr& image) {
   if (image.max_level_set)
     return !has_source(image) || (has_image && may_keep_tiles &&
                                   (image.mosaic_mode || (image.tile_width && image.tile_height)));
-  return image.mvl_metadata || image.geodata_transform || image.function_raster ||
-         image.key_properties || image.statistics || (has_image && may_keep_tiles);
+  constexpr int32_t kObjects = kNewMetadata | kNewGeodataTransform | kNewKeyProperties;
+  return image.update_mask & kObjects || image.function_raster || image.statistics ||
+         (has_image && may_keep_tiles);
 }
 
 const char* why_not_imported(const Stream& stream, const Attr& image) {

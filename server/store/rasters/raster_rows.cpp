@@ -119,17 +119,18 @@ int32_t describe_image(const GX_RASTERATTR& image, GxRasterBand& band) {
   return take_levels(image, band);
 }
 
-// Objects go with the first band.
+// Objects go with the first band. One that is marked as changed and isn't there is taken away.
 void give_objects(const GX_RASTERATTR& image, GxRasterBand& band) {
   const auto give = [&](SerializedObject* GX_RASBANDINFO::*field, const SerializedObject* object,
-                        int32_t flag) {
-    if (!object) return;
+                        int32_t flag, Update update) {
+    if (!object && !(image.update_mask & update)) return;
     delete std::exchange(band.*field, copy_of(object));
-    band.band_flags |= flag;
+    band.band_flags = object ? band.band_flags | flag : band.band_flags & ~flag;
   };
-  give(&GX_RASBANDINFO::mvl_metadata, image.mvl_metadata, kHasMvlMetadata);
-  give(&GX_RASBANDINFO::geodata_transform, image.geodata_transform, kHasGeodataTransform);
-  give(&GX_RASBANDINFO::key_properties, image.key_properties, kHasKeyProperties);
+  give(&GX_RASBANDINFO::mvl_metadata, image.mvl_metadata, kHasMvlMetadata, kNewMetadata);
+  give(&GX_RASBANDINFO::geodata_transform, image.geodata_transform, kHasGeodataTransform,
+       kNewGeodataTransform);
+  give(&GX_RASBANDINFO::key_properties, image.key_properties, kHasKeyProperties, kNewKeyProperties);
   if (!image.colormap) return;
   delete std::exchange(band.colormap, new RasterColormap(*image.colormap));
   band.band_flags |= kHasColormap;
