@@ -166,6 +166,13 @@ int64_t whole(double value) {
   return value < kEnd ? static_cast<int64_t>(value) : INT64_MAX;
 }
 
+int64_t whole_of(std::string_view digits) {
+  int64_t number = 0;
+  const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  const bool is_whole = read.ec == std::errc() && read.ptr == digits.data() + digits.size();
+  return is_whole ? number : whole(real_of(digits));
+}
+
 }  // namespace
 
 std::string text_of_moment(int64_t microseconds, const char* zone) {
@@ -174,7 +181,7 @@ std::string text_of_moment(int64_t microseconds, const char* zone) {
   return day.insert(day.find_first_of(' ') == day.npos ? day.size() : day.find(' '), time);
 }
 
-int64_t Cell::number() const {
+int64_t Cell::other_number() const {
   if (is_null()) return 0;
   switch (form_) {
     case Form::kBool:
@@ -189,14 +196,9 @@ int64_t Cell::number() const {
       return number_at<int64_t>(value_.data());
     case Form::kText:
     case Form::kDecimal:
-    case Form::kNumeric: {
-      const std::string own = form_ == Form::kNumeric ? text() : "";
-      const std::string_view digits = own.empty() ? value_ : std::string_view(own);
-      int64_t number = 0;
-      const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-      const bool is_whole = read.ec == std::errc() && read.ptr == digits.data() + digits.size();
-      return is_whole ? number : whole(real_of(digits));
-    }
+      return whole_of(value_);
+    case Form::kNumeric:
+      return whole_of(text_of_numeric(value_));
     default:
       return whole(real());
   }
@@ -248,9 +250,8 @@ bool Cell::moment(int64_t* microseconds) const {
   }
 }
 
-bool Cell::fits_real() const {
+bool Cell::has_digits_of_real() const {
   constexpr size_t kSurely = 15;
-  if (form_ != Form::kNumeric && form_ != Form::kDecimal) return true;
   std::string whole = text();
   if (whole.find_first_of("einEIN") != whole.npos) return true;  // a double already, or no number
   whole.resize(std::min(whole.find('.'), whole.size()));

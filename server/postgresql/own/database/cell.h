@@ -97,10 +97,15 @@ class Cell {
   bool is_null() const { return !value_.data(); }
   bool is_number() const { return !is_null() && form_ >= Form::kDecimal && form_ < Form::kDays; }
   // 0 for NULL, and for what is no number. What is no whole one loses its fraction.
-  int64_t number() const;
+  int64_t number() const {
+    const bool is_int = form_ == Form::kInt32 && !is_null();  // as most numbers are
+    return is_int ? number_at<int32_t>(value_.data()) : other_number();
+  }
   double real() const;
   // Does a double tell the number, but for digits behind the point?
-  bool fits_real() const;
+  bool fits_real() const {
+    return (form_ != Form::kNumeric && form_ != Form::kDecimal) || has_digits_of_real();
+  }
   // A date, a time, which is one of 1899-12-30, or both, in microseconds since 2000. False for
   // what is none, and for "infinity".
   bool moment(int64_t* microseconds) const;
@@ -111,6 +116,9 @@ class Cell {
   std::u16string units() const;
 
  private:
+  int64_t other_number() const;
+  bool has_digits_of_real() const;
+
   std::string_view value_;
   Form form_ = Form::kText;
 };
