@@ -8,17 +8,6 @@ using namespace kob::bench;
 
 const int32_t kThere = amount(200'000), kNew = amount(100'000);
 
-void keep_history(Library& store) {
-  GX_ARCHIVEINFO* archive = nullptr;
-  Library::check(GX_archiveinfo_create(&archive));
-  Library::check(GX_archiveinfo_set_archiving_table(archive, "t"));
-  Library::check(GX_archiveinfo_set_history_table(archive, "t_past"));
-  Library::check(GX_archiveinfo_set_date_columns(archive, "since", "until"));
-  Library::check(GX_archiveinfo_set_rowid_column(archive, "oid"));
-  Library::check(GX_archive_create(store.connection(), archive));
-  GX_archiveinfo_free(archive);
-}
-
 // What he would write: past rows with their shapes, and an index of these as the table has it.
 void keep_history(ByHand& store) {
   store.run(
@@ -51,26 +40,8 @@ void change(ByHand& store, int32_t round) {
   store.run("COMMIT");
 }
 
-// The same, and perhaps another place.
 void change(Library& store, int32_t round, bool moves) {
-  const char* columns[] = {"number", "shape"};
-  int32_t id = 0, number = 0;
-  uint16_t present = GX_VALUE_PRESENT;
-  Library::check(GX_connection_start_transaction(store.connection()));
-  Library::check(GX_stream_update_row(store.stream(), "t", &id, moves ? 2 : 1, columns));
-  Library::check(GX_stream_set_write_mode(store.stream(), 1));
-  Library::check(GX_stream_bind_input_column(store.stream(), 1, &number, &present));
-  if (moves)
-    Library::check(GX_stream_bind_input_column(store.stream(), 2, store.shape(), &present));
-  for (id = 1 + round % 10; id <= kThere; id += 10) {
-    const Place p = place(id + round * kThere);
-    const GX_POINT point{p.x, p.y};
-    number = p.number;
-    Library::check(GX_shape_generate_point(1, &point, nullptr, nullptr, store.shape()));
-    Library::check(GX_stream_execute(store.stream()));
-  }
-  Library::check(GX_stream_close(store.stream(), 1));
-  Library::check(GX_connection_commit_transaction(store.connection()));
+  store.change(1 + round % 10, kThere, 10, round * kThere, moves);
 }
 
 }  // namespace
@@ -81,7 +52,7 @@ int main() {
     store->load(kThere);
     store->register_table(false);
   }
-  keep_history(archived);
+  archived.keep_history();
   int32_t archived_end = kThere + 1, plain_end = kThere + 1;
   const auto load = [](Library& store, int32_t& end) {
     store.add(end, kNew);

@@ -9,15 +9,6 @@ using namespace kob::bench;
 
 const int32_t kCount = amount(1'000'000), kChanges = amount(100'000), kNew = amount(200'000);
 
-void give_branches(Library& store) {
-  GX_REGINFO* registration = nullptr;
-  Library::check(GX_reginfo_create(&registration));
-  Library::check(GX_registration_get_info(store.connection(), "t", registration));
-  Library::check(GX_reginfo_set_multibranch(registration, 1));
-  Library::check(GX_registration_alter(store.connection(), registration));
-  GX_reginfo_free(registration);
-}
-
 void work_in(Library& store, int32_t branch) {
   GX_BRANCHSESSION* session = nullptr;
   Library::check(GX_branchsession_create(&session));
@@ -78,7 +69,7 @@ int main() {
     each->load(kCount);
     each->register_table(false);
   }
-  give_branches(store);
+  store.give_branches();
   GX_BRANCHINFO* branch = nullptr;
   int32_t id = 0;
   Library::check(GX_branchinfo_create(&branch));

@@ -12,7 +12,7 @@ namespace {
 using namespace kob::bench;
 
 const int32_t kPoints = amount(1'000'000), kPolygons = amount(100'000), kWindows = amount(1'000),
-              kSingle = amount(50'000);
+              kSingle = amount(50'000), kChanged = amount(20'000);
 
 void run_program(const std::string& command) {
   expect(std::system(command.c_str()) == 0, command.c_str());
@@ -141,6 +141,32 @@ class LibPq {
     run("COMMIT");
   }
 
+  // The same for their numbers, and what they were goes into another table.
+  void keep_past() {
+    run("CREATE TABLE past AS SELECT *, now() AS since, 'infinity'::timestamptz AS until FROM "
+        "hand");
+    run("CREATE INDEX ON past (id, until)");
+    run("CREATE INDEX ON past USING gist (shape)");
+    run("CREATE FUNCTION keep_past() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN "
+        "UPDATE past SET until = now() WHERE id = NEW.id AND until = 'infinity'; "
+        "INSERT INTO past SELECT NEW.*, now(), 'infinity'; RETURN NULL; END $$");
+    run("CREATE TRIGGER past AFTER UPDATE ON hand FOR EACH ROW EXECUTE FUNCTION keep_past()");
+    run("ANALYZE");
+  }
+  void change(int32_t count, int32_t distance) {
+    run("BEGIN");
+    for (int32_t id = 1; id <= count; ++id) {
+      const uint32_t numbers[] = {turned(static_cast<uint32_t>(place(id + distance).number)),
+                                  turned(static_cast<uint32_t>(id))};
+      const char* values[] = {reinterpret_cast<const char*>(&numbers[0]),
+                              reinterpret_cast<const char*>(&numbers[1])};
+      constexpr int kLengths[] = {4, 4}, kBinary[] = {1, 1};
+      end(PQexecPrepared(connection_, "change", 2, values, kLengths, kBinary, 1), PGRES_COMMAND_OK,
+          "a change");
+    }
+    run("COMMIT");
+  }
+
  private:
   void end(PGresult* result, ExecStatusType wanted, const char* what) {
     const bool is_fine = PQresultStatus(result) == wanted;
@@ -249,6 +275,25 @@ void compare_single_rows(Library& ours, LibPq& theirs) {
       [&] { theirs.insert(std::exchange(their_last, their_last + kSingle) + 1, kSingle); }, 3);
 }
 
+// Of a table that keeps what its rows have been, in an archive or for its branches.
+void compare_changes(const std::string& host, bool has_branches) {
+  const std::string database = has_branches ? "branches" : "archive";
+  LibPq(host, "template1").run(("CREATE DATABASE " + database).c_str());
+  Library ours(Instance{"kob:postgresql:" + host + ":" + database});
+  ours.add(1, 5 * kChanged);
+  ours.register_table(false);
+  has_branches ? ours.give_branches() : ours.keep_history();
+  LibPq theirs(host, database);
+  theirs.load(5 * kChanged);
+  theirs.keep_past();
+  theirs.prepare("change", "UPDATE hand SET number = $1::integer WHERE id = $2::integer");
+  int32_t our_round = 0, their_round = 0;
+  compare(
+      ("changes of a table with " + std::string(has_branches ? "branches" : "an archive")).c_str(),
+      "triggers by hand", [&] { ours.change(1, kChanged, 1, ++our_round, false); },
+      [&] { theirs.change(kChanged, ++their_round); }, 3);
+}
+
 }  // namespace
 
 int main() {
@@ -271,4 +316,5 @@ int main() {
   theirs.run(polygons.c_str());
   theirs.run("VACUUM ANALYZE t");
   compare_reads("all polygons", ours, theirs);
+  for (const bool has_branches : {false, true}) compare_changes(server.host(), has_branches);
 }

@@ -164,6 +164,26 @@ class Library {
     GX_reginfo_free(registration);
   }
 
+  // All that the registered table has had, in t_past.
+  void keep_history() {
+    GX_ARCHIVEINFO* archive = nullptr;
+    check(GX_archiveinfo_create(&archive));
+    check(GX_archiveinfo_set_archiving_table(archive, "t"));
+    check(GX_archiveinfo_set_history_table(archive, "t_past"));
+    check(GX_archiveinfo_set_date_columns(archive, "since", "until"));
+    check(GX_archiveinfo_set_rowid_column(archive, "oid"));
+    check(GX_archive_create(connection_, archive));
+    GX_archiveinfo_free(archive);
+  }
+  void give_branches() {
+    GX_REGINFO* registration = nullptr;
+    check(GX_reginfo_create(&registration));
+    check(GX_registration_get_info(connection_, "t", registration));
+    check(GX_reginfo_set_multibranch(registration, 1));
+    check(GX_registration_alter(connection_, registration));
+    GX_reginfo_free(registration);
+  }
+
   void load(int32_t count) {
     run("DELETE FROM t");
     add(1, count);
@@ -187,6 +207,28 @@ class Library {
       p = place(id);
       const GX_POINT point{p.x, p.y};
       check(GX_shape_generate_point(1, &point, nullptr, nullptr, shape_));
+      check(GX_stream_execute(stream_));
+    }
+    check(GX_stream_close(stream_, 1));
+    check(GX_connection_commit_transaction(connection_));
+  }
+
+  // Each `step`-th row gets the number of the one that is so far away, and perhaps its place. In
+  // blocks, in one transaction.
+  void change(int32_t first, int32_t last, int32_t step, int32_t distance, bool moves) {
+    const char* columns[] = {"number", "shape"};
+    int32_t id = 0, number = 0;
+    uint16_t present = GX_VALUE_PRESENT;
+    check(GX_connection_start_transaction(connection_));
+    check(GX_stream_update_row(stream_, "t", &id, moves ? 2 : 1, columns));
+    check(GX_stream_set_write_mode(stream_, 1));
+    check(GX_stream_bind_input_column(stream_, 1, &number, &present));
+    if (moves) check(GX_stream_bind_input_column(stream_, 2, shape_, &present));
+    for (id = first; id <= last; id += step) {
+      const Place p = place(id + distance);
+      const GX_POINT point{p.x, p.y};
+      number = p.number;
+      if (moves) check(GX_shape_generate_point(1, &point, nullptr, nullptr, shape_));
       check(GX_stream_execute(stream_));
     }
     check(GX_stream_close(stream_, 1));

@@ -469,6 +469,23 @@ TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   ASSERT_EQ(GX_layer_shape_attribute_name(handle_, "notes", "place", 12, name), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT string_agg(" + std::string(name) + ", ',') FROM notes"),
             "Höfe 😀,Höfe 😀");
+  // So it does when rows are changed in a block.
+  store_.psql("INSERT INTO notes SELECT generate_series(5, 12)");
+  const char* place = "place";
+  int32_t changed = 0;
+  ASSERT_EQ(GX_stream_update_row(stream_, "notes", &changed, 1, &place), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  for (changed = 5; changed <= 12; ++changed) {
+    ASSERT_EQ(GX_shape_set_anno(shape_, changed % 2 ? anno.get() : nullptr), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_set_cad(shape_, changed % 2 ? cad.get() : nullptr), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(texts("SELECT id, place FROM notes WHERE id > 8 ORDER BY id"),
+            "9: Höfe 😀, 10: -, 11: Höfe 😀, 12: -");
+  store_.psql("DELETE FROM notes WHERE id > 4");
+
   // Another program moves a shape, and gives the column another name.
   others(
       "UPDATE notes SET name = 'x', place = CASE id WHEN 1 THEN ST_Translate(place, 1, 0) ELSE "

@@ -83,6 +83,90 @@ TEST_F(PostgresqlValues, StayWhatTheyAre) {
     }
 }
 
+// Those of a block go by one statement.
+TEST_F(PostgresqlValues, AreTheSameInABlock) {
+  std::vector<Value> values(std::begin(kValues), std::end(kValues));
+  for (const char* type : {"varchar(40)", "character(40)", "text", "letters"})
+    for (const char* text : {R"(<a b="c">{\d,\\}</a>)", "<null/>"})
+      values.push_back({type, text, 0});
+  values.insert(values.end(), {{"varchar(9)", "NULL", 0},
+                               {"varchar(9)", "", 0},
+                               {"varchar(9)", " \n ", 0},
+                               {"jsonb", R"({"a": "\"b\\"})", 0},
+                               {"uuid", "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", 0},
+                               {"box", "(2,2),(1,1)", 0},
+                               {"smallint", "-7", 0},
+                               {"bigint", "9007199254740993", 0},
+                               {"real", "0.1", 0},
+                               {"double precision", "0.1", 0},
+                               {"boolean", "true", 0}});
+  store_.psql("CREATE DOMAIN letters AS varchar(30) CHECK (value <> 'x')");
+  for (const Value& value : values) {
+    SCOPED_TRACE(std::string(value.type) + " " + value.text);
+    make(value, false);
+    ASSERT_EQ(read(false), GXE_SUCCESS);
+    store_.psql("UPDATE t SET v = NULL");
+    ASSERT_EQ(write(), GXE_SUCCESS);
+    store_.psql(
+        "INSERT INTO t (id) SELECT generate_series(2, 9); CREATE TABLE IF NOT EXISTS told (n "
+        "integer); TRUNCATE told; CREATE OR REPLACE FUNCTION tell() RETURNS trigger LANGUAGE "
+        "plpgsql AS 'BEGIN INSERT INTO told VALUES (1); RETURN NULL; END'; CREATE TRIGGER told "
+        "AFTER UPDATE ON t EXECUTE FUNCTION tell()");
+    const char* columns[] = {"v"};
+    int32_t id = 0;
+    ASSERT_EQ(GX_stream_update_row(stream_, "t", &id, 1, columns), 0);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+    ASSERT_EQ(GX_stream_bind_input_columnW(stream_, 1, storage_.data(), &indicator_), 0);
+    for (id = 2; id < 10; ++id) ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    // Arrays of boxes are written in another way, so these go one by one.
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM told"), strcmp(value.type, "box") ? "1" : "8");
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM t a, t b WHERE a.id = 1 AND a.v::text = b.v::text"),
+              "9");
+  }
+}
+
+// What is no text travels as bytes, and NULLs are among it.
+TEST_F(PostgresqlValues, OfAnyLengthAreTheSameInABlock) {
+  store_.psql(
+      "CREATE TABLE t (id integer PRIMARY KEY, b bytea, x xml, shape geometry(Polygon,25832), c "
+      "varchar(10485760)); INSERT INTO t SELECT generate_series(1, 9)");
+  const char* columns[] = {"b", "x", "shape", "c"};
+  const kob::testing::Coordref coordref = kob::testing::coordref();
+  ASSERT_EQ(GX_table_get_coordref(handle_, "t", "shape", 0, coordref.get()), GXE_SUCCESS);
+  const kob::testing::Shape shape =
+      kob::testing::shape("POLYGON ((5 5, 9 5, 9 9, 5 5))", coordref.get());
+  GX_XMLDOC* document = nullptr;
+  ASSERT_EQ(GX_xmldoc_create(&document), 0);
+  const std::string xml = "<a b=\"{,}\">\\</a>";
+  ASSERT_EQ(GX_xmldoc_set_text(document, static_cast<int32_t>(xml.size()), xml.c_str()), 0);
+  std::string bytes(70'000, '\0'), text(70'000, '"');
+  bytes += "\\x\"";
+  GX_BLOB_INFO blob{static_cast<int32_t>(bytes.size()), bytes.data()};
+  GX_CLOB_INFO clob{static_cast<int32_t>(text.size()), text.data()};
+  int32_t id = 0;
+  for (const int32_t buffered : {0, 1}) {
+    ASSERT_EQ(GX_stream_update_row(stream_, "t", &id, 4, columns), 0);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), 0);
+    for (id = buffered ? 3 : 1; id <= (buffered ? 9 : 2); ++id) {
+      const bool is_there = id % 2;
+      ASSERT_EQ(GX_stream_set_blob(stream_, 1, is_there ? &blob : nullptr), 0);
+      ASSERT_EQ(GX_stream_set_xml(stream_, 2, is_there ? document : nullptr), 0);
+      ASSERT_EQ(GX_stream_set_shape(stream_, 3, is_there ? shape.get() : nullptr), 0);
+      ASSERT_EQ(GX_stream_set_clob(stream_, 4, is_there ? &clob : nullptr), 0);
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  GX_xmldoc_free(document);
+  EXPECT_EQ(store_.psql("SELECT length(b), x, ST_AsText(shape), length(c) FROM t WHERE id = 1"),
+            "70003|" + xml + "|POLYGON((5 5,9 5,9 9,5 5))|70000");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t a JOIN t b ON a.id = 2 - b.id % 2 WHERE "
+                        "ROW(a.b, a.x::text, a.shape::bytea, a.c) IS NOT DISTINCT FROM "
+                        "ROW(b.b, b.x::text, b.shape::bytea, b.c)"),
+            "9");
+}
+
 // Areas keep the borders that they have with their neighbours, also between the points of the grid.
 TEST_F(PostgresqlValues, StayTheShapesThatTheyAre) {
   const char* columns[] = {"v"};

@@ -157,6 +157,8 @@ class Cursor {
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t store_row(Session& s, int32_t when_none);
+  int32_t bind_values();
+  int32_t run_row(Session& s, int32_t when_none);
   int32_t store_row_of_block(Session& s, int32_t when_none);
   bool takes_another_id(Session& s);
   void note_new_id(std::vector<int64_t>* ids) const;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/protocol/row_values.h"
+#include "own/streams/changed_rows.h"
 #include "own/streams/client_statements.h"
 #include "own/streams/replaced_rows.h"
 #include "own/tables/row_id_column.h"
@@ -83,13 +84,21 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
 
 int32_t Cursor::store_row(Session& s, int32_t when_none) {
   if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
+  const int32_t status = bind_values();
+  return status ? status : run_row(s, when_none);
+}
+
+int32_t Cursor::bind_values() {
   statement.reset();
-  int32_t status = bind_row();
-  if (!status) status = bind_parameters(statement);
-  if (status) return status;
+  const int32_t status = bind_row();
+  return status ? status : bind_parameters(statement);
+}
+
+// The one whose values are bound.
+int32_t Cursor::run_row(Session& s, int32_t when_none) {
   bool has_changed = false;
   const int64_t before = s.database.num_changed_ever();
-  status = run_replacing(s, statement, [&] {
+  const int32_t status = run_replacing(s, statement, [&] {
     const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
     s.rasters.update.rows = s.database.num_changed();
     has_changed = s.rasters.update.rows > 0;
@@ -255,7 +264,12 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   // Nothing of the block is stored then: a warning, as for a single row, would say that it did its
   // work.
   const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
+  ChangedRows changed(s, *this, [&] { return run_row(s, when_none); });
   const auto store = [&] {
+    if (changed.are_gathered()) {
+      const int32_t refused = bind_values();
+      return refused ? refused : changed.add(written.count);
+    }
     const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
     const auto write = [&] { return store_row_of_block(s, when_none); };
     return raster ? write_row_with_blob(s, *this, *raster, write) : write();
@@ -269,9 +283,11 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
     ++written.count;
     if (status) continue;
     status = got ? got : store();
-    if (status) lost.row = written.count;
+    if (status) status = changed.finish(status);
+    if (status) lost.row = changed.failed_row(written.count);
     if (!status) note_new_id(&ids);
   }
+  if (!status && (status = changed.finish())) lost.row = changed.failed_row(written.count);
   if (!status) {
     if (int32_t refused = copied.finish()) return refused;
     status = check_new_ids(s, target, ids);

@@ -1,6 +1,7 @@
 // Rows that streams delete: one, those of a list, or those that a clause or a log file finds.
 #include <optional>
 
+#include "own/streams/changed_rows.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/catalogue.h"
@@ -33,13 +34,15 @@ std::optional<IndexLoad> load_for_deletion(Session& s, const StreamTable& table,
 
 int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int64_t>& ids) {
   if (int32_t status = check_ids_of(s, table.name())) return status;
+  const std::string id_column = row_id_of(s, table.name());
+  const auto deletion = [&](const std::string& where) { return table.deletion(s, where); };
+  if (const auto status = delete_at_once(s, id_column, ids, deletion)) return *status;
   std::optional<IndexLoad> load = load_for_deletion(s, table, ids.size());
   {
     std::optional<SilentTriggers> silent;
     if (load) silent.emplace(s, *load);
     if (!s.loads.silent.layer) load.reset();
-    Statement statement =
-        s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
+    Statement statement = s.database.prepare(deletion(" WHERE " + id_column + " = ?"));
     if (!statement.ok()) return s.dbms_error();
     for (const int64_t id : ids) {
       if (!statement.bind(1, id).run()) return s.dbms_error();

@@ -218,6 +218,23 @@ void Backend::tell_who_locks() {
         u"; locks of the server are taken by " + from_utf8(PQgetvalue(answer.get(), 0, 0));
 }
 
+void Backend::return_to_mark(bool can_go_on) {
+  const Answer answer(can_go_on ? PQexec(connection_, "ROLLBACK TO kob_mark") : nullptr);
+  if (PQresultStatus(answer.get()) == PGRES_COMMAND_OK) return;
+  lose_transaction();
+  // Its client may take his time to end it, and others wait for what it has locked.
+  const Answer end(PQexec(connection_, "ROLLBACK"));
+  has_mark_ = false;
+}
+
+void Backend::take_back() {
+  make_room();
+  failure_ = {};
+  return_to_mark(has_mark_);
+  if (keeps_plan_ == true) keeps_plan_.reset();
+  ++num_unlocked_;
+}
+
 // What the end of a statement means for the transaction.
 void Backend::settle() {
   tenant_ = nullptr;
@@ -231,14 +248,7 @@ void Backend::settle() {
     // Whoever had to give way has seen what is no longer so, and can only begin again: what he goes
     // on to commit would be half of his work.
     const bool gave_way = failure_.is("40P01") || failure_.is("40001");
-    const bool can_go_on = has_mark_ && !gave_way;
-    const Answer answer(can_go_on ? PQexec(connection_, "ROLLBACK TO kob_mark") : nullptr);
-    if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) {
-      lose_transaction();
-      // Its client may take his time to end it, and others wait for what it has locked.
-      const Answer end(PQexec(connection_, "ROLLBACK"));
-      has_mark_ = false;
-    }
+    return_to_mark(has_mark_ && !gave_way);
   } else {
     const bool is_over = !in_transaction() || act_ == Act::kCommit || act_ == Act::kRollback;
     if (is_over || (act_ == Act::kReturn && !failure_)) has_mark_ = false;

@@ -120,6 +120,8 @@ class Backend {
   Answer next();  // a row, or null at the end
   // Nobody wants the rest of the rows. Work that changes nothing is stopped, if it takes long.
   void drop_rest(bool only_reads);
+  // Within a transaction: undoes what the last statement has done.
+  void take_back();
   // Ends the connection: what it says can't be trusted.
   void break_off();
   const Failure& failure() const { return failure_; }
@@ -177,6 +179,7 @@ class Backend {
   bool take_ahead();
   void end_trip();
   void tell_who_locks();
+  void return_to_mark(bool can_go_on);
   void settle();
   void hear_end(PGresult* answer);
 

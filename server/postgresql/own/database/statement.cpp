@@ -361,7 +361,9 @@ void StatementCache::give_back(Prepared* statement) noexcept {
   statement->end_copies();
   statement->end();
   statement->clear();
-  if (statement->made_for != around_.changes_of_tables || statement->notes_ids()) return;
+  if (statement->made_for != around_.changes_of_tables || statement->notes_ids() ||
+      statement->is_for_once)
+    return;
   if (statements_.size() == kMost) statements_.erase(statements_.begin());
   statements_.push_back(std::move(owner));  // there is room from the beginning
 }

@@ -55,6 +55,16 @@ class Prepared final : public Tenant {
   BoundValue& value(int place);
   void refuse(Failure failure);  // a value that can't be bound lets it fail when it is run
   void clear();
+  // All that is bound, and what is wrong with it, for a later run.
+  struct Bound {
+    std::vector<BoundValue> values;
+    Failure refused;
+  };
+  Bound take_bound() { return {values_, std::exchange(refused_, {})}; }
+  void bind(Bound bound) {
+    values_ = std::move(bound.values);
+    refused_ = std::move(bound.refused);
+  }
 
   // One plan serves whatever values come: to make another takes as long as to find a few rows.
   void keep_plan() { keeps_plan_ = true; }
@@ -89,6 +99,8 @@ class Prepared final : public Tenant {
 
   bool undoes() const { return effects.undoes; }
   const std::string text;  // as it was asked for
+  const std::string& sent_sql() const { return sql_; }
+  bool is_for_once = false;  // nobody will want it again
   std::vector<ResultColumn> columns;
   int num_hidden = 0;  // of them, see ResultColumns
   int num_markers = 0;

@@ -2,8 +2,6 @@
 
 #include <charconv>
 
-#include "own/database/cell.h"
-
 namespace kob::store {
 
 const char* BoundValue::as_text() {

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "own/database/cell.h"
+
 namespace kob::store {
 
 struct BoundValue {
@@ -20,6 +22,13 @@ struct BoundValue {
   // With a zero behind it. Bytes stay what they are.
   const char* as_text();
 };
+
+// As values travel: the highest byte comes first.
+template <class T>
+void append_number(std::string& bytes, T number) {
+  const T turned = number_at<T>(reinterpret_cast<const char*>(&number));
+  bytes.append(reinterpret_cast<const char*>(&turned), sizeof turned);
+}
 
 // "{a0eebc99-...}" as 16 bytes. False for a text that is none.
 bool read_uuid(std::string_view text, std::string* bytes);

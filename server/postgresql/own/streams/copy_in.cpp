@@ -34,19 +34,13 @@ enum : Oid {
 constexpr Oid kKnown[] = {kBytea,  kInt8,    kInt2, kInt4, kTextType,  kFloat4,
                           kFloat8, kVarchar, kDate, kTime, kTimestamp, kUuid};
 
-// The highest byte comes first.
-template <class T>
-void append(std::string& bytes, T number) {
-  const T turned = number_at<T>(reinterpret_cast<const char*>(&number));
-  bytes.append(reinterpret_cast<const char*>(&turned), sizeof turned);
-}
 template <class T>
 void append_value(std::string& bytes, T number) {
-  append(bytes, static_cast<int32_t>(sizeof number));
-  append(bytes, number);
+  append_number(bytes, static_cast<int32_t>(sizeof number));
+  append_number(bytes, number);
 }
 void append_text(std::string& bytes, std::string_view text) {
-  append(bytes, static_cast<int32_t>(text.size()));
+  append_number(bytes, static_cast<int32_t>(text.size()));
   bytes += text;
 }
 
@@ -108,7 +102,7 @@ bool CopyIn::put(const BoundValue& value, Oid type) {
       value.kind == BoundValue::kWhole ? static_cast<double>(value.whole) : value.real;
   const bool is_moment = value.kind == BoundValue::kMoment;
   const int64_t day = value.whole / kDay - (value.whole % kDay < 0);
-  if (value.kind == BoundValue::kNull) return append(rows_, int32_t{-1}), true;
+  if (value.kind == BoundValue::kNull) return append_number(rows_, int32_t{-1}), true;
   switch (type) {
     case kInt2:
       return whole(int16_t{});
@@ -176,7 +170,7 @@ int CopyIn::add(const std::vector<BoundValue>& row) {
   constexpr size_t kEnough = 16 * 1024;  // for PostgreSQL to go on with
   if (failure_ || (types_.empty() && !learn_columns())) return failure_.number;
   ++block_.num_rows;
-  append(rows_, static_cast<int16_t>(num_first_ + static_cast<int16_t>(row.size())));
+  append_number(rows_, static_cast<int16_t>(num_first_ + static_cast<int16_t>(row.size())));
   rows_ += first_;
   for (size_t i = 0; i < row.size(); ++i) {
     if (put(row[i], types_[i])) continue;
@@ -253,8 +247,8 @@ bool CopyIn::open() {
   opened_ = std::chrono::steady_clock::now();
   rows_.reserve(kLong + kLong / 4);  // with the block that makes it so long
   std::string head("PGCOPY\n\377\r\n\0", 11);
-  append(head, int32_t{0});  // flags
-  append(head, int32_t{0});  // nothing more in the head
+  append_number(head, int32_t{0});  // flags
+  append_number(head, int32_t{0});  // nothing more in the head
   PQputCopyData(backend_.get(), head.data(), static_cast<int>(head.size()));
   return true;
 }
@@ -277,7 +271,7 @@ bool CopyIn::send_new() {
 bool CopyIn::close(const char* why_not) {
   is_open_ = false;
   std::string end;
-  append(end, int16_t{-1});
+  append_number(end, int16_t{-1});
   if (!why_not) PQputCopyData(backend_.get(), end.data(), static_cast<int>(end.size()));
   return backend_.end_copy(why_not);
 }
@@ -338,7 +332,7 @@ bool CopyIn::takes_other_ids(const Block& block, const Failure& failure) {
   auto id = ids.begin();
   each([&](size_t at) {
     std::string bytes;
-    type == kInt8 ? append(bytes, *id) : append(bytes, static_cast<int32_t>(*id));
+    type == kInt8 ? append_number(bytes, *id) : append_number(bytes, static_cast<int32_t>(*id));
     rows_.replace(at, bytes.size(), bytes);
     ++id;
   });
