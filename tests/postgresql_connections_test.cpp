@@ -42,6 +42,19 @@ class PostgresqlConnections : public Store {
   }
 };
 
+TEST_F(PostgresqlConnections, TellNoTimeThatIsYetToCome) {
+  for (int i = 0; i < 12; ++i, std::this_thread::sleep_for(100ms)) {
+    GX_TM told{};
+    ASSERT_EQ(GX_connection_get_database_time(handle_, &told), GXE_SUCCESS);
+    const time_t now = time(nullptr);
+    tm date{};
+    localtime_r(&now, &date);
+    const int now_of_hour = date.tm_min * 60 + date.tm_sec,
+              told_of_hour = told.tm_min * 60 + told.tm_sec;
+    EXPECT_LT((now_of_hour - told_of_hour + 3600) % 3600, 1800);
+  }
+}
+
 // Whatever the client waits for then. Nothing is done twice, or half.
 TEST_F(PostgresqlConnections, ThatBreakOffAreToldAtOnce) {
   store_.psql(

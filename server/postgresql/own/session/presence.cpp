@@ -32,7 +32,8 @@ std::string Presence::is_there_sql(const std::string& number) {
 bool Presence::enter(Database& database, const std::string& store, std::u16string_view user) {
   database_ = &database;
   store_ = store;
-  Statement row = database.prepare("SELECT pg_backend_pid(), extract(epoch FROM now())::bigint");
+  Statement row =
+      database.prepare("SELECT pg_backend_pid(), floor(extract(epoch FROM now()))::bigint");
   if (!row.step()) return false;
   user_ = describe(row.number(0), user, row.number(1));
   row.reset();
@@ -48,7 +49,7 @@ bool Presence::hold_place() {
 std::vector<GX_INSTANCE_USER> Presence::everybody() const {
   std::vector<GX_INSTANCE_USER> all;
   Statement row = database_->prepare(
-      "SELECT pid, usename, coalesce(extract(epoch FROM backend_start)::bigint, 0) FROM "
+      "SELECT pid, usename, coalesce(floor(extract(epoch FROM backend_start))::bigint, 0) FROM "
       "pg_catalog.pg_stat_activity WHERE " +
       is_there_sql("pg_stat_activity.pid::oid") + " ORDER BY pid");
   while (row.step()) all.push_back(describe(row.number(0), row.text(1), row.number(2)));
