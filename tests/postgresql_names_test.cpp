@@ -134,6 +134,9 @@ TEST_F(PostgresqlNames, AreNeverCut) {
     // The client counts letters, and has its own statuses for what is wrong by them.
     const auto refused = [&](int32_t status, int32_t wanted) {
       EXPECT_TRUE(status == wanted || (start == latin && status < 0)) << status << " " << wanted;
+      const bool is_by_server =
+          start != latin && (wanted == GXE_INVALID_PARAMETER || wanted == GXE_INDEX_NAME_TOO_LONG);
+      if (is_by_server) EXPECT_THAT(why_failed(), testing::HasSubstr(start));
     };
     refused(GX_table_create(handle_, "wrong", 1, &too_long, nullptr), GXE_INVALID_PARAMETER);
     if (start == latin) EXPECT_THAT(why_failed(), testing::HasSubstr(cut + ": "));

@@ -46,6 +46,7 @@ int32_t check_new_table(std::u16string_view table);
 // The same for the letters of a new column, or of an index, for which a name that is too long has a
 // status of its own.
 int32_t check_new_part(std::u16string_view letters, int32_t too_long = GXE_INVALID_PARAMETER);
+bool is_new_part(std::u16string_view letters);  // ... for who can do without it
 // GXE_TABLE_NOT_FOUND, with the name that was looked for.
 int32_t refuse_missing(Session& s, std::u16string_view table);
 // Half a character can't be stored: a name with one would become an empty one.

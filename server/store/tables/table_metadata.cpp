@@ -192,7 +192,7 @@ int32_t create(Session& s, const NewTable& table) {
     add_to(key, quoted(new_column_name(table.name, name)));
   if (!key.empty() && !has_counter) {
     // Where a key is an index, that of the table which was described may still have the name.
-    const bool is_named = !table.key_name.empty() && !check_new_part(table.key_name) &&
+    const bool is_named = !table.key_name.empty() && is_new_part(table.key_name) &&
                           !has_index(s, table.name, table.key_name);
     body += is_named ? ", CONSTRAINT " + quoted(table.key_name) + " " : ", ";
     body += "PRIMARY KEY (" + key + ")";

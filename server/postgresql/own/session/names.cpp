@@ -72,6 +72,13 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   return table;
 }
 
+// PostgreSQL would cut it, and nobody would find the table, column or index again.
+int32_t refuse_long_name(int32_t status, std::u16string_view letters) {
+  const std::u16string why =
+      u"PostgreSQL has no names of more than 63 bytes: " + std::u16string(letters);
+  return session_of_thread ? session_of_thread->error(status, sqlstate("42622"), why) : status;
+}
+
 bool is_own_schema(std::u16string_view schema) {
   return schema == u"kob_store" || schema == u"kob" || schema == u"information_schema" ||
          schema.starts_with(u"pg_catalog") || schema.starts_with(u"pg_toast");
@@ -130,7 +137,8 @@ std::u16string told_name(std::u16string_view table) {
 int32_t check_users_table(Session& s, std::u16string_view table) {
   const TablePath path = path_of(table);
   if (is_own_schema(path.schema) || path.table.starts_with(u"kob_")) return GXE_TABLE_NOT_FOUND;
-  if (is_too_long(path.schema) || is_too_long(path.table)) return GXE_TABLE_NOT_FOUND;
+  for (const std::u16string& part : {path.schema, path.table})
+    if (is_too_long(part)) return refuse_long_name(GXE_TABLE_NOT_FOUND, part);
   // Before anything is done: a part of it might be allowed.
   Statement owner = s.database.prepare(
       "SELECT pg_has_role(relowner, 'USAGE') FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
@@ -146,9 +154,11 @@ int32_t check_new_table(std::u16string_view table) {
   return is_own || path.table.empty() ? int32_t{GXE_INVALID_PARAMETER} : check_new_part(path.table);
 }
 
-// PostgreSQL would cut it, and nobody would find the table, column or index again.
 int32_t check_new_part(std::u16string_view letters, int32_t too_long) {
-  return is_too_long(letters) ? too_long : check_text(letters);
+  return is_too_long(letters) ? refuse_long_name(too_long, letters) : check_text(letters);
+}
+bool is_new_part(std::u16string_view letters) {
+  return !is_too_long(letters) && !check_text(letters);
 }
 
 // "Name" before name, whichever is written without quotes, and both before NAME. SQL folds ASCII

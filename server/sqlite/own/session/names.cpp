@@ -64,6 +64,9 @@ int32_t check_new_table(std::u16string_view table) {
 int32_t check_new_part(std::u16string_view letters, int32_t /* too_long */) {
   return check_text(letters);
 }
+bool is_new_part(std::u16string_view letters) {
+  return !check_text(letters);
+}
 
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given) {
