@@ -567,6 +567,32 @@ TEST_F(PostgresqlUsers, WhoMayOnlyAddRowsAddsThem) {
   EXPECT_EQ(store_.psql("SELECT name FROM plain"), "Chur");
 }
 
+// The table gives the ids of their rows, which they may not name.
+TEST_F(PostgresqlUsers, WhoMayFillOnlySomeColumnsAddsRows) {
+  make_towns();
+  const std::string ina = new_user("ina");
+  store_.psql("GRANT INSERT (name) ON towns TO " + ina);
+  const User user(connect(ina));
+  GX_STREAM* stream = nullptr;
+  GX_stream_create(user.handle, &stream);
+  const char* columns[] = {"name"};
+  for (const bool in_blocks : {false, true}) {
+    SCOPED_TRACE(in_blocks);
+    ASSERT_EQ(GX_stream_insert_table(stream, "towns", 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream, in_blocks), GXE_SUCCESS);
+    for (int i = 0; i < 20; ++i) {
+      ASSERT_EQ(GX_stream_set_string(stream, 1, "Basel"), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+    }
+    if (in_blocks) ASSERT_EQ(GX_stream_flush_buffered_writes(stream), GXE_SUCCESS);
+    int32_t id = 0;
+    EXPECT_EQ(GX_stream_last_inserted_row_id(stream, &id), GXE_NO_MANAGED_ROW_ID);
+    GX_stream_close(stream, 1);
+  }
+  GX_stream_free(stream);
+  EXPECT_EQ(store_.psql("SELECT count(*), count(DISTINCT id) FROM towns"), "41|41");
+}
+
 // A table has a TOAST table beside it, which depends on it as a sequence does.
 TEST_F(PostgresqlUsers, ConnectWhereTheStoresOwnerIsNoSuperuser) {
   const std::string keeper = new_user("keeper"), anna = new_user("anna");

@@ -19,6 +19,7 @@
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/relations.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {
@@ -80,7 +81,9 @@ void define_insertion(Session& s) {
     name = is_id ? id.name : column_to_write(s, table, name);  // it has that name in every table
   }
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
-  if (id.is_maintained() && !gives_id) {
+  // Who may not name them gets them from the table itself. What is new at a state has its own.
+  if (id.is_maintained() && !gives_id &&
+      (table.is_at_state() || may_fill(s, table.name(), id.name))) {
     cursor.new_ids.column = static_cast<int16_t>(names.size());
     names.push_back(id.name);
   }

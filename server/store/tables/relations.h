@@ -22,6 +22,8 @@ bool exists(Session& s, std::u16string_view table);
 int32_t permissions_on(Session& s, std::u16string_view table);
 // Asked before each change of rows, so the answer is remembered.
 bool may_read(Session& s, std::u16string_view table);
+// May new rows have a value of the user's in this column? He may have a right on others alone.
+bool may_fill(Session& s, std::u16string_view table, std::u16string_view column);
 // The tables of users, in the order of their names, on which this one has one of the privileges.
 // Views are there by the right to read them alone.
 std::vector<std::u16string> list_relations(Session& s, int32_t privileges);

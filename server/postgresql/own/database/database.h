@@ -112,6 +112,7 @@ class Database {
 
   Facts<std::u16string, std::u16string> keys;  // by which rows are found, by table
   Facts<std::u16string, bool> readable;        // to the user, by table
+  Facts<std::pair<std::u16string, std::u16string>, bool> fillable;  // by him, by table and column
   // The tables that names mean, and how they were in the last look (names.cpp).
   struct {
     struct Meant {

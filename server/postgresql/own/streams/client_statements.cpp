@@ -16,14 +16,17 @@ void InsertedRow::keep() const {
   session_.row_ids.last.erase(table_);
 }
 
-// The row has its id from those that are reserved.
+// The row has its id from those that are reserved, or the table has given it.
 void keep_last_id(Session& s, const Cursor& cursor) {
+  if (cursor.target.empty()) return;
   const GX_STREAM_ROW& row = cursor.row;
-  for (int16_t i = 0; i < row.num_columns && !cursor.target.empty(); ++i) {
+  for (int16_t i = 0; i < row.num_columns; ++i) {
     if (row.columns[i].row_id_type == GX_ROWID_NONE || row.indicators[i] != GX_VALUE_PRESENT)
       continue;
     s.row_ids.last[to_utf8(cursor.target)] = id_in(row, i);
+    return;
   }
+  s.row_ids.last.erase(to_utf8(cursor.target));
 }
 
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column) {

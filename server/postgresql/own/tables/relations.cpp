@@ -67,6 +67,15 @@ bool may_read(Session& s, std::u16string_view table) {
   });
 }
 
+bool may_fill(Session& s, std::u16string_view table, std::u16string_view column) {
+  const int64_t changes = changes_of(s, table);
+  const std::pair place{std::u16string(table), std::u16string(column)};
+  return s.database.fillable.get(s.database.backend(), place, changes, [&] {
+    Statement row = s.database.prepare("SELECT has_column_privilege(to_regclass(?), ?, 'INSERT')");
+    return !row.bind(1, quoted_table(table)).bind(2, column).step() || row.number(0) != 0;
+  });
+}
+
 // What an extension has brought is none of the users'.
 std::vector<std::u16string> list_relations(Session& s, int32_t privileges) {
   std::vector<std::u16string> names;

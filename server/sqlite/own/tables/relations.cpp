@@ -26,6 +26,9 @@ bool exists(Session& s, std::u16string_view table) {
 bool may_read(Session& /* s */, std::u16string_view /* table */) {
   return true;
 }
+bool may_fill(Session& /* s */, std::u16string_view /* table */, std::u16string_view /* column */) {
+  return true;
+}
 int32_t permissions_on(Session& s, std::u16string_view table) {
   constexpr int32_t kSelect = 0x2, kAll = 0x1e;
   Statement row = s.database.prepare(
