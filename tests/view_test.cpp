@@ -50,6 +50,19 @@ TEST_F(Views, ShowTheirTables) {
   EXPECT_EQ(GX_table_get_view_definition(handle_, "city", &text), GXE_TABLE_NOT_FOUND);
 }
 
+TEST_F(Views, AreDescribedAlsoWhenTheyNeverGiveARow) {
+  ASSERT_EQ(run("CREATE VIEW v AS WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT (n + 1) % 9 "
+                "FROM c) SELECT n * 2 AS twice, city.id FROM c, city WHERE n < 0"),
+            GXE_SUCCESS);
+  int16_t count = 0;
+  GX_COLUMN_DEF_A* columns = nullptr;
+  ASSERT_EQ(GX_table_describe(handle_, "v", &count, &columns), GXE_SUCCESS);
+  ASSERT_EQ(count, 2);
+  EXPECT_STREQ(columns[0].column_name, "twice");
+  EXPECT_EQ(columns[1].kob_type, GX_INT32_TYPE);
+  GX_table_free_descriptions(columns);
+}
+
 TEST_F(Views, TellTheLayerThatTheyShow) {
   ASSERT_EQ(run("CREATE VIEW v AS SELECT * FROM city"), GXE_SUCCESS);
   WChar owner[129], table[160];
