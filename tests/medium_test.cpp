@@ -44,11 +44,21 @@ TEST_F(Medium, AFullDiskIsToldAndTakesNoRows) {
                                   "+ 1 FROM n LIMIT 9999) SELECT randomblob(1000) FROM n"),
             GXE_SUCCESS);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_DATABASE_FULL);
-  EXPECT_EQ(error(), "the disk is full");
+  EXPECT_TRUE(error().starts_with("the disk is full")) << error();
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(count(), 1);
   insert(2, "POINT (2 2)");  // the failure has given its room back
   EXPECT_EQ(count(), 2);
+}
+
+TEST_F(Medium, AFullDiskLetsNobodyMakeRoomByDeletingRows) {
+  insert(1, "POINT (1 1)");
+  std::ofstream(folder_.path() + "/filler") << std::string(2 << 20, 'x') << std::flush;
+  EXPECT_EQ(GX_stream_prepare_sql(stream_, "DELETE FROM places"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_DATABASE_FULL);
+  EXPECT_NE(error().find("remove other files"), std::string::npos) << error();
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  unlink((folder_.path() + "/filler").c_str());
 }
 
 // A block is written when all its rows are there: none of them is to blame.
@@ -74,11 +84,12 @@ TEST_F(Medium, RowsThatFindNoRoomAreTold) {
     const int32_t status = GX_stream_flush_buffered_writes(stream_);
     setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_EQ(status, GXE_DATABASE_FULL);
-    EXPECT_EQ(error(),
-              std::string("rows 1 to 10 were not stored: ") +
-                  (is_limited ? "the limit for the size of files is reached" : "the disk is full"));
-    unlink(filler.c_str());
+    const std::string told =
+        std::string("rows 1 to 10 were not stored: ") +
+        (is_limited ? "the limit for the size of files is reached" : "the disk is full");
+    EXPECT_TRUE(error().starts_with(told)) << error();
     ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    unlink(filler.c_str());
     EXPECT_EQ(count(), 0);
   }
   std::signal(SIGXFSZ, handler);

@@ -107,8 +107,10 @@ Failure failure_of(sqlite3* database, const std::string& path) {
   if (failure.kind() == SQLITE_NOMEM) {
     failure.message = u"out of memory";
   } else if (failure.number == SQLITE_FULL) {
-    failure.message =
-        is_limited(database) ? u"the limit for the size of files is reached" : u"the disk is full";
+    // The log has each change before the file, and can't go there while the file can't grow.
+    failure.message = is_limited(database)
+                          ? u"the limit for the size of files is reached"
+                          : u"the disk is full. Deleting rows needs room, too: remove other files";
   } else {
     const std::string reason = reason_of(database, path, failure.number);
     const auto* text = static_cast<const char16_t*>(sqlite3_errmsg16(database));
