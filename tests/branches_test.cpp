@@ -451,6 +451,29 @@ TEST_F(Branches, SessionsFromBeforeATrimMustBeSetAnew) {
 }
 
 // Whoever reads the default branch as of the moment of a post sees what was posted.
+TEST_F(Branches, WhoWorksInADeletedOneIsToldWhatToDo) {
+  give_branches();
+  ASSERT_EQ(run("CREATE TABLE plain (a integer)"), 0);
+  GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  as_other([&] { ASSERT_EQ(GX_branch_delete(handle_, &branch), 0); });
+  const char* column = "a";
+  char plain[] = "plain", *table = plain;
+  const GX_SQL_CONSTRUCT_A from = {1, &table, nullptr};
+  const auto query = [&] {
+    GX_stream_close(stream_, 1);
+    const int32_t status = GX_stream_query(stream_, 1, &column, &from);
+    return status ? status : GX_stream_execute(stream_);
+  };
+  EXPECT_EQ(query(), GXE_BRANCH_NOT_FOUND);
+  GX_ERROR_A error{};
+  GX_stream_get_ext_error(stream_, &error);
+  EXPECT_NE(strstr(error.err_msg1, "GX_connection_set_branch_session_info"), nullptr)
+      << error.err_msg1 << error.err_msg2;
+  ASSERT_EQ(work_in(0), 0);
+  EXPECT_EQ(query(), 0);
+}
+
 TEST_F(Branches, ArePostedAtTheGivenMoment) {
   const int32_t a = insert(0, {1, 10});
   give_branches();

@@ -4,9 +4,23 @@
 #include <utility>
 
 #include "own/versions/versioned_tables.h"
+#include "server/store/database/texts.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {
+
+// Whoever deletes or trims a branch doesn't know who works there.
+static int32_t refuse_branch(Session& s, const Seen& seen, int32_t status) {
+  const bool is_gone = status == GXE_BRANCH_NOT_FOUND;
+  if (s.has_failed || (!is_gone && status != GXE_INVALID_BRANCH_MOMENT)) return status;
+  const std::string branch = "branch " + std::to_string(seen.branch),
+                    why = is_gone ? " is not there any more: " : " was trimmed since: ",
+                    how = seen.has_own_branch
+                              ? "choose another one by GX_stream_set_branch_moment"
+                              : "begin anew by GX_connection_set_branch_session_info";
+  return s.error(status, 0,
+                 from_utf8(branch + why + how + (is_gone ? ", 0 is the default branch" : "")));
+}
 
 int32_t Sight::look(Session& s) {
   if (seen.is_file()) return GXE_SUCCESS;
@@ -22,8 +36,8 @@ int32_t Sight::look(Session& s) {
   auto lines = std::make_shared<Lines>(std::move(here), std::move(there));
   status =
       find_branch_lines(s, seen, lines.get(), is_by_others ? &known->second->branches[0] : nullptr);
-  if (!status) status = show_lines(s, stream, std::move(lines));
-  if (status) return status;
+  if (status) return refuse_branch(s, seen, status);
+  if ((status = show_lines(s, stream, std::move(lines)))) return status;
   looked_at_ = seen;
   looked_at_version_ = version;
   looked_at_stamp_ = s.states.stamp;
