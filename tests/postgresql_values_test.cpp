@@ -33,6 +33,7 @@ const Value kValues[] = {
     {"timestamptz", "9999-12-31 23:59:59.999+00", GX_TIMESTAMP_TZ},
     {"date", "0044-03-15 BC", GX_DATE_TYPE},
     {"time", "23:59:59.999999", GX_DATE_TYPE},
+    {"time", "24:00:00", GX_DATE_TYPE},
 };
 
 class PostgresqlValues : public kob::test::Store {
@@ -165,6 +166,25 @@ TEST_F(PostgresqlValues, OfAnyLengthAreTheSameInABlock) {
                         "ROW(a.b, a.x::text, a.shape::bytea, a.c) IS NOT DISTINCT FROM "
                         "ROW(b.b, b.x::text, b.shape::bytea, b.c)"),
             "9");
+}
+
+// A stream of new rows has doubles for them; SQL takes whatever a marker brings.
+TEST_F(PostgresqlValues, HaveAllDigitsOfNewOnes) {
+  store_.psql("CREATE TABLE t (v numeric(30,4))");
+  char text[] = "12345678901234567890.1234";
+  int64_t whole = 9007199254740993;
+  uint16_t present = GX_VALUE_PRESENT;
+  const auto insert = [&](int32_t type, int32_t length, void* value) {
+    int32_t status = GX_stream_set_dynamic_bind(stream_, 1, type, length, value, &present);
+    if (!status) status = GX_stream_prepare_sql(stream_, "INSERT INTO t VALUES (?)");
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  EXPECT_EQ(insert(GX_STRING_TYPE, 30, text), GXE_SUCCESS);
+  EXPECT_EQ(insert(GX_INT64_TYPE, 8, &whole), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT string_agg(v::text, ' ') FROM t"),
+            "12345678901234567890.1234 9007199254740993.0000");
 }
 
 // Areas keep the borders that they have with their neighbours, also between the points of the grid.

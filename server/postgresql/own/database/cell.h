@@ -123,6 +123,10 @@ class Cell {
   Form form_ = Form::kText;
 };
 
+// The time 24:00, which PostgreSQL tells from 00:00, is the day behind the one on which times lie.
+inline constexpr uint32_t kTimeType = 1083;  // in PostgreSQL, see result_column.cpp
+inline constexpr int64_t kEndOfTimes = -36525 * int64_t{86'400'000'000};
+
 // A moment as "2024-12-31 23:59:59.5", as PostgreSQL reads it, too. Microseconds since 2000.
 std::string text_of_moment(int64_t microseconds, const char* zone = "");
 

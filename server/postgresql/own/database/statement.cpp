@@ -157,9 +157,10 @@ int Prepared::run_first_step() {
   sent_.starts.clear();
   sent_.lengths.clear();
   sent_.formats.clear();
-  for (BoundValue& value : values_) {
+  for (size_t i = 0; i < values_.size(); ++i) {
+    BoundValue& value = values_[i];
     const bool is_bytes = value.kind == BoundValue::kBytes;
-    const char* start = is_bytes ? value.lent.data() : value.as_text();
+    const char* start = is_bytes ? value.lent.data() : value.as_text(types_[i]);
     sent_.starts.push_back(value.kind == BoundValue::kNull ? nullptr : start);
     sent_.lengths.push_back(static_cast<int>(value.lent.size()));
     sent_.formats.push_back(is_bytes);

@@ -4,7 +4,8 @@
 
 namespace kob::store {
 
-const char* BoundValue::as_text() {
+const char* BoundValue::as_text(uint32_t type) {
+  if (kind == kMoment && whole == kEndOfTimes && type == kTimeType) return "24:00";
   if (kind == kWhole) own = digits_of(whole);
   if (kind == kReal) own = digits_of(real);
   if (kind == kMoment) own = text_of_moment(whole);

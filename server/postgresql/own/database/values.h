@@ -19,8 +19,8 @@ struct BoundValue {
   std::string own;        // a text, or bytes that were not lent
   std::string_view lent;  // bytes
 
-  // With a zero behind it. Bytes stay what they are.
-  const char* as_text();
+  // With a zero behind it, for a marker of this type, if that is known. Bytes stay what they are.
+  const char* as_text(uint32_t type = 0);
 };
 
 // As values travel: the highest byte comes first.

@@ -23,7 +23,7 @@ size_t number_of_marker(std::string_view token) {
 }
 
 // "{"a","say \"b\"",NULL}"
-std::string array_of_texts(const std::vector<BoundValue*>& values) {
+std::string array_of_texts(const std::vector<BoundValue*>& values, Oid type) {
   std::string array;
   for (BoundValue* value : values) {
     array += array.empty() ? '{' : ',';
@@ -32,7 +32,7 @@ std::string array_of_texts(const std::vector<BoundValue*>& values) {
       continue;
     }
     array += '"';
-    for (const char* text = value->as_text(); *text; ++text) {
+    for (const char* text = value->as_text(type); *text; ++text) {
       if (*text == '"' || *text == '\\') array += '\\';
       array += *text;
     }
@@ -205,7 +205,7 @@ bool ChangedRows::bind(Statement& statement) {
     if (static_cast<size_t>(bytes + nulls) == rows_.size()) {
       statement.bind_bytes(place, array_of_bytes(values, types_[i]));
     } else if (!bytes) {
-      statement.bind(place, std::string_view(array_of_texts(values)));
+      statement.bind(place, std::string_view(array_of_texts(values, types_[i])));
     } else {
       return false;
     }

@@ -123,7 +123,8 @@ bool CopyIn::put(const BoundValue& value, Oid type) {
       if (is_moment) append_value(rows_, static_cast<int32_t>(day));
       return is_moment;
     case kTime:
-      if (is_moment) append_value(rows_, value.whole - day * kDay);
+      if (is_moment)
+        append_value(rows_, value.whole == kEndOfTimes ? kDay : value.whole - day * kDay);
       return is_moment;
     case kUuid: {
       std::string bytes;
