@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 
+#include <array>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
@@ -489,6 +490,13 @@ TEST_F(StrangersFile, KeepsItsLongNumbers) {
     EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   }
+  // Of one that nothing tells to be long no half gets lost.
+  ASSERT_EQ(GX_stream_insert_table(stream_, "log", 1, std::array{"n"}.data()), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_int64(stream_, 1, &later), GXE_WRONG_COLUMN_TYPE);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+  EXPECT_THAT(error.err_msg2, testing::HasSubstr("GX_table_alter_column"));
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   // Once it is declared the rows don't matter.
   GX_COLUMNINFO** list = nullptr;
   int16_t count = 0;

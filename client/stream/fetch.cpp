@@ -73,6 +73,8 @@ const char* why_unfit(int32_t type) {
     case GX_NSTRING_TYPE:
     case GX_UUID_TYPE:
       return "it is no text, or longer than the column is declared";
+    case GX_RASTER_TYPE:
+      return "its image is not there, or damaged";
     default:
       return "it is no number of the column's type, or has more digits than that";
   }

@@ -214,6 +214,8 @@ int32_t set_value(Stream& stream, int16_t column, int32_t type, const void* valu
     // A column of shapes that is no layer yet is one of bytes.
     if (type == GX_SHAPE_TYPE && found == GX_BLOB_TYPE)
       GX_error_get_stringW(GXE_COLUMN_NOT_A_LAYER, stream.error.err_msg1);
+    if (type == GX_INT64_TYPE && found == GX_INT32_TYPE)
+      explain(stream, "it has 32 bits. GX_table_alter_column with GX_INT64_TYPE gives it 64");
     return GXE_WRONG_COLUMN_TYPE;
   }
   StreamColumn& info = stream.columns[column];
