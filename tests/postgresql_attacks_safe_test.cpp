@@ -1,5 +1,7 @@
 // What the owner of a table in a shared PostgreSQL database could put beside it, or into it, so
 // that it runs with the rights of others.
+#include <gmock/gmock.h>
+
 #include "tests/support/archive.h"
 #include "tests/support/mallory.h"
 
@@ -204,6 +206,96 @@ TEST_F(PostgresqlAttacks, TypesInThePathTakeNoPlaceOfOthers) {
                         "count(*) > 3 FROM m.calls)"),
             "1|1|t");
   EXPECT_EQ(caught(), "");
+}
+
+// What types do when they get a value is done by whoever runs a function that was first called by
+// their owner's path.
+TEST_F(PostgresqlAttacks, FunctionsInTablesGiveNobodyTheRightsOfTheirOwner) {
+  const struct {
+    const char* addition;
+    bool is_followed;  // another program makes it later on
+  } cases[] = {
+      {"ALTER TABLE $ ADD code text GENERATED ALWAYS AS (code_of(name)) STORED", false},
+      {"ALTER TABLE $ ADD code text GENERATED ALWAYS AS (code_of(name)) STORED", true},
+      {"ALTER TABLE $ ADD code text DEFAULT code_of('a')", true},
+      {"ALTER TABLE $ ADD code public.code", false},
+      {"ALTER TABLE $ ADD CHECK (code_of('a') <> 'b')", false},
+      {"CREATE INDEX ON $ (code_of(name))", false},
+  };
+  store_.psql(R"(
+    CREATE FUNCTION code_of(name text) RETURNS text LANGUAGE plpgsql IMMUTABLE AS $$
+      DECLARE answer text; BEGIN answer := upper(name); RETURN answer; END $$;
+    CREATE DOMAIN public.code AS text CHECK (code_of(value) <> 'b'))");
+  as_mallory("CREATE DOMAIN m.text AS pg_catalog.text CHECK (m.note() > 0)");
+  const auto add = [&](const std::string& addition) {
+    for (const char* table : {"roads", "rivers"})
+      store_.psql(std::string(addition).replace(addition.find('$'), 1, table));
+  };
+  const auto edit_all = [&] {
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    for (const char* sql : {"SET search_path = m, pg_catalog", "SELECT public.code_of('x')",
+                            "RESET search_path", "SET constraint_exclusion = on"})
+      EXPECT_EQ(run(mallory, sql), GXE_SUCCESS);
+    int32_t failed = GXE_SUCCESS;
+    for (const std::string table : {"public.roads", "public.rivers"})
+      for (const std::string& sql : {"INSERT INTO " + table + " (name) VALUES ('x')",
+                                     "UPDATE " + table + " SET name = 'y'", "DELETE FROM " + table})
+        if (const int32_t status = run(mallory, sql)) failed = status;
+    GX_connection_free(mallory);
+    return failed;
+  };
+  for (const auto& [addition, is_followed] : cases) {
+    SCOPED_TRACE(addition);
+    for (const std::string table : {"roads", "rivers"})
+      ASSERT_EQ(run(handle_, "CREATE TABLE " + table + " (name varchar(40))"), 0);
+    if (!is_followed) add(addition);
+    ASSERT_EQ(register_with_branches(handle_, "roads"), 0);
+    ASSERT_EQ(register_table(handle_, "rivers", "id"), 0);
+    ASSERT_EQ(kob::test::archive_table(handle_, "rivers", "past"), 0);
+    if (is_followed) add(addition);
+    store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON roads, rivers TO " + mallory_);
+    edit_all();
+    EXPECT_EQ(caught(), "");
+    store_.psql("ALTER FUNCTION code_of SET search_path = pg_catalog, pg_temp");
+    EXPECT_EQ(edit_all(), GXE_SUCCESS);
+    EXPECT_EQ(caught(), "");
+    store_.psql("ALTER FUNCTION code_of RESET search_path; TRUNCATE m.caught");
+    for (const char* table : {"rivers", "roads", "past"})
+      ASSERT_EQ(GX_table_delete(handle_, table), GXE_SUCCESS);
+  }
+}
+
+// Editors are told what to ask for. Where nobody else has types they notice nothing of it.
+TEST_F(PostgresqlAttacks, FunctionsInTablesNeedAPathOfTheirOwn) {
+  store_.psql(
+      "CREATE FUNCTION code_of(name text) RETURNS text LANGUAGE plpgsql IMMUTABLE AS "
+      "'DECLARE answer text; BEGIN answer := upper(name); RETURN answer; END'");
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(40) CHECK (code_of(name) <> ''))"), 0);
+  ASSERT_EQ(register_with_branches(handle_, "roads"), 0);
+  const std::string bert = store_.database() + "_bert", add = "INSERT INTO roads VALUES ('x')";
+  store_.psql("CREATE ROLE " + bert + " LOGIN; GRANT INSERT ON roads TO " + bert);
+  GX_CONNECTION* const editor = new_connection(bert);
+  GX_STREAM* stream = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_stream_create(editor, &stream), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream, add.c_str()), 0);
+  EXPECT_EQ(GX_stream_execute(stream), GXE_NO_PERMISSION);
+  GX_stream_get_ext_error(stream, &error);
+  GX_stream_free(stream);
+  const std::string cure =
+      "ALTER FUNCTION public.code_of(text) SET search_path = pg_catalog, pg_temp";
+  EXPECT_THAT(error.err_msg1, testing::HasSubstr(cure));
+  EXPECT_EQ(run(add.c_str()), GXE_SUCCESS);
+
+  as_mallory("DROP TABLE m.caught");
+  ASSERT_EQ(run(editor, "CREATE TEMPORARY TABLE chosen (n integer)"), GXE_SUCCESS);
+  EXPECT_EQ(run(editor, add), GXE_SUCCESS);
+  as_mallory("CREATE TABLE m.caught (who text)");
+  EXPECT_EQ(run(editor, add), GXE_NO_PERMISSION);
+  store_.psql(cure);
+  EXPECT_EQ(run(editor, add), GXE_SUCCESS);
+  GX_connection_free(editor);
+  store_.psql("DROP OWNED BY " + bert + "; DROP ROLE " + bert);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 // An administrator tidies up after everybody. What others have written for their tables never gets
 // his rights by it, and keeps him from nothing.
+#include <gmock/gmock.h>
+
 #include "tests/support/archive.h"
 #include "tests/support/mallory.h"
 #include "tests/support/users.h"
@@ -78,14 +80,23 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
       "m.note()', true, true, '') IS NOT NULL) EXECUTE FUNCTION public.audit()",
       "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW EXECUTE FUNCTION "
       "checkauthtrigger('id')",
+      // He has written the function, and she tells it where.
+      "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW EXECUTE FUNCTION "
+      "public.logged('m.log')",
       "CREATE TABLE m.of_towns (town integer REFERENCES towns ON UPDATE CASCADE); CREATE TRIGGER "
       "trap BEFORE UPDATE ON m.of_towns FOR EACH ROW EXECUTE FUNCTION m.trap()",
       "CREATE TRIGGER trap BEFORE DELETE ON shops FOR EACH ROW EXECUTE FUNCTION m.trap()"};
   store_.psql(
       "CREATE EXTENSION IF NOT EXISTS postgis; CREATE FUNCTION public.audit() RETURNS trigger "
-      "LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'; CREATE TABLE shops (town integer REFERENCES "
+      "LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'; CREATE FUNCTION public.logged() RETURNS "
+      "trigger "
+      "LANGUAGE plpgsql AS 'BEGIN EXECUTE format(''INSERT INTO %s VALUES (1)'', TG_ARGV[0]); "
+      "RETURN NEW; END'; CREATE TABLE shops (town integer REFERENCES "
       "towns "
       "ON DELETE CASCADE)");
+  as_mallory(
+      "CREATE TABLE m.log (n int); CREATE TRIGGER trap BEFORE INSERT ON m.log FOR EACH ROW EXECUTE "
+      "FUNCTION m.trap()");
   for (const char* trap : traps) {
     SCOPED_TRACE(trap);
     ASSERT_EQ(edit(handle_, "towns", "DEFAULT", "Bern"), GXE_SUCCESS);
@@ -115,8 +126,50 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
       "CREATE TRIGGER audit BEFORE INSERT ON towns FOR EACH ROW WHEN (NEW.name <> '' AND "
       "pg_trigger_depth() = 0) EXECUTE FUNCTION public.audit(); CREATE TRIGGER changed BEFORE "
       "UPDATE ON towns FOR EACH ROW WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION "
-      "public.audit()");
+      "public.audit(); CREATE TABLE log (n int); CREATE TRIGGER log BEFORE INSERT ON towns FOR "
+      "EACH ROW EXECUTE FUNCTION public.logged('log')");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
+  EXPECT_THAT(last_error(), testing::HasSubstr("REVOKE EXECUTE ON FUNCTION public.logged()"));
+  store_.psql("REVOKE EXECUTE ON FUNCTION public.logged() FROM PUBLIC");
   EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+}
+
+// That of others they do themselves, and what belongs to a table that is there stays, whatever the
+// store knows of it.
+TEST_F(PostgresqlErrands, TakeAwayWhatDroppedTablesLeave) {
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  for (const auto& [user, schema] : {std::pair(handle_, "public."), {mallory, "m."}})
+    for (const auto& [name, has_branches] :
+         {std::pair("roads", true), {"lanes", true}, {"rivers", false}, {"brooks", false}}) {
+      const std::string table = std::string(schema) + name;
+      ASSERT_EQ(run(user, "CREATE TABLE " + table + " (name varchar(40))"), 0);
+      if (has_branches) {
+        ASSERT_EQ(register_with_branches(user, table.c_str()), 0);
+      } else {
+        ASSERT_EQ(register_table(user, table.c_str(), "id"), 0);
+        ASSERT_EQ(archive_table(user, table.c_str(), (table + "_past").c_str()), 0);
+      }
+      ASSERT_EQ(run(user, "INSERT INTO " + table + " (name) VALUES ('x')"), 0);
+    }
+  GX_connection_free(mallory);
+  const auto beside = [&](const std::string& schema) {
+    return store_.psql(
+        "SELECT (SELECT count(*) FROM pg_class WHERE relkind = 'r' AND relname ~ "
+        "'^kob_' AND relnamespace = '" +
+        schema +
+        "'::regnamespace), (SELECT count(*) FROM pg_proc WHERE proname ~ "
+        "'^kob_' AND pronamespace = '" +
+        schema + "'::regnamespace)");
+  };
+  const std::string all = beside("m");
+  store_.psql(
+      "DROP TABLE roads, rivers, m.roads, m.rivers; DELETE FROM kob_store.kob_registry WHERE "
+      "table_name ~ 'lanes|brooks'");
+  GX_connection_free(new_connection());
+  EXPECT_EQ(beside("public"), "4|3");  // one is that of towns, whose edits are there
+  EXPECT_EQ(beside("m"), all);
+  GX_connection_free(new_connection(mallory_));
+  EXPECT_EQ(beside("m"), "4|3");
 }
 
 // Edits of branches get their moment on an errand, too, and so do entries of histories.

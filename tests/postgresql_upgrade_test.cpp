@@ -312,7 +312,7 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
                                      ? "; /^GRANT.* TO " + named("owner") + "/d"
                                      : "";
     shell("pg_dump --schema-only " + store.database() +
-          " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g; s,/[*] [0-9]+ [*]/,,g" +
+          " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g; s,/[*] [0-9a-f]+ [*]/,,g" +
           of_owner + "\" >" + all);
     shell("grep -v ^GRANT " + all + " >" + file);
     shell("grep ^GRANT " + all + " | sort >>" + file);
@@ -326,7 +326,7 @@ struct Kept {
   int32_t format;
   bool has_makers;
 };
-constexpr Kept kKept[] = {{16, true}, {15, true}, {13, false}, {9, false}};
+constexpr Kept kKept[] = {{17, true}, {16, true}, {15, true}, {13, false}, {9, false}};
 
 // KOB_SAVED_STORE=FILE writes down a store of this release, for those to come.
 TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {

@@ -406,13 +406,14 @@ std::string owners_and_columns_sql() {
 
 // PostgreSQL tells "Image" from image, and so do the other entries.
 std::string rights_and_names_sql() {
-  return edits_and_images_sql() + kNoteTable + log_guards_sql() + shown_values_sql() +
+  return given_rights_sql() + kNoteTable + log_guards_sql() +
          "ALTER TABLE kob_store.kob_raster_columns ALTER table_name TYPE text COLLATE \"default\", "
          "ALTER column_name TYPE text COLLATE \"default\";";
 }
 
-std::string work_in_tables_sql() {
-  return edits_and_images_sql() + errands_sql() + follow_columns_sql() + shown_values_sql();
+// What changes here comes with the newest format, so that new stores run it once.
+std::string functions_of_owners_sql() {
+  return edits_and_images_sql() + follow_columns_sql() + shown_values_sql() + leftovers_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -439,7 +440,8 @@ constexpr Addition kAdditions[] = {
     {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
     {15, "Owners of versions, columns made anew", owners_and_columns_sql},
     {16, "Rights on edits and images", rights_and_names_sql},
-    {kFormatOfErrands, "Work in tables of others", work_in_tables_sql},
+    {kFormatOfErrands, "Work in tables of others", errands_sql},
+    {kFormatOfLeftovers, "Functions in tables, and what is left of them", functions_of_owners_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
@@ -598,6 +600,15 @@ static void catch_up_with_others(Session& s, bool needs_rights) {
   attempt(follow_restored_archives(s));
   if (has_format(s, kFormatOfMakers)) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
   take_back_rights(s);
+  if (!has_format(s, kFormatOfLeftovers)) return;
+  // Mostly there is nothing, which is soon known.
+  Statement former = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_proc WHERE proname ~ '^kob_(branch|archive)_[0-9]+$' AND "
+      "pg_has_role(proowner, 'USAGE') AND "
+      "substring(proname FROM '[0-9]+$') NOT IN (SELECT reg_id::text FROM kob_registry) LIMIT 1");
+  const bool is_left = former.step();
+  former.reset();
+  attempt(is_left ? s.run("SELECT kob_store.kob_clear_leftovers()") : GXE_SUCCESS);
 }
 
 int32_t open_catalogue(Session& s) {

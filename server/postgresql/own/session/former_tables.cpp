@@ -6,7 +6,7 @@ std::string renew_tables_sql() {
   return R"(
 -- What a table lacks, as SQL:
 -- - triggers of an archive that wait for kob_is_noted(), and of a branch that note what was edited,
---   or look whose the tables are that they write (branch_sql.cpp);
+--   look whose the tables are that they write, or have the present statements (branch_sql.cpp);
 -- - the end of functions that run with the rights of the table's owner for whoever calls them;
 -- - numbers for new rows of a version, where a column counts.
 -- Functions of archives are made anew by the next change (kob_form_of_archive).
@@ -29,6 +29,7 @@ BEGIN
       AND pronargs = 0
     WHERE prosrc !~ 'kob_note_unsettled.*EXECUTE kob_entering'
       OR prosrc !~ 'kob_check_place' OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'
+      OR strpos(prosrc, kob_store.kob_entering_sql(reg_id, 'INSERT', false)) = 0
   UNION ALL SELECT 'DROP FUNCTION ' || p.oid::regprocedure FROM renewed
     JOIN pg_proc p ON proowner = relowner
     WHERE proname = ANY (ARRAY['kob_v' || reg_id || '_has', 'kob_b' || reg_id || '_has'])
@@ -81,6 +82,49 @@ BEGIN
 END $$;
 DROP FUNCTION IF EXISTS kob_store.kob_has_former_trigger(bigint),
   kob_store.kob_check_owner(bigint, oid), kob_store.kob_settle_entries(bigint);
+)";
+}
+
+std::string leftovers_sql() {
+  return R"(
+-- What lay beside a table that was dropped by SQL. That its triggers have gone tells that it has: the
+-- store may know nothing of one that is there, when a dump was restored in part.
+CREATE OR REPLACE FUNCTION kob_store.kob_clear_leftovers() RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp SET client_min_messages = warning SET lock_timeout = 1 AS $$
+DECLARE
+  former record;
+  beside regclass;
+  function regprocedure;
+BEGIN
+  FOR former IN SELECT id, pronamespace AS schema, proowner AS owner
+    FROM pg_proc p, substring(proname FROM '[0-9]+$') id
+    WHERE proname ~ '^kob_(branch|archive)_[0-9]+$' AND prorettype = 'trigger'::regtype
+      AND pg_has_role(proowner, 'USAGE') AND kob_store.kob_trusts(proowner)
+      AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id::text = id)
+      AND (SELECT bool_and(relname IN ('kob_unsettled_' || id, 'kob_changed_' || id)
+          AND relnamespace = pronamespace AND relowner = proowner)
+        FROM pg_trigger JOIN pg_class c ON c.oid = tgrelid WHERE tgfoid = p.oid)
+  LOOP
+    BEGIN
+      FOR beside IN SELECT oid FROM pg_class
+        WHERE relname IN ('kob_unsettled_' || former.id, 'kob_changed_' || former.id, 'kob_b' || former.id)
+          AND relnamespace = former.schema AND relowner = former.owner AND relkind = 'r'
+      LOOP
+        IF kob_store.kob_hold_name(beside, 'ACCESS EXCLUSIVE MODE') THEN
+          EXECUTE format('DROP TABLE %s', beside);
+        END IF;
+      END LOOP;
+      FOR function IN SELECT oid FROM pg_proc WHERE pronamespace = former.schema AND proowner = former.owner
+        AND proname IN ('kob_branch_' || former.id, 'kob_archive_' || former.id, 'kob_write_' || former.id)
+      LOOP
+        EXECUTE format('DROP FUNCTION %s', function);
+      END LOOP;
+    EXCEPTION
+      WHEN transaction_rollback THEN RAISE;
+      WHEN OTHERS THEN  -- somebody uses it: another time
+    END;
+  END LOOP;
+END $$;
 )";
 }
 

@@ -5,12 +5,17 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_FORMER_TABLES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_SESSION_FORMER_TABLES_H_
 
+#include <cstdint>
 #include <string>
 
 namespace kob::store {
 
 // Behind all that a new format brings. kob_renew_table(registration) does it for one of them.
 std::string renew_tables_sql();
+
+// What is left of tables that other programs have dropped goes when their owner logs in.
+inline constexpr int32_t kFormatOfLeftovers = 18;
+std::string leftovers_sql();
 
 }  // namespace kob::store
 

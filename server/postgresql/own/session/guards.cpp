@@ -401,7 +401,8 @@ END $$;
 -- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
 CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
   numbers bigint[])
-RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+SET constraint_exclusion = off AS $$  -- or the planner would compute conditions
 DECLARE answer bigint[];
 BEGIN
   IF kob_store.kob_hold_safe(relation, false) THEN
@@ -447,10 +448,20 @@ BEGIN
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration);
 END $$;
 
+-- May somebody who isn't trusted make it the function of a trigger? PostgreSQL's own do nothing by it.
+CREATE OR REPLACE FUNCTION kob_store.kob_is_for_others(function oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_proc, aclexplode(coalesce(proacl, acldefault('f', proowner)))
+    WHERE oid = function AND pronamespace NOT IN ('pg_catalog'::regnamespace, 'kob_store'::regnamespace)
+      AND NOT kob_store.kob_trusts(grantee));
+END $$;
+
 -- Who has the right TRIGGER or REFERENCES on a table can let functions run with the rights of whoever
 -- changes its rows: his own, some that come with extensions and run what they are told, all that a
 -- condition calls, and what is put off until the commit behind a foreign key. It stays when the right
--- is taken back. Nobody adds any from here on until the transaction ends.
+-- is taken back. Nobody adds any from here on until the transaction ends. To a function of the owner
+-- that anybody may call he tells what to do by its arguments: it counts where rights were ever given.
 CREATE OR REPLACE FUNCTION kob_store.kob_strange_trigger(relation regclass) RETURNS text
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -468,8 +479,9 @@ BEGIN
     reached := reached || further;
   END LOOP;
   RETURN (SELECT min(name::text) FROM (
-    SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
+    SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid JOIN pg_class c ON c.oid = tgrelid
       WHERE tgrelid = ANY (reached) AND NOT tgisinternal AND (NOT kob_store.kob_trusts(proowner)
+        OR tgnargs > 0 AND relacl IS NOT NULL AND kob_store.kob_is_for_others(p.oid)
         -- The types are those of the table, which is its owner's.
         OR NOT kob_store.kob_calls_nothing(regexp_replace(tgqual::text, 'type [0-9]+', '', 'g'))
         OR EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = p.oid
@@ -481,9 +493,19 @@ BEGIN
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_check_triggers(relation regclass) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE strange CONSTANT text := kob_store.kob_strange_trigger(relation);
+DECLARE
+  strange CONSTANT text := kob_store.kob_strange_trigger(relation);
+  told regprocedure;
 BEGIN
   IF strange <> '' THEN
+    SELECT tgfoid INTO told FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
+      WHERE tgrelid = relation AND tgname = strange AND tgnargs > 0 AND kob_store.kob_trusts(proowner)
+        AND kob_store.kob_is_for_others(p.oid);
+    IF FOUND THEN
+      RAISE insufficient_privilege USING MESSAGE = format('others may have given %s the trigger "%s" with '
+        'arguments of theirs. If it is the owner''s: REVOKE EXECUTE ON FUNCTION %s FROM PUBLIC', relation,
+        strange, told);
+    END IF;
     RAISE insufficient_privilege USING MESSAGE = format('by "%s" functions of others than the owner '
       'of %s would run with the rights of this user', strange, relation);
   END IF;
@@ -499,6 +521,80 @@ BEGIN
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of another table';
   END IF;
+END $$;
+
+-- The functions in PL/pgSQL that conditions, computed columns and indexes of a table call. Of one whose
+-- columns are followed its types and defaults count, too.
+CREATE OR REPLACE FUNCTION kob_store.kob_functions_in(relation oid, is_followed boolean) RETURNS text[]
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN ARRAY(WITH RECURSIVE used (class, id) AS (
+      SELECT part.* FROM (
+        SELECT 'pg_attrdef'::regclass::oid, d.oid FROM pg_attrdef d JOIN pg_attribute
+            ON attrelid = adrelid AND attnum = adnum
+          WHERE adrelid = relation AND (is_followed OR attgenerated <> '')
+        UNION ALL SELECT 'pg_constraint'::regclass, oid FROM pg_constraint
+          WHERE conrelid = relation AND contype = 'c'
+        UNION ALL SELECT 'pg_class'::regclass, indexrelid FROM pg_index
+          WHERE indrelid = relation AND concat(indexprs, indpred) <> ''
+        UNION ALL SELECT 'pg_type'::regclass, atttypid FROM pg_attribute
+          WHERE attrelid = relation AND attnum > 0 AND NOT attisdropped AND is_followed) part
+      UNION SELECT further.* FROM used, LATERAL (
+        SELECT refclassid, refobjid FROM pg_depend WHERE classid = class AND objid = used.id
+          AND refclassid IN ('pg_proc'::regclass, 'pg_operator'::regclass, 'pg_type'::regclass)
+        UNION ALL SELECT 'pg_constraint'::regclass, oid FROM pg_constraint
+          WHERE class = 'pg_type'::regclass AND contypid = used.id) further)
+    SELECT p.oid::regprocedure::text FROM used JOIN pg_proc p ON p.oid = used.id
+      JOIN pg_language l ON l.oid = prolang
+      WHERE class = 'pg_proc'::regclass AND lanname = 'plpgsql' AND pronamespace <> 'kob_store'::regnamespace);
+END $$;
+
+-- Could others than those who are trusted have types in the session? Whoever has any could give it
+-- functions at any time, also while others work with it. Temporary tables are everybody's.
+CREATE OR REPLACE FUNCTION kob_store.kob_has_strange_types() RETURNS boolean LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE here CONSTANT oid := (SELECT oid FROM pg_database WHERE datname = current_database());
+BEGIN
+  RETURN NOT kob_store.kob_sees_present() OR EXISTS (SELECT 1 FROM (
+      SELECT oid FROM pg_roles r WHERE NOT rolsuper AND EXISTS (SELECT 1 FROM pg_shdepend
+        WHERE refclassid = 'pg_authid'::regclass AND refobjid = r.oid AND dbid = here AND deptype = 'o'
+          AND CASE classid
+            WHEN 'pg_type'::regclass THEN EXISTS (SELECT 1 FROM pg_type
+              WHERE oid = objid AND NOT pg_is_other_temp_schema(typnamespace))
+            WHEN 'pg_class'::regclass THEN EXISTS (SELECT 1 FROM pg_class
+              WHERE oid = objid AND reltype <> 0 AND relpersistence <> 't') END OFFSET 0)
+      UNION ALL SELECT proowner FROM pg_cast c JOIN pg_proc p ON p.oid = castfunc
+        JOIN pg_roles r ON r.oid = proowner WHERE c.oid >= 16384 AND NOT rolsuper
+      OFFSET 0) owners (id) WHERE NOT kob_store.kob_trusts(id));
+END $$;
+
+-- PL/pgSQL looks up the types of variables when somebody first calls a function in his session, by his
+-- path, and they may be his. Where PostgreSQL runs it as him that is his own affair. But what lies beside
+-- a table is written with the rights of its owner: there the function needs a path of its own.
+-- `functions` were found when the trigger was made.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_functions(registration bigint, functions text[])
+RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  function text;
+  strange boolean;
+BEGIN
+  IF pg_has_role(coalesce(nullif(current_setting('role'), 'none'), session_user)::name, current_user, 'USAGE')
+  THEN
+    RETURN;
+  END IF;
+  FOREACH function IN ARRAY functions LOOP
+    SELECT prosrc ~* 'declare' AND concat(proconfig) !~ 'search_path=' INTO strange
+      FROM pg_proc WHERE oid = to_regprocedure(function);
+    IF NOT FOUND THEN  -- it has got another name
+      PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(changes_id, false))
+        FROM kob_store.kob_registry WHERE reg_id = registration;
+      RETURN;
+    ELSIF strange AND kob_store.kob_has_strange_types() THEN
+      RAISE insufficient_privilege USING MESSAGE = format('%1$s has no search path of its own, so others '
+        'could get the rights of %2$s by it. Its owner can help: ALTER FUNCTION %1$s SET search_path = '
+        'pg_catalog, pg_temp', function, current_user);
+    END IF;
+  END LOOP;
 END $$;
 
 -- Does a command that changes states, or a branch, have to change the table, too? It may have to,
@@ -1282,11 +1378,10 @@ CREATE OR REPLACE TRIGGER kob_check_change AFTER UPDATE ON kob_store.kob_branch_
 }  // namespace
 
 std::string edits_and_images_sql() {
-  return kSafety + given_rights_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +
-         locks_sql() + states_sql() + kNoteEdited + check_raster_column_sql() +
-         hidden_images_sql() + follow_row_sql() + check_base_sql() + kRenewedFunctions +
-         moments_sql() + watch_archive_sql() + branch_trigger_sql() + settle_sql() +
-         histories_without_ids_sql();
+  return kSafety + makers_sql() + share_rights_sql() + check_lock_sql() + locks_sql() +
+         states_sql() + kNoteEdited + check_raster_column_sql() + hidden_images_sql() +
+         follow_row_sql() + check_base_sql() + kRenewedFunctions + moments_sql() +
+         watch_archive_sql() + branch_trigger_sql() + settle_sql() + histories_without_ids_sql();
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the

@@ -139,18 +139,20 @@ DECLARE
   known pg_catalog.text[];
   changed pg_catalog.text;
   is_given boolean;  -- to another owner
-  host pg_catalog.oid;
+  host pg_catalog.text;
 BEGIN
   FOR i IN 1 .. 2 LOOP
     SELECT table_id, changes_id, quote_ident(i.attname),
         string_agg(quote_ident(t.attname), ', ' ORDER BY t.attnum) FILTER (WHERE t.attgenerated = ''),
+        -- NULL::type would have a domain test it.
         string_agg(CASE WHEN t.attnum = i.attnum THEN 'kob_row.' || quote_ident(t.attname)
-          ELSE 'NULL::' || format_type(t.atttypid, t.atttypmod) END, ', ' ORDER BY t.attnum)
+          ELSE format('(NULL::%s).%I', changes_id, t.attname) END, ', ' ORDER BY t.attnum)
           FILTER (WHERE t.attgenerated = ''),
         array_agg(ROW(t.attname, format_type(t.atttypid, t.atttypmod))::text ORDER BY t.attnum),
         (SELECT pg_get_userbyid(relowner) <> current_user FROM pg_class WHERE oid = table_id),
-        (SELECT nspowner FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace
-          WHERE c.oid = changes_id)
+        -- A dump brings the name, whose letters could end the comment. Elsewhere he may be no superuser.
+        (SELECT md5(pg_get_userbyid(nspowner)) || pg_has_role(nspowner, relowner, 'USAGE')
+          FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE c.oid = changes_id)
       INTO shared, entries, row_id, columns, nothing, known, is_given, host
       FROM kob_store.kob_registry JOIN pg_attribute i
         ON i.attrelid = table_id AND i.attnum = rowid_place AND NOT i.attisdropped
@@ -225,7 +227,7 @@ LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   schema text;
   owner name;
-  checking text;  -- it takes time at each edit, and mostly the schema is the owner's, too
+  checking text;  -- it takes time at each edit, and mostly there is nothing to look at
   known text := '';
   entering text;
   function text;
@@ -233,7 +235,9 @@ DECLARE
 BEGIN
   PERFORM kob_store.kob_keep_name(changes_id) FROM kob_store.kob_registry WHERE reg_id = registration;
   SELECT quote_ident(nspname), CASE WHEN rolsuper OR s.oid = relowner THEN ''
-      ELSE format('PERFORM kob_store.kob_check_unsettled(%s);', registration) END,
+      ELSE format('PERFORM kob_store.kob_check_unsettled(%s);', registration) END
+        || coalesce((SELECT format('PERFORM kob_store.kob_check_functions(%s, %L);', registration, functions)
+          FROM kob_store.kob_functions_in(changes_id, false) functions WHERE functions <> '{}'), ''),
       (SELECT pg_get_userbyid(relowner) FROM pg_class WHERE oid = table_id)
     INTO schema, checking, owner FROM kob_store.kob_registry
     JOIN pg_class c ON c.oid = changes_id JOIN pg_namespace n ON n.oid = relnamespace

@@ -245,6 +245,7 @@ BEGIN
     JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped
     WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;  -- without row ids nothing is written any more
+  PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(shared, true));
   IF archive.copied_from IS DISTINCT FROM shared::oid THEN
     archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
         WHEN archive.to_column THEN -2 WHEN archive.rowid_column THEN -3
@@ -404,7 +405,7 @@ constexpr char kWriteHistory[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
-  RETURN (SELECT md5(ROW(4, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+  RETURN (SELECT md5(ROW(5, table_id, rowid_place, history_id, notes_id, copied_from, copies,
       from_column, to_column, a.rowid_column, ARRAY(SELECT
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
@@ -431,6 +432,7 @@ LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   a record;
   columns text[];
+  former text[];  -- of domains, which would test what nobody enters
   form text;
   differs text;
   writing text;
@@ -454,6 +456,9 @@ BEGIN
     END IF;
     PERFORM kob_store.kob_follow_history(registration, false);
   END LOOP;
+  former := ARRAY(SELECT quote_ident(attname) FROM pg_attribute JOIN pg_type t ON t.oid = atttypid
+    WHERE attrelid = a.history_id AND attnum > 0 AND NOT attisdropped AND typtype = 'd'
+      AND attgenerated = '' AND quote_ident(attname) <> ALL (columns));
   differs := format('h.%1$I = ANY (kob_ids) AND h.%2$I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 '
     'FROM %3$s r WHERE r.%1$I = h.%1$I AND ROW(r.%4$s)::record *= ROW(h.%5$s)::record '
     'OFFSET 0)', a.row_id,
@@ -475,11 +480,13 @@ BEGIN
         DELETE FROM %2$s h WHERE h.%3$I = kob_now AND %4$s;
       END IF;
       UPDATE %2$s h SET %5$I = kob_now WHERE %4$s;
-      INSERT INTO %2$s (%6$s, %3$I, %5$I) SELECT r.%7$s, kob_now, ''9999-12-31'' FROM %8$s r
+      INSERT INTO %2$s (%6$s, %3$I, %5$I%11$s) SELECT r.%7$s, kob_now, ''9999-12-31''%12$s FROM %8$s r
         WHERE r.%9$I = ANY (kob_ids) AND NOT EXISTS (SELECT 1 FROM %2$s h
           WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
-    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id, a.history_id);
+    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id, a.history_id,
+    (SELECT string_agg(', ' || name, '') FROM unnest(former) name),
+    (SELECT string_agg(format(', (NULL::%s).%s', a.history_id, name), '') FROM unnest(former) name));
   IF a.is_given OR kob_store.kob_is_guest(registration)
     AND NOT kob_store.kob_hold_schemas(registration)
   THEN
@@ -491,7 +498,7 @@ BEGIN
     PERFORM kob_store.kob_take_moment();  -- two can't make the functions at once
     EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS void LANGUAGE plpgsql '
       'SET search_path = pg_catalog, pg_temp SET plan_cache_mode = force_generic_plan '
-      'SET enable_seqscan = off SET jit = off AS %L', writing, body);
+      'SET enable_seqscan = off SET jit = off SET constraint_exclusion = off AS %L', writing, body);
     EXECUTE format('ALTER FUNCTION %s OWNER TO %I', writing, a.owner);
     form := kob_store.kob_form_of_archive(registration);
     EXECUTE kob_store.kob_watching_sql(registration, form, a.schema, a.notes_id, a.table_id,

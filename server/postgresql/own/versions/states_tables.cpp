@@ -148,6 +148,7 @@ BEGIN
   THEN
     RETURN;
   END IF;
+  PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(base, true));
   SELECT attnum AS place, attname AS name INTO row_id FROM kob_store.kob_registry JOIN pg_attribute
     ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped WHERE reg_id = registration;
   IF NOT FOUND THEN  -- without it nobody would know the rows that were edited

@@ -567,10 +567,15 @@ int32_t copy_indexes(Session& s, const VersionedTable& table) {
       "WHERE indrelid = to_regclass(?) AND NOT indisunique AND relname !~ '^kob_'");
   row.bind(1, quoted_table(table.name));
   while (row.step()) names.push_back(TablePath{{}, row.text(0)}.name());
+  row.reset();
+  std::erase_if(names, [&](const auto& name) { return exists(s, index_of_changes(table, name)); });
   for (const std::u16string& name : names)
-    if (!exists(s, index_of_changes(table, name)))
-      if (int32_t status = copy_index(s, table, name)) return status;
-  return GXE_SUCCESS;
+    if (int32_t status = copy_index(s, table, name)) return status;
+  if (names.empty() || !table.has_branches) return GXE_SUCCESS;
+  // It knows whether functions run there.
+  return s.run(
+      ("SELECT kob_store.kob_write_branch_trigger(" + std::to_string(table.registration) + ")")
+          .c_str());
 }
 
 int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer) {
