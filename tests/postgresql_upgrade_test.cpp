@@ -311,9 +311,10 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
                       of_owner = GetParam() == std::string("Superuser")
                                      ? "; /^GRANT.* TO " + named("owner") + "/d"
                                      : "";
-    shell("pg_dump --schema-only " + store.database() +
-          " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g; s,/[*] [0-9a-f]+ [*]/,,g" +
-          of_owner + "\" >" + all);
+    shell(
+        "pg_dump --schema-only " + store.database() +
+        " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g; s,/[*] [0-9a-f]+ [*]/,,g" +
+        of_owner + "\" >" + all);
     shell("grep -v ^GRANT " + all + " >" + file);
     shell("grep ^GRANT " + all + " | sort >>" + file);
     return file;
