@@ -36,6 +36,7 @@ class PostgresqlChangedRows : public kob::test::Store {
   int32_t change(const Changes& changes) {
     const char* columns[] = {"n"};
     int32_t id = 0;
+    EXPECT_EQ(GX_stream_set_state64(stream_, state_, -1, 0), 0);
     EXPECT_EQ(GX_stream_update_row(stream_, "t", &id, 1, columns), 0);
     EXPECT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
     for (const auto& [changed, n] : changes) {
@@ -59,6 +60,7 @@ class PostgresqlChangedRows : public kob::test::Store {
 
   const std::string before_ = "1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20";
   std::string why_;
+  int64_t state_ = 0;
 };
 
 TEST_F(PostgresqlChangedRows, HaveOneStatementAndTheirOwnTriggers) {
@@ -134,6 +136,33 @@ TEST_F(PostgresqlChangedRows, AreNamedWhenSomebodyElseHasLockedThem) {
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   EXPECT_EQ(numbers().substr(0, 19), "31 32 33 34 35 36 7");
   EXPECT_EQ(first_text("SELECT current_setting('lock_timeout')"), "300ms");
+}
+
+TEST_F(PostgresqlChangedRows, AreTheSameAtAState) {
+  store_.psql(
+      "DROP TABLE t; CREATE TABLE t (id integer PRIMARY KEY, n integer); INSERT INTO t SELECT i, i "
+      "FROM generate_series(1, 20) i");
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_ENGINE, true), 0);
+  GX_STATEINFO* made = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&made), 0);
+  ASSERT_EQ(GX_state_new_edit64(handle_, made, 0, made), 0);
+  ASSERT_EQ(GX_stateinfo_get_id64(made, &state_), 0);
+  GX_stateinfo_free(made);
+  store_.psql("CREATE TRIGGER told AFTER INSERT ON kob_v1 EXECUTE FUNCTION tell()");
+  Changes changes;
+  for (int32_t id = 1; id <= 20; ++id) changes.emplace_back(id, 100 + id);
+  ASSERT_EQ(change(changes), 0);
+  EXPECT_EQ(told(), "s");
+  changes.emplace_back(7, 207);
+  ASSERT_EQ(change(changes), 0);
+  constexpr char kThere[] = "SELECT count(*), sum(n) FROM kob_v1";
+  EXPECT_EQ(store_.psql(kThere), "20|2310");
+  changes[4].first = 99;
+  for (auto& [id, n] : changes) ++n;
+  EXPECT_EQ(change(changes), GXE_ROW_NOT_FOUND);
+  EXPECT_THAT(why_, HasSubstr("rows 1 to 21 were not stored; row 5"));
+  EXPECT_EQ(store_.psql(kThere), "20|2310");
+  EXPECT_EQ(numbers(), before_);
 }
 
 TEST_F(PostgresqlChangedRows, AreDeletedByOneStatementWhereThatGoes) {

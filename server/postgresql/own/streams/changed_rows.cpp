@@ -74,16 +74,21 @@ ChangedRows::ChangedRows(Session& s, const Cursor& cursor, std::function<int32_t
   sql_ = sql_for(statement_->sent_sql());
 }
 
-// "UPDATE table SET column = $1 WHERE id = $2", where the id itself stays.
+// "UPDATE table SET column = $1 WHERE id = $2", where the id itself stays. At a state, and in a
+// branch, "WITH rows AS (...) INSERT INTO changes (...) SELECT $1, ... FROM rows WHERE id = $2 ON
+// CONFLICT ...".
 std::optional<ChangedRows::Sql> ChangedRows::sql_for(std::string_view update) {
-  Tokens token(update);
-  if (!token.is("UPDATE")) return std::nullopt;
   Sql sql;
   std::vector<std::string_view> targets;
   std::string_view before;
   size_t copied = 0;
-  for (int depth = 0; token && !(depth == 0 && token.is("WHERE")); token.next()) {
-    if (depth == 0 && (is_same_word(before, "SET") || before == ",")) targets.push_back(*token);
+  bool has_begun = false, selects = false;
+  Tokens token(update);
+  for (int depth = 0; token && !(depth == 0 && has_begun && token.is("WHERE")); token.next()) {
+    const bool is_outside = depth == 0;
+    has_begun |= is_outside && (token.is("UPDATE") || token.is("SELECT"));
+    selects |= is_outside && token.is("SELECT");
+    if (is_outside && (is_same_word(before, "SET") || before == ",")) targets.push_back(*token);
     depth += (*token == "(") - (*token == ")");
     before = *token;
     if (const size_t number = number_of_marker(*token)) {
@@ -92,7 +97,7 @@ std::optional<ChangedRows::Sql> ChangedRows::sql_for(std::string_view update) {
     }
   }
   if (!token) return std::nullopt;
-  sql.head.append(update.substr(copied, token.begin() - copied));
+  sql.head.append(update.substr(copied, token.begin() - copied)).append(selects ? ", " : "FROM ");
   token.next();
   sql.id = *token;
   token.next();
@@ -100,7 +105,13 @@ std::optional<ChangedRows::Sql> ChangedRows::sql_for(std::string_view update) {
   token.next();
   const size_t number = number_of_marker(*token);
   token.next();
-  if (token || !number || std::ranges::count(targets, sql.id)) return std::nullopt;
+  if (!number || static_cast<bool>(token) != selects) return std::nullopt;
+  if (selects) {
+    if (!token.is("ON")) return std::nullopt;
+    sql.tail = update.substr(token.begin());
+  } else if (std::ranges::count(targets, sql.id)) {
+    return std::nullopt;
+  }
   sql.id_place = number - 1;
   return sql;
 }
@@ -131,12 +142,12 @@ int32_t ChangedRows::finish(int32_t status) {
 }
 
 int32_t ChangedRows::change() {
-  constexpr size_t kWorthIt = 5;
+  const size_t worth_it = sql_->tail.empty() ? 5 : 20;  // to plan rows at a state takes longer
   for (Row& row : rows_)
     for (BoundValue& value : row.bound.values)
       if (value.kind == BoundValue::kBytes) value.lent = value.own;
   Failure failure;
-  if (rows_.size() < kWorthIt || session_.database.has_failure()) return change_each();
+  if (rows_.size() < worth_it || session_.database.has_failure()) return change_each();
   if (change_at_once(&failure)) return GXE_SUCCESS;
   if (is_for_all(session_, failure)) {
     failed_row_ = 0;
@@ -224,8 +235,13 @@ bool ChangedRows::change_at_once(Failure* failure) {
   Database& database = session_.database;
   const std::string given = unnested();
   if (given.empty()) return database.forget_failure(), false;
-  Statement all = database.prepare(sql_->head + "FROM " + given + " WHERE " + sql_->id + " = " +
-                                   value_at(sql_->id_place) + " RETURNING " + sql_->id);
+  const std::string& id = sql_->id;
+  // PostgreSQL finds the rows of a state one by one only for values that it knows beforehand.
+  const std::string is_one =
+      sql_->tail.empty() ? "" : id + " = ANY ($" + std::to_string(sql_->id_place + 1) + ") AND ";
+  Statement all =
+      database.prepare(sql_->head + given + " WHERE " + is_one + id + " = " +
+                       value_at(sql_->id_place) + " " + sql_->tail + " RETURNING " + id);
   if (!all.ok() || !bind(all)) return database.forget_failure(), false;
   all.get()->is_for_once = true;  // its plan is made for so many rows
   std::vector<int64_t> changed;

@@ -35,8 +35,8 @@ class ChangedRows {
 
  private:
   struct Sql {
-    std::string head, id;  // all before WHERE, and the column that stands behind it
-    size_t id_place;       // of its value among the markers, from 0
+    std::string head, id, tail;  // all before WHERE, the column behind it, and what follows
+    size_t id_place;             // of its value among the markers, from 0
   };
   struct Row {
     int64_t number;
