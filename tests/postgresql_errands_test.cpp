@@ -80,9 +80,6 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
       "m.note()', true, true, '') IS NOT NULL) EXECUTE FUNCTION public.audit()",
       "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW EXECUTE FUNCTION "
       "checkauthtrigger('id')",
-      // He has written the function, and she tells it where.
-      "CREATE TRIGGER trap BEFORE INSERT ON towns FOR EACH ROW EXECUTE FUNCTION "
-      "public.logged('m.log')",
       "CREATE TABLE m.of_towns (town integer REFERENCES towns ON UPDATE CASCADE); CREATE TRIGGER "
       "trap BEFORE UPDATE ON m.of_towns FOR EACH ROW EXECUTE FUNCTION m.trap()",
       "CREATE TRIGGER trap BEFORE DELETE ON shops FOR EACH ROW EXECUTE FUNCTION m.trap()"};
@@ -94,9 +91,6 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
       "RETURN NEW; END'; CREATE TABLE shops (town integer REFERENCES "
       "towns "
       "ON DELETE CASCADE)");
-  as_mallory(
-      "CREATE TABLE m.log (n int); CREATE TRIGGER trap BEFORE INSERT ON m.log FOR EACH ROW EXECUTE "
-      "FUNCTION m.trap()");
   for (const char* trap : traps) {
     SCOPED_TRACE(trap);
     ASSERT_EQ(edit(handle_, "towns", "DEFAULT", "Bern"), GXE_SUCCESS);
@@ -128,9 +122,11 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
       "UPDATE ON towns FOR EACH ROW WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION "
       "public.audit(); CREATE TABLE log (n int); CREATE TRIGGER log BEFORE INSERT ON towns FOR "
       "EACH ROW EXECUTE FUNCTION public.logged('log')");
+  // Unless somebody else could have told his function what to do.
+  store_.psql("GRANT ALL ON towns TO " + mallory_);
   EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
   EXPECT_THAT(last_error(), testing::HasSubstr("REVOKE EXECUTE ON FUNCTION public.logged()"));
-  store_.psql("REVOKE EXECUTE ON FUNCTION public.logged() FROM PUBLIC");
+  store_.psql("REVOKE TRIGGER ON towns FROM " + mallory_);
   EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
 }
 
@@ -166,10 +162,10 @@ TEST_F(PostgresqlErrands, TakeAwayWhatDroppedTablesLeave) {
       "DROP TABLE roads, rivers, m.roads, m.rivers; DELETE FROM kob_store.kob_registry WHERE "
       "table_name ~ 'lanes|brooks'");
   GX_connection_free(new_connection());
-  EXPECT_EQ(beside("public"), "4|3");  // one is that of towns, whose edits are there
+  EXPECT_EQ(beside("public"), "5|3");  // edits are there still
   EXPECT_EQ(beside("m"), all);
   GX_connection_free(new_connection(mallory_));
-  EXPECT_EQ(beside("m"), "4|3");
+  EXPECT_EQ(beside("m"), "5|3");
 }
 
 // Edits of branches get their moment on an errand, too, and so do entries of histories.

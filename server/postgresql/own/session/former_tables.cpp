@@ -94,6 +94,7 @@ SET search_path = pg_catalog, pg_temp SET client_min_messages = warning SET lock
 DECLARE
   former record;
   beside regclass;
+  has_edits boolean;  -- which may be all that is left of somebody's work
   function regprocedure;
 BEGIN
   FOR former IN SELECT id, pronamespace AS schema, proowner AS owner
@@ -106,12 +107,15 @@ BEGIN
         FROM pg_trigger JOIN pg_class c ON c.oid = tgrelid WHERE tgfoid = p.oid)
   LOOP
     BEGIN
-      FOR beside IN SELECT oid FROM pg_class
+      FOR beside, has_edits IN SELECT oid, relname = 'kob_b' || former.id FROM pg_class
         WHERE relname IN ('kob_unsettled_' || former.id, 'kob_changed_' || former.id, 'kob_b' || former.id)
           AND relnamespace = former.schema AND relowner = former.owner AND relkind = 'r'
       LOOP
         IF kob_store.kob_hold_name(beside, 'ACCESS EXCLUSIVE MODE') THEN
-          EXECUTE format('DROP TABLE %s', beside);
+          IF has_edits THEN
+            EXECUTE format('SELECT EXISTS (SELECT 1 FROM %s)', beside) INTO has_edits;
+          END IF;
+          IF NOT has_edits THEN EXECUTE format('DROP TABLE %s', beside); END IF;
         END IF;
       END LOOP;
       FOR function IN SELECT oid FROM pg_proc WHERE pronamespace = former.schema AND proowner = former.owner

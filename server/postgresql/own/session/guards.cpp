@@ -461,7 +461,8 @@ END $$;
 -- changes its rows: his own, some that come with extensions and run what they are told, all that a
 -- condition calls, and what is put off until the commit behind a foreign key. It stays when the right
 -- is taken back. Nobody adds any from here on until the transaction ends. To a function of the owner
--- that anybody may call he tells what to do by its arguments: it counts where rights were ever given.
+-- that anybody may call he tells what to do by its arguments: it counts while he has the right, or all
+-- owners who have ever let others read would need to look after their own triggers.
 CREATE OR REPLACE FUNCTION kob_store.kob_strange_trigger(relation regclass) RETURNS text
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -481,7 +482,8 @@ BEGIN
   RETURN (SELECT min(name::text) FROM (
     SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid JOIN pg_class c ON c.oid = tgrelid
       WHERE tgrelid = ANY (reached) AND NOT tgisinternal AND (NOT kob_store.kob_trusts(proowner)
-        OR tgnargs > 0 AND relacl IS NOT NULL AND kob_store.kob_is_for_others(p.oid)
+        OR tgnargs > 0 AND kob_store.kob_is_for_others(p.oid) AND EXISTS (SELECT 1 FROM aclexplode(relacl)
+          WHERE privilege_type = 'TRIGGER' AND NOT kob_store.kob_trusts(grantee))
         -- The types are those of the table, which is its owner's.
         OR NOT kob_store.kob_calls_nothing(regexp_replace(tgqual::text, 'type [0-9]+', '', 'g'))
         OR EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = p.oid
@@ -503,8 +505,8 @@ BEGIN
         AND kob_store.kob_is_for_others(p.oid);
     IF FOUND THEN
       RAISE insufficient_privilege USING MESSAGE = format('others may have given %s the trigger "%s" with '
-        'arguments of theirs. If it is the owner''s: REVOKE EXECUTE ON FUNCTION %s FROM PUBLIC', relation,
-        strange, told);
+        'arguments of theirs. If it is the owner''s: REVOKE TRIGGER ON %s FROM them, or REVOKE EXECUTE ON '
+        'FUNCTION %s FROM PUBLIC', relation, strange, relation, told);
     END IF;
     RAISE insufficient_privilege USING MESSAGE = format('by "%s" functions of others than the owner '
       'of %s would run with the rights of this user', strange, relation);
