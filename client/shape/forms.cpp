@@ -190,6 +190,8 @@ int32_t from_blob(const uint8_t* blob, int32_t length, GX_SHAPE* shape) {
   shape->compressed = nullptr;
   shape->compressed_size = 0;
   int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape, 1, nullptr);
+  // Heights and measures of the shape before are no part of this one.
+  if (!status) status = GXS_feature_convert(shape, GXS_comp_feature_get_eflags(shape));
   if (!status) status = GXS_feature_uncompress(0, shape, nullptr);
   shape->compressed = nullptr;
   shape->compressed_size = 0;

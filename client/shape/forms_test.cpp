@@ -161,7 +161,7 @@ TEST(SqliteBlob, KeepsTheShapeAndReusesItsBuffer) {
   uint8_t* blob = nullptr;
   int32_t length = 0;
   for (const char* text : {"POINT (1 2)", kArea, "MULTILINESTRING ((0 0, 1 1), (2 2, 3 3, 4 4))"}) {
-    const Shape s = shape(text), read = shape("LINESTRING (500 500, 600 600)");
+    const Shape s = shape(text), read = shape("LINESTRING ZM (500 500 1 2, 600 600 3 4)");
     const int32_t room = length;
     ASSERT_EQ(GX_shape_as_sqliteblob(s.get(), 0, room, &blob, &length), 0);
     EXPECT_EQ(text_of(s), text_of(shape(text)));
