@@ -229,7 +229,13 @@ int32_t GXS_geog_type_search_envp_to_densify_shape(int32_t spatial_type,
     return GXE_INVALID_PARAMETER;
   }
   clamp(envelope, 179.99, 89.99);
-  if (spatial_type == GXS_BIGQUERY_GEOGRAPHY) return make_plain_area(*envelope, max_points, shape);
+  if (spatial_type == GXS_BIGQUERY_GEOGRAPHY) {
+    const int32_t status = make_plain_area(*envelope, max_points, shape);
+    bool has_width = false;
+    if (status != GXE_SHELL_HAS_NO_AREA) return status;
+    if (int32_t fault = give_extent(coordref, envelope, &has_width)) return fault;
+    return make_plain_area(*envelope, max_points, shape);
+  }
   constexpr int32_t kPointsOfTwoParts = 10;
   if (may_split && envelope->maxx - envelope->minx > 180 &&
       (!max_points || *max_points > kPointsOfTwoParts)) {

@@ -120,6 +120,7 @@ TEST(GlobeRectangle, HasAPointEvery25Km) {
       {GXS_POSTGIS_GEOGRAPHY, {-100, -10, 100, 10}, 12, 11, GX_AREA | GX_MULTIPART},
       {GXS_BIGQUERY_GEOGRAPHY, {-90, 0, 90, 1}, 0, 7, GX_AREA},
       {GXS_BIGQUERY_GEOGRAPHY, {0, 0, 170, 1}, 0, 5, GX_AREA},
+      {GXS_BIGQUERY_GEOGRAPHY, {5, 1, 5, 1}, 0, 5, GX_AREA},
   };
   for (const auto& c : cases) {
     int32_t limit = c.max_points;
