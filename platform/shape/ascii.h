@@ -1,7 +1,11 @@
-// Words in the texts of shapes and relations. The C library's functions fold letters by the locale:
-// in Turkish "point" is not "POINT".
+// Words and numbers in the texts of shapes and relations. The C library's functions go by the
+// locale: in Turkish "point" is not "POINT".
 #ifndef KOB_PLATFORM_SHAPE_ASCII_H_
 #define KOB_PLATFORM_SHAPE_ASCII_H_
+
+#include <charconv>
+#include <cmath>
+#include <string>
 
 namespace kob::shape::ascii {
 
@@ -21,6 +25,16 @@ inline int match(const char* text, const char* word) {
     if (upper(text[length]) != word[length]) return 0;
   }
   return length;
+}
+
+// The fewest digits that are read back as the same number. Coordinates have no exponent, which not
+// every reader of such texts takes.
+inline void append(double value, std::string* text) {
+  char digits[32];
+  const double size = std::abs(value);
+  const bool is_plain = size == 0 || (size >= 1e-9 && size < 1e17);
+  const auto format = is_plain ? std::chars_format::fixed : std::chars_format::general;
+  text->append(digits, std::to_chars(digits, digits + sizeof digits, value, format).ptr);
 }
 
 }  // namespace kob::shape::ascii

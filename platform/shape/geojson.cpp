@@ -1,9 +1,9 @@
 // GeoJSON geometries, with z but without measures, which the format does not know.
-#include <charconv>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 
+#include "platform/shape/ascii.h"
 #include "platform/shape/geometry.h"
 
 namespace kob::shape {
@@ -62,10 +62,7 @@ class Writer {
     if (with_z_) text_ += ',', number(z_axis(c).to_plane(shape_.z[i]));
     text_ += ']';
   }
-  void number(double value) {
-    char digits[32];
-    text_.append(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
-  }
+  void number(double value) { ascii::append(value, &text_); }
 
   const GX_SHAPE& shape_;
   const bool with_z_;

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "platform/projection/ku.h"
+#include "platform/shape/ascii.h"
 #include "platform/shape/geometry.h"
 
 namespace kob::shape {
@@ -32,8 +33,9 @@ int32_t note(const Reason& reason) {
 }
 
 std::string number(double value) {
-  char digits[32];
-  return {digits, std::to_chars(digits, digits + sizeof digits, value).ptr};
+  std::string text;
+  ascii::append(value, &text);
+  return text;
 }
 
 // To hundredths, without the zeros at the end.

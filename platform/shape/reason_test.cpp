@@ -21,7 +21,7 @@ TEST(Reason, TellsWhereAndWhat) {
   const TestShape target = empty();
   TqCoordRefSetPrecision(target->coordref, 32);
   for (const Case& c : {Case{"POINT (5e6 2)", GXE_COORDINATE_OUT_OF_RANGE,
-                             "x is 5e+06; the reference keeps -1000 to 2146483.65"},
+                             "x is 5000000; the reference keeps -1000 to 2146483.65"},
                         Case{"POINT Z (5 2 -200.5)", GXE_COORDINATE_OUT_OF_RANGE,
                              "z is -200.5; the reference keeps -100 to 21474736.47"},
                         Case{"POLYGON ((0 0, 4 4, 4 0, 0 4, 0 0))", GXE_SELF_INTERSECTING,

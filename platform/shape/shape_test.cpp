@@ -84,6 +84,7 @@ TEST(ShapeForms, TextsAreReadInEverySpelling) {
        {"pointz(1 2 3)", "POINTZ (1 2 3)", "Point Z (1 2 3)", " POINT(1 2 3) "}) {
     EXPECT_EQ(text_of(shape(text).get()), "POINT Z (1 2 3)") << text;
   }
+  EXPECT_EQ(text_of(shape("POINT (5e5 1e-3)").get()), "POINT (500000 0.001)");
   EXPECT_EQ(text_of(shape("multilinestringzm ((0 0 1 2, 1 1 3 4), (5 5 5 5, 6 6 6 6))").get()),
             "MULTILINESTRING ZM ((0 0 1 2, 1 1 3 4), (5 5 5 5, 6 6 6 6))");
 }

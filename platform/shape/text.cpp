@@ -86,10 +86,7 @@ class TextWriter {
     }
     text_ += ')';
   }
-  void number(double value) {
-    char digits[32];
-    text_.append(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
-  }
+  void number(double value) { ascii::append(value, &text_); }
 
   const GX_SHAPE& shape_;
   std::string text_;
