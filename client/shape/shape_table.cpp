@@ -155,8 +155,10 @@ int32_t add(GX_STABLE* table, GX_SHAPE* shape, int64_t user_id, void* associated
   Copy copy;
   if (int32_t status = make_copy(*shape, table->coordref, &copy)) return status;
   const BucketBox box = table->bucket_box(copy->envelope);
-  table->by_id.emplace(user_id, place);
+  // Both find the shape or neither does, also when there is no memory for one of them.
+  decltype(table->by_id) id{{user_id, place}};
   table->buckets.add(place, box);
+  table->by_id.merge(id);
   table->reaches[place] = reach_of(box);
   table->bytes_used += size_of(*copy);
   table->places[place] = {user_id, copy.release(), associated};
