@@ -71,7 +71,7 @@ int32_t duplicate(const GX_ANNO* source, GX_ANNO* target) {
 int32_t get_alignment(const GX_ANNO* anno, int32_t* alignment) {
   if (!anno) return GXE_BAD_ANNO;
   if (!alignment) return GXE_INVALID_PARAMETER;
-  *alignment = anno->alignment ? anno->alignment->align : 0;
+  *alignment = anno->alignment ? anno->alignment->Align : 0;
   return GXE_SUCCESS;
 }
 
@@ -83,7 +83,7 @@ int32_t set_alignment(GX_ANNO* anno, int32_t alignment) {
     if (int32_t status = GXS_anno_alignment_alloc(&anno->alignment)) return for_client(status);
   }
   if (alignment < 0 || alignment > kLast) return GXE_INVALID_PARAMETER;
-  anno->alignment->align = alignment;
+  anno->alignment->Align = alignment;
   return GXE_SUCCESS;
 }
 

@@ -38,7 +38,7 @@ TEST(Anno, RefusesWhatIsOutOfRangeAndStaysAsItWas) {
   // The record that holds the alignment is there even when the value is refused.
   EXPECT_EQ(GX_anno_set_alignment(label.get(), 5), GXE_INVALID_PARAMETER);
   ASSERT_NE(label->alignment, nullptr);
-  EXPECT_EQ(label->alignment->align, 0);
+  EXPECT_EQ(label->alignment->Align, 0);
   EXPECT_EQ(GX_anno_get_alignment(label.get(), nullptr), GXE_INVALID_PARAMETER);
 }
 

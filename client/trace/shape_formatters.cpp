@@ -142,9 +142,9 @@ KOB_TRACED_LINES(geogtran, KU_GEOGTRAN) {
 
 KOB_TRACED_LINES(geoshapeinfo, TqGeoShapeInfo) {
   const Fields f(24, 50);
-  f("topEdgeLength", r.top_edge_length);
-  f("defaultPrecision", r.default_precision);
-  f("defaultGeohexPrecision", r.default_geohex_precision);
+  f("topEdgeLength", r.topEdgeLength);
+  f("defaultPrecision", r.defaultPrecision);
+  f("defaultGeohexPrecision", r.defaultGeohexPrecision);
 }
 
 KOB_TRACED_LINES_AS(spatialref, GX_SPATIALREFINFO, "GX_SPATIALREF") {

@@ -44,9 +44,9 @@ typedef struct GX_ENVELOPE GX_ENVELOPE;
 
 /* Sizes of the hierarchical grids of cells, in the unit of a reference. */
 typedef struct TqGeoShapeInfo {
-  double top_edge_length;
-  int16_t default_precision;
-  int16_t default_geohex_precision;
+  double topEdgeLength;
+  int16_t defaultPrecision;
+  int16_t defaultGeohexPrecision;
 } TqGeoShapeInfo;
 GX_RECORD_SIZE(TqGeoShapeInfo, 16);
 

@@ -136,11 +136,11 @@ GX_FIELD_AT(GX_SHAPE, compressed_size, 160);
 GX_FIELD_AT(GX_SHAPE, anno, 176);
 
 typedef struct GX_ANNO_ALIGNMENT {
-  int32_t tl_skip; /* entries in use of the two arrays */
-  int32_t align;   /* 0 to 4 */
+  int32_t tlSkip; /* entries in use of the two arrays */
+  int32_t Align;  /* 0 to 4 */
   int16_t tskip[20];
   int16_t tapos[20];
-  double x_user, y_user;
+  double X_user, Y_user;
 } GX_ANNO_ALIGNMENT;
 GX_RECORD_SIZE(GX_ANNO_ALIGNMENT, 104);
 

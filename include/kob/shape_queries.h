@@ -60,7 +60,12 @@ GX_API int32_t GX_shape_generate_label_point(const GX_SHAPE* shape, GX_POINT* pt
 /* Copies the shape's reference into one of the caller's. */
 GX_API int32_t GX_shape_get_coordref(const GX_SHAPE* shape, GX_COORDREF* coord_ref);
 
-/* What a curve was made with; the type is GX_PARAMETRIC_CIRCLE ... */
+/* What a curve was made with. The type of a wedge is GX_PARAMETRIC_WEDGE. */
+enum {
+  eTqParametricShapeTypeNone = GX_PARAMETRIC_NONE,
+  eTqParametricShapeTypeCircle = GX_PARAMETRIC_CIRCLE,
+  eTqParametricShapeTypeEllipse = GX_PARAMETRIC_ELLIPSE
+};
 GX_API int32_t GX_shape_get_parametric_type(const GX_SHAPE* shape, int32_t* parametric_type);
 GX_API int32_t GX_shape_get_circle(const GX_SHAPE* shape, GX_KOBPOINT* center, double* radius,
                                    int32_t* num_pts, int32_t* has_z, int32_t* has_m);

@@ -122,7 +122,7 @@ inline std::string square_code(const Cell& cell, int32_t precision) {
 class TrianglePlane {
  public:
   TrianglePlane(const TqGeoShapeInfo& info, int32_t orientation)
-      : side_(std::sqrt(6.0) * info.top_edge_length), swapped_(orientation == 1) {}
+      : side_(std::sqrt(6.0) * info.topEdgeLength), swapped_(orientation == 1) {}
 
   double side() const { return side_; }
 

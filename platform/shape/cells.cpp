@@ -119,13 +119,13 @@ int32_t from_degrees(const GX_ENVELOPE& cell, int32_t option_mask, GX_SHAPE* tar
 
 int32_t check_info(const TqGeoShapeInfo* info) {
   if (!info) return TQ_NULL_POINTER;
-  return info->top_edge_length > 0 && std::isfinite(info->top_edge_length) ? 0 : TQ_BAD_VALUE;
+  return info->topEdgeLength > 0 && std::isfinite(info->topEdgeLength) ? 0 : TQ_BAD_VALUE;
 }
 
 int32_t square_cell(const char* code, const TqGeoShapeInfo& info, int32_t precision,
                     GX_ENVELOPE* cell) {
   if (precision < 1 || precision > kMostSquares) return TQ_BAD_VALUE;
-  const double half = info.top_edge_length / 2;
+  const double half = info.topEdgeLength / 2;
   Halving x{-half, half}, y{-half, half};
   for (int32_t i = 0; i < precision; ++i) {
     if (code[i] < '0' || code[i] > '3') return TQ_BAD_GEOHASH;
@@ -337,7 +337,7 @@ int32_t TqShapeCenterToZidariroz(const GX_SHAPE* shape, const TqGeoShapeInfo* in
   if (int32_t fault = check_info(info)) return fault;
   if (!code) return TQ_NULL_POINTER;
   if (precision < 1 || precision > kMostSquares) return TQ_BAD_VALUE;
-  const double half = info->top_edge_length / 2;
+  const double half = info->topEdgeLength / 2;
   const Pieces pieces(-half, half, precision);
   const Cell cell{pieces.holding(center.x), pieces.holding(center.y)};
   if (cell.x == Pieces::kNone || cell.y == Pieces::kNone) return TQ_OUT_OF_RANGE;
@@ -437,9 +437,9 @@ int32_t TqShapeExtendFilterToBin(const GX_SHAPE* envelope, int32_t bin_type, int
       break;
     case TQ_BIN_ZIDARIROZ: {
       if (level < 1 || level > kMostSquares) return TQ_BAD_VALUE;
-      const double edge = std::ldexp(info.top_edge_length, -level);
-      widen(&box.minx, &box.maxx, -info.top_edge_length / 2, edge);
-      widen(&box.miny, &box.maxy, -info.top_edge_length / 2, edge);
+      const double edge = std::ldexp(info.topEdgeLength, -level);
+      widen(&box.minx, &box.maxx, -info.topEdgeLength / 2, edge);
+      widen(&box.miny, &box.maxy, -info.topEdgeLength / 2, edge);
       break;
     }
     case TQ_BIN_FLAT_GEOHEX:

@@ -62,7 +62,7 @@ class Squares : public Grid {
   Squares(const GX_COORDREF& coordref, const TqGeoShapeInfo& info, int32_t level)
       : Grid(coordref),
         level_(level),
-        pieces_(-info.top_edge_length / 2, info.top_edge_length / 2, level) {}
+        pieces_(-info.topEdgeLength / 2, info.topEdgeLength / 2, level) {}
 
   bool find(const GX_ENVELOPE& box, Cell* cell) const override {
     *cell = {pieces_.holding(box.minx, box.maxx), pieces_.holding(box.miny, box.maxy)};

@@ -150,7 +150,7 @@ Shape with_everything() {
   shape->anno->height = 2.5;
   shape->anno->alignment =
       static_cast<GX_ANNO_ALIGNMENT*>(std::calloc(1, sizeof(GX_ANNO_ALIGNMENT)));
-  shape->anno->alignment->align = 3;
+  shape->anno->alignment->Align = 3;
   TqShapeCreate(nullptr, &shape->anno->leader_line);
   const GX_POINT ends[] = {{1, 1}, {5, 6}};
   TqShapeGenerateLine(2, 1, nullptr, ends, nullptr, nullptr, shape->anno->leader_line);
@@ -177,7 +177,7 @@ TEST(Feature, CarriesAnnotationAndCadData) {
   EXPECT_EQ(back->anno->level, 7);
   EXPECT_EQ(back->anno->height, 2.5);
   ASSERT_TRUE(back->anno->alignment);
-  EXPECT_EQ(back->anno->alignment->align, 3);
+  EXPECT_EQ(back->anno->alignment->Align, 3);
   ASSERT_TRUE(back->anno->leader_line);
   EXPECT_EQ(back->anno->leader_line->points[1].y, 6);
   EXPECT_EQ(back->anno->placement, nullptr);
