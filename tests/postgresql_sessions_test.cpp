@@ -212,7 +212,10 @@ TEST_F(PostgresqlSessions, AreEndedByWhoMay) {
     int32_t count = 0;
     EXPECT_EQ(GX_connection_get_instance_users(handle_, &list, &count), 0);
     std::vector<std::pair<std::string, int32_t>> all;
-    for (int32_t i = 0; i < count; ++i) all.emplace_back(list[i].user_name, list[i].server_id);
+    for (int32_t i = 0; i < count; ++i) {
+      all.emplace_back(list[i].user_name, list[i].server_id);
+      EXPECT_STREQ(list[i].node_name, "localhost");
+    }
     GX_instance_free_users(list, count);
     return all;
   };

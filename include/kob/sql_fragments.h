@@ -16,8 +16,7 @@
  *   GX_stream_set_dynamic_bind(stream, 1, GX_STRING_TYPE, sizeof window, window, &value_present);
  *
  * A filter type of 0 or 1 compares envelopes; 8 takes a relation of 9 characters; there are no
- * others. Room for 1,062
- * characters, 806 for the filter by shape type, 641 per column for the hash.
+ * others. Room for 1,062 characters, 806 for the filter by shape type, 641 per column for the hash.
  */
 GX_API int32_t GX_connection_get_spatial_filter_sqlW(GX_CONNECTION* handle,
                                                      const WChar* column_name,

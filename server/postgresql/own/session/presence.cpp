@@ -45,14 +45,18 @@ bool Presence::hold_place() {
   return lock.bind(1, int64_t{place()}).run();
 }
 
-// PostgreSQL tells when somebody has come only to himself.
+// PostgreSQL tells when somebody has come, and from where, only to himself.
 std::vector<GX_INSTANCE_USER> Presence::everybody() const {
   std::vector<GX_INSTANCE_USER> all;
   Statement row = database_->prepare(
-      "SELECT pid, usename, coalesce(floor(extract(epoch FROM backend_start))::bigint, 0) FROM "
-      "pg_catalog.pg_stat_activity WHERE " +
+      "SELECT pid, usename, coalesce(floor(extract(epoch FROM backend_start))::bigint, 0), CASE "
+      "client_port WHEN -1 THEN 'localhost' ELSE coalesce(client_hostname, host(client_addr), '') "
+      "END FROM pg_catalog.pg_stat_activity WHERE " +
       is_there_sql("pg_stat_activity.pid::oid") + " ORDER BY pid");
-  while (row.step()) all.push_back(describe(row.number(0), row.text(1), row.number(2)));
+  while (row.step()) {
+    all.push_back(describe(row.number(0), row.text(1), row.number(2)));
+    put(all.back().node_name, row.text(3));
+  }
   return all;
 }
 
