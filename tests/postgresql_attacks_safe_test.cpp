@@ -2,6 +2,8 @@
 // that it runs with the rights of others.
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "tests/support/archive.h"
 #include "tests/support/mallory.h"
 
@@ -296,6 +298,114 @@ TEST_F(PostgresqlAttacks, FunctionsInTablesNeedAPathOfTheirOwn) {
   EXPECT_EQ(run(editor, add), GXE_SUCCESS);
   GX_connection_free(editor);
   store_.psql("DROP OWNED BY " + bert + "; DROP ROLE " + bert);
+}
+
+// What is temporary comes first in a path that doesn't name it. So who has types or tables there
+// that a function of the owner could mean is told what to ask for; others notice nothing.
+TEST_F(PostgresqlAttacks, TemporaryNamesTakeNoPlaceInFunctionsOfOwners) {
+  const struct {
+    const char *path, *language, *body;
+    const char* addition;  // "$": the table, "#": what lies beside it
+    bool is_refused;
+  } cases[] = {
+      {"public", "plpgsql", "BEGIN RETURN lower(t)::text; END", "CREATE INDEX ON $ (code_of(name))",
+       true},
+      {"''", "sql", "SELECT lower(t)::text", "CREATE INDEX ON $ (code_of(name))", true},
+      {"\"public, pg_temp\"", "sql", "SELECT lower(t)::text", "CREATE INDEX ON $ (code_of(name))",
+       true},
+      {"public, pg_temp", "sql", "SELECT lower(t)::text", "CREATE INDEX ON $ (code_of(name))",
+       false},
+      {"DEFAULT", "sql", "SELECT max(code) FROM codes WHERE t <> ''",
+       "CREATE INDEX ON # (code_of(name))", true},
+      {"public", "plpgsql", "BEGIN RETURN lower(t)::text; END", "CREATE INDEX ON # (code_of(name))",
+       true},
+      {"public", "plpgsql", "BEGIN RETURN lower(t)::text; END",
+       "CREATE TRIGGER act BEFORE INSERT ON # FOR EACH ROW EXECUTE FUNCTION noted()", true},
+  };
+  store_.psql(
+      "CREATE TABLE codes (code text); GRANT SELECT ON codes TO PUBLIC; CREATE FUNCTION noted() "
+      "RETURNS trigger LANGUAGE plpgsql SET search_path = public AS 'BEGIN PERFORM "
+      "NEW.name::text; RETURN NEW; END'");
+  for (const auto& [path, language, body, addition, is_refused] : cases) {
+    SCOPED_TRACE(std::string(path) + ": " + body + ": " + addition);
+    store_.psql(std::string("CREATE FUNCTION code_of(t varchar) RETURNS varchar IMMUTABLE "
+                            "LANGUAGE ") +
+                language + " AS $$ " + body +
+                " $$; ALTER FUNCTION code_of SET search_path = " + path);
+    for (const std::string table : {"roads", "rivers"})
+      ASSERT_EQ(run(handle_, "CREATE TABLE " + table + " (name varchar(40))"), 0);
+    ASSERT_EQ(register_table(handle_, "rivers", "id"), 0);
+    ASSERT_EQ(kob::test::archive_table(handle_, "rivers", "past"), 0);
+    const bool is_beside = strchr(addition, '#') != nullptr;
+    const auto add = [&](const std::string& table) {
+      std::string sql = addition;
+      store_.psql(sql.replace(sql.find_first_of("$#"), 1, table));
+    };
+    if (!is_beside) add("roads");
+    ASSERT_EQ(register_with_branches(handle_, "roads"), 0);
+    if (is_beside) {
+      add("past");
+      add("kob_b" + id_of("public.roads"));
+      store_.psql("SELECT kob_store.kob_follow_rights('roads')");
+    }
+    store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON roads, rivers TO " + mallory_);
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    const auto edit = [&](const std::string& table) {
+      return run(mallory, "INSERT INTO public." + table + " (name) VALUES ('x')");
+    };
+    ASSERT_EQ(run(mallory, "CREATE TEMPORARY TABLE chosen (n integer)"), GXE_SUCCESS);
+    if (strcmp(path, "DEFAULT") != 0) {
+      EXPECT_EQ(edit("roads"), GXE_SUCCESS);
+      EXPECT_EQ(edit("rivers"), GXE_SUCCESS);
+    }
+    ASSERT_EQ(run(mallory, "CREATE VIEW pg_temp.codes AS SELECT m.note()::text AS code"), 0);
+    ASSERT_EQ(run(mallory, "CREATE DOMAIN pg_temp.text AS pg_catalog.text CHECK (m.note() > 0)"),
+              0);
+    EXPECT_EQ(edit("roads"), is_refused ? GXE_NO_PERMISSION : GXE_SUCCESS);
+    EXPECT_EQ(edit("rivers"), is_refused && is_beside ? GXE_NO_PERMISSION : GXE_SUCCESS);
+    EXPECT_EQ(caught(), "");
+    GX_connection_free(mallory);
+    for (const char* table : {"rivers", "roads", "past"})
+      ASSERT_EQ(GX_table_delete(handle_, table), GXE_SUCCESS);
+    store_.psql("DROP FUNCTION code_of; TRUNCATE m.caught");
+  }
+}
+
+// Who may create things in a schema takes names there that the server needs for its archives.
+TEST_F(PostgresqlAttacks, NamesInASharedSchemaStopNoArchives) {
+  store_.psql("CREATE SCHEMA s; GRANT ALL ON SCHEMA s TO " + mallory_);
+  ASSERT_EQ(run("CREATE TABLE s.rivers (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "s.rivers", "id"), 0);
+  const std::string id = id_of("s.rivers"), writing = "CREATE FUNCTION s.kob_write_" + id;
+  as_mallory(writing + "() RETURNS integer LANGUAGE sql AS 'SELECT 1'");
+  ASSERT_EQ(kob::test::archive_table(handle_, "s.rivers", "s.past"), 0);
+  EXPECT_EQ(run("INSERT INTO s.rivers (name) VALUES ('x')"), GXE_SUCCESS);
+  as_mallory("DROP FUNCTION s.kob_write_" + id + "()");
+  EXPECT_EQ(run("INSERT INTO s.rivers (name) VALUES ('x')"), GXE_SUCCESS);
+  as_mallory(writing + "(x integer DEFAULT 1) RETURNS void LANGUAGE sql AS 'SELECT'");
+  EXPECT_EQ(run("INSERT INTO s.rivers (name) VALUES ('x')"), GXE_SUCCESS);
+  as_mallory("CREATE TABLE s.own (); CREATE CONSTRAINT TRIGGER kob_archive_" + id +
+             " AFTER INSERT ON s.own FOR EACH ROW EXECUTE FUNCTION m.trap()");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO s.rivers (name) VALUES ('x')"), GXE_SUCCESS);
+  EXPECT_EQ(run(handle_, "SELECT kob_store.kob_leave_archive(" + id + ")"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM s.past"), "4");
+}
+
+// She may only add rows, by a group. Another one in it may read, too, and so edits by both.
+TEST_F(PostgresqlAttacks, RightsOfTwoRolesAreForWhoHasBoth) {
+  const std::string group = store_.database() + "_group", bert = store_.database() + "_bert";
+  store_.psql("CREATE ROLE " + group + " ROLE " + mallory_ + "; CREATE ROLE " + bert + " IN ROLE " +
+              group + "; GRANT INSERT ON towns TO " + group + "; GRANT SELECT ON towns TO " + bert +
+              "; SELECT kob_store.kob_follow_rights('towns')");
+  const std::string changes = "'kob_v" + id_of("public.towns") + "'";
+  EXPECT_EQ(store_.psql("SELECT has_table_privilege('" + mallory_ + "', " + changes +
+                        ", 'INSERT, UPDATE, DELETE'), has_table_privilege('" + bert + "', " +
+                        changes + ", 'DELETE')"),
+            "f|t");
+  EXPECT_EQ(as_mallory("SELECT kob_store.kob_all_changes(" + id_of("public.towns") + ")"), "");
+  store_.psql("DROP OWNED BY " + bert + ", " + group + "; DROP ROLE " + bert + ", " + group);
 }
 
 }  // namespace

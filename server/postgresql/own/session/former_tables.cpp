@@ -30,6 +30,7 @@ BEGIN
     WHERE prosrc !~ 'kob_note_unsettled.*EXECUTE kob_entering'
       OR prosrc !~ 'kob_check_place' OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'
       OR strpos(prosrc, kob_store.kob_entering_sql(reg_id, 'INSERT', false)) = 0
+      OR strpos(prosrc, kob_store.kob_checking_sql(reg_id, changes_id)) = 0
   UNION ALL SELECT 'DROP FUNCTION ' || p.oid::regprocedure FROM renewed
     JOIN pg_proc p ON proowner = relowner
     WHERE proname = ANY (ARRAY['kob_v' || reg_id || '_has', 'kob_b' || reg_id || '_has'])

@@ -437,15 +437,17 @@ BEGIN
 END $$;
 
 -- The states that have changed a table; or the edits of branches, and the last change of the default
--- one.
+-- one. Only for who may read it.
 CREATE OR REPLACE FUNCTION kob_store.kob_all_changes(registration bigint) RETURNS bigint[]
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE caller CONSTANT name := coalesce(nullif(current_setting('role'), 'none'), session_user);
 BEGIN
   RETURN (SELECT kob_store.kob_ask_table(changes_id, 'SELECT array_agg(state) FROM ('
       'SELECT DISTINCT kob_state FROM ONLY %1$s WHERE kob_state >= 0 UNION ALL '
       'SELECT min(kob_state) FROM ONLY %1$s WHERE kob_state < 0 '
       'AND kob_state > -4611686018427387904 HAVING min(kob_state) < 0) changed (state)', NULL)
-    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration);
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
+    WHERE reg_id = registration AND has_table_privilege(caller, changes_id, 'SELECT'));
 END $$;
 
 -- May somebody who isn't trusted make it the function of a trigger? PostgreSQL's own do nothing by it.
@@ -525,16 +527,17 @@ BEGIN
   END IF;
 END $$;
 
--- The functions in PL/pgSQL that conditions, computed columns and indexes of a table call. Of one whose
--- columns are followed its types and defaults count, too.
+-- The functions in PL/pgSQL and SQL that conditions, defaults, indexes and triggers of a table call. Of
+-- one whose columns are followed its types count, too, but no triggers. What SQL was parsed when its
+-- function was made looks up no names later on.
 CREATE OR REPLACE FUNCTION kob_store.kob_functions_in(relation oid, is_followed boolean) RETURNS text[]
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN ARRAY(WITH RECURSIVE used (class, id) AS (
       SELECT part.* FROM (
-        SELECT 'pg_attrdef'::regclass::oid, d.oid FROM pg_attrdef d JOIN pg_attribute
-            ON attrelid = adrelid AND attnum = adnum
-          WHERE adrelid = relation AND (is_followed OR attgenerated <> '')
+        SELECT 'pg_attrdef'::regclass::oid, oid FROM pg_attrdef WHERE adrelid = relation
+        UNION ALL SELECT 'pg_proc'::regclass, tgfoid FROM pg_trigger
+          WHERE tgrelid = relation AND NOT tgisinternal AND NOT is_followed
         UNION ALL SELECT 'pg_constraint'::regclass, oid FROM pg_constraint
           WHERE conrelid = relation AND contype = 'c'
         UNION ALL SELECT 'pg_class'::regclass, indexrelid FROM pg_index
@@ -548,7 +551,9 @@ BEGIN
           WHERE class = 'pg_type'::regclass AND contypid = used.id) further)
     SELECT p.oid::regprocedure::text FROM used JOIN pg_proc p ON p.oid = used.id
       JOIN pg_language l ON l.oid = prolang
-      WHERE class = 'pg_proc'::regclass AND lanname = 'plpgsql' AND pronamespace <> 'kob_store'::regnamespace);
+      WHERE class = 'pg_proc'::regclass AND lanname IN ('plpgsql', 'sql') AND prosqlbody IS NULL
+        AND pronamespace NOT IN ('pg_catalog'::regnamespace, 'kob_store'::regnamespace)
+      ORDER BY 1);
 END $$;
 
 -- Could others than those who are trusted have types in the session? Whoever has any could give it
@@ -570,31 +575,51 @@ BEGIN
       OFFSET 0) owners (id) WHERE NOT kob_store.kob_trusts(id));
 END $$;
 
+-- Has the session something temporary that a function of others could take for what it means? Such a
+-- table would need the name of another one. A type may get that at any time, from another session.
+CREATE OR REPLACE FUNCTION kob_store.kob_hides_names() RETURNS boolean LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN pg_my_temp_schema() <> 0 AND EXISTS (SELECT 1 FROM pg_type t LEFT JOIN pg_class c ON c.oid = typrelid
+    WHERE typnamespace = pg_my_temp_schema() AND typtype <> 'b' AND NOT kob_store.kob_trusts(typowner)
+      AND (coalesce(relkind, 'c') = 'c' OR EXISTS (SELECT 1 FROM pg_type other WHERE other.typname = t.typname
+        AND other.oid <> t.oid AND NOT pg_is_other_temp_schema(other.typnamespace))));
+END $$;
+
 -- PL/pgSQL looks up the types of variables when somebody first calls a function in his session, by his
 -- path, and they may be his. Where PostgreSQL runs it as him that is his own affair. But what lies beside
--- a table is written with the rights of its owner: there the function needs a path of its own.
+-- a table is written with the rights of its owner: there the function needs a path of its own. What is
+-- temporary comes first in it, unless it stands there, behind all others; and "$user" is the owner then.
 -- `functions` were found when the trigger was made.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_functions(registration bigint, functions text[])
 RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   function text;
-  strange boolean;
+  path text;
+  declares boolean;
 BEGIN
   IF pg_has_role(coalesce(nullif(current_setting('role'), 'none'), session_user)::name, current_user, 'USAGE')
   THEN
     RETURN;
   END IF;
   FOREACH function IN ARRAY functions LOOP
-    SELECT prosrc ~* 'declare' AND concat(proconfig) !~ 'search_path=' INTO strange
-      FROM pg_proc WHERE oid = to_regprocedure(function);
+    SELECT (SELECT setting FROM unnest(proconfig) setting WHERE setting ~ '^search_path='),
+        prosrc ~* 'declare' AND lanname = 'plpgsql' INTO path, declares
+      FROM pg_proc p JOIN pg_language l ON l.oid = prolang WHERE p.oid = to_regprocedure(function);
     IF NOT FOUND THEN  -- it has got another name
-      PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(changes_id, false))
-        FROM kob_store.kob_registry WHERE reg_id = registration;
+      PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(changes_id, false)
+          || kob_store.kob_functions_in(history_id, false))
+        FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+        WHERE reg_id = registration;
       RETURN;
-    ELSIF strange AND kob_store.kob_has_strange_types() THEN
-      RAISE insufficient_privilege USING MESSAGE = format('%1$s has no search path of its own, so others '
-        'could get the rights of %2$s by it. Its owner can help: ALTER FUNCTION %1$s SET search_path = '
-        'pg_catalog, pg_temp', function, current_user);
+    ELSIF (path ~ '(=|, *)pg_temp$') IS NOT TRUE AND kob_store.kob_hides_names()
+      OR path IS NULL AND declares AND kob_store.kob_has_strange_types()
+      OR path ~ '[$]user' AND EXISTS (SELECT 1 FROM pg_namespace
+        WHERE nspname = current_user AND NOT kob_store.kob_trusts(nspowner))
+    THEN
+      RAISE insufficient_privilege USING MESSAGE = format('%1$s has no search path of its own that ends with '
+        'pg_temp, so others could get the rights of %2$s by it. Its owner can help: ALTER FUNCTION %1$s SET '
+        'search_path = pg_catalog, pg_temp', function, current_user);
     END IF;
   END LOOP;
 END $$;

@@ -32,31 +32,25 @@ std::string list(int32_t mask, const std::string& before, const std::string& aft
 
 // --- Rights that follow ---
 
-// Does who has the rights of this role read the table as well as change it? It may take two roles
-// that somebody has. Owners have all rights anyway.
+// Does who has the rights of this role read the table as well as change it?
 std::string edits_sql(const std::string& role, const std::string& table) {
-  const auto may = [&](const std::string& user, const char* rights) {
-    return "has_table_privilege(" + user + ", " + table + ", '" + rights + "')";
-  };
-  return "(" + may(role, "INSERT, UPDATE, DELETE") + " AND (" + may(role, "SELECT") +
-         " OR EXISTS (SELECT 1 FROM pg_catalog.pg_roles m, pg_catalog.pg_class o WHERE o.oid = " +
-         table + " AND pg_has_role(m.oid, " + role +
-         ", 'USAGE') AND NOT pg_has_role(m.oid, o.relowner, 'USAGE') AND " +
-         may("m.oid", "SELECT") + ")))";
+  const std::string may = "has_table_privilege(" + role + ", " + table;
+  return "(" + may + ", 'INSERT, UPDATE, DELETE') AND " + may + ", 'SELECT'))";
 }
 
 // What lies beside the table `shared`, of the same owner: sequences that belong to its columns, the
 // table with its changes in states, and its history, "#". Whoever may add rows may draw their
 // numbers. Whoever may read a table reads its changes and its history. Who also changes it writes
 // changes of each kind, "@", and histories where a table has versions: without the right to read,
-// nobody edits at a state. The owner of the store may give all of that on, so that rights follow
+// nobody edits at a state. Who reads by one role and changes by another gets that himself: neither
+// role may do so much. The owner of the store may give all of that on, so that rights follow
 // while the owner of the table is away.
 //
 // Sequences are the user's own: what he has given there by hand is not taken back, "?".
 constexpr char kShare[] = R"( change record;
 BEGIN
   FOR change IN
-    WITH administrator AS (SELECT r.oid FROM pg_namespace JOIN pg_roles r ON r.oid = nspowner
+    WITH RECURSIVE administrator AS (SELECT r.oid FROM pg_namespace JOIN pg_roles r ON r.oid = nspowner
         WHERE nspname = 'kob_store' AND NOT rolsuper),
     beside AS (
       SELECT c.oid, c.relkind AS kind, c.relacl, c.relowner FROM pg_depend JOIN pg_class c ON c.oid = objid
@@ -68,13 +62,20 @@ BEGIN
       UNION SELECT grantee, 'INSERT of columns' FROM pg_attribute, aclexplode(attacl)
         WHERE attrelid = shared AND attnum > 0 AND privilege_type = 'INSERT'
           AND grantee NOT IN (TABLE administrator)),
+    roles AS (
+      SELECT grantee FROM given
+      UNION SELECT member FROM roles JOIN pg_auth_members ON roleid = grantee WHERE NOT @),
+    editors AS (
+      SELECT grantee FROM roles WHERE @ AND (grantee IN (SELECT grantee FROM given)
+        OR NOT pg_has_role(grantee, (SELECT relowner FROM pg_class WHERE oid = shared), 'USAGE')
+          AND grantee NOT IN (TABLE administrator))),
     wanted AS (
       SELECT beside.oid, kind, grantee, unnest(CASE
           WHEN kind = 'S' AND may LIKE 'INSERT%' THEN '{USAGE,SELECT,UPDATE}'
           WHEN kind IN ('T', 'H') AND may = 'SELECT' THEN '{SELECT}'
           ELSE '{}' END::text[]) AS may, '' AS how FROM beside, given
       UNION SELECT beside.oid, kind, grantee, unnest('{INSERT,UPDATE,DELETE}'::text[]), ''
-        FROM beside, (SELECT DISTINCT grantee FROM given) role WHERE kind = 'T' AND @
+        FROM beside, editors WHERE kind = 'T'
       UNION SELECT beside.oid, kind, a.oid, unnest(CASE kind WHEN 'S' THEN '{USAGE,SELECT,UPDATE}'
           ELSE '{SELECT,INSERT,UPDATE,DELETE}' END::text[]), ' WITH GRANT OPTION'
         FROM beside, administrator a WHERE a.oid <> relowner),
@@ -131,7 +132,8 @@ std::string share_body(bool has_store, bool is_function = false) {
   sql.replace(sql.find('&'), 1, is_function ? kKeep : "");
   sql.replace(sql.find('!'), 1, is_function ? kNote : "");
   sql.replace(sql.find('?'), 1, is_function ? kIsNoted : kHasAll);
-  sql.replace(sql.find('@'), 1, edits_sql("grantee", "shared"));
+  for (size_t at; (at = sql.find('@')) != std::string::npos;)
+    sql.replace(at, 1, edits_sql("grantee", "shared"));
   return sql.replace(sql.find('#'), 1, has_store ? kOfStore : "");
 }
 

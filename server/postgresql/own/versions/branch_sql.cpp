@@ -222,6 +222,15 @@ BEGIN
   EXECUTE format('DELETE FROM %s WHERE tx = pg_current_xact_id()', unsettled);
 END $$;
 
+-- What keeps others from having functions in the table `written` work for them, which is mostly nothing.
+CREATE OR REPLACE FUNCTION kob_store.kob_checking_sql(registration bigint, written oid) RETURNS text
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE functions CONSTANT text[] := kob_store.kob_functions_in(written, false);
+BEGIN
+  IF functions = '{}' THEN RETURN ''; END IF;
+  RETURN format('PERFORM kob_store.kob_check_functions(%s, %L);', registration, functions);
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_write_branch_trigger(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -236,8 +245,7 @@ BEGIN
   PERFORM kob_store.kob_keep_name(changes_id) FROM kob_store.kob_registry WHERE reg_id = registration;
   SELECT quote_ident(nspname), CASE WHEN rolsuper OR s.oid = relowner THEN ''
       ELSE format('PERFORM kob_store.kob_check_unsettled(%s);', registration) END
-        || coalesce((SELECT format('PERFORM kob_store.kob_check_functions(%s, %L);', registration, functions)
-          FROM kob_store.kob_functions_in(changes_id, false) functions WHERE functions <> '{}'), ''),
+        || kob_store.kob_checking_sql(registration, changes_id),
       (SELECT pg_get_userbyid(relowner) FROM pg_class WHERE oid = table_id)
     INTO schema, checking, owner FROM kob_store.kob_registry
     JOIN pg_class c ON c.oid = changes_id JOIN pg_namespace n ON n.oid = relnamespace

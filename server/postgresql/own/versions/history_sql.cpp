@@ -398,24 +398,30 @@ END $$;
 )";
 
 constexpr char kWriteHistory[] = R"(
--- All that the functions of an archive have in them: names, places and types. The number in front
+-- All that the functions of an archive have in them: names, places and types, and what an owner has added
+-- to the history that may call functions. The number in front
 -- is that of their text: another one has them made again. None when kob_write_7 is not the owner's,
 -- or the table is somebody else's by now; or when somebody else owns the schema and can't be kept
--- from putting his own in its place: that would run with the rights of the owner.
+-- from putting his own in its place: that would run with the rights of the owner. Nor while there is
+-- another kob_write_7 with arguments: when these have defaults, a call could mean it, too.
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
-  RETURN (SELECT md5(ROW(5, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+  RETURN (SELECT md5(ROW(6, table_id, rowid_place, history_id, notes_id, copied_from, copies,
       from_column, to_column, a.rowid_column, ARRAY(SELECT
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
-        ORDER BY attrelid, attnum))::text)
+        ORDER BY attrelid, attnum), ARRAY(SELECT objid FROM pg_depend
+        WHERE refclassid = 'pg_class'::regclass AND refobjid = history_id AND classid IN ('pg_attrdef'::regclass,
+          'pg_constraint'::regclass, 'pg_trigger'::regclass, 'pg_class'::regclass) ORDER BY objid))::text)
     FROM kob_store.kob_archives a JOIN kob_store.kob_registry USING (reg_id)
     JOIN pg_class n ON n.oid = notes_id JOIN pg_proc ON pronamespace = n.relnamespace
       AND proname = 'kob_write_' || reg_id AND pronargs = 0 AND proowner = n.relowner
     JOIN pg_namespace s ON s.oid = n.relnamespace
     JOIN pg_class t ON t.oid = table_id AND t.relowner = n.relowner
-    WHERE reg_id = registration AND (nspowner = n.relowner OR NOT kob_store.kob_is_guest(reg_id)
+    WHERE reg_id = registration AND NOT EXISTS (SELECT 1 FROM pg_proc other
+        WHERE other.pronamespace = s.oid AND other.proname = 'kob_write_' || reg_id AND other.pronargs > 0)
+      AND (nspowner = n.relowner OR NOT kob_store.kob_is_guest(reg_id)
       OR kob_store.kob_hold_writing(pg_proc.oid)));
 END $$;
 
@@ -474,6 +480,7 @@ BEGIN
       IF (SELECT relhastriggers FROM pg_class WHERE oid = %10$L::regclass) THEN
         PERFORM kob_store.kob_check_triggers(%10$L);
       END IF;
+      %13$s
       WITH gone AS (DELETE FROM %1$s WHERE tx = pg_current_xact_id() RETURNING ids)
         SELECT array_agg(DISTINCT id) INTO kob_ids FROM gone, unnest(gone.ids) id;
       IF kob_had_moment THEN
@@ -486,8 +493,11 @@ BEGIN
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
     array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id, a.history_id,
     (SELECT string_agg(', ' || name, '') FROM unnest(former) name),
-    (SELECT string_agg(format(', (NULL::%s).%s', a.history_id, name), '') FROM unnest(former) name));
-  IF a.is_given OR kob_store.kob_is_guest(registration)
+    (SELECT string_agg(format(', (NULL::%s).%s', a.history_id, name), '') FROM unnest(former) name),
+    kob_store.kob_checking_sql(registration, a.history_id));
+  IF a.is_given OR EXISTS (SELECT 1 FROM pg_proc JOIN pg_namespace n ON n.oid = pronamespace
+      WHERE nspname = a.schema AND proname = 'kob_write_' || registration AND pronargs > 0)
+    OR kob_store.kob_is_guest(registration)
     AND NOT kob_store.kob_hold_schemas(registration)
   THEN
     EXECUTE format('DO %L', body);
@@ -503,7 +513,7 @@ BEGIN
     form := kob_store.kob_form_of_archive(registration);
     EXECUTE kob_store.kob_watching_sql(registration, form, a.schema, a.notes_id, a.table_id,
       a.row_id);
-  EXCEPTION WHEN insufficient_privilege THEN
+  EXCEPTION WHEN insufficient_privilege OR invalid_function_definition THEN  -- or there is another one
     EXECUTE format('DO %L', body);
     RETURN;
   END;
@@ -574,6 +584,29 @@ BEGIN
   END LOOP;
 END $$;
 
+-- Writes what was noted until now, before anybody else changes the history. By its name it would also mean
+-- one of somebody else in the schema that can't be put off, and fail (kob_settle).
+CREATE OR REPLACE FUNCTION kob_store.kob_settle_archive(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  noting text;
+  is_alone boolean;
+BEGIN
+  SELECT format('%I.kob_archive_%s', nspname, registration), NOT EXISTS (SELECT 1 FROM pg_constraint
+      WHERE connamespace = n.oid AND conname = 'kob_archive_' || registration AND NOT condeferrable)
+    INTO noting, is_alone FROM kob_store.kob_archives
+    JOIN pg_class c ON c.oid = notes_id JOIN pg_namespace n ON n.oid = relnamespace
+    WHERE reg_id = registration;
+  IF NOT FOUND THEN
+    RETURN;
+  ELSIF is_alone THEN
+    EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', noting);
+    EXECUTE format('SET CONSTRAINTS %s DEFERRED', noting);
+  ELSE
+    SET CONSTRAINTS ALL IMMEDIATE;
+  END IF;
+END $$;
+
 -- All that belongs to an archive lies beside its table, and has its owner.
 CREATE OR REPLACE FUNCTION kob_store.kob_watch_archive(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -614,19 +647,6 @@ END $$;
 )";
 
 constexpr char kTriggers[] = R"(
--- Writes what was noted until now, before anybody else changes the history.
-CREATE FUNCTION kob_store.kob_settle_archive(registration bigint) RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-DECLARE noting text;
-BEGIN
-  SELECT format('%I.kob_archive_%s', nspname, registration) INTO noting FROM kob_store.kob_archives
-    JOIN pg_class c ON c.oid = notes_id JOIN pg_namespace n ON n.oid = relnamespace
-    WHERE reg_id = registration;
-  IF NOT FOUND THEN RETURN; END IF;
-  EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', noting);
-  EXECUTE format('SET CONSTRAINTS %s DEFERRED', noting);
-END $$;
-
 -- The history stays, with all that was changed until now.
 CREATE FUNCTION kob_store.kob_leave_archive(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
