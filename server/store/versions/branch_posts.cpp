@@ -192,15 +192,22 @@ int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& b
   const std::string id = quoted(table.row_id), entries = table.changes(),
                     at = std::to_string(whole_moment(moment)),
                     there = "EXISTS (SELECT 1 FROM (" + rows_on_line(table, 0, 1) + ") d WHERE ";
+  // For each row by itself: with old statistics PostgreSQL would join all edits with each other,
+  // but for the OFFSET.
+  const auto with_entry = [&](const std::string& condition) {
+    return "EXISTS (SELECT 1 FROM " + entries + " v WHERE v." + id + " = e." + id + " AND " +
+           condition + " LIMIT 1 OFFSET 0)";
+  };
   // What was posted later is yet to come there, and these edits go on from it.
   return run_in_table(
       s, table.registration,
-      "UPDATE " + entries + " AS v SET kob_post = " + at + " WHERE " + is_open(table) + " AND v." +
-          id + " NOT IN (SELECT " + id + " FROM " + entries + " WHERE kob_post > " + at +
-          " AND kob_state IN " + edits_of(branch.id()) + ") AND v." + id + " IN (SELECT v." + id +
-          " FROM " + entries + " v WHERE " + is_open(table) + " AND " + is_latest(table, 2) +
-          " AND CASE WHEN v.kob_gone = 1 THEN NOT " + there + "d." + id + " = v." + id + ") ELSE " +
-          there + has_same_values(table, "d", "v") + ") END)");
+      "UPDATE " + entries + " AS e SET kob_post = " + at + " WHERE e.kob_state > 0 AND " +
+          table.sees(0, 2, "e") + " AND NOT " +
+          with_entry("v.kob_post > " + at + " AND v.kob_state IN " + edits_of(branch.id())) +
+          " AND " +
+          with_entry(is_open(table) + " AND " + is_latest(table, 2) +
+                     " AND CASE WHEN v.kob_gone = 1 THEN NOT " + there + "d." + id + " = v." + id +
+                     ") ELSE " + there + has_same_values(table, "d", "v") + ") END"));
 }
 
 int32_t reconcile_table(Session& s, const TableName& name, const GX_BRANCHINFO& given,

@@ -206,9 +206,9 @@ void Backend::tell_who_locks() {
       connection_,
       "SELECT pg_catalog.string_agg(who, ', ') FROM (SELECT DISTINCT usename::text || ' (process ' "
       "|| l.pid::text || ')' AS who FROM pg_catalog.pg_locks l JOIN pg_catalog.pg_stat_activity a "
-      "ON a.pid = l.pid LEFT JOIN pg_catalog.pg_class c ON c.oid = l.relation AND a.datname = "
-      "pg_catalog.current_database() LEFT JOIN pg_catalog.pg_namespace n ON n.oid = "
-      "c.relnamespace WHERE granted AND l.pid <> pg_catalog.pg_backend_pid() AND (nspname = "
+      "ON a.pid = l.pid LEFT JOIN pg_catalog.pg_class c ON c.oid = l.relation LEFT JOIN "
+      "pg_catalog.pg_namespace n ON n.oid = c.relnamespace WHERE granted AND a.datname = "
+      "pg_catalog.current_database() AND l.pid <> pg_catalog.pg_backend_pid() AND (nspname = "
       "'kob_store' AND mode <> 'AccessShareLock' OR "
       "locktype = 'advisory' AND l.database = a.datid AND (objid = '7040866'::oid AND objsubid = "
       "'1'::smallint OR classid = '7040866'::oid AND objid = pg_catalog.pg_backend_pid()::oid))) "
