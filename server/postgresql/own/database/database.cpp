@@ -13,12 +13,13 @@ namespace {
 constexpr int64_t kRightToChange = 0x6b6f62;
 
 // The time-out is as long as one waits for a store in a file. Moments have no zone, and texts are
-// read as SQL has them, whatever the database is set to.
+// read as SQL has them, whatever the database is set to. To compile the long statements of states
+// and branches takes seconds, and to run them mostly less.
 constexpr char kSettings[] =
     "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10000'), ('TimeZone', "
     "'UTC'), "
     "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
-    "('extra_float_digits', '1'), ('client_min_messages', 'warning')) settings "
+    "('extra_float_digits', '1'), ('client_min_messages', 'warning'), ('jit', 'off')) settings "
     "(name, value) UNION ALL "
     // A schema with the name of the user comes first in the usual path. Whoever else has made it
     // could put his functions before all others there.
