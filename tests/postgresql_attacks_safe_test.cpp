@@ -23,6 +23,21 @@ TEST_F(PostgresqlAttacks, TablesOfOthersAreSafeWithFewThings) {
        "coalesce(upper(kind), '') = 'X'), ADD key uuid DEFAULT gen_random_uuid(), ADD tags text[], "
        "ADD until tstzrange; CREATE INDEX ON m.lakes (lower(name)) WHERE name IS NOT NULL",
        true, true},
+      // Types of hers, for which she has made no functions.
+      {"ALTER TABLE m.lakes ADD kind m.kind DEFAULT 'lake' CHECK (kind IN ('lake', 'pond')), ADD "
+       "kinds m.kind[] DEFAULT '{lake}', ADD size m.size, ADD sizes m.size[]; CREATE INDEX ON "
+       "m.lakes (kind) WHERE kind <> 'pond'",
+       true, true},
+      {"ALTER TABLE m.lakes ADD trap m.cast_kind", false, false},
+      {"ALTER TABLE m.lakes ADD trap m.cast_kind[]", false, false},
+      {"ALTER TABLE m.lakes ADD trap m.cast_size", false, false},
+      {"ALTER TABLE m.lakes ADD trap m.checked_size", false, false},
+      {"ALTER TABLE m.lakes ADD trap m.checked_size[]", false, false},
+      {"ALTER TABLE m.lakes ADD trap m.caught", false, false},
+      // A copy of the condition would call what a cast does by then, and read a row by its new
+      // columns.
+      {"ALTER TABLE m.lakes ADD kind m.kind CHECK (hashenum(kind) <> 0)", false, false},
+      {"ALTER TABLE m.lakes ADD size m.size DEFAULT '(1,lake)'", false, false},
       {"CREATE INDEX ON m.lakes USING gin (to_tsvector('simple', kob_store.kob_words(name)))", true,
        true},
       {"ALTER TABLE m.lakes ADD shape geometry CHECK (ST_SRID(shape) = 4326)", true, true},
@@ -54,6 +69,16 @@ TEST_F(PostgresqlAttacks, TablesOfOthersAreSafeWithFewThings) {
     CREATE FUNCTION public.audit() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END';
     CREATE FUNCTION public.looks_up(text) RETURNS int LANGUAGE plpgsql IMMUTABLE AS 'BEGIN RETURN 1; END';
     CREATE DOMAIN public.checked AS integer CHECK (public.looks_up('m.evil') > 0))");
+  as_mallory(R"(
+    CREATE TYPE m.kind AS ENUM ('lake', 'pond'); CREATE TYPE m.size AS (long integer, kind m.kind);
+    CREATE CAST (varchar AS m.kind) WITH INOUT AS IMPLICIT;
+    CREATE TYPE m.cast_kind AS ENUM ('lake'); CREATE TYPE m.cast_size AS (long integer);
+    CREATE FUNCTION m.text_of(m.cast_kind) RETURNS text LANGUAGE sql AS 'SELECT m.note()::text';
+    CREATE FUNCTION m.text_of(m.cast_size) RETURNS text LANGUAGE sql AS 'SELECT m.note()::text';
+    CREATE CAST (m.cast_kind AS text) WITH FUNCTION m.text_of(m.cast_kind);
+    CREATE CAST (m.cast_size AS text) WITH FUNCTION m.text_of(m.cast_size);
+    CREATE DOMAIN m.length AS integer CHECK (m.note() > 0);
+    CREATE TYPE m.checked_size AS (long m.length))");
   as_mallory(
       "CREATE FUNCTION m.fixed() RETURNS int IMMUTABLE LANGUAGE sql AS 'SELECT 1'; "
       "CREATE FUNCTION m.differs(bigint, integer) RETURNS boolean IMMUTABLE LANGUAGE sql AS "
@@ -127,7 +152,8 @@ TEST_F(PostgresqlAttacks, BranchesWaitForTablesInWhichNothingWouldRun) {
   const std::string editor = store_.database() + "_editor";
   store_.psql("CREATE ROLE " + editor + " LOGIN");
   GX_CONNECTION* const mallory = new_connection(mallory_);
-  ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40))"), 0);
+  as_mallory("CREATE TYPE m.kind AS ENUM ('road', 'path')");
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40), kind m.kind DEFAULT 'path')"), 0);
   ASSERT_EQ(register_with_branches(mallory, "m.roads"), 0);
   const std::string id = id_of("m.roads"),
                     first = "(SELECT max(branch_id) << 40 FROM kob_store.kob_branches)",
@@ -144,6 +170,12 @@ TEST_F(PostgresqlAttacks, BranchesWaitForTablesInWhichNothingWouldRun) {
       "CREATE FUNCTION m.fixed(bigint) RETURNS integer IMMUTABLE LANGUAGE sql AS 'SELECT 1'; "
       "CREATE INDEX ON m.roads (id) WHERE m.fixed(id) > 0");
   EXPECT_EQ(run(other, concerns), GXE_NO_PERMISSION);
+  as_mallory(
+      "DROP INDEX m.roads_id_idx; CREATE FUNCTION m.text_of(m.kind) RETURNS text LANGUAGE sql AS "
+      "'SELECT m.note()::text'; CREATE CAST (m.kind AS text) WITH FUNCTION m.text_of(m.kind)");
+  EXPECT_EQ(run(other, concerns), GXE_NO_PERMISSION);
+  EXPECT_EQ(store_.psql("SELECT kob_store.kob_strange_part('m.roads'::regclass, false)"),
+            "the cast from m.kind to text in the column \"kind\"");
   for (GX_CONNECTION* handle : {mallory, other}) GX_connection_free(handle);
   store_.psql("DROP OWNED BY " + editor + "; DROP ROLE " + editor);
 }

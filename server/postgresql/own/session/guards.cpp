@@ -72,6 +72,50 @@ BEGIN
     WHERE own.oid = type);
 END $$;
 
+-- What of a type of others could run while its values are copied: nothing in most enums and rows of
+-- plain columns. Values are never cast there, nor compared but by their bytes, whatever the owner makes
+-- for the type meanwhile. What he has made already tells that he wants it to run.
+CREATE OR REPLACE FUNCTION kob_store.kob_strange_type(type oid) RETURNS text
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  t pg_catalog.pg_type;
+  strange text;
+BEGIN
+  IF kob_store.kob_is_plain(type) THEN RETURN NULL; END IF;
+  SELECT * INTO t FROM pg_type WHERE oid = type;
+  IF NOT (t.typtype = 'e' OR t.typinput = 'array_in'::regproc
+    OR EXISTS (SELECT 1 FROM pg_class WHERE oid = t.typrelid AND relkind = 'c'))
+  THEN
+    RETURN format('the type %s', type::regtype);
+  END IF;
+  SELECT format('the cast from %s to %s', castsource::regtype, casttarget::regtype) INTO strange
+    FROM pg_cast WHERE type IN (castsource, casttarget) AND castfunc <> 0 LIMIT 1;
+  IF NOT FOUND THEN
+    SELECT format('the operator class "%s"', opcname) INTO strange FROM pg_opclass WHERE opcintype = type LIMIT 1;
+  END IF;
+  IF NOT FOUND THEN
+    SELECT name INTO strange FROM (
+        SELECT t.typelem AS part WHERE t.typinput = 'array_in'::regproc
+        UNION ALL SELECT atttypid FROM pg_attribute
+          WHERE attrelid = t.typrelid AND attnum > 0 AND NOT attisdropped) parts,
+      kob_store.kob_strange_type(part) name WHERE name <> '' LIMIT 1;
+  END IF;
+  RETURN strange;
+END $$;
+
+-- The texts of expressions are read anew where they are copied, and a cast in them may mean another
+-- function by then. Those with enums of others, or arrays of these, have none when they call nothing but
+-- operators. A row in them would be read by the types that its columns have by then.
+CREATE OR REPLACE FUNCTION kob_store.kob_may_name(type oid, expression text) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN kob_store.kob_is_plain(type) OR strpos(expression, '{FUNCEXPR') = 0
+    AND EXISTS (SELECT 1 FROM pg_type own JOIN pg_type e
+      ON e.oid = CASE own.typinput WHEN 'array_in'::regproc THEN own.typelem ELSE own.oid END
+      WHERE own.oid = type AND e.typtype = 'e')
+    AND kob_store.kob_strange_type(type) IS NULL;
+END $$;
+
 -- May an expression call it?
 CREATE OR REPLACE FUNCTION kob_store.kob_is_harmless(function oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
@@ -122,7 +166,8 @@ BEGIN
   RETURN NOT EXISTS (SELECT 1
     FROM regexp_matches(expression, '[{]([A-Z]+)|:[a-z_]*(func|type|op)(?:id|no)? ([0-9]+)', 'g') part
     WHERE CASE part[2]
-      WHEN 'type' THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = part[3]::oid AND NOT kob_store.kob_is_plain(oid))
+      WHEN 'type' THEN EXISTS (SELECT 1 FROM pg_type WHERE oid = part[3]::oid
+        AND NOT kob_store.kob_may_name(oid, expression))
       -- The planner may put its negator or commutator in its place, with other functions.
       WHEN 'op' THEN EXISTS (SELECT 1 FROM pg_operator o JOIN pg_operator other
         ON other.oid IN (o.oid, o.oprnegate, o.oprcom)
@@ -131,36 +176,55 @@ BEGIN
       ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END);
 END $$;
 
+-- What there is in a table by which something could run; NULL when it is bare.
+CREATE OR REPLACE FUNCTION kob_store.kob_strange_part(relation oid, is_written boolean) RETURNS text
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE strange text;
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
+    AND NOT relhasrules AND NOT relrowsecurity AND NOT relhassubclass AND NOT relispartition)
+  THEN
+    RETURN 'rules, policies or partitions';
+  ELSIF NOT kob_store.kob_is_as_made(relation) THEN
+    RETURN 'other columns';
+  END IF;
+  SELECT format('%s in the column "%s"', name, attname) INTO strange
+    FROM pg_attribute, kob_store.kob_strange_type(atttypid) name
+    WHERE attrelid = relation AND attnum > 0 AND NOT attisdropped AND name <> '' LIMIT 1;
+  IF FOUND THEN RETURN strange; END IF;
+  SELECT format('%s "%s"', kind, name) INTO strange FROM (
+      SELECT 'the condition' AS kind, conname AS name, conbin::text AS expression
+        FROM pg_constraint WHERE conrelid = relation
+      UNION ALL SELECT 'the default of', attname, adbin::text
+        FROM pg_attrdef JOIN pg_attribute ON attrelid = adrelid AND attnum = adnum WHERE adrelid = relation
+      UNION ALL SELECT 'the index', relname, concat(indexprs, indpred)
+        FROM pg_index JOIN pg_class c ON c.oid = indexrelid WHERE indrelid = relation
+      UNION ALL SELECT 'the statistics', stxname, stxexprs::text
+        FROM pg_statistic_ext WHERE stxrelid = relation
+      UNION ALL SELECT 'the trigger', tgname, tgqual::text
+        FROM pg_trigger WHERE is_written AND tgrelid = relation) written
+    WHERE NOT kob_store.kob_calls_nothing(expression) LIMIT 1;
+  IF FOUND OR NOT is_written THEN RETURN strange; END IF;
+  SELECT format('the foreign key "%s"', conname) INTO strange FROM pg_constraint
+    WHERE contype = 'f' AND relation IN (conrelid, confrelid) LIMIT 1;
+  IF FOUND THEN RETURN strange; END IF;
+  SELECT format('the trigger "%s"', tgname) INTO strange FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
+    WHERE tgrelid = relation AND NOT tgisinternal
+      AND NOT (pronamespace = 'kob_store'::regnamespace
+        AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row'))
+      AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry own
+        WHERE table_id = relation AND NOT kob_store.kob_is_noted(reg_id)
+          AND format('kob_store.kob_is_noted(%L::bigint)', reg_id)
+            = CASE WHEN tgqual::text !~ '[{]VAR ' THEN pg_get_expr(tgqual, relation) END
+          AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE changes_id = relation)
+          AND NOT EXISTS (SELECT 1 FROM kob_store.kob_archives WHERE relation IN (history_id, notes_id))) LIMIT 1;
+  RETURN strange;
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_is_bare(relation oid, is_written boolean) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF NOT EXISTS (SELECT 1 FROM pg_class WHERE oid = relation AND relkind = 'r'
-      AND NOT relhasrules AND NOT relrowsecurity AND NOT relhassubclass AND NOT relispartition)
-    OR NOT kob_store.kob_is_as_made(relation)
-    OR EXISTS (SELECT 1 FROM pg_attribute
-      WHERE attrelid = relation AND attnum > 0 AND NOT attisdropped AND NOT kob_store.kob_is_plain(atttypid))
-    OR EXISTS (SELECT 1 FROM (
-          SELECT conbin::text AS expression FROM pg_constraint WHERE conrelid = relation
-          UNION ALL SELECT adbin::text FROM pg_attrdef WHERE adrelid = relation
-          UNION ALL SELECT concat(indexprs, indpred) FROM pg_index WHERE indrelid = relation
-          UNION ALL SELECT stxexprs::text FROM pg_statistic_ext WHERE stxrelid = relation
-          UNION ALL SELECT tgqual::text FROM pg_trigger WHERE is_written AND tgrelid = relation) written
-        WHERE NOT kob_store.kob_calls_nothing(expression))
-  THEN
-    RETURN false;
-  END IF;
-  RETURN NOT is_written OR NOT EXISTS (SELECT 1 FROM pg_constraint
-      WHERE contype = 'f' AND relation IN (conrelid, confrelid))
-    AND NOT EXISTS (SELECT 1 FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
-      WHERE tgrelid = relation AND NOT tgisinternal
-        AND NOT (pronamespace = 'kob_store'::regnamespace
-          AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row'))
-        AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry own
-          WHERE table_id = relation AND NOT kob_store.kob_is_noted(reg_id)
-            AND format('kob_store.kob_is_noted(%L::bigint)', reg_id)
-              = CASE WHEN tgqual::text !~ '[{]VAR ' THEN pg_get_expr(tgqual, relation) END
-            AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE changes_id = relation)
-            AND NOT EXISTS (SELECT 1 FROM kob_store.kob_archives WHERE relation IN (history_id, notes_id))));
+  RETURN kob_store.kob_strange_part(relation, is_written) IS NULL;
 END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_is_safe(relation oid, is_written boolean) RETURNS boolean
@@ -657,8 +721,10 @@ BEGIN
   ELSIF NOT (kob_store.kob_hold_safe(changes, true)
     AND kob_store.kob_hold_safe(users, NOT has_branches))
   THEN
-    RAISE insufficient_privilege USING MESSAGE = format('there are edits of %s, whose owner has '
-      'given it functions: they would run with the rights of this user', users);
+    RAISE insufficient_privilege USING MESSAGE = format('there are edits of %s, whose owner has given it '
+      '%s: functions could run by that with the rights of this user', users,
+      coalesce(kob_store.kob_strange_part(changes, true),
+        kob_store.kob_strange_part(users, NOT has_branches), 'functions'));
   END IF;
   RETURN true;
 END $$;
