@@ -545,6 +545,58 @@ TEST_F(PostgresqlVersions, AreReadBeforeTheirOwnerComes) {
   drop(editor);
 }
 
+// By its name a column would be another one there: what an editor writes would be lost when the
+// owner comes, or stand in the wrong column.
+TEST_F(PostgresqlVersions, TakeNoValuesForColumnsThatTheyDoNotHave) {
+  const int32_t a = insert(0, {1, 10});
+  store_.psql("ALTER TABLE parcels ADD COLUMN m int");
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  const std::string editor = new_user("editor");
+  store_.psql("GRANT ALL ON parcels TO " + editor);
+  const struct {
+    const char *sql, *value;
+    bool is_read;  // before the owner comes
+  } cases[] = {
+      {"ALTER TABLE parcels RENAME n TO t; ALTER TABLE parcels RENAME m TO n; "
+       "ALTER TABLE parcels RENAME t TO m",
+       "m = 2 AND n IS NULL", false},
+      {"ALTER TABLE parcels DROP n; ALTER TABLE parcels ADD n int", "m = 2 AND n IS NULL", false},
+      {"ALTER TABLE parcels RENAME m TO k", "k = 2 AND n IS NULL", true},
+  };
+  const auto count = [&](const char* where) {
+    const char *column = "id", *table = "parcels";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), const_cast<char*>(where)};
+    EXPECT_EQ(see(state), 0);
+    int32_t status = GX_stream_query(stream_, 1, &column, &construct);
+    if (!status) status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  for (const auto& [sql, value, is_read] : cases) {
+    const std::string before = store_.psql("SELECT * FROM kob_v1");
+    store_.psql(sql);
+    {
+      const As user(*this, editor);
+      EXPECT_EQ(count(value), is_read ? 0 : GXE_DBMS_ERROR) << sql;
+      EXPECT_NE(update(state, a, {3, 30}), 0) << sql;
+      GX_ERROR_A why{};
+      GX_stream_get_ext_error(stream_, &why);
+      EXPECT_NE(std::string(why.err_msg1).find("its owner must connect once"), std::string::npos)
+          << why.err_msg1;
+      EXPECT_EQ(store_.psql("SELECT * FROM kob_v1"), before);
+    }
+    GX_connection_free(new_connection());
+    const As user(*this, editor);
+    EXPECT_EQ(count(value), 0) << sql;
+    EXPECT_EQ(update(state, a, {3, 30}), 0) << sql;
+    store_.psql("UPDATE kob_v1 SET n = NULL, " + std::string(value, 1) + " = 2");
+  }
+  drop(editor);
+}
+
 // Who looks at an older state of the database doesn't know what others have saved since.
 TEST_F(PostgresqlVersions, StayWhereOthersHaveSavedThem) {
   const int32_t a = insert(0, {1, 10});

@@ -175,7 +175,9 @@ int32_t rename_table(Session& s, const TableName& from, const TableName& to) {
 
 void describe_table(Session& s) {
   Cursor cursor(s.channel());
-  const int32_t status = describe_columns(s, read_table(s), &cursor);
+  const std::u16string table = read_table(s);
+  versioned_table(s, table);  // the owner brings its versions the columns that others have changed
+  const int32_t status = describe_columns(s, table, &cursor);
   s.answer(status);
   if (!status) s.pass(CH_write_column_def, cursor.row.num_columns, cursor.row.columns);
 }

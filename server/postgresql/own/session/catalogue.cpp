@@ -597,6 +597,7 @@ static void catch_up_with_others(Session& s, bool needs_rights) {
   attempt(follow_foreign_changes(s));
   if (needs_rights && has_format(s, kFormatOfGuards))
     attempt(s.run("SELECT kob_store.kob_let_administrator_share()"));
+  attempt(follow_versioned_tables(s));  // nobody else can do it for the user's own
   attempt(follow_restored_archives(s));
   if (has_format(s, kFormatOfMakers)) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
   take_back_rights(s);

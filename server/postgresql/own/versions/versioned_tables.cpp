@@ -66,6 +66,8 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
 std::string VersionedTable::changed_value(const std::string& row,
                                           const ColumnOfTable& column) const {
   const std::string value = quoted(column.name), id = quoted(row_id);
+  const auto former = former_names.find(column.name);
+  if (former != former_names.end()) return row + "." + quoted(former->second) + " AS " + value;
   const auto added = new_columns.find(column.name);
   if (added == new_columns.end()) return row + "." + value;
   if (column.is_computed) return added->second + " AS " + value;
@@ -277,6 +279,8 @@ std::vector<Behind> tables_behind(Session& s) {
           kIsUnderWay + " END), " + is_safe_sql(s, "table_id", false) + " AND " +
           is_safe_sql(s, "changes_id", true) + " FROM kob_registry WHERE changes_id <> 0 AND " +
           present + " IS NOT NULL AND (" + present + " IS DISTINCT FROM " + known +
+          // After a dump they are known by their names only, until somebody looks for their places.
+          " OR changes_places[1] <> table_id::oid::bigint"
           // One that was dropped and added again is another one.
           " OR changes_places[1] = table_id::oid::bigint AND changes_places[2:]::text <> "
           "(SELECT array_agg(attnum::bigint ORDER BY attnum)::text FROM pg_catalog.pg_attribute "
@@ -292,11 +296,12 @@ std::vector<Behind> tables_behind(Session& s) {
 // of this session is refused. One of another program can't be: then the edits stay as they are, and
 // only who asks for them is told (Surroundings::unfit). To look again may take as long as to write
 // the table anew, so that is not done all the time.
-int32_t follow_columns(Session& s) {
+int32_t follow_columns(Session& s, bool* were_behind = nullptr) {
   using Clock = std::chrono::steady_clock;
   const auto known = std::exchange(s.unfit_edits, {});
   const auto reasons = std::exchange(s.database.unfit_edits(), {});
   for (const Behind& table : tables_behind(s)) {
+    if (were_behind) *were_behind = true;
     if (!table.is_safe && !table.is_ours) continue;  // its owner does it, when he comes by
     if (!table.is_safe && !sends_errands(s)) {
       return s.error(GXE_NO_PERMISSION, kMisuse,
@@ -360,6 +365,55 @@ static void leave_former_ids(Session& s) {
   }
 }
 
+// Only the owner can give the changes the columns of their table. Whoever comes before him must not
+// write by a name what they have under another one: a column that was dropped and added again is
+// not the former one, and two may have exchanged their names. False when the session has an error.
+static bool leave_former_columns(Session& s) {
+  std::map<int64_t, std::shared_ptr<VersionedTable>> behind;
+  for (const VersionedPtr& known : s.versioned.tables)
+    behind[known->registration] = std::make_shared<VersionedTable>(*known);
+  Statement row = ask_catalogue(
+      s,
+      "WITH known AS (SELECT reg_id, table_id, rowid_place, attname, atttypid, "
+      "format_type(atttypid, atttypmod) AS type, attnotnull, changes_places[1 + row_number() OVER "
+      "(PARTITION BY reg_id ORDER BY attnum)] AS place FROM kob_registry JOIN pg_catalog.pg_class "
+      "c ON c.oid = changes_id JOIN pg_catalog.pg_attribute ON attrelid = changes_id AND NOT "
+      "attisdropped AND attnum > CASE WHEN relname = 'kob_b' || reg_id::text THEN 3 ELSE 2 END "
+      "WHERE changes_places[1] = table_id::oid::bigint) SELECT reg_id, p.attname, k.attname, "
+      "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attname = "
+      "k.attname AND o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND "
+      "p.attname <> k.attname), CASE WHEN p.attname IS NULL THEN k.attnotnull ELSE k.type <> "
+      // A text that is too long is refused anyway.
+      "format_type(p.atttypid, p.atttypmod) AND (k.atttypid <> 1043 OR p.atttypid <> 1043) END "
+      "FROM known k LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND p.attnum = "
+      "place AND NOT p.attisdropped WHERE p.attname IS DISTINCT FROM k.attname OR k.type <> "
+      "format_type(p.atttypid, p.atttypmod)");
+  while (row.ok() && row.step()) {
+    const auto found = behind.find(row.number(0));
+    if (found == behind.end()) continue;
+    VersionedTable& table = *found->second;
+    if (!row.is_null(1) && row.text(1) != row.text(2))
+      table.former_names.emplace(row.text(1), row.text(2));
+    if (row.number(3)) table.row_id = kFormerIds;
+    table.refuses_edits |= row.number(4) != 0;
+  }
+  if (!row.is_done()) return false;
+  for (VersionedPtr& known : s.versioned.tables) {
+    const auto& table = behind[known->registration];
+    if (table->row_id != kFormerIds && !table->refuses_edits && table->former_names.empty() &&
+        table->new_columns.empty())
+      continue;
+    s.database.unfit_edits().try_emplace(
+        table->changes(),
+        Failure{sqlstate("55000"),
+                u"columns of " + table->name +
+                    u" were changed by SQL, and its versions or branches still have the former "
+                    u"ones: its owner must connect once"});
+    known = table;
+  }
+  return true;
+}
+
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   auto& known = s.versioned;
   const int64_t look = s.database.present_look();
@@ -378,13 +432,16 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
     follow_before_list(s);
     return read_tables(s, &known.tables, &is_renamed);
   };
+  bool are_behind = s.database.is_read_only();
+  if (are_behind) s.database.unfit_edits().clear();
   bool is_known =
       !has_states(s) ||
-      (read() && (known.tables.empty() || s.database.is_read_only() || !follow_columns(s)));
+      (read() && (known.tables.empty() || are_behind || !follow_columns(s, &are_behind)));
   if (is_known && std::ranges::any_of(known.tables, lacks_columns)) {
     is_known = read();  // most have them by now
     leave_former_ids(s);
   }
+  if (is_known && are_behind && !known.tables.empty()) is_known = leave_former_columns(s);
   if (is_known && !s.has_failed) {
     known.moment = s.database.moment();
     known.look = look;

@@ -48,8 +48,9 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
 std::string as_array(const Line& ids);
 
 // In place of the row ids, where another program has made these anew and there are edits of rows by
-// the former ones. Changes have no such column, so whoever would take one row for another is told
-// why he can't (Surroundings::unfit).
+// the former ones, or where names of columns mean other ones in the changes. Changes have no such
+// column, so whoever would take one row or column for another is told why he can't
+// (Surroundings::unfit).
 inline constexpr char16_t kFormerIds[] = u"kob_former_ids";
 
 struct VersionedTable {
@@ -61,7 +62,10 @@ struct VersionedTable {
   // Columns that others have added, which the changes don't have before the owner comes: what rows
   // read there that are not in the table.
   std::map<std::u16string, std::string> new_columns{};
-  bool hides_rows = false;  // from this user, by row security
+  // Columns that others have renamed, with the names that the changes have for them until then.
+  std::map<std::u16string, std::u16string> former_names{};
+  bool hides_rows = false;     // from this user, by row security
+  bool refuses_edits = false;  // until the owner comes: the changes would lose some of their values
 
   const std::string& changes() const { return changes_sql; }
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
@@ -72,7 +76,8 @@ struct VersionedTable {
   // The state that a stream edits, for the changes that it makes. It can't be closed until the
   // transaction ends.
   std::string edited_state(int32_t /* stream */, int64_t state) const {
-    if (row_id == kFormerIds) return to_utf8(row_id);
+    if (row_id == kFormerIds || refuses_edits)
+      return "(SELECT " + to_utf8(kFormerIds) + " FROM " + changes() + " LIMIT 1)";
     return has_branches ? "(SELECT current_setting('kob.edit')::bigint)"
                         : "(SELECT kob_edited(" + std::to_string(state) + "))";
   }
