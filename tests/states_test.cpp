@@ -574,7 +574,10 @@ class Editors : public States {
            GXE_VERSION_HAS_MOVED) {
       EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
       status = GX_state_merge64(handle_, version_->state_id, mine, state_);
-      if (status == GXE_ROWS_UPDATED_SINCE_RECONCILE || status == GXE_STATE_NOT_FOUND) return false;
+      // In SQLite who was killed a moment ago may seem to hold the number that his state had.
+      if (status == GXE_ROWS_UPDATED_SINCE_RECONCILE || status == GXE_STATE_NOT_FOUND ||
+          status == GXE_STATE_IN_USE)
+        return false;
       EXPECT_EQ(status, 0);
       result = state_->state_id;
     }
