@@ -1,9 +1,7 @@
 #include "server/common/login.h"
 
 #include <poll.h>
-#include <sys/socket.h>
 
-#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 
@@ -73,20 +71,10 @@ bool Login::skip_database() {
   int32_t length = 0, behind = 0;
   if (LO_read_long(from_client_, &length) || length < 1 || length > GXS_MAX_PIPE_TEXT) return false;
   std::string bytes(length + sizeof behind, '\0');
-  if (!read_bytes(bytes.data(), bytes.size())) return false;
+  if (!pipe::read_all(from_client_, bytes.data(), bytes.size())) return false;
   std::memcpy(&behind, &bytes[length], sizeof behind);
   is_narrow_ = behind == kBehind;  // no two units of a text are that
-  return is_narrow_ || read_bytes(bytes.data(), length);
-}
-bool Login::read_bytes(char* to, size_t size) {
-  while (size > 0) {
-    const ssize_t got = recv(static_cast<int>(from_client_), to, size, 0);
-    if (got < 0 && errno == EINTR) continue;
-    if (got <= 0) return false;
-    to += got;
-    size -= got;
-  }
-  return true;
+  return is_narrow_ || pipe::read_all(from_client_, bytes.data(), length);
 }
 bool Login::skip_number() {
   int32_t value;

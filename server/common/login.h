@@ -39,7 +39,6 @@ class Login {
   bool skip_text();
   bool skip_wide_text();
   bool skip_database();
-  bool read_bytes(char* to, size_t size);
 
   static constexpr size_t kPasswordRoom = 1024;  // 256 characters are the most that clients send
   struct Wipe {

@@ -13,22 +13,11 @@
 
 namespace {
 
+using kob::pipe::read_all;
 using kob::pipe::write_all;
 
 constexpr int kWaitMs = 10000;
 constexpr int kRetryMs = 50;
-
-bool read_all(LO_HANDLE pipe, void* data, size_t size) {
-  char* at = static_cast<char*>(data);
-  while (size > 0) {
-    const ssize_t got = recv(static_cast<int>(pipe), at, size, 0);
-    if (got < 0 && errno == EINTR) continue;
-    if (got <= 0) return false;
-    at += got;
-    size -= got;
-  }
-  return true;
-}
 
 template <class Char>
 int32_t write_text(LO_HANDLE pipe, const Char* text) {

@@ -40,6 +40,19 @@ GX_API int32_t LO_close(LO_HANDLE pipe);
 
 namespace kob::pipe {
 
+// Server libraries call these two, which libkob.so doesn't export.
+inline bool read_all(LO_HANDLE pipe, void* data, size_t size) {
+  char* at = static_cast<char*>(data);
+  while (size > 0) {
+    const ssize_t got = ::recv(static_cast<int>(pipe), at, size, 0);
+    if (got < 0 && errno == EINTR) continue;
+    if (got <= 0) return false;
+    at += got;
+    size -= got;
+  }
+  return true;
+}
+
 inline bool write_all(LO_HANDLE pipe, const void* data, size_t size) {
   const char* at = static_cast<const char*>(data);
   while (size > 0) {

@@ -1,7 +1,9 @@
-// Texts between UTF-8, which databases take, and UTF-16, which clients have.
+// Texts between UTF-8, which databases take, and UTF-16, which clients have; names and numbers in
+// SQL.
 #ifndef KOB_SERVER_STORE_DATABASE_TEXTS_H_
 #define KOB_SERVER_STORE_DATABASE_TEXTS_H_
 
+#include <charconv>
 #include <cstddef>
 #include <string>
 #include <string_view>
@@ -22,6 +24,13 @@ bool is_same_quoted(std::string_view a, std::string_view b);  // the same, as qu
 bool is_same_word(std::u16string_view a, std::u16string_view b);
 bool is_same_word(std::string_view a, std::string_view b);      // of ASCII, as SQL has its own
 bool comes_before(const std::string& a, const std::string& b);  // in that order
+
+// As few digits as tell this number from all others, in every language.
+template <class Number>
+std::string digits_of(Number value) {
+  char text[40];
+  return {text, std::to_chars(text, text + sizeof text, value).ptr};
+}
 
 }  // namespace kob::store
 

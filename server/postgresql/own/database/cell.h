@@ -7,20 +7,12 @@
 #define KOB_SERVER_POSTGRESQL_OWN_DATABASE_CELL_H_
 
 #include <bit>
-#include <charconv>
 #include <cstdint>
 #include <cstring>
 #include <string>
 #include <string_view>
 
 namespace kob::store {
-
-// As few as tell this number from all others, in every language.
-template <class Number>
-std::string digits_of(Number value) {
-  char text[40];
-  return {text, std::to_chars(text, text + sizeof text, value).ptr};
-}
 
 enum class Form : uint8_t {
   kText,

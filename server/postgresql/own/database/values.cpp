@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include "server/store/database/texts.h"
+
 namespace kob::store {
 
 const char* BoundValue::as_text(uint32_t type) {

@@ -1,6 +1,6 @@
 #include "own/layers/shape_column.h"
 
-#include "own/database/cell.h"
+#include "server/store/database/texts.h"
 
 namespace kob::store {
 namespace {

@@ -1,8 +1,8 @@
 #include "own/session/errands.h"
 
-#include "own/database/cell.h"
 #include "own/database/own_sql.h"
 #include "own/session/catalogue.h"
+#include "server/store/database/texts.h"
 #include "server/store/versions/base_rows.h"
 
 namespace kob::store {

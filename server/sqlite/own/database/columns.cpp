@@ -355,9 +355,7 @@ std::optional<std::string> held_default(std::u16string_view date, int32_t size) 
   }
   double ole_date = 0;
   if (read_date(std::u16string(date).c_str(), size, &ole_date)) return std::nullopt;
-  char digits[32];
-  const auto end = std::to_chars(digits, std::end(digits), julian_of(half_of(ole_date, size)));
-  return std::string(digits, end.ptr);
+  return digits_of(julian_of(half_of(ole_date, size)));
 }
 
 std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size) {

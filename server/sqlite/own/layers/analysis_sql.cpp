@@ -2,8 +2,6 @@
 //
 // The index of a layer finds the rows whose envelopes meet that of a shape. So each statement takes
 // the shapes of one table one by one, and looks for rows of the other by its index.
-#include <charconv>
-
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
 #include "kob/layer_attributes.h"
@@ -60,10 +58,8 @@ std::string relation_sql(const std::string& one, const std::string& other, const
 }
 
 std::string taken_sql(const Side& from, const Side& to, double distance, std::u16string_view unit) {
-  char digits[32];
-  char* const end = std::to_chars(digits, digits + sizeof digits, distance).ptr;
-  return "kob_taken(" + from.shape + ", " + from.id + ", " + to.id + ", " +
-         std::string(digits, end) + ", " + as_value(unit) + ")";
+  return "kob_taken(" + from.shape + ", " + from.id + ", " + to.id + ", " + digits_of(distance) +
+         ", " + as_value(unit) + ")";
 }
 
 // Each shape column by its own name, so that the result still has a layer.
