@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "own/guards/guards.h"
 #include "own/layers/shape_extras.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
-#include "own/session/guards.h"
 #include "own/versions/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/names.h"

@@ -6,8 +6,8 @@
 
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/format.h"
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
-#include "own/session/guards.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 

@@ -4,10 +4,10 @@
 #include <map>
 
 #include "client/protocol/layer_record.h"
+#include "own/guards/guards.h"
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
-#include "own/session/guards.h"
 #include "own/session/names_of_session.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"

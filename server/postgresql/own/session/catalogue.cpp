@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/layers/shape_extras.h"
 #include "own/layers/shape_sql.h"
 #include "own/rasters/raster_tables.h"
@@ -16,7 +17,6 @@
 #include "own/session/errands.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/former_tables.h"
-#include "own/session/guards.h"
 #include "own/session/makers.h"
 #include "own/session/server_tables.h"
 #include "own/streams/log_tables.h"

@@ -2,8 +2,8 @@
 
 #include "kob/layer.h"
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
-#include "own/session/guards.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/relations.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
-#include "own/session/guards.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 

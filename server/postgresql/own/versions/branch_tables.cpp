@@ -1,8 +1,8 @@
 #include "own/versions/branch_tables.h"
 
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
-#include "own/session/guards.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/branches.h"
 

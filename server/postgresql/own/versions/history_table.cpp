@@ -1,8 +1,8 @@
 #include "own/versions/history_table.h"
 
 #include "own/database/table_path.h"
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
-#include "own/session/guards.h"
 #include "own/tables/privileges.h"
 #include "own/versions/history_sql.h"
 #include "own/versions/versioned_tables.h"

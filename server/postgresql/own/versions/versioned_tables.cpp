@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "own/database/own_sql.h"
+#include "own/guards/guards.h"
 #include "own/layers/layer_index.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
 #include "own/session/errands.h"
 #include "own/session/foreign_changes.h"
-#include "own/session/guards.h"
 #include "own/session/patience.h"
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"

@@ -8,8 +8,10 @@
 //
 // Even to read a table runs functions of its owner: PostgreSQL computes the conditions of its
 // indexes for each query.
-#ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_GUARDS_H_
-#define KOB_SERVER_POSTGRESQL_OWN_SESSION_GUARDS_H_
+//
+// What PostgreSQL itself decides by these rules stands in the other files here: parts.h lists them.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_GUARDS_GUARDS_H_
+#define KOB_SERVER_POSTGRESQL_OWN_GUARDS_GUARDS_H_
 
 #include <string>
 
@@ -45,4 +47,4 @@ bool keeps_off_rows(Session& s, std::u16string_view table);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_GUARDS_H_
+#endif  // KOB_SERVER_POSTGRESQL_OWN_GUARDS_GUARDS_H_

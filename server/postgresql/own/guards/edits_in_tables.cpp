@@ -1,0 +1,109 @@
+// Has a table edits in some states, or in a branch? And does a command that changes these have to
+// change the table, too? To look is to read what belongs to somebody else.
+#include "own/guards/parts.h"
+
+namespace kob::store {
+
+std::string asked_tables_sql() {
+  return R"(
+-- Numbers from a table, which the question calls %s. NULL when nobody can know them without running
+-- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
+CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
+  numbers bigint[])
+RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+SET constraint_exclusion = off AS $$  -- or the planner would compute conditions
+DECLARE answer bigint[];
+BEGIN
+  IF kob_store.kob_hold_safe(relation, false) THEN
+    IF kob_store.kob_needs_errand(relation) THEN
+      answer := kob_store.kob_run_errand(relation,
+        replace(format(question, relation), '$1', format('(%L::bigint[])', numbers)), '{}', '', true);
+    ELSE
+      EXECUTE format(question, relation) INTO answer USING numbers;
+    END IF;
+    answer := coalesce(answer, '{}');
+  END IF;
+  RAISE SQLSTATE 'KB000';
+EXCEPTION
+  WHEN SQLSTATE 'KB000' THEN RETURN answer;
+  WHEN insufficient_privilege OR read_only_sql_transaction THEN RETURN NULL;
+END $$;
+
+-- Has the table edits in these states, or in a branch between two of them? The owner of the store
+-- has the right to look (kob_share_rights).
+CREATE OR REPLACE FUNCTION kob_store.kob_has_changes(registration bigint, states bigint[])
+RETURNS boolean LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  changes regclass;
+  chosen text;
+BEGIN
+  SELECT changes_id, CASE relname WHEN 'kob_b' || reg_id THEN 'BETWEEN $1[1] AND $1[2]'
+      ELSE '= ANY ($1)' END INTO changes, chosen
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
+  IF NOT FOUND OR cardinality(states) = 0 THEN RETURN false; END IF;
+  RETURN cardinality(kob_store.kob_ask_table(changes,
+    'SELECT ARRAY[1] FROM ONLY %s WHERE kob_state ' || chosen || ' LIMIT 1', states)) > 0;
+END $$;
+
+-- The states that have changed a table; or the edits of branches, and the last change of the default
+-- one. Only for who may read it.
+CREATE OR REPLACE FUNCTION kob_store.kob_all_changes(registration bigint) RETURNS bigint[]
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE caller CONSTANT name := coalesce(nullif(current_setting('role'), 'none'), session_user);
+BEGIN
+  RETURN (SELECT kob_store.kob_ask_table(changes_id, 'SELECT array_agg(state) FROM ('
+      'SELECT DISTINCT kob_state FROM ONLY %1$s WHERE kob_state >= 0 UNION ALL '
+      'SELECT min(kob_state) FROM ONLY %1$s WHERE kob_state < 0 '
+      'AND kob_state > -4611686018427387904 HAVING min(kob_state) < 0) changed (state)', NULL)
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
+    WHERE reg_id = registration AND has_table_privilege(caller, changes_id, 'SELECT'));
+END $$;
+)";
+}
+
+std::string concerned_tables_sql() {
+  return R"(
+-- Does a command that changes states, or a branch, have to change the table, too? It may have to,
+-- and the user not be allowed to, or not want to run what is in it: then the command fails.
+CREATE OR REPLACE FUNCTION kob_store.kob_concerns(registration bigint, states bigint[])
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  users regclass;
+  changes regclass;
+  may_change boolean;
+  has_branches boolean;
+BEGIN
+  SELECT table_id, changes_id, has_table_privilege(changes_id, 'DELETE')
+      AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'), relname = 'kob_b' || reg_id
+    INTO users, changes, may_change, has_branches
+    FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
+  -- A table that has got another owner leaves behind, with the former one, what lies beside it.
+  IF may_change AND (SELECT bool_and(kob_store.kob_trusts(relowner)) FROM pg_class
+    WHERE oid IN (users, changes))
+  THEN
+    PERFORM kob_store.kob_check_triggers(users), kob_store.kob_check_triggers(changes);
+    RETURN true;
+  ELSIF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
+      WHERE reg_id = registration AND branch_id = states[1] >> 40)
+    AND EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes AND tgname = 'kob_note_edited')
+  THEN
+    RETURN false;  -- whatever the owner of the table has put there
+  ELSIF kob_store.kob_has_changes(registration, states) = false THEN
+    RETURN false;
+  ELSIF NOT may_change THEN
+    RAISE insufficient_privilege USING MESSAGE =
+      format('there are edits of %s, which this user may not change', users);
+  ELSIF NOT (kob_store.kob_hold_safe(changes, true)
+    AND kob_store.kob_hold_safe(users, NOT has_branches))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = format('there are edits of %s, whose owner has given it '
+      '%s: functions could run by that with the rights of this user', users,
+      coalesce(kob_store.kob_strange_part(changes, true),
+        kob_store.kob_strange_part(users, NOT has_branches), 'functions'));
+  END IF;
+  RETURN true;
+END $$;
+)";
+}
+
+}  // namespace kob::store

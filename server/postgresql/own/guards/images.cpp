@@ -1,0 +1,46 @@
+// Who changes the images of a table? An image is held by who may change rows with it, which needs
+// no right to the image itself.
+#include "own/guards/parts.h"
+
+namespace kob::store {
+
+std::string check_raster_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_raster() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  -- Else it could take a number that another column is to get.
+  IF (NEW.column_id, NEW.raster_id) <> (OLD.column_id, OLD.raster_id) AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'an image stays in its column';
+  ELSIF (OLD.made, OLD.begun) IS DISTINCT FROM (pg_current_xact_id(), now())
+    AND NOT has_table_privilege((SELECT table_id
+      FROM kob_store.kob_raster_columns WHERE column_id = OLD.column_id), 'UPDATE')
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table changes its images';
+  END IF;
+  RETURN NEW;
+END $$;
+)";
+}
+
+std::string held_images_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS void
+LANGUAGE plpgsql SECURITY INVOKER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
+  IF NOT FOUND AND image <> 0 AND row_security_active((SELECT table_id::oid
+    FROM kob_store.kob_raster_columns WHERE column_id = id))
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'the table has row security, which hides its images from this user';
+  END IF;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE ON kob_store.kob_rasters FOR EACH ROW
+  WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION kob_store.kob_check_raster();
+)";
+}
+
+}  // namespace kob::store

@@ -1,0 +1,28 @@
+// Who is trusted: a role that can do nothing by its functions that it could not do anyway. A
+// superuser trusts superusers only. Members of a role trust each other.
+#include "own/guards/parts.h"
+
+namespace kob::store {
+
+std::string trust_sql() {
+  return R"(
+-- At "repeatable read" and "serializable" a transaction looks at what was there when it began: it
+-- can't tell what others have done since.
+CREATE OR REPLACE FUNCTION kob_store.kob_sees_present() RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN current_setting('transaction_isolation') LIKE 'read %';
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_trusts(role oid) RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_roles r, pg_roles me WHERE r.oid = role
+    AND me.rolname = current_user AND (r.rolsuper OR r.oid = me.oid
+      OR r.oid = (SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store')
+      OR (NOT me.rolsuper AND pg_has_role(r.oid, 'USAGE'))));
+END $$;
+)";
+}
+
+}  // namespace kob::store
