@@ -331,9 +331,13 @@ int32_t shake_hands(Connection* connection) {
     std::fprintf(stderr, "Error opening codepage converter %d\n", status);
     return status;
   }
-  if (CH_read_long(channel, &connection->max_blob_size) ||
-      CH_read_long(channel, &connection->pool_size)) {
-    return GXE_NETWORK_IO;
+  const std::pair<int32_t*, const char*> limits[] = {{&connection->max_blob_size, "max_blob_size"},
+                                                     {&connection->pool_size, "pool_size"}};
+  for (const auto& [limit, name] : limits) {
+    if (int32_t status = CH_read_long(channel, limit)) {
+      std::fprintf(stderr, "Error Reading %s %d\n", name, status);
+      return GXE_NETWORK_IO;
+    }
   }
   constexpr int32_t kFirstToldRelease = 81200;
   if (connection->release.release >= kFirstToldRelease &&
