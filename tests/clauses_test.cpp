@@ -120,6 +120,15 @@ TEST_F(Clauses, ReachNothingBeyondTheirPlace) {
     }
 }
 
+// SQLite would call what lies at that address, with the next table for words.
+TEST_F(Clauses, BringNoCode) {
+  KOB_ONLY_SQLITE("PostgreSQL has no such function");
+  EXPECT_EQ(query(u"fts3_tokenizer('simple', x'0102030405060708') IS NULL", nullptr),
+            GXE_DBMS_ERROR);
+  EXPECT_EQ(run("CREATE VIRTUAL TABLE words USING fts4(text)"), GXE_SUCCESS);
+  EXPECT_EQ(first_text("SELECT hex(fts3_tokenizer('simple'))"), "");  // where code lies
+}
+
 // Lists of what the store keeps take conditions, too.
 TEST_F(Clauses, OfListsReachNothingElse) {
   int32_t count = 0;

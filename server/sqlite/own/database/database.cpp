@@ -93,6 +93,8 @@ bool Database::open(const std::string& path) {
   // Otherwise a misspelt column in quotes is a text, and a condition with it holds for every row.
   sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+  // Debian's SQLite lets any condition say where the code of a tokenizer lies, and runs that.
+  sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
   // The first statement that reads the file also finds out whether it is a database.
   if (!run("SELECT count(*) FROM sqlite_master")) return false;
   if (!is_read_only() && !prepare_writing()) return false;
