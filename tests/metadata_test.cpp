@@ -87,6 +87,32 @@ TEST_F(Metadata, FollowsItsTable) {
   EXPECT_EQ(GX_metadata_get_info_by_id(handle_, id, entry_), GXE_METADATA_NOT_FOUND);
 }
 
+TEST_F(Metadata, CallsATableAsAllOthersDo) {
+  ASSERT_EQ(GX_table_metadata_add(handle_, "city", 1, &entry_), 0);
+  GX_METADATAINFO** list = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_metadata_get_info_list(handle_, "object_name = 'city'", &list, &count), 0);
+  ASSERT_EQ(count, 1);
+  char name[420];
+  EXPECT_EQ(GX_metadatainfo_get_object_name(list[0], name), 0);
+  EXPECT_STREQ(name, "city");
+  GX_metadata_free_info_list(count, list);
+  EXPECT_EQ(GX_table_metadata_delete_where(handle_, "city", "object_name = 'city'"), 0);
+  EXPECT_EQ(entries("city"), "");
+
+  GX_COLUMNINFO** columns = nullptr;
+  int16_t num_columns = 0;
+  ASSERT_EQ(GX_table_get_column_list(handle_, "city", &columns, &num_columns), 0);
+  EXPECT_EQ(GX_columninfo_get_table_name(columns[0], name), 0);
+  EXPECT_STREQ(name, "city");
+  GX_table_free_column_list(num_columns, columns);
+
+  ASSERT_EQ(make_layer(u"city"), 0);
+  GX_SI_STATS_32_A index{};
+  EXPECT_EQ(GX_layer_get_si_statistics(handle_, "city", "shape", &index), 0);
+  EXPECT_STREQ(index.table, "city");
+}
+
 TEST_F(Metadata, RefusesWhatCanNotBe) {
   EXPECT_EQ(GX_metadatainfo_set_object_type(entry_, 2), GXE_INVALID_METADATA_TYPE);
   EXPECT_EQ(GX_metadatainfo_set_value(entry_, std::string(255, 'v').c_str()),

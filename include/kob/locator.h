@@ -82,7 +82,7 @@ GX_API int32_t GX_locator_get_info(GX_CONNECTION* handle, const char* locator_na
 GX_API int32_t GX_locator_get_info_by_id(GX_CONNECTION* handle, int32_t id,
                                          GX_LOCATORINFO* locator);
 
-/* Nothing is stored in the list when no locator is found. */
+/* The list is null when no locator is found. */
 GX_API int32_t GX_locator_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
                                          GX_LOCATORINFO*** locator_list, int32_t* count_addr);
 GX_API int32_t GX_locator_get_info_list(GX_CONNECTION* handle, const char* where_clause,

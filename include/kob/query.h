@@ -236,7 +236,7 @@ GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WC
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);
 GX_API int32_t GX_queryinfo_get_where_clauseW(const GX_QUERYINFO* query_info, WChar* where_clause);
 GX_API int32_t GX_queryinfo_get_where_clause(const GX_QUERYINFO* query_info, char* where_clause);
-/* ORDER BY or GROUP BY. There is either this or a postfix clause. */
+/* ORDER BY or GROUP BY, beside no postfix clause. Only the function with W takes it away. */
 GX_API int32_t GX_queryinfo_set_by_clauseW(GX_QUERYINFO* query_info, const WChar* by_clause);
 GX_API int32_t GX_queryinfo_set_by_clause(GX_QUERYINFO* query_info, const char* by_clause);
 GX_API int32_t GX_queryinfo_get_by_clauseW(const GX_QUERYINFO* query_info, WChar* by_clause);

@@ -235,7 +235,7 @@ void count_layer(Session& s, const ShownLayer& layer) {
 void count_index(Session& s, const LayerPtr& layer) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   GX_SI_STATS stats{};
-  put(stats.table, view(layer->info.table));
+  put(stats.table, told_name(view(layer->info.table)));
   put(stats.column, view(layer->info.spatial_column));
   s.answer(GXE_SUCCESS);
   s.pass(CH_write_gx_si_stats, &stats);

@@ -14,9 +14,23 @@ namespace {
 
 // A table that is renamed or dropped takes its entries along, since they are found by table_name.
 // Clauses of clients call it by the name of the record's field.
-constexpr char kSelect[] =
-    "SELECT * FROM (SELECT record_id, table_name AS object_name, '' AS object_owner, object_type, "
-    "class_name, property, value, description, date FROM kob_metadata) entries";
+std::string select_entries(const std::string& object_name = "table_name") {
+  return "SELECT * FROM (SELECT record_id, " + object_name +
+         " AS object_name, '' AS object_owner, object_type, class_name, property, value, "
+         "description, date, table_name FROM kob_metadata) entries";
+}
+// For those clauses, which have the names that clients are told.
+std::string select_told_entries(Session& s) {
+  std::string told = "CASE";
+  Statement table =
+      s.database.prepare("SELECT DISTINCT table_name FROM kob_metadata WHERE object_type <> 4");
+  while (table.step()) {
+    const std::u16string name = table.text(0);
+    told += " WHEN object_type <> 4 AND table_name = " + as_value(name) + " THEN " +
+            as_value(told_name(name));
+  }
+  return select_entries(told + " WHEN 1 = 1 THEN table_name END");
+}
 constexpr int32_t kMost = 1 << 24;  // entries of one request, each some KB
 
 // Which entries a request is about: those of a table, or those of the instance.
@@ -128,8 +142,9 @@ GX_METADATAINFO read_row(const Statement& row) {
   GX_METADATAINFO entry{};
   memcpy(entry.tag, "MtD", 4);
   entry.record_id = static_cast<int32_t>(row.number(0));
-  put(entry.object_name, row.text(1));
   entry.object_type = static_cast<int32_t>(row.number(3));
+  const std::u16string object = row.text(9);
+  put(entry.object_name, entry.object_type == GX_METADATA_INSTANCE ? object : told_name(object));
   put(entry.class_name, row.text(4));
   put(entry.property, row.text(5));
   put(entry.value, row.text(6));
@@ -179,8 +194,8 @@ int32_t delete_table_metadata_where(Session& s, const TableName& table, const Te
     if (int32_t status = check(s, object)) return status;
     Statement statement =
         s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +
-                           " AND record_id IN (SELECT record_id FROM (" + kSelect + ") chosen" +
-                           condition.where() + condition.tail() + ")");
+                           " AND record_id IN (SELECT record_id FROM (" + select_told_entries(s) +
+                           ") chosen" + condition.where() + condition.tail() + ")");
     if (!statement.ok() || !statement.bind(1, object.table).run()) return s.dbms_error();
     return GXE_SUCCESS;
   });
@@ -189,13 +204,13 @@ int32_t delete_table_metadata_where(Session& s, const TableName& table, const Te
 void list_table_metadata(Session& s, const TableName& table) {
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
-  Statement row = s.database.prepare(std::string(kSelect) +
+  Statement row = s.database.prepare(select_entries() +
                                      " WHERE object_type <> 4 AND object_name = ? ORDER BY 1");
   answer_list(s, row.bind(1, table));
 }
 
 void get_metadata_by_id(Session& s, int32_t id) {
-  Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE record_id = ?");
+  Statement row = ask_catalogue(s, select_entries() + " WHERE record_id = ?");
   if (!row.ok() || !row.bind(1, int64_t{id}).step())
     return s.answer(why_not_found(s, GXE_METADATA_NOT_FOUND));
   const GX_METADATAINFO entry = read_row(row);
@@ -206,7 +221,7 @@ void get_metadata_by_id(Session& s, int32_t id) {
 void list_metadata(Session& s, const Text& clause) {
   const Condition condition(clause);
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
-  Statement row = s.database.prepare(kSelect + condition.where() + condition.tail());
+  Statement row = s.database.prepare(select_told_entries(s) + condition.where() + condition.tail());
   answer_list(s, row);
 }
 

@@ -266,9 +266,9 @@ void list_columns(Session& s) {
   Cursor cursor(s.channel());
   if (int32_t status = describe_columns(s, table, &cursor)) return s.answer(status);
   std::vector<GX_COLUMNINFO> columns;
+  const std::u16string told = told_name(table).substr(0, 159);
   for (int16_t i = 0; i < cursor.row.num_columns; ++i)
-    columns.push_back(
-        information_of(cursor.row.columns[i], std::u16string_view(table).substr(0, 159)));
+    columns.push_back(information_of(cursor.row.columns[i], told));
   add_descriptions(s, table, &columns);
   s.answer_list(CH_write_registered_column_list, columns);
 }
