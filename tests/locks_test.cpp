@@ -135,6 +135,44 @@ TEST_F(Locks, GoWithTheProcessThatHasThem) {
   EXPECT_EQ(lock_row(other_), GXE_LOCK_CONFLICT);
 }
 
+// He has the place of the dead one, and can't clear it yet.
+TEST_F(Locks, OfWhoWasKilledDontComeBackWithTheNextWhoConnects) {
+  KOB_ONLY_SQLITE("sessions of PostgreSQL have no places");
+  const int64_t row = 7;
+  GX_connection_free(std::exchange(other_, nullptr));
+  Store::TearDown();
+  const pid_t dead = start([&](GX_CONNECTION* handle) {
+    return GX_table_add_rowlocks64(handle, "parcels", 1, &row, 0, nullptr);
+  });
+  int signal[2];
+  ASSERT_EQ(pipe(signal), 0);
+  const pid_t next = fork();
+  if (next == 0) {
+    char now = 0;
+    (void)!read(signal[0], &now, 1);
+    connect();
+    while (true) pause();
+  }
+  Store::SetUp();
+  const auto num_locked = [&] {
+    int64_t num = 0, *ids = nullptr;
+    EXPECT_EQ(GX_table_get_rowlocks_by_user64(handle_, "parcels", "anna", &num, &ids), 0);
+    GX_table_free_rowlocks_list64(num, ids, nullptr);
+    return num;
+  };
+  EXPECT_EQ(num_locked(), 1);
+  kill_and_wait(dead);
+  sqlite3* locks = nullptr;
+  ASSERT_EQ(sqlite3_open((path_ + "-locks").c_str(), &locks), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(locks, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+  EXPECT_EQ(write(signal[1], "!", 1), 1);
+  for (int i = 0; i < 50 && !HasFailure(); ++i, usleep(10'000)) EXPECT_EQ(num_locked(), 0);
+  sqlite3_close(locks);
+  kill_and_wait(next);
+  close(signal[0]);
+  close(signal[1]);
+}
+
 // By whatever means the table gets its name.
 TEST_F(Locks, FollowTheTableThatTheyAreOn) {
   const int64_t row = 5;

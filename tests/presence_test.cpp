@@ -96,6 +96,17 @@ TEST_F(Presence, OthersAreSeenUntilTheyEndHoweverTheyEnd) {
   for (const auto& file : files) EXPECT_EQ(file.path(), path_);
 }
 
+// Who takes the place of one that has left stands before others who are there for longer.
+TEST_F(Presence, OthersAreSeenInWhateverOrderTheyHaveCome) {
+  Store::SetUp();
+  GX_CONNECTION *first = connect("anna"), *second = connect("anton");
+  GX_connection_free(first);
+  first = connect("берта");
+  EXPECT_EQ(users().size(), 3u);
+  GX_connection_free(first);
+  GX_connection_free(second);
+}
+
 TEST_F(Presence, SessionsOfAProcessCountWhatTheyDo) {
   Store::SetUp();
   GX_CONNECTION* other = connect("anna");

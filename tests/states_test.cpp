@@ -1,5 +1,6 @@
 // Tables with versions, from end to end: what one edits at a state nobody else sees, until a
 // version points there.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 #include <sys/mman.h>
@@ -551,6 +552,45 @@ TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
   for (const int64_t id : alive) EXPECT_EQ(read(id), model.states[id].rows) << id;
 }
 
+// A process that is killed lets its files go one after the other: while the store is free again,
+// its session may still seem to be there.
+TEST_F(States, OfWhoIsJustBeingKilledGiveTheirNumbersBack) {
+  KOB_ONLY_SQLITE("PostgreSQL gives no number twice");
+  give_versions();
+  kob::test::Store::TearDown();
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    kob::test::Store::SetUp();
+    GX_connection_start_transaction(handle_);
+    const int64_t state = edit(0);
+    (void)!write(ends[1], &state, sizeof state);
+    while (true) pause();
+  }
+  int64_t undone = 0;
+  ASSERT_EQ(::read(ends[0], &undone, sizeof undone), int{sizeof undone});
+  kob::test::Store::SetUp();
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+  const int sessions = open((path_ + "-sessions").c_str(), O_RDWR);
+  int num_held = 0;
+  for (off_t place = 1; place < 9; ++place) {
+    struct flock there {};
+    there.l_type = F_WRLCK;
+    there.l_start = place;
+    there.l_len = 1;
+    num_held += fcntl(sessions, F_OFD_SETLK, &there) == 0;
+  }
+  EXPECT_EQ(num_held, 7);  // all but that of this test
+  EXPECT_EQ(GX_state_new_edit64(handle_, state_, 0, state_), 0);
+  EXPECT_EQ(state_->state_id, undone);
+  EXPECT_EQ(GX_state_close64(handle_, undone), 0);
+  close(sessions);
+  close(ends[0]);
+  close(ends[1]);
+}
+
 // Several editors at once, each with a process of his own. Every edit that was told as done counts.
 class Editors : public States {
  protected:
@@ -574,10 +614,7 @@ class Editors : public States {
            GXE_VERSION_HAS_MOVED) {
       EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
       status = GX_state_merge64(handle_, version_->state_id, mine, state_);
-      // In SQLite who was killed a moment ago may seem to hold the number that his state had.
-      if (status == GXE_ROWS_UPDATED_SINCE_RECONCILE || status == GXE_STATE_NOT_FOUND ||
-          status == GXE_STATE_IN_USE)
-        return false;
+      if (status == GXE_ROWS_UPDATED_SINCE_RECONCILE || status == GXE_STATE_NOT_FOUND) return false;
       EXPECT_EQ(status, 0);
       result = state_->state_id;
     }

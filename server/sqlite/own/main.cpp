@@ -86,6 +86,8 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
       return login.refuse(
           status, session.error_number,
           u"the locks of a session that has ended can't be freed: " + session.error_message);
+    if (!session.presence.appear())
+      return login.refuse(GXE_DBMS_ERROR, SQLITE_IOERR_LOCK, u"others can't see the session");
     add_layer_functions(session);
     add_filter_functions(session);
     add_store_functions(session);

@@ -59,12 +59,18 @@ int32_t find_held_states(Session& s, HeldStates* held) {
   return GXE_SUCCESS;
 }
 
-int32_t hold_state(Session& s, int64_t state) {
+int32_t hold_state(Session& s, int64_t state, bool is_new) {
   return s.locks.together([&] {
     const Lock lock = automatic_lock(state, true);
     std::vector<Lock> before;
     int32_t status = s.locks.list(LockKind::kState, &lock, &before);
     if (!status) status = s.locks.take({lock});
+    // A number comes again when the transaction that had it was killed. Its process lets the store
+    // go a moment before the rest, and would still seem to have this state.
+    if (is_new && status == GXE_LOCK_CONFLICT) {
+      status = s.locks.forget({lock});
+      if (!status) status = s.locks.take({lock});
+    }
     if (status) return status;
     const bool had_it = std::ranges::find(before, s.presence.place(), &Lock::place) != before.end();
     return s.lock_changes.add(

@@ -21,8 +21,8 @@ int32_t find_held_states(Session& s, HeldStates* held);
 
 // Each within the transaction that changes the state; a rollback takes it back.
 //
-// The session has made or opened it, and holds it until it ends.
-int32_t hold_state(Session& s, int64_t state);
+// The session has made or opened it, and holds it until it ends. `is_new`: made just now.
+int32_t hold_state(Session& s, int64_t state, bool is_new);
 // It is closed, and doesn't change any more: others may hold it, too.
 int32_t share_state(Session& s, int64_t state);
 // It is about to go. GXE_STATE_IN_USE when others need it.

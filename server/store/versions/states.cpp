@@ -179,7 +179,7 @@ int32_t make_state(Session& s, int64_t parent, int64_t* id) {
   // The line that is known stays as it is: a new state only adds to it.
   const bool is_known = s.states.line.stamp == s.states.stamp++;
   if (is_known) s.states.line.stamp = s.states.stamp;
-  return hold_state(s, *id);
+  return hold_state(s, *id, true);
 }
 
 template <class Work>
@@ -573,7 +573,7 @@ int32_t open_state(Session& s, int64_t id) {
     if (!status) status = check_unused(s, id);
     if (!status && is_held_by_others(s, id)) status = GXE_STATE_IN_USE;
     if (!status) status = set_closing_time(s, id, 0);
-    return status ? status : hold_state(s, id);
+    return status ? status : hold_state(s, id, false);
   });
 }
 

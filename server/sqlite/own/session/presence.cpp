@@ -56,30 +56,45 @@ class ForkHandler {
 namespace {
 
 constexpr off_t kDoor = 0;  // sessions have the places behind it
+// Whoever comes takes the byte of his place here first: no second one can want it then.
+constexpr off_t kEntrance = off_t{1} << 40;
 
 // A lock on one byte, or with a length of 0 on all from there on.
-struct flock lock_of(off_t place, off_t length) {
+struct flock lock_of(off_t place, off_t length, short type = F_WRLCK) {
   struct flock lock {};
-  lock.l_type = F_WRLCK;
+  lock.l_type = type;
   lock.l_whence = SEEK_SET;
   lock.l_start = place;
   lock.l_len = length;
   return lock;
 }
-bool lock(int file, off_t place, off_t length) {
-  struct flock lock = lock_of(place, length);
+bool lock(int file, off_t place, off_t length, short type = F_WRLCK) {
+  struct flock lock = lock_of(place, length, type);
   return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
 void unlock(int file, off_t place, off_t length) {
-  struct flock lock = lock_of(place, length);
-  lock.l_type = F_UNLCK;
-  fcntl(file, F_OFD_SETLK, &lock);
+  lock(file, place, length, F_UNLCK);
 }
-// The first byte from `place` on that somebody else holds, or -1.
-off_t first_taken(int file, off_t place, off_t length = 0) {
-  struct flock lock = lock_of(place, length);
-  if (fcntl(file, F_OFD_GETLK, &lock) != 0 || lock.l_type == F_UNLCK) return -1;
-  return std::max<off_t>(lock.l_start, place);
+// The first byte from `place` on at which somebody else is, or -1. Who is just coming has only a
+// shared lock there, and isn't seen.
+off_t first_taken(int file, off_t place, off_t end = kEntrance) {
+  off_t first = -1;
+  while (place < end) {  // the system tells of any of them, and maybe there is one before
+    struct flock lock = lock_of(place, end - place, F_RDLCK);
+    if (fcntl(file, F_OFD_GETLK, &lock) != 0 || lock.l_type == F_UNLCK) break;
+    first = end = std::max<off_t>(lock.l_start, place);
+  }
+  return first;
+}
+
+// Earlier releases know no entrance: the shared lock keeps them off.
+bool reserve(int file, off_t place) {
+  if (!lock(file, kEntrance + place, 1)) return false;
+  if (lock(file, place, 1, F_RDLCK)) return true;
+  const int why = errno;
+  unlock(file, kEntrance + place, 1);
+  errno = why;
+  return false;
 }
 
 bool is_still(int file, const char* path) {
@@ -120,7 +135,7 @@ int Presence::take_place() {
     file_ = open_or_make_beside(sessions_path_, store_);
     if (file_ < 0) return errno;
     off_t place = 1;
-    while (!lock(file_, place, 1))
+    while (!reserve(file_, place))
       if ((errno != EAGAIN && errno != EACCES) || ++place > INT32_MAX) return errno;
     // Somebody may have left last in the meantime, and taken the file with him.
     if (is_still(file_, sessions_path_.c_str())) {
@@ -155,6 +170,13 @@ void Presence::enter(const std::string& store, const GX_INSTANCE_USER& user) {
   (void)!pwrite(file_, &user_, sizeof user_, static_cast<off_t>(place_) * sizeof user_);
 }
 
+bool Presence::appear() {
+  if (file_ < 0) return true;
+  if (!lock(file_, place_, 1)) return false;  // not for others, who have no way to this place
+  unlock(file_, kEntrance + place_, 1);
+  return true;
+}
+
 void Presence::sign_out() {
   if (file_ < 0) return;
   // With all bytes in hand nobody else is there, and who comes now begins again with a new file.
@@ -166,7 +188,7 @@ void Presence::sign_out() {
 }
 
 bool Presence::is_there(int32_t place) const {
-  return place == place_ || (file_ >= 0 && first_taken(file_, place, 1) >= 0);
+  return place == place_ || (file_ >= 0 && first_taken(file_, place, off_t{place} + 1) >= 0);
 }
 
 std::vector<GX_INSTANCE_USER> Presence::everybody() const {
@@ -185,7 +207,7 @@ std::vector<GX_INSTANCE_USER> Presence::everybody() const {
 }
 
 bool Presence::is_taken() const {
-  return file_ >= 0 && first_taken(file_, kDoor, 1) == kDoor;
+  return file_ >= 0 && first_taken(file_, kDoor, kDoor + 1) == kDoor;
 }
 bool Presence::take() {
   return file_ >= 0 && lock(file_, kDoor, 1);

@@ -29,6 +29,9 @@ class Presence final : public Door {
   // Without a path, for a store in memory, and where the file can't be made nobody else can see the
   // session, nor it them. That is no failure, but whoever needs to see them has to ask why_alone().
   void enter(const std::string& store, const GX_INSTANCE_USER& user);
+  // For others the session is there from now on. Before that it clears its place: what a session
+  // has left there that was killed would seem to be alive again. False when the system can't.
+  bool appear();
 
   const std::string& store() const { return store_; }
   const GX_INSTANCE_USER& user() const { return user_; }
