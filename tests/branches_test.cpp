@@ -211,6 +211,14 @@ TEST_F(Branches, AreFoundByTheirNames) {
             TestStore::is_sqlite() ? GXE_DBMS_UNSUPPORTED : GXE_NULL_VALUE);
   EXPECT_EQ(GX_branch_get_info(handle_, u"roads", nullptr, branch), GXE_BRANCH_NOT_FOUND);
 
+  GX_BRANCHINFO** list = nullptr;
+  int32_t count = 0;
+  const WChar* of_today = TestStore::is_sqlite()
+                              ? u"owner = 'ann' AND creation_time > julianday('now') - 1"
+                              : u"owner = 'ann' AND creation_time > now() - interval '1 day'";
+  EXPECT_EQ(GX_branch_get_info_list(handle_, of_today, &list, &count), 0);
+  EXPECT_EQ(count, 0);
+
   GX_BRANCHINFO roads = make_branch(u"\"roads.north\"");
   GX_BRANCHINFO again = roads;
   EXPECT_EQ(GX_branch_create(handle_, &again, &again), GXE_BRANCH_EXISTS);
@@ -226,11 +234,6 @@ TEST_F(Branches, AreFoundByTheirNames) {
   EXPECT_EQ(std::u16string_view(found.description), u"by train");
   EXPECT_EQ(GX_branch_get_info(handle_, u"rails", u"tiles", branch), GXE_BRANCH_NOT_FOUND);
 
-  GX_BRANCHINFO** list = nullptr;
-  int32_t count = 0;
-  const WChar* of_today = TestStore::is_sqlite()
-                              ? u"owner = 'ann' AND creation_time > julianday('now') - 1"
-                              : u"owner = 'ann' AND creation_time > now() - interval '1 day'";
   ASSERT_EQ(GX_branch_get_info_list(handle_, of_today, &list, &count), 0);
   ASSERT_EQ(count, 1);
   EXPECT_EQ(list[0]->branch_id, roads.branch_id);

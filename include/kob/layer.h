@@ -105,7 +105,7 @@ GX_API int32_t GX_layerinfo_set_measured(GX_LAYERINFO* layer, int32_t is_measure
 GX_API int32_t GX_layerinfo_set_anno(GX_LAYERINFO* layer, int32_t has_anno);
 GX_API int32_t GX_layerinfo_set_cad(GX_LAYERINFO* layer, int32_t has_CAD);
 GX_API int32_t GX_layerinfo_set_load_mode(GX_LAYERINFO* layer, int32_t is_in_load_mode);
-/* Kept for applications that take locks by it: the servers here take none by themselves. */
+/* Kept for applications: the servers here take no locks by themselves, and NULL in any layer. */
 GX_API int32_t GX_layerinfo_set_autolocking(GX_LAYERINFO* layer, int32_t autolocking_enabled);
 GX_API int32_t GX_layerinfo_set_allownull(GX_LAYERINFO* layer, int32_t allownull);
 GX_API int32_t GX_layerinfo_set_sparse_grids(GX_LAYERINFO* layer, int32_t sparse_grids);

@@ -34,12 +34,13 @@ void columns(Columns& c, Branch& b) {
 
 namespace {
 
-// What a store without the table stands for.
+// What a store without the table stands for. Clients compare its moments with dates.
 constexpr const char* kFirstBranch =
-    "(SELECT 0 AS branch_id, 'DEFAULT' AS name, 'kob' AS owner, 1 AS flags, '' AS description, '' "
-    "AS service_name, '' AS branch_guid, NULL AS creation_time, NULL AS branch_moment, NULL AS "
-    "ancestor_moment, NULL AS previous_ancestor_moment, NULL AS reconcile_moment, NULL AS "
-    "validation_moment, NULL AS trimmed_moment, NULL AS trimmed_ancestor) first_branch";
+    "(SELECT *, unset AS creation_time, unset AS branch_moment, unset AS ancestor_moment, unset AS "
+    "previous_ancestor_moment, unset AS reconcile_moment, unset AS validation_moment, unset AS "
+    "trimmed_moment, unset AS trimmed_ancestor FROM (SELECT 0 AS branch_id, 'DEFAULT' AS name, "
+    "'kob' AS owner, 1 AS flags, '' AS description, '' AS service_name, '' AS branch_guid, "
+    "CAST(NULL AS timestamp) AS unset) named) first_branch";
 
 std::string table_of_branches(Session& s) {
   return has_branches(s) ? "kob_branches" : kFirstBranch;
