@@ -4,6 +4,7 @@
 #include <sqlite3.h>
 
 #include <array>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
@@ -164,6 +165,26 @@ TEST_F(ForeignStore, KeepsItsLayers) {
   EXPECT_STREQ(column, "the shape");
   GX_layer_free_info_list(count, layers);
   EXPECT_EQ(read("my places"), 1);
+}
+
+// Each is made of two others, so SQLite takes hours to prepare all of them.
+TEST_F(ForeignStore, IsListedWhateverItsViewsAre) {
+  const std::vector<std::string> before = tables();
+  sqlite3* program = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
+  std::string sql = "BEGIN; CREATE VIEW v0 AS SELECT 1 AS a;";
+  constexpr int kViews = 100;
+  for (int i = 1; i < kViews; ++i) {
+    const std::string last = std::to_string(i - 1);
+    sql +=
+        "CREATE VIEW v" + std::to_string(i) + " AS SELECT v.a FROM v" + last + " v, v" + last + ";";
+  }
+  EXPECT_EQ(sqlite3_exec(program, (sql + "COMMIT").c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(program);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(tables().size(), before.size() + kViews);
+  EXPECT_EQ(register_table(handle_, "keyed", "k"), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 // The server would run it at every opening, for ever.

@@ -1,9 +1,13 @@
 #include "server/store/tables/relations.h"
 
+#include <map>
+#include <set>
+
 #include "own/database/stored_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/schema_changes.h"
 #include "own/tables/table_definition.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 
@@ -38,18 +42,41 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
   return row.number(0) || s.database.is_read_only() ? kSelect : kAll;
 }
 
+// The tables in which virtual ones keep what they hold. PRAGMA table_list tells them, too, but
+// prepares all views for that: some that are made of each other take it hours.
+static std::set<std::string, LessIgnoringCase> list_insides(Session& s) {
+  static const std::map<std::string_view, std::vector<const char*>> kInsides = {
+      {"fts3", {"content", "docsize", "segdir", "segments", "stat"}},
+      {"fts4", {"content", "docsize", "segdir", "segments", "stat"}},
+      {"fts5", {"config", "content", "data", "docsize", "idx"}},
+      {"rtree", {"node", "parent", "rowid"}},
+      {"rtree_i32", {"node", "parent", "rowid"}},
+      {"geopoly", {"node", "parent", "rowid"}}};
+  std::set<std::string, LessIgnoringCase> names;
+  Statement row = s.database.prepare(
+      "SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND sql LIKE 'CREATE VIRTUAL %'");
+  while (row.step()) {
+    Tokens module(row.bytes(1));  // CREATE VIRTUAL TABLE name USING module
+    for (int i = 0; i < 5; ++i) module.next();
+    for (const auto& [name, endings] : kInsides)
+      for (const char* ending : endings)
+        if (module.is(name)) names.insert(std::string(row.bytes(0)) + "_" + ending);
+  }
+  return names;
+}
+
 // Names with "kob_" and "MVL_fts_" are the server's own, as is the view of its formats.
 std::vector<std::u16string> list_relations(Session& s, int32_t privileges) {
   constexpr int32_t kSelect = 0x2;  // the one that views give
+  const auto insides = list_insides(s);
   std::vector<std::u16string> names;
   Statement row = s.database.prepare(
-      "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow' AND name NOT "
-      "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND name NOT GLOB 'MVL_fts_*' AND name <> "
-      "'MVL_Locks' AND (type <> 'view' "
-      "OR ? AND name NOT IN (SELECT name FROM sqlite_schema WHERE sql GLOB '* FROM kob_formats')) "
-      "ORDER BY name");
+      "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND name NOT GLOB 'kob_*' "
+      "AND name NOT GLOB 'sqlite_*' AND name NOT GLOB 'MVL_fts_*' AND name <> 'MVL_Locks' AND "
+      "(type <> 'view' OR ? AND sql NOT GLOB '* FROM kob_formats') ORDER BY name");
   row.bind(1, int64_t{(privileges & kSelect) != 0});
-  while (row.step()) names.push_back(row.text(0));
+  while (row.step())
+    if (!insides.contains(std::string(row.bytes(0)))) names.push_back(row.text(0));
   return names;
 }
 

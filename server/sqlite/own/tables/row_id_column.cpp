@@ -116,8 +116,10 @@ bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column
 }
 
 int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids) {
+  // The rows lie in the index of its key, which then has no entry of its own.
   Statement without = s.database.prepare(
-      "SELECT 1 FROM pragma_table_list(?) WHERE schema = 'main' AND type = 'table' AND wr");
+      "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'pk' AND name NOT IN (SELECT name FROM "
+      "sqlite_schema WHERE type = 'index')");
   if (ids.empty() && without.bind(1, table).step())
     return s.error(
         GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
