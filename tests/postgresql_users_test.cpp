@@ -204,6 +204,10 @@ TEST_F(PostgresqlUsers, MayDoWhatTheyWereGiven) {
   int32_t mask = 0;
   EXPECT_EQ(GX_table_get_permissions(writes.handle, "towns", &mask), 0);
   EXPECT_EQ(mask, GX_SELECT_PRIVILEGE | GX_INSERT_PRIVILEGE);
+  GX_REGINFO registration{};
+  memcpy(registration.tag, "ReG", 4);
+  EXPECT_EQ(GX_registration_get_info(writes.handle, "towns", &registration), 0);
+  EXPECT_EQ(registration.privileges, GX_SELECT_PRIVILEGE | GX_INSERT_PRIVILEGE);
   EXPECT_EQ(GX_table_get_user_permissions(handle_, reader.c_str(), "towns", &mask), 0);
   EXPECT_EQ(mask, GX_SELECT_PRIVILEGE);
 

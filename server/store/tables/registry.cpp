@@ -12,6 +12,7 @@
 #include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/relations.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/branches.h"
@@ -75,8 +76,7 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   }
   if (archived_table(s, table)) r.object_flags |= kArchiving;
   if (archive_in(s, table)) r.object_flags |= kHistory;
-  r.privileges =
-      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  r.privileges = permissions_on(s, table);
   return r;
 }
 
