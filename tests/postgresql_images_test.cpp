@@ -79,6 +79,15 @@ TEST_F(PostgresqlImages, HaveTheRightsOfTheirTable) {
       GX_rasbandinfo_create(&found);
       EXPECT_EQ(GX_rasterband_get_info_by_id(handle_, 1, 1, found), user.reads);
       GX_rasbandinfo_free(found);
+      GX_RASCOLINFO* column = nullptr;
+      GX_rascolinfo_create(&column);
+      EXPECT_EQ(GX_rastercolumn_get_info_by_id(handle_, 1, column), 0);
+      int32_t access = -1;
+      GX_rascolinfo_get_access(column, &access);
+      EXPECT_EQ(access, (user.reads ? 0 : GX_SELECT_PRIVILEGE) |
+                            (user.adds ? 0 : GX_INSERT_PRIVILEGE) |
+                            (user.changes ? 0 : GX_UPDATE_PRIVILEGE));
+      GX_rascolinfo_free(column);
       EXPECT_EQ(count("kob_raster_tiles WHERE band_id = 1") > 0, user.reads == 0);
       EXPECT_EQ(GX_rasterband_alter(handle_, band), user.changes);
       EXPECT_EQ(write(Source(second_)), user.adds) << why_;

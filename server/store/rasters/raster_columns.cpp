@@ -13,6 +13,7 @@
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/drop_column.h"
+#include "server/store/tables/relations.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/archives.h"
 
@@ -89,7 +90,7 @@ void bind_info(Statement& statement, int first, const GX_RASCOLINFO& info) {
   statement.bind(first + 16, int64_t{info.coordref->srid});
 }
 
-ColumnInfo read_info(const Statement& row) {
+ColumnInfo read_info(Session& s, const Statement& row) {
   ColumnInfo info = new_info();
   info->column_id = static_cast<int32_t>(row.number(0));
   put(info->table_name, told_name(row.text(1)));
@@ -99,8 +100,7 @@ ColumnInfo read_info(const Statement& row) {
   put(info->config_keyword, row.text(5));
   info->minimum_id = static_cast<uint32_t>(row.number(6));
   info->column_mask = static_cast<int32_t>(row.number(7));
-  info->privileges =
-      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  info->privileges = permissions_on(s, row.text(1));
   if (row.is_null(8)) return info;
   if (TqCoordRefCreate(&info->coordref)) throw std::bad_alloc();
   read_coordref(row, 8, info->coordref);
@@ -223,7 +223,7 @@ void delete_column(Session& s) {
 
 void tell(Session& s, Statement row) {
   if (!row.ok() || !row.step()) return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
-  const ColumnInfo info = read_info(row);
+  const ColumnInfo info = read_info(s, row);
   s.answer(GXE_SUCCESS);
   s.pass(CH_write_rastercolumn, info.get());
 }
@@ -245,7 +245,7 @@ void list(Session& s) {
   std::vector<ColumnInfo> columns;
   std::vector<GX_RASCOLINFO> sent;
   Statement row = ask_infos(s, "ORDER BY column_id");
-  while (row.ok() && row.step()) columns.push_back(read_info(row));
+  while (row.ok() && row.step()) columns.push_back(read_info(s, row));
   if (s.has_failed) return s.answer(s.error_status);
   for (const ColumnInfo& column : columns) sent.push_back(*column);
   s.answer_list(CH_write_rastercolumn_list, sent);
