@@ -187,6 +187,29 @@ TEST_F(ForeignStore, IsListedWhateverItsViewsAre) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
+// GeoPackage and SpatiaLite name their tables there, so it is asked about each one.
+TEST_F(ForeignStore, HasNoEndlessCatalogues) {
+  sqlite3* program = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
+  for (const char* view : {"gpkg_contents AS SELECT x AS table_name",
+                           "gpkg_geometry_columns AS SELECT x AS table_name, x AS column_name",
+                           "geometry_columns AS SELECT x AS f_table_name, x AS f_geometry_column",
+                           "views_geometry_columns AS SELECT x AS view_name"})
+    EXPECT_EQ(sqlite3_exec(program,
+                           ("CREATE VIEW " + std::string(view) +
+                            " FROM (WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM "
+                            "c) SELECT x FROM c)")
+                               .c_str(),
+                           nullptr, nullptr, nullptr),
+              SQLITE_OK);
+  sqlite3_close(program);
+  EXPECT_THAT(columns_of("child"), ElementsAre("id", "parent"));
+  EXPECT_EQ(GX_table_rename_column(handle_, "child", "parent", "mother"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename(handle_, "child", "children"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_column(handle_, "children", "mother"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete(handle_, "children"), GXE_SUCCESS);
+}
+
 // The server would run it at every opening, for ever.
 TEST_F(ForeignStore, HasNothingThatRunsByItselfInTheServersTables) {
   Store::TearDown();

@@ -37,6 +37,18 @@ constexpr struct {
                {u"geometry_columns", "f_table_name"},
                {u"views_geometry_columns", "view_name"}};
 
+// Holds what it says. A view or a computed column would run whatever its maker wants, with each
+// table that is looked at.
+constexpr char kIsPlain[] =
+    "t.type = 'table' AND t.rootpage > 0 AND NOT EXISTS (SELECT 1 FROM pragma_table_xinfo(t.name) "
+    "WHERE hidden > 1)";
+
+bool has_catalogue(Session& s, std::u16string_view name) {
+  Statement row = s.database.prepare(
+      std::string("SELECT 1 FROM sqlite_schema t WHERE name = ? COLLATE NOCASE AND ") + kIsPlain);
+  return row.ok() && row.bind(1, name).step();
+}
+
 struct Fields {
   std::string catalogue, table, column;  // in quotes; without a column when it has none
   bool has_small_letters;                // SpatiaLite takes no others
@@ -45,10 +57,12 @@ struct Fields {
 std::vector<Fields> all_fields(Session& s) {
   std::vector<Fields> found;
   Statement row = s.database.prepare(
-      "SELECT name, EXISTS (SELECT 1 FROM pragma_table_info(t.name) WHERE name = ?3), EXISTS "
-      "(SELECT 1 FROM sqlite_schema WHERE name = 'geometry_columns_f_table_name_update') FROM "
-      "sqlite_schema t WHERE type = 'table' AND name LIKE ?1 AND EXISTS (SELECT 1 FROM "
-      "pragma_table_info(t.name) WHERE name = ?2)");
+      std::string(
+          "SELECT name, EXISTS (SELECT 1 FROM pragma_table_info(t.name) WHERE name = ?3), EXISTS "
+          "(SELECT 1 FROM sqlite_schema WHERE name = 'geometry_columns_f_table_name_update') FROM "
+          "sqlite_schema t WHERE name LIKE ?1 AND EXISTS (SELECT 1 FROM pragma_table_info(t.name) "
+          "WHERE name = ?2) AND ") +
+      kIsPlain);
   for (const auto& [catalogues, table, column] : kFields) {
     row.reset();
     row.bind(1, std::string_view(catalogues)).bind(2, std::string_view(table));
@@ -83,7 +97,7 @@ int32_t rename_entries(Session& s, const Names& table) {
                                     in.table + " = ?1 COLLATE NOCASE",
                                 table.first, table.second))
       return status;
-  if (!exists(s, u"gpkg_contents")) return GXE_SUCCESS;
+  if (!has_catalogue(s, u"gpkg_contents")) return GXE_SUCCESS;
   // What people are shown is the name, too, unless somebody has chosen another text.
   return change(s,
                 "UPDATE gpkg_contents SET identifier = ?2 WHERE table_name = ?2 AND identifier = "
@@ -249,7 +263,7 @@ int32_t drop_indexes(Session& s, const std::u16string& table, const std::u16stri
 std::string named_tables(Session& s) {
   std::string sql;
   for (const auto& [catalogue, table] : kTables)
-    if (exists(s, catalogue))
+    if (has_catalogue(s, catalogue))
       sql += (sql.empty() ? "SELECT " : " UNION SELECT ") + std::string(table) +
              " COLLATE NOCASE FROM " + quoted(catalogue);
   return sql;
@@ -332,7 +346,7 @@ bool has_foreign_geometries(Session& s, std::u16string_view table, std::u16strin
   } kCatalogues[] = {{u"gpkg_geometry_columns", "table_name", "column_name"},
                      {u"geometry_columns", "f_table_name", "f_geometry_column"}};
   for (const auto& catalogue : kCatalogues) {
-    if (!exists(s, catalogue.name)) continue;
+    if (!has_catalogue(s, catalogue.name)) continue;
     Statement row =
         s.database.prepare("SELECT 1 FROM " + quoted(catalogue.name) + " WHERE " + catalogue.table +
                            " = ? COLLATE NOCASE AND " + catalogue.column + " = ? COLLATE NOCASE");
