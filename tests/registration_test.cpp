@@ -126,6 +126,20 @@ TEST_F(Registrations, AreKeptAndListed) {
   EXPECT_EQ(GX_registration_get_info(handle_, "roads", &r), GXE_TABLE_NOT_REGISTERED);
 }
 
+TEST_F(Registrations, TellWhatIsKeptBesideATable) {
+  ASSERT_EQ(run("CREATE TABLE parcels (name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(Store::register_table(handle_, "parcels", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"parcels"), GXE_SUCCESS);
+  char** tables = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_registration_get_dependent_tables(handle_, "parcels", &tables, &count), 0);
+  // Its changes, and in SQLite the spatial index.
+  EXPECT_EQ(count, kob::test::TestStore::is_sqlite() ? 2 : 1);
+  for (int32_t i = 0; i < count; ++i)
+    EXPECT_EQ(number("SELECT count(*) FROM " + std::string(tables[i])), 0);
+  GX_registration_free_dependent_tables(tables, &count);
+}
+
 TEST_F(Registrations, GiveIdsWhereTheEngineDoes) {
   ASSERT_EQ(run("CREATE TABLE t (n integer, id integer NOT NULL UNIQUE)"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t VALUES (1, 70)"), GXE_SUCCESS);

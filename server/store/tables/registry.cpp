@@ -269,16 +269,20 @@ void list_modified_registrations(Session& s, int32_t id) {
     s.pass(CH_write_long_array, changed_in.data(), static_cast<uint32_t>(changed_in.size()));
 }
 
-// The tables that the engine keeps beside it.
+// The tables that the engine keeps beside it. Not every database has spatial indexes as tables.
 void list_dependent_tables(Session& s, const TableName& table) {
   if (!row_id_column(s, table).registration_id)
     return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
-  const std::vector<LayerPtr> layers = layers_of(s, table);
-  s.answer(GXE_SUCCESS, static_cast<int32_t>(layers.size()));
-  for (const LayerPtr& layer : layers) {
-    const std::string id = std::to_string(layer->id());
-    s.write((u"kob_index_" + std::u16string(id.begin(), id.end())).c_str());
+  std::vector<std::u16string> tables;
+  for (const LayerPtr& layer : layers_of(s, table)) {
+    std::u16string index = from_utf8("kob_index_" + std::to_string(layer->id()));
+    if (find_relation(s, index)) tables.push_back(std::move(index));
   }
+  if (const VersionedPtr versions = versioned_table(s, table))
+    tables.push_back(told_name(table_name(from_utf8(versions->changes()))));
+  if (s.has_failed) return s.answer(s.error_status);
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
+  for (const std::u16string& name : tables) s.write(name.c_str());
 }
 
 // The client takes the flag of versions off the registration by itself.
