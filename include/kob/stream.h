@@ -528,7 +528,7 @@ GX_API int32_t GX_stream_set_state(GX_STREAM* stream, int32_t source_id, int32_t
                                    int32_t difference_type);
 GX_API int32_t GX_stream_set_branch_moment(GX_STREAM* stream, int32_t branch_id, double from_moment,
                                            double to_moment, int32_t query_type);
-/* Only shapes in this spatial reference; -1 for all. */
+/* Only shapes in this spatial reference; -1 for all. SQLite and PostgreSQL take nothing but -1. */
 GX_API int32_t GX_stream_set_srid_filter(GX_STREAM* stream, int32_t srid);
 /*
  * An open log file takes the ids, or the values of its column, of its table's rows that are read or
