@@ -94,8 +94,10 @@ int64_t ms_from_ole(double ole_date) {
          std::llround(std::fabs(date - day) * kDayMs);
 }
 
-double ole_from_ms(int64_t ms) {
-  const int64_t day = floor_div(ms, kDayMs) - kOleEpoch;
+// The days and the time of day apart: together, years of 32 bits have more milliseconds than an
+// integer holds.
+double ole_from(int64_t days, int64_t ms) {
+  const int64_t day = days + floor_div(ms, kDayMs) - kOleEpoch;
   const double time = static_cast<double>(floor_mod(ms, kDayMs)) / kDayMs;
   return day < 0 ? day - time : day + time;
 }
@@ -204,7 +206,7 @@ int32_t parts_of(const int64_t* seconds, GX_TM* date, Convert&& convert) {
 }  // namespace
 
 void GXS_OleDateFromTm(const GX_TM* date, int32_t milliseconds, double* ole_date) {
-  *ole_date = ole_from_ms(days_of(*date) * kDayMs + time_of_day_ms(*date, milliseconds));
+  *ole_date = ole_from(days_of(*date), time_of_day_ms(*date, milliseconds));
 }
 
 void GXS_TmFromOleDate(double ole_date, int32_t* milliseconds, GX_TM* date) {
@@ -314,7 +316,7 @@ void GXS_timestamptz_to_UTC(const GX_DBTIMESTAMPTZINFO* timestamp, double* ole_d
   const double minutes =
       timestamp->offset_hours * 60 + offset_sign(*timestamp) * timestamp->offset_minutes;
   *ole_date =
-      ole_from_ms(ms_from_ole(timestamp->timestamp) - static_cast<int64_t>(minutes) * 60000);
+      ole_from(0, ms_from_ole(timestamp->timestamp) - static_cast<int64_t>(minutes) * 60000);
 }
 
 int32_t GXS_ISO8601_date_to_kob_date(const WChar* text, GX_TM* date, int32_t* milliseconds) {

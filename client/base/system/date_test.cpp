@@ -75,6 +75,17 @@ TEST(Date, AnyDoubleIsADate) {
   }
 }
 
+TEST(Date, AYearFarAwayIsNoneOfOurs) {
+  GX_TM date{};
+  date.tm_mday = 1;
+  double ole = 0;
+  for (int32_t year : {300'000'000, std::numeric_limits<int32_t>::max()}) {
+    date.tm_year = year;
+    GXS_OleDateFromTm(&date, 0, &ole);
+    EXPECT_NEAR(ole, year * 365.2425, 1000);
+  }
+}
+
 TEST(Date, TimestampTexts) {
   const struct {
     const WChar *text, *back;  // null: refused
