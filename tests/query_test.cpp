@@ -492,6 +492,7 @@ TEST_F(Queries, FilterByMoreThanAShape) {
       int32_t mask = -1;
       EXPECT_EQ(GX_stream_get_spatial_masks(stream_, &mask), GXE_SUCCESS);
       EXPECT_EQ(mask != 0, method > SM_ENVP_BY_GRID);
+      if (method == SM_AI && value(1) == "1") EXPECT_EQ(mask, 0x10);  // the filter's contains it
     }
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return ids;

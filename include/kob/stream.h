@@ -491,9 +491,10 @@ GX_API int32_t GX_stream_set_timestamptz(GX_STREAM* stream, int16_t column,
  * set. Statements of SQL take no filters: GX_connection_get_spatial_filter_sql (sql_fragments.h)
  * has a condition for them.
  *
- * With `calc_masks` 1 each row also tells how its shape lies to that of each filter: a word with
- * the bits of GX_shape_find_relation (shape_relations.h), 0 for the methods SM_ENVP and
- * SM_ENVP_BY_GRID. GX_stream_get_spatial_masks needs room for one word per filter.
+ * With `calc_masks` 1 each row also tells how the shape of each filter lies to its own: a word with
+ * the bits of GX_shape_find_relation (shape_relations.h), 0x10 where the row's lies within that of
+ * the filter, and 0 for the methods SM_ENVP and SM_ENVP_BY_GRID. GX_stream_get_spatial_masks needs
+ * room for one word per filter.
  */
 GX_API int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
                                                     int32_t calc_masks, int16_t num_filters,
