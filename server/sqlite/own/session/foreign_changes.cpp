@@ -222,7 +222,7 @@ std::string present_columns(Session& s, const VersionedTable& table) {
     std::string value = is_new ? "NULL" : quoted(old[place]);
     added.reset();
     if (is_new && added.bind(1, table.name).bind(2, column.name).step())
-      value = "(" + std::string(added.bytes(0)) + ")";
+      value = "(" + std::string(added.bytes(0)) + "\n)";  // it may end with a comment
     is_other |= is_new || old[place] != column.name;
     add_to(columns, value + " AS " + quoted(column.name));
   }
