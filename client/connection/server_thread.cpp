@@ -1,17 +1,21 @@
 #include "client/connection/server_thread.h"
 
 #include <dlfcn.h>
+#include <pthread.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <condition_variable>
 #include <cstring>
 #include <ctime>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "client/base/system/environment.h"
 #include "client/base/system/format.h"
@@ -219,15 +223,42 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   return read_answer(to_client.mine(), login, answer, error);
 }
 
+// To their very end, where it can be: an application without connections may fork, and a thread
+// that is about to go may hold any lock of the process, for ever in the child. One that takes long,
+// since its disk is slow or others write there, is waited for again when there is a fork.
+struct ServerThread::Left {
+  std::shared_ptr<Run> run;
+  std::thread thread;
+  Left* next = nullptr;
+
+  static constexpr std::chrono::seconds kBeforeFork{20};
+  static inline std::atomic<Left*> all{nullptr};  // a lock could be taken in the child
+
+  static void add(std::shared_ptr<Run> run, std::thread thread) {
+    Left* const left = new Left{std::move(run), std::move(thread), all.load()};
+    while (!all.compare_exchange_weak(left->next, left)) continue;
+    // Who comes last is called first, while nobody holds a lock for the fork that the thread needs.
+    pthread_atfork(wait_for_all, nullptr, nullptr);
+  }
+  static void wait_for_all() {
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + kBeforeFork;
+    for (Left* next = all.exchange(nullptr); next;) {
+      const std::unique_ptr<Left> left(std::exchange(next, next->next));
+      const auto time = std::max(end - steady_clock::now(), steady_clock::duration::zero());
+      left->run->wait(std::chrono::duration_cast<std::chrono::milliseconds>(time))
+          ? left->thread.join()
+          : left->thread.detach();
+    }
+  }
+};
+
 ServerThread::~ServerThread() {
   if (!thread_.joinable()) return;  // it could not be started
-  // To its very end, where it can be: an application without connections may fork, and a thread
-  // that is about to go may hold any lock of the process.
-  if (run_->wait(std::chrono::seconds(5))) {
+  if (run_->wait(std::chrono::seconds(5)))
     thread_.join();
-  } else {
-    thread_.detach();
-  }
+  else
+    Left::add(std::move(run_), std::move(thread_));
 }
 
 }  // namespace kob

@@ -61,6 +61,7 @@ class ServerThread {
 
  private:
   struct Run;
+  struct Left;
   explicit ServerThread(std::shared_ptr<Run> run) : run_(std::move(run)) {}
   std::shared_ptr<Run> run_;
   std::thread thread_;

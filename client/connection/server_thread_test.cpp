@@ -1,9 +1,15 @@
 #include "client/connection/server_thread.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <functional>
+#include <mutex>
+#include <thread>
 
 #include "client/base/system/pipe.h"
 #include "client/protocol/primitives.h"
@@ -69,6 +75,26 @@ TEST_F(ServerThreads, AreHeardToTheirLastWord) {
   EXPECT_EQ(CH_read_long(channel_.get(), &status), GXE_SUCCESS);
   EXPECT_EQ(status, GXE_DBMS_UNREACHABLE);
   EXPECT_EQ(CH_read_long(channel_.get(), &status), GXE_FAILED);
+}
+
+// One that still waits for a slow disk when nobody waits for it any more.
+TEST_F(ServerThreads, LeaveNoLockToAChild) {
+  static std::mutex of_process;
+  std::atomic<bool> is_at_work = false;
+  serve = [&](const GXS_SERVER_ARGUMENTS& arguments) {
+    const std::lock_guard guard(of_process);
+    LO_write_long(to_client(arguments), GXE_FAILED);
+    is_at_work = true;
+    std::this_thread::sleep_for(std::chrono::seconds(6));
+  };
+  EXPECT_NE(start(), GXE_SUCCESS);
+  thread_.reset();
+  const pid_t child = fork();
+  if (child == 0) _exit(of_process.try_lock() ? 0 : 1);
+  int state = -1;
+  waitpid(child, &state, 0);
+  EXPECT_TRUE(is_at_work);
+  EXPECT_EQ(state, 0);
 }
 
 }  // namespace
