@@ -4,6 +4,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -59,6 +60,36 @@ TEST_F(Medium, AFullDiskLetsNobodyMakeRoomByDeletingRows) {
   EXPECT_NE(error().find("remove other files"), std::string::npos) << error();
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   unlink((folder_.path() + "/filler").c_str());
+}
+
+// Also where somebody had locks who was killed: nobody can take them away now.
+TEST_F(Medium, AFullDiskKeepsNobodyFromReading) {
+  insert(1, "POINT (1 1)");
+  const std::string filler = folder_.path() + "/filler";
+  Store::TearDown();
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    Store::SetUp();
+    const int32_t status = GX_table_lock(handle_, "places", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK);
+    (void)!write(ready[1], &status, sizeof status);
+    while (true) pause();
+  }
+  int32_t status = -1;
+  ASSERT_EQ(read(ready[0], &status, sizeof status), int{sizeof status});
+  EXPECT_EQ(status, GXE_SUCCESS);
+  Store::SetUp();
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+  std::ofstream(filler) << std::string(2 << 20, 'x') << std::flush;
+  GX_CONNECTION* other = new_connection();
+  EXPECT_EQ(run(other, "SELECT * FROM places"), GXE_SUCCESS);
+  unlink(filler.c_str());
+  EXPECT_EQ(GX_table_lock(other, "places", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_SUCCESS);
+  GX_connection_free(other);
+  close(ready[0]);
+  close(ready[1]);
 }
 
 // A block is written when all its rows are there: none of them is to blame.

@@ -36,6 +36,7 @@ using kob::store::Failure;
 using kob::store::Session;
 
 constexpr int32_t kMaxBlobSize = 1'000'000'000;  // what SQLite holds in one value
+constexpr int kMostPlaces = 100;                 // that killed sessions may have left full
 
 // A path may come with percent escapes, as in a URL. It is taken as it stands when there is such a
 // file.
@@ -81,8 +82,12 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     session.activity.enter(session.presence.store(), session.presence.user().server_id);
     session.locks.begin(session.presence,
                         [&session](Failure why) { return session.dbms_error(std::move(why)); });
-    // What is left of one that had its place must go, or this session would have it.
-    if (int32_t status = session.locks.free_all())
+    // What is left of one that had its place must go, or this session would have it. On a full disk
+    // it can't: there is another place.
+    int32_t status = session.locks.free_all();
+    for (int i = 0; i < kMostPlaces && status == GXE_DATABASE_FULL; ++i)
+      status = session.presence.move_on() ? session.locks.free_all() : status;
+    if (status)
       return login.refuse(
           status, session.error_number,
           u"the locks of a session that has ended can't be freed: " + session.error_message);

@@ -127,6 +127,13 @@ Presence::~Presence() {
   ForkHandler::only().remove(this);
 }
 
+int Presence::reserve_from(off_t place) {
+  while (!reserve(file_, place))
+    if ((errno != EAGAIN && errno != EACCES) || ++place > INT32_MAX) return errno;
+  place_ = static_cast<int32_t>(place);
+  return 0;
+}
+
 // Whoever may write the store may sign in. Who may only read it makes no file: its owner could not
 // use that. Gives 0, or the system's number for a failure.
 int Presence::take_place() {
@@ -134,14 +141,10 @@ int Presence::take_place() {
   while (true) {
     file_ = open_or_make_beside(sessions_path_, store_);
     if (file_ < 0) return errno;
-    off_t place = 1;
-    while (!reserve(file_, place))
-      if ((errno != EAGAIN && errno != EACCES) || ++place > INT32_MAX) return errno;
+    if (const int why = reserve_from(1)) return why;
     // Somebody may have left last in the meantime, and taken the file with him.
-    if (is_still(file_, sessions_path_.c_str())) {
-      place_ = static_cast<int32_t>(place);
-      return 0;
-    }
+    if (is_still(file_, sessions_path_.c_str())) return 0;
+    place_ = 0;
     close(std::exchange(file_, -1));
   }
 }
@@ -166,8 +169,21 @@ void Presence::enter(const std::string& store, const GX_INSTANCE_USER& user) {
     unlock(file_, 0, place_);
     unlock(file_, place_ + 1, 0);
   }
-  // Who can't read it sees a session without a name, which is none the less there.
+  write_user();
+}
+
+// Who can't read it sees a session without a name, which is none the less there.
+void Presence::write_user() {
   (void)!pwrite(file_, &user_, sizeof user_, static_cast<off_t>(place_) * sizeof user_);
+}
+
+bool Presence::move_on() {
+  const int32_t left = place_;
+  if (file_ < 0 || reserve_from(off_t{left} + 1)) return false;
+  unlock(file_, left, 1);
+  unlock(file_, kEntrance + left, 1);
+  write_user();
+  return true;
 }
 
 bool Presence::appear() {

@@ -29,6 +29,8 @@ class Presence final : public Door {
   // Without a path, for a store in memory, and where the file can't be made nobody else can see the
   // session, nor it them. That is no failure, but whoever needs to see them has to ask why_alone().
   void enter(const std::string& store, const GX_INSTANCE_USER& user);
+  // To another place, before it has appeared. False when there is none.
+  bool move_on();
   // For others the session is there from now on. Before that it clears its place: what a session
   // has left there that was killed would seem to be alive again. False when the system can't.
   bool appear();
@@ -53,6 +55,8 @@ class Presence final : public Door {
  private:
   friend class ForkHandler;
   int take_place();
+  int reserve_from(off_t place);
+  void write_user();
   void sign_out();
 
   std::string store_, sessions_path_;  // all made at once: leaving needs no memory
