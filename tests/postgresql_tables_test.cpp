@@ -231,6 +231,7 @@ TEST_F(PostgresqlTables, ThatCanHaveNoCopiesAreRefused) {
     const char* what;
     const char* sql;  // "$" is the table
     int32_t versions = GXE_TABLE_NOT_VERSIONABLE, archive = GXE_TABLE_NOT_VERSIONABLE;
+    const char* why = "";
   } cases[] = {
       {"nothing special", "", GXE_SUCCESS, GXE_SUCCESS},
       {"shapes of all kinds",
@@ -242,6 +243,8 @@ TEST_F(PostgresqlTables, ThatCanHaveNoCopiesAreRefused) {
        GXE_SUCCESS},
       {"a second identity", "ALTER TABLE $ ADD n integer GENERATED ALWAYS AS IDENTITY",
        GXE_TABLE_NOT_VERSIONABLE, GXE_SUCCESS},
+      {"rows to which others refer", "CREATE TABLE child (id integer REFERENCES $)",
+       GXE_TABLE_NOT_VERSIONABLE, GXE_SUCCESS, "by the foreign key \"child_id_fkey\" of child"},
       {"an heir", "CREATE TABLE heir () INHERITS ($)"},
       {"a partition",
        "CREATE TABLE whole (id integer PRIMARY KEY, name text) PARTITION BY RANGE (id); ALTER "
@@ -259,9 +262,15 @@ TEST_F(PostgresqlTables, ThatCanHaveNoCopiesAreRefused) {
       store_.psql("SET ROLE " + user_ + "; " + sql);
       EXPECT_EQ(register_table(handle_, table.c_str(), "id", GX_ROWID_ENGINE, has_versions),
                 has_versions ? odd.versions : GXE_SUCCESS);
+      if (has_versions && odd.versions) {
+        GX_ERROR_A error{};
+        GX_connection_get_ext_error(handle_, &error);
+        EXPECT_NE(std::string(error.err_msg1).find(odd.why), std::string::npos) << error.err_msg1;
+        EXPECT_STREQ(error.err_msg2, "");
+      }
       if (!has_versions)
         EXPECT_EQ(kob::test::archive_table(handle_, table, "history"), odd.archive);
-      store_.psql("DROP TABLE IF EXISTS " + table + ", history, whole CASCADE");
+      store_.psql("DROP TABLE IF EXISTS " + table + ", history, whole, child CASCADE");
     }
   }
 }

@@ -82,7 +82,9 @@ bool refuses_row(int number) {
 }
 
 std::u16string state_of(int number) {
-  return number ? u"SQLSTATE=" + from_utf8(letters_of(number)) : std::u16string();
+  // What the server itself refuses is nothing that PostgreSQL has said.
+  return number && number != kMisuse ? u"SQLSTATE=" + from_utf8(letters_of(number))
+                                     : std::u16string();
 }
 
 }  // namespace kob::store
