@@ -327,7 +327,7 @@ struct Kept {
   int32_t format;
   bool has_makers;
 };
-constexpr Kept kKept[] = {{17, true}, {16, true}, {15, true}, {13, false}, {9, false}};
+constexpr Kept kKept[] = {{18, true}, {17, true}, {16, true}, {15, true}, {13, false}, {9, false}};
 
 // KOB_SAVED_STORE=FILE writes down a store of this release, for those to come.
 TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {

@@ -29,6 +29,7 @@ constexpr std::string_view kOwnNames[] = {
     "kob_follow_columns",
     "kob_formats",
     "kob_fulltext",
+    "kob_has_columns",
     "kob_julian_day",
     "kob_keep_branch",
     "kob_layers",
@@ -134,9 +135,9 @@ static_assert(std::ranges::is_sorted(kAskingFunctions));
 // Those of which nothing is remembered (Database::moment): who edits at a state calls functions,
 // and makes one state after the other.
 constexpr std::string_view kNotRemembered[] = {
-    "MVL_Locks",  "kob_branch_edits", "kob_branches", "kob_current_line", "kob_date",
-    "kob_edited", "kob_julian_day",   "kob_line",     "kob_locks",        "kob_moment",
-    "kob_now",    "kob_shape_type",   "kob_states",   "kob_versions",
+    "MVL_Locks",  "kob_branch_edits", "kob_branches",   "kob_current_line", "kob_date",
+    "kob_edited", "kob_has_columns",  "kob_julian_day", "kob_line",         "kob_locks",
+    "kob_moment", "kob_now",          "kob_shape_type", "kob_states",       "kob_versions",
 };
 static_assert(std::ranges::is_sorted(kNotRemembered));
 

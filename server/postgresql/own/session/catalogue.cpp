@@ -24,6 +24,7 @@
 #include "own/tables/privileges.h"
 #include "own/tables/retyped_columns.h"
 #include "own/versions/branch_tables.h"
+#include "own/versions/edited_columns.h"
 #include "own/versions/history_sql.h"
 #include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
@@ -413,7 +414,7 @@ std::string rights_and_names_sql() {
 
 // What changes here comes with the newest format, so that new stores run it once.
 std::string functions_of_owners_sql() {
-  return edits_and_images_sql() + follow_columns_sql() + shown_values_sql() + leftovers_sql();
+  return edits_and_images_sql() + follow_columns_sql() + shown_values_sql() + edited_columns_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -441,7 +442,8 @@ constexpr Addition kAdditions[] = {
     {15, "Owners of versions, columns made anew", owners_and_columns_sql},
     {16, "Rights on edits and images", rights_and_names_sql},
     {kFormatOfErrands, "Work in tables of others", errands_sql},
-    {kFormatOfLeftovers, "Functions in tables, and what is left of them", functions_of_owners_sql},
+    {kFormatOfLeftovers, "Functions in tables, and what is left of them", leftovers_sql},
+    {kFormatOfEditedColumns, "Columns that change under an edit", functions_of_owners_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

@@ -16,6 +16,7 @@
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/branch_tables.h"
+#include "own/versions/edited_columns.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/names.h"
@@ -122,9 +123,10 @@ constexpr char kLine2[] =
 bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes) {
   if (!has_format(s, kFormatOfGuards)) return is_changed_by_others(s, table, changes) == false;
   const std::string id = std::to_string(table.registration);
-  Statement row = s.database.prepare("SELECT CASE WHEN kob_store.kob_concerns(" + id + ", " +
-                                     changes + "::bigint[]) THEN kob_store.kob_hold_names(" + id +
-                                     ", ?1, ?2) ELSE false END");
+  Statement row = s.database.prepare(
+      "SELECT CASE WHEN kob_store.kob_concerns(" + id + ", " + changes +
+      "::bigint[]) THEN kob_store.kob_hold_names(" + id + ", ?1, ?2)" +
+      (table.compares_columns ? " AND " + table.has_columns_sql() : "") + " ELSE false END");
   return !row.bind(1, quoted_table(table.name)).bind(2, table.changes()).step() || !row.number(0);
 }
 // One statement looks into the table and reads it: between two of them its owner could change it.
@@ -207,6 +209,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
           "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
           "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
           "AND NOT attisdropped ORDER BY reg_id, attnum");
+  const bool compares_columns = has_format(s, kFormatOfEditedColumns);
   std::vector<std::u16string> not_followed;  // by the rights that somebody has given by SQL
   std::shared_ptr<VersionedTable> table;
   while (row.ok() && row.step()) {
@@ -218,6 +221,7 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       table->changes_sql = to_utf8(row.text(3));
       table->has_branches = row.number(9) != 0;
       table->hides_rows = row.number(12) != 0;
+      table->compares_columns = compares_columns;
       tables->push_back(table);
       if (row.number(8)) not_followed.push_back(table->name);
     }
@@ -384,10 +388,11 @@ static bool leave_former_columns(Session& s) {
       "k.attname AND o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND "
       "p.attname <> k.attname), CASE WHEN p.attname IS NULL THEN k.attnotnull ELSE k.type <> "
       // A text that is too long is refused anyway.
-      "format_type(p.atttypid, p.atttypmod) AND (k.atttypid <> 1043 OR p.atttypid <> 1043) END "
+      "format_type(p.atttypid, p.atttypmod) AND (k.atttypid <> 1043 OR p.atttypid <> 1043) END, "
+      "place "
       "FROM known k LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND p.attnum = "
       "place AND NOT p.attisdropped WHERE p.attname IS DISTINCT FROM k.attname OR k.type <> "
-      "format_type(p.atttypid, p.atttypmod)");
+      "format_type(p.atttypid, p.atttypmod) ORDER BY place");
   while (row.ok() && row.step()) {
     const auto found = behind.find(row.number(0));
     if (found == behind.end()) continue;
@@ -396,20 +401,21 @@ static bool leave_former_columns(Session& s) {
       table.former_names.emplace(row.text(1), row.text(2));
     if (row.number(3)) table.row_id = kFormerIds;
     table.refuses_edits |= row.number(4) != 0;
+    add_to(table.former_places, std::to_string(row.number(5)), ",");
   }
   if (!row.is_done()) return false;
   for (VersionedPtr& known : s.versioned.tables) {
     const auto& table = behind[known->registration];
-    if (table->row_id != kFormerIds && !table->refuses_edits && table->former_names.empty() &&
-        table->new_columns.empty())
-      continue;
+    const bool is_as_known = table->row_id != kFormerIds && !table->refuses_edits &&
+                             table->former_names.empty() && table->new_columns.empty();
+    known = table;
+    if (is_as_known) continue;
     s.database.unfit_edits().try_emplace(
         table->changes(),
         Failure{sqlstate("55000"),
                 u"columns of " + table->name +
                     u" were changed by SQL, and its versions or branches still have the former "
                     u"ones: its owner must connect once"});
-    known = table;
   }
   return true;
 }

@@ -64,7 +64,11 @@ struct VersionedTable {
   std::map<std::u16string, std::string> new_columns{};
   // Columns that others have renamed, with the names that the changes have for them until then.
   std::map<std::u16string, std::u16string> former_names{};
-  bool hides_rows = false;     // from this user, by row security
+  // The places of columns that others have changed since, as the changes have them
+  // (edited_columns.h).
+  std::string former_places{};
+  bool compares_columns = false;  // as the store does by itself since that format
+  bool hides_rows = false;        // from this user, by row security
   bool refuses_edits = false;  // until the owner comes: the changes would lose some of their values
 
   const std::string& changes() const { return changes_sql; }
@@ -78,8 +82,13 @@ struct VersionedTable {
   std::string edited_state(int32_t /* stream */, int64_t state) const {
     if (row_id == kFormerIds || refuses_edits)
       return "(SELECT " + to_utf8(kFormerIds) + " FROM " + changes() + " LIMIT 1)";
-    return has_branches ? "(SELECT current_setting('kob.edit')::bigint)"
-                        : "(SELECT kob_edited(" + std::to_string(state) + "))";
+    const std::string edited = has_branches ? "current_setting('kob.edit')::bigint"
+                                            : "kob_edited(" + std::to_string(state) + ")";
+    return "(SELECT " + edited + (compares_columns ? " WHERE " + has_columns_sql() : "") + ")";
+  }
+  // Fails when another program has changed the columns since the look at them.
+  std::string has_columns_sql() const {
+    return "kob_has_columns(" + std::to_string(registration) + ", '" + former_places + "')";
   }
   // The condition that the current version of the session has a change: DEFAULT, or what it has
   // chosen by kob.kob_set_current_version().
