@@ -158,6 +158,24 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
   GX_connection_free(another);
 }
 
+// Who changes a row first says nothing of what it was before, also where the table was written anew
+// since.
+TEST_F(PostgresqlArchives, KeepWhatWasInNewColumns) {
+  const char* edits[] = {"UPDATE parcels SET c0 = 'new' WHERE id < 5",
+                         "UPDATE parcels SET id = id + 100 WHERE id < 5",
+                         "DELETE FROM parcels WHERE id = 6", "TRUNCATE parcels"};
+  for (int i = 0; i < 4; ++i) {
+    SCOPED_TRACE(edits[i]);
+    store_.psql("ALTER TABLE parcels ADD c" + std::to_string(i) +
+                " text DEFAULT 'old'; ALTER TABLE parcels ALTER n TYPE " +
+                (i % 2 ? "integer" : "bigint"));
+    const std::string before = present(), moment = last_moment();
+    store_.psql(edits[i]);
+    EXPECT_EQ(past(moment), before);
+    EXPECT_EQ(past(last_moment()), present());
+  }
+}
+
 // Whoever goes on with the plan that he made while it was small.
 TEST_F(PostgresqlArchives, AreWrittenWithoutALookAtAllOfThem) {
   std::string edits = "INSERT INTO parcels SELECT i, 0, 'x' FROM generate_series(21, 5000) i; ";

@@ -372,6 +372,10 @@ constexpr char kNote[] = R"(
 -- That of an archive as it is now. Nothing is noted any more when another program has dropped the
 -- history, or the ids of the rows; nor of a table with versions while there are states: its rows change then only when the
 -- tree is tidied, and nobody sees a difference.
+--
+-- A column that another program has added is mostly given to the history with the commit: what rows that were
+-- there have in it PostgreSQL knows. But a table that was written anew since has only the values themselves. Those of
+-- changed rows are lost by then, so the history gets such a column before, and what these rows had in it.
 CREATE OR REPLACE FUNCTION kob_store.kob_note_sql(registration bigint, operation text) RETURNS text
 LANGUAGE plpgsql AS $$
 DECLARE
@@ -380,12 +384,18 @@ DECLARE
   row_id pg_catalog.name;
   is_guest boolean;  -- in a schema of somebody else
   is_given boolean;  -- to another owner
+  has_new boolean;
+  entries pg_catalog.text := '';
 BEGIN
-  SELECT notes_id, table_id, attname, EXISTS (SELECT 1 FROM pg_class t
+  SELECT notes_id, table_id, attname, CASE WHEN copied_from = table_id
+      AND (SELECT relnatts <> ALL (copies) FROM pg_class t WHERE t.oid = table_id)
+    THEN EXISTS (SELECT 1 FROM pg_attribute n WHERE n.attrelid = table_id AND n.attnum > 0
+      AND NOT n.attisdropped AND n.attnum <> ALL (copies) AND NOT n.atthasmissing
+      AND (n.atthasdef OR n.attidentity <> '')) END, EXISTS (SELECT 1 FROM pg_class t
       JOIN pg_namespace n ON n.oid = relnamespace
       WHERE t.oid IN (notes_id, history_id) AND nspowner <> relowner),
       (SELECT pg_get_userbyid(relowner) <> current_user FROM pg_class t WHERE t.oid = table_id)
-    INTO notes, shared, row_id, is_guest, is_given
+    INTO notes, shared, row_id, has_new, is_guest, is_given
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
     JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped
     JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration
@@ -393,7 +403,25 @@ BEGIN
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
   IF is_given THEN PERFORM kob_store.kob_check_former_owner(registration); END IF;
   IF is_guest THEN PERFORM kob_store.kob_hold_beside(registration); END IF;
-  RETURN kob_store.kob_noting_sql(notes, shared, row_id, operation);
+  IF has_new AND operation <> 'INSERT' THEN
+    entries := kob_store.kob_former_values_sql(registration, operation);
+  END IF;
+  RETURN entries || kob_store.kob_noting_sql(notes, shared, row_id, operation);
+END $$;
+-- Somebody else may have been first. A column that has come back has values there already.
+CREATE OR REPLACE FUNCTION kob_store.kob_former_values_sql(registration bigint, operation text) RETURNS text
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE former smallint[];
+BEGIN
+  SELECT copies INTO former FROM kob_store.kob_archives WHERE reg_id = registration FOR UPDATE;
+  PERFORM kob_store.kob_follow_history(registration, false);
+  IF operation = 'TRUNCATE' THEN RETURN ''; END IF;
+  RETURN coalesce((SELECT format('UPDATE %s h SET %s FROM kob_old WHERE h.%I = kob_old.%3$I; ', history_id,
+        string_agg(format('%1$I = kob_old.%1$I', n.attname), ', '), i.attname)
+      FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+      JOIN pg_attribute i ON i.attrelid = table_id AND i.attnum = rowid_place
+      JOIN pg_attribute n ON n.attrelid = table_id AND array_position(copies, n.attnum) > cardinality(former)
+      WHERE reg_id = registration GROUP BY history_id, i.attname), '');
 END $$;
 )";
 
