@@ -260,7 +260,28 @@ constexpr char kIsUnderWay[] =
     "pg_catalog.pg_xact_status((pg_current_xact_id_if_assigned()::text::bigint + "
     "age(pg_current_xact_id_if_assigned()::xid) - age(xmin))::text::xid8) = 'in progress'";
 
-std::vector<Behind> tables_behind(Session& s) {
+// Where there are hundreds of tables most have the same columns as their changes, which a sum tells
+// soon. Not where some were dropped: then the places are others. `own`: only what belongs to the
+// user.
+std::string differing_tables(Session& s, bool own) {
+  const auto sum_of = [](const std::string& table, const std::string& others) {
+    return "(SELECT CASE WHEN NOT pg_catalog.bool_or(attisdropped) THEN "
+           "pg_catalog.bit_xor((pg_catalog.hashname(attname)::bigint * 31 + atttypid::bigint * 7 + "
+           "atttypmod) * (attnum - " +
+           others + ")) END FROM pg_catalog.pg_attribute WHERE attrelid = " + table +
+           " AND attnum > " + others + ")";
+  };
+  Statement row = ask_catalogue(
+      s,
+      "SELECT array_agg(reg_id) FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = "
+      "changes_id WHERE (changes_places[1] <> table_id::oid::bigint OR (" +
+          sum_of("table_id", "0") + " = " +
+          sum_of("changes_id", "CASE relname WHEN 'kob_b' || reg_id::text THEN 3 ELSE 2 END") +
+          ") IS NOT TRUE)" + (own ? " AND pg_has_role(c.relowner, 'USAGE')" : ""));
+  return row.ok() && row.step() ? to_utf8(row.text(0)) : "";
+}
+
+std::vector<Behind> tables_behind(Session& s, bool own) {
   constexpr char kNumOwnColumns[] =
       "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN "
       "'kob_b' || reg_id::text THEN 3 ELSE 2 END";
@@ -273,6 +294,8 @@ std::vector<Behind> tables_behind(Session& s) {
   const std::string present = columns_of("table_id", "0"),
                     known = columns_of("changes_id", kNumOwnColumns);
   std::vector<Behind> behind;
+  const std::string differing = differing_tables(s, own);
+  if (differing.empty()) return behind;
   Statement row = ask_catalogue(
       s,
       "SELECT reg_id, (SELECT format('%I.%I', nspname, relname) FROM pg_catalog.pg_class c JOIN "
@@ -281,8 +304,9 @@ std::vector<Behind> tables_behind(Session& s) {
           "), EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND "
           "CASE WHEN age(xmin) <= age(pg_current_xact_id_if_assigned()::xid) THEN " +
           kIsUnderWay + " END), " + is_safe_sql(s, "table_id", false) + " AND " +
-          is_safe_sql(s, "changes_id", true) + " FROM kob_registry WHERE changes_id <> 0 AND " +
-          present + " IS NOT NULL AND (" + present + " IS DISTINCT FROM " + known +
+          is_safe_sql(s, "changes_id", true) +
+          " FROM kob_registry WHERE reg_id = ANY (?::bigint[]) AND " + present +
+          " IS NOT NULL AND (" + present + " IS DISTINCT FROM " + known +
           // After a dump they are known by their names only, until somebody looks for their places.
           " OR changes_places[1] <> table_id::oid::bigint"
           // One that was dropped and added again is another one.
@@ -290,6 +314,7 @@ std::vector<Behind> tables_behind(Session& s) {
           "(SELECT array_agg(attnum::bigint ORDER BY attnum)::text FROM pg_catalog.pg_attribute "
           "WHERE attrelid = "
           "table_id AND attnum > 0 AND NOT attisdropped))");
+  if (row.ok()) row.bind(1, std::string_view(differing));
   while (row.ok() && row.step())
     behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0,
                       row.number(4) != 0});
@@ -300,11 +325,11 @@ std::vector<Behind> tables_behind(Session& s) {
 // of this session is refused. One of another program can't be: then the edits stay as they are, and
 // only who asks for them is told (Surroundings::unfit). To look again may take as long as to write
 // the table anew, so that is not done all the time.
-int32_t follow_columns(Session& s, bool* were_behind = nullptr) {
+int32_t follow_columns(Session& s, bool* were_behind = nullptr, bool own = false) {
   using Clock = std::chrono::steady_clock;
   const auto known = std::exchange(s.unfit_edits, {});
   const auto reasons = std::exchange(s.database.unfit_edits(), {});
-  for (const Behind& table : tables_behind(s)) {
+  for (const Behind& table : tables_behind(s, own)) {
     if (were_behind) *were_behind = true;
     if (!table.is_safe && !table.is_ours) continue;  // its owner does it, when he comes by
     if (!table.is_safe && !sends_errands(s)) {
@@ -664,7 +689,7 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
 
 int32_t follow_versioned_tables(Session& s) {
   s.versioned.moment = {};
-  return has_states(s) ? follow_columns(s) : GXE_SUCCESS;
+  return has_states(s) ? follow_columns(s, nullptr, true) : GXE_SUCCESS;
 }
 
 bool has_foreign_triggers(Session& s, std::u16string_view table) {
