@@ -554,6 +554,25 @@ TEST_F(StrangersFile, KeepsItsLongNumbers) {
   EXPECT_EQ(ask("SELECT at FROM visits"), "1735164000001");
 }
 
+// SQLite cuts them to what an integer or a float has.
+TEST_F(StrangersFile, HasNumbersOutsideOfTheirTypes) {
+  make("CREATE TABLE far (n bigint, f float32); INSERT INTO far VALUES (1e300, 1e300), (-8, -8)");
+  const char *columns[] = {"n", "f"}, *tables[] = {"far"};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 2, columns, &construct), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  int64_t n = 0;
+  float f = 0;
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_int64(stream_, 1, &n), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(GX_stream_get_float(stream_, 2, &f), GXE_INVALID_COLUMN_VALUE);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_int64(stream_, 1, &n), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_float(stream_, 2, &f), GXE_SUCCESS);
+  EXPECT_EQ(n, -8);
+  EXPECT_EQ(f, -8);
+}
+
 // What a client writes has the type that he was told of the column.
 TEST_F(StrangersFile, HasColumnsWithoutTypes) {
   make("CREATE TABLE loose (n, t); INSERT INTO loose VALUES (1, 'a')");

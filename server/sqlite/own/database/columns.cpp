@@ -101,7 +101,8 @@ bool is_whole_number(sqlite3_value* cell, int type) {
   if (type == SQLITE_INTEGER) return true;
   if (type != SQLITE_FLOAT) return false;
   const double value = sqlite3_value_double(cell);
-  return value == std::floor(value);
+  // SQLite cuts larger ones.
+  return value == std::floor(value) && value >= -0x1p63 && value < 0x1p63;
 }
 bool is_number_type(int type) {
   return type == SQLITE_INTEGER || type == SQLITE_FLOAT;
@@ -132,7 +133,9 @@ int32_t take_integer(sqlite3_value* cell, int type, void* place) {
 template <class T>
 int32_t take_real(sqlite3_value* cell, int type, void* place) {
   if (!is_number_type(type)) return GXE_INVALID_COLUMN_VALUE;
-  const T number = static_cast<T>(sqlite3_value_double(cell));
+  const double value = sqlite3_value_double(cell);
+  const T number = static_cast<T>(value);
+  if (std::isinf(number) && !std::isinf(value)) return GXE_INVALID_COLUMN_VALUE;
   memcpy(place, &number, sizeof number);
   return GXE_SUCCESS;
 }
