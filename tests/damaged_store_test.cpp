@@ -29,6 +29,26 @@ class Damaged : public kob::test::Parcels {
     const int32_t closed = GX_stream_close(stream_, 1);
     return status ? status : closed;
   }
+  // For what lies in a large window, up to the last row or a failure.
+  int32_t search() {
+    const char *columns[] = {"id"}, *tables[] = {"parcels"};
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+    const GX_ENVELOPE envelope{0, 0, 1000, 10};
+    GX_SHAPE* window = nullptr;
+    EXPECT_EQ(GX_shape_create(plane_, &window), 0);
+    EXPECT_EQ(GX_shape_generate_rectangle(&envelope, window), 0);
+    GX_FILTER_A filter{"parcels", "place", GX_SHAPE_FILTER};
+    filter.shape = window;
+    filter.method = SM_ENVP;
+    filter.truth = 1;
+    int32_t status = GX_stream_query(stream_, 1, columns, &construct);
+    if (!status) status = GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter);
+    if (!status) status = GX_stream_execute(stream_);
+    while (!status) status = GX_stream_fetch(stream_);
+    GX_stream_close(stream_, 1);
+    GX_shape_free(window);
+    return status;
+  }
 };
 
 TEST_F(Damaged, AnIndexOfEndlessDepthTakesNoRows) {
@@ -36,6 +56,23 @@ TEST_F(Damaged, AnIndexOfEndlessDepthTakesNoRows) {
   damage(
       "UPDATE kob_index_1_node SET data = CAST(x'ffff' || substr(data, 3) AS BLOB) WHERE nodeno "
       "= 1");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  const int32_t status = load(300), committed = GX_connection_commit_transaction(handle_);
+  EXPECT_TRUE(status || committed);
+  GX_connection_rollback_transaction(handle_);
+}
+
+// Each node lies fifty times below itself, on forty levels, and the number of one says that there
+// are many.
+TEST_F(Damaged, AnIndexInCirclesEndsItsSearches) {
+  ASSERT_EQ(load(300), 0);
+  std::string node = "00280032";
+  for (int i = 0; i < 50; ++i) node += "0000000000000001C7C3500047C35000C7C3500047C35000";
+  damage(("UPDATE kob_index_1_node SET data = CAST(x'" + node +
+          "' || zeroblob(24) AS BLOB) WHERE nodeno = 1; INSERT INTO kob_index_1_node SELECT "
+          "1152921504606846976, data FROM kob_index_1_node WHERE nodeno = 1")
+             .c_str());
+  EXPECT_EQ(search(), GXE_DBMS_ERROR);
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
   const int32_t status = load(300), committed = GX_connection_commit_transaction(handle_);
   EXPECT_TRUE(status || committed);

@@ -76,8 +76,7 @@ int IndexLeaves::read(int64_t node) {
 bool IndexLeaves::goes_in_circles() {
   constexpr int64_t kFew = 1000;
   if (++num_read_ != kFew) return num_read_ > kFew && num_read_ > num_nodes_;
-  Statement last = database_.prepare("SELECT max(nodeno) FROM " + index_ + "_node");
-  num_nodes_ = last.step() ? last.number(0) : 0;
+  num_nodes_ = most_nodes(database_, index_ + "_node", data_.size());
   return num_read_ > num_nodes_;
 }
 

@@ -69,6 +69,14 @@ bool RTreeNode::read(std::string_view data) {
   return true;
 }
 
+int64_t most_nodes(Database& database, const std::string& nodes, size_t node_size) {
+  constexpr int64_t kLargestPage = 65536;
+  Statement last = database.prepare("SELECT max(nodeno) FROM " + nodes),
+            pages = database.prepare("PRAGMA page_count");
+  if (!last.step() || !pages.step()) return 0;
+  return std::min(last.number(0), pages.number(0) * kLargestPage / static_cast<int64_t>(node_size));
+}
+
 void sort_into_tiles(std::vector<IndexEntry>& entries, size_t capacity) {
   const auto x = [](const IndexEntry& e) { return e.min_x + e.max_x; };
   const auto y = [](const IndexEntry& e) { return e.min_y + e.max_y; };
@@ -87,9 +95,11 @@ RTree::RTree(Database& database, std::u16string_view name) : database_(database)
   write_ = database.prepare("INSERT OR REPLACE INTO " + nodes + " VALUES (?, ?)");
   parents_ = database.prepare("INSERT OR REPLACE INTO " + table(u"_parent") + " VALUES (?, ?)");
   rows_ = database.prepare("INSERT INTO " + table(u"_rowid") + " VALUES (?, ?)");
+  constexpr int64_t kGreatest = INT64_MAX / 2;  // new ones come behind it
   Statement last = database.prepare("SELECT max(nodeno) FROM " + nodes);
-  if (!last.step() || !read(1, &root_)) return;
+  if (!last.step() || last.number(0) > kGreatest || !read(1, &root_)) return;
   last_node_ = last.number(0);
+  most_nodes_ = most_nodes(database, nodes, node_size_);
 }
 
 std::string RTree::table(const char16_t* ending) const {
@@ -138,7 +148,7 @@ bool RTree::take(const RTreeNode& top, int levels, std::vector<IndexEntry>* cell
     RTreeNode below;
     passed->push_back(cell.id);
     // In a damaged tree a node may lie below itself.
-    if (static_cast<int64_t>(passed->size()) > last_node_ || !read(cell.id, &below) ||
+    if (static_cast<int64_t>(passed->size()) > most_nodes_ || !read(cell.id, &below) ||
         !take(below, levels - 1, cells, passed))
       return false;
   }

@@ -34,6 +34,10 @@ struct RTreeNode {
   bool read(std::string_view data);  // false when it is damaged
 };
 
+// How many there can be in a table of nodes, of which one has so many bytes. In a damaged tree
+// their numbers are any, and a node may lie below itself.
+int64_t most_nodes(Database& database, const std::string& nodes, size_t node_size);
+
 // Sorts entries into tiles of so many: slices by x, and within each by y.
 void sort_into_tiles(std::vector<IndexEntry>& entries, size_t capacity);
 
@@ -45,7 +49,7 @@ class RTree {
   bool ok() const { return most() > 1; }  // it is there and can be read
   bool is_empty() const { return root_.cells.empty(); }
   // About how many entries there are.
-  int64_t size() const { return is_empty() ? 0 : last_node_ * static_cast<int64_t>(capacity()); }
+  int64_t size() const { return is_empty() ? 0 : most_nodes_ * static_cast<int64_t>(capacity()); }
 
   // Are two thirds of all leaves as add() has sorted them last? Those that came since may lie over
   // them, so that a window has to look into more of them.
@@ -79,7 +83,7 @@ class RTree {
   const std::u16string name_;
   Statement read_, write_, parents_, rows_;
   size_t node_size_ = 0;
-  int64_t last_node_ = 1;
+  int64_t last_node_ = 1, most_nodes_ = 1;
   RTreeNode root_;
 };
 
