@@ -268,6 +268,43 @@ TEST_F(PostgresqlVersions, WaitWhenOthersMakeThemUnfit) {
   EXPECT_EQ(store_.psql("SELECT note FROM kob_v1"), "twelve");
 }
 
+// Other programs have dropped the key of the ids, or look at it only when a transaction ends.
+TEST_F(PostgresqlVersions, ReachTheirRowsWithoutAKey) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20}), c = insert(0, {3, 30});
+  give_versions();
+  int64_t state = 0;
+  const auto begin = [&] {
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    state = edit(version_->state_id);
+  };
+  const auto save = [&] {
+    EXPECT_EQ(GX_state_close64(handle_, state), 0);
+    EXPECT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+    return GX_state_compress_tree(handle_);
+  };
+  int32_t n = 10;
+  for (const char* change : {"DROP CONSTRAINT parcels_pkey", "ADD PRIMARY KEY (id) DEFERRABLE",
+                             "DROP CONSTRAINT parcels_pkey"}) {
+    store_.psql(std::string("ALTER TABLE parcels ") + change);
+    begin();
+    ASSERT_EQ(update(state, a, {++n, 10}), 0);
+    const int32_t added = insert(state, {n, 40});
+    EXPECT_EQ(save(), 0) << change;
+    EXPECT_EQ(store_.psql("SELECT string_agg(n::text, ' ' ORDER BY id) FROM parcels WHERE id IN (" +
+                          std::to_string(a) + ", " + std::to_string(added) + ")"),
+              std::to_string(n) + " " + std::to_string(n));
+  }
+  // One edit is not to replace two rows.
+  begin();
+  ASSERT_EQ(update(state, b, {4, 20}), 0);
+  ASSERT_EQ(remove(state, c), 0);
+  store_.psql(
+      "ALTER TABLE parcels DISABLE TRIGGER USER; INSERT INTO parcels SELECT * FROM parcels "
+      "WHERE n = 2; ALTER TABLE parcels ENABLE TRIGGER USER");
+  EXPECT_EQ(save(), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM parcels WHERE n = 2"), "2");
+}
+
 // A column is narrower now than what somebody has written there at a state.
 TEST_F(PostgresqlVersions, TellTheRowThatDoesNotFitItsTable) {
   store_.psql("ALTER TABLE parcels ADD COLUMN note varchar(40)");

@@ -148,6 +148,9 @@ TEST_F(Rules, Tables) {
   const auto give = [&] { return alter([](auto* r) { GX_reginfo_set_multiversion(r, 1); }); };
   EXPECT_EQ(run("CREATE UNIQUE INDEX one ON parcels (n)"), 0);
   EXPECT_EQ(give(), GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
+  EXPECT_NE(std::string(error.err_msg1).find("not allowed by one"), std::string::npos);
   EXPECT_EQ(run("DROP INDEX one"), 0);
   const bool is_sqlite = kob::test::TestStore::is_sqlite();
   EXPECT_EQ(run(is_sqlite ? "CREATE TRIGGER mine AFTER INSERT ON parcels BEGIN SELECT 1; END"

@@ -16,6 +16,12 @@ std::string has_same_values(const VersionedTable& table, const std::string& a,
   return sql;
 }
 
+int32_t refuse_unique(Session& s, const std::u16string& indexes) {
+  return s.error(
+      GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, kMisuse,
+      u"a row has the same values in several versions, which is not allowed by " + indexes);
+}
+
 int32_t told_with_table(Session& s, std::u16string_view table, int32_t status) {
   const std::u16string name = told_name(table) + u": ";
   if (s.database.has_failure()) {
@@ -61,6 +67,18 @@ int32_t check_rows(Session& s, const VersionedTable& table, const std::string& m
                      from_utf8(std::to_string(row[0])) + u" as it is");
 }
 
+// Of rows with one id, which are there when nothing forbids it, one edit would replace them all.
+int32_t check_ids(Session& s, const VersionedTable& table, const std::string& rows) {
+  const std::string id = quoted(table.row_id);
+  const std::vector<int64_t> row = numbers_in_table(
+      s, table.registration,
+      "SELECT " + id + " FROM " + rows + " GROUP BY " + id + " HAVING count(*) > 1 LIMIT 1");
+  if (row.empty()) return s.heed(GXE_SUCCESS);
+  return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
+                 u"several rows have the id " + from_utf8(std::to_string(row[0])) +
+                     u", since the table has lost its unique index on " + table.row_id);
+}
+
 struct Chosen {
   int64_t there = 0, gone = 0;
 };
@@ -85,15 +103,18 @@ int32_t write(Session& s, const VersionedTable& table, const std::string& condit
                     columns = names_of_stored(table.columns),
                     changes = " FROM " + table.changes() + " v WHERE (" + condition +
                               ") AND v.kob_gone = ";
-  // Two rows that have changed their values with each other must both be out of the way first.
-  const int64_t num_going = unique.empty() ? chosen.gone : chosen.gone + chosen.there;
+  // Two rows that have changed their values with each other must both be out of the way first. And
+  // where other programs have taken the key away, no statement knows which rows are there.
+  const bool has_key = has_key_of_ids(s, table.name, table.row_id),
+             goes_whole = !has_key || !unique.empty();
+  const int64_t num_going = goes_whole ? chosen.gone + chosen.there : chosen.gone;
   if (num_going) {
-    const char* going = unique.empty() ? "1)" : "v.kob_gone)";
+    const std::string going =
+        " WHERE " + id + " IN (SELECT v." + id + changes + (goes_whole ? "v.kob_gone)" : "1)");
+    if (!has_key)
+      if (int32_t status = check_ids(s, table, name + going)) return status;
     int64_t count = 0;
-    int32_t status = run_in_table(
-        s, table.registration,
-        "DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + going, {},
-        &count);
+    int32_t status = run_in_table(s, table.registration, "DELETE FROM " + name + going, {}, &count);
     if (!status && count < num_going)  // some were never in the table
       status = check_rows(s, table,
                           "SELECT v." + id + changes + "1 AND EXISTS (SELECT 1 FROM " + name +
@@ -105,14 +126,15 @@ int32_t write(Session& s, const VersionedTable& table, const std::string& condit
   for (const ColumnOfTable& column : table.columns)
     if (!column.is_computed && !table.is_row_id(column.name))
       add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
-  const std::string when_there = set.empty() ? "NOTHING" : "UPDATE SET " + set;
+  const std::string unless_there =
+      has_key ? " ON CONFLICT (" + id + ") DO " + (set.empty() ? "NOTHING" : "UPDATE SET " + set)
+              : " AND NOT EXISTS (SELECT 1 FROM " + name + " d WHERE d." + id + " = v." + id + ")";
   // With an alias, since a table may be called `excluded`, too.
   int64_t count = 0;
-  const int32_t status =
-      run_in_table(s, table.registration,
-                   "INSERT INTO " + name + " AS base (" + columns + ") SELECT " + columns +
-                       changes + "0 ON CONFLICT (" + id + ") DO " + when_there,
-                   {}, &count);
+  const int32_t status = run_in_table(s, table.registration,
+                                      "INSERT INTO " + name + " AS base (" + columns + ") SELECT " +
+                                          columns + changes + "0" + unless_there,
+                                      {}, &count);
   if (status && s.error_number == kIsNotUnique)
     return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,
                    s.error_message + u", by the index " + unique);

@@ -15,6 +15,14 @@ namespace kob::store {
 // made since keeps a row from it.
 int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition);
 
+// A table gets no versions where indexes with these names allow no equal values.
+int32_t refuse_unique(Session& s, const std::u16string& indexes);
+
+// Does an index keep two rows from having the same id at any moment? Without one, or with one that
+// is only looked at when a transaction ends, no statement can say what to do with rows that are
+// there.
+bool has_key_of_ids(Session& s, std::u16string_view table, std::u16string_view ids);
+
 // Have two rows the same values?
 std::string has_same_values(const VersionedTable& table, const std::string& a,
                             const std::string& b);

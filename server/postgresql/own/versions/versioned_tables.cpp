@@ -22,6 +22,7 @@
 #include "server/store/session/names.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/held_states.h"
 
 namespace kob::store {
@@ -525,11 +526,13 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   const RowIdColumn ids = row_id_column(s, table);
   if (!ids.is_maintained()) return refuse_without_ids(s);
   Statement unique = s.database.prepare(
-      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+      "SELECT string_agg(relname, ', ') FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON "
+      "c.oid "
+      "= indexrelid JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
       "attnum = indkey[0] WHERE indrelid = to_regclass(?1) AND (indisunique OR indisexclusion) AND "
       "NOT (attname = ?2::text AND indnkeyatts = 1)");
-  if (unique.bind(1, quoted_table(table)).bind(2, ids.name).step())
-    return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
+  if (unique.bind(1, quoted_table(table)).bind(2, ids.name).step() && !unique.is_null(0))
+    return refuse_unique(s, unique.text(0));
   unique.reset();
   if (int32_t status = has_branches ? check_no_archive(s, table) : check_no_history(s, table))
     return status;
@@ -538,6 +541,15 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
 }
 
 }  // namespace
+
+bool has_key_of_ids(Session& s, std::u16string_view table, std::u16string_view ids) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+      "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?::text AND indisunique "
+      "AND "
+      "indimmediate AND indisvalid AND indnkeyatts = 1 AND indpred IS NULL");
+  return row.bind(1, quoted_table(table)).bind(2, ids).step();
+}
 
 int32_t give_to_owner(Session& s, const VersionedTable& table,
                       const std::vector<std::string>& objects) {

@@ -13,6 +13,7 @@
 #include "server/store/database/sql_tokens.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/tables/drop_column.h"
+#include "server/store/tables/indexes.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/base_rows.h"
@@ -33,8 +34,8 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
             table))
     return GXE_NOT_ON_A_VIEW;
   if (!row_id_column(s, table).is_maintained()) return refuse_without_ids(s);
-  if (finds(s, "SELECT 1 FROM pragma_index_list(?) WHERE \"unique\"", table))
-    return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
+  if (const std::u16string unique = unique_indexes(s, table); !unique.empty())
+    return refuse_unique(s, unique);
   const char16_t* reason = nullptr;
   if (has_foreign_triggers(s, table))
     reason = u" has triggers";
@@ -182,6 +183,11 @@ VersionedPtr read_table(Session& s, const Statement& row) {
 }
 
 }  // namespace
+
+// They are the table's INTEGER PRIMARY KEY, which nobody can drop.
+bool has_key_of_ids(Session&, std::u16string_view, std::u16string_view) {
+  return true;
+}
 
 bool has_states(Session& s) {
   return exists(s, u"kob_states");
