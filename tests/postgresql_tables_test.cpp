@@ -86,6 +86,16 @@ const Made kMade[] = {
      "OPTIONS (table_name 'near'); ALTER FOREIGN TABLE far OWNER TO USER; ALTER SEQUENCE far_ids "
      "OWNER TO USER",
      0},
+    {"parts, of which the key has more than the id", "parted",
+     "CREATE TABLE parted (name varchar(40), id integer GENERATED ALWAYS AS IDENTITY, shape "
+     "geometry(Point,25832), PRIMARY KEY (name, id)) PARTITION BY LIST (name); CREATE TABLE "
+     "parted_a "
+     "PARTITION OF parted FOR VALUES IN ('a'); CREATE TABLE parted_others PARTITION OF parted "
+     "DEFAULT; INSERT INTO parted (name, shape) VALUES ('a', 'SRID=25832;POINT(1 2)')"},
+    {"parts without ids", "split",
+     "CREATE TABLE split (id integer, name varchar(40), shape geometry(Point,25832)) PARTITION BY "
+     "LIST (name); CREATE TABLE split_others PARTITION OF split DEFAULT; INSERT INTO split (name, "
+     "shape) VALUES ('a', 'SRID=25832;POINT(1 2)')"},
     {"a name of 63 bytes", "a23456789_123456789_123456789_123456789_123456789_123456789_123",
      "CREATE TABLE a23456789_123456789_123456789_123456789_123456789_123456789_123 NEW(Point,25832"
      ")); INSERT INTO a23456789_123456789_123456789_123456789_123456789_123456789_123 (name, "

@@ -11,6 +11,7 @@
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/indexes.h"
 #include "server/store/tables/relations.h"
 
 namespace kob::store {
@@ -30,27 +31,32 @@ constexpr char kHoldsWholeNumbers[] =
     "21, 23))";
 
 struct KeyColumn {
-  bool is_there = false, is_whole_number = false, is_unique = false, is_key = false;
+  bool is_there = false, is_whole_number = false, is_unique = false;
   bool takes_no_ids = false;  // GENERATED ALWAYS: only the table may give them
   bool is_domain = false;     // which PostgreSQL lets be no identity column
+  std::u16string default_value;
 };
 KeyColumn find_column_of_ids(Session& s, std::u16string_view table, std::u16string_view column) {
   Statement row = s.database.prepare(
       std::string("SELECT ") + kHoldsWholeNumbers +
-      ", coalesce(bool_or(indisunique AND indpred IS NULL AND indnkeyatts = 1), false), "
-      "coalesce(bool_or(indisprimary), false), attidentity = 'a', atttypid NOT IN (20, 21, 23) "
-      "FROM "
-      "pg_catalog.pg_attribute LEFT JOIN pg_catalog.pg_index ON indrelid = attrelid AND indkey[0] "
-      "= "
-      "attnum WHERE attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped GROUP BY "
-      "atttypid, attidentity");
+      ", EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = attrelid AND indkey[0] = "
+      "attnum AND indisunique AND indisvalid AND indpred IS NULL AND indnkeyatts = 1), attidentity "
+      "= 'a', atttypid NOT IN (20, 21, 23), coalesce(pg_get_expr(adbin, adrelid), '') FROM "
+      "pg_catalog.pg_attribute LEFT JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = "
+      "attnum WHERE attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped");
   if (!row.bind(1, quoted_table(table)).bind(2, column).step()) return {};
-  return {true,
-          row.number(0) != 0,
-          row.number(1) != 0,
-          row.number(2) != 0,
-          row.number(3) != 0,
-          row.number(4) != 0};
+  return {
+      true,       row.number(0) != 0, row.number(1) != 0, row.number(2) != 0, row.number(3) != 0,
+      row.text(4)};
+}
+
+// A table in parts takes a unique index only when it holds what tells the parts.
+bool has_parts_with_keys(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_partitioned_table WHERE partrelid = to_regclass(?1) AND NOT "
+      "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = partrelid AND attname = "
+      "?2::text AND partattrs::text = attnum::text)");
+  return row.bind(1, quoted_table(table)).bind(2, column).step();
 }
 
 // For a column that is to give ids, but can't be an identity column.
@@ -88,57 +94,91 @@ int32_t take_sequence(Session& s, std::u16string_view table, std::u16string_view
                        u" gets its values from " + sequence +
                        u", which other columns use, too: give it a sequence of its own");
   if (row.number(2))  // whoever calls it by its name would miss it
-    return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
-                   u"column " + std::u16string(column) + u" of " + std::u16string(table) +
-                       u" gets its values from " + sequence +
-                       u", which belongs into the schema of the table: ALTER SEQUENCE ... SET "
-                       u"SCHEMA, or register ids of your own (GX_ROWID_USER)");
+    return s.error(
+        GXE_INVALID_ROW_ID_COLUMN, kMisuse,
+        u"column " + std::u16string(column) + u" of " + std::u16string(table) +
+            u" gets its values from " + sequence +
+            u", which belongs into the schema of the table: ALTER SEQUENCE ... SET "
+            u"SCHEMA, or register ids of your own (GX_reginfo_set_rowid_column with type 2)");
   row.reset();
   return s.run(("ALTER SEQUENCE " + to_utf8(sequence) + " OWNED BY " + quoted_table(table) + "." +
                 quoted(column))
                    .c_str());
 }
 
+// Nothing keeps two parts of a table from having the same ids but that one sequence gives them all.
+int32_t check_ids_of_parts(Session& s, std::u16string_view table, std::u16string_view column,
+                           bool counts) {
+  const auto refuse = [&](const std::u16string& why) {
+    return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
+                   u"column " + std::u16string(column) + u" of " + std::u16string(table) + why +
+                       u": register its parts, or another column, which is added when it isn't "
+                       u"there");
+  };
+  if (!counts) return refuse(u", which has parts, can't be unique");
+  const std::string id = quoted(column);
+  Statement twice =
+      s.database.prepare("SELECT " + id + " FROM " + quoted_table(table) + " WHERE " + id +
+                         " IS NOT NULL GROUP BY " + id + " HAVING count(*) > 1 LIMIT 1");
+  if (twice.step()) return refuse(u" has several rows with the id " + twice.text(0));
+  return twice.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
 // What the column lacks to hold the ids, as parts of an ALTER TABLE.
 int32_t make_key(Session& s, std::u16string_view table, std::u16string_view column, bool counts) {
   const std::string name = quoted(column), alter = "ALTER COLUMN " + name;
   const KeyColumn present = find_column_of_ids(s, table, column);
+  const bool has_parts = has_parts_with_keys(s, table, column);
   std::string changes;
   if (!present.is_there && !counts) return GXE_COLUMN_NOT_FOUND;
+  if (present.is_whole_number && has_parts)
+    if (int32_t status = check_ids_of_parts(s, table, column, counts)) return status;
   if (present.is_whole_number && counts && sequence_of(s, table, column).empty())
     if (int32_t status = take_sequence(s, table, column)) return status;
   if (!present.is_there) {
     if (int32_t status = check_new_part(column)) return status;
-    changes = "ADD COLUMN " + name + " integer GENERATED BY DEFAULT AS IDENTITY";
+    // The parts give ids, too, but no part can have an identity column.
+    changes = "ADD COLUMN " + name +
+              (has_parts ? " serial" : " integer GENERATED BY DEFAULT AS IDENTITY");
   } else if (!present.is_whole_number) {
     return s.error(
         GXE_INVALID_ROW_ID_COLUMN, kMisuse,
         u"column " + std::u16string(column) + u" is of no type for whole numbers, such as bigint");
   } else if (counts && sequence_of(s, table, column).empty()) {
+    if (!present.default_value.empty() && !present.is_domain)
+      return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
+                     u"column " + std::u16string(column) + u" gets its values from " +
+                         present.default_value +
+                         u": register ids of your own (GX_reginfo_set_rowid_column with type 2), "
+                         u"or another column, which is "
+                         u"added when it isn't there");
     // Rows without an id get theirs when all others have them.
     const std::string sql = quoted_table(table);
-    if (int32_t status =
-            s.run(("UPDATE " + sql + " t SET " + name + " = (SELECT coalesce(max(" + name +
-                   "), 0) FROM " + sql + ") + lacking.i FROM (SELECT ctid AS place, " +
-                   "row_number() OVER () AS i FROM " + sql + " WHERE " + name +
-                   " IS NULL) lacking WHERE t.ctid = lacking.place")
-                      .c_str()))
+    if (int32_t status = s.run(
+            ("UPDATE " + sql + " t SET " + name + " = (SELECT coalesce(max(" + name +
+             "), 0) FROM " + sql + ") + lacking.i FROM (SELECT tableoid AS part, ctid AS place, " +
+             "row_number() OVER () AS i FROM " + sql + " WHERE " + name +
+             " IS NULL) lacking WHERE t.tableoid = lacking.part AND t.ctid = lacking.place")
+                .c_str()))
       return status;
     changes = alter + " SET NOT NULL";
-    if (!present.is_domain)
+    if (!present.is_domain && !has_parts)
       changes += ", " + alter + " ADD GENERATED BY DEFAULT AS IDENTITY";
     else if (int32_t status = make_sequence(s, table, column))
       return status;
   } else if (counts && present.takes_no_ids) {  // clients draw them before they add rows
     changes = alter + " SET GENERATED BY DEFAULT";
   }
-  if (!present.is_unique) {
+  if (!present.is_unique && !has_parts) {
     const std::vector<ColumnOfTable> columns = columns_of(s, table);
     const bool has_key = std::ranges::any_of(columns, &ColumnOfTable::is_key);
     add_to(changes, (has_key ? "ADD UNIQUE (" : "ADD PRIMARY KEY (") + name + ")");
   }
-  return changes.empty() ? GXE_SUCCESS
-                         : s.run(("ALTER TABLE " + quoted_table(table) + " " + changes).c_str());
+  int32_t status = GXE_SUCCESS;
+  if (!changes.empty())
+    status = s.run(("ALTER TABLE " + quoted_table(table) + " " + changes).c_str());
+  if (status || !has_parts || finds_texts_by_index(s, table, column)) return status;
+  return s.run(("CREATE INDEX ON " + quoted_table(table) + " (" + name + ")").c_str());
 }
 
 }  // namespace
@@ -244,6 +284,7 @@ std::u16string single_key(Session& s, std::u16string_view table) {
     Statement row = s.database.prepare(
         "SELECT attname FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = "
         "indrelid AND attnum = indkey[0] WHERE indrelid = to_regclass(?) AND indisunique AND "
+        "indisvalid AND "
         "indnkeyatts = 1 AND indpred IS NULL AND indexprs IS NULL AND attnotnull AND " +
         std::string(kHoldsWholeNumbers) + " ORDER BY indisprimary DESC, indexrelid LIMIT 1");
     return row.bind(1, quoted_table(table)).step() ? row.text(0) : std::u16string(kNone);
