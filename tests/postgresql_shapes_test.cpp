@@ -720,6 +720,41 @@ TEST_F(PostgresqlLayers, AreSearchedAsOthersMeanThem) {
       read("flights", "id", "\"Way\"", "POLYGON ((40 58, 50 58, 50 61, 40 61, 40 58))").size(), 1u);
 }
 
+// Their index knows the earth, and no plane.
+TEST_F(PostgresqlLayers, OfPointsOnTheGlobeAreSearchedByTheirIndex) {
+  store_.psql(
+      "CREATE TABLE valves (id serial PRIMARY KEY, place geography(Point,4326)); INSERT INTO "
+      "valves "
+      "(place) SELECT ST_MakePoint(x, y)::geography FROM generate_series(-180, 180, 5) x, "
+      "generate_series(-90, 90, 5) y; CREATE INDEX ON valves USING gist (place); ANALYZE valves");
+  for (const char* sides :
+       {"-180, -90, 180, 90", "-180, -90, 180, -85", "-100, -7, 100, 7", "1, 1, 179, 89",
+        "88, 40, 92, 60", "-200, 84, 200, 100", "5, 5, 6, 6", "-1, -1, 1, 1", "170, 0, 180, 1",
+        "0, 50, 90, 51", "-95, -70, 95, -60"}) {
+    const std::string window = "ST_MakeEnvelope(" + std::string(sides) + ", 4326)";
+    EXPECT_EQ(std::to_string(read("valves", "id", "place",
+                                  store_.psql("SELECT ST_AsText(" + window + ")").c_str())
+                                 .size()),
+              store_.psql("SELECT count(*) FROM valves WHERE place::geometry && " + window))
+        << sides;
+  }
+  EXPECT_EQ(run("SELECT pg_stat_force_next_flush()"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT idx_scan >= 11 FROM pg_stat_user_indexes WHERE indexrelname = "
+                        "'valves_place_idx'"),
+            "t");
+}
+
+// Of what is computed nothing has to be a table.
+TEST_F(PostgresqlLayers, MayBeViews) {
+  store_.psql(
+      "CREATE TABLE ends (id serial PRIMARY KEY, x integer); INSERT INTO ends (x) VALUES (1), (5); "
+      "CREATE VIEW reach AS SELECT id, ST_SetSRID(ST_MakePoint(x, x), 4326)::geometry(Point,4326) "
+      "AS place FROM ends");
+  ASSERT_NO_FATAL_FAILURE(make_layer("reach", "place"));
+  EXPECT_EQ(read("reach", "id", "place", "POLYGON ((4 4, 6 4, 6 6, 4 6, 4 4))"),
+            (Texts{"2: POINT (5 5)"}));
+}
+
 // The column is declared for the shapes of its layer, and has to become another one with it.
 TEST_F(PostgresqlLayers, TakeMoreShapesWhenTheyAreAltered) {
   ASSERT_EQ(run("CREATE TABLE ways (id integer PRIMARY KEY)"), GXE_SUCCESS);

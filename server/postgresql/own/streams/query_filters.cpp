@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "own/layers/layer_index.h"
+#include "own/layers/shape_type.h"
 #include "own/tables/row_key.h"
 #include "platform/shape/tq.h"
 #include "server/store/database/sql_tokens.h"
@@ -124,12 +125,35 @@ int shape_in_select(const Query& query, const Layer& layer, const std::string& s
   return begin < query.select.size() && is_shape(query.select.substr(begin)) ? column : -1;
 }
 
+// A condition by which the index of a `geography` finds what may lie in a window, of which the
+// sides are $number and the next three. Empty for columns that need none, or can't have one.
+//
+// The index has boxes in the space around the earth. That of a window holds its corners, and where
+// it reaches the equator or a quarter of it. Of other shapes than points a part may meet the window
+// in the plane alone, where edges run elsewhere.
+std::string may_meet_window(Session& s, const Layer& layer, const std::string& shape, int number) {
+  if (!(layer.info.eflags & layer_flag::kGeography)) return {};
+  constexpr uint32_t kPoint = 1;
+  const std::optional<ShapeType> type = shape_type_of(s, layer.info);
+  if (!type || type->type != kPoint) return {};
+  const auto within = [&](const char* place, int side) {
+    return "greatest($" + std::to_string(number + side) + "::float8, least($" +
+           std::to_string(number + side + 2) + "::float8, " + place + "))";
+  };
+  return shape + " && (SELECT ST_Collect(ST_MakePoint(" + within("x", 0) + ", " + within("y", 1) +
+         "))::geography FROM (VALUES (-180::float8), (-90), (0), (90), (180)) meridians (x), "
+         "(VALUES (-90::float8), (0), (90)) parallels (y))";
+}
+
 // What rows must have to pass, for the index.
-std::string windows_sql(const LayerFilters& filters, const std::string& shape, int first_marker) {
+std::string windows_sql(Session& s, const LayerFilters& filters, const std::string& shape,
+                        int first_marker) {
   std::string sql;
   for (const auto& filter : filters.list()) {
     if (!filter->has_box()) continue;
     std::string sides;
+    const std::string is_near = may_meet_window(s, *filters.layer(), shape, first_marker);
+    if (!is_near.empty()) add_to(sql, is_near, " AND ");
     for (int i = 0; i < 4; ++i) add_to(sides, "$" + std::to_string(first_marker++), ", ");
     add_to(sql, meets_window(*filters.layer(), shape, sides), " AND ");
   }
@@ -176,7 +200,7 @@ int32_t find_ids(Session& s, const StreamSettings& stream, std::string* ids) {
   const std::string shape = quoted(view(layer.info.spatial_column));
   Statement row = s.database.prepare("SELECT " + key.sql + ", " + plane_sql(layer, shape) +
                                      " FROM " + rows_seen(s, stream.sight, view(layer.info.table)) +
-                                     " WHERE " + windows_sql(filters, shape, 1));
+                                     " WHERE " + windows_sql(s, filters, shape, 1));
   if (!row.ok()) return s.dbms_error();
   bind_windows(filters, 1, row);
   std::string found;
@@ -225,7 +249,7 @@ int32_t add_filters(Session& s, StreamSettings& stream, ReadBy reader, QueryPlan
     // are. Other conditions, and the tables behind a view, want another plan for a window that
     // holds all.
     test.has_one_plan = query.sources.size() == 1 && text->where.empty();
-    add_to(text->where, windows_sql(filters, shape, test.first_marker), " AND ");
+    add_to(text->where, windows_sql(s, filters, shape, test.first_marker), " AND ");
     return GXE_SUCCESS;
   }
   const RowKey key = key_of(s, layer, called + ".");
