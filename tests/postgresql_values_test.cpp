@@ -127,6 +127,29 @@ TEST_F(PostgresqlValues, AreTheSameInABlock) {
   }
 }
 
+// Old databases may be set to read NULL as a text in arrays, which blocks are.
+TEST_F(PostgresqlValues, AreNoTextsWhereNothingWasWritten) {
+  store_.psql(
+      "CREATE TABLE t (id integer PRIMARY KEY, v varchar(9)); INSERT INTO t SELECT "
+      "generate_series(1, 9), 'a'; ALTER DATABASE " +
+      store_.database() + " SET array_nulls = off");
+  GX_CONNECTION* const handle = new_connection();
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle, &stream), 0);
+  const char* columns[] = {"v"};
+  int32_t id = 0;
+  ASSERT_EQ(GX_stream_update_row(stream, "t", &id, 1, columns), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream, 1), 0);
+  for (id = 1; id <= 9; ++id) {
+    ASSERT_EQ(GX_stream_set_string(stream, 1, id % 2 ? nullptr : "b"), 0);
+    ASSERT_EQ(GX_stream_execute(stream), 0);
+  }
+  EXPECT_EQ(GX_stream_close(stream, 1), 0);
+  GX_stream_free(stream);
+  GX_connection_free(handle);
+  EXPECT_EQ(store_.psql("SELECT count(*), count(v) FROM t"), "9|4");
+}
+
 // What is no text travels as bytes, and NULLs are among it.
 TEST_F(PostgresqlValues, OfAnyLengthAreTheSameInABlock) {
   store_.psql(
@@ -205,12 +228,21 @@ TEST_F(PostgresqlValues, StayTheShapesThatTheyAre) {
       {"geometry(Point,25832)", "POINT (500000.123456789 10)", 0},
       {"geometry", "CURVEPOLYGON(CIRCULARSTRING(0 0,4 0,4 4,0 4,0 0),(1 1,3 3,3 1,1 1))", 0},
       {"geometry(MultiCurve,25832)", "MULTICURVE((5 5,3 5),CIRCULARSTRING(0 0,2 1,2 0))", 0},
-      {"geometry(MultiLineString,25832)", "MULTILINESTRING((5 5,5 5))", 0}};
+      {"geometry(MultiLineString,25832)", "MULTILINESTRING((5 5,5 5))", 0},
+      {"geometry", "MULTIPOLYGON(((0 0,4 0,4 4,0 0)))", 0},
+      {"geometry(LineStringZ)", "LINESTRING Z (1 2 NaN,3 4 5.5)", 0},
+      {"geometry(PointZ)", "POINT Z (1 2 NaN)", 0},
+      {"geometry", "POINT Z (1 2 NaN)", 0}};
   for (const auto& [type, text, unused] : kShapes) {
     SCOPED_TRACE(std::string(type) + " " + text);
     const bool has_system = strstr(type, "Z)") == nullptr;
     make({type, ((has_system ? "SRID=25832;" : "") + std::string(text)).c_str(), 0}, false);
-    const auto stored = [&] { return store_.psql("SELECT encode(ST_AsEWKB(v), 'hex') FROM t"); };
+    // Others may have one part or no height where this one has several.
+    if (!strcmp(type, "geometry"))
+      store_.psql("INSERT INTO t (v) VALUES ('SRID=25832;POINT(5 5)')");
+    const auto stored = [&] {
+      return store_.psql("SELECT encode(ST_AsEWKB(v), 'hex') FROM t WHERE id = 1");
+    };
     const std::string before = stored();
     const kob::testing::Coordref coordref = kob::testing::coordref();
     ASSERT_EQ(GX_table_get_coordref(handle_, "t", "v", 0, coordref.get()), GXE_SUCCESS);
@@ -226,7 +258,8 @@ TEST_F(PostgresqlValues, StayTheShapesThatTheyAre) {
       store_.psql("UPDATE t SET v = 'SRID=25832;POLYHEDRALSURFACE(((0 0,1 0,0 1,0 0)))'");
     ASSERT_EQ(write(kob::testing::shape("LINESTRING(5 5,5.5 5)", coordref.get()).get()),
               GXE_SUCCESS);
-    EXPECT_EQ(store_.psql("SELECT ST_AsText(ST_GeometryN(v, 1)) FROM t"), "LINESTRING(5 5,5.5 5)");
+    EXPECT_EQ(store_.psql("SELECT ST_AsText(ST_GeometryN(v, 1)) FROM t WHERE id = 1"),
+              "LINESTRING(5 5,5.5 5)");
   }
 }
 

@@ -294,9 +294,10 @@ int32_t EwkbReader::take_values(const Input& in, size_t offset, bool are_measure
     if (i > 0 && runs_[i].begins_part) at = deltas.write(at, are_measures ? TQ_NO_MEASURE : 0);
     for_each_point(in, runs_[i], [&](const char* point) {
       const double value = in.value(point + offset);
+      const bool is_there = value > kNoData;
       int64_t system = TQ_NO_MEASURE;
-      const bool is_there = !are_measures || value > kNoData;
-      if (is_there && !to_system(axis, value, limit, &system)) {
+      // Here each point of a shape with heights has one.
+      if ((is_there || !are_measures) && !to_system(axis, is_there ? value : 0, limit, &system)) {
         refused = point;
         return false;
       }

@@ -123,6 +123,8 @@ TEST(Ewkb, ReadsWhatOtherProgramsWrite) {
       {Bytes().geometry(1 | kZ | kM).values({1, 2, 3, 4}), "POINT ZM (1 2 3 4)"},
       {Bytes().geometry(1 | kM).values({1, 2, -1e39}), "POINT (1 2)"},
       {Bytes().geometry(1 | kZ).values({1, 2, kNone}), "POINT (1 2)"},
+      {Bytes().geometry(2 | kZ).number(2).values({1, 0, 5, 2, 0, kNone}),
+       "LINESTRING Z (1 0 5, 2 0 0)"},
       {Bytes().geometry(1).values({kNone, kNone}), "nil"},
       {Bytes().geometry(6).number(0), "nil"},
       {Bytes().geometry(7).number(0), "nil"},
@@ -166,8 +168,6 @@ TEST(Ewkb, RefusesWhatItCantHold) {
   EXPECT_EQ(read(Bytes().geometry(1).values({-401, 0})), refused(TQ_OUT_OF_RANGE));
   EXPECT_EQ(read(Bytes().geometry(1 | kZ).values({1, 0, -101})), refused(TQ_OUT_OF_RANGE));
   EXPECT_EQ(read(Bytes().geometry(1 | kM).values({1, 0, -1})), refused(TQ_OUT_OF_RANGE));
-  EXPECT_EQ(read(Bytes().geometry(2 | kZ).number(2).values({1, 0, 5, 2, 0, kNone})),
-            refused(TQ_OUT_OF_RANGE));
   EXPECT_EQ(read(Bytes().geometry(8).number(1)), refused(TQ_WKB_SIZE));
   EXPECT_EQ(read(Bytes().geometry(8).ring({0, 0, 1, 1, 2, 0})), refused(TQ_NO_GEOMETRY_TYPE));
   EXPECT_EQ(read(Bytes().geometry(3).number(1).ring({0, 0, 1e-5, 0, 0, 1e-5, 0, 0})),

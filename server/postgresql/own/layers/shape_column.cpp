@@ -77,9 +77,12 @@ std::string ShapeColumn::changed_value(const std::string& column, const std::str
   const auto on_grid = [&](const std::string& shape) {
     const std::string lines = may_have_arcs ? "ST_CurveToLine(" + shape + ")" : shape,
                       snapped = "ST_SnapToGrid(" + lines + ", " + grid_ + ")";
-    return may_be_area ? "ST_ForcePolygonCCW(" + snapped + ")" : snapped;
+    const std::string turned = may_be_area ? "ST_ForcePolygonCCW(" + snapped + ")" : snapped;
+    // To clients one polygon is the same as several of which there is one.
+    return may_be_any ? "ST_Multi(" + turned + ")" : turned;
   };
-  const std::string given = marker + "::geometry", snapped = on_grid(given);
+  const std::string given = marker + "::geometry", snapped = on_grid(given),
+                    has_all_points = " AND ST_NPoints(" + snapped + ") = ST_NPoints(" + given + ")";
   std::string sql = "CASE ";
   // Clients have none of these, and the grid takes not all of them.
   if (may_be_any)
@@ -87,8 +90,19 @@ std::string ShapeColumn::changed_value(const std::string& column, const std::str
            ") IN ('ST_GeometryCollection', 'ST_PolyhedralSurface') THEN " + given + " ";
   // The grid takes away points that fall together: then the new shape may be another one all the
   // same.
-  return sql + "WHEN ST_OrderingEquals(" + on_grid(column) + ", " + snapped + ") AND ST_NPoints(" +
-         snapped + ") = ST_NPoints(" + given + ") THEN " + column + " ELSE " + given + " END";
+  sql += "WHEN ST_OrderingEquals(" + on_grid(column) + ", " + snapped + ")" + has_all_points +
+         " THEN " + column;
+  // Heights that are not there were read as 0, or not at all.
+  if ((type_.dimensions | type_.found) & GX_3D_MASK) {
+    const auto with_all = [](const std::string& shape) {
+      return "replace(ST_AsText(ST_Force4D(" + shape + ")), 'NaN', '0')";
+    };
+    sql += " WHEN ST_OrderingEquals(ST_Force2D(" + on_grid(column) + "), ST_Force2D(" + snapped +
+           "))" + has_all_points + " THEN CASE WHEN strpos(ST_AsText(" + column +
+           "), 'NaN') > 0 AND " + with_all(on_grid(column)) + " = " + with_all(snapped) + " THEN " +
+           column + " ELSE " + given + " END";
+  }
+  return sql + " ELSE " + given + " END";
 }
 
 // By the layer's reference a shape of another system would lie somewhere else. One that names none
