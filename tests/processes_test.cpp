@@ -148,6 +148,23 @@ TEST_F(Processes, NeverSeeHalfATransaction) {
   }
 }
 
+// Who waits for the right to write, and was stopped there, has his byte in the list of sessions.
+TEST_F(Processes, WaitForNobodyWhoWasStoppedWhileHeWaited) {
+  KOB_ONLY_SQLITE("PostgreSQL has its own queue");
+  using std::chrono::steady_clock;
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
+  const int sessions = open((path_ + "-sessions").c_str(), O_RDWR);
+  struct flock door {};
+  door.l_type = F_WRLCK;
+  door.l_len = 1;
+  ASSERT_EQ(fcntl(sessions, F_OFD_SETLK, &door), 0);
+  const auto start = steady_clock::now();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
+  EXPECT_LT(steady_clock::now() - start, std::chrono::seconds(8));
+  close(sessions);
+}
+
 // An import that commits portion by portion must not keep an editor out.
 TEST_F(Processes, LetEachOtherWriteWhoeverHasMoreToDo) {
   using std::chrono::steady_clock;
