@@ -200,6 +200,22 @@ TEST_F(PostgresqlAttacksOnVersions, BranchesKeepTheirMoments) {
                  std::to_string(empty) + ", 2600000, '')")
                     .c_str()),
             GXE_NO_PERMISSION);
+  // Nor does a branch of his begin with such a moment, or take away what others have edited there.
+  EXPECT_EQ(run("INSERT INTO kob_store.kob_branches (name, owner, flags, description, "
+                "service_name, branch_guid, branch_moment, ancestor_moment) SELECT 'to come', "
+                "current_user, 1, '', '', '', branch_moment, 3000000 FROM kob_store.kob_branches "
+                "WHERE name = 'open'"),
+            GXE_NO_PERMISSION);
+  const int32_t offer = make_branch(u"offer").branch_id, own = make_branch(u"own").branch_id;
+  std::swap(handle_, others_[0].first);
+  std::swap(stream_, others_[0].second);
+  ASSERT_EQ(work_in(offer), 0);
+  ASSERT_EQ(update(0, row, {4, 40}), 0);
+  std::swap(handle_, others_[0].first);
+  std::swap(stream_, others_[0].second);
+  const std::string end = "DELETE FROM kob_store.kob_branches WHERE branch_id = ";
+  EXPECT_EQ(run((end + std::to_string(offer)).c_str()), GXE_NO_PERMISSION);
+  EXPECT_EQ(run((end + std::to_string(own)).c_str()), GXE_SUCCESS);
   log_out();
 }
 

@@ -342,6 +342,12 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
     SCOPED_TRACE(format);
     const TestStore old(path_);
     restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
+    // What default privileges of its owner have given to others, and one of them has made of it.
+    old.psql("GRANT ALL ON SCHEMA kob_store TO " + named("bert") +
+             "; GRANT ALL ON ALL TABLES IN SCHEMA kob_store TO PUBLIC, " + named("bert") +
+             "; SET SESSION AUTHORIZATION " + named("bert") +
+             "; CREATE FUNCTION kob_store.kob_renew_table(integer) RETURNS boolean LANGUAGE "
+             "plpgsql AS 'BEGIN RAISE $$caught$$; END'");
     work_as_guest(old);
     EXPECT_NE(old.psql(formats), present);
     work_as_owners(old, has_makers);

@@ -97,7 +97,7 @@ BEGIN
     OR kob_store.kob_is_to_come(greatest(NEW.branch_moment, NEW.ancestor_moment))
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'the branch would have a moment that is yet to come';
-  ELSIF (NEW.ancestor_moment, NEW.trimmed_moment, NEW.trimmed_ancestor)
+  ELSIF TG_OP = 'UPDATE' AND (NEW.ancestor_moment, NEW.trimmed_moment, NEW.trimmed_ancestor)
       IS DISTINCT FROM (OLD.ancestor_moment, OLD.trimmed_moment, OLD.trimmed_ancestor)
     AND NOT kob_store.kob_may_change_all()
   THEN
@@ -106,9 +106,21 @@ BEGIN
   END IF;
   RETURN NULL;
 END $$;
-CREATE OR REPLACE TRIGGER kob_check_moments AFTER UPDATE OF branch_moment, ancestor_moment,
+CREATE OR REPLACE TRIGGER kob_check_moments AFTER INSERT OR UPDATE OF branch_moment, ancestor_moment,
   trimmed_moment, trimmed_ancestor ON kob_store.kob_branches
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_moments();
+
+-- With a branch goes what others have edited there. The library has taken that away before.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_end_of_branch() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_may_change_all() THEN
+    PERFORM kob_store.kob_check_edits(ARRAY[OLD.branch_id << 40, (OLD.branch_id + 1 << 40) - 1], true, 'lost');
+  END IF;
+  RETURN OLD;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_end BEFORE DELETE ON kob_store.kob_branches
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_end_of_branch();
 
 -- Edits of a branch are for those who may edit it. They don't change.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_branch_edits() RETURNS trigger LANGUAGE plpgsql

@@ -74,7 +74,7 @@ END $$;
 
 -- Whoever has a right to a function that writes a table's edits could make it a trigger of his own
 -- table, whose types have casts of his: these would run with the rights of the function's owner.
-CREATE OR REPLACE FUNCTION kob_store.kob_check_place(registration bigint, relation oid) RETURNS void
+CREATE OR REPLACE FUNCTION kob_store.kob_check_own_trigger(registration bigint, relation oid) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF NOT kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation))
@@ -82,6 +82,13 @@ BEGIN
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of another table';
   END IF;
+END $$;
+-- Triggers of earlier formats call this in its place, until they are made anew: so it does all that they lack.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_place(registration bigint, relation oid) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  PERFORM kob_store.kob_check_own_trigger(registration, relation);
+  PERFORM kob_store.kob_keep_beside(registration);
 END $$;
 
 -- The functions in PL/pgSQL and SQL that conditions, defaults, indexes and triggers of a table call. Of
@@ -192,7 +199,7 @@ RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
     JOIN pg_proc ON pg_proc.oid = to_regprocedure(function)
-      AND proowner NOT IN (relowner, current_user::regrole)
+      AND proowner NOT IN (relowner, (SELECT oid FROM pg_roles WHERE rolname = current_user))
     WHERE reg_id = registration)
   THEN
     RAISE insufficient_privilege USING MESSAGE = format('%s belongs to somebody else than its table',

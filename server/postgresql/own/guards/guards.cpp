@@ -19,7 +19,7 @@ namespace {
 
 std::string tables_of_others_sql() {
   return trust_sql() + bare_tables_sql() + held_tables_sql() + asked_tables_sql() +
-         called_functions_sql() + concerned_tables_sql();
+         called_functions_sql() + beside_tables_sql() + concerned_tables_sql();
 }
 
 // A text names what isn't in the path of who asks: here that is always the server's own.

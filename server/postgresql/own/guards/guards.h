@@ -22,6 +22,8 @@ namespace kob::store {
 // For tables that are there, which have it since this format.
 inline constexpr int32_t kFormatOfGuards = 14;
 std::string entry_guards_sql();
+// What lies beside a table follows it to another schema (beside_tables.cpp).
+inline constexpr int32_t kFormatOfMoves = 19;
 // What they have of it anew: whose versions show which edits.
 std::string owners_of_versions_sql();
 // Who reads and changes the edits and images of tables.

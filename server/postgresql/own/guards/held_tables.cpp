@@ -167,7 +167,7 @@ BEGIN
   END IF;
   PERFORM 1 FROM pg_namespace n WHERE n.oid IN (SELECT relnamespace FROM kob_store.kob_registry
       LEFT JOIN kob_store.kob_archives USING (reg_id)
-      JOIN pg_class c ON c.oid IN (table_id, changes_id, history_id) WHERE reg_id = registration)
+      JOIN pg_class c ON c.oid IN (table_id, changes_id, notes_id, history_id) WHERE reg_id = registration)
     FOR KEY SHARE OF n;
   RETURN true;
 END $$;
@@ -182,13 +182,14 @@ BEGIN
 END $$;
 
 -- Does a table lie in a schema of somebody who could gain by it to put others in the place of what
--- its triggers use with the rights of its owner?
+-- its triggers use with the rights of its owner? Or something beside it: other programs may have moved the
+-- table alone.
 CREATE OR REPLACE FUNCTION kob_store.kob_is_guest(registration bigint) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
-    JOIN pg_class c ON c.oid IN (table_id, history_id) JOIN pg_namespace n ON n.oid = relnamespace
-    JOIN pg_roles host ON host.oid = CASE pg_get_userbyid(nspowner) WHEN 'pg_database_owner' THEN
+    JOIN pg_class c ON c.oid IN (table_id, changes_id, notes_id, history_id)
+    JOIN pg_namespace n ON n.oid = relnamespace JOIN pg_roles host ON host.oid = CASE pg_get_userbyid(nspowner) WHEN 'pg_database_owner' THEN
       (SELECT datdba FROM pg_database WHERE datname = current_database()) ELSE nspowner END
     WHERE reg_id = registration AND NOT rolsuper AND host.oid <> relowner);
 END $$;
@@ -200,7 +201,7 @@ BEGIN
   IF NOT kob_store.kob_is_guest(registration) THEN RETURN; END IF;
   PERFORM kob_store.kob_hold_schemas(registration);
   FOR beside IN SELECT id FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
-      JOIN pg_class c ON c.oid = table_id JOIN pg_namespace n ON n.oid = relnamespace,
+      JOIN pg_class c ON c.oid = coalesce(changes_id, table_id) JOIN pg_namespace n ON n.oid = relnamespace,
       unnest(ARRAY[changes_id, notes_id, history_id,
         to_regclass(format('%I.kob_unsettled_%s', nspname, registration))]) id
     WHERE reg_id = registration AND id IS NOT NULL

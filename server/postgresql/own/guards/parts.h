@@ -14,6 +14,7 @@ std::string bare_tables_sql();       // what in a table would run?
 std::string held_tables_sql();       // what stays as it is until the transaction ends?
 std::string asked_tables_sql();      // has a table edits that a command concerns?
 std::string called_functions_sql();  // whose functions run with whose rights?
+std::string beside_tables_sql();     // ... and what lies beside the table that they write?
 std::string concerned_tables_sql();  // does a command have to change the table?
 
 // --- Entries in the server's tables -------------------------------------------------------------

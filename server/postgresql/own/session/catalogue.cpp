@@ -414,7 +414,8 @@ std::string rights_and_names_sql() {
 
 // What changes here comes with the newest format, so that new stores run it once.
 std::string functions_of_owners_sql() {
-  return edits_and_images_sql() + follow_columns_sql() + shown_values_sql() + edited_columns_sql();
+  return edits_and_images_sql() + follow_columns_sql() + shown_values_sql() + edited_columns_sql() +
+         errands_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -443,18 +444,22 @@ constexpr Addition kAdditions[] = {
     {16, "Rights on edits and images", rights_and_names_sql},
     {kFormatOfErrands, "Work in tables of others", errands_sql},
     {kFormatOfLeftovers, "Functions in tables, and what is left of them", leftovers_sql},
-    {kFormatOfEditedColumns, "Columns that change under an edit", functions_of_owners_sql},
+    {kFormatOfEditedColumns, "Columns that change under an edit, things beside tables",
+     functions_of_owners_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
   return follow_names_sql() + renew_tables_sql() + engine_schema_sql() + states_views_sql() +
-         branches_views_sql() +
-         "GRANT USAGE ON SCHEMA kob TO PUBLIC; GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
+         branches_views_sql() + untold_rights_sql() +
+         "GRANT USAGE ON SCHEMA kob, kob_store TO PUBLIC;"
+         "GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
+         "GRANT INSERT, UPDATE, DELETE ON kob.mvl_locks TO PUBLIC;"
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
          // Who has made an entry asks for its number.
-         "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;" +
+         "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;"
+         "GRANT USAGE ON SEQUENCE kob_store.kob_raster_ids TO PUBLIC;" +
          withheld_rights_sql() + withheld_triggers_sql() + plain_backslashes_sql() +
          "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock, "
          "kob_store.kob_storage FROM PUBLIC; NOTIFY kob_store";
@@ -507,7 +512,8 @@ int32_t complete_store(Session& s) {
         std::string sql;
         for (const Addition& addition : kAdditions)
           if (!has_format(s, addition.format)) sql += addition_sql(addition);
-        return sql.empty() ? GXE_SUCCESS : s.run(in_own_path(sql + finish_sql()).c_str());
+        if (sql.empty()) return GXE_SUCCESS;
+        return s.run(in_own_path(strange_functions_sql() + sql + finish_sql()).c_str());
       },
       Database::kBeginAlone);
   const Failure why = {s.error_number, {}};
@@ -599,6 +605,7 @@ static void catch_up_with_others(Session& s, bool needs_rights) {
   attempt(follow_foreign_changes(s));
   if (needs_rights && has_format(s, kFormatOfGuards))
     attempt(s.run("SELECT kob_store.kob_let_administrator_share()"));
+  if (has_format(s, kFormatOfMoves)) attempt(s.run("SELECT kob_store.kob_follow_schemas()"));
   attempt(follow_versioned_tables(s));  // nobody else can do it for the user's own
   attempt(follow_restored_archives(s));
   if (has_format(s, kFormatOfMakers)) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));

@@ -153,6 +153,54 @@ bool has_tables(Session& s, bool to_change) {
   return !row.ok() || !row.step() || row.number(0);
 }
 
+// Default privileges of the owner count for what he makes here, too, or keep others from using it.
+// So all rights are told anew.
+std::string untold_rights_sql() {
+  return R"(
+DO $$ DECLARE change text; BEGIN
+  FOR change IN
+    WITH own (kind, name, acl, owner) AS (
+      SELECT 'SCHEMA', quote_ident(nspname), nspacl, nspowner FROM pg_namespace
+        WHERE nspname IN ('kob_store', 'kob')
+      UNION ALL SELECT CASE relkind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END, oid::regclass::text, relacl,
+          relowner FROM pg_class
+        WHERE relnamespace IN ('kob_store'::regnamespace, 'kob'::regnamespace) AND relkind IN ('r', 'v', 'S')
+      UNION ALL SELECT 'FUNCTION', oid::regprocedure::text, proacl, proowner FROM pg_proc
+        WHERE pronamespace IN ('kob_store'::regnamespace, 'kob'::regnamespace))
+    SELECT DISTINCT format('REVOKE ALL ON %s %s FROM %s CASCADE', kind, name,
+        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END)
+      FROM own, aclexplode(acl) WHERE grantee <> owner AND (grantee <> 0 OR kind <> 'FUNCTION')
+    UNION ALL SELECT format('GRANT EXECUTE ON FUNCTION %s TO PUBLIC', name) FROM own
+      WHERE kind = 'FUNCTION' AND acl IS NOT NULL
+        AND NOT EXISTS (SELECT 1 FROM aclexplode(acl) WHERE grantee = 0)
+  LOOP
+    EXECUTE change;
+  END LOOP;
+END $$;
+)";
+}
+
+// ... and let others have put functions here that fit better than the store's own. It asks none of
+// these yet.
+std::string strange_functions_sql() {
+  return R"(
+DO $$ DECLARE strange text; BEGIN
+  FOR strange IN
+    WITH functions AS (SELECT p.*, nspname IN ('kob_store', 'kob') AS is_here FROM pg_proc p
+      JOIN pg_namespace n ON n.oid = pronamespace JOIN pg_roles r ON r.oid = proowner
+      WHERE NOT rolsuper AND proowner NOT IN (SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store'
+        UNION ALL SELECT datdba FROM pg_database WHERE datname = current_database()))
+    SELECT format('TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
+      JOIN pg_class c ON c.oid = tgrelid JOIN functions f ON f.oid = tgfoid
+      WHERE relnamespace = 'kob_store'::regnamespace AND NOT is_here
+    UNION ALL SELECT format('FUNCTION %s', oid::regprocedure) FROM functions WHERE is_here
+  LOOP
+    EXECUTE format('DROP %s CASCADE', strange);
+  END LOOP;
+END $$;
+)";
+}
+
 // What an entry doesn't name it needs no right to: numbers, and what triggers enter.
 std::string withheld_rights_sql() {
   return R"(

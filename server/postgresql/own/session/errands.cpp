@@ -64,7 +64,7 @@ DECLARE
   put_off CONSTANT text := (SELECT format('%I.%I', nspname, conname) FROM kob_store.kob_registry
     JOIN pg_constraint ON conname = 'kob_settle_' || reg_id
     JOIN pg_class c ON c.oid = conrelid AND c.relname = 'kob_unsettled_' || reg_id
-    JOIN pg_class t ON t.oid = table_id AND t.relnamespace = c.relnamespace
+    JOIN pg_class t ON t.oid = changes_id AND t.relnamespace = c.relnamespace
     JOIN pg_namespace n ON n.oid = connamespace WHERE table_id = relation LIMIT 1);
   temporary bigint;
   answer bigint[];

@@ -28,7 +28,7 @@ BEGIN
     JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || reg_id
       AND pronargs = 0
     WHERE prosrc !~ 'kob_note_unsettled.*EXECUTE kob_entering'
-      OR prosrc !~ 'kob_check_place' OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'
+      OR prosrc !~ 'kob_check_own_trigger' OR prosrc ~ 'kob_check_unsettled' AND prosrc !~ 'kob_check_unsettled.*kob_check_unsettled'
       OR strpos(prosrc, kob_store.kob_entering_sql(reg_id, 'INSERT', false)) = 0
       OR strpos(prosrc, kob_store.kob_checking_sql(reg_id, changes_id)) = 0
   UNION ALL SELECT 'DROP FUNCTION ' || p.oid::regprocedure FROM renewed

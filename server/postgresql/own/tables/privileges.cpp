@@ -44,7 +44,8 @@ std::string edits_sql(const std::string& role, const std::string& table) {
 // changes of each kind, "@", and histories where a table has versions: without the right to read,
 // nobody edits at a state. Who reads by one role and changes by another gets that himself: neither
 // role may do so much. The owner of the store may give all of that on, so that rights follow
-// while the owner of the table is away.
+// while the owner of the table is away. What notes open transactions, 'N', is written by triggers
+// alone, so nobody else has rights on it.
 //
 // Sequences are the user's own: what he has given there by hand is not taken back, "?".
 constexpr char kShare[] = R"( change record;
@@ -71,21 +72,23 @@ BEGIN
           AND grantee NOT IN (TABLE administrator))),
     wanted AS (
       SELECT beside.oid, kind, grantee, unnest(CASE
-          WHEN kind = 'S' AND may LIKE 'INSERT%' THEN '{USAGE,SELECT,UPDATE}'
+          WHEN kind = 'S' AND may = 'INSERT' THEN '{USAGE,SELECT,UPDATE}'
+          WHEN kind = 'S' AND may = 'INSERT of columns' THEN '{USAGE,SELECT}'
           WHEN kind IN ('T', 'H') AND may = 'SELECT' THEN '{SELECT}'
           ELSE '{}' END::text[]) AS may, '' AS how FROM beside, given
       UNION SELECT beside.oid, kind, grantee, unnest('{INSERT,UPDATE,DELETE}'::text[]), ''
         FROM beside, editors WHERE kind = 'T'
       UNION SELECT beside.oid, kind, a.oid, unnest(CASE kind WHEN 'S' THEN '{USAGE,SELECT,UPDATE}'
           ELSE '{SELECT,INSERT,UPDATE,DELETE}' END::text[]), ' WITH GRANT OPTION'
-        FROM beside, administrator a WHERE a.oid <> relowner),
+        FROM beside, administrator a WHERE a.oid <> relowner AND kind <> 'N'),
     present AS (
       SELECT beside.oid, kind, grantee, privilege_type, CASE WHEN is_grantable
           AND grantee IN (TABLE administrator) THEN ' WITH GRANT OPTION' ELSE '' END
         FROM beside, aclexplode(relacl) WHERE grantee <> relowner)
     SELECT rights.*, format('%s %s ON %s ', verb, may, CASE kind WHEN 'S' THEN 'SEQUENCE' ELSE 'TABLE' END)
         AS act, format(' %s %s%s', direction,
-        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, how) AS whom
+        CASE grantee WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END,
+        CASE verb WHEN 'REVOKE' THEN ' CASCADE' ELSE how END) AS whom
       FROM (SELECT 'GRANT' AS verb, 'TO' AS direction, * FROM (TABLE wanted EXCEPT TABLE present) new
         UNION ALL SELECT 'REVOKE', 'FROM', * FROM (TABLE present EXCEPT TABLE wanted) old
           WHERE grantee NOT IN (TABLE administrator) AND (kind <> 'S' OR ?)) rights
@@ -108,7 +111,9 @@ constexpr char kNote[] = R"(
     ELSIF change.verb = 'GRANT' THEN
       INSERT INTO kob_store.kob_given_rights VALUES (change.oid, change.grantee, change.may)
         ON CONFLICT DO NOTHING;
-    ELSE
+    ELSIF NOT EXISTS (SELECT 1 FROM pg_class, aclexplode(relacl) left_over WHERE pg_class.oid = change.oid
+      AND left_over.grantee = change.grantee AND privilege_type = change.may)
+    THEN  -- each role takes back only what it has given
       DELETE FROM kob_store.kob_given_rights
         WHERE sequence = change.oid AND role = change.grantee AND may = change.may;
     END IF;)";
@@ -118,8 +123,14 @@ constexpr char kOfStore[] = R"(
       UNION ALL
       SELECT c.oid, 'T', c.relacl, c.relowner FROM kob_store.kob_registry
         JOIN pg_class t ON t.oid = table_id
-        JOIN pg_class c ON c.relnamespace = t.relnamespace AND c.relowner = t.relowner
+        JOIN pg_class c ON (c.relnamespace = t.relnamespace OR c.oid = changes_id) AND c.relowner = t.relowner
           AND c.relname IN ('kob_v' || reg_id, 'kob_b' || reg_id)
+        WHERE t.oid = shared
+      UNION ALL
+      SELECT c.oid, 'N', c.relacl, c.relowner FROM kob_store.kob_registry
+        JOIN pg_class t ON t.oid = table_id LEFT JOIN kob_store.kob_archives USING (reg_id)
+        JOIN pg_class c ON c.relowner = t.relowner AND (c.oid = notes_id OR c.relname = 'kob_unsettled_' || reg_id
+          AND c.relnamespace = (SELECT relnamespace FROM pg_class WHERE oid = changes_id))
         WHERE t.oid = shared
       UNION ALL
       SELECT c.oid, CASE WHEN changes_id IS NULL THEN 'H' ELSE 'T' END::"char", c.relacl, c.relowner
@@ -158,6 +169,11 @@ BEGIN
     RETURN true;
   END IF;
   PERFORM kob_store.kob_share_rights(shared);
+  BEGIN  -- what the owner of the store has given he alone takes back
+    PERFORM kob_store.kob_share_as_administrator(shared) FROM pg_namespace JOIN pg_roles r ON r.oid = nspowner
+      WHERE nspname = 'kob_store' AND NOT rolsuper AND nspowner <> owner;
+  EXCEPTION WHEN insufficient_privilege THEN
+  END;
   -- What a superuser makes beside tables of others would be his.
   IF NOT kob_store.kob_trusts(owner) THEN RETURN true; END IF;
   PERFORM kob_store.kob_renew_table(reg_id) FROM kob_store.kob_registry WHERE table_id = shared;
@@ -271,10 +287,13 @@ void take_back_rights(Session& s) {
       s,
       "SELECT DISTINCT table_name FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
       "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid IN "
-      "(changes_id, history_id) AND b.relowner = t.relowner, aclexplode(b.relacl) r WHERE "
+      "(changes_id, notes_id, history_id) AND b.relowner = t.relowner, aclexplode(b.relacl) r "
+      "WHERE "
       "pg_has_role(t.relowner, 'USAGE') AND r.grantee <> b.relowner AND r.grantee <> (SELECT "
       "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT CASE WHEN "
-      "r.privilege_type = 'SELECT' THEN EXISTS (SELECT 1 FROM aclexplode(t.relacl) g WHERE "
+      "b.oid = notes_id OR r.privilege_type NOT IN ('SELECT', 'INSERT', 'UPDATE', 'DELETE') THEN "
+      "false WHEN r.privilege_type = 'SELECT' THEN EXISTS (SELECT 1 FROM aclexplode(t.relacl) g "
+      "WHERE "
       "g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE changes_id IS NOT NULL AND " +
           edits_sql("r.grantee", "t.oid") + " END");
   while (row.ok() && row.step()) tables.push_back(row.text(0));

@@ -108,6 +108,7 @@ DECLARE
   row_id text;
 BEGIN
   PERFORM kob_store.kob_check_former_owner(registration);
+  PERFORM kob_store.kob_keep_beside(registration);
   SELECT changes_id, quote_ident(attname) INTO entries, row_id
     FROM kob_store.kob_registry JOIN pg_index ON indrelid = changes_id AND indisprimary
     JOIN pg_attribute ON attrelid = indrelid AND attnum = indkey[0] WHERE reg_id = registration;
@@ -208,6 +209,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_note_unsettled(registration bigint) RET
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   PERFORM kob_store.kob_check_unsettled(registration);
+  PERFORM kob_store.kob_keep_beside(registration);
   EXECUTE (SELECT format('INSERT INTO %I.kob_unsettled_%s VALUES (pg_current_xact_id()) '
       'ON CONFLICT DO NOTHING', nspname, registration)
     FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id
@@ -217,6 +219,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_settle_entries(registration bigint, uns
   settled bigint) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   PERFORM kob_store.kob_check_former_owner(registration);
+  PERFORM kob_store.kob_keep_beside(registration);
   EXECUTE (SELECT format('UPDATE %s SET kob_state = $1 WHERE kob_state = kob_store.kob_unsettled()',
       changes_id) FROM kob_store.kob_registry WHERE reg_id = registration) USING settled;
   EXECUTE format('DELETE FROM %s WHERE tx = pg_current_xact_id()', unsettled);
@@ -238,6 +241,7 @@ DECLARE
   owner name;
   checking text;  -- it takes time at each edit, and mostly there is nothing to look at
   known text := '';
+  keeping text;
   entering text;
   function text;
   former regprocedure;
@@ -252,11 +256,13 @@ BEGIN
     JOIN pg_roles s ON s.oid = CASE pg_get_userbyid(nspowner) WHEN 'pg_database_owner' THEN
       (SELECT datdba FROM pg_database WHERE datname = current_database()) ELSE nspowner END
     WHERE reg_id = registration;
+  keeping := kob_store.kob_keeping_sql(registration, 'kob_settle',
+    format('%s.kob_b%s', schema, registration), format('%s.kob_unsettled_%s', schema, registration));
   FOR entering IN SELECT kob_store.kob_entering_sql(registration, operation, false)
     FROM unnest('{INSERT,UPDATE,DELETE}'::text[]) operation
   LOOP
-    known := known || format('WHEN %L THEN %s; INSERT INTO %s.kob_unsettled_%s VALUES '
-      '(pg_current_xact_id()) ON CONFLICT DO NOTHING; ', entering, entering, schema, registration);
+    known := known || format('WHEN %L THEN %s %s; INSERT INTO %s.kob_unsettled_%s VALUES '
+      '(pg_current_xact_id()) ON CONFLICT DO NOTHING; ', entering, keeping, entering, schema, registration);
   END LOOP;
   function := format('%s.kob_branch_%s()', schema, registration);
   former := to_regprocedure(function);
@@ -269,7 +275,7 @@ BEGIN
       kob_settled bigint;
       kob_unsettled bigint;
     BEGIN
-      PERFORM kob_store.kob_check_place(%1$s, TG_RELID);
+      PERFORM kob_store.kob_check_own_trigger(%1$s, TG_RELID);
       IF TG_LEVEL = ''STATEMENT'' THEN
         PERFORM kob_store.kob_check_default_branch();
         %6$s
@@ -291,6 +297,7 @@ BEGIN
       IF (SELECT changes_id = to_regclass(%4$L) AND TG_RELID = to_regclass(%5$L)
         FROM kob_store.kob_registry WHERE reg_id = %1$s)
       THEN
+        %7$s
         kob_unsettled := kob_store.kob_unsettled();
         UPDATE %3$s.kob_b%1$s SET kob_state = kob_settled WHERE kob_state = kob_unsettled;
         DELETE FROM %3$s.kob_unsettled_%1$s WHERE tx = pg_current_xact_id();
@@ -299,7 +306,7 @@ BEGIN
       END IF;
       RETURN NULL;
     END', registration, known, schema, format('%s.kob_b%s', schema, registration),
-    format('%s.kob_unsettled_%s', schema, registration), checking));
+    format('%s.kob_unsettled_%s', schema, registration), checking, keeping));
   -- Somebody may have made it just now, and keep the rights that he has given on it.
   PERFORM kob_store.kob_check_function(registration, function);
   -- A new one would run with the rights of whoever comes by, for all who give it to their tables.
@@ -381,7 +388,6 @@ CREATE OR REPLACE VIEW kob.kob_branches AS
   FROM kob_store.kob_branches;
 
 CREATE OR REPLACE VIEW kob.mvl_locks AS SELECT * FROM kob_store.mvl_locks;
-GRANT INSERT, UPDATE, DELETE ON kob.mvl_locks TO PUBLIC;
 
 -- Nothing of tables that the user may not read.
 CREATE OR REPLACE FUNCTION kob_store.kob_last_edits(entries regclass)

@@ -229,7 +229,10 @@ END $$;
 constexpr char kFollow[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_history(registration bigint, must boolean)
 RETURNS void
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+-- Former values get another type from whoever writes a row first, whatever he has set.
+SET extra_float_digits = 3 SET datestyle = 'ISO, YMD' SET intervalstyle = postgres SET timezone = 'UTC'
+SET bytea_output = hex SET xmloption = content SET lc_monetary = 'C' AS $$
 DECLARE
   archive kob_store.kob_archives;
   shared regclass;
@@ -245,6 +248,7 @@ BEGIN
     JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped
     WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;  -- without row ids nothing is written any more
+  PERFORM kob_store.kob_keep_written(registration, archive.history_id);
   PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(shared, true));
   IF archive.copied_from IS DISTINCT FROM shared::oid THEN
     archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
@@ -284,11 +288,14 @@ BEGIN
       EXECUTE format('ALTER TABLE %s ALTER COLUMN %I TYPE %s%s', archive.history_id, c.attname,
         c.type, CASE WHEN c.is_read OR c.old_type LIKE '%.geometry%' THEN
           ' USING ' || kob_store.kob_retyped(c.attname, c.old_type, c.type) END);
-    EXCEPTION WHEN OTHERS THEN
-      IF must THEN RAISE; END IF;
-      PERFORM kob_store.kob_make_way(archive.history_id, c.attname, archive.copies, false);
-      archive.copies[c.attnum] := 0;
-      comes_back := true;  -- what rows have now is their entry from now on
+    EXCEPTION
+      -- Another time they may fit.
+      WHEN lock_not_available OR transaction_rollback OR insufficient_resources THEN RAISE;
+      WHEN OTHERS THEN
+        IF must THEN RAISE; END IF;
+        PERFORM kob_store.kob_make_way(archive.history_id, c.attname, archive.copies, false);
+        archive.copies[c.attnum] := 0;
+        comes_back := true;  -- what rows have now is their entry from now on
     END;
   END LOOP;
 
@@ -393,7 +400,7 @@ BEGIN
       AND NOT n.attisdropped AND n.attnum <> ALL (copies) AND NOT n.atthasmissing
       AND (n.atthasdef OR n.attidentity <> '')) END, EXISTS (SELECT 1 FROM pg_class t
       JOIN pg_namespace n ON n.oid = relnamespace
-      WHERE t.oid IN (notes_id, history_id) AND nspowner <> relowner),
+      WHERE t.oid IN (table_id, notes_id, history_id) AND nspowner <> relowner),
       (SELECT pg_get_userbyid(relowner) <> current_user FROM pg_class t WHERE t.oid = table_id)
     INTO notes, shared, row_id, has_new, is_guest, is_given
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
@@ -435,7 +442,7 @@ constexpr char kWriteHistory[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_form_of_archive(registration bigint) RETURNS text
 LANGUAGE plpgsql AS $$
 BEGIN
-  RETURN (SELECT md5(ROW(6, table_id, rowid_place, history_id, notes_id, copied_from, copies,
+  RETURN (SELECT md5(ROW(7, table_id, rowid_place, history_id, notes_id, copied_from, copies,
       from_column, to_column, a.rowid_column, ARRAY(SELECT
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
@@ -504,10 +511,7 @@ BEGIN
       kob_now CONSTANT timestamp := kob_store.kob_moment();
     BEGIN
       -- Whoever has changed the table, this runs with the rights of its owner.
-      LOCK TABLE ONLY %2$s IN ROW EXCLUSIVE MODE;
-      IF (SELECT relhastriggers FROM pg_class WHERE oid = %10$L::regclass) THEN
-        PERFORM kob_store.kob_check_triggers(%10$L);
-      END IF;
+      %10$s
       %13$s
       WITH gone AS (DELETE FROM %1$s WHERE tx = pg_current_xact_id() RETURNING ids)
         SELECT array_agg(DISTINCT id) INTO kob_ids FROM gone, unnest(gone.ids) id;
@@ -519,7 +523,8 @@ BEGIN
         WHERE r.%9$I = ANY (kob_ids) AND NOT EXISTS (SELECT 1 FROM %2$s h
           WHERE h.%9$I = r.%9$I AND h.%5$I = ''9999-12-31'' OFFSET 0);
     END', a.notes_id, a.history_id, a.from_column, differs, a.to_column,
-    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id, a.history_id,
+    array_to_string(columns, ', '), array_to_string(columns, ', r.'), a.table_id, a.row_id,
+    kob_store.kob_keeping_sql(registration, 'kob_archive', a.history_id::text, a.notes_id::text),
     (SELECT string_agg(', ' || name, '') FROM unnest(former) name),
     (SELECT string_agg(format(', (NULL::%s).%s', a.history_id, name), '') FROM unnest(former) name),
     kob_store.kob_checking_sql(registration, a.history_id));
@@ -562,17 +567,21 @@ BEGIN
   FOR noting IN SELECT kob_store.kob_noting_sql(notes, shared, row_id, operation)
     FROM unnest('{INSERT,UPDATE,DELETE}'::text[]) operation
   LOOP
-    known := known || format('WHEN %L THEN %s; ', noting, noting);
+    known := known || format('WHEN %L THEN %s %s; ', noting,
+      kob_store.kob_keeping_sql(registration, 'kob_archive', notes::text), noting);
   END LOOP;
   RETURN format('CREATE OR REPLACE FUNCTION %I.kob_archive_%s() RETURNS trigger LANGUAGE plpgsql '
     'SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS %L', schema, registration,
     format('#variable_conflict use_column
     DECLARE kob_noting text;
     BEGIN
-      PERFORM kob_store.kob_check_place(%1$s, TG_RELID);
+      PERFORM kob_store.kob_check_own_trigger(%1$s, TG_RELID);
       IF TG_LEVEL = ''STATEMENT'' THEN
         kob_noting := kob_store.kob_note_sql(%1$s, TG_OP);
-        CASE kob_noting %2$s ELSE EXECUTE kob_noting; END CASE;
+        CASE kob_noting %2$s ELSE
+          PERFORM kob_store.kob_keep_beside(%1$s);
+          EXECUTE kob_noting;
+        END CASE;
       ELSIF kob_store.kob_form_of_archive(%1$s) = %3$L THEN
         PERFORM %4$I.kob_write_%1$s();
       ELSE
@@ -598,7 +607,8 @@ DECLARE
   schema name;
 BEGIN
   SELECT table_id, nspname INTO shared, schema FROM kob_store.kob_registry
-    JOIN pg_class c ON c.oid = table_id JOIN pg_namespace n ON n.oid = relnamespace
+    LEFT JOIN kob_store.kob_archives USING (reg_id)
+    JOIN pg_class c ON c.oid = coalesce(notes_id, table_id) JOIN pg_namespace n ON n.oid = relnamespace
     WHERE reg_id = registration;
   PERFORM kob_store.kob_keep_name(shared);
   FOR event IN SELECT * FROM (VALUES ('insert', 'AFTER INSERT', 'REFERENCING NEW TABLE AS kob_new'),
@@ -658,7 +668,7 @@ BEGIN
   EXECUTE format('ALTER TABLE %s OWNER TO %I', notes, owner);
   EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER '
     'SET search_path = pg_catalog, pg_temp AS $archive$ BEGIN '
-    'PERFORM kob_store.kob_check_place(%s, TG_RELID); '
+    'PERFORM kob_store.kob_check_own_trigger(%s, TG_RELID), kob_store.kob_keep_beside(%2$s); '
     'IF TG_LEVEL = ''ROW'' THEN PERFORM kob_store.kob_write_history(%2$s); '
     'ELSE EXECUTE kob_store.kob_note_sql(%2$s, TG_OP); END IF; RETURN NULL; END $archive$',
     noting, registration);

@@ -126,7 +126,8 @@ CREATE TRIGGER kob_tell_end AFTER DELETE ON kob_store.kob_states
 constexpr char kFollow[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_columns(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
-SET extra_float_digits = 3 SET datestyle = 'ISO, YMD' SET intervalstyle = postgres AS $$
+SET extra_float_digits = 3 SET datestyle = 'ISO, YMD' SET intervalstyle = postgres SET timezone = 'UTC'
+SET bytea_output = hex SET xmloption = content SET lc_monetary = 'C' AS $$
 DECLARE
   base regclass;
   changes regclass;

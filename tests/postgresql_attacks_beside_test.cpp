@@ -1,0 +1,250 @@
+// Rights that owners give by usual statements, on more than they think of: on the server's own
+// tables, and on what it keeps beside those of users.
+#include <gmock/gmock.h>
+
+#include "tests/support/archive.h"
+#include "tests/support/mallory.h"
+
+namespace {
+
+class PostgresqlAttacksBeside : public kob::test::WithMallory {
+ protected:
+  void make_tables(const std::string& schema = "public", GX_CONNECTION* owner = nullptr) {
+    if (!owner) owner = handle_;
+    const std::string roads = schema + ".roads", rivers = schema + ".rivers";
+    for (const std::string& table : {roads, rivers})
+      ASSERT_EQ(run(owner, "CREATE TABLE " + table + " (name varchar(40))"), 0);
+    ASSERT_EQ(register_with_branches(owner, roads.c_str()), 0);
+    ASSERT_EQ(register_table(owner, rivers.c_str(), "id"), 0);
+    ASSERT_EQ(kob::test::archive_table(owner, rivers, schema + ".past"), 0);
+  }
+  // What PostgreSQL says to her.
+  std::string try_as_mallory(const std::string& sql) const {
+    return store_.psql("\\set ON_ERROR_STOP 0\nSET SESSION AUTHORIZATION " + mallory_ + ";" + sql);
+  }
+};
+
+TEST_F(PostgresqlAttacksBeside, DefaultPrivilegesAreNotForTheStore) {
+  const kob::test::TestStore other(path_);
+  for (const char* things : {"TABLES", "SCHEMAS", "SEQUENCES", "FUNCTIONS"})
+    other.psql(std::string("ALTER DEFAULT PRIVILEGES GRANT ALL ON ") + things + " TO " + mallory_);
+  other.psql(
+      "ALTER DEFAULT PRIVILEGES REVOKE EXECUTE ON FUNCTIONS FROM PUBLIC; ALTER DEFAULT PRIVILEGES "
+      "GRANT ALL ON TABLES TO PUBLIC");
+  GX_CONNECTION* const handle = connect(other.instance(), "");
+  ASSERT_EQ(run(handle, "CREATE TABLE lakes (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle, "lakes", "id", GX_ROWID_ENGINE, true), 0);
+  GX_connection_free(handle);
+  const std::string acl =
+      "SELECT string_agg(concat(n, ': ', ARRAY(SELECT unnest(acl)::text ORDER BY 1)), E'\\n' ORDER "
+      "BY n) FROM (SELECT nspname, nspacl FROM "
+      "pg_namespace UNION ALL SELECT oid::regclass::text, relacl FROM pg_class WHERE relnamespace "
+      "IN ('kob'::regnamespace, 'kob_store'::regnamespace) UNION ALL SELECT "
+      "oid::regprocedure::text, coalesce(proacl, acldefault('f', proowner)) FROM pg_proc WHERE "
+      "pronamespace IN ('kob'::regnamespace, 'kob_store'::regnamespace)) own (n, acl) WHERE "
+      "n ~ '^kob'";
+  EXPECT_THAT(other.psql(acl), testing::Not(testing::HasSubstr(mallory_)));
+  EXPECT_EQ(other.psql(acl), store_.psql(acl));
+}
+
+// GRANT ALL ON ALL TABLES gives the right TRIGGER also on what the server writes as the owner of a
+// table, whoever changes its rows.
+TEST_F(PostgresqlAttacksBeside, TriggersOfOthersStopTheServer) {
+  make_tables();
+  const std::string roads = id_of("public.roads"), rivers = id_of("public.rivers");
+  store_.psql("GRANT ALL ON ALL TABLES IN SCHEMA public TO " + mallory_);
+  const struct {
+    const char* beside;
+    const char* edited;
+    const char* trigger;
+  } cases[] = {
+      {"kob_unsettled_#", "roads", "CREATE TRIGGER trap BEFORE INSERT"},
+      {"kob_unsettled_#", "roads", "CREATE TRIGGER trap AFTER DELETE"},
+      {"kob_b#", "roads", "CREATE TRIGGER trap BEFORE UPDATE"},
+      {"kob_b#", "roads", "CREATE CONSTRAINT TRIGGER kob_settle_# AFTER UPDATE"},
+      {"kob_changed_#", "rivers", "CREATE TRIGGER trap BEFORE INSERT"},
+      {"past", "rivers", "CREATE TRIGGER trap BEFORE INSERT"},
+      {"past", "rivers", "CREATE CONSTRAINT TRIGGER kob_archive_# AFTER INSERT"},
+  };
+  for (const auto& [beside, edited, trigger] : cases) {
+    const std::string id = edited == std::string("roads") ? roads : rivers;
+    const auto named = [&id](std::string text) {
+      if (const size_t at = text.find('#'); at != text.npos) text.replace(at, 1, id);
+      return text;
+    };
+    const std::string table = "public." + named(beside), made = named(trigger),
+                      name = made.substr(made.find("TRIGGER ") + 8),
+                      drop = "DROP TRIGGER " + name.substr(0, name.find(' ')) + " ON ",
+                      add = "INSERT INTO public." + std::string(edited) + " (name) VALUES ('x')";
+    SCOPED_TRACE(made + " ON " + table);
+    as_mallory(made + " ON " + table + " FOR EACH ROW EXECUTE FUNCTION m.trap()");
+    for (const char* begin : {"", "BEGIN ISOLATION LEVEL SERIALIZABLE; "})
+      EXPECT_THAT(try_as_mallory(begin + add + "; COMMIT"),
+                  testing::ContainsRegex(drop + "|REVOKE TRIGGER"));
+    EXPECT_EQ(run(add.c_str()), GXE_NO_PERMISSION);
+    store_.psql("ALTER TABLE rivers ADD more text DEFAULT clock_timestamp()");
+    try_as_mallory(add);
+    EXPECT_EQ(caught(), "");
+    store_.psql(drop + table + "; ALTER TABLE rivers DROP more");
+    EXPECT_EQ(try_as_mallory(add), "");
+  }
+  // She would be told of hers when it is too late.
+  EXPECT_THAT(try_as_mallory("BEGIN ISOLATION LEVEL REPEATABLE READ; INSERT INTO roads (name) "
+                             "VALUES ('x'); COMMIT"),
+              testing::HasSubstr("REVOKE TRIGGER"));
+  // The owner's next login takes back what he has not thought of.
+  GX_connection_free(new_connection());
+  EXPECT_EQ(as_mallory("BEGIN ISOLATION LEVEL REPEATABLE READ; INSERT INTO roads (name) VALUES "
+                       "('x'); COMMIT"),
+            "");
+}
+
+// ALTER TABLE ... SET SCHEMA leaves behind what the server has beside a table, where she could put
+// her own in its place.
+TEST_F(PostgresqlAttacksBeside, TablesThatMoveAreGuestsUntilAllHasFollowed) {
+  make_tables("m");
+  ASSERT_EQ(run("CREATE TABLE m.lakes (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);
+  ASSERT_EQ(run("CREATE TABLE banks (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "banks", "id"), 0);
+  ASSERT_EQ(kob::test::archive_table(handle_, "banks", "banks_before"), 0);
+  const std::string guests =
+      "SELECT string_agg(t, ' ' ORDER BY t) FROM (SELECT table_id::text AS t FROM "
+      "kob_store.kob_registry WHERE kob_store.kob_is_guest(reg_id)) guests";
+  EXPECT_EQ(store_.psql(guests), "m.lakes m.rivers m.roads");
+  store_.psql(
+      "ALTER TABLE m.roads SET SCHEMA public; ALTER TABLE m.rivers SET SCHEMA public; ALTER TABLE "
+      "m.lakes SET SCHEMA public; ALTER TABLE m.past SET SCHEMA public; ALTER TABLE banks SET "
+      "SCHEMA m; GRANT SELECT, INSERT, UPDATE, DELETE ON roads, rivers TO " +
+      mallory_);
+  EXPECT_EQ(store_.psql(guests), "lakes m.banks rivers roads");
+  const std::string add =
+      "INSERT INTO public.roads (name) VALUES ('x'); INSERT INTO public.rivers (name) VALUES ('x')";
+  EXPECT_EQ(try_as_mallory(add), "");
+  GX_connection_free(new_connection());
+  EXPECT_EQ(store_.psql(guests), "m.banks");
+  EXPECT_EQ(store_.psql("SELECT string_agg(name, ' ') FROM (SELECT relname AS name FROM pg_class "
+                        "WHERE relnamespace = 'm'::regnamespace AND relkind = 'r' UNION ALL SELECT "
+                        "proname FROM pg_proc WHERE pronamespace = 'm'::regnamespace) there WHERE "
+                        "name ~ '^kob_' AND name !~ '_" +
+                        id_of("m.banks") + "$'"),
+            "");
+  EXPECT_EQ(try_as_mallory(add), "");
+  EXPECT_EQ(run("INSERT INTO m.banks (name) VALUES ('x')"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT (SELECT count(*) FROM past), (SELECT count(*) FROM banks_before), "
+                        "(SELECT count(*) FROM kob_b" +
+                        id_of("public.roads") + ")"),
+            "2|1|2");
+}
+
+// Each role takes back only what it has given.
+TEST_F(PostgresqlAttacksBeside, RightsGoWithThoseOnTheTable) {
+  const std::string keeper = store_.database() + "_keeper", anna = store_.database() + "_anna",
+                    may =
+                        "SELECT string_agg(DISTINCT relname, ' ') FROM pg_class, "
+                        "aclexplode(relacl) WHERE relnamespace IN ('a'::regnamespace, "
+                        "'b'::regnamespace) AND grantee = '" +
+                        mallory_ + "'::regrole";
+  {
+    const kob::test::TestStore other(path_);
+    other.psql("CREATE ROLE " + keeper + " LOGIN; CREATE ROLE " + anna + " LOGIN; ALTER DATABASE " +
+               other.database() + " OWNER TO " + keeper + "; CREATE SCHEMA a AUTHORIZATION " +
+               anna + "; CREATE SCHEMA b AUTHORIZATION " + anna +
+               "; GRANT USAGE ON SCHEMA a, b TO PUBLIC");
+    GX_CONNECTION* const owner = connect(other.instance(), keeper);
+    ASSERT_EQ(run(owner, "CREATE TABLE public.first (name varchar(40))"), 0);
+    ASSERT_EQ(register_table(owner, "public.first", "id", GX_ROWID_ENGINE, true), 0);
+    GX_CONNECTION* handle = connect(other.instance(), anna);
+    make_tables("a", handle);
+    ASSERT_EQ(run(handle, "CREATE TABLE a.lakes (name varchar(40))"), 0);
+    ASSERT_EQ(register_table(handle, "a.lakes", "id", GX_ROWID_ENGINE, true), 0);
+    const std::string as_anna = "SET SESSION AUTHORIZATION " + anna + "; ",
+                      as_mallory = "RESET SESSION AUTHORIZATION; SET SESSION AUTHORIZATION " +
+                                   mallory_ + "; ",
+                      follow =
+                          "SELECT count(kob_store.kob_follow_rights(table_id)) FROM "
+                          "kob_store.kob_registry WHERE table_name ~ '^[ab]'; ";
+    const auto log_in = [&] {
+      GX_connection_free(handle);
+      handle = connect(other.instance(), anna);
+    };
+    log_in();
+    // By the owner of the store, who has given them.
+    other.psql(as_anna + "GRANT SELECT, INSERT, UPDATE, DELETE ON a.roads, a.rivers, a.lakes TO " +
+               mallory_ + "; " + as_mallory + follow);
+    EXPECT_THAT(other.psql(may), testing::HasSubstr("kob_v"));
+    other.psql(as_anna + "REVOKE ALL ON a.roads, a.rivers, a.lakes FROM " + mallory_);
+    log_in();
+    EXPECT_EQ(other.psql(may), "");
+    // By her, who has given them on.
+    other.psql(as_anna + "GRANT ALL ON ALL TABLES IN SCHEMA a TO " + mallory_ +
+               " WITH GRANT OPTION; " + as_mallory + "GRANT SELECT ON a.past TO PUBLIC; " +
+               "RESET SESSION AUTHORIZATION; " + as_anna +
+               "REVOKE ALL ON a.roads, a.rivers, a.lakes FROM " + mallory_ + " CASCADE");
+    log_in();
+    EXPECT_EQ(other.psql(may), "");
+    // Where the table has gone without its edits.
+    other.psql(as_anna + "GRANT SELECT ON a.roads, a.lakes TO " + mallory_ + "; " + follow +
+               "ALTER TABLE a.roads SET SCHEMA b; ALTER TABLE a.lakes SET SCHEMA b; REVOKE ALL ON "
+               "b.roads, b.lakes FROM " +
+               mallory_ + "; " + follow);
+    EXPECT_EQ(other.psql(may), "");
+    // Who adds rows without ids doesn't set the counter to its end.
+    other.psql(as_anna + "GRANT INSERT (name) ON b.lakes TO " + mallory_ + "; " + follow);
+    EXPECT_EQ(other.psql("SELECT has_sequence_privilege('" + mallory_ +
+                         "', 'b.lakes_id_seq', 'USAGE'), has_sequence_privilege('" + mallory_ +
+                         "', 'b.lakes_id_seq', 'UPDATE')"),
+              "t|f");
+    GX_connection_free(handle);
+    GX_connection_free(owner);
+  }
+  store_.psql("DROP ROLE " + keeper + ", " + anna);
+}
+
+// Who writes first after a column has got another type gives the former values that type.
+TEST_F(PostgresqlAttacksBeside, SettingsOfOthersChangeNoHistory) {
+  make_tables();
+  store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON roads, rivers TO " + mallory_);
+  for (const char* table : {"rivers", "roads"})
+    store_.psql("ALTER TABLE " + std::string(table) +
+                " ADD length float8, ADD made date, ADD seen timestamptz; INSERT INTO " + table +
+                " VALUES ('x', 1, 1234.5678, '2026-02-03', '2026-01-01 12:00+00'); UPDATE " +
+                table + " SET name = 'y'; ALTER TABLE " + table +
+                " ALTER length TYPE text, ALTER made TYPE text, ALTER seen TYPE timestamp");
+  const std::string edit =
+      "SET timezone = 'Pacific/Kiritimati'; SET extra_float_digits = -15; SET datestyle = German; "
+      "UPDATE rivers SET name = 'z'; UPDATE roads SET name = 'z'";
+  // The history waits for others, and is no worse for it.
+  GX_CONNECTION* const reader = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(reader), 0);
+  ASSERT_EQ(run(reader, "SELECT * FROM past"), 0);
+  EXPECT_THAT(try_as_mallory("SET lock_timeout = 100; " + edit),
+              testing::HasSubstr("lock timeout"));
+  ASSERT_EQ(GX_connection_rollback_transaction(reader), 0);
+  GX_connection_free(reader);
+  EXPECT_EQ(as_mallory(edit), "");
+  for (const std::string& beside : {std::string("past"), "kob_b" + id_of("public.roads")})
+    EXPECT_EQ(
+        store_.psql("SELECT DISTINCT length, made, seen FROM " + beside + " WHERE length <> ''"),
+        "1234.5678|2026-02-03|2026-01-01 12:00:00");
+}
+
+// PostgreSQL reads a name in small letters where it is no text of its own.
+TEST_F(PostgresqlAttacksBeside, RolesAreNotTakenForThoseInOtherLetters) {
+  const std::string small = store_.database() + "_admin",
+                    big = "\"" + store_.database() + "_Admin\"";
+  store_.psql("CREATE ROLE " + small + " LOGIN; CREATE ROLE " + big +
+              " LOGIN SUPERUSER; GRANT CREATE ON SCHEMA public TO " + small);
+  const int next = std::stoi(store_.psql("SELECT max(reg_id) + 1 FROM kob_store.kob_registry"));
+  store_.psql("SET SESSION AUTHORIZATION " + small + "; CREATE FUNCTION public.kob_branch_" +
+              std::to_string(next) +
+              "() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END'");
+  GX_CONNECTION* const admin = new_connection(big);
+  ASSERT_EQ(run(admin, "CREATE TABLE roads (name varchar(40))"), 0);
+  EXPECT_EQ(register_with_branches(admin, "roads"), GXE_NO_PERMISSION);
+  GX_connection_free(admin);
+  store_.psql("REASSIGN OWNED BY " + small + ", " + big + " TO current_user; DROP OWNED BY " +
+              small + ", " + big + "; DROP ROLE " + small + ", " + big);
+}
+
+}  // namespace
