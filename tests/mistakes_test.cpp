@@ -275,27 +275,34 @@ TEST_F(EverydayMistakes, AreTold) {
 
 // A message that is too long for the first text of the record stands in the second one.
 TEST_F(EverydayMistakes, AreToldToTheEnd) {
-  ASSERT_EQ(run("CREATE TABLE notes (s varchar(900) UNIQUE)"), GXE_SUCCESS);
-  const std::string why(700, 'w');
-  if (kob::test::TestStore::is_sqlite()) {
-    const std::string trigger =
-        "CREATE TRIGGER no BEFORE INSERT ON notes BEGIN SELECT RAISE(ABORT, '" + why + "!'); END";
-    ASSERT_EQ(run(trigger.c_str()), GXE_SUCCESS);
-  } else {
-    ASSERT_EQ(run(("INSERT INTO notes VALUES ('" + why + "!')").c_str()), GXE_SUCCESS);
+  for (const auto& [letter, count] : {std::pair("w", 700), {"ж", 300}}) {  // the second in UTF-8
+    ASSERT_EQ(run("CREATE TABLE notes (s varchar(900) UNIQUE)"), GXE_SUCCESS);
+    std::string why;
+    for (int i = 0; i < count; ++i) why += letter;
+    why += "!";
+    if (kob::test::TestStore::is_sqlite()) {
+      const std::string trigger =
+          "CREATE TRIGGER no BEFORE INSERT ON notes BEGIN SELECT RAISE(ABORT, '" + why + "'); END";
+      ASSERT_EQ(run(trigger.c_str()), GXE_SUCCESS);
+    } else {
+      ASSERT_EQ(run(("INSERT INTO notes VALUES ('" + why + "')").c_str()), GXE_SUCCESS);
+    }
+    const char* columns[] = {"s"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "notes", 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_string(stream_, 1, why.c_str()), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
+    GX_ERROR_A told{};
+    ASSERT_EQ(GX_stream_get_ext_error(stream_, &told), GXE_SUCCESS);
+    constexpr std::string_view kBegin = "rows 1 to 1 were not stored; row 1: ";
+    EXPECT_TRUE(std::string_view(told.err_msg1).starts_with(kBegin));
+    const std::string_view whole = told.err_msg2;
+    EXPECT_NE(whole.find(kBegin), whole.npos) << whole;
+    EXPECT_NE(whole.find(why), whole.npos) << whole;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    ASSERT_EQ(run("DROP TABLE notes"), GXE_SUCCESS);
   }
-  const char* columns[] = {"s"};
-  ASSERT_EQ(GX_stream_insert_table(stream_, "notes", 1, columns), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_set_string(stream_, 1, (why + "!").c_str()), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
-  GX_ERROR_A told{};
-  ASSERT_EQ(GX_stream_get_ext_error(stream_, &told), GXE_SUCCESS);
-  EXPECT_TRUE(std::string_view(told.err_msg1).starts_with("rows 1 to 1 were not stored; row 1: "));
-  const std::string_view whole = told.err_msg2;
-  EXPECT_NE(whole.find("rows 1 to 1 were not stored; row 1: "), whole.npos) << whole;
-  EXPECT_NE(whole.find(why + "!"), whole.npos) << whole;
 }
 
 // A statement has no place for a window.

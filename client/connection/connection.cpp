@@ -79,10 +79,10 @@ int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
   return status ? remember_failure(error, status) : GXE_SUCCESS;
 }
 
-// As much of the text as has room, in whole characters. Needs no memory: it may be the lack of that
-// which is told.
-void put_start(std::span<char> field, TextView text) {
-  size_t length = 0;
+// As much of the text as has room behind the first `length` bytes, in whole characters; true when
+// that is all of it. Needs no memory: it may be the lack of that which is told.
+bool add_start(std::span<char> field, size_t& length, TextView text) {
+  bool is_whole = true;
   for (size_t i = 0; i < text.size(); ++i) {
     uint32_t c = text[i];
     const bool is_pair =
@@ -90,7 +90,8 @@ void put_start(std::span<char> field, TextView text) {
     if (is_pair) c = 0x10000 + ((c & 0x3ff) << 10) + (text[++i] & 0x3ff);
     if (!is_pair && (c & 0xf800) == 0xd800) c = 0xfffd;
     const size_t bytes = c < 0x80 ? 1 : c < 0x800 ? 2 : c < 0x10000 ? 3 : 4;
-    if (length + bytes >= field.size()) break;
+    is_whole = length + bytes < field.size();
+    if (!is_whole) break;
     constexpr uint8_t kFirst[] = {0, 0, 0xc0, 0xe0, 0xf0};
     for (size_t rest = bytes - 1; rest > 0; --rest, c >>= 6)
       field[length + rest] = static_cast<char>(0x80 | (c & 0x3f));
@@ -98,6 +99,7 @@ void put_start(std::span<char> field, TextView text) {
     length += bytes;
   }
   field[length] = 0;
+  return is_whole;
 }
 
 }  // namespace
@@ -105,8 +107,14 @@ void put_start(std::span<char> field, TextView text) {
 void kob::narrow_error(const GX_ERROR& wide, GX_ERROR_A* error) {
   error->kob_error = wide.kob_error;
   error->ext_error = wide.ext_error;
-  put_start(error->err_msg1, view(wide.err_msg1));
-  put_start(error->err_msg2, view(wide.err_msg2));
+  const TextView message = view(wide.err_msg1), more = view(wide.err_msg2);
+  size_t first = 0, second = 0;
+  const bool is_whole = add_start(error->err_msg1, first, message);
+  add_start(error->err_msg2, second, more);
+  // A letter takes up to three bytes, so that a message may only be too long here.
+  if (is_whole || more.find(message) != more.npos) return;
+  if (second > 0) add_start(error->err_msg2, second, u": ");
+  add_start(error->err_msg2, second, message);
 }
 
 namespace {

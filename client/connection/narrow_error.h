@@ -6,7 +6,8 @@
 
 namespace kob {
 
-// With as much of the texts as has room.
+// With as much of the texts as has room. A message that is cut in the first one is whole in the
+// second one.
 void narrow_error(const GX_ERROR& wide, GX_ERROR_A* error);
 
 }  // namespace kob
