@@ -4,6 +4,7 @@
 
 #include "tests/support/archive.h"
 #include "tests/support/mallory.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -135,6 +136,24 @@ TEST_F(PostgresqlAttacksBeside, TablesThatMoveAreGuestsUntilAllHasFollowed) {
                         "(SELECT count(*) FROM kob_b" +
                         id_of("public.roads") + ")"),
             "2|1|2");
+}
+
+// Who edits a table works with what lies beside it, by its name.
+TEST_F(PostgresqlAttacksBeside, EditorsStayOutOfSchemasThatTablesHaveLeft) {
+  const std::string anna = store_.database() + "_anna";
+  ASSERT_EQ(run("CREATE TABLE m.lakes (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);
+  store_.psql("CREATE ROLE " + anna +
+              " LOGIN; GRANT SELECT, INSERT, UPDATE, DELETE ON m.lakes TO " + anna +
+              "; SELECT kob_store.kob_follow_rights('m.lakes')");
+  GX_CONNECTION* const editor = new_connection(anna);
+  EXPECT_EQ(kob::test::edit(editor, "m.lakes"), 0);
+  store_.psql("ALTER TABLE m.lakes SET SCHEMA public");
+  EXPECT_EQ(kob::test::edit(editor, "public.lakes"), GXE_DBMS_ERROR);
+  GX_connection_free(new_connection());
+  EXPECT_EQ(kob::test::edit(editor, "public.lakes"), 0);
+  GX_connection_free(editor);
+  store_.psql("DROP OWNED BY " + anna + "; DROP ROLE " + anna);
 }
 
 // Each role takes back only what it has given.

@@ -114,6 +114,7 @@ BEGIN
   LOOP
     EXECUTE format('ALTER %s SET SCHEMA %I', beside, shared.nspname);
   END LOOP;
+  PERFORM pg_notify('kob_store', '');  -- sessions know it by its name
   PERFORM kob_store.kob_renew_table(registration);
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_schemas() RETURNS void

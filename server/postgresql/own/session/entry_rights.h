@@ -12,8 +12,8 @@ inline constexpr int32_t kFormatOfRights = 7;
 std::string entry_rights_sql();
 std::string check_lock_sql();  // who gives a lock back
 std::string check_log_sql();   // who changes what a log file lists
-// In front of what a new format brings, and of the GRANTs behind it: nobody has got anything here by
-// default privileges.
+// In front of what a new format brings, and of the GRANTs behind it: nobody has got anything here
+// by default privileges.
 std::string strange_functions_sql();
 std::string untold_rights_sql();
 // Behind each GRANT on all of the server's tables: what nobody else may write.

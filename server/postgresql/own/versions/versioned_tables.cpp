@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -446,6 +447,36 @@ static bool leave_former_columns(Session& s) {
   return true;
 }
 
+// Changes that other programs have left in the schema of somebody who could put his own tables in
+// their place, when they moved the table. They are looked for beside the table, where they are as
+// soon as its owner has come by.
+static bool leave_strange_schemas(Session& s) {
+  if (!has_format(s, kFormatOfMoves)) return true;
+  std::map<int64_t, std::string> names;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id, format('%I.%I', present.nspname, c.relname) FROM kob_registry JOIN "
+      "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_class t ON t.oid = table_id "
+      "JOIN pg_catalog.pg_namespace present ON present.oid = t.relnamespace JOIN "
+      "pg_catalog.pg_namespace n ON n.oid = c.relnamespace WHERE c.relnamespace <> t.relnamespace "
+      "AND NOT kob_store.kob_trusts(n.nspowner)");
+  while (row.ok() && row.step()) names.emplace(row.number(0), to_utf8(row.text(1)));
+  if (!row.is_done()) return false;
+  for (VersionedPtr& known : s.versioned.tables) {
+    const auto found = names.find(known->registration);
+    if (found == names.end()) continue;
+    const auto table = std::make_shared<VersionedTable>(*known);
+    table->changes_sql = found->second;
+    s.database.unfit_edits().try_emplace(
+        table->changes(),
+        Failure{sqlstate("55000"),
+                table->name + u" was moved here from a schema of somebody else, where its versions "
+                              u"or branches still are: its owner must connect once"});
+    known = table;
+  }
+  return true;
+}
+
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   auto& known = s.versioned;
   const int64_t look = s.database.present_look();
@@ -474,6 +505,7 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
     leave_former_ids(s);
   }
   if (is_known && are_behind && !known.tables.empty()) is_known = leave_former_columns(s);
+  if (is_known && !known.tables.empty()) is_known = leave_strange_schemas(s);
   if (is_known && !s.has_failed) {
     known.moment = s.database.moment();
     known.look = look;
