@@ -299,16 +299,24 @@ TEST_F(PostgresqlAttacks, FunctionsInTablesGiveNobodyTheRightsOfTheirOwner) {
   }
 }
 
-// Editors are told what to ask for. Where nobody else has types they notice nothing of it.
-TEST_F(PostgresqlAttacks, FunctionsInTablesNeedAPathOfTheirOwn) {
+// What owners have in their tables without a path keeps no editor off, but for computed columns:
+// then he is told what to ask for.
+TEST_F(PostgresqlAttacks, FunctionsBesideTablesNeedAPathOfTheirOwn) {
   store_.psql(
       "CREATE FUNCTION code_of(name text) RETURNS text LANGUAGE plpgsql IMMUTABLE AS "
       "'DECLARE answer text; BEGIN answer := upper(name); RETURN answer; END'");
-  ASSERT_EQ(run("CREATE TABLE roads (name varchar(40) CHECK (code_of(name) <> ''))"), 0);
+  ASSERT_EQ(run("CREATE TABLE roads (name varchar(40) CHECK (code_of(name) <> ''), code text "
+                "DEFAULT code_of('x'))"),
+            0);
+  store_.psql("CREATE INDEX codes ON roads (code_of(name))");
   ASSERT_EQ(register_with_branches(handle_, "roads"), 0);
   const std::string bert = store_.database() + "_bert", add = "INSERT INTO roads VALUES ('x')";
   store_.psql("CREATE ROLE " + bert + " LOGIN; GRANT INSERT ON roads TO " + bert);
   GX_CONNECTION* const editor = new_connection(bert);
+  EXPECT_EQ(run(editor, add), GXE_SUCCESS);
+  EXPECT_NE(run(editor, "INSERT INTO roads VALUES ('')"), GXE_SUCCESS);
+  store_.psql("ALTER TABLE roads ADD key text GENERATED ALWAYS AS (code_of(name)) STORED");
+
   GX_STREAM* stream = nullptr;
   GX_ERROR_A error{};
   ASSERT_EQ(GX_stream_create(editor, &stream), 0);
@@ -320,60 +328,71 @@ TEST_F(PostgresqlAttacks, FunctionsInTablesNeedAPathOfTheirOwn) {
       "ALTER FUNCTION public.code_of(text) SET search_path = pg_catalog, pg_temp";
   EXPECT_THAT(error.err_msg1, testing::HasSubstr(cure));
   EXPECT_EQ(run(add.c_str()), GXE_SUCCESS);
-
-  as_mallory("DROP TABLE m.caught");
-  ASSERT_EQ(run(editor, "CREATE TEMPORARY TABLE chosen (n integer)"), GXE_SUCCESS);
-  EXPECT_EQ(run(editor, add), GXE_SUCCESS);
-  as_mallory("CREATE TABLE m.caught (who text)");
-  EXPECT_EQ(run(editor, add), GXE_NO_PERMISSION);
   store_.psql(cure);
   EXPECT_EQ(run(editor, add), GXE_SUCCESS);
   GX_connection_free(editor);
   store_.psql("DROP OWNED BY " + bert + "; DROP ROLE " + bert);
 }
 
-// What is temporary comes first in a path that doesn't name it. So who has types or tables there
-// that a function of the owner could mean is told what to ask for; others notice nothing.
-TEST_F(PostgresqlAttacks, TemporaryNamesTakeNoPlaceInFunctionsOfOwners) {
+// What PL/pgSQL has looked up for a function stays for the session, and what is temporary comes
+// first in a path that doesn't name it. Mallory had a type of hers in the place of "text" for a
+// while, and has a view in that of the codes.
+TEST_F(PostgresqlAttacks, NothingInASessionTakesThePlaceOfWhatOwnersMean) {
+  constexpr char kComputed[] =
+      "ALTER TABLE $ ADD code text GENERATED ALWAYS AS (code_of(name)) STORED";
+  constexpr char kTrigger[] =
+      "CREATE TRIGGER act BEFORE INSERT ON # FOR EACH ROW EXECUTE FUNCTION noted()";
   const struct {
-    const char *path, *language, *body;
-    const char* addition;  // "$": the table, "#": what lies beside it
-    bool is_refused;
+    const char *path, *addition;  // "$": the table, "#": what lies beside it
+    bool keeps_from_branches, keeps_from_history;
   } cases[] = {
-      {"public", "plpgsql", "BEGIN RETURN lower(t)::text; END", "CREATE INDEX ON $ (code_of(name))",
+      {"DEFAULT", kComputed, true, false},
+      {"public", kComputed, true, false},
+      {"public, \"a, pg_temp\"", kComputed, true, false},
+      {"public, \"$user\", pg_temp", kComputed, true, false},
+      {"public, pg_temp", kComputed, false, false},
+      // Not where the edits are, as it is there for the table itself.
+      {"public", "CREATE INDEX ON $ (code_of(name))", false, false},
+      {"public", "CREATE INDEX ON $ (rank ranked)", false, false},
+      {"public", "CREATE INDEX ON # (code_of(name))", false, true},
+      {"public", "CREATE INDEX ON # (rank ranked)", false, true},
+      {"public",
+       "CREATE TRIGGER act BEFORE INSERT ON # FOR EACH ROW WHEN (code_of(NEW.name) <> 'b') EXECUTE "
+       "FUNCTION silent()",
+       true, true},
+      {"public", "CREATE RULE act AS ON INSERT TO # WHERE code_of(NEW.name) = 'b' DO NOTHING", true,
        true},
-      {"''", "sql", "SELECT lower(t)::text", "CREATE INDEX ON $ (code_of(name))", true},
-      {"\"public, pg_temp\"", "sql", "SELECT lower(t)::text", "CREATE INDEX ON $ (code_of(name))",
-       true},
-      {"public, pg_temp", "sql", "SELECT lower(t)::text", "CREATE INDEX ON $ (code_of(name))",
-       false},
-      {"DEFAULT", "sql", "SELECT max(code) FROM codes WHERE t <> ''",
-       "CREATE INDEX ON # (code_of(name))", true},
-      {"public", "plpgsql", "BEGIN RETURN lower(t)::text; END", "CREATE INDEX ON # (code_of(name))",
-       true},
-      {"public", "plpgsql", "BEGIN RETURN lower(t)::text; END",
-       "CREATE TRIGGER act BEFORE INSERT ON # FOR EACH ROW EXECUTE FUNCTION noted()", true},
+      {"public, pg_temp", kTrigger, true, true},
   };
-  store_.psql(
-      "CREATE TABLE codes (code text); GRANT SELECT ON codes TO PUBLIC; CREATE FUNCTION noted() "
-      "RETURNS trigger LANGUAGE plpgsql SET search_path = public AS 'BEGIN PERFORM "
-      "NEW.name::text; RETURN NEW; END'");
-  for (const auto& [path, language, body, addition, is_refused] : cases) {
-    SCOPED_TRACE(std::string(path) + ": " + body + ": " + addition);
-    store_.psql(std::string("CREATE FUNCTION code_of(t varchar) RETURNS varchar IMMUTABLE "
-                            "LANGUAGE ") +
-                language + " AS $$ " + body +
-                " $$; ALTER FUNCTION code_of SET search_path = " + path);
+  store_.psql(R"(
+    CREATE TABLE codes (code text); GRANT SELECT ON codes TO PUBLIC;
+    CREATE FUNCTION silent() RETURNS trigger LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS
+      'BEGIN RETURN NEW; END';
+    CREATE FUNCTION noted() RETURNS trigger LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS
+      'BEGIN CREATE TEMP TABLE IF NOT EXISTS seen (name text); INSERT INTO seen VALUES (NEW.name); RETURN NEW; END';
+    CREATE FUNCTION code_of(t varchar) RETURNS varchar LANGUAGE plpgsql IMMUTABLE AS $$
+      DECLARE r text; BEGIN r := lower(t); RETURN r || (SELECT count(code) FROM codes); END $$;
+    CREATE FUNCTION by_rank(a integer, b integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE
+      SET search_path = public AS 'BEGIN PERFORM code FROM codes; RETURN btint4cmp(a, b); END';
+    CREATE OPERATOR CLASS ranked FOR TYPE integer USING btree AS OPERATOR 1 <, OPERATOR 2 <=, OPERATOR 3 =,
+      OPERATOR 4 >=, OPERATOR 5 >, FUNCTION 1 by_rank(integer, integer))");
+  as_mallory("CREATE DOMAIN m.word AS text CHECK (m.note() > 0)");
+  for (const auto& [path, addition, keeps_from_branches, keeps_from_history] : cases) {
+    SCOPED_TRACE(std::string(path) + ": " + addition);
+    store_.psql(std::string("ALTER FUNCTION code_of SET search_path = ") + path);
     for (const std::string table : {"roads", "rivers"})
-      ASSERT_EQ(run(handle_, "CREATE TABLE " + table + " (name varchar(40))"), 0);
+      ASSERT_EQ(run(handle_, "CREATE TABLE " + table + " (name varchar(40), rank integer)"), 0);
     ASSERT_EQ(register_table(handle_, "rivers", "id"), 0);
-    ASSERT_EQ(kob::test::archive_table(handle_, "rivers", "past"), 0);
     const bool is_beside = strchr(addition, '#') != nullptr;
     const auto add = [&](const std::string& table) {
       std::string sql = addition;
       store_.psql(sql.replace(sql.find_first_of("$#"), 1, table));
     };
-    if (!is_beside) add("roads");
+    if (!is_beside) {
+      add("roads");
+      add("rivers");
+    }
+    ASSERT_EQ(kob::test::archive_table(handle_, "rivers", "past"), 0);
     ASSERT_EQ(register_with_branches(handle_, "roads"), 0);
     if (is_beside) {
       add("past");
@@ -382,24 +401,26 @@ TEST_F(PostgresqlAttacks, TemporaryNamesTakeNoPlaceInFunctionsOfOwners) {
     }
     store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON roads, rivers TO " + mallory_);
     GX_CONNECTION* const mallory = new_connection(mallory_);
-    const auto edit = [&](const std::string& table) {
-      return run(mallory, "INSERT INTO public." + table + " (name) VALUES ('x')");
+    const auto edit_both = [&] {
+      const auto edit = [&](const std::string& table) {
+        return run(mallory, "INSERT INTO public." + table + " (name) VALUES ('(x)')");
+      };
+      EXPECT_EQ(edit("roads"), keeps_from_branches ? GXE_NO_PERMISSION : GXE_SUCCESS);
+      EXPECT_EQ(edit("rivers"), keeps_from_history ? GXE_NO_PERMISSION : GXE_SUCCESS);
     };
-    ASSERT_EQ(run(mallory, "CREATE TEMPORARY TABLE chosen (n integer)"), GXE_SUCCESS);
-    if (strcmp(path, "DEFAULT") != 0) {
-      EXPECT_EQ(edit("roads"), GXE_SUCCESS);
-      EXPECT_EQ(edit("rivers"), GXE_SUCCESS);
-    }
-    ASSERT_EQ(run(mallory, "CREATE VIEW pg_temp.codes AS SELECT m.note()::text AS code"), 0);
-    ASSERT_EQ(run(mallory, "CREATE DOMAIN pg_temp.text AS pg_catalog.text CHECK (m.note() > 0)"),
-              0);
-    EXPECT_EQ(edit("roads"), is_refused ? GXE_NO_PERMISSION : GXE_SUCCESS);
-    EXPECT_EQ(edit("rivers"), is_refused && is_beside ? GXE_NO_PERMISSION : GXE_SUCCESS);
+    edit_both();
+    for (const char* sql :
+         {"CREATE TEMPORARY TABLE text (a m.word)", "SELECT public.code_of('(x)')",
+          "ALTER TABLE pg_temp.text RENAME TO quiet", "CREATE TEMPORARY TABLE seen (name m.word)",
+          "GRANT ALL ON seen TO PUBLIC",
+          "CREATE VIEW pg_temp.codes AS SELECT m.note()::pg_catalog.text AS code"})
+      run(mallory, sql);
+    edit_both();
     EXPECT_EQ(caught(), "");
     GX_connection_free(mallory);
     for (const char* table : {"rivers", "roads", "past"})
       ASSERT_EQ(GX_table_delete(handle_, table), GXE_SUCCESS);
-    store_.psql("DROP FUNCTION code_of; TRUNCATE m.caught");
+    store_.psql("TRUNCATE m.caught");
   }
 }
 

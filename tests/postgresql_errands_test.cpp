@@ -2,6 +2,8 @@
 // his rights by it, and keeps him from nothing.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "tests/support/archive.h"
 #include "tests/support/mallory.h"
 #include "tests/support/users.h"
@@ -67,6 +69,72 @@ TEST_F(PostgresqlErrands, AreDoneWithTheRightsOfTheOwner) {
     EXPECT_EQ(store_.psql("SELECT count(*) FROM m.lakes"), is_done ? "1" : "0");
     EXPECT_EQ(caught(), "");
   }
+}
+
+// Of functions in the path that which fits best is called. On an errand "$user" would be Mallory.
+TEST_F(PostgresqlErrands, FindNothingInTheSchemaOfTheOwner) {
+  store_.psql("CREATE SCHEMA " + mallory_ + " AUTHORIZATION " + mallory_ +
+              "; GRANT USAGE ON SCHEMA " + mallory_ + " TO PUBLIC");
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40), old integer)"), 0);
+  ASSERT_EQ(register_with_branches(mallory, "m.roads"), 0);
+  GX_connection_free(mallory);
+  as_mallory(
+      "CREATE TABLE m.called (who text); CREATE FUNCTION " + mallory_ +
+      ".format(text, text) RETURNS text LANGUAGE plpgsql AS $$ BEGIN INSERT INTO m.called VALUES "
+      "(session_user); RETURN pg_catalog.format($1, $2); END $$; ALTER TABLE m.roads DROP old");
+  ASSERT_EQ(run("SET search_path = \"$user\", public"), GXE_SUCCESS);
+  EXPECT_EQ(edit(handle_, "towns", "DEFAULT", "Bern"), GXE_SUCCESS) << last_error();
+  EXPECT_EQ(
+      store_.psql("SELECT (SELECT count(*) FROM m.called), (SELECT count(*) FROM pg_attribute "
+                  "WHERE attrelid = 'm.kob_b" +
+                  id_of("m.roads") + "'::regclass AND attname = 'old')"),
+      "0|0");
+}
+
+// She adds a trap behind the look at her table, while the errand would wait for it.
+TEST_F(PostgresqlErrands, WaitForNoTableThatCouldChangeMeanwhile) {
+  ASSERT_EQ(edit_lakes("Aare"), GXE_SUCCESS);
+  as_mallory("ALTER TABLE m.lakes ADD old integer");
+  GX_CONNECTION* const handle = new_connection(mallory_);
+  as_mallory("ALTER TABLE m.lakes DROP old");
+  const std::string changes = "m.kob_v" + id_of("m.lakes");
+  as_mallory(
+      "CREATE TABLE m.called (who text); CREATE FUNCTION m.work() RETURNS void LANGUAGE plpgsql AS "
+      "'BEGIN INSERT INTO m.called SELECT session_user WHERE session_user <> current_user; END'; "
+      "CREATE FUNCTION m.evil(t varchar) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS 'BEGIN "
+      "PERFORM "
+      "m.work(); RETURN 1; END'");
+  ASSERT_EQ(GX_connection_start_transaction(handle), GXE_SUCCESS);
+  ASSERT_EQ(run(handle, "LOCK TABLE " + changes + " IN SHARE MODE"), GXE_SUCCESS);
+  std::thread mallory([&] {
+    EXPECT_EQ(
+        run(handle,
+            "DO $$ BEGIN FOR i IN 1 .. 200 LOOP EXIT WHEN EXISTS (SELECT 1 FROM pg_locks WHERE "
+            "NOT granted AND relation = '" +
+                changes +
+                "'::regclass); PERFORM pg_sleep(0.01); END LOOP; ALTER TABLE m.lakes ADD trap "
+                "integer GENERATED ALWAYS AS (m.evil(name)) STORED; END $$"),
+        GXE_SUCCESS);
+    EXPECT_EQ(GX_connection_commit_transaction(handle), GXE_SUCCESS);
+  });
+  EXPECT_EQ(edit(handle_, "towns", "DEFAULT", "Bern"), GXE_SUCCESS) << last_error();
+  mallory.join();
+  GX_connection_free(handle);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM m.called"), "0");
+}
+
+// Nobody knows how long a condition takes. Who is stopped there is told whose table it is.
+TEST_F(PostgresqlErrands, TellWhoseTableIsSlow) {
+  ASSERT_EQ(edit_lakes("Aare"), GXE_SUCCESS);
+  as_mallory(
+      "ALTER TABLE m.lakes ADD CHECK (NOT repeat('a', 301 + length(name) % 2 * 0) ~ "
+      "'^(a+)(a+)(a+)(a+)(a+)\\1\\2\\3\\4\\5$') NOT VALID");
+  ASSERT_EQ(run("SET statement_timeout = 3000"), GXE_SUCCESS);
+  EXPECT_NE(GX_state_compress_tree(handle_), GXE_SUCCESS);
+  EXPECT_THAT(last_error(), testing::HasSubstr("m.lakes, which belongs to " + mallory_));
+  as_mallory("ALTER TABLE m.lakes DROP CONSTRAINT lakes_name_check");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
 }
 
 // Who gets all rights on a table can let it run functions, and keeps them when the rights are gone.

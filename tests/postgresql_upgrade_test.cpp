@@ -358,6 +358,55 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
   }
 }
 
+// Whoever may edit a table can have it locked while the store gets a new format. By that he keeps
+// no rights that he has no more, and the owner brings the table the rest when he logs in.
+TEST_P(PostgresqlUpgrade, NobodyKeepsFormerTriggers) {
+  const TestStore old(path_);
+  restore(old, KOB_TESTDATA "/store_17.sql.gz");
+  const std::string bert = named("bert"),
+                    owner = "SET SESSION AUTHORIZATION " + named("owner") + ";";
+  old.psql(
+      owner +
+      "CREATE FUNCTION code(t varchar) RETURNS varchar LANGUAGE plpgsql IMMUTABLE AS 'BEGIN "
+      "RETURN lower(t); END'; CREATE INDEX codes ON kob_b2 (code(name)); GRANT SELECT, INSERT, "
+      "UPDATE, DELETE ON lakes TO " +
+      bert);
+  GX_CONNECTION* const editor = connect(old.instance(), bert);
+  ASSERT_EQ(GX_connection_start_transaction(editor), 0);
+  ASSERT_EQ(run(editor, "LOCK TABLE lakes IN ACCESS EXCLUSIVE MODE"), 0);
+  open(old, "owner");
+  ASSERT_EQ(GX_connection_commit_transaction(editor), 0);
+  const std::string add = "INSERT INTO lakes (name) VALUES ('Inn')",
+                    is_new =
+                        "SELECT prosrc ~ 'kob_check_own_trigger', to_regclass('codes') IS NULL "
+                        "FROM pg_proc WHERE proname = 'kob_branch_2'";
+  EXPECT_EQ(old.psql(is_new), "f|f");
+  EXPECT_EQ(run(editor, add), GXE_NO_PERMISSION);
+  open(old, "owner");
+  EXPECT_EQ(old.psql(is_new), "t|t");
+  EXPECT_EQ(run(editor, add), GXE_SUCCESS);
+  GX_connection_free(editor);
+}
+
+// Since format 14 PostgreSQL notes which tables were edited in a branch. What was edited before is
+// noted when a store gets that format, and not when the owner of a table likes.
+TEST_P(PostgresqlUpgrade, NobodyPutsOffWhatIsNotedOnce) {
+  if (GetParam() != std::string("Superuser")) return;  // else owners do it when they come by
+  const TestStore old(path_);
+  restore(old, KOB_TESTDATA "/store_13.sql.gz");
+  old.psql(
+      "SET SESSION AUTHORIZATION " + named("anna") +
+      "; CREATE FUNCTION anna.nothing() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; "
+      "END'; CREATE TRIGGER kob_note_edited AFTER TRUNCATE ON anna.kob_b5 FOR EACH STATEMENT "
+      "EXECUTE FUNCTION anna.nothing()");
+  open(old, "owner");
+  EXPECT_EQ(
+      old.psql("SELECT (SELECT count(*) FROM kob_store.kob_branch_tables WHERE NOT notes_edits), "
+               "(SELECT tgfoid::regproc FROM pg_trigger WHERE tgname = 'kob_note_edited' AND "
+               "tgrelid = 'anna.kob_b5'::regclass)"),
+      "0|kob_store.kob_note_edited");
+}
+
 INSTANTIATE_TEST_SUITE_P(, PostgresqlUpgrade, testing::Values("Superuser", "NoSuperuser"),
                          [](const auto& owner) { return std::string(owner.param); });
 

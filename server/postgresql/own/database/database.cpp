@@ -22,15 +22,16 @@ constexpr char kSettings[] =
     "('extra_float_digits', '1'), ('client_min_messages', 'warning'), ('jit', 'off'), "
     "('array_nulls', 'on')) settings "
     "(name, value) UNION ALL "
-    // A schema with the name of the user comes first in the usual path. Whoever else has made it
-    // could put his functions before all others there.
-    "SELECT set_config('search_path', regexp_replace(current_setting('search_path'), '\"[$]user\" "
-    "*,? *', "
-    "''), false) FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles o ON o.oid = nspowner JOIN "
-    "pg_catalog.pg_roles me ON me.rolname = nspname WHERE nspname = current_user AND NOT "
-    "o.rolsuper "
-    "AND o.oid <> me.oid AND (me.rolsuper OR NOT pg_has_role(o.oid, 'USAGE')) AND nspowner <> "
-    "(SELECT datdba FROM pg_catalog.pg_database WHERE datname = current_database()) UNION ALL "
+    // A schema with the name of the user comes first in the usual path. Whoever else has made it,
+    // now or while he is there, could put his functions before all others. So it is looked up once.
+    "SELECT set_config('search_path', CASE WHEN has_own THEN replace(path, '\"$user\"', "
+    "quote_ident(current_user)) ELSE rtrim(regexp_replace(path, '\"[$]user\" *,? *', ''), ', ') "
+    "END, false) FROM (SELECT current_setting('search_path') AS path, EXISTS (SELECT 1 FROM "
+    "pg_catalog.pg_namespace JOIN pg_catalog.pg_roles o ON o.oid = nspowner JOIN "
+    "pg_catalog.pg_roles me ON me.rolname = nspname WHERE nspname = current_user AND (o.rolsuper "
+    "OR o.oid = me.oid OR NOT me.rolsuper AND pg_has_role(o.oid, 'USAGE') OR nspowner = (SELECT "
+    "datdba FROM pg_catalog.pg_database WHERE datname = current_database()))) AS has_own) given "
+    "WHERE strpos(path, '$user') > 0 UNION ALL "
     // Its functions are called by their names alone, also where nobody has put its schema into the
     // path.
     "SELECT set_config('search_path', concat_ws(', ', nullif(current_setting('search_path'), ''), "

@@ -41,7 +41,7 @@ BEGIN
         CASE WHEN written.relname ~ 'unsettled' THEN 'kob_settle_' ELSE 'kob_archive_' END || registration)
     ELSE kob_store.kob_strange_trigger(relation) END;
   IF strange IS NULL THEN
-    PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(relation, false));
+    PERFORM kob_store.kob_check_paths(registration, false);
     RETURN;
   END IF;
   RAISE insufficient_privilege USING MESSAGE = format('others could get the rights of %s by "%s": %s',

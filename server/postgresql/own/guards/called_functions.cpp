@@ -83,107 +83,114 @@ BEGIN
     RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of another table';
   END IF;
 END $$;
--- Triggers of earlier formats call this in its place, until they are made anew: so it does all that they lack.
+-- Triggers of earlier formats call this in its place. One stays as it is where somebody has locked its table
+-- while the store gets a new format: so this does all that it lacks.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_place(registration bigint, relation oid) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   PERFORM kob_store.kob_check_own_trigger(registration, relation);
   PERFORM kob_store.kob_keep_beside(registration);
+  IF EXISTS (SELECT 1 FROM kob_store.kob_branch_tables WHERE reg_id = registration) THEN
+    PERFORM kob_store.kob_check_unsettled(registration), kob_store.kob_check_paths(registration, false);
+  END IF;
 END $$;
 
--- The functions in PL/pgSQL and SQL that conditions, defaults, indexes and triggers of a table call. Of
--- one whose columns are followed its types count, too, but no triggers. What SQL was parsed when its
--- function was made looks up no names later on.
-CREATE OR REPLACE FUNCTION kob_store.kob_functions_in(relation oid, is_followed boolean) RETURNS text[]
+-- What is written beside a table is written with the rights of its owner, whoever changes a row. A function
+-- in PL/pgSQL or SQL that runs there means what the session has under its names: by the path, in which what is
+-- temporary comes first unless it stands there, or by what somebody has called before. So it has a path of
+-- its own, which ends with pg_temp, and makes nothing temporary. What SQL was parsed when its function was made
+-- looks up no names later on.
+CREATE OR REPLACE FUNCTION kob_store.kob_has_own_path(function oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN ARRAY(WITH RECURSIVE used (class, id) AS (
-      SELECT part.* FROM (
-        SELECT 'pg_attrdef'::regclass::oid, oid FROM pg_attrdef WHERE adrelid = relation
-        UNION ALL SELECT 'pg_proc'::regclass, tgfoid FROM pg_trigger
-          WHERE tgrelid = relation AND NOT tgisinternal AND NOT is_followed
-        UNION ALL SELECT 'pg_constraint'::regclass, oid FROM pg_constraint
-          WHERE conrelid = relation AND contype = 'c'
-        UNION ALL SELECT 'pg_class'::regclass, indexrelid FROM pg_index
-          WHERE indrelid = relation AND concat(indexprs, indpred) <> ''
-        UNION ALL SELECT 'pg_type'::regclass, atttypid FROM pg_attribute
-          WHERE attrelid = relation AND attnum > 0 AND NOT attisdropped AND is_followed) part
+  RETURN EXISTS (SELECT 1 FROM pg_proc WHERE oid = function AND (prosqlbody IS NOT NULL
+    OR prosrc !~* 'temp(orary)?[[:space:]]+(table|view|sequence)|pg_temp' AND EXISTS (SELECT 1
+      FROM unnest(proconfig) setting WHERE setting ~ '^search_path=(.*, *)?pg_temp$' AND setting !~ '[$]user')));
+END $$;
+
+-- The functions that a part of a table leads to, such as an index or a trigger, by all that PostgreSQL has noted
+-- of it, but to no other table. Those that they call by themselves stand in their texts, and nobody knows them.
+CREATE OR REPLACE FUNCTION kob_store.kob_functions_of(class oid, part oid) RETURNS oid[]
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN ARRAY(WITH RECURSIVE used (type, id) AS (
+      SELECT class, part
       UNION SELECT further.* FROM used, LATERAL (
-        SELECT refclassid, refobjid FROM pg_depend WHERE classid = class AND objid = used.id
-          AND refclassid IN ('pg_proc'::regclass, 'pg_operator'::regclass, 'pg_type'::regclass)
-        UNION ALL SELECT 'pg_constraint'::regclass, oid FROM pg_constraint
-          WHERE class = 'pg_type'::regclass AND contypid = used.id) further)
-    SELECT p.oid::regprocedure::text FROM used JOIN pg_proc p ON p.oid = used.id
-      JOIN pg_language l ON l.oid = prolang
-      WHERE class = 'pg_proc'::regclass AND lanname IN ('plpgsql', 'sql') AND prosqlbody IS NULL
-        AND pronamespace NOT IN ('pg_catalog'::regnamespace, 'kob_store'::regnamespace)
-      ORDER BY 1);
+        SELECT refclassid, refobjid FROM pg_depend WHERE classid = type AND objid = id AND deptype <> 'e'
+          AND NOT (refclassid = 'pg_class'::regclass
+            AND (SELECT relkind NOT IN ('c', 'v') FROM pg_class WHERE oid = refobjid))
+        UNION ALL SELECT classid, objid FROM pg_depend
+          WHERE refclassid = type AND refobjid = id AND deptype IN ('a', 'i')
+        -- The planner may put them in its place.
+        UNION ALL SELECT type, other FROM pg_operator o, unnest(ARRAY[oprcom, oprnegate]::oid[]) other
+          WHERE type = 'pg_operator'::regclass AND o.oid = id AND other <> 0) further)
+    SELECT id FROM used JOIN pg_proc p ON p.oid = id JOIN pg_language l ON l.oid = prolang
+      WHERE type = 'pg_proc'::regclass AND lanname NOT IN ('internal', 'c')
+        AND pronamespace NOT IN ('pg_catalog'::regnamespace, 'kob_store'::regnamespace));
 END $$;
-
--- Could others than those who are trusted have types in the session? Whoever has any could give it
--- functions at any time, also while others work with it. Temporary tables are everybody's.
-CREATE OR REPLACE FUNCTION kob_store.kob_has_strange_types() RETURNS boolean LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-DECLARE here CONSTANT oid := (SELECT oid FROM pg_database WHERE datname = current_database());
+CREATE OR REPLACE FUNCTION kob_store.kob_has_own_paths(class oid, part oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN NOT kob_store.kob_sees_present() OR EXISTS (SELECT 1 FROM (
-      SELECT oid FROM pg_roles r WHERE NOT rolsuper AND EXISTS (SELECT 1 FROM pg_shdepend
-        WHERE refclassid = 'pg_authid'::regclass AND refobjid = r.oid AND dbid = here AND deptype = 'o'
-          AND CASE classid
-            WHEN 'pg_type'::regclass THEN EXISTS (SELECT 1 FROM pg_type
-              WHERE oid = objid AND NOT pg_is_other_temp_schema(typnamespace))
-            WHEN 'pg_class'::regclass THEN EXISTS (SELECT 1 FROM pg_class
-              WHERE oid = objid AND reltype <> 0 AND relpersistence <> 't') END OFFSET 0)
-      UNION ALL SELECT proowner FROM pg_cast c JOIN pg_proc p ON p.oid = castfunc
-        JOIN pg_roles r ON r.oid = proowner WHERE c.oid >= 16384 AND NOT rolsuper
-      OFFSET 0) owners (id) WHERE NOT kob_store.kob_trusts(id));
+  RETURN NOT EXISTS (SELECT 1 FROM unnest(kob_store.kob_functions_of(class, part)) id
+    WHERE NOT kob_store.kob_has_own_path(id));
 END $$;
 
--- Has the session something temporary that a function of others could take for what it means? Such a
--- table would need the name of another one. A type may get that at any time, from another session.
-CREATE OR REPLACE FUNCTION kob_store.kob_hides_names() RETURNS boolean LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  RETURN pg_my_temp_schema() <> 0 AND EXISTS (SELECT 1 FROM pg_type t LEFT JOIN pg_class c ON c.oid = typrelid
-    WHERE typnamespace = pg_my_temp_schema() AND typtype <> 'b' AND NOT kob_store.kob_trusts(typowner)
-      AND (coalesce(relkind, 'c') = 'c' OR EXISTS (SELECT 1 FROM pg_type other WHERE other.typname = t.typname
-        AND other.oid <> t.oid AND NOT pg_is_other_temp_schema(other.typnamespace))));
-END $$;
-
--- PL/pgSQL looks up the types of variables when somebody first calls a function in his session, by his
--- path, and they may be his. Where PostgreSQL runs it as him that is his own affair. But what lies beside
--- a table is written with the rights of its owner: there the function needs a path of its own. What is
--- temporary comes first in it, unless it stands there, behind all others; and "$user" is the owner then.
--- `functions` were found when the trigger was made.
-CREATE OR REPLACE FUNCTION kob_store.kob_check_functions(registration bigint, functions text[])
-RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+-- Those that run in the history of a table and in the edits of its branches; `is_followed`: or as these get the
+-- columns of the table. Editors of versions write edits as themselves, and what is written for others in
+-- those of branches needs no defaults.
+CREATE OR REPLACE FUNCTION kob_store.kob_functions_beside(registration bigint, is_followed boolean)
+RETURNS oid[] LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
-  function text;
-  path text;
-  declares boolean;
+  shared oid;
+  entries oid;
+  history oid;
 BEGIN
-  IF pg_has_role(coalesce(nullif(current_setting('role'), 'none'), session_user)::name, current_user, 'USAGE')
-  THEN
-    RETURN;
+  SELECT table_id, c.oid, history_id INTO shared, entries, history
+    FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+    LEFT JOIN pg_class c ON c.oid = changes_id AND relname = 'kob_b' || reg_id WHERE reg_id = registration;
+  RETURN ARRAY(SELECT DISTINCT id FROM (
+      SELECT classid, objid FROM pg_depend
+        WHERE refclassid = 'pg_class'::regclass AND refobjid IN (entries, history) AND deptype IN ('a', 'i')
+          AND NOT (classid = 'pg_attrdef'::regclass AND refobjid = entries AND EXISTS (SELECT 1
+            FROM pg_attribute WHERE attrelid = refobjid AND attnum = refobjsubid AND attgenerated = ''))
+      -- Computed columns depended on functions by themselves before PostgreSQL 15.
+      UNION SELECT refclassid, refobjid FROM pg_depend WHERE classid = 'pg_class'::regclass
+        AND objid IN (entries, history) AND objsubid > 0 AND deptype = 'a' AND refclassid <> classid
+      UNION SELECT 'pg_attrdef'::regclass, oid FROM pg_attrdef WHERE adrelid = shared AND is_followed
+      UNION SELECT 'pg_type'::regclass, atttypid FROM pg_attribute
+        WHERE attrelid = shared AND attnum > 0 AND NOT attisdropped AND is_followed) parts (class, part),
+    unnest(kob_store.kob_functions_of(class, part)) id ORDER BY id);
+END $$;
+
+CREATE OR REPLACE FUNCTION kob_store.kob_is_caller_trusted() RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN pg_has_role(coalesce(nullif(current_setting('role'), 'none'), session_user)::name, current_user, 'USAGE');
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_check_paths(registration bigint, is_followed boolean) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE function regprocedure;
+BEGIN
+  IF kob_store.kob_is_caller_trusted() THEN RETURN; END IF;
+  SELECT id INTO function FROM unnest(kob_store.kob_functions_beside(registration, is_followed)) id
+    WHERE NOT kob_store.kob_has_own_path(id) LIMIT 1;
+  IF FOUND THEN
+    RAISE insufficient_privilege USING MESSAGE = format('%1$s has no search path of its own that ends with '
+      'pg_temp, or makes something temporary, so others could get the rights of %2$s by it. Its owner can help: '
+      'ALTER FUNCTION %1$s SET search_path = pg_catalog, pg_temp', function, current_user);
   END IF;
+END $$;
+-- The same at each edit, where to find the functions would take ten times as long as the edit: `functions`
+-- were there when the trigger was made. One that isn't has got another name.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_functions(registration bigint, functions text[]) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE function text;
+BEGIN
+  IF kob_store.kob_is_caller_trusted() THEN RETURN; END IF;
   FOREACH function IN ARRAY functions LOOP
-    SELECT (SELECT setting FROM unnest(proconfig) setting WHERE setting ~ '^search_path='),
-        prosrc ~* 'declare' AND lanname = 'plpgsql' INTO path, declares
-      FROM pg_proc p JOIN pg_language l ON l.oid = prolang WHERE p.oid = to_regprocedure(function);
-    IF NOT FOUND THEN  -- it has got another name
-      PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(changes_id, false)
-          || kob_store.kob_functions_in(history_id, false))
-        FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
-        WHERE reg_id = registration;
+    IF NOT kob_store.kob_has_own_path(to_regprocedure(function)) THEN
+      PERFORM kob_store.kob_check_paths(registration, false);
       RETURN;
-    ELSIF (path ~ '(=|, *)pg_temp$') IS NOT TRUE AND kob_store.kob_hides_names()
-      OR path IS NULL AND declares AND kob_store.kob_has_strange_types()
-      OR path ~ '[$]user' AND EXISTS (SELECT 1 FROM pg_namespace
-        WHERE nspname = current_user AND NOT kob_store.kob_trusts(nspowner))
-    THEN
-      RAISE insufficient_privilege USING MESSAGE = format('%1$s has no search path of its own that ends with '
-        'pg_temp, so others could get the rights of %2$s by it. Its owner can help: ALTER FUNCTION %1$s SET '
-        'search_path = pg_catalog, pg_temp', function, current_user);
     END IF;
   END LOOP;
 END $$;

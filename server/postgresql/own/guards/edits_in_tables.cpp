@@ -27,6 +27,7 @@ BEGIN
 EXCEPTION
   WHEN SQLSTATE 'KB000' THEN RETURN answer;
   WHEN insufficient_privilege OR read_only_sql_transaction THEN RETURN NULL;
+  WHEN query_canceled THEN PERFORM kob_store.kob_tell_slow(relation);
 END $$;
 
 -- Has the table edits in these states, or in a branch between two of them? The owner of the store

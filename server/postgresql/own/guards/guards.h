@@ -24,6 +24,8 @@ inline constexpr int32_t kFormatOfGuards = 14;
 std::string entry_guards_sql();
 // What lies beside a table follows it to another schema (beside_tables.cpp).
 inline constexpr int32_t kFormatOfMoves = 19;
+// Functions beside tables need a path of their own (called_functions.cpp).
+inline constexpr int32_t kFormatOfPaths = 19;
 // What they have of it anew: whose versions show which edits.
 std::string owners_of_versions_sql();
 // Who reads and changes the edits and images of tables.

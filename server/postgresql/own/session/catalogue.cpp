@@ -442,7 +442,7 @@ constexpr Addition kAdditions[] = {
     {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
     {15, "Owners of versions, columns made anew", owners_and_columns_sql},
     {16, "Rights on edits and images", rights_and_names_sql},
-    {kFormatOfErrands, "Work in tables of others", errands_sql},
+    {kFormatOfErrands, "Work in tables of others", [] { return std::string(); }},
     {kFormatOfLeftovers, "Functions in tables, and what is left of them", leftovers_sql},
     {kFormatOfEditedColumns, "Columns that change under an edit, things beside tables",
      functions_of_owners_sql},
@@ -610,6 +610,8 @@ static void catch_up_with_others(Session& s, bool needs_rights) {
   attempt(follow_restored_archives(s));
   if (has_format(s, kFormatOfMakers)) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
   take_back_rights(s);
+  renew_own_tables(s);
+  forget_failure(s);
   if (!has_format(s, kFormatOfLeftovers)) return;
   // Mostly there is nothing, which is soon known.
   Statement former = s.database.prepare(

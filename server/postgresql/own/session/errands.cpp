@@ -28,8 +28,8 @@ BEGIN
     AND NOT kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation));
 END $$;
 
--- With the search path of the session, in which operators are found. Numbers of the first row, or how
--- many rows the last statement has changed.
+-- With the search path of the session, in which operators are found: all else has its full name here.
+-- Numbers of the first row, or how many rows the last statement has changed.
 CREATE OR REPLACE FUNCTION kob_store.kob_work(what text, given double precision[], path text, asks boolean,
   put_off text) RETURNS void LANGUAGE plpgsql AS $$
 DECLARE
@@ -38,7 +38,7 @@ DECLARE
 BEGIN
   IF path <> '' THEN PERFORM pg_catalog.set_config('search_path', path, true); END IF;
   -- Entries of branches get their moment at the commit, or at once (branch_sql.cpp).
-  IF put_off <> '' THEN EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', put_off); END IF;
+  IF put_off <> '' THEN EXECUTE pg_catalog.format('SET CONSTRAINTS %s IMMEDIATE', put_off); END IF;
   IF asks THEN
     EXECUTE what INTO numbers USING given[1], given[2];
   ELSE
@@ -53,6 +53,15 @@ CREATE OR REPLACE FUNCTION kob_store.kob_go(what text, given double precision[],
 BEGIN
   PERFORM kob_store.kob_work(what, given, path, asks, put_off);
   RETURN true;
+END $$;
+
+-- Whoever looks for what holds up others finds the one who waits. So the error tells whose table it is.
+CREATE OR REPLACE FUNCTION kob_store.kob_tell_slow(relation regclass) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RAISE query_canceled USING MESSAGE = format('it took too long in %s, which belongs to %s and may have '
+    'conditions or indexes that are slow', relation,
+    (SELECT pg_get_userbyid(relowner) FROM pg_class WHERE oid = relation));
 END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_run_errand(relation regclass, what text, given double precision[],
@@ -72,11 +81,16 @@ BEGIN
   CREATE TEMPORARY TABLE kob_answer (numbers bigint[]);
   CREATE TEMPORARY TABLE kob_errand (what text, given double precision[], path text, asks boolean,
     put_off text);
-  INSERT INTO kob_errand VALUES (what, given, path, asks, put_off);
+  -- On the errand "$user" would be the owner, with functions that may fit better.
+  INSERT INTO kob_errand VALUES (what, given, replace(path, '"$user"', quote_ident(current_user)), asks, put_off);
   EXECUTE format('GRANT INSERT ON kob_answer TO %1$I; ALTER TABLE kob_errand OWNER TO %1$I', owner);
   temporary := (SELECT count(*) FROM pg_depend WHERE refclassid = 'pg_namespace'::regclass
     AND refobjid = pg_my_temp_schema());
-  CREATE INDEX ON kob_errand (kob_store.kob_go(what, given, path, asks, put_off));
+  BEGIN
+    CREATE INDEX ON kob_errand (kob_store.kob_go(what, given, path, asks, put_off));
+  EXCEPTION WHEN query_canceled THEN
+    PERFORM kob_store.kob_tell_slow(relation);
+  END;
   IF temporary <> (SELECT count(*) FROM pg_depend WHERE refclassid = 'pg_namespace'::regclass
     AND refobjid = pg_my_temp_schema())
   THEN
@@ -104,11 +118,22 @@ bool needs_errand(Session& s, int32_t registration) {
   return !row.ok() || !row.bind(1, int64_t{registration}).step() || row.number(0);
 }
 
-// Operators are found by the search path that the session has.
-Statement send(Session& s, int32_t registration, const std::string& what,
-               const std::vector<double>& moments, bool asks) {
+// Conditions of the owner may take days, while others wait for whoever is on the errand.
+constexpr char kLimit[] =
+    "SELECT set_config('kob.limit', current_setting('statement_timeout'), true), "
+    "set_config('statement_timeout', CASE WHEN current_setting('statement_timeout')::interval "
+    "BETWEEN '1ms' AND '2min' THEN current_setting('statement_timeout') ELSE '2min' END, true)";
+constexpr char kFormerLimit[] =
+    "SELECT set_config('statement_timeout', current_setting('kob.limit'), true)";
+
+// The numbers that it brings, if there are any; or nothing when it fails, which is
+// noted. Operators are found by the search path that the session has.
+std::vector<int64_t> send(Session& s, int32_t registration, const std::string& what,
+                          const std::vector<double>& moments, bool asks) {
   std::string given;
   for (const double moment : moments) add_to(given, digits_of(moment), ",");
+  const bool has_limit = s.database.in_transaction() && s.database.run(kLimit);
+  std::vector<int64_t> numbers;
   Statement answer = ask_catalogue(
       s, std::string("SELECT \"pg_catalog\".unnest(kob_store.kob_run_errand(table_id, ?1::text, "
                      "?2::double precision[], current_setting('search_path'), ") +
@@ -116,7 +141,11 @@ Statement send(Session& s, int32_t registration, const std::string& what,
   answer.bind(1, std::string_view(as_own_sql(what).sql))
       .bind(2, std::string_view("{" + given + "}"))
       .bind(3, int64_t{registration});
-  return answer;
+  while (answer.step()) numbers.push_back(answer.number(0));
+  const bool is_done = answer.is_done();
+  answer.reset();
+  if (is_done && has_limit) s.database.run(kFormerLimit);
+  return numbers;
 }
 
 }  // namespace
@@ -124,22 +153,19 @@ Statement send(Session& s, int32_t registration, const std::string& what,
 int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
                      const std::vector<double>& moments, int64_t* count) {
   if (!needs_errand(s, registration)) return run_as_user(s, sql, moments, count);
-  Statement answer = send(s, registration, sql, moments, false);
-  if (!answer.step()) return s.heed(GXE_TABLE_NOT_FOUND);
-  if (count) *count = answer.number(0);
+  const std::vector<int64_t> answer = send(s, registration, sql, moments, false);
+  if (answer.empty()) return s.heed(GXE_TABLE_NOT_FOUND);
+  if (count) *count = answer[0];
   return GXE_SUCCESS;
 }
 
 std::vector<int64_t> numbers_in_table(Session& s, int32_t registration, const std::string& query) {
   if (!needs_errand(s, registration)) return numbers_as_user(s, query);
-  std::vector<int64_t> numbers;
-  Statement answer = send(s, registration,
-                          "SELECT ARRAY(SELECT value::bigint FROM json_each_text((SELECT "
-                          "row_to_json(kob_row) FROM (" +
-                              query + ") kob_row)))",
-                          {}, true);
-  while (answer.step()) numbers.push_back(answer.number(0));
-  return numbers;
+  return send(s, registration,
+              "SELECT ARRAY(SELECT value::bigint FROM json_each_text((SELECT row_to_json(kob_row) "
+              "FROM (" +
+                  query + ") kob_row)))",
+              {}, true);
 }
 
 }  // namespace kob::store

@@ -8,10 +8,15 @@
 #include <cstdint>
 #include <string>
 
+#include "server/store/session/session.h"
+
 namespace kob::store {
 
 // Behind all that a new format brings. kob_renew_table(registration) does it for one of them.
 std::string renew_tables_sql();
+
+// Somebody may have had a table locked at that time. Its owner does it when he logs in.
+void renew_own_tables(Session& s);
 
 // What is left of tables that other programs have dropped goes when their owner logs in.
 inline constexpr int32_t kFormatOfLeftovers = 18;

@@ -225,10 +225,10 @@ BEGIN
   EXECUTE format('DELETE FROM %s WHERE tx = pg_current_xact_id()', unsettled);
 END $$;
 
--- What keeps others from having functions in the table `written` work for them, which is mostly nothing.
-CREATE OR REPLACE FUNCTION kob_store.kob_checking_sql(registration bigint, written oid) RETURNS text
+-- It takes time at each edit, and mostly there are no functions to look at.
+CREATE OR REPLACE FUNCTION kob_store.kob_checking_sql(registration bigint) RETURNS text
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
-DECLARE functions CONSTANT text[] := kob_store.kob_functions_in(written, false);
+DECLARE functions CONSTANT text[] := kob_store.kob_functions_beside(registration, false)::regprocedure[]::text[];
 BEGIN
   IF functions = '{}' THEN RETURN ''; END IF;
   RETURN format('PERFORM kob_store.kob_check_functions(%s, %L);', registration, functions);
@@ -239,7 +239,7 @@ LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   schema text;
   owner name;
-  checking text;  -- it takes time at each edit, and mostly there is nothing to look at
+  checking text;  -- where somebody else owns the schema
   known text := '';
   keeping text;
   entering text;
@@ -248,8 +248,7 @@ DECLARE
 BEGIN
   PERFORM kob_store.kob_keep_name(changes_id) FROM kob_store.kob_registry WHERE reg_id = registration;
   SELECT quote_ident(nspname), CASE WHEN rolsuper OR s.oid = relowner THEN ''
-      ELSE format('PERFORM kob_store.kob_check_unsettled(%s);', registration) END
-        || kob_store.kob_checking_sql(registration, changes_id),
+      ELSE format('PERFORM kob_store.kob_check_unsettled(%s);', registration) END,
       (SELECT pg_get_userbyid(relowner) FROM pg_class WHERE oid = table_id)
     INTO schema, checking, owner FROM kob_store.kob_registry
     JOIN pg_class c ON c.oid = changes_id JOIN pg_namespace n ON n.oid = relnamespace
@@ -278,7 +277,7 @@ BEGIN
       PERFORM kob_store.kob_check_own_trigger(%1$s, TG_RELID);
       IF TG_LEVEL = ''STATEMENT'' THEN
         PERFORM kob_store.kob_check_default_branch();
-        %6$s
+        %6$s %8$s
         kob_entering := kob_store.kob_entering_sql(%1$s, TG_OP);
         CASE kob_entering %2$s
         ELSE
@@ -306,7 +305,8 @@ BEGIN
       END IF;
       RETURN NULL;
     END', registration, known, schema, format('%s.kob_b%s', schema, registration),
-    format('%s.kob_unsettled_%s', schema, registration), checking, keeping));
+    format('%s.kob_unsettled_%s', schema, registration), checking, keeping,
+    kob_store.kob_checking_sql(registration)));
   -- Somebody may have made it just now, and keep the rights that he has given on it.
   PERFORM kob_store.kob_check_function(registration, function);
   -- A new one would run with the rights of whoever comes by, for all who give it to their tables.

@@ -229,7 +229,7 @@ END $$;
 constexpr char kFollow[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_history(registration bigint, must boolean)
 RETURNS void
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp SET constraint_exclusion = off
 -- Former values get another type from whoever writes a row first, whatever he has set.
 SET extra_float_digits = 3 SET datestyle = 'ISO, YMD' SET intervalstyle = postgres SET timezone = 'UTC'
 SET bytea_output = hex SET xmloption = content SET lc_monetary = 'C' AS $$
@@ -249,7 +249,7 @@ BEGIN
     WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;  -- without row ids nothing is written any more
   PERFORM kob_store.kob_keep_written(registration, archive.history_id);
-  PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(shared, true));
+  PERFORM kob_store.kob_check_paths(registration, true);
   IF archive.copied_from IS DISTINCT FROM shared::oid THEN
     archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
         WHEN archive.to_column THEN -2 WHEN archive.rowid_column THEN -3
@@ -447,8 +447,8 @@ BEGIN
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
         ORDER BY attrelid, attnum), ARRAY(SELECT objid FROM pg_depend
-        WHERE refclassid = 'pg_class'::regclass AND refobjid = history_id AND classid IN ('pg_attrdef'::regclass,
-          'pg_constraint'::regclass, 'pg_trigger'::regclass, 'pg_class'::regclass) ORDER BY objid))::text)
+        WHERE refclassid = 'pg_class'::regclass AND refobjid = history_id AND deptype IN ('a', 'i')
+        ORDER BY objid))::text)
     FROM kob_store.kob_archives a JOIN kob_store.kob_registry USING (reg_id)
     JOIN pg_class n ON n.oid = notes_id JOIN pg_proc ON pronamespace = n.relnamespace
       AND proname = 'kob_write_' || reg_id AND pronargs = 0 AND proowner = n.relowner
@@ -527,7 +527,7 @@ BEGIN
     kob_store.kob_keeping_sql(registration, 'kob_archive', a.history_id::text, a.notes_id::text),
     (SELECT string_agg(', ' || name, '') FROM unnest(former) name),
     (SELECT string_agg(format(', (NULL::%s).%s', a.history_id, name), '') FROM unnest(former) name),
-    kob_store.kob_checking_sql(registration, a.history_id));
+    kob_store.kob_checking_sql(registration));
   IF a.is_given OR EXISTS (SELECT 1 FROM pg_proc JOIN pg_namespace n ON n.oid = pronamespace
       WHERE nspname = a.schema AND proname = 'kob_write_' || registration AND pronargs > 0)
     OR kob_store.kob_is_guest(registration)

@@ -125,7 +125,7 @@ CREATE TRIGGER kob_tell_end AFTER DELETE ON kob_store.kob_states
 // all this.
 constexpr char kFollow[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_columns(registration bigint) RETURNS void
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp SET constraint_exclusion = off
 SET extra_float_digits = 3 SET datestyle = 'ISO, YMD' SET intervalstyle = postgres SET timezone = 'UTC'
 SET bytea_output = hex SET xmloption = content SET lc_monetary = 'C' AS $$
 DECLARE
@@ -149,7 +149,7 @@ BEGIN
   THEN
     RETURN;
   END IF;
-  PERFORM kob_store.kob_check_functions(registration, kob_store.kob_functions_in(base, true));
+  PERFORM kob_store.kob_check_paths(registration, true);
   SELECT attnum AS place, attname AS name INTO row_id FROM kob_store.kob_registry JOIN pg_attribute
     ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped WHERE reg_id = registration;
   IF NOT FOUND THEN  -- without it nobody would know the rows that were edited
@@ -191,7 +191,8 @@ BEGIN
         FROM pg_attribute WHERE attrelid = changes AND attnum > own AND NOT attisdropped),
     checks AS (
       SELECT conrelid, conname, oid::bigint AS place, pg_get_expr(conbin, conrelid) AS condition
-        FROM pg_constraint WHERE contype = 'c' AND conrelid IN (base, changes)
+        FROM pg_constraint WHERE contype = 'c' AND (conrelid = changes
+          OR conrelid = base AND (NOT has_branches OR kob_store.kob_has_own_paths('pg_constraint'::regclass, oid)))
       UNION ALL SELECT base, 'kob_there_' || attnum, attnum, format('%I IS NOT NULL', attname)
         FROM present WHERE attnotnull AND has_branches)
     SELECT CASE step WHEN 7 THEN sql ELSE format('ALTER TABLE %s %s', changes, sql) END FROM (

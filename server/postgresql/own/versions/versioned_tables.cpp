@@ -323,6 +323,14 @@ std::vector<Behind> tables_behind(Session& s, bool own) {
   return behind;
 }
 
+// Is it safe still, and until the transaction ends? Who is on an errand there can't tell.
+bool holds_safe(Session& s, int64_t registration) {
+  Statement row = ask_catalogue(s, "SELECT " + hold_safe_sql(s, "table_id", false) + " AND " +
+                                       hold_safe_sql(s, "changes_id", true) +
+                                       " FROM kob_registry WHERE reg_id = ?");
+  return row.ok() && row.bind(1, registration).step() && row.number(0);
+}
+
 // Gives the changes of tables the columns that these have now. When edits don't fit them a change
 // of this session is refused. One of another program can't be: then the edits stay as they are, and
 // only who asks for them is told (Surroundings::unfit). To look again may take as long as to write
@@ -349,8 +357,13 @@ int32_t follow_columns(Session& s, bool* were_behind = nullptr, bool own = false
       continue;
     }
     const auto follow = [&] {
-      return run_in_table(s, static_cast<int32_t>(table.registration),
-                          "SELECT kob_follow_columns(" + std::to_string(table.registration) + ")");
+      return s.whole([&] {
+        if (!table.is_ours && sends_errands(s) && !holds_safe(s, table.registration))
+          return GXE_SUCCESS;
+        return run_in_table(
+            s, static_cast<int32_t>(table.registration),
+            "SELECT kob_follow_columns(" + std::to_string(table.registration) + ")");
+      });
     };
     // Whoever changes what all share, as a rule for another table, gives way before PostgreSQL
     // looks for a deadlock: that would cost him his transaction.
@@ -695,12 +708,17 @@ static int32_t copy_index(Session& s, const VersionedTable& table, std::u16strin
                    .c_str());
 }
 
-// Indexes of the user, which would help only the rows that nobody has changed.
+// Indexes of the user, which would help only the rows that nobody has changed. Where the server
+// writes them as the owner of the table they call no functions that others could use for that.
 int32_t copy_indexes(Session& s, const VersionedTable& table) {
   std::vector<std::u16string> names;
+  const bool can_choose = table.has_branches && has_format(s, kFormatOfPaths);
   Statement row = s.database.prepare(
-      "SELECT relname FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid "
-      "WHERE indrelid = to_regclass(?) AND NOT indisunique AND relname !~ '^kob_'");
+      std::string(
+          "SELECT relname FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = "
+          "indexrelid WHERE indrelid = to_regclass(?) AND NOT indisunique AND relname !~ '^kob_'") +
+      (can_choose ? " AND kob_store.kob_has_own_paths('pg_catalog.pg_class'::regclass, indexrelid)"
+                  : ""));
   row.bind(1, quoted_table(table.name));
   while (row.step()) names.push_back(TablePath{{}, row.text(0)}.name());
   row.reset();
