@@ -92,6 +92,18 @@ TEST_F(Locks, RowsAreTakenWholeAndOutliveARollback) {
   EXPECT_EQ(GX_table_add_rowlocks64(handle_, "parcels", 1, mine, 5, &failed), GXE_STATE_NOT_FOUND);
 }
 
+TEST_F(Locks, OfAWideIdAreToldInWideListsAlone) {
+  const int64_t rows[] = {1, INT64_C(1) << 31};
+  int64_t failed = -1;
+  ASSERT_EQ(GX_table_add_rowlocks64(handle_, "parcels", 2, rows, 0, &failed), 0);
+  int32_t count = -1, *ids = nullptr;
+  char** users = nullptr;
+  EXPECT_EQ(GX_table_get_rowlocks(handle_, "parcels", &count, &ids, &users), GXE_OVERFLOW_32BIT);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(ids, nullptr);
+  EXPECT_EQ(users, nullptr);
+}
+
 TEST_F(Locks, TablesAreSharedOrTaken) {
   ASSERT_EQ(run("CREATE TABLE roads (n int32)"), 0);
   EXPECT_EQ(GX_table_free_lock(handle_, "parcels"), GXE_NO_LOCKS);

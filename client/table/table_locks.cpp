@@ -189,8 +189,10 @@ int32_t make_low(int64_t count, const int64_t* wide, int32_t* low_count, int32_t
   if (count > INT32_MAX) return GXE_OVERFLOW_32BIT;
   int64_t check = 1;
   if (count > 0)
-    if (int32_t status = GXS_alloc_copy_i64array_to_i32_checked(count, wide, low, &check))
-      return status;
+    if (int32_t status = GXS_alloc_copy_i64array_to_i32_checked(count, wide, low, &check)) {
+      std::free(std::exchange(*low, nullptr));  // what was copied until an id did not fit
+      return status == GXE_FAILED ? GXE_OUT_OF_MEMORY : status;
+    }
   *low_count = static_cast<int32_t>(count);
   return GXE_SUCCESS;
 }
