@@ -37,7 +37,10 @@ class Damaged : public kob::test::Parcels {
     GX_SHAPE* window = nullptr;
     EXPECT_EQ(GX_shape_create(plane_, &window), 0);
     EXPECT_EQ(GX_shape_generate_rectangle(&envelope, window), 0);
-    GX_FILTER_A filter{"parcels", "place", GX_SHAPE_FILTER};
+    GX_FILTER_A filter{};
+    strcpy(filter.table, "parcels");
+    strcpy(filter.column, "place");
+    filter.filter_type = GX_SHAPE_FILTER;
     filter.shape = window;
     filter.method = SM_ENVP;
     filter.truth = 1;
