@@ -362,14 +362,6 @@ TEST_F(PostgresqlVersions, HideAndDoubleNothingWhenOthersChangeTheTable) {
   store_.psql("CREATE TABLE more () INHERITS (parcels)");
   EXPECT_EQ(GX_state_compress_tree(handle_), GXE_TABLE_NOT_VERSIONABLE);
   store_.psql("DROP TABLE more");
-  const std::string key = store_.psql(
-      "SELECT format('%I %s', conname, pg_get_constraintdef(oid)) FROM pg_constraint WHERE contype "
-      "= 'p' AND conrelid = 'parcels'::regclass");
-  store_.psql("ALTER TABLE parcels DROP CONSTRAINT " + key.substr(0, key.find(' ')));
-  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_TABLE_NOT_VERSIONABLE);
-  EXPECT_NE(last_error().find("ALTER TABLE parcels ADD PRIMARY KEY (id)"), std::string::npos)
-      << last_error();
-  store_.psql("ALTER TABLE parcels ADD CONSTRAINT " + key);
   EXPECT_EQ(GX_state_compress_tree(handle_), 0);
   EXPECT_EQ(read(state), (Rows{{a, {3, 30}}}));
   EXPECT_EQ(store_.psql("SELECT count(*) FROM parcels"), "1");

@@ -765,15 +765,9 @@ int32_t check_takes_edits(Session& s, const VersionedTable& table) {
   Statement row = s.database.prepare(
       "SELECT CASE WHEN row_security_active(c.oid) THEN 'row security, which hides rows from this "
       "user' WHEN EXISTS (SELECT 1 FROM pg_catalog.pg_inherits WHERE inhparent = c.oid) THEN "
-      "'others that inherit from it, whose rows could be there twice' WHEN NOT EXISTS (SELECT 1 "
-      "FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND attnum = "
-      "indkey[0] WHERE indrelid = c.oid AND indisunique AND indimmediate AND indnkeyatts = 1 AND "
-      "indpred IS NULL AND attname = ?2::text) THEN format('no key for the ids of its rows any "
-      "more: "
-      "ALTER TABLE %s ADD PRIMARY KEY (%I)', c.oid::regclass, ?2::text) END FROM "
-      "pg_catalog.pg_class c WHERE c.oid = to_regclass(?1)");
-  if (!row.bind(1, quoted_table(table.name)).bind(2, table.row_id).step())
-    return s.heed(GXE_TABLE_NOT_FOUND);
+      "'others that inherit from it, whose rows could be there twice' END FROM "
+      "pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
+  if (!row.bind(1, quoted_table(table.name)).step()) return s.heed(GXE_TABLE_NOT_FOUND);
   if (row.is_null(0)) return GXE_SUCCESS;
   return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse, u"the table has " + row.text(0));
 }
