@@ -51,6 +51,25 @@ TEST(Units, ValuesBeyondTheRangeAreRefused) {
   EXPECT_EQ(TqsEnvelopeToSystem(coordref.get(), &large, &box), TQ_OUT_OF_RANGE);
 }
 
+// Its last unit as a plane number may lie a little beyond.
+TEST(Units, TheEdgeOfTheRangeComesBack) {
+  const Coordref coordref = make(-400, 12345.678, 123456.789);
+  ASSERT_EQ(TqCoordRefSetPrecision(coordref.get(), 32), 0);
+  const GX_SYSTEM_ENVELOPE edge{0, 0, INT32_MAX, INT32_MAX};
+  GX_ENVELOPE plane{};
+  GX_SYSTEM_POINT back{};
+  ASSERT_EQ(TqsEnvelopeToPlane(coordref.get(), &edge, &plane), 0);
+  const GX_POINT corner{plane.maxx, plane.maxy}, beyond{plane.maxx + 1e-5, plane.maxy};
+  EXPECT_EQ(TqsSimplePointsToSystem(coordref.get(), 1, &corner, nullptr, nullptr, &back, nullptr,
+                                    nullptr),
+            0);
+  EXPECT_EQ(back.x, INT32_MAX);
+  EXPECT_EQ(back.y, INT32_MAX);
+  EXPECT_EQ(TqsSimplePointsToSystem(coordref.get(), 1, &beyond, nullptr, nullptr, &back, nullptr,
+                                    nullptr),
+            TQ_OUT_OF_RANGE);
+}
+
 TEST(CoordRef, AnEnvelopeThatIsSetFits) {
   for (int32_t precision : {0, 32, 64}) {
     const Coordref coordref = make();

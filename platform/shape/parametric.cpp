@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "platform/shape/geometry.h"
+#include "platform/shape/reason.h"
 
 namespace kob::shape {
 namespace {
@@ -30,10 +31,17 @@ int32_t points_wanted(const PARAMETRIC_SHAPE& p) {
 // Collects the points of closed curves around the centre.
 class Rings {
  public:
-  explicit Rings(const PARAMETRIC_SHAPE& p) : p_(p) {}
+  explicit Rings(const PARAMETRIC_SHAPE& p) : p_(p) {
+    const auto x = static_cast<double>(p.x), y = static_cast<double>(p.y);
+    reach_ = {x, y, x, y};
+  }
 
   void add(double dx, double dy) {
-    const GX_SYSTEM_POINT point{place(p_.x, dx), place(p_.y, dy)};
+    const double x = static_cast<double>(p_.x) + std::nearbyint(dx),
+                 y = static_cast<double>(p_.y) + std::nearbyint(dy);
+    reach_ = {std::min(reach_.minx, x), std::min(reach_.miny, y), std::max(reach_.maxx, x),
+              std::max(reach_.maxy, y)};
+    const GX_SYSTEM_POINT point{within_range(x), within_range(y)};
     if (points_.size() > first_ && points_.back() == point) return;
     points_.push_back(point);
   }
@@ -49,16 +57,18 @@ class Rings {
     first_ = points_.size();
   }
   std::vector<GX_SYSTEM_POINT> points() { return std::move(points_); }
+  // Of the centre and all points, also beyond the range.
+  const GX_ENVELOPE& reach() const { return reach_; }
 
  private:
-  // Near the edge of the range a curve is flattened rather than left open. A description from a
-  // peer may hold anything, also what is no number.
-  static int64_t place(int64_t center, double offset) {
-    const double value = static_cast<double>(center) + std::nearbyint(offset);
+  // A description from a peer may hold anything, also what is no number: its curve is flattened at
+  // the edge of the range rather than left open.
+  static int64_t within_range(double value) {
     return value > 0 ? std::llrint(std::min(value, kHighLimit)) : 0;
   }
 
   const PARAMETRIC_SHAPE& p_;
+  GX_ENVELOPE reach_;
   std::vector<GX_SYSTEM_POINT> points_;
   size_t first_ = 0;  // of the ring that is being made
 };
@@ -90,7 +100,7 @@ void add_wedge(const PARAMETRIC_SHAPE& p, int32_t count, Rings* rings) {
   rings->close();
 }
 
-std::vector<GX_SYSTEM_POINT> curve_points(const PARAMETRIC_SHAPE& p) {
+std::vector<GX_SYSTEM_POINT> curve_points(const PARAMETRIC_SHAPE& p, GX_ENVELOPE* reach = nullptr) {
   Rings rings(p);
   constexpr int32_t kMostPoints = 1'000'000;  // a peer may ask for any number
   const int32_t count = std::clamp(points_wanted(p), 4, kMostPoints);
@@ -110,6 +120,7 @@ std::vector<GX_SYSTEM_POINT> curve_points(const PARAMETRIC_SHAPE& p) {
   } else {
     add_wedge(p, count, &rings);
   }
+  if (reach) *reach = rings.reach();
   return rings.points();
 }
 
@@ -144,10 +155,22 @@ int32_t set_center(const GX_KOBPOINT& center, int32_t has_z, int32_t has_m, cons
   return 0;
 }
 
+int32_t check_reach(const char* name, double lowest, double highest, const Axis& axis,
+                    double limit) {
+  const double farthest = lowest < 0 ? lowest : highest;
+  if (farthest >= 0 && farthest <= limit) return 0;
+  return refuse_value(name, axis.origin + farthest / axis.units, axis, limit);
+}
+
 int32_t set_curve(GX_SHAPE* target, const PARAMETRIC_SHAPE& p) {
   return guarded([&] {
     Points points;
-    points.xy = curve_points(p);
+    GX_ENVELOPE reach;
+    points.xy = curve_points(p, &reach);
+    const GX_COORDREF& c = *target->coordref;
+    const double limit = system_limit(c);
+    if (int32_t code = check_reach("x", reach.minx, reach.maxx, x_axis(c), limit)) return code;
+    if (int32_t code = check_reach("y", reach.miny, reach.maxy, y_axis(c), limit)) return code;
     // So small that its points fall together or its border on itself.
     if (points.size() < 4 || check_points(GX_AREA, &points)) {
       return static_cast<int32_t>(TQ_BAD_RADIUS);

@@ -275,6 +275,20 @@ TEST(ShapeCurves, KeepTheirParameters) {
   EXPECT_EQ(TqShapeGenerateWedge(&corner, 0, 90, 1, 2, 60, circle.get()), TQ_BAD_RADIUS);
 }
 
+TEST(ShapeCurves, AreRefusedWhereTheyLeaveTheRange) {
+  const Shape curve = shape("POINT (1 2)");
+  const GX_POINT left{-998, 0}, low{0, -998};
+  EXPECT_EQ(TqShapeGenerateCircle(&left, 3, 61, curve.get()), TQ_OUT_OF_RANGE);
+  char reason[200] = "";
+  TqsGetReason(GXE_COORDINATE_OUT_OF_RANGE, reason, sizeof reason);
+  EXPECT_EQ(std::string(reason).substr(0, 33), "x is -1001; the reference keeps -");
+  EXPECT_EQ(TqShapeGenerateEllipse(&low, 1, 3, 0, 60, curve.get()), TQ_OUT_OF_RANGE);
+  EXPECT_EQ(TqShapeGenerateWedge(&left, 90, 270, 3, 1, 60, curve.get()), TQ_OUT_OF_RANGE);
+  EXPECT_EQ(text_of(curve.get()), "POINT (1 2)");
+  EXPECT_EQ(TqShapeGenerateWedge(&left, -90, 90, 3, 1, 60, curve.get()), 0);
+  EXPECT_EQ(TqShapeGenerateCircle(&left, 2, 60, curve.get()), 0);
+}
+
 // A curve that was read from a store has no points until somebody asks for them.
 TEST(ShapeCurves, GiveTheirPointsToSeveralThreadsAtOnce) {
   const Shape circle = empty();

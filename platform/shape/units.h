@@ -58,9 +58,9 @@ inline Axis m_axis(const GX_COORDREF& c) {
 // A value within 0 and the limit.
 inline bool to_system(const Axis& axis, double value, double limit, int64_t* system) {
   const double scaled = axis.scaled(value);
-  if (!(scaled >= -0.5 && scaled <= limit)) return false;  // also refuses what is no number
+  if (!(scaled >= -0.5 && scaled <= limit + 0.5)) return false;  // also refuses what is no number
   *system = std::llrint(scaled);
-  return true;
+  return static_cast<double>(*system) <= limit;
 }
 
 }  // namespace kob::shape
