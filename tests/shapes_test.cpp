@@ -234,6 +234,17 @@ TEST_F(ShapesOfALayer, ComeInReferencesThatMeanTheSame) {
   for_each_stored([&](GX_SHAPE* shape) { EXPECT_TRUE(GX_shape_is_equal(shape, shape_)); });
 }
 
+TEST_F(ShapesOfALayer, ComeInTheReferenceWithHeightsThatMadeTheLayer) {
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_vertcs_set_by_id(coordref_, 5773), GXE_SUCCESS);
+  layer_.eflags |= GX_3D_MASK;
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  GX_shape_free(shape_);
+  ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
+  insert(1, "POINT Z (5 1 300)");
+  for_each_stored([&](GX_SHAPE* shape) { EXPECT_EQ(text_of(shape), "POINT Z (5 1 300)"); });
+}
+
 TEST_F(ShapesOfALayer, AreNotReadIntoTheShapesOfATable) {
   insert(1, "POINT (5 1)");
   const GX_ENVELOPE earth{-180, -90, 180, 90};

@@ -146,7 +146,11 @@ using namespace kob::shape;
 int32_t TqsCompareCoordRefs(const GX_COORDREF* here, const GX_COORDREF* there, int32_t older) {
   if (TqCoordRefIsEqualEx(here, there, older)) return 0;
   if (!TqsCoordRefIsActive(here) || !TqsCoordRefIsActive(there)) return TQ_BAD_COORDREF;
-  const GX_COORDREF &a = *here, &b = *there;
+  const GX_COORDREF& a = *here;
+  GX_COORDREF b = *there;
+  // Databases keep no system of heights: their references take shapes of any.
+  if (!b.vertcs) b.vertcs = a.vertcs;
+  if (TqCoordRefIsEqualEx(&a, &b, older)) return 0;
   if (!a.coordsys && b.coordsys && a.xyunits == 1 && a.falsex == 0 && a.falsey == 0) {
     return note({.code = TQ_INCOMPATIBLE_COORDREFS});
   }

@@ -54,6 +54,12 @@ TEST(Reason, TellsHowReferencesDiffer) {
   TqsCompareCoordRefs(bare->coordref, a->coordref, 0);
   EXPECT_EQ(reason(GXE_INCOMPATIBLE_COORDREFS), "the shape has no coordinate reference");
   TqShapeFree(bare);
+
+  const TestShape stored = empty(), with_heights = empty();
+  ASSERT_EQ(TqCoordRefSetVertCsById(with_heights->coordref, 5773), 0);
+  EXPECT_EQ(TqsCompareCoordRefs(with_heights->coordref, stored->coordref, 0), 0);
+  EXPECT_EQ(TqsCompareCoordRefs(stored->coordref, with_heights->coordref, 0),
+            TQ_INCOMPATIBLE_COORDREFS);
 }
 
 }  // namespace
