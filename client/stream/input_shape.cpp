@@ -154,6 +154,8 @@ int32_t kob::pack_shape(const GX_SHAPE& shape, uint32_t mask, GX_SHAPE* feature)
   if (int32_t status = copy_geometry(shape, feature, eflags)) return for_client(status);
   if (eflags & GX_ANNO_MASK) {
     if (int32_t status = copy_anno(shape, feature)) return for_client(status);
+  } else if (feature->anno) {
+    feature->anno->text[0] = 0;  // or that of the row before would go with this one
   }
   if (eflags & GX_CAD_MASK) {
     if (int32_t status = copy_cad(shape, feature)) return for_client(status);

@@ -95,6 +95,8 @@ TEST(Feature, HasTheBytesOfItsFormat) {
   const GX_POINT points[] = {{-400, -400}, {-399.9, -400}};
   ASSERT_EQ(TqShapeGenerateLine(2, 1, nullptr, points, nullptr, nullptr, line.get()), 0);
   line->points[1].y = -5;
+  ASSERT_EQ(GXS_comp_feature_alloc(line.get(), 2, GX_HIGH_PRECISION_MASK, 0), 0);
+  std::memset(line->compressed, 0xff, 8);  // it was used before
   ASSERT_EQ(GXS_feature_compress(line.get(), GX_HIGH_PRECISION_MASK), 0);
   const uint8_t expected[] = {5, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0xa4, 1, 0x45};
   ASSERT_EQ(GXS_get_compressed_buffer_size(line.get()), 13);
@@ -190,6 +192,12 @@ TEST(Feature, CarriesAnnotationAndCadData) {
   ASSERT_EQ(GXS_get_cad_buffer(back.get(), &tail, &length), 0);
   ASSERT_EQ(length, 4u);
   EXPECT_EQ(std::memcmp(tail, "\3cad", 4), 0);
+
+  // The next row's line may be without heights.
+  ASSERT_EQ(TqsShapeAllocate(back->anno->leader_line, 2, 1, 1), 0);
+  ASSERT_EQ(GXS_feature_uncompress(0, back.get(), nullptr), 0);
+  EXPECT_EQ(back->anno->leader_line->z, nullptr);
+  EXPECT_EQ(back->anno->leader_line->m, nullptr);
 
   // One that is left out is passed over.
   const Shape only_cad = with_records();

@@ -122,6 +122,7 @@ inline bool read_header(const uint8_t* start, int64_t size, Header* header) {
 // There must be room for it.
 inline void write_header(uint8_t* start, const Header& header) {
   const auto parametric_byte = static_cast<uint8_t>(header.parametric_flags >> 8);
+  std::memset(start, 0, 4);  // what the buffer held before would tell equal shapes apart in SQL
   varint::write(start, header.payload);
   if (header.payload < kLongPayload) start[4] = header.high_precision;
   start[5] = static_cast<uint8_t>(header.contents | (parametric_byte ? kHasParametricByte : 0));

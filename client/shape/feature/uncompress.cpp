@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 #include "client/shape/feature/format.h"
 #include "client/shape/feature/parametric_xdr.h"
@@ -135,6 +136,9 @@ int32_t read_anno_part(Reader* reader, bool present, bool has_z, bool has_m, GX_
     if (int32_t code = TqShapeCreate(nullptr, part)) return GXS_map_shape_error_to_kob(code);
   }
   GX_SHAPE& shape = **part;
+  // Heights and measures of the line that was here before are no part of this one.
+  if (!has_z) std::free(std::exchange(shape.z, nullptr));
+  if (!has_m) std::free(std::exchange(shape.m, nullptr));
   const auto points = static_cast<int32_t>(count);
   if (int32_t code = TqsShapeAllocate(&shape, points, has_z, has_m)) {
     return GXS_map_shape_error_to_kob(code);
@@ -143,16 +147,8 @@ int32_t read_anno_part(Reader* reader, bool present, bool has_z, bool has_m, GX_
   shape.num_points = points;
   TqsShapeSetCalcFlags(&shape, 0);
   read_points(reader, shape.points, points);
-  if (has_z) {
-    read_values(reader, shape.z, points);
-  } else if (shape.z) {
-    std::fill_n(shape.z, points, 0);
-  }
-  if (has_m) {
-    read_values(reader, shape.m, points);
-  } else if (shape.m) {
-    std::fill_n(shape.m, points, TQ_NO_MEASURE);
-  }
+  if (has_z) read_values(reader, shape.z, points);
+  if (has_m) read_values(reader, shape.m, points);
   return reader->ok() ? GXE_SUCCESS : GXE_FAILED;
 }
 
