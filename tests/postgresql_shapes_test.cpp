@@ -283,6 +283,10 @@ TEST_F(PostgresqlShapes, LayersAreColumnsThatOthersKnow) {
   GX_layerinfo_free(layer);
   EXPECT_EQ(store_.psql("SELECT type, coord_dimension, srid FROM geometry_columns"),
             "MULTILINESTRING|3|4326");
+  char system[4096] = "";
+  EXPECT_EQ(GX_connection_get_srtext(handle_, 4326, system), GXE_SUCCESS);
+  EXPECT_EQ(std::string(system).substr(0, 15), "GEOGCS[\"WGS 84\"");
+  EXPECT_EQ(GX_connection_get_srtext(handle_, 1, system), GXE_SPATIALREF_NOT_FOUND);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM pg_indexes WHERE indexdef LIKE '%gist (way)'"), "1");
   store_.psql("INSERT INTO roads VALUES (1, 'SRID=4326;MULTILINESTRING Z ((1 2 3, 4 5 6))')");
   EXPECT_EQ(read("roads", "id", "way"), Texts{"1: LINESTRING Z (1 2 3, 4 5 6)"});

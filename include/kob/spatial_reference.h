@@ -25,8 +25,8 @@ GX_FIELD_AT(GX_SPATIALREFINFO, auth_srid, 652);
  * did not keep the tolerances.
  */
 GX_API int32_t GX_spatialref_create(GX_CONNECTION* handle, GX_SPATIALREFINFO* spatialrefinfo);
-/* GXE_SPATIALREF_NOT_FOUND for a number that has no entry, GXE_SPATIALREF_IN_USE for one that a
- * layer needs. */
+/* GXE_SPATIALREF_NOT_FOUND for a number that has no entry. Layers keep references of their own, so
+ * none of them needs an entry. */
 GX_API int32_t GX_spatialref_alter(GX_CONNECTION* handle, const GX_SPATIALREFINFO* spatialrefinfo);
 GX_API int32_t GX_spatialref_delete(GX_CONNECTION* handle, int32_t srid);
 GX_API int32_t GX_spatialref_get_info(GX_CONNECTION* handle, int32_t srid,
@@ -37,7 +37,7 @@ GX_API int32_t GX_spatialref_get_info_list(GX_CONNECTION* handle,
                                            int32_t* count_addr);
 GX_API void GX_spatialref_free_info_list(int32_t count, GX_SPATIALREFINFO** spatialrefinfo);
 
-/* The coordinate system of an entry as text; the buffer has 4,096 places. */
+/* The system of an entry, or of a number of PostGIS, as text; the buffer has 4,096 places. */
 GX_API int32_t GX_connection_get_srtextW(GX_CONNECTION* handle, int32_t srid, WChar* srtext);
 GX_API int32_t GX_connection_get_srtext(GX_CONNECTION* handle, int32_t srid, char* srtext);
 /* The entry that a column of one of the DBMS's spatial types (1 to 19, but 9) would have. */

@@ -138,12 +138,16 @@ void list_spatial_references(Session& s) {
   s.answer_list(CH_write_spatialref_list, records);
 }
 
+// Also of the numbers that layers tell where the database has its own.
 void get_spatial_reference_text(Session& s, int32_t srid) {
-  if (!has_table(s)) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
-  Statement row = s.database.prepare("SELECT srtext FROM kob_spatial_references WHERE srid = ?");
-  row.bind(1, int64_t{srid});
-  if (!row.step()) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
-  s.answer(GXE_SUCCESS, row.text(0).c_str());
+  if (has_table(s)) {
+    Statement row = s.database.prepare("SELECT srtext FROM kob_spatial_references WHERE srid = ?");
+    row.bind(1, int64_t{srid});
+    if (row.step()) return s.answer(GXE_SUCCESS, row.text(0).c_str());
+  }
+  const std::u16string common = text_of_common_srid(s, srid);
+  if (common.empty()) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
+  s.answer(GXE_SUCCESS, common.c_str());
 }
 
 using Coordref = std::unique_ptr<GX_COORDREF, Free>;

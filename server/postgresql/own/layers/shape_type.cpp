@@ -222,4 +222,10 @@ int32_t srid_of(Session& s, const GX_COORDREF& coordref) {
   return row.bind(1, int64_t{id}).step() ? id : 0;
 }
 
+std::u16string text_of_common_srid(Session& s, int32_t srid) {
+  if (!s.database.has_shapes()) return {};
+  Statement row = s.database.prepare("SELECT srtext FROM spatial_ref_sys WHERE srid = ?");
+  return row.bind(1, int64_t{srid}).step() ? row.text(0) : std::u16string();
+}
+
 }  // namespace kob::store

@@ -50,6 +50,8 @@ uint32_t eflags_within(const ShapeType& type, uint32_t eflags);
 // The number by which PostGIS and all that use it know the system of a reference; 0 for one that
 // `spatial_ref_sys` has not.
 int32_t srid_of(Session& s, const GX_COORDREF& coordref);
+// The system with such a number as text, or an empty one.
+std::u16string text_of_common_srid(Session& s, int32_t srid);
 
 }  // namespace kob::store
 

@@ -49,6 +49,9 @@ inline int32_t srid_of(Session&, const GX_COORDREF& coordref) {
 inline int32_t common_srid_of(Session&, const GX_COORDREF&) {
   return 0;
 }
+inline std::u16string text_of_common_srid(Session&, int32_t) {
+  return {};
+}
 inline int32_t spatial_type_of(uint32_t) {
   return 11;  // the store has one type for all
 }
