@@ -108,6 +108,16 @@ TEST_F(PostgresqlConnections, ThatBreakOffAreToldAtOnce) {
   }
 }
 
+// Answers that have no status of their own.
+TEST_F(PostgresqlConnections, ThatAreGoneGiveNoEmptyAnswers) {
+  ASSERT_EQ(register_table(handle_, "t", "row_id"), GXE_SUCCESS);
+  store_.psql(std::string("SELECT pg_terminate_backend(pid)") + kOthers);
+  char user[130] = "";
+  EXPECT_EQ(GX_connection_get_user_name(handle_, user), GXE_DBMS_UNREACHABLE);
+  EXPECT_EQ(GX_connection_get_server_time(handle_), GXE_DBMS_UNREACHABLE);
+  EXPECT_EQ(GX_log_combine64(handle_, "a", "b", "c", GX_LOGFILE_UNION), GXE_DBMS_UNREACHABLE);
+}
+
 // Neither those that wait there when their server process ends, nor those that an application has.
 TEST_F(PostgresqlConnections, ThatHaveEndedLeaveThePool) {
   constexpr int32_t kMost = 3;

@@ -200,6 +200,7 @@ int32_t get_server_time(GX_CONNECTION* handle) {
     int32_t time = 0;
     int32_t status = r.send(Command::GetServerTime);
     if (!status) status = r.receive(out(&time));
+    if (!status && time == 0) status = r.test_dbms();
     return status ? status : time;
   });
 }

@@ -25,13 +25,13 @@ int32_t get_place(GX_CONNECTION* handle, std::string Connection::*which, uint32_
       kinds);
 }
 
-// A text that the server gives without a status.
+// A name that the server gives without a status.
 int32_t ask(Request& r, Command command, Text* answer) {
   WChar text[kNameRoom + 1] = u"";
   if (int32_t status = r.send(command)) return status;
   if (int32_t status = r.receive(out(text))) return status;
   *answer = view(text);
-  return GXE_SUCCESS;
+  return answer->empty() ? r.test_dbms() : GXE_SUCCESS;
 }
 
 bool tells_users(int32_t dbms) {

@@ -37,6 +37,17 @@ TEST(ConnectionNames, TheServerTellsTheUserWhereItCan) {
   EXPECT_EQ(name(GX_connection_get_kobdba_nameW, connection.handle()), u"BOSS");
 }
 
+// These answers have no status with which the server could tell it.
+TEST(ConnectionNames, AreNotEmptyBecauseTheDbmsIsGone) {
+  const auto is_gone = steps_of({expects(Command::ServerTest), sends(GXE_DBMS_UNREACHABLE)});
+  ScriptedConnection connection({expects(Command::GetDbUserName), sends(u""), is_gone,
+                                 expects(Command::GetServerTime), sends(0), is_gone});
+  connection.state().dbms_id = kPostgresql;
+  WChar user[130] = u"";
+  EXPECT_EQ(GX_connection_get_user_nameW(connection.handle(), user), GXE_DBMS_UNREACHABLE);
+  EXPECT_EQ(GX_connection_get_server_time(connection.handle()), GXE_DBMS_UNREACHABLE);
+}
+
 TEST(ConnectionNames, NamesAreStoredInTheCaseOfTheDbms) {
   const struct {
     int32_t dbms;

@@ -145,6 +145,13 @@ class Request {
     return status ? lose(status) : GXE_SUCCESS;
   }
 
+  // For an answer without a status that says nothing: perhaps the DBMS is gone and could not be
+  // asked.
+  int32_t test_dbms() {
+    constexpr int32_t kFirstThatTests = 90003;
+    return needs(kFirstThatTests) ? int32_t{GXE_SUCCESS} : call(Command::ServerTest);
+  }
+
   // For what is written or read by hand behind a call and did not come or go whole: closes the
   // channel, since all that follows would be taken for something else. Gives the caller's status:
   // GXE_NETWORK_IO, or GXE_OUT_OF_MEMORY when `reason` tells so.

@@ -176,8 +176,9 @@ int32_t get_dependent_tables(GX_CONNECTION* handle, const WChar* table, WChar***
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
     int32_t size = 0;
     const int32_t status = r.call(Command::RegistrationGetDependentTab, table, out(&size));
-    if (status == GXE_NETWORK_IO) return status;
-    if (status) return GXE_SUCCESS;  // a table that is not registered has none
+    // Such a table has none.
+    if (status == GXE_TABLE_NOT_REGISTERED || status == GXE_TABLE_NOT_FOUND) return GXE_SUCCESS;
+    if (status) return status;
     std::vector<Text> names;
     for (int32_t i = 0; i < size; ++i) {
       WChar* name = nullptr;

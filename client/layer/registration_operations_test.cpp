@@ -57,6 +57,8 @@ TEST(Registration, ListsAreWholeOrNotThere) {
       expects(Command::RegistrationGetDependentTab, u"city"),
       sends(GXE_TABLE_NOT_REGISTERED),
       expects(Command::RegistrationGetDependentTab, u"city"),
+      sends(GXE_DBMS_UNREACHABLE),
+      expects(Command::RegistrationGetDependentTab, u"city"),
       sends(0, 2, u"größe", u"b"),
       expects(Command::RegistrationGetList),
       sends(0, 3, list(2)),
@@ -75,6 +77,8 @@ TEST(Registration, ListsAreWholeOrNotThere) {
   char** tables = nullptr;
   EXPECT_EQ(GX_registration_get_dependent_tables(connection.handle(), "city", &tables, &count), 0);
   EXPECT_EQ(count, 0);
+  EXPECT_EQ(GX_registration_get_dependent_tables(connection.handle(), "city", &tables, &count),
+            GXE_DBMS_UNREACHABLE);
   ASSERT_EQ(GX_registration_get_dependent_tables(connection.handle(), "city", &tables, &count), 0);
   ASSERT_EQ(count, 2);
   EXPECT_STREQ(tables[0], "größe");

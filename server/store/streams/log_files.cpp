@@ -437,7 +437,7 @@ int32_t copy_log(Session& s, const Text& from, const Text& to) {
 void combine_logs(Session& s, const Text& first, const Text& second, const Text& result,
                   int32_t operation) {
   const LogFile a = find_log(s, first), b = find_log(s, second);
-  if (!a.id || !b.id) return s.write(int64_t{GXE_LOGFILE_NOT_FOUND});
+  if (!a.id || !b.id) return s.write(int64_t{why_not_found(s, GXE_LOGFILE_NOT_FOUND)});
   if (int32_t status = check_new_name(result)) return s.write(int64_t{status});
   if (!is_of_table(a, b.table) || listed_column(s, a) != listed_column(s, b))
     return s.write(int64_t{refuse_other_table(s, a)});
