@@ -110,7 +110,6 @@ bool is_row_id_type(int32_t type) {
 }
 
 int32_t MobileColumns::take(GX_CONNECTION* handle, const GX_FILEINFO& file) {
-  constexpr int16_t kGlobalId = 6;
   const std::span all(file.column_defs, static_cast<size_t>(file.num_columns));
   const auto is_described = [&](int place) {
     return view(in_file[place].column_name) == view(file.layer.spatial_column);
@@ -120,7 +119,7 @@ int32_t MobileColumns::take(GX_CONNECTION* handle, const GX_FILEINFO& file) {
     const int place = static_cast<int>(in_file.size());
     if (column.kob_type == GX_SHAPE_TYPE && (shape == kNone || !is_described(shape))) shape = place;
     if (is_row_id_type(column.row_id_type)) row_id = place;
-    if (column.kob_type == GX_UUID_TYPE && column.row_id_type == kGlobalId && uuid == kNone)
+    if (column.kob_type == GX_UUID_TYPE && column.row_id_type == GX_ROWID_GLOBAL && uuid == kNone)
       uuid = place;
     in_file.push_back(column);
   }

@@ -42,7 +42,8 @@ enum {
   GX_ROWID_USER = 2,
   GX_ROWID_NONE = 3,
   GX_ROWID_ENGINE_64 = 4,
-  GX_ROWID_USER_64 = 5
+  GX_ROWID_USER_64 = 5,
+  GX_ROWID_GLOBAL = 6 /* no row id, but a UUID that no other row has anywhere; in files only */
 };
 
 /* Sizes of date columns that hold only a date or only a time. */

@@ -197,15 +197,20 @@ TEST_F(MobileStore, HasTheRowsTheLayerAndItsIndex) {
 }
 
 TEST_F(MobileStore, KeepsTheIdsThatTheFileBrings) {
-  write({column("place_id", GX_INT64_TYPE, 0, GX_ROWID_USER), column("place", GX_SHAPE_TYPE)}, 50,
-        [&](int n) {
+  write({column("place_id", GX_INT64_TYPE, 0, GX_ROWID_USER),
+         column("world_id", GX_UUID_TYPE, 0, GX_ROWID_GLOBAL), column("place", GX_SHAPE_TYPE)},
+        50, [&](int n) {
           const int64_t id = 1000 - n;
+          const std::string uuid =
+              "{00000000-0000-0000-0000-" + std::to_string(100'000'000'000 + n) + "}";
           EXPECT_EQ(GX_stream_set_int64(stream_, 1, &id), 0);
+          EXPECT_EQ(GX_stream_set_uuid(stream_, 2, uuid.c_str()), 0);
         });
   const std::string path = folder_.file("ids");
   ASSERT_EQ(copy(path), 0);
   Plain store(path);
-  EXPECT_EQ(store.ask("SELECT name FROM pragma_table_info('places')"), "place_id place");
+  EXPECT_EQ(store.ask("SELECT name FROM pragma_table_info('places')"), "place_id world_id place");
+  EXPECT_EQ(store.ask("SELECT name FROM pragma_index_list('places') WHERE \"unique\""), "UUID_1");
   EXPECT_EQ(store.ask("SELECT min(rowid), max(rowid), count(*) FROM places"), "951 1000 50");
   EXPECT_EQ(store.ask("SELECT min(id), max(id) FROM kob_index_1"), "951 1000");
 }

@@ -29,7 +29,8 @@ class OpenFile {
 int32_t open_reader(GX_FILEINFO* info, std::unique_ptr<OpenFile>* file);
 int32_t open_writer(const GX_FILEINFO& info, std::unique_ptr<OpenFile>* file);
 
-constexpr char kRowIdKey[] = "kob_row_id";  // the metadata that name the column with the row ids
+// The metadata that name the column with the row ids, and that with ids for all the world.
+constexpr char kRowIdKey[] = "kob_row_id", kGlobalIdKey[] = "kob_global_id";
 
 struct FreeShape {
   void operator()(GX_SHAPE* shape) const { GX_shape_free(shape); }

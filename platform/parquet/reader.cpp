@@ -283,9 +283,10 @@ bool Reader::measure_texts() {
 int32_t Reader::open(GX_FILEINFO* info) {
   if (access(path_.c_str(), F_OK) != 0) return GXE_EXTERNAL_FILE_NOT_FOUND;
   ShapeFacts facts;
-  std::string row_id;
+  std::string row_id, global_id;
   if (!connection_.ok() || !list_columns() || !read_shape_facts(connection_, path_, &facts) ||
-      !read_metadata(connection_, path_, kRowIdKey, &row_id))
+      !read_metadata(connection_, path_, kRowIdKey, &row_id) ||
+      !read_metadata(connection_, path_, kGlobalIdKey, &global_id))
     return GXE_FAILED;
   std::erase_if(columns_, [&](const Column& column) { return facts.is_covering(column.name); });
   for (size_t i = 0; i < columns_.size(); ++i) {
@@ -294,7 +295,11 @@ int32_t Reader::open(GX_FILEINFO* info) {
     definition.kob_type = type_of(columns_[i]);
     if (definition.kob_type == GX_UUID_TYPE) definition.size = 38;
     definition.nulls_allowed = 1;
-    definition.row_id_type = columns_[i].name == row_id ? GX_ROWID_USER : GX_ROWID_NONE;
+    const std::string& name = columns_[i].name;  // may be empty, as the metadata that aren't there
+    definition.row_id_type = name.empty()        ? GX_ROWID_NONE
+                             : name == row_id    ? GX_ROWID_USER
+                             : name == global_id ? GX_ROWID_GLOBAL
+                                                 : GX_ROWID_NONE;
   }
   if (!measure_texts()) return GXE_FAILED;
   if (int32_t status = describe_shapes(facts, &info->layer)) return status;

@@ -163,15 +163,18 @@ int32_t Writer::make_table() {
              : GXE_SUCCESS;
 }
 
-// What readers must know of the shapes, and which column has the ids of the rows.
+// What readers must know of the shapes, and which columns have ids of the rows.
 int32_t Writer::describe(const GX_LAYERINFO& layer) {
-  std::string shapes, first, system;
+  std::string shapes, first, system, row_id, global_id;
   const auto add = [&](const char* key, const std::string& value) {
     metadata_ += (metadata_.empty() ? "" : ", ") + std::string(key) + ": " + literal(value);
   };
   for (const Column& column : columns_) {
-    const int16_t row_id = column.definition.row_id_type;
-    if (row_id && row_id != GX_ROWID_NONE) add(kRowIdKey, column.name);
+    const int16_t role = column.definition.row_id_type;
+    if (role == GX_ROWID_GLOBAL)
+      global_id = column.name;
+    else if (role && role != GX_ROWID_NONE)
+      row_id = column.name;
     if (column.definition.kob_type != GX_SHAPE_TYPE) continue;
     if (system.empty())
       if (int32_t status = describe_system(*layer.coordref, &system)) return status;
@@ -180,6 +183,8 @@ int32_t Writer::describe(const GX_LAYERINFO& layer) {
               ": {\"encoding\": \"WKB\", \"geometry_types\": " + shape_types(layer.eflags) +
               ", \"crs\": " + system + "}";
   }
+  if (!row_id.empty()) add(kRowIdKey, row_id);
+  if (!global_id.empty()) add(kGlobalIdKey, global_id);
   if (!shapes.empty())
     add("geo", "{\"version\": \"1.1.0\", \"primary_column\": " + json_text(first) +
                    ", \"columns\": {" + shapes + "}}");
