@@ -133,6 +133,11 @@ TEST_F(RasterFaults, TilesAndBlocksAreThoseOfTheImage) {
     EXPECT_EQ(write(raster.get()), GXE_FAILED);
     EXPECT_EQ(why_, "Error reading source raster");
   }
+  // Its grid begins at 0, 0, and nobody has said that the tiles count from elsewhere.
+  source.describe(raster.get(), 6400, 0);
+  EXPECT_EQ(write(raster.get()), GXE_INVALID_RASTER);
+  EXPECT_EQ(why_,
+            "The tile in row 0, column 0 lies beside the image, which begins in row 0, column 100");
   Source blocks(picture_, Source::kBlocks);
   blocks.describe(raster.get());
   for (const int32_t type : {GX_PIXEL_UINT8, GX_PIXEL_1BIT}) {

@@ -13,7 +13,8 @@ GX_API int32_t GXS_rasterattr_ok(const GX_RASTERATTR* handle);
 GX_API void GXS_rasterattr_clear(GX_RASTERATTR* handle);
 GX_API int32_t GXS_rasterattr_get_block_origin(GX_RASTERATTR* handle, double* x, double* y);
 GX_API int32_t GXS_rasterattr_set_block_origin(GX_RASTERATTR* handle, double x, double y);
-// The callback gives tiles that are encoded already.
+// The callback gives tiles that are encoded already. Their rows and columns count in the grid that
+// begins at the block origin, which must be set, too, when it isn't 0, 0.
 GX_API int32_t GXS_rasterattr_set_import_mode(GX_RASTERATTR* handle, int32_t mode);
 
 // Fills a block of pixels and their masks, in which every bit is to be set or cleared. Below 0: it

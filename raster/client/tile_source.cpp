@@ -408,8 +408,9 @@ class EncodedSource : public TileSource {
   EncodedSource(const GX_RASTERATTR& image, std::span<const GX_RASBANDINFO> bands)
       : image_(image),
         bands_(bands),
-        most_(ceiling(int64_t{place(image, bands[0]).x_offset} + image.band_width,
-                      bands[0].tile_width)) {}
+        placement_(place(image, bands[0])),
+        most_(ceiling(int64_t{placement_.x_offset} + image.band_width, bands[0].tile_width)),
+        down_(ceiling(int64_t{placement_.y_offset} + image.band_height, bands[0].tile_height)) {}
 
   bool is_encoded() const override { return true; }
   int64_t num_tiles() const override { return most_; }
@@ -430,14 +431,32 @@ class EncodedSource : public TileSource {
       if (!is_known || tile.length < 0 || (tile.length > 0 && !tile.pixel_data))
         fail(GXE_FAILED, kReadError);
       tile.band_id = bands_[tile.band_id].band_id;
+      if (!is_inside(tile)) fail_outside(tile);
     }
     return true;
   }
 
  private:
+  // Nobody would ever see others: the numbers of their grid aren't those of the record's origin.
+  bool is_inside(const GxRasterTile& tile) const {
+    const int64_t column = int64_t{tile.column} - placement_.first_column,
+                  row = int64_t{tile.row} - placement_.first_row;
+    return tile.level != 0 || (column >= 0 && column < most_ && row >= 0 && row < down_);
+  }
+  [[noreturn]] void fail_outside(const GxRasterTile& tile) const {
+    throw TransferFailure{GXE_INVALID_RASTER, "The tile in row " + std::to_string(tile.row) +
+                                                  ", column " + std::to_string(tile.column) +
+                                                  " lies beside the image, which begins " +
+                                                  "in row " + std::to_string(placement_.first_row) +
+                                                  ", column " +
+                                                  std::to_string(placement_.first_column)};
+  }
+
   const GX_RASTERATTR& image_;
   const std::span<const GX_RASBANDINFO> bands_;
-  const int64_t most_;  // in one call
+  const Placement placement_;
+  const int64_t most_;  // in one call, which are those of a row
+  const int64_t down_;
 };
 
 }  // namespace
