@@ -155,6 +155,7 @@ int32_t read_bands(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, bool count
         for (GX_RASBANDINFO& band : room.first(*count)) {
           GX_RASBANDINFO read = band;
           if (!end.take(&read, with_objects ? sizeof read : kWithoutObjects)) return GXE_NETWORK_IO;
+          if (!with_objects) read.update_mask = 0;  // what it speaks of didn't come
           take_over(band, read);
           if (int32_t status = with_objects ? read_objects(channel, read, band) : 0) return status;
         }

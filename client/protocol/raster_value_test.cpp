@@ -253,12 +253,14 @@ TEST(RasterbandList, IsAsThePeerReadsIt) {
       GX_RASBANDINFO& read = target.raster().bands[1];
       delete std::exchange(source.raster().bands[0].mvl_metadata, object("metadata"));
       source.raster().bands[0].band_id = 99;
+      source.raster().bands[0].update_mask = 0x10;
       release_objects(read);
       ASSERT_EQ(pair.exchange([&] { return write_band(pair.client, source.raster().bands[0]); },
                               [&] { return read_band(pair.server, read); }),
                 0);
       EXPECT_EQ(read.band_id, 99);
       EXPECT_EQ(text(read.mvl_metadata), releases == Releases{} ? "metadata" : "none");
+      EXPECT_EQ(read.update_mask, releases == Releases{} ? 0x10 : 0);
     }
   }
 }
