@@ -245,6 +245,38 @@ TEST_F(ShapesOfALayer, ComeInTheReferenceWithHeightsThatMadeTheLayer) {
   for_each_stored([&](GX_SHAPE* shape) { EXPECT_EQ(text_of(shape), "POINT Z (5 1 300)"); });
 }
 
+TEST_F(ShapesOfALayer, CanBeEditedAndProjectedAfterOneWithCadData) {
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  layer_.eflags |= GX_CAD_MASK;
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  insert(1, "POINT (5 1)");
+  insert(2, "POINT (5 1)");
+  ASSERT_EQ(GX_shape_set_cad(shape_, kob::testing::cad("cad").get()), GXE_SUCCESS);
+  const WChar* columns[] = {u"shape"};
+  ASSERT_EQ(GX_stream_set_row64W(stream_, u"places", 1, 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  std::vector<int32_t> moved;
+  const GX_KOBPOINT from{5, 1, 0, 0}, to{6, 1, 0, 0};
+  for_each_stored(
+      [&](GX_SHAPE* shape) { moved.push_back(GX_shape_move_point(shape, &from, &to)); });
+  EXPECT_EQ(moved, (std::vector<int32_t>{GXE_SHAPE_HAS_CAD, GXE_SUCCESS}));
+
+  GX_COORDREF* metres = nullptr;
+  ASSERT_EQ(GX_coordref_create(&metres), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(metres, 3857), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_output_coordref(stream_, metres, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, shape FROM places ORDER BY id"),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  for (const int32_t expected : {GXE_SHAPE_HAS_CAD, GXE_SUCCESS}) {
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_shape(stream_, 2, shape_), expected);
+  }
+  GX_coordref_free(metres);
+}
+
 TEST_F(ShapesOfALayer, AreNotReadIntoTheShapesOfATable) {
   insert(1, "POINT (5 1)");
   const GX_ENVELOPE earth{-180, -90, 180, 90};
@@ -289,6 +321,13 @@ TEST_F(ShapesOfALayer, TellTheHeightOfACurve) {
     EXPECT_EQ(GX_stream_set_shape(other, 1, circle), GXE_ENTITY_TYPE_NOT_ALLOWED);
     GX_stream_free(other);
   });
+  // A statement may ask for other dimensions.
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT shape FROM places"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape_dimension(stream_, 1, GX_MEASURE_MASK), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_shape(stream_, 1, shape_), GXE_SUCCESS);
+  EXPECT_EQ(text_of(shape_).substr(0, 20), "POLYGON M ((8 5 nan,");
 }
 
 // What a shape has besides goes with it into a state, and is the old one elsewhere.

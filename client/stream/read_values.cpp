@@ -1,6 +1,7 @@
 #include "client/stream/read_values.h"
 
 #include <cstring>
+#include <utility>
 
 #include "client/base/system/wide_string.h"
 #include "client/protocol/layer_record.h"
@@ -112,9 +113,9 @@ int32_t take_attachments(const GX_SHAPE& feature, GX_SHAPE* shape) {
   const bool has_anno = GXS_comp_feature_has_anno(&feature);
   if (has_anno || shape->anno)
     if (int32_t status = GX_shape_set_anno(shape, has_anno ? feature.anno : nullptr)) return status;
-  const bool has_cad = GXS_comp_feature_has_cad(&feature);
-  if (has_cad || shape->cad)
-    if (int32_t status = GX_shape_set_cad(shape, has_cad ? feature.cad : nullptr)) return status;
+  if (GXS_comp_feature_has_cad(&feature)) return GX_shape_set_cad(shape, feature.cad);
+  // An empty record would keep this shape, too, from being edited and projected.
+  GX_cad_free(std::exchange(shape->cad, nullptr));
   return GXE_SUCCESS;
 }
 

@@ -270,6 +270,18 @@ TEST(Feature, CurvesTravelByTheirParameters) {
   EXPECT_EQ(GXS_comp_feature_make_nonparametric_copy(line.get(), &points), GXE_INVALID_SHAPE);
 }
 
+// They have no points before somebody asks for them.
+TEST(Feature, CurvesAreGivenAndTakenHeights) {
+  const Shape circle = make();
+  const GX_KOBPOINT center{5, 6, 7, 8};
+  ASSERT_EQ(TqShapeGenerateCircleZM(&center, 3, 21, 0, 1, circle.get()), 0);
+  ASSERT_EQ(TqsShapeRemoveParametricPts(circle.get()), 0);
+  ASSERT_EQ(GXS_feature_convert(circle.get(), GX_3D_MASK), 0);
+  EXPECT_EQ(text_of(circle.get()).substr(0, 18), "POLYGON Z ((8 6 0,");
+  ASSERT_EQ(GXS_feature_convert(circle.get(), 0), 0);
+  EXPECT_EQ(text_of(circle.get()).substr(0, 14), "POLYGON ((8 6,");
+}
+
 TEST(Feature, CoordinatesOfTheSecondaryReferenceAreMoved) {
   GX_LAYERINFO layer{};
   TqCoordRefCreate(&layer.coordref);

@@ -116,8 +116,33 @@ std::string_view kob::extras_of(const GX_SHAPE& record) {
   return {reinterpret_cast<const char*>(start), length};
 }
 
+namespace {
+
+// The height that shapes without one are given, 0.
+int32_t find_ground(const GX_COORDREF* c, int64_t* ground) {
+  *ground = 0;
+  return GXS_map_shape_error_to_kob(c ? TqsValueToSystem(c->falsez, c->zunits, 0, ground) : 0);
+}
+
+// A curve has its height and measure in its description, of which its points are made when somebody
+// asks for them.
+int32_t convert_curve(GX_SHAPE* shape, bool wants_z, bool wants_m) {
+  PARAMETRIC_SHAPE& curve = *shape->parametric;
+  if (wants_z && !(curve.flags & GX_PARAMETRIC_HAS_Z)) {
+    if (int32_t status = find_ground(shape->coordref, &curve.z)) return status;
+  }
+  if (wants_m && !(curve.flags & GX_PARAMETRIC_HAS_M)) curve.m = TQ_NO_MEASURE;
+  curve.flags = static_cast<uint16_t>((wants_z ? GX_PARAMETRIC_HAS_Z : 0) |
+                                      (wants_m ? GX_PARAMETRIC_HAS_M : 0));
+  return GXS_map_shape_error_to_kob(TqsShapeRemoveParametricPts(shape));
+}
+
+}  // namespace
+
 int32_t GXS_feature_convert(GX_SHAPE* shape, uint32_t eflags) {
   if (!shape) return GXE_FAILED;
+  if (TqShapeIsParametric(shape) && shape->parametric)
+    return convert_curve(shape, eflags & GX_3D_MASK, eflags & GX_MEASURE_MASK);
   bool has_z = shape->z, has_m = shape->m;
   if (shape->compressed && shape->compressed_size > 0) {
     has_z = holds(shape, kHasZ);
@@ -132,10 +157,7 @@ int32_t GXS_feature_convert(GX_SHAPE* shape, uint32_t eflags) {
   if (wants_m && !has_m) std::fill_n(shape->m, shape->num_points, TQ_NO_MEASURE);
   if (wants_z && !has_z) {
     int64_t ground = 0;
-    const GX_COORDREF* c = shape->coordref;
-    if (int32_t code = c ? TqsValueToSystem(c->falsez, c->zunits, 0, &ground) : 0) {
-      return GXS_map_shape_error_to_kob(code);
-    }
+    if (int32_t status = find_ground(shape->coordref, &ground)) return status;
     std::fill_n(shape->z, shape->num_points, ground);
   }
   // Arrays may also be left from a shape that the record held before.
