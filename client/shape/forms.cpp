@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
@@ -193,6 +194,10 @@ int32_t from_blob(const uint8_t* blob, int32_t length, GX_SHAPE* shape) {
   // Heights and measures of the shape before are no part of this one.
   if (!status) status = GXS_feature_convert(shape, GXS_comp_feature_get_eflags(shape));
   if (!status) status = GXS_feature_uncompress(0, shape, nullptr);
+  if (!status) {  // nor are its annotation and CAD data
+    if (!GXS_comp_feature_has_anno(shape)) GXS_anno_free(std::exchange(shape->anno, nullptr));
+    if (!GXS_comp_feature_has_cad(shape)) GX_cad_free(std::exchange(shape->cad, nullptr));
+  }
   shape->compressed = nullptr;
   shape->compressed_size = 0;
   // What was known of the former geometry is wrong now.

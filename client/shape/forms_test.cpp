@@ -190,7 +190,10 @@ TEST(SqliteBlob, KeepsCurves) {
   int32_t length = 0;
   ASSERT_EQ(GX_shape_as_sqliteblob(circle.get(), 0, -5, &blob, &length), 0);
   EXPECT_EQ(text_of(circle), before);
+  ASSERT_EQ(GX_shape_set_anno(read.get(), anno().get()), 0);
+  ASSERT_EQ(GX_shape_set_cad(read.get(), cad("cad").get()), 0);
   ASSERT_EQ(GX_shape_generate_from_sqliteblob(blob, length, read.get()), 0);
+  EXPECT_FALSE(GX_shape_has_anno(read.get()) || GX_shape_has_cad(read.get()));
   EXPECT_TRUE(TqShapeIsParametric(read.get()));
   EXPECT_EQ(text_of(read), before);
   EXPECT_TRUE(GX_shape_is_equal(read.get(), circle.get()));
