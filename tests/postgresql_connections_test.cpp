@@ -6,6 +6,7 @@
 
 #include "kob/connection_pool.h"
 #include "kob/connection_settings.h"
+#include "kob/database.h"
 #include "tests/support/store.h"
 
 namespace kob::test {
@@ -206,6 +207,11 @@ std::string all_that_is_told(GX_CONNECTION* handle) {
   EXPECT_NE(GX_stream_prepare_sql(stream, "SELECT lastval()") || GX_stream_execute(stream), 0);
   GX_stream_free(stream);
   return told;
+}
+
+TEST_F(PostgresqlConnections, StayInTheirDatabase) {
+  EXPECT_EQ(GX_database_use(handle_, store_.database().c_str()), GXE_SUCCESS);
+  EXPECT_EQ(GX_database_use(handle_, "template1"), GXE_DBMS_UNSUPPORTED);
 }
 
 // Whatever the one has done to it who had it before.

@@ -60,6 +60,13 @@ void list_databases(Session& s) {
   for (const std::u16string& name : names) s.write(name.c_str());
 }
 
+// PostgreSQL has a connection of its own for each.
+int32_t use_database(Session& s, const Text& name) {
+  Statement row = s.database.prepare("SELECT current_database() = ?::text");
+  if (!row.bind(1, name).step()) return s.dbms_error();
+  return row.number(0) ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED;
+}
+
 // Owner and table before a column, and no database.
 void get_naming_rules(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{0x35}, u" ..");
@@ -248,7 +255,7 @@ const Commands kCommands = {
     {Command::SetConnectionProperty, served<set_property>},
     {Command::GetDbmsResKeyword, served<list_keywords>},
     {Command::DatabaseList, served<list_databases>},
-    {Command::DatabaseUse, refuse<Text>},
+    {Command::DatabaseUse, served<use_database>},
     {Command::DbmsQualifyRules, served<get_naming_rules>},
     {Command::UpdateTableStats, served<update_statistics>},
     {Command::GetDbUserName, served<get_user>},
