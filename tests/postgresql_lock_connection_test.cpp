@@ -214,6 +214,23 @@ TEST_F(PostgresqlLockConnection, ThatCantBeOpenedIsNoLackOfLocks) {
   store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
 }
 
+TEST_F(PostgresqlLockConnection, ShowsLocksToWhoOnlyReads) {
+  ASSERT_EQ(run("CREATE TABLE roads (n integer)"), 0);
+  ASSERT_EQ(GX_table_lock(handle_, "roads", kExclusive), 0);
+  store_.psql("ALTER DATABASE " + store_.database() + " SET default_transaction_read_only = on");
+  GX_CONNECTION* const reader = new_connection();
+  GX_TABLE_LOCK_A* list = nullptr;
+  int32_t count = 0;
+  EXPECT_EQ(GX_table_get_locks(reader, "roads", &count, &list), 0) << why(reader);
+  EXPECT_EQ(count, 1);
+  GX_table_free_locks(list, count);
+  EXPECT_EQ(GX_table_free_lock(handle_, "roads"), 0);
+  EXPECT_EQ(GX_table_lock(reader, "roads", kShared), GXE_READ_ONLY);
+  EXPECT_EQ(run(reader, "SET default_transaction_read_only = off"), 0);
+  EXPECT_EQ(GX_table_lock(reader, "roads", kShared), 0) << why(reader);
+  GX_connection_free(reader);
+}
+
 // The environment belongs to the program, and to other logins. The session stays where it is.
 TEST_F(PostgresqlLockConnection, LeadsToTheServerOfItsSession) {
   const ScopedVariable address("PGHOSTADDR", "127.0.0.1"), host("PGHOST", "nowhere"),

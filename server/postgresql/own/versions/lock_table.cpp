@@ -66,7 +66,9 @@ int32_t LockTable::check_presence(Database& locks) {
 }
 
 int32_t LockTable::open() {
-  if (locks_ && !locks_->backend().is_lost()) return GXE_SUCCESS;
+  // Made for a session that only reads it can't take locks when that writes after all.
+  const bool is_enough = may_have_locks_ || session_->is_read_only();
+  if (locks_ && is_enough && !locks_->backend().is_lost()) return GXE_SUCCESS;
   auto made = std::make_unique<Database>();
   if (Failure refused = made->open_like(*session_)) return failure(std::move(refused));
   if (!has_store(*made)) return failure(made->take_failure());
@@ -81,12 +83,13 @@ int32_t LockTable::open() {
     is_open = made->run("SET default_transaction_read_only = off");
   if (!is_open || !make_table(*made)) return failure(made->take_failure());
   if (int32_t status = check_presence(*made)) return status;
-  // What a session has left that had the same number, and was killed, is none of this one's.
-  if (!has_been_open_) {
+  // What a session has left that had the same number, and was killed, is none of this one's. Who
+  // only reads has no locks, but wants to see those of others.
+  if (!may_have_locks_ && !session_->is_read_only()) {
     Statement left = made->prepare("DELETE FROM kob_locks WHERE session = ?");
     if (!left.bind(1, int64_t{presence_->place()}).run()) return failure(left.take_failure());
+    may_have_locks_ = true;
   }
-  has_been_open_ = true;
   locks_ = std::move(made);
   return GXE_SUCCESS;
 }
@@ -152,7 +155,7 @@ bool LockStore::is_in_use() const {
 // What one has left that had its number, and was killed, goes with the next lock that somebody
 // frees so.
 int32_t LockStore::free_all() {
-  if (!locks_ || session_->backend().is_lost()) return GXE_SUCCESS;
+  if (!may_have_locks_ || session_->backend().is_lost()) return GXE_SUCCESS;
   return alone([&] {
     Statement entries = prepare({"DELETE FROM @locks WHERE @place = ? OR NOT @is_there"});
     return run(entries.bind(1, int64_t{presence_->place()}));

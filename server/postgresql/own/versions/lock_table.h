@@ -49,6 +49,7 @@ class LockTable {
   Database* session_ = nullptr;
   Presence* presence_ = nullptr;
   std::unique_ptr<Database> locks_;  // also when it was cut, until the next one is open
+  bool may_have_locks_ = false;      // else the session has only read those of others
   bool is_together_ = false;
 
  private:
@@ -57,7 +58,6 @@ class LockTable {
   int32_t failure(Failure failure);
 
   Failure failure_;  // of the present call, unless its status says all
-  bool has_been_open_ = false;
 };
 
 }  // namespace kob::store
