@@ -2,6 +2,8 @@
 
 #include <unicode/ustring.h>
 
+#include <algorithm>
+
 namespace kob {
 namespace {
 
@@ -99,10 +101,11 @@ Widened::Widened(NarrowText argument) {
 }
 
 WidenedArray::WidenedArray(int64_t count, const char* const* texts) : present_(texts != nullptr) {
-  if (!texts || count < 1) return;
+  if (!texts) return;
+  count = std::max<int64_t>(count, 0);
   try {
     texts_.reserve(count);
-    pointers_.reserve(count);
+    pointers_.reserve(count + 1);
   } catch (const std::bad_alloc&) {
     status_ = GXE_OUT_OF_MEMORY;
     return;
@@ -112,6 +115,7 @@ WidenedArray::WidenedArray(int64_t count, const char* const* texts) : present_(t
     if (status_ == GXE_SUCCESS) status_ = texts_.back().status();
     pointers_.push_back(texts_.back().get());
   }
+  pointers_.push_back(nullptr);  // an array without texts is no missing one
 }
 
 }  // namespace kob

@@ -54,5 +54,12 @@ TEST(Text, NarrowTwinChecksInOrderThenCallsTheWideOne) {
   EXPECT_EQ(join({"abc", 2, -37}, {"x"}, &result), -37);
 }
 
+TEST(Text, AnArrayWithoutTextsIsNoMissingOne) {
+  const char* const texts[] = {"é"};
+  EXPECT_NE(WidenedArray(0, texts).get(), nullptr);
+  EXPECT_EQ(WidenedArray(1, nullptr).get(), nullptr);
+  EXPECT_EQ(TextView(WidenedArray(1, texts).get()[0]), u"é");
+}
+
 }  // namespace
 }  // namespace kob
