@@ -160,6 +160,22 @@ TEST_F(TableMetadata, CopiesDefaultsAsTheyAre) {
   GX_stream_free_dynamic_string(row);
 }
 
+// Clients know no type of truth, nor do the tables that they make.
+TEST_F(TableMetadata, CopiesATruthAsItsNumber) {
+  ASSERT_EQ(
+      run("CREATE TABLE t (id integer NOT NULL PRIMARY KEY, is_new boolean DEFAULT true, is_old "
+          "boolean DEFAULT false)"),
+      GXE_SUCCESS);
+  ASSERT_EQ(get("t"), GXE_SUCCESS);
+  if (!is_sqlite())
+    EXPECT_THAT(columns(),
+                ElementsAre("id 2 not null unique", "is_new 2 default 1", "is_old 2 default 0"));
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "copy"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO copy (id) VALUES (1)"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT is_new - is_old FROM copy"), 1);
+}
+
 TEST_F(TableMetadata, MakesALayerWithItsReference) {
   GX_COLUMN_METADATA *id = nullptr, *shape = nullptr;
   ASSERT_EQ(GX_column_metadata_create(&id), GXE_SUCCESS);
