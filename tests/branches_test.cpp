@@ -341,6 +341,18 @@ TEST_F(Branches, TellWhichTablesTheyHaveChangedAndWhere) {
   free(envelope);
 }
 
+TEST_F(Branches, ATableIsNotEmptyWhileOneHasRowsOfIt) {
+  give_branches();
+  const GX_BRANCHINFO draft = make_branch(u"draft");
+  int32_t is_empty = 0;
+  EXPECT_EQ(GX_table_is_empty(handle_, u"parcels", &is_empty), 0);
+  EXPECT_TRUE(is_empty);
+  ASSERT_EQ(work_in(draft.branch_id), 0);
+  ASSERT_GT(insert(0, {1, 10}), 0);
+  EXPECT_EQ(GX_table_is_empty(handle_, u"parcels", &is_empty), 0);
+  EXPECT_FALSE(is_empty);
+}
+
 TEST_F(Branches, AreTidied) {
   const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
   give_branches();

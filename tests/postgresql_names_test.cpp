@@ -114,6 +114,64 @@ TEST_F(PostgresqlNames, FindIndexesAndTheirColumns) {
   EXPECT_EQ(GX_table_delete_index(handle_, "old.towns", "Again"), GXE_SUCCESS);  // no search path
 }
 
+// Some questions and changes are SQL that the client writes by itself.
+TEST_F(PostgresqlNames, MeanTheSameWhereTheClientWritesSql) {
+  store_.psql(
+      "CREATE TABLE \"Towns\" (\"Id\" int PRIMARY KEY, \"Global Id\" varchar(38), \"Name\" text);"
+      "INSERT INTO \"Towns\" VALUES (1, 'a', 'Bern'), (2, 'a', 'Thun'); ANALYZE \"Towns\"");
+  int32_t is_empty = 1, count = 0, *privileges = nullptr, is_indexed = 0;
+  int64_t rows = 0;
+  ASSERT_EQ(GX_table_is_empty(handle_, u"Towns", &is_empty), GXE_SUCCESS);
+  EXPECT_FALSE(is_empty);
+  ASSERT_EQ(GX_table_estimated_row_count(handle_, u"public.Towns", &rows), GXE_SUCCESS);
+  EXPECT_EQ(rows, 2);
+
+  GX_INDEXINFO* index = nullptr;
+  const WChar *columns[] = {u"Name", u"Global Id"}, *unique[] = {u"ID", u"Name"};
+  const int32_t ascending[] = {1, 1};
+  ASSERT_EQ(GX_indexinfo_create(&index), GXE_SUCCESS);
+  ASSERT_EQ(GX_indexinfo_set_columns(index, 2, columns, ascending), GXE_SUCCESS);
+  ASSERT_EQ(GX_indexinfo_set_index_name(index, u"by_name"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_create_indexes_with_info(handle_, u"Towns", 1, &index), GXE_SUCCESS);
+  GX_indexinfo_free(index);
+  const auto add_key = [&] {
+    return GX_table_create_unique_constraintW(handle_, u"Towns", 2, unique, u"once", u"");
+  };
+  EXPECT_EQ(add_key(), GXE_COLUMN_NOT_FOUND);  // neither "ID" nor id
+  unique[0] = u"Id";
+  EXPECT_EQ(add_key(), GXE_SUCCESS) << why_failed();
+  EXPECT_EQ(GX_table_delete_constraint(handle_, "Towns", "once"), GXE_SUCCESS);
+
+  ASSERT_EQ(register_table(handle_, "Towns", "Id", GX_ROWID_USER), GXE_SUCCESS);
+  WChar** list = nullptr;
+  ASSERT_EQ(GX_table_validate_objectid_to_globalid_mapping(handle_, u"Towns", u"Id", u"Global Id",
+                                                           &count, &list),
+            GXE_SUCCESS);
+  EXPECT_EQ(count, 2);
+  GX_free_string_arrayW(count, list);
+  store_.psql("CREATE VIEW seen AS SELECT * FROM \"Towns\"");
+  ASSERT_EQ(register_table(handle_, "seen", "Id", GX_ROWID_USER), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_get_registered_views_of_table(handle_, u"Towns", &count, &list), GXE_SUCCESS);
+  EXPECT_EQ(count, 1);
+  GX_table_free_registered_views(count, list);
+
+  GX_FULLTEXTINDEXINFO* words = nullptr;
+  ASSERT_EQ(GX_fulltextindexinfo_create(&words), GXE_SUCCESS);
+  ASSERT_EQ(GX_fulltextindexinfo_set_index_name(words, u"words"), GXE_SUCCESS);
+  ASSERT_EQ(GX_fulltextindexinfo_set_columns(words, 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_fulltext_index_with_info(handle_, u"Towns", words), GXE_SUCCESS);
+  GX_fulltextindexinfo_free(words);
+  ASSERT_EQ(GX_table_is_fulltext_indexed(handle_, u"Towns", &is_indexed), GXE_SUCCESS);
+  EXPECT_TRUE(is_indexed);
+
+  store_.psql("CREATE TABLE towns (n int); GRANT SELECT ON towns TO pg_monitor");
+  ASSERT_EQ(GX_table_get_grantee_privilege_listW(handle_, u"Towns", &count, &privileges, &list),
+            GXE_SUCCESS);
+  EXPECT_EQ(count, 0);  // those are of another table
+  GX_table_free_grantee_listW(count, list);
+  GX_table_free_privilege_list(privileges);
+}
+
 // PostgreSQL has room for 63 bytes, and cuts what is longer without a word.
 TEST_F(PostgresqlNames, AreNeverCut) {
   const std::string latin = std::string(62, 'a'), cyrillic = [] {

@@ -7,6 +7,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/layer/registration.h"
 #include "client/stream/sql_question.h"
+#include "client/table/found_names.h"
 #include "client/table/shape_check.h"
 #include "kob/registration.h"
 #include "kob/shape_properties.h"
@@ -113,7 +114,9 @@ int32_t describe_checked_table(GX_CONNECTION* handle, const WChar* table, Checke
   checked->shape_column = view(shape->column_name);
   checked->spatial_type = shape->gx_spatial_type;
   if (int32_t status = take_id_column(*made, columns, checked)) return status;
-  checked->table_sql = as_identifiers(checked->table, checked->dbms);
+  Text known;
+  if (int32_t status = find_table(handle, checked->dbms, checked->table, &known)) return status;
+  checked->table_sql = as_identifiers(known, checked->dbms);
   checked->shape_sql = catalogue_name_sql(checked->shape_column, checked->dbms);
   // A table that was registered without ids is refused at its first row, so questions must run.
   checked->id_sql =

@@ -3,6 +3,7 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
+#include "client/connection/dbms_id.h"
 #include "client/layer/registration.h"
 #include "client/stream/sql_question.h"
 #include "kob/connection_names.h"
@@ -28,15 +29,23 @@ int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* part
   WChar user[1025] = u"";
   if (int32_t status = GX_connection_get_user_nameW(handle, user)) return status;
   // A database that is one file has no users.
-  return GXS_split_column_name(handle, name, *user ? user : u" ", nullptr, parts->owner,
-                               parts->table, parts->column);
+  if (int32_t status = GXS_split_column_name(handle, name, *user ? user : u" ", nullptr,
+                                             parts->owner, parts->table, parts->column))
+    return status;
+  int32_t dbms = 0;
+  if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+  // Only with its own letters can the server tell which column is meant (found_names.h).
+  if (dbms == kPostgresql)
+    put(parts->column, view(name).substr(find_last_unquoted(view(name), u'.') + 1));
+  return GXE_SUCCESS;
 }
 
 int32_t name_added_rows(GX_CONNECTION* handle, int32_t dbms, const GX_REGINFO& registration,
                         Text* name) {
   const bool in_capitals = dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos;
   const bool is_our_server = dbms == kSqlite || dbms == kPostgresql;
-  Text added = is_our_server ? u"kob_v" : in_capitals ? u"A" : u"a";
+  const WChar* ours = GX_reginfo_is_multibranch(&registration) ? u"kob_b" : u"kob_v";
+  Text added = is_our_server ? ours : in_capitals ? u"A" : u"a";
   for (const char digit : std::to_string(registration.reg_id)) added += static_cast<WChar>(digit);
   WChar qualified[420] = u"";
   const int32_t status = GX_table_make_qualified_nameW(

@@ -19,9 +19,9 @@ struct ColumnParts {
 // The default owner is the user of the connection.
 int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* parts);
 
-// A table with versions has a second one beside it, for the rows that were added. Each DBMS names
-// it in its own way after the registration. The second function gives nothing for a table without
-// versions.
+// A table with versions has a second one beside it, for the rows that were added; on our own
+// servers one with branches, too. Each DBMS names it in its own way after the registration. The
+// second function gives nothing for a table without versions.
 int32_t name_added_rows(GX_CONNECTION* handle, int32_t dbms, const GX_REGINFO& registration,
                         Text* name);
 int32_t find_added_rows(GX_CONNECTION* handle, int32_t dbms, const WChar* table, Text* name);

@@ -2,6 +2,7 @@
 #include "client/table/constraints.h"
 
 #include <memory>
+#include <vector>
 
 #include "client/base/system/dbms.h"
 #include "client/base/system/dizova_file.h"
@@ -14,6 +15,7 @@
 #include "client/protocol/dizova_record.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"
+#include "client/table/found_names.h"
 #include "client/trace/traced.h"
 #include "kob/registration.h"
 #include "kob/table_constraint.h"
@@ -99,11 +101,11 @@ int32_t check_target(Request& r, const WChar* table) {
 }
 
 // The statement up to the name of the constraint.
-int32_t begin_statement(int32_t dbms, const WChar* table, const WChar* constraint,
-                        const WChar* verb, Text* sql) {
-  if (int32_t status = check_identifiers(view(table), dbms)) return status;
+int32_t begin_statement(int32_t dbms, TextView table, const WChar* constraint, const WChar* verb,
+                        Text* sql) {
+  if (int32_t status = check_identifiers(table, dbms)) return status;
   if (int32_t status = check_identifiers(view(constraint), dbms)) return status;
-  *sql = u"ALTER TABLE " + as_identifiers(view(table), dbms) + verb;
+  *sql = u"ALTER TABLE " + as_identifiers(table, dbms) + verb;
   return GXE_SUCCESS;
 }
 
@@ -121,23 +123,25 @@ int32_t create_check(GX_CONNECTION* handle, const WChar* table, const WChar* nam
         dbms != kHana)
       return GXE_NOT_IMPLEMENTED;
     if (int32_t status = check_target(r, table)) return status;
-    Text sql;
-    if (int32_t status = begin_statement(dbms, table, name, u" ADD CONSTRAINT ", &sql))
+    Text known, sql;
+    if (int32_t status = find_table(handle, dbms, view(table), &known)) return status;
+    if (int32_t status = begin_statement(dbms, known, name, u" ADD CONSTRAINT ", &sql))
       return status;
     return run_statement(r,
                          sql + as_identifiers(view(name), dbms) + u" CHECK (" + condition + u")");
   });
 }
 
-int32_t join_columns(const Request& r, int32_t dbms, int16_t count, const WChar* const* columns,
-                     Text* list) {
+// Without those that have no name.
+int32_t check_columns(const Request& r, int32_t dbms, int16_t count, const WChar* const* columns,
+                      std::vector<TextView>* list) {
   for (int16_t i = 0; i < count; ++i) {
     const TextView column = view(columns[i]);
     if (column.empty()) continue;
     if (GXS_verify_column_name_length(columns[i], r.connection().column_names.allowed))
       return GXE_INVALID_PARAMETER;
     if (int32_t status = check_identifiers(column, dbms)) return status;
-    list->append(list->empty() ? u"" : u",").append(as_identifier(NamePart(column), dbms));
+    list->push_back(column);
   }
   return list->empty() ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
@@ -159,8 +163,13 @@ int32_t create_key(GX_CONNECTION* handle, const Text& kind, const WChar* table, 
       if (int32_t status = find_parameter(r, cut.c_str(), u"B_INDEX_USER", false, &storage))
         return status;
     if (int32_t status = check_target(r, table)) return status;
-    if (int32_t status = join_columns(r, dbms, count, columns, &list)) return status;
-    if (int32_t status = begin_statement(dbms, table, name, u" ADD CONSTRAINT ", &sql))
+    std::vector<TextView> written;
+    FoundNames names;
+    if (int32_t status = check_columns(r, dbms, count, columns, &written)) return status;
+    if (int32_t status = find_names(handle, dbms, view(table), written, &names)) return status;
+    for (const Text& column : names.columns)
+      list.append(list.empty() ? u"" : u",").append(as_identifier(NamePart(column), dbms));
+    if (int32_t status = begin_statement(dbms, names.table, name, u" ADD CONSTRAINT ", &sql))
       return status;
     const Text constraint = as_identifiers(view(name), dbms), what = kind + u" (" + list;
     if (dbms == kInformix) {
@@ -182,8 +191,9 @@ int32_t drop(GX_CONNECTION* handle, const WChar* table, const WChar* name) {
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (dbms == kSqlite) return GXE_DBMS_UNSUPPORTED;
-    Text sql;
-    if (int32_t status = begin_statement(dbms, table, name, u" DROP CONSTRAINT ", &sql))
+    Text known, sql;
+    if (int32_t status = find_table(handle, dbms, view(table), &known)) return status;
+    if (int32_t status = begin_statement(dbms, known, name, u" DROP CONSTRAINT ", &sql))
       return status;
     sql += as_identifiers(view(name), dbms);
     return changes_tables(r, {table}, run_statement(r, sql));

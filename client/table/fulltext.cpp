@@ -17,6 +17,7 @@
 #include "client/layer/table_rows.h"
 #include "client/protocol/table_record.h"
 #include "client/stream/sql_question.h"
+#include "client/table/found_names.h"
 #include "client/table/table_owner.h"
 #include "client/trace/traced.h"
 #include "kob/connection.h"
@@ -299,11 +300,14 @@ int32_t is_indexed(GX_CONNECTION* handle, const WChar* name, int32_t* answer) {
     DbmsFacts dbms;
     if (int32_t status = check_search(handle, name, &dbms)) return status;
     WChar database[129] = u"", owner[1025] = u"", table[160] = u"", column[129] = u"";
-    if (int32_t status =
-            GX_table_parse_qualified_nameW(handle, name, database, owner, table, column, 0))
+    Text known;
+    if (int32_t status = find_table(handle, dbms.id, view(name), &known)) return status;
+    if (int32_t status = GX_table_parse_qualified_nameW(handle, known.c_str(), database, owner,
+                                                        table, column, 0))
       return status;
     NamePart schema;
-    if (int32_t status = find_owner(handle, dbms.id, name, view(owner), &schema)) return status;
+    if (int32_t status = find_owner(handle, dbms.id, known.c_str(), view(owner), &schema))
+      return status;
     const Text sql = question(dbms, schema, NamePart(view(table), dbms.id));
     if (sql.empty()) return GXE_SUCCESS;
     OwnStream stream;

@@ -78,8 +78,8 @@ TEST(Grantees, AreThoseOfTheTableThatTheNameMeans) {
   const Text count =
       u"SELECT COUNT (DISTINCT grantee)::INTEGER FROM pg_catalog.pg_class t JOIN "
       u"pg_catalog.pg_namespace n ON n.oid = relnamespace CROSS JOIN aclexplode(relacl) LEFT JOIN "
-      u"pg_catalog.pg_roles r ON r.oid = grantee WHERE nspname = 'Public' AND UPPER(relname) = "
-      u"UPPER('city') AND privilege_type IN ('SELECT','UPDATE','INSERT','DELETE') AND grantee <> "
+      u"pg_catalog.pg_roles r ON r.oid = grantee WHERE nspname = 'Public' AND relname = "
+      u"'city' AND privilege_type IN ('SELECT','UPDATE','INSERT','DELETE') AND grantee <> "
       u"relowner AND rolsuper IS NOT TRUE";
   ScriptedConnection connection(
       {expects(Command::DbmsTableGetOwner, u"city"), sends(0, u"Public"), makes_stream(),

@@ -8,6 +8,7 @@
 #include "client/layer/table_rows.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"
+#include "client/table/found_names.h"
 #include "client/trace/traced.h"
 #include "kob/table_services.h"
 
@@ -85,9 +86,13 @@ int32_t find_invalid(GX_CONNECTION* handle, const WChar* table, const WChar* obj
     if (int32_t status = find_added_rows(handle, dbms, table, &adds_table)) return status;
     for (const WChar* name : {table, view(object.column).data(), view(global.column).data()})
       if (int32_t status = check_identifiers(view(name), dbms)) return status;
-    const Columns columns = {as_identifier(NamePart(view(object.column)), dbms),
-                             as_identifier(NamePart(view(global.column)), dbms)};
-    std::vector<Text> tables = {as_identifiers(view(table), dbms)}, pairs;
+    FoundNames names;
+    if (int32_t status = find_names(handle, dbms, view(table),
+                                    {view(object.column), view(global.column)}, &names))
+      return status;
+    const Columns columns = {as_identifier(NamePart(names.columns[0]), dbms),
+                             as_identifier(NamePart(names.columns[1]), dbms)};
+    std::vector<Text> tables = {as_identifiers(names.table, dbms)}, pairs;
     if (!adds_table.empty()) tables.push_back(as_identifiers(adds_table, dbms));
     int32_t status = add_pairs(
         handle, find_in_all_sql(columns, tables, columns.global, columns.object), true, &pairs);

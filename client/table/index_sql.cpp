@@ -4,6 +4,7 @@
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
+#include "client/table/found_names.h"
 #include "client/table/indexes.h"
 #include "client/trace/traced.h"
 #include "kob/table_index.h"
@@ -11,23 +12,22 @@
 namespace kob {
 namespace {
 
-Text column_list(const GX_INDEXINFO& index, int32_t dbms) {
+Text column_list(const FoundNames& names, const GX_INDEXINFO& index, int32_t dbms) {
   Text list;
   for (int16_t i = 0; i < index.num_columns; ++i)
     list.append(i ? u", " : u"")
-        .append(as_identifier(NamePart(view(index.column_names[i])), dbms))
+        .append(as_identifier(NamePart(names.columns[i]), dbms))
         .append(index.ascending[i] ? u" ASC" : u" DESC");
   return list;
 }
 
 // Where an index can't leave rows out it has NULL for them, which it does not keep.
-Text statement(int32_t dbms, const WChar* table, const GX_INDEXINFO& index) {
+Text statement(int32_t dbms, const FoundNames& names, const GX_INDEXINFO& index) {
   const Text begin = Text(u"CREATE ") + (index.unique ? u"UNIQUE" : u"") + u" INDEX " +
                      as_identifiers(view(index.index_name), dbms) + u" ON " +
-                     as_identifiers(view(table), dbms) + u" (";
-  if (!index.filter_expr) return begin + column_list(index, dbms) + u") ";
-  const Text column = as_identifier(NamePart(view(index.column_names[0])), dbms),
-             filter = index.filter_expr;
+                     as_identifiers(names.table, dbms) + u" (";
+  if (!index.filter_expr) return begin + column_list(names, index, dbms) + u") ";
+  const Text column = as_identifier(NamePart(names.columns[0]), dbms), filter = index.filter_expr;
   switch (dbms) {
     case kDb2:
       return begin + u"CASE WHEN (" + filter + u") THEN " + column +
@@ -74,8 +74,15 @@ int32_t create_all(GX_CONNECTION* handle, const WChar* table, int16_t count,
       if (int32_t status = check(r, dbms, indexes[i])) return status;
     OwnStream stream;
     int32_t status = GXE_SUCCESS;
-    for (int16_t i = 0; i < count && !status; ++i)
-      status = run_question(handle, statement(dbms, table, *indexes[i]).c_str(), &stream);
+    for (int16_t i = 0; i < count && !status; ++i) {
+      std::vector<TextView> columns;
+      for (int16_t j = 0; j < indexes[i]->num_columns; ++j)
+        columns.push_back(view(indexes[i]->column_names[j]));
+      FoundNames names;
+      status = find_names(handle, dbms, view(table), columns, &names);
+      if (!status)
+        status = run_question(handle, statement(dbms, names, *indexes[i]).c_str(), &stream);
+    }
     if (status) keep_error(r, stream.get());
     return status;
   });

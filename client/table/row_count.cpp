@@ -11,6 +11,7 @@
 #include "client/protocol/state_record.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"
+#include "client/table/found_names.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
 #include "kob/table.h"
@@ -30,6 +31,14 @@ int32_t is_empty_with_archive(GX_CONNECTION* handle, const WChar* table, int32_t
   return status ? status : GXS_table_check_empty(handle, archive.history_table, dbms, is_empty);
 }
 
+// Are there rows that only states or branches have? Our own servers keep those of branches beside
+// the table, others in it.
+bool has_rows_beside(const GX_REGINFO& registration, int32_t dbms) {
+  const bool is_our_server = dbms == kSqlite || dbms == kPostgresql;
+  return GX_reginfo_is_multiversion(&registration) ||
+         (is_our_server && GX_reginfo_is_multibranch(&registration));
+}
+
 int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {
   if (int32_t status = check_handle(handle)) return status;
   if (int32_t status = check_table_name(table)) return status;
@@ -37,7 +46,9 @@ int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {
   *answer = 0;
   int32_t dbms = 0, found = 0;
   if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-  if (int32_t status = GXS_table_check_empty(handle, table, dbms, &found)) return status;
+  Text known;
+  if (int32_t status = find_table(handle, dbms, view(table), &known)) return status;
+  if (int32_t status = GXS_table_check_empty(handle, known.c_str(), dbms, &found)) return status;
   const bool has_versions = dbms < kTeradata || dbms > kSnowflake || dbms == kSqlite;
   if (!found || !has_versions) {
     *answer = found;
@@ -46,7 +57,7 @@ int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {
   GX_REGINFO registration = new_registration();
   const int32_t status = GX_registration_get_infoW(handle, table, &registration);
   if (status && status != GXE_TABLE_NOT_REGISTERED) return status;
-  if (!status && GX_reginfo_is_multiversion(&registration)) {
+  if (!status && has_rows_beside(registration, dbms)) {
     Text added;
     if (int32_t failed = name_added_rows(handle, dbms, registration, &added)) return failed;
     if (int32_t failed = GXS_table_check_empty(handle, added.c_str(), dbms, &found)) return failed;
@@ -181,9 +192,11 @@ int32_t estimate(GX_CONNECTION* handle, const WChar* table, int64_t* count) {
     if (view(table).size() > kMaxTablePart) return GXE_INVALID_PARAMETER;
     if (int32_t status = check_table_name(table)) return status;
     int32_t dbms = 0;
+    Text known;
     Names names;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    if (int32_t status = take_apart(handle, dbms, table, &names)) return status;
+    if (int32_t status = find_table(handle, dbms, view(table), &known)) return status;
+    if (int32_t status = take_apart(handle, dbms, known.c_str(), &names)) return status;
     const Text statement = estimate(dbms, names), sampled = sample(dbms, names);
     if (statement.empty()) return GXE_NOT_IMPLEMENTED;
     int32_t status = ask_count(handle, statement, count);

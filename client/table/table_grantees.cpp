@@ -15,6 +15,7 @@
 #include "client/connection/record_list.h"
 #include "client/layer/table_rows.h"
 #include "client/stream/sql_question.h"
+#include "client/table/found_names.h"
 #include "client/table/grantee_questions.h"
 #include "client/table/table_owner.h"
 #include "client/trace/traced.h"
@@ -294,14 +295,21 @@ int32_t ask_sql_server(Request& r, const WChar* database, const Text& table, Gra
 int32_t find_grantees(Request& r, const WChar* table, Grantees* found) {
   int32_t dbms = 0;
   WChar database[129] = {}, owner[1025] = {}, name[160] = {}, no_column[129] = {};
+  Text known;
   if (int32_t status = GXS_get_dbms_id(r.handle(), &dbms)) return status;
+  if (int32_t status = find_table(r.handle(), dbms, view(table), &known)) return status;
+  table = known.c_str();
   if (int32_t status =
           GX_table_parse_qualified_nameW(r.handle(), table, database, owner, name, no_column, 0))
     return status;
   if (dbms == kSqlite) return GXE_SUCCESS;
   NamePart schema;
   if (int32_t status = find_owner(r.handle(), dbms, table, view(owner), &schema)) return status;
-  const NamePart bare(view(name), dbms);
+  NamePart bare(view(name), dbms);
+  if (dbms == kPostgresql && !bare.is_exact) {
+    bare.letters = lower(bare.letters);  // and not those of a "Towns" beside towns
+    bare.is_exact = true;
+  }
   if (dbms == kSqlServer)
     return ask_sql_server(
         r, NamePart(view(database)).letters.c_str(),

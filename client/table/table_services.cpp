@@ -16,6 +16,7 @@
 #include "client/connection/request.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"
+#include "client/table/found_names.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
 #include "kob/layer.h"
@@ -46,6 +47,7 @@ struct Side {
   const WChar *table, *objectid, *globalid;
   Text adds_table = {};
   ColumnParts object_parts = {}, global_parts = {};
+  FoundNames names = {};  // the object ids come first
 };
 
 // Nobody may write into the table meanwhile. On SQLite who writes is alone in any case.
@@ -66,12 +68,9 @@ Text lock_sql(int32_t dbms, const Text& table) {
 
 Text update_sql(int32_t dbms, const Side& origin, const Text& from, const Side& destination,
                 const Text& to) {
-  const auto name = [dbms](const WChar* column) {
-    return as_identifier(NamePart(view(column)), dbms);
-  };
-  const Text og = name(origin.global_parts.column), oo = name(origin.object_parts.column),
-             dg = name(destination.global_parts.column),
-             key = name(destination.object_parts.column);
+  const auto name = [dbms](const Text& column) { return as_identifier(NamePart(column), dbms); };
+  const Text og = name(origin.names.columns[1]), oo = name(origin.names.columns[0]),
+             dg = name(destination.names.columns[1]), key = name(destination.names.columns[0]);
   if (dbms == kSqlServer)
     return u"UPDATE dest SET dest." + dg + u" = origin." + og + u" FROM " + to +
            u" dest INNER JOIN " + from + u" origin ON   origin." + oo + u" = dest." + key + u" ";
@@ -118,12 +117,16 @@ int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
       for (const WChar* name : {side->table, view(side->object_parts.column).data(),
                                 view(side->global_parts.column).data()})
         if (int32_t status = check_identifiers(view(name), dbms)) return status;
+      if (int32_t status = find_names(
+              handle, dbms, view(side->table),
+              {view(side->object_parts.column), view(side->global_parts.column)}, &side->names))
+        return status;
     }
     for (Side* side : {&origin, &destination})
       if (int32_t status = find_added_rows(handle, dbms, side->table, &side->adds_table))
         return status;
     const auto tables = [dbms](const Side& side) {
-      std::vector<Text> names = {as_identifiers(view(side.table), dbms)};
+      std::vector<Text> names = {as_identifiers(side.names.table, dbms)};
       if (!side.adds_table.empty()) names.push_back(as_identifiers(side.adds_table, dbms));
       return names;
     };

@@ -5,6 +5,7 @@
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/table/column_parts.h"
+#include "client/table/found_names.h"
 #include "client/table/hana_column_type.h"
 #include "client/trace/traced.h"
 #include "kob/table_lock.h"
@@ -106,8 +107,11 @@ int32_t set_default(GX_CONNECTION* handle, const WChar* table, const WChar* colu
     if (is_versioned) return GXE_UNSUPPORTED;  // only half of its rows are in it
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    Text sql = default_sql(dbms, as_identifiers(table, dbms),
-                           as_identifier(NamePart(view(column)), dbms), expression);
+    FoundNames names;
+    if (int32_t status = find_names(handle, dbms, view(table), {view(column)}, &names))
+      return status;
+    Text sql = default_sql(dbms, as_identifiers(names.table, dbms),
+                           as_identifier(NamePart(names.columns[0]), dbms), expression);
     if (dbms == kHana)
       if (int32_t status = hana_default_sql(handle, table, column, expression, &sql)) return status;
     return sql.empty() ? GXE_NOT_IMPLEMENTED : run_statement(r, sql);

@@ -11,6 +11,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
+#include "client/table/found_names.h"
 #include "client/table/row_count.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
@@ -78,8 +79,10 @@ int32_t get_views(GX_CONNECTION* handle, const WChar* table, int32_t* count, WCh
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (dbms != kPostgresql) return GXE_SUCCESS;
     if (int32_t status = check_table_name(table)) return status;
+    Text known;
     std::vector<Text> views, identifiers;
-    if (int32_t status = add_views(handle, as_identifiers(view(table), dbms), &views, &identifiers))
+    if (int32_t status = find_table(handle, dbms, view(table), &known)) return status;
+    if (int32_t status = add_views(handle, as_identifiers(known, dbms), &views, &identifiers))
       return status;
     const size_t directly = views.size();
     for (size_t i = 0; i < views.size(); ++i)

@@ -24,7 +24,8 @@ GX_API void GX_table_free_privilege_list(int32_t* privileges);
 
 enum { GX_GRANTEE_USER = 1, GX_GRANTEE_ROLE = 2, GX_GRANTEE_GROUP = 3 };
 
-/* What each of the names is; 0 for one that the DBMS does not know. SQLite gives a null list. */
+/* What each of the names is. One that the DBMS does not know is 0, or a role in some, as in
+ * PostgreSQL. SQLite gives a null list. */
 GX_API int32_t GX_table_get_grantee_typesW(GX_CONNECTION* handle, int32_t num_grantees,
                                            const WChar* const* grantees, int16_t** grantee_types);
 GX_API int32_t GX_table_get_grantee_types(GX_CONNECTION* handle, int32_t num_grantees,
