@@ -553,6 +553,7 @@ bool is_there(Session& s) {
   if (is_known) return false;
   store.num_undone = s.num_undone;
   const std::optional<bool> is_usable = has_store(s.database);
+  if (!is_usable) store.since = {};  // a failure is no answer, so the next one asks again
   return store.is_there = is_usable.value_or(false);
 }
 
