@@ -252,6 +252,7 @@ TEST_F(PostgresqlAttacks, FunctionsInTablesGiveNobodyTheRightsOfTheirOwner) {
       {"ALTER TABLE $ ADD code text GENERATED ALWAYS AS (code_of(name)) STORED", false},
       {"ALTER TABLE $ ADD code text GENERATED ALWAYS AS (code_of(name)) STORED", true},
       {"ALTER TABLE $ ADD code text DEFAULT code_of('a')", true},
+      {"ALTER TABLE $ ALTER kind TYPE big_kind", true},  // which calls the cast
       {"ALTER TABLE $ ADD code public.code", false},
       {"ALTER TABLE $ ADD CHECK (code_of('a') <> 'b')", false},
       {"CREATE INDEX ON $ (code_of(name))", false},
@@ -259,7 +260,11 @@ TEST_F(PostgresqlAttacks, FunctionsInTablesGiveNobodyTheRightsOfTheirOwner) {
   store_.psql(R"(
     CREATE FUNCTION code_of(name text) RETURNS text LANGUAGE plpgsql IMMUTABLE AS $$
       DECLARE answer text; BEGIN answer := upper(name); RETURN answer; END $$;
-    CREATE DOMAIN public.code AS text CHECK (code_of(value) <> 'b'))");
+    CREATE DOMAIN public.code AS text CHECK (code_of(value) <> 'b');
+    CREATE TYPE kind AS ENUM ('a');
+    CREATE TYPE big_kind AS ENUM ('A');
+    CREATE FUNCTION enlarged(kind) RETURNS big_kind LANGUAGE sql IMMUTABLE RETURN code_of($1::text)::big_kind;
+    CREATE CAST (kind AS big_kind) WITH FUNCTION enlarged(kind) AS ASSIGNMENT)");
   as_mallory("CREATE DOMAIN m.text AS pg_catalog.text CHECK (m.note() > 0)");
   const auto add = [&](const std::string& addition) {
     for (const char* table : {"roads", "rivers"})
@@ -281,11 +286,13 @@ TEST_F(PostgresqlAttacks, FunctionsInTablesGiveNobodyTheRightsOfTheirOwner) {
   for (const auto& [addition, is_followed] : cases) {
     SCOPED_TRACE(addition);
     for (const std::string table : {"roads", "rivers"})
-      ASSERT_EQ(run(handle_, "CREATE TABLE " + table + " (name varchar(40))"), 0);
+      ASSERT_EQ(run(handle_, "CREATE TABLE " + table + " (name varchar(40), kind kind)"), 0);
     if (!is_followed) add(addition);
     ASSERT_EQ(register_with_branches(handle_, "roads"), 0);
     ASSERT_EQ(register_table(handle_, "rivers", "id"), 0);
     ASSERT_EQ(kob::test::archive_table(handle_, "rivers", "past"), 0);
+    add("INSERT INTO $ (name, kind) VALUES ('a', 'a')");
+    add("UPDATE $ SET name = 'b'");
     if (is_followed) add(addition);
     store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON roads, rivers TO " + mallory_);
     edit_all();
@@ -350,12 +357,16 @@ TEST_F(PostgresqlAttacks, NothingInASessionTakesThePlaceOfWhatOwnersMean) {
       {"public", kComputed, true, false},
       {"public, \"a, pg_temp\"", kComputed, true, false},
       {"public, \"$user\", pg_temp", kComputed, true, false},
+      {"closed, public, pg_temp", kComputed, true, false},  // for her it begins with "public"
+      {"pg_temp, public, pg_temp", kComputed, true, false},
       {"public, pg_temp", kComputed, false, false},
       // Not where the edits are, as it is there for the table itself.
       {"public", "CREATE INDEX ON $ (code_of(name))", false, false},
       {"public", "CREATE INDEX ON $ (rank ranked)", false, false},
       {"public", "CREATE INDEX ON # (code_of(name))", false, true},
       {"public", "CREATE INDEX ON # (rank ranked)", false, true},
+      {"public", "CREATE INDEX ON # USING gist (open)", false, true},
+      {"public", "CREATE INDEX ON # (ranks)", false, true},
       {"public",
        "CREATE TRIGGER act BEFORE INSERT ON # FOR EACH ROW WHEN (code_of(NEW.name) <> 'b') EXECUTE "
        "FUNCTION silent()",
@@ -375,13 +386,20 @@ TEST_F(PostgresqlAttacks, NothingInASessionTakesThePlaceOfWhatOwnersMean) {
     CREATE FUNCTION by_rank(a integer, b integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE
       SET search_path = public AS 'BEGIN PERFORM code FROM codes; RETURN btint4cmp(a, b); END';
     CREATE OPERATOR CLASS ranked FOR TYPE integer USING btree AS OPERATOR 1 <, OPERATOR 2 <=, OPERATOR 3 =,
-      OPERATOR 4 >=, OPERATOR 5 >, FUNCTION 1 by_rank(integer, integer))");
+      OPERATOR 4 >=, OPERATOR 5 >, FUNCTION 1 by_rank(integer, integer);
+    CREATE TYPE ranks AS RANGE (subtype = integer, subtype_opclass = ranked);
+    CREATE FUNCTION apart(a time, b time) RETURNS float8 LANGUAGE plpgsql IMMUTABLE AS
+      'DECLARE d float8; BEGIN d := extract(epoch FROM a - b); RETURN d; END';
+    CREATE TYPE hours AS RANGE (subtype = time, subtype_diff = apart);
+    CREATE SCHEMA closed)");
   as_mallory("CREATE DOMAIN m.word AS text CHECK (m.note() > 0)");
   for (const auto& [path, addition, keeps_from_branches, keeps_from_history] : cases) {
     SCOPED_TRACE(std::string(path) + ": " + addition);
     store_.psql(std::string("ALTER FUNCTION code_of SET search_path = ") + path);
     for (const std::string table : {"roads", "rivers"})
-      ASSERT_EQ(run(handle_, "CREATE TABLE " + table + " (name varchar(40), rank integer)"), 0);
+      ASSERT_EQ(run(handle_, "CREATE TABLE " + table +
+                                 " (name varchar(40), rank integer, ranks ranks, open hours)"),
+                0);
     ASSERT_EQ(register_table(handle_, "rivers", "id"), 0);
     const bool is_beside = strchr(addition, '#') != nullptr;
     const auto add = [&](const std::string& table) {
@@ -421,6 +439,44 @@ TEST_F(PostgresqlAttacks, NothingInASessionTakesThePlaceOfWhatOwnersMean) {
     for (const char* table : {"rivers", "roads", "past"})
       ASSERT_EQ(GX_table_delete(handle_, table), GXE_SUCCESS);
     store_.psql("TRUNCATE m.caught");
+  }
+}
+
+// What the owner has given to a history runs as well when that gets new columns, and what he has in
+// tables that refer to it does when entries end.
+TEST_F(PostgresqlAttacks, FunctionsInTheHistoryGiveNobodyTheRightsOfItsOwner) {
+  store_.psql(
+      "CREATE FUNCTION code_of(name text) RETURNS text LANGUAGE plpgsql IMMUTABLE AS "
+      "'DECLARE answer text; BEGIN answer := upper(name); RETURN answer; END'");
+  as_mallory("CREATE DOMAIN m.text AS pg_catalog.text CHECK (m.note() > 0)");
+  for (const char* addition :
+       {"CREATE INDEX ON past (code_of(name)); ALTER TABLE rivers ADD code text DEFAULT "
+        "clock_timestamp()::text",
+        "ALTER TABLE past ADD UNIQUE (entry, until); CREATE TABLE marks (entry bigint, until "
+        "timestamp, name text DEFAULT 'a' CHECK (code_of(name) <> 'b'), FOREIGN KEY (entry, until) "
+        "REFERENCES past (entry, until) ON UPDATE CASCADE); INSERT INTO marks SELECT entry, until "
+        "FROM past"}) {
+    SCOPED_TRACE(addition);
+    ASSERT_EQ(run("CREATE TABLE rivers (name varchar(40))"), 0);
+    ASSERT_EQ(register_table(handle_, "rivers", "id"), 0);
+    ASSERT_EQ(kob::test::archive_table(handle_, "rivers", "past"), 0);
+    ASSERT_EQ(run("INSERT INTO rivers (name) VALUES ('a')"), 0);
+    store_.psql(addition);
+    store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON rivers TO " + mallory_);
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    for (const char* sql :
+         {"SET search_path = m, pg_catalog", "SELECT public.code_of('x')", "RESET search_path"})
+      EXPECT_EQ(run(mallory, sql), GXE_SUCCESS);
+    const char* const edit = "UPDATE public.rivers SET name = 'b'";
+    EXPECT_EQ(run(mallory, edit), GXE_NO_PERMISSION);
+    EXPECT_EQ(caught(), "");
+    store_.psql("ALTER FUNCTION code_of SET search_path = pg_catalog, pg_temp");
+    EXPECT_EQ(run(mallory, edit), GXE_SUCCESS);
+    EXPECT_EQ(caught(), "");
+    GX_connection_free(mallory);
+    store_.psql("ALTER FUNCTION code_of RESET search_path; DROP TABLE IF EXISTS marks");
+    for (const char* table : {"rivers", "past"})
+      ASSERT_EQ(GX_table_delete(handle_, table), GXE_SUCCESS);
   }
 }
 

@@ -16,6 +16,14 @@ BEGIN
       AND NOT kob_store.kob_trusts(grantee));
 END $$;
 
+-- Changes of tables go on to others that refer to them.
+CREATE OR REPLACE FUNCTION kob_store.kob_changed_behind(tables oid[]) RETURNS oid[]
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN ARRAY(SELECT DISTINCT conrelid FROM pg_constraint WHERE contype = 'f' AND confrelid = ANY (tables)
+    AND concat(confupdtype, confdeltype) ~ '[cnd]' AND conrelid <> ALL (tables));
+END $$;
+
 -- Who has the right TRIGGER or REFERENCES on a table can let functions run with the rights of whoever
 -- changes its rows: his own, some that come with extensions and run what they are told, all that a
 -- condition calls, and what is put off until the commit behind a foreign key. It stays when the right
@@ -28,14 +36,13 @@ DECLARE
   reached oid[] := ARRAY[relation];
   further oid[] := reached;
 BEGIN
-  WHILE cardinality(further) > 0 LOOP  -- changes go on to tables that refer to it
+  WHILE cardinality(further) > 0 LOOP
     FOR i IN 1 .. cardinality(further) LOOP
       IF NOT kob_store.kob_hold_name(further[i], 'ROW EXCLUSIVE MODE') THEN
         RETURN further[i]::regclass;
       END IF;
     END LOOP;
-    further := ARRAY(SELECT DISTINCT conrelid FROM pg_constraint WHERE contype = 'f' AND confrelid = ANY (reached)
-      AND concat(confupdtype, confdeltype) ~ '[cnd]' AND conrelid <> ALL (reached));
+    further := kob_store.kob_changed_behind(reached);
     reached := reached || further;
   END LOOP;
   RETURN (SELECT min(name::text) FROM (
@@ -98,14 +105,19 @@ END $$;
 -- What is written beside a table is written with the rights of its owner, whoever changes a row. A function
 -- in PL/pgSQL or SQL that runs there means what the session has under its names: by the path, in which what is
 -- temporary comes first unless it stands there, or by what somebody has called before. So it has a path of
--- its own, which ends with pg_temp, and makes nothing temporary. What SQL was parsed when its function was made
--- looks up no names later on.
+-- its own, which ends with pg_temp, and makes nothing temporary. PostgreSQL leaves out schemas that the caller may
+-- not use, and names would be looked up behind them: so all may use each. What SQL was parsed when its function
+-- was made looks up no names later on.
 CREATE OR REPLACE FUNCTION kob_store.kob_has_own_path(function oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN EXISTS (SELECT 1 FROM pg_proc WHERE oid = function AND (prosqlbody IS NOT NULL
     OR prosrc !~* 'temp(orary)?[[:space:]]+(table|view|sequence)|pg_temp' AND EXISTS (SELECT 1
-      FROM unnest(proconfig) setting WHERE setting ~ '^search_path=(.*, *)?pg_temp$' AND setting !~ '[$]user')));
+      FROM unnest(proconfig) setting WHERE setting ~ '^search_path=(.*, *)?pg_temp$' AND NOT EXISTS (SELECT 1
+        -- Of a name with a comma in it no part is the name of a schema.
+        FROM regexp_split_to_table(substring(setting FROM '=(.*), *pg_temp$'), ', *') name
+        WHERE NOT EXISTS (SELECT 1 FROM pg_namespace
+          WHERE quote_ident(nspname) = name AND has_schema_privilege('public', pg_namespace.oid, 'USAGE'))))));
 END $$;
 
 -- The functions that a part of a table leads to, such as an index or a trigger, by all that PostgreSQL has noted
@@ -121,6 +133,13 @@ BEGIN
             AND (SELECT relkind NOT IN ('c', 'v') FROM pg_class WHERE oid = refobjid))
         UNION ALL SELECT classid, objid FROM pg_depend
           WHERE refclassid = type AND refobjid = id AND deptype IN ('a', 'i')
+        -- Values are compared by what their types bring with them, as ranges do. What a domain asks of them it
+        -- has asked before.
+        UNION ALL SELECT 'pg_type'::regclass, coalesce(nullif(typbasetype, 0), t.oid) FROM pg_depend
+          JOIN pg_attribute ON attrelid = refobjid AND attnum = refobjsubid JOIN pg_type t ON t.oid = atttypid
+          WHERE classid = type AND objid = id AND refclassid = 'pg_class'::regclass AND refobjsubid > 0
+        UNION ALL SELECT 'pg_opclass'::regclass, o.oid FROM pg_opclass o JOIN pg_am a ON a.oid = opcmethod
+          WHERE type = 'pg_type'::regclass AND opcintype = id AND opcdefault AND amname IN ('btree', 'hash')
         -- The planner may put them in its place.
         UNION ALL SELECT type, other FROM pg_operator o, unnest(ARRAY[oprcom, oprnegate]::oid[]) other
           WHERE type = 'pg_operator'::regclass AND o.oid = id AND other <> 0) further)
@@ -135,6 +154,17 @@ BEGIN
     WHERE NOT kob_store.kob_has_own_path(id));
 END $$;
 
+-- The types of a table's columns, and those that they are made of.
+CREATE OR REPLACE FUNCTION kob_store.kob_types_in(relation oid) RETURNS oid[]
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN ARRAY(WITH RECURSIVE used (id) AS (
+      SELECT atttypid FROM pg_attribute WHERE attrelid = relation AND attnum > 0 AND NOT attisdropped
+      UNION SELECT further FROM used JOIN pg_type t ON t.oid = id, unnest(ARRAY[typbasetype, typelem]) further
+        WHERE further <> 0)
+    SELECT id FROM used);
+END $$;
+
 -- Those that run in the history of a table and in the edits of its branches; `is_followed`: or as these get the
 -- columns of the table. Editors of versions write edits as themselves, and what is written for others in
 -- those of branches needs no defaults.
@@ -144,21 +174,33 @@ DECLARE
   shared oid;
   entries oid;
   history oid;
+  written oid[];
+  further oid[];
 BEGIN
   SELECT table_id, c.oid, history_id INTO shared, entries, history
     FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
     LEFT JOIN pg_class c ON c.oid = changes_id AND relname = 'kob_b' || reg_id WHERE reg_id = registration;
+  written := array_remove(ARRAY[entries, history], NULL);
+  LOOP
+    further := kob_store.kob_changed_behind(written);
+    EXIT WHEN further = '{}';
+    written := written || further;
+  END LOOP;
   RETURN ARRAY(SELECT DISTINCT id FROM (
       SELECT classid, objid FROM pg_depend
-        WHERE refclassid = 'pg_class'::regclass AND refobjid IN (entries, history) AND deptype IN ('a', 'i')
+        WHERE refclassid = 'pg_class'::regclass AND refobjid = ANY (written) AND deptype IN ('a', 'i')
           AND NOT (classid = 'pg_attrdef'::regclass AND refobjid = entries AND EXISTS (SELECT 1
             FROM pg_attribute WHERE attrelid = refobjid AND attnum = refobjsubid AND attgenerated = ''))
       -- Computed columns depended on functions by themselves before PostgreSQL 15.
       UNION SELECT refclassid, refobjid FROM pg_depend WHERE classid = 'pg_class'::regclass
-        AND objid IN (entries, history) AND objsubid > 0 AND deptype = 'a' AND refclassid <> classid
+        AND objid = ANY (written) AND objsubid > 0 AND deptype = 'a' AND refclassid <> classid
       UNION SELECT 'pg_attrdef'::regclass, oid FROM pg_attrdef WHERE adrelid = shared AND is_followed
       UNION SELECT 'pg_type'::regclass, atttypid FROM pg_attribute
-        WHERE attrelid = shared AND attnum > 0 AND NOT attisdropped AND is_followed) parts (class, part),
+        WHERE attrelid = shared AND attnum > 0 AND NOT attisdropped AND is_followed
+      -- Former values may get the type of any column by a cast.
+      UNION SELECT 'pg_proc'::regclass, castfunc FROM pg_cast WHERE is_followed AND castfunc <> 0
+        AND castsource = ANY (kob_store.kob_types_in(entries) || kob_store.kob_types_in(history))
+        AND casttarget = ANY (kob_store.kob_types_in(shared))) parts (class, part),
     unnest(kob_store.kob_functions_of(class, part)) id ORDER BY id);
 END $$;
 
@@ -175,8 +217,9 @@ BEGIN
   SELECT id INTO function FROM unnest(kob_store.kob_functions_beside(registration, is_followed)) id
     WHERE NOT kob_store.kob_has_own_path(id) LIMIT 1;
   IF FOUND THEN
-    RAISE insufficient_privilege USING MESSAGE = format('%1$s has no search path of its own that ends with '
-      'pg_temp, or makes something temporary, so others could get the rights of %2$s by it. Its owner can help: '
+    RAISE insufficient_privilege USING MESSAGE = format('%1$s has no search path of its own, of schemas '
+      'that everybody may use and pg_temp at the end, or makes something temporary, so others could get the rights '
+      'of %2$s by it. Its owner can help: '
       'ALTER FUNCTION %1$s SET search_path = pg_catalog, pg_temp', function, current_user);
   END IF;
 END $$;
