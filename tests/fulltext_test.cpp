@@ -69,8 +69,7 @@ TEST_F(Fulltext, FollowsItsRows) {
   ASSERT_EQ(create(u"my notes", {u"title", u"body"}), GXE_SUCCESS);
   EXPECT_EQ(create(u"my notes", {u"title"}), GXE_INDEX_EXISTS);
   EXPECT_TRUE(is_indexed());
-  // A name that needs quotes is one to the letter in PostgreSQL.
-  EXPECT_EQ(is_indexed(u"MY NOTES"), kob::test::TestStore::is_sqlite());
+  EXPECT_TRUE(is_indexed(u"MY NOTES"));
   const std::pair<const WChar*, std::vector<int32_t>> searches[] = {
       {u"bridge OR tunnel", {1, 2}},
       {u"\"it's\"", {2}},
