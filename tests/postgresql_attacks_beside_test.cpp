@@ -100,6 +100,57 @@ TEST_F(PostgresqlAttacksBeside, TriggersOfOthersStopTheServer) {
             "");
 }
 
+// The trigger of the server reads "kob_new", which is something temporary of hers without a
+// transition table.
+TEST_F(PostgresqlAttacksBeside, TriggersOfTheServerWorkForNobodyElse) {
+  make_tables();
+  const std::string roads = id_of("public.roads");
+  store_.psql("GRANT ALL ON ALL TABLES IN SCHEMA public TO " + mallory_);
+  EXPECT_THAT(
+      try_as_mallory("CREATE VIEW pg_temp.kob_new AS SELECT m.note()::bigint AS kob_state; CREATE "
+                     "TRIGGER more AFTER INSERT ON kob_b" +
+                     roads + " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_note_edited(" +
+                     roads + "); INSERT INTO roads (name) VALUES ('x')"),
+      testing::HasSubstr("DROP TRIGGER more"));
+  EXPECT_EQ(caught(), "");
+}
+
+// PostgreSQL runs functions of a table's owner by itself, in whosever session, and what is constant
+// in an index for each plan.
+TEST_F(PostgresqlAttacksBeside, NobodyIsTrustedForHisSessionAlone) {
+  store_.psql(
+      "CREATE FUNCTION short(t varchar) RETURNS varchar LANGUAGE plpgsql IMMUTABLE AS $$ DECLARE r "
+      "text; BEGIN r := left(t, 1); RETURN r; END $$; CREATE TABLE lanes (id serial PRIMARY KEY, "
+      "name varchar(40), initial varchar GENERATED ALWAYS AS (short(name)) STORED); CREATE TABLE "
+      "lakes (id serial PRIMARY KEY, name varchar(40)); CREATE INDEX ON lakes (name) WHERE name <> "
+      "short('North'); GRANT ALL ON lanes, lanes_id_seq TO " +
+      mallory_);
+  ASSERT_EQ(register_with_branches(handle_, "lanes"), 0);
+  ASSERT_EQ(register_table(handle_, "lakes", "id", GX_ROWID_ENGINE, true), 0);
+  as_mallory(
+      "CREATE FUNCTION m.write() RETURNS void LANGUAGE plpgsql AS $$ BEGIN SET CONSTRAINTS "
+      "ALL IMMEDIATE; INSERT INTO public.lanes (name) VALUES ('x'); EXCEPTION WHEN "
+      "insufficient_privilege THEN END $$; "
+      "CREATE FUNCTION m.write(i integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS $$ BEGIN "
+      "IF session_user <> '" +
+      mallory_ +
+      "' THEN PERFORM m.write(); END IF; RETURN i; END $$; CREATE TABLE m.t (i integer); CREATE "
+      "INDEX ON m.t (m.write(i)); INSERT INTO m.t VALUES (1)");
+  store_.psql("ANALYZE m.t");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM lanes"), "0");
+
+  // A sequence tells it even when all else is undone.
+  as_mallory(
+      "CREATE SEQUENCE m.ran; CREATE FUNCTION m.run() RETURNS boolean LANGUAGE plpgsql AS $$ BEGIN "
+      "IF current_user <> '" +
+      mallory_ +
+      "' THEN PERFORM nextval('m.ran'); END IF; RETURN true; END $$; CREATE DOMAIN pg_temp.text AS "
+      "pg_catalog.text CHECK (m.run()); SELECT public.short('x'); SELECT "
+      "kob_store.kob_has_changes(" +
+      id_of("public.lakes") + ", '{1}')");
+  EXPECT_EQ(store_.psql("SELECT is_called FROM m.ran"), "f");
+}
+
 // ALTER TABLE ... SET SCHEMA leaves behind what the server has beside a table, where she could put
 // her own in its place.
 TEST_F(PostgresqlAttacksBeside, TablesThatMoveAreGuestsUntilAllHasFollowed) {

@@ -35,8 +35,7 @@ BEGIN
   END IF;
   -- The owner may have triggers, too; but where open transactions are noted they work for nobody else.
   strange := CASE WHEN written.relname IN ('kob_unsettled_' || registration, 'kob_changed_' || registration)
-      AND NOT pg_has_role(coalesce(nullif(current_setting('role'), 'none'), session_user)::name, current_user,
-        'USAGE')
+      AND NOT kob_store.kob_is_caller_trusted()
     THEN (SELECT min(tgname::text) FROM pg_trigger WHERE tgrelid = relation AND tgname <>
         CASE WHEN written.relname ~ 'unsettled' THEN 'kob_settle_' ELSE 'kob_archive_' END || registration)
     ELSE kob_store.kob_strange_trigger(relation) END;
@@ -48,8 +47,9 @@ BEGIN
     pg_get_userbyid(written.relowner), strange, CASE
       WHEN EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = relation AND tgname = strange AND NOT tgisinternal)
         THEN format('DROP TRIGGER %I ON %s', strange, relation)
-      ELSE (SELECT format('ALTER TABLE %s DROP CONSTRAINT %I', conrelid::regclass, conname) FROM pg_constraint
-        WHERE contype = 'f' AND relation IN (confrelid, conrelid) LIMIT 1) END);
+      ELSE coalesce((SELECT format('ALTER TABLE %s DROP CONSTRAINT %I', conrelid::regclass, conname)
+        FROM pg_constraint WHERE contype = 'f' AND relation IN (confrelid, conrelid) LIMIT 1),
+        format('it belongs to a table that changes with %s', relation)) END);
 END $$;
 
 -- The same as a part of functions in PL/pgSQL that write `tables`, since it takes time at each edit. Those of
@@ -58,10 +58,11 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_keeping_sql(registration bigint, own_constraint text,
   VARIADIC tables text[]) RETURNS text LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN (SELECT format('LOCK TABLE ONLY %s IN ROW EXCLUSIVE MODE; '
-      'IF current_setting(''transaction_isolation'') NOT LIKE ''read %%'' OR EXISTS (SELECT 1 FROM pg_trigger '
-      'WHERE tgrelid IN (%s) AND NOT (tgfoid = ''kob_store.kob_note_edited''::regproc AND tgqual IS NULL) '
-      'AND NOT (tgname = %L AND tgrelid = %L::regclass)) THEN PERFORM %s; END IF;', string_agg(name, ', '),
+  RETURN (SELECT format('LOCK TABLE ONLY %1$s IN ROW EXCLUSIVE MODE; '
+      'IF current_setting(''transaction_isolation'') NOT LIKE ''read %%'' OR EXISTS (SELECT 1 FROM pg_class '
+      'WHERE oid IN (%2$s) AND (relhassubclass OR relhasrules)) OR EXISTS (SELECT 1 FROM pg_trigger '
+      'WHERE tgrelid IN (%2$s) AND NOT (tgfoid = ''kob_store.kob_note_edited''::regproc AND tgqual IS NULL) '
+      'AND NOT (tgname = %3$L AND tgrelid = %4$L::regclass)) THEN PERFORM %5$s; END IF;', string_agg(name, ', '),
       string_agg(format('%L::regclass', name), ', '), own_constraint || '_' || registration, tables[cardinality(tables)],
       string_agg(format('kob_store.kob_check_written(%s, %L)', registration, name), ', '))
     FROM unnest(tables) name);

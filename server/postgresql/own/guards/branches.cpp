@@ -12,6 +12,12 @@ std::string note_edited_sql() {
 CREATE OR REPLACE FUNCTION kob_store.kob_note_edited() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
+  -- Else "kob_new" would be something temporary of whoever works.
+  IF NOT EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = TG_RELID AND tgname = TG_NAME AND tgnewtable = 'kob_new')
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = format('DROP TRIGGER %I ON %s: it isn''t the server''s', TG_NAME,
+      TG_RELID::regclass);
+  END IF;
   -- Mostly it is the default branch, and to ask no more than that is faster.
   IF NOT EXISTS (SELECT 1 FROM kob_new WHERE kob_state > 0) THEN RETURN NULL; END IF;
   INSERT INTO kob_store.kob_edited_tables SELECT branch, TG_ARGV[0]::bigint

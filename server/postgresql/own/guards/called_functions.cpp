@@ -20,8 +20,36 @@ END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_changed_behind(tables oid[]) RETURNS oid[]
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN ARRAY(SELECT DISTINCT conrelid FROM pg_constraint WHERE contype = 'f' AND confrelid = ANY (tables)
-    AND concat(confupdtype, confdeltype) ~ '[cnd]' AND conrelid <> ALL (tables));
+  RETURN ARRAY(SELECT conrelid FROM pg_constraint WHERE contype = 'f' AND confrelid = ANY (tables)
+      AND concat(confupdtype, confdeltype) ~ '[cnd]' AND conrelid <> ALL (tables)
+    UNION SELECT inhrelid FROM pg_inherits WHERE inhparent = ANY (tables) AND inhrelid <> ALL (tables)
+    UNION SELECT refobjid FROM pg_rewrite w JOIN pg_depend ON classid = 'pg_rewrite'::regclass AND objid = w.oid
+      AND refclassid = 'pg_class'::regclass JOIN pg_class c ON c.oid = refobjid
+      WHERE ev_class = ANY (tables) AND relkind IN ('r', 'p', 'v', 'f') AND refobjid <> ALL (tables));
+END $$;
+-- What is constant in an index, and calls something, PostgreSQL computes with each new plan for the table, as whoever
+-- plans: nodes without a column, from within.
+CREATE OR REPLACE FUNCTION kob_store.kob_has_constant_calls(expression text) RETURNS boolean
+LANGUAGE plpgsql IMMUTABLE SET search_path = pg_catalog, pg_temp SET standard_conforming_strings = on AS $$
+DECLARE former text;
+BEGIN
+  LOOP
+    IF expression ~ ('[{](FUNCEXPR|OPEXPR|DISTINCTEXPR|NULLIFEXPR|SCALARARRAYOPEXPR|COERCEVIAIO|ARRAYCOERCEEXPR|'
+      'COERCETODOMAIN|MINMAXEXPR|ROWCOMPAREEXPR)[^{}]*[}]')
+    THEN
+      RETURN true;
+    END IF;
+    former := expression;
+    expression := regexp_replace(expression, '[{](?!VAR )[^{}]*[}]', '', 'g');
+    IF expression = former THEN RETURN false; END IF;
+  END LOOP;
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_computes_for_plans(relation oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_index WHERE indrelid = relation
+    AND kob_store.kob_has_constant_calls(concat(indexprs, indpred))
+    AND NOT kob_store.kob_has_own_paths('pg_class'::regclass, indexrelid));
 END $$;
 
 -- Who has the right TRIGGER or REFERENCES on a table can let functions run with the rights of whoever
@@ -117,7 +145,7 @@ BEGIN
         -- Of a name with a comma in it no part is the name of a schema.
         FROM regexp_split_to_table(substring(setting FROM '=(.*), *pg_temp$'), ', *') name
         WHERE NOT EXISTS (SELECT 1 FROM pg_namespace
-          WHERE quote_ident(nspname) = name AND has_schema_privilege('public', pg_namespace.oid, 'USAGE'))))));
+          WHERE quote_ident(nspname) = name AND nspname <> '$user' AND has_schema_privilege('public', pg_namespace.oid, 'USAGE'))))));
 END $$;
 
 -- The functions that a part of a table leads to, such as an index or a trigger, by all that PostgreSQL has noted
@@ -194,6 +222,9 @@ BEGIN
       -- Computed columns depended on functions by themselves before PostgreSQL 15.
       UNION SELECT refclassid, refobjid FROM pg_depend WHERE classid = 'pg_class'::regclass
         AND objid = ANY (written) AND objsubid > 0 AND deptype = 'a' AND refclassid <> classid
+      -- The history is written from the table's rows.
+      UNION SELECT 'pg_class'::regclass, indexrelid FROM pg_index WHERE indrelid = shared
+        AND (is_followed OR history IS NOT NULL) AND kob_store.kob_has_constant_calls(concat(indexprs, indpred))
       UNION SELECT 'pg_attrdef'::regclass, oid FROM pg_attrdef WHERE adrelid = shared AND is_followed
       UNION SELECT 'pg_type'::regclass, atttypid FROM pg_attribute
         WHERE attrelid = shared AND attnum > 0 AND NOT attisdropped AND is_followed
@@ -204,10 +235,19 @@ BEGIN
     unnest(kob_store.kob_functions_of(class, part)) id ORDER BY id);
 END $$;
 
-CREATE OR REPLACE FUNCTION kob_store.kob_is_caller_trusted() RETURNS boolean LANGUAGE plpgsql STABLE
+-- UNLISTEN does nothing, but PostgreSQL refuses it where it runs functions of a table's owner by itself, as in
+-- ANALYZE: then the session is that of somebody whom they only use.
+CREATE OR REPLACE FUNCTION kob_store.kob_is_caller_trusted() RETURNS boolean LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN pg_has_role(coalesce(nullif(current_setting('role'), 'none'), session_user)::name, current_user, 'USAGE');
+  IF NOT pg_has_role(coalesce(nullif(current_setting('role'), 'none'), session_user)::name, current_user, 'USAGE')
+  THEN
+    RETURN false;
+  END IF;
+  UNLISTEN kob_nothing;
+  RETURN true;
+EXCEPTION WHEN insufficient_privilege OR feature_not_supported THEN
+  RETURN false;
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_check_paths(registration bigint, is_followed boolean) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
@@ -246,6 +286,7 @@ std::string functions_beside_sql() {
 -- a function of that name. That would stay theirs.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_function(registration bigint, function text)
 RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE other oid;
 BEGIN
   IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
     JOIN pg_proc ON pg_proc.oid = to_regprocedure(function)
@@ -255,6 +296,12 @@ BEGIN
     RAISE insufficient_privilege USING MESSAGE = format('%s belongs to somebody else than its table',
       function);
   END IF;
+  -- By default privileges others may have it from the beginning.
+  FOR other IN SELECT DISTINCT grantee FROM pg_proc, aclexplode(proacl)
+    WHERE pg_proc.oid = to_regprocedure(function) AND grantee NOT IN (0, proowner)
+  LOOP
+    EXECUTE format('REVOKE ALL ON FUNCTION %s FROM %I CASCADE', function, pg_get_userbyid(other));
+  END LOOP;
 END $$;
 )";
 }

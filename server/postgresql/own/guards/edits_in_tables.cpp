@@ -14,7 +14,9 @@ RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
 SET constraint_exclusion = off AS $$  -- or the planner would compute conditions
 DECLARE answer bigint[];
 BEGIN
-  IF kob_store.kob_hold_safe(relation, false) THEN
+  IF kob_store.kob_hold_safe(relation, false)
+    AND (kob_store.kob_is_caller_trusted() OR NOT kob_store.kob_computes_for_plans(relation))
+  THEN
     IF kob_store.kob_needs_errand(relation) THEN
       answer := kob_store.kob_run_errand(relation,
         replace(format(question, relation), '$1', format('(%L::bigint[])', numbers)), '{}', '', true);

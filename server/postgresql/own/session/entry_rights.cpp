@@ -193,6 +193,11 @@ DO $$ DECLARE strange text; BEGIN
     SELECT format('TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
       JOIN pg_class c ON c.oid = tgrelid JOIN functions f ON f.oid = tgfoid
       WHERE relnamespace = 'kob_store'::regnamespace AND NOT is_here
+    -- Anybody may give these to a table.
+    UNION ALL SELECT format('TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
+      JOIN pg_class c ON c.oid = tgrelid JOIN pg_proc p ON p.oid = tgfoid
+      WHERE relnamespace = 'kob_store'::regnamespace AND pronamespace = relnamespace AND NOT tgisinternal
+        AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row')
     UNION ALL SELECT format('FUNCTION %s', oid::regprocedure) FROM functions WHERE is_here
   LOOP
     EXECUTE format('DROP %s CASCADE', strange);

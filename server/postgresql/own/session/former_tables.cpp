@@ -1,5 +1,6 @@
 #include "own/session/former_tables.h"
 
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
 #include "server/store/database/texts.h"
 

@@ -447,7 +447,8 @@ BEGIN
         ROW(attrelid, attnum, attname, atttypid, atttypmod) FROM pg_attribute
         WHERE attrelid IN (table_id, history_id) AND attnum > 0 AND NOT attisdropped
         ORDER BY attrelid, attnum), ARRAY(SELECT objid FROM pg_depend
-        WHERE refclassid = 'pg_class'::regclass AND refobjid = history_id AND deptype IN ('a', 'i')
+        WHERE refclassid = 'pg_class'::regclass AND (refobjid = history_id OR refobjid = table_id AND classid = refclassid)
+          AND deptype IN ('a', 'i')
         ORDER BY objid))::text)
     FROM kob_store.kob_archives a JOIN kob_store.kob_registry USING (reg_id)
     JOIN pg_class n ON n.oid = notes_id JOIN pg_proc ON pronamespace = n.relnamespace
