@@ -3,7 +3,6 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
-#include <cstring>
 #include <filesystem>
 
 #include "kob/instance.h"
@@ -34,23 +33,11 @@ class Damaged : public kob::test::Parcels {
   int32_t search() {
     const char *columns[] = {"id"}, *tables[] = {"parcels"};
     const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
-    const GX_ENVELOPE envelope{0, 0, 1000, 10};
-    GX_SHAPE* window = nullptr;
-    EXPECT_EQ(GX_shape_create(plane_, &window), 0);
-    EXPECT_EQ(GX_shape_generate_rectangle(&envelope, window), 0);
-    GX_FILTER_A filter{};
-    strcpy(filter.table, "parcels");
-    strcpy(filter.column, "place");
-    filter.filter_type = GX_SHAPE_FILTER;
-    filter.shape = window;
-    filter.method = SM_ENVP;
-    filter.truth = 1;
     int32_t status = GX_stream_query(stream_, 1, columns, &construct);
-    if (!status) status = GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter);
+    if (!status) status = set_window(0);
     if (!status) status = GX_stream_execute(stream_);
     while (!status) status = GX_stream_fetch(stream_);
     GX_stream_close(stream_, 1);
-    GX_shape_free(window);
     return status;
   }
 };

@@ -100,6 +100,24 @@ class Parcels : public Store {
     return status ? status : GX_stream_delete_row(stream_, "parcels", id);
   }
 
+  // The stream's query gives only what lies in a window from x to 1000.
+  int32_t set_window(double from) {
+    GX_FILTER_32_A filter{};
+    GX_SHAPE* window = nullptr;
+    const GX_ENVELOPE envelope{from, 0, 1000, 10};
+    GX_shape_create(plane_, &window);
+    GX_shape_generate_rectangle(&envelope, window);
+    std::copy_n("parcels", 8, filter.table);
+    std::copy_n("place", 6, filter.column);
+    filter.filter_type = GX_SHAPE_FILTER;
+    filter.shape = window;
+    filter.method = SM_ENVP;
+    filter.truth = 1;
+    const int32_t status = GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter);
+    GX_shape_free(window);
+    return status;
+  }
+
   // All rows that the stream sees, or those in a window from x to 1000.
   Rows read(int64_t state, double from = -1, int64_t other = -1, int32_t differences = 0) {
     Rows rows;
@@ -110,21 +128,7 @@ class Parcels : public Store {
     construct.tables = const_cast<char**>(tables);
     construct.where = const_cast<char*>(where_);
     EXPECT_EQ(GX_stream_query(stream_, 3, columns, &construct), 0);
-    if (from >= 0) {
-      GX_FILTER_32_A filter{};
-      GX_SHAPE* window = nullptr;
-      const GX_ENVELOPE envelope{from, 0, 1000, 10};
-      GX_shape_create(plane_, &window);
-      GX_shape_generate_rectangle(&envelope, window);
-      std::copy_n("parcels", 8, filter.table);
-      std::copy_n("place", 6, filter.column);
-      filter.filter_type = GX_SHAPE_FILTER;
-      filter.shape = window;
-      filter.method = SM_ENVP;
-      filter.truth = 1;
-      EXPECT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter), 0);
-      GX_shape_free(window);
-    }
+    if (from >= 0) EXPECT_EQ(set_window(from), 0);
     EXPECT_EQ(GX_stream_execute(stream_), 0);
     GX_SHAPE* shape = nullptr;
     GX_shape_create(nullptr, &shape);
