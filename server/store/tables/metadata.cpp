@@ -25,9 +25,10 @@ std::string select_told_entries(Session& s) {
   Statement table =
       s.database.prepare("SELECT DISTINCT table_name FROM kob_metadata WHERE object_type <> 4");
   while (table.step()) {
-    const std::u16string name = table.text(0);
-    told += " WHEN object_type <> 4 AND table_name = " + as_value(name) + " THEN " +
-            as_value(told_name(name));
+    const std::u16string name = table.text(0), told_as = told_name(name);
+    if (told_as != name)
+      told += " WHEN object_type <> 4 AND table_name = " + as_value(name) + " THEN " +
+              as_value(told_as);
   }
   return select_entries(told + " WHEN 1 = 1 THEN table_name END");
 }

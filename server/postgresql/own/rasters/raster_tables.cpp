@@ -158,7 +158,6 @@ END $$;
 
 -- Sessions that write images at the same time must not wait for each other's ids.
 CREATE SEQUENCE kob_store.kob_raster_ids;
-GRANT USAGE ON SEQUENCE kob_store.kob_raster_ids TO PUBLIC;
 )";
 
 // Others could give it to their own tables, with the number of a column that is not theirs.

@@ -36,7 +36,6 @@ namespace {
 // A name that doesn't tell upper from lower case, as in every database of the library.
 constexpr char kSchema[] =
     "CREATE SCHEMA kob_store;"
-    "GRANT USAGE ON SCHEMA kob_store TO PUBLIC;"
     "CREATE COLLATION kob_store.nocase (provider = icu, locale = 'und-u-ks-level2', deterministic "
     "= "
     "false)";
