@@ -91,7 +91,7 @@ int32_t get_utc_date(GX_CONNECTION* handle, GX_TM* date) {
 // A clock that was ahead once has left moments behind it. All that follows is later than these, so
 // `time` is the last of them until the clock has caught up.
 int32_t lift_to_last_change(GX_CONNECTION* handle, int32_t dbms, double* time) {
-  if (dbms != kSqlite && dbms != kPostgresql) return GXE_SUCCESS;
+  if (!is_our_server(dbms)) return GXE_SUCCESS;
   return any_request(handle, [&](Request& r) {
     constexpr int32_t kDefault = 0;  // its own moment is that of the last change
     GX_BRANCHINFO branch{};

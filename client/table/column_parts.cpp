@@ -43,9 +43,8 @@ int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* part
 int32_t name_added_rows(GX_CONNECTION* handle, int32_t dbms, const GX_REGINFO& registration,
                         Text* name) {
   const bool in_capitals = dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos;
-  const bool is_our_server = dbms == kSqlite || dbms == kPostgresql;
   const WChar* ours = GX_reginfo_is_multibranch(&registration) ? u"kob_b" : u"kob_v";
-  Text added = is_our_server ? ours : in_capitals ? u"A" : u"a";
+  Text added = is_our_server(dbms) ? ours : in_capitals ? u"A" : u"a";
   for (const char digit : std::to_string(registration.reg_id)) added += static_cast<WChar>(digit);
   WChar qualified[420] = u"";
   const int32_t status = GX_table_make_qualified_nameW(

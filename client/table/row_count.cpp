@@ -34,9 +34,8 @@ int32_t is_empty_with_archive(GX_CONNECTION* handle, const WChar* table, int32_t
 // Are there rows that only states or branches have? Our own servers keep those of branches beside
 // the table, others in it.
 bool has_rows_beside(const GX_REGINFO& registration, int32_t dbms) {
-  const bool is_our_server = dbms == kSqlite || dbms == kPostgresql;
   return GX_reginfo_is_multiversion(&registration) ||
-         (is_our_server && GX_reginfo_is_multibranch(&registration));
+         (is_our_server(dbms) && GX_reginfo_is_multibranch(&registration));
 }
 
 int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {

@@ -135,7 +135,7 @@ int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
     for (const Text& to : tables(destination))
       for (const Text& from : tables(origin))
         statements.push_back(update_sql(dbms, origin, from, destination, to));
-    if ((dbms == kSqlite || dbms == kPostgresql) && !destination.adds_table.empty())
+    if (is_our_server(dbms) && !destination.adds_table.empty())
       return run_with_open_base(r, dbms, statements);
     // PostgreSQL locks a table within a transaction only.
     return dbms == kPostgresql ? in_transaction(r, [&] { return run_all(r, statements); })

@@ -26,6 +26,11 @@ enum Dbms : int32_t {
   kSnowflake = 21
 };
 
+// Those of which the servers are this system's own.
+constexpr bool is_our_server(int32_t dbms) {
+  return dbms == kSqlite || dbms == kPostgresql;
+}
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_BASE_SYSTEM_DBMS_H_
