@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/host.h"
 #include "client/protocol/instance_record.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"
+#include "tests/support/temp_folder.h"
 
 namespace kob {
 namespace {
@@ -421,6 +423,60 @@ TEST(Features, SnapshotsWaitForOtherConnections) {
   EXPECT_EQ(GX_connection_enable_snapshot(dbms.handle(), &message), GXE_UPGRADE_NEEDS_EXCLUSIVE);
   EXPECT_NE(view(message).find(u"SQL Server database (kob).\n"), TextView::npos);
   GX_connection_free_infoMessage(message);
+}
+
+// Columns of images in SQL need a library in the DBMS, and only administrators who ask for them.
+TEST(Setup, AsksForTheLibraryOfImages) {
+  const auto is = [](const Text& property, ScriptedCell value) {
+    return says(u"SERVERPROPERTY('" + property + u"')", {{value}});
+  };
+  const Steps old = is(u"ProductVersion", u"9.0.5"), now = is(u"ProductVersion", u"15.0.2"),
+              express = is(u"EngineEdition", 4), full = is(u"EngineEdition", 3),
+              own = is(u"ComputerNamePhysicalNetBIOS", *widen(host::name().substr(0, 15))),
+              other = is(u"ComputerNamePhysicalNetBIOS", u"ELSEWHERE"),
+              types = says(u"sys.types where name = 'ST_Pixgrid'", {{1}}),
+              no_types = says(u"sys.types where name = 'ST_Pixgrid'", {{0}});
+  const auto assemblies = [](int32_t count) {
+    return says(u"sys.assemblies where name = 'ovra_raster'", {{count}});
+  };
+  const auto release = [](const Text& type) {
+    return says(u"SELECT KOB.ST_Pixgrid::getVersion()", {{type}});
+  };
+  const auto functions = [](int32_t number) {
+    return says(u"SELECT KOB.ST_PIXGRID_UTIL_getVersion()", {{number}});
+  };
+  const Steps elsewhere = join({now, full, assemblies(1), other, types});
+  struct Case {
+    const char* wanted;
+    Steps script;
+    int32_t status, state;
+  };
+  const Case cases[] = {
+      {nullptr, {}, 0, 0},
+      {"", old, 0, 0},
+      {"1", join({now, express}), 0, 0},
+      {"1", join({now, full, assemblies(0), own}), 0, 0},
+      {"1", join({now, full, assemblies(1), other, no_types}), 0, 0},
+      {"1", join({now, full, assemblies(0), other, no_types}), 0, -1},
+      {"1", join({elsewhere, release(u"1.0.0"), functions(1000)}), 0, 0},
+      {"1", join({elsewhere, release(u"1.0.0"), functions(999)}), 0, -1},
+      {"1", join({elsewhere, release(u"1.0.1")}), 0, -1},
+      {"1", join({now, refuses(u"EngineEdition")}), GXE_DBMS_ERROR, -1},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const test::ScopedVariable wanted("INSTALL_ST_PIXGRID", c.wanted);
+    const Dbms dbms(kSqlServer, 0, c.script);
+    dbms.state().databases = {u"gis", u"gis", u"gis"};
+    const Answer a =
+        ask(dbms, GX_connection_check_setup_configuration, int32_t{GX_SETUP_INSTALL_PIXGRID});
+    EXPECT_EQ(a.status, c.status);
+    EXPECT_EQ(a.answer, c.state);
+    EXPECT_EQ(a.message,
+              c.state ? "ST_Pixgrid type library not found or out of date. \nPlease consult Gavrik "
+                        "for SqlServer Installation Guide for setup procedure."
+                      : "");
+  }
 }
 
 // Wherever a link breaks, the caller has a status, and nothing to free.
