@@ -202,6 +202,15 @@ TEST_F(RasterChanges, MosaicsTakeWhatComesWithThem) {
   ASSERT_EQ(clntRasterAttr::getMvlMetadata(fetched(1).get(), &data), 6);
 }
 
+TEST_F(RasterChanges, MosaicsHavePixelsOfOneType) {
+  Picture bytes(100, 70), words(100, 70, 1, GX_PIXEL_UINT16), signs(100, 70, 1, GX_PIXEL_INT8);
+  for (Picture* picture : {&bytes, &words, &signs}) picture->paint(1);
+  ASSERT_EQ(put(bytes, 0, 0), GXE_SUCCESS) << why_;
+  for (const Picture* other : {&words, &signs})
+    EXPECT_EQ(put(*other, 0, 0, GX_MOSAIC_MERGE), GXE_MOSAIC_NOT_ALLOWED) << why_;
+  EXPECT_EQ(read(1).differences(bytes), 0u);
+}
+
 // --- Without pixels -----------------------------------------------------------------------------
 
 struct Moments {

@@ -122,8 +122,8 @@ GX_API int32_t GX_rasterattr_set_mask_mode(GX_RASTERATTR* handle, int32_t mode);
  *
  * To merge, update the row (GX_stream_update_row64) with a value that has, besides its size, pixel
  * type and callback, an extent (GX_rasterattr_set_extent) and this mode. Both images need an
- * extent, and their cells the same size: else GXE_MOSAIC_NOT_ALLOWED. Cells that lie between those
- * that are there go to the nearest ones. */
+ * extent, the same type of pixels, and cells of the same size: else GXE_MOSAIC_NOT_ALLOWED. Cells
+ * that lie between those that are there go to the nearest ones. */
 GX_API int32_t GX_rasterattr_set_mosaic_mode(GX_RASTERATTR* handle, int32_t mode);
 /* As GX_rasbandinfo_set_colormap, but there must be one. */
 GX_API int32_t GX_rasterattr_set_colormap(GX_RASTERATTR* handle, int32_t colormap_type,

@@ -246,8 +246,13 @@ int32_t extend_band(Session& s, const GX_RASTERATTR& image, GxRasterBand& band, 
                     bool* keeps_levels) {
   const auto first = first_tile(band);
   const int32_t levels = band.band_flags & kLevelFlags;
-  if (image.mosaic_mode == GX_MOSAIC_MERGE)
+  if (image.mosaic_mode == GX_MOSAIC_MERGE) {
+    // The client cuts the new lines by the type that is there: pixels of another one would be
+    // noise.
+    if (image.pixel_type && image.pixel_type != PixelWord(band.band_types).type())
+      return GXE_MOSAIC_NOT_ALLOWED;
     if (int32_t status = widen_band(image, band)) return status;
+  }
   if (int32_t status = take_levels_of_mosaic(image, band)) return status;
   *keeps_levels &= (band.band_flags & kOriginSet || first_tile(band) == first) &&
                    (band.band_flags & kLevelFlags) == levels;
