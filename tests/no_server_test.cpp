@@ -45,7 +45,7 @@ TEST_F(NoServer, RowsComeFromTheDriver) {
   int16_t count = 0;
   GX_COLUMN_DEF* columns = nullptr;
   ASSERT_EQ(GX_table_describeW(handle_, u"city", &count, &columns), GXE_SUCCESS);
-  EXPECT_EQ(count, 4);
+  EXPECT_EQ(count, 5);
   GX_table_free_descriptionsW(columns);
   GX_LAYERINFO* layer = nullptr;
   int32_t types = 0;
@@ -81,6 +81,11 @@ TEST_F(NoServer, RowsComeFromTheDriver) {
     EXPECT_EQ(GX_stream_get_shape(stream, 4, shape), GXE_SUCCESS);
     EXPECT_EQ(GX_shape_as_text(shape, sizeof text, text), GXE_SUCCESS);
     EXPECT_EQ(text, "POINT (" + std::to_string(row) + " 1)");
+    GX_XMLDOC* deed = nullptr;
+    ASSERT_EQ(GX_xmldoc_create(&deed), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_xml(stream, 5, deed), GXE_SUCCESS);
+    EXPECT_EQ(std::string(deed->text, deed->length), "<a/>");
+    GX_xmldoc_free(deed);
   }
   EXPECT_EQ(GX_stream_fetch(stream), GXE_STREAM_FINISHED);
   EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
@@ -101,7 +106,7 @@ TEST_F(NoServer, PropertiesOfAQueryComeWithAWarning) {
                                        &facts[0], &facts[1], &facts[2], &facts[3], coordref,
                                        &facts[4], &facts[5]),
             GXE_ONLY_ONE_SPATIAL_COLUMN);
-  ASSERT_EQ(count, 4);
+  ASSERT_EQ(count, 5);
   EXPECT_EQ(types[3], 4);
   EXPECT_EQ(columns[3].kob_type, GX_SHAPE_TYPE);
   EXPECT_EQ(facts[0], GX_POINT_TYPE_MASK);

@@ -57,15 +57,23 @@ int32_t read_object(Stream& stream, Request& r, int16_t column, GX_BLOB_INFO* ob
 //   0   the length of the text (varint)
 //   5   flags; 2: the text is not compressed
 //   8   the text, or a zlib stream of it
-int32_t read_document(Stream& stream, int16_t column, GX_XMLDOC* document) {
-  constexpr int32_t kHeader = 8, kBestCompression = 1032;
+constexpr int32_t kDocumentHeader = 8;
+
+// Drivers don't count the header of a text that is not compressed.
+int64_t size_of(const GX_XMLDOC& stored, bool is_drivers) {
+  const bool is_plain = is_drivers && stored.text && stored.length > 0 && (stored.text[5] & 2);
+  return int64_t{stored.length} + (is_plain ? kDocumentHeader : 0);
+}
+
+int32_t read_document(Stream& stream, Request& r, int16_t column, GX_XMLDOC* document) {
+  constexpr int32_t kBestCompression = 1032;
   const auto& stored = *static_cast<const GX_XMLDOC*>(stream.row.values[column]);
   const auto* bytes = reinterpret_cast<const uint8_t*>(stored.text);
   int64_t length = 0;
-  if (stored.length < kHeader || !varint::read(bytes, bytes + 5, &length) || length < 0)
+  const int64_t packed = size_of(stored, r.driver()) - kDocumentHeader;
+  if (packed < 0 || !varint::read(bytes, bytes + 5, &length) || length < 0)
     return GXE_XML_DATA_CORRUPT;
   const bool is_plain = bytes[5] & 2;
-  const int64_t packed = stored.length - kHeader;
   // A length that the bytes can't hold would only take memory.
   if (length > (is_plain ? packed : std::min<int64_t>(packed * kBestCompression, INT32_MAX)))
     return GXE_XML_DATA_CORRUPT;
@@ -78,7 +86,7 @@ int32_t read_document(Stream& stream, int16_t column, GX_XMLDOC* document) {
   document->length = static_cast<int32_t>(length);
   if (length == 0) return GXE_SUCCESS;
   if (is_plain) {
-    memcpy(document->text, bytes + kHeader, length);
+    memcpy(document->text, bytes + kDocumentHeader, length);
     return GXE_SUCCESS;
   }
   if (!stream.inflater) {
@@ -88,8 +96,8 @@ int32_t read_document(Stream& stream, int16_t column, GX_XMLDOC* document) {
     stream.inflater.reset(inflater);
   }
   uint32_t size = static_cast<uint32_t>(length);
-  const int32_t status = GXS_inflate(stream.inflater.get(), document->text, &size, bytes + kHeader,
-                                     static_cast<uint32_t>(packed));
+  const int32_t status = GXS_inflate(stream.inflater.get(), document->text, &size,
+                                     bytes + kDocumentHeader, static_cast<uint32_t>(packed));
   if (status == GXE_SUCCESS && size == length) return GXE_SUCCESS;
   document->length = 0;
   return GXE_XML_DATA_CORRUPT;
@@ -227,7 +235,7 @@ int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::For
     case GX_SHAPE_TYPE:
       return read_shape(stream, r, column, static_cast<GX_SHAPE*>(target));
     case GX_XML_TYPE:
-      return read_document(stream, column, static_cast<GX_XMLDOC*>(target));
+      return read_document(stream, r, column, static_cast<GX_XMLDOC*>(target));
     case GX_BLOB_TYPE:
     case GX_NCLOB_TYPE:
       return read_object(stream, r, column, static_cast<GX_BLOB_INFO*>(target));

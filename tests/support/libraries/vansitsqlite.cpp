@@ -67,7 +67,8 @@ struct City {
   static std::initializer_list<GX_COLUMN_DEF> columns() {
     static const std::initializer_list<GX_COLUMN_DEF> all = {
         column(u"id", GX_INT32_TYPE), column(u"name", GX_STRING_TYPE, 20),
-        column(u"photo", GX_BLOB_TYPE), column(u"shape", GX_SHAPE_TYPE)};
+        column(u"photo", GX_BLOB_TYPE), column(u"shape", GX_SHAPE_TYPE),
+        column(u"deed", GX_XML_TYPE)};
     return all;
   }
   void go_to(int32_t number) {
@@ -89,8 +90,11 @@ struct City {
   std::string bytes = std::string(60'000, 'x');
   GX_BLOB_INFO photo{};
   int segments = 0;
-  uint16_t indicators[4] = {GX_VALUE_PRESENT, GX_VALUE_PRESENT, GX_VALUE_PRESENT, GX_VALUE_PRESENT};
-  void* values[4] = {&id, name, &photo};
+  char stored_deed[12] = {4, 0, 0, 0, 0, 2, 0, 0, '<', 'a', '/', '>'};
+  GX_XMLDOC deed{"XdN", 0, 4, 0, stored_deed};  // the header in front of a plain text isn't counted
+  uint16_t indicators[5] = {GX_VALUE_PRESENT, GX_VALUE_PRESENT, GX_VALUE_PRESENT, GX_VALUE_PRESENT,
+                            GX_VALUE_PRESENT};
+  void* values[5] = {&id, name, &photo, nullptr, &deed};
   const kob::DriverRow row{indicators, values, nullptr};
 };
 City& city() {
@@ -154,7 +158,7 @@ GX_API int32_t noserver_get_autocommit(int64_t connection, int32_t* interval) {
 GX_API int32_t noserver_table_describe(int64_t, const WChar*, int16_t* count,
                                        GX_COLUMN_DEF** columns) {
   *columns = lend(City::columns());
-  *count = 4;
+  *count = 5;
   return GXE_SUCCESS;
 }
 GX_API int32_t noserver_query_get_shape_type(int64_t, const WChar*, int32_t* count,
@@ -162,8 +166,8 @@ GX_API int32_t noserver_query_get_shape_type(int64_t, const WChar*, int32_t* cou
                                              int32_t* shape_type, int32_t*, int32_t*, int32_t*,
                                              GX_COORDREF* coordref, int32_t*, int32_t*) {
   *columns = lend(City::columns());
-  *types = lend({1, 2, 3, 4});
-  *count = 4;
+  *types = lend({1, 2, 3, 4, 5});
+  *count = 5;
   *shape_type = GX_POINT_TYPE_MASK;
   if (coordref) coordref->description = lend({'t', 'e', 'x', 't', '\0'});
   return GXE_ONLY_ONE_SPATIAL_COLUMN;
@@ -196,9 +200,9 @@ GX_API int32_t noserver_stream_prepare_sql(int64_t, int32_t, const WChar* statem
                                            int32_t** spatial_types) {
   if (view(statement) != u"SELECT * FROM city") return GXE_TABLE_NOT_FOUND;
   *columns = lend(City::columns());
-  *count = 4;
-  *layers = lend<GX_LAYERINFO*>({nullptr, nullptr, nullptr, city().layer});
-  *spatial_types = lend({0, 0, 0, 11});
+  *count = 5;
+  *layers = lend<GX_LAYERINFO*>({nullptr, nullptr, nullptr, city().layer, nullptr});
+  *spatial_types = lend({0, 0, 0, 11, 0});
   return GXE_SUCCESS;
 }
 GX_API int32_t noserver_stream_execute_sql(int64_t, int32_t, const GX_PARAMETER_SLOT*) {
