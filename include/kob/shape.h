@@ -191,8 +191,8 @@ GX_API int32_t GX_shape_duplicate(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape
 /* For the arrays of shapes that some functions give. Their elements can't be freed alone. */
 GX_API void GX_shape_free_array(int32_t num_shapes, GX_SHAPE** shapelist);
 
-/* Attachments. A shape has copies of its own; null takes them away. GXE_SHAPE_WITHOUT_ANNO and
- * GXE_SHAPE_WITHOUT_CAD when there is none to get. */
+/* Attachments. A shape has copies of its own; null takes them away. GXE_NO_ANNOTATION and
+ * GXE_NO_CAD when there is none to get. */
 GX_API int32_t GX_shape_get_anno(const GX_SHAPE* shape, GX_ANNO* anno);
 GX_API int32_t GX_shape_set_anno(GX_SHAPE* shape, const GX_ANNO* anno);
 GX_API int32_t GX_shape_has_anno(const GX_SHAPE* shape);
