@@ -55,4 +55,20 @@ TEST(Sessions, OutliveALinkThatBreaks) {
   }
 }
 
+// The library lies in the second home where it is sought, which is no reason for what it says.
+TEST(Sessions, ThatAreRefusedTellWhatTheServerSays) {
+  const kob::test::ScopedVariable home("DUZEDAR", kob::test::stand_in_home().c_str());
+  const kob::test::TempFolder folder;
+  const std::string path = folder.write("none-0/city.db", "This is no database, and long enough.");
+  GX_ERROR_A error{};
+  GX_CONNECTION* handle = nullptr;
+  const int32_t status = GX_connection_create(nullptr, ("kob:altibase:" + path).c_str(), nullptr,
+                                              nullptr, nullptr, &error, &handle);
+  EXPECT_NE(status, GXE_SUCCESS);
+  EXPECT_NE(status, GXE_DBMS_CLIENT_NOT_LOADED);
+  EXPECT_EQ(std::string(error.err_msg2).find("does not exist"), std::string::npos)
+      << error.err_msg2;
+  GX_connection_free(handle);
+}
+
 }  // namespace

@@ -313,7 +313,14 @@ int32_t start_in_some_home(const ConnectString& parts, bool no_server, Login* lo
     if (no_home) return status;
   }
   if (no_home) return no_home;
-  return start(of_environment, parts, no_server, login, connection, answer, error);
+  GX_ERROR last{};
+  status = start(of_environment, parts, no_server, login, connection, answer, &last);
+  // What the first home lacks is a reason only when this one lacks it, too.
+  if (status == GXE_DBMS_CLIENT_NOT_LOADED)
+    add_reason(error, narrow(view(last.err_msg2)).value_or(""));
+  else
+    *error = last;
+  return status;
 }
 
 // What server and client tell each other first. Everything after this depends on it.
