@@ -46,7 +46,7 @@ enum {
  * the rows outside of an envelope. There are four forms. GX_FILTER_A, with texts in UTF-8 and ids
  * of 64 bits, is the one to take with GX_stream_set_spatial_constraints64; GX_FILTER is its like
  * for UTF-16. The two with 32 are for programs whose ids have 32 bits. The shape may reach beyond
- * what the layer can hold.
+ * what the layer can hold, and have another coordinate system: it is projected into the layer's.
  */
 typedef struct GX_FILTER {
   WChar table[420];

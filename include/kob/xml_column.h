@@ -50,7 +50,9 @@ GX_API int32_t GX_xmlcolumninfo_set_index(GX_XMLCOLUMNINFO* xmlcolumn,
 GX_API int32_t GX_xmlcolumninfo_get_index(const GX_XMLCOLUMNINFO* xmlcolumn,
                                           GX_XMLINDEXINFO* index);
 
-/* Columns of the database. */
+/* Columns of the database. A GX_XML_TYPE of GX_table_create is one as well; this adds one to a
+ * table that is there. SQLite and PostgreSQL keep the documents, but have no indexes and schemas
+ * for them (GXE_DBMS_UNSUPPORTED). */
 GX_API int32_t GX_xmlcolumn_create(GX_CONNECTION* handle, const GX_XMLCOLUMNINFO* xmlcolumn);
 GX_API int32_t GX_xmlcolumn_alter(GX_CONNECTION* handle, const GX_XMLCOLUMNINFO* xmlcolumn);
 GX_API int32_t GX_xmlcolumn_deleteW(GX_CONNECTION* handle, const WChar* table, const WChar* column);
