@@ -434,7 +434,7 @@ TAKE(GX_querywhere_set_spatial_constraint, GX_QUERYWHERE, where, GX_SPATIALCONST
 TAKE(GX_querywhere_set_xml_constraint, GX_QUERYWHERE, where, GX_XMLCONSTRAINT, xml_constraint,
      set_xml(where, xml_constraint))
 TAKE(GX_querywhere_set_raster_constraint, GX_QUERYWHERE, where, GX_RASCONSTRAINT, raster_constraint,
-     GXE_UNSUPPORTED)
+     GXE_NOT_IMPLEMENTED)
 TAKE(GX_spatialconstraint_set_shapesource, GX_SPATIALCONSTRAINT, constraint, GX_SHAPESOURCE,
      primary_shapesrc, set_source(constraint, primary_shapesrc))
 TAKE(GX_shapesource_set_envelope, GX_SHAPESOURCE, shapesource, GX_ENVELOPE, envelope,

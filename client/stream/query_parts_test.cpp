@@ -107,7 +107,7 @@ TEST_F(QueryParts, AQueryHasCopiesOfItsOwn) {
       GXE_SUCCESS);
   ASSERT_EQ(GX_querywhere_set_attribute_constraint(where_, attribute), GXE_SUCCESS);
   GX_attributeconstraint_free(attribute);
-  EXPECT_EQ(GX_querywhere_set_raster_constraint(where_, nullptr), GXE_UNSUPPORTED);
+  EXPECT_EQ(GX_querywhere_set_raster_constraint(where_, nullptr), GXE_NOT_IMPLEMENTED);
 
   ASSERT_EQ(GX_queryinfo_set_where(query_, where_), GXE_SUCCESS);
   ASSERT_EQ(GX_queryinfo_set_where(query_, where_), GXE_SUCCESS);
