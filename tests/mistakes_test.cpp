@@ -262,6 +262,9 @@ TEST_F(EverydayMistakes, AreTold) {
   EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_LAYER_NOT_FOUND);
   EXPECT_EQ(error(), "t has no layer geom");
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  // It has no row ids either, but that is not what is wrong with it.
+  const char* name = "n";
+  EXPECT_EQ(GX_stream_set_row(stream_, "nothing", 1, 1, &name), GXE_TABLE_NOT_FOUND);
 
   // Streams are freed before anybody asks the connection.
   GX_STREAM* other = nullptr;

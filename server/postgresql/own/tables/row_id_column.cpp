@@ -331,6 +331,7 @@ int32_t find_row_key(Session& s, std::u16string_view table, std::string* column)
   *column = row_id_of(s, table);
   if (s.has_failed) return s.error_status;
   if (has_row_ids(s, table)) return GXE_SUCCESS;
+  if (!exists(s, table)) return refuse_missing(s, table);
   return s.error(
       GXE_INVALID_ROW_ID_COLUMN, kMisuse,
       std::u16string(table) + u" has no registered row ids, and no key of whole numbers");
