@@ -308,6 +308,27 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
   EXPECT_STREQ(description, "Länge");
 }
 
+// A new column of the name has nothing of the former one.
+TEST_F(TableColumns, TakeTheirDescriptionsAlong) {
+  const auto said_of = [this](const char* name) {
+    char description[65] = "?";
+    const GX_COLUMNINFO found = info(name);
+    EXPECT_EQ(GX_columninfo_get_description(&found, description), GXE_SUCCESS) << name;
+    return std::string(description);
+  };
+  ASSERT_EQ(add(column("amount", GX_INT32_TYPE)), GXE_SUCCESS);
+  GX_COLUMNINFO count = info("amount");
+  ASSERT_EQ(GX_columninfo_set_description(&count, "how many"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_alter_column(handle_, "t", &count), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_rename_column(handle_, "t", "amount", "count"), GXE_SUCCESS);
+  EXPECT_EQ(said_of("count"), "how many");
+  ASSERT_EQ(run("ALTER TABLE t RENAME COLUMN count TO number"), GXE_SUCCESS);
+  EXPECT_EQ(said_of("number"), "how many");
+  ASSERT_EQ(GX_table_drop_column(handle_, "t", "number"), GXE_SUCCESS);
+  ASSERT_EQ(add(column("number", GX_INT32_TYPE)), GXE_SUCCESS);
+  EXPECT_EQ(said_of("number"), "");
+}
+
 TEST_F(TableColumns, HaveDigitsBehindThePoint) {
   GX_COLUMN_DEF_A definitions[] = {column("price", GX_FLOAT64_TYPE, 12),
                                    column("count", GX_INT16_TYPE, 3)};

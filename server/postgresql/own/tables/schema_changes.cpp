@@ -1,5 +1,8 @@
 #include "server/store/tables/schema_changes.h"
 
+#include <map>
+
+#include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
 #include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
@@ -18,6 +21,67 @@ bool changes_schema(std::string_view sql) {
   return !token;
 }
 
+namespace {
+
+// Those that somebody has described, by their tables and names. The catalogue knows nothing else of
+// them, so their places tell what has become of each.
+class DescribedColumns {
+ public:
+  explicit DescribedColumns(Session& s) {
+    Statement row = ask_catalogue(
+        s,
+        "SELECT table_id::oid::bigint, column_name, attnum FROM kob_columns JOIN "
+        "pg_catalog.pg_attribute ON attrelid = table_id AND attname = column_name AND NOT "
+        "attisdropped");
+    while (row.ok() && row.step()) places_[{row.number(0), row.text(1)}] = row.number(2);
+  }
+
+  int32_t follow(Session& s) const {
+    for (const auto& [column, place] : lost(s)) {
+      const auto& [table, name] = column;
+      Statement present = s.database.prepare(
+          "SELECT attname FROM pg_catalog.pg_attribute WHERE attrelid::bigint = ? AND attnum = ? "
+          "AND NOT attisdropped");
+      const bool is_renamed = present.bind(1, table).bind(2, place).step();
+      const std::u16string new_name = is_renamed ? present.text(0) : name;
+      present.reset();
+      // One that another program has dropped may have left an entry with the new name.
+      int32_t status = change_catalogue(
+          s, "DELETE FROM kob_columns WHERE table_id::oid::bigint = ? AND column_name = ?", table,
+          new_name);
+      if (!status && is_renamed)
+        status = change_catalogue(s,
+                                  "UPDATE kob_columns SET column_name = ? WHERE "
+                                  "table_id::oid::bigint = ? AND column_name = ?",
+                                  new_name, table, name);
+      if (status) return status;
+    }
+    return GXE_SUCCESS;
+  }
+
+ private:
+  using Places = std::map<std::pair<int64_t, std::u16string>, int64_t>;
+
+  Places lost(Session& s) const {
+    Places lost;
+    if (places_.empty()) return lost;
+    Statement row = ask_catalogue(
+        s,
+        "SELECT table_id::oid::bigint, column_name FROM kob_columns WHERE table_id <> 0 AND NOT "
+        "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = "
+        "column_name AND NOT attisdropped)");
+    while (row.ok() && row.step()) {
+      const auto known = places_.find({row.number(0), row.text(1)});
+      if (known != places_.end()) lost.insert(*known);
+    }
+    return lost;
+  }
+
+  Places places_;
+};
+
+}  // namespace
+
 int32_t run_change(Session&, const std::function<int32_t()>& change) {
   return change();
 }
@@ -25,9 +89,11 @@ int32_t run_change(Session&, const std::function<int32_t()>& change) {
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.whole([&] {
     const NeededHistories histories(s);
+    const DescribedColumns columns(s);
     int32_t status = change();
     if (!status) status = histories.check(s);
     if (!status) status = follow_foreign_changes(s);
+    if (!status) status = columns.follow(s);
     if (!status) status = follow_versioned_tables(s);
     return status ? status : follow_archives(s);
   });
