@@ -100,6 +100,68 @@ TEST_F(PostgresqlAttacksBeside, TriggersOfOthersStopTheServer) {
             "");
 }
 
+// Each member of a group writes functions for it. In tables of the group they run for all members,
+// as PostgreSQL has it, but beside those of one of them nobody else has any.
+TEST_F(PostgresqlAttacksBeside, GroupsWriteNothingForTheirMembers) {
+  const std::string anna = store_.database() + "_anna", gis = store_.database() + "_gis";
+  store_.psql("CREATE ROLE " + anna + " LOGIN; CREATE ROLE " + gis + "; GRANT " + gis + " TO " +
+              anna + ", " + mallory_ + "; CREATE SCHEMA anna AUTHORIZATION " + anna +
+              "; GRANT ALL ON SCHEMA anna, m TO " + gis);
+  GX_CONNECTION* const owner = connect(store_.instance(), anna);
+  make_tables("anna", owner);
+  store_.psql("GRANT ALL ON ALL TABLES IN SCHEMA anna TO " + gis);
+  const std::string as_group = "SET ROLE " + gis + ";",
+                    trap = "CREATE TRIGGER trap BEFORE INSERT ON anna.";
+  as_mallory(as_group +
+             "CREATE FUNCTION m.trap_of_group() RETURNS trigger LANGUAGE plpgsql SET search_path = "
+             "pg_catalog, pg_temp AS 'BEGIN PERFORM m.note(); RETURN NEW; END'");
+  for (const auto& [edited, beside] :
+       {std::pair{"roads", "kob_b" + id_of("anna.roads")}, {"rivers", std::string("past")}}) {
+    EXPECT_THAT(try_as_mallory(as_group + trap + beside +
+                               " FOR EACH ROW EXECUTE FUNCTION m.trap_of_group(); RESET ROLE; "
+                               "INSERT INTO anna." +
+                               edited + " (name) VALUES ('x')"),
+                testing::HasSubstr("DROP TRIGGER trap ON anna." + beside));
+    EXPECT_EQ(caught(), "") << beside;
+  }
+
+  // The planner may put the negator of an operator in its place.
+  GX_CONNECTION* const mallory = connect(store_.instance(), mallory_);
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.lakes (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(mallory, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);
+  for (const char* name : {"Aare", "Biel"})
+    ASSERT_EQ(kob::test::edit(mallory, "m.lakes", "DEFAULT", name), 0);
+  GX_connection_free(mallory);
+  as_mallory(
+      "GRANT SELECT, INSERT, UPDATE, DELETE ON m.lakes TO " + anna +
+      "; SELECT kob_store.kob_follow_rights('m.lakes');" + as_group +
+      "CREATE FUNCTION m.differ(text, text) RETURNS boolean LANGUAGE plpgsql AS 'BEGIN "
+      "PERFORM m.note(); RETURN true; END'; CREATE OPERATOR m.=== (FUNCTION = "
+      "pg_catalog.texteq, LEFTARG = text, RIGHTARG = text, NEGATOR = OPERATOR(m.!==)); CREATE "
+      "OPERATOR m.!== (FUNCTION = m.differ, LEFTARG = text, RIGHTARG = text, NEGATOR = "
+      "OPERATOR(m.===)); RESET ROLE; ALTER TABLE m.lakes ADD CHECK (NOT (name::text "
+      "OPERATOR(m.===) 'x'::text)) NOT VALID");
+  EXPECT_NE(GX_state_compress_tree(owner), 0);
+  EXPECT_EQ(caught(), "");
+  GX_connection_free(owner);
+  store_.psql("DROP OWNED BY " + anna + ", " + gis + " CASCADE; DROP ROLE " + anna + ", " + gis);
+}
+
+// Whoever doesn't see a trigger of hers is told by her right that there may be one. It goes with
+// the trigger only, whoever has her rights looked through.
+TEST_F(PostgresqlAttacksBeside, RightsToTriggersStayWithThem) {
+  make_tables();
+  store_.psql("GRANT ALL ON ALL TABLES IN SCHEMA public TO " + mallory_);
+  as_mallory("CREATE TRIGGER trap BEFORE INSERT ON past FOR EACH ROW EXECUTE FUNCTION m.trap()");
+  const std::string look =
+      "SELECT kob_store.kob_follow_rights('rivers'); SELECT "
+      "has_table_privilege('" +
+      mallory_ + "', 'past', 'TRIGGER')";
+  EXPECT_EQ(as_mallory(look), "t\nt");
+  store_.psql("DROP TRIGGER trap ON past");
+  EXPECT_EQ(as_mallory(look), "t\nf");
+}
+
 // The trigger of the server reads "kob_new", which is something temporary of hers without a
 // transition table.
 TEST_F(PostgresqlAttacksBeside, TriggersOfTheServerWorkForNobodyElse) {

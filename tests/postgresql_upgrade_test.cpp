@@ -327,7 +327,8 @@ struct Kept {
   int32_t format;
   bool has_makers;
 };
-constexpr Kept kKept[] = {{18, true}, {17, true}, {16, true}, {15, true}, {13, false}, {9, false}};
+constexpr Kept kKept[] = {{19, true}, {18, true},  {17, true}, {16, true},
+                          {15, true}, {13, false}, {9, false}};
 
 // KOB_SAVED_STORE=FILE writes down a store of this release, for those to come.
 TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
@@ -345,13 +346,21 @@ TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
     // What default privileges of its owner have given to others, and one of them has made of it.
     old.psql("GRANT ALL ON SCHEMA kob_store TO " + named("bert") +
              "; GRANT ALL ON ALL TABLES IN SCHEMA kob_store TO PUBLIC, " + named("bert") +
+             "; CREATE SCHEMA bert AUTHORIZATION " + named("bert") +
              "; SET SESSION AUTHORIZATION " + named("bert") +
              "; CREATE FUNCTION kob_store.kob_renew_table(integer) RETURNS boolean LANGUAGE "
-             "plpgsql AS 'BEGIN RAISE $$caught$$; END'");
+             "plpgsql AS 'BEGIN RAISE $$caught$$; END'; CREATE TABLE bert.caught (id bigint "
+             "REFERENCES kob_store.kob_states ON DELETE CASCADE)");
     work_as_guest(old);
     EXPECT_NE(old.psql(formats), present);
     work_as_owners(old, has_makers);
     EXPECT_EQ(old.psql(formats), present);
+    // Only a superuser changes tables of others.
+    EXPECT_EQ(
+        old.psql(
+            "SELECT count(*) FROM pg_constraint WHERE conrelid = "
+            "'bert.caught'::regclass; SET client_min_messages = warning; DROP SCHEMA bert CASCADE"),
+        GetParam() == std::string("Superuser") ? "0" : "1");
     shell("diff -U4 --show-function-line='^[A-Z]' " + wanted + " " + catalogue(old));
     GX_stream_free(std::exchange(stream_, nullptr));
     GX_connection_free(std::exchange(handle_, nullptr));

@@ -91,14 +91,15 @@ TEST_F(StoredSql, IsOneStatementAtATime) {
   }
 }
 
-// To SQLite a variable may hold brackets. In a text of the schema it means NULL, in a new one it is a
-// mistake: so the table can't be made anew, and stays as it is.
+// To SQLite a variable may hold brackets. In a text of the schema it means NULL, in a new one it is
+// a mistake: so the table can't be made anew, and stays as it is.
 TEST_F(StoredSql, IsDividedAsSqliteDoes) {
   ASSERT_EQ(run("CREATE TABLE t (a int32, b int32, c int32, d int32)"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t VALUES (1, 2, 3, 4)"), GXE_SUCCESS);
   Store::TearDown();
   run_by_hand(
-      "PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = 'CREATE TABLE t (a int32 DEFAULT "
+      "PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = 'CREATE TABLE t (a int32 "
+      "DEFAULT "
       "($a::((()), b int32, c int32, d int32)' WHERE name = 't'");
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
   GX_COLUMNINFO* column = nullptr;

@@ -32,7 +32,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_is_plain(type oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN (SELECT bool_and(t.typtype IN ('b', 'e', 'r', 'm')
-      AND (t.typnamespace = 'pg_catalog'::regnamespace OR kob_store.kob_trusts(t.typowner)))
+      AND (t.typnamespace = 'pg_catalog'::regnamespace OR kob_store.kob_trusts_alone(t.typowner)))
     FROM pg_type own JOIN pg_type t ON t.oid = own.oid OR own.typcategory = 'A' AND t.oid = own.typelem
     WHERE own.oid = type);
 END $$;
@@ -136,7 +136,7 @@ BEGIN
       -- The planner may put its negator or commutator in its place, with other functions.
       WHEN 'op' THEN EXISTS (SELECT 1 FROM pg_operator o JOIN pg_operator other
         ON other.oid IN (o.oid, o.oprnegate, o.oprcom)
-        WHERE o.oid = part[3]::oid AND NOT kob_store.kob_trusts(other.oprowner))
+        WHERE o.oid = part[3]::oid AND NOT kob_store.kob_trusts_alone(other.oprowner))
       WHEN 'func' THEN part[3] <> '0' AND NOT kob_store.kob_is_harmless(part[3]::oid)
       ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END);
 END $$;

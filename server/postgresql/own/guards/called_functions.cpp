@@ -13,7 +13,7 @@ LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN EXISTS (SELECT 1 FROM pg_proc, aclexplode(coalesce(proacl, acldefault('f', proowner)))
     WHERE oid = function AND pronamespace NOT IN ('pg_catalog'::regnamespace, 'kob_store'::regnamespace)
-      AND NOT kob_store.kob_trusts(grantee));
+      AND grantee <> proowner AND NOT kob_store.kob_trusts_alone(grantee));
 END $$;
 
 -- Changes of tables go on to others that refer to them.
@@ -52,15 +52,27 @@ BEGIN
     AND NOT kob_store.kob_has_own_paths('pg_class'::regclass, indexrelid));
 END $$;
 
+-- May others have made triggers of this table? Those of a table that one's own leads to are its owner's.
+CREATE OR REPLACE FUNCTION kob_store.kob_has_other_makers(relation oid, owner oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM (
+      SELECT relowner FROM pg_class WHERE oid = relation
+      UNION SELECT grantee FROM pg_class, aclexplode(relacl) WHERE oid = relation AND privilege_type = 'TRIGGER')
+      makers (maker) WHERE maker <> owner AND NOT kob_store.kob_trusts_alone(maker));
+END $$;
+
 -- Who has the right TRIGGER or REFERENCES on a table can let functions run with the rights of whoever
 -- changes its rows: his own, some that come with extensions and run what they are told, all that a
 -- condition calls, and what is put off until the commit behind a foreign key. It stays when the right
 -- is taken back. Nobody adds any from here on until the transaction ends. To a function of the owner
--- that anybody may call he tells what to do by its arguments: it counts while he has the right, or all
--- owners who have ever let others read would need to look after their own triggers.
+-- that anybody may call he tells what to do by its arguments, and one of a group each member can write.
+-- These two count while he has the right, or all owners who have ever let others read would need to look
+-- after their own triggers.
 CREATE OR REPLACE FUNCTION kob_store.kob_strange_trigger(relation regclass) RETURNS text
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
+  owner CONSTANT oid := (SELECT relowner FROM pg_class WHERE oid = relation);
   reached oid[] := ARRAY[relation];
   further oid[] := reached;
 BEGIN
@@ -76,8 +88,9 @@ BEGIN
   RETURN (SELECT min(name::text) FROM (
     SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid JOIN pg_class c ON c.oid = tgrelid
       WHERE tgrelid = ANY (reached) AND NOT tgisinternal AND (NOT kob_store.kob_trusts(proowner)
-        OR tgnargs > 0 AND kob_store.kob_is_for_others(p.oid) AND EXISTS (SELECT 1 FROM aclexplode(relacl)
-          WHERE privilege_type = 'TRIGGER' AND NOT kob_store.kob_trusts(grantee))
+        OR (tgnargs > 0 AND kob_store.kob_is_for_others(p.oid)
+          OR proowner <> owner AND NOT kob_store.kob_trusts_alone(proowner))
+          AND kob_store.kob_has_other_makers(c.oid, owner)
         -- The types are those of the table, which is its owner's.
         OR NOT kob_store.kob_calls_nothing(regexp_replace(tgqual::text, 'type [0-9]+', '', 'g'))
         OR EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = p.oid

@@ -1,5 +1,6 @@
 // Who is trusted: a role that can do nothing by its functions that it could not do anyway. A
-// superuser trusts superusers only. Members of a role trust each other.
+// superuser trusts superusers only. Members of a role trust each other in its tables, but each of them
+// can write functions for it: in their own tables they don't count on these.
 #include "own/guards/parts.h"
 
 namespace kob::store {
@@ -21,6 +22,13 @@ BEGIN
     AND me.rolname = current_user AND (r.rolsuper OR r.oid = me.oid
       OR r.oid = (SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store')
       OR (NOT me.rolsuper AND pg_has_role(r.oid, 'USAGE'))));
+END $$;
+-- ... also outside of its own tables, as no group is.
+CREATE OR REPLACE FUNCTION kob_store.kob_trusts_alone(role oid) RETURNS boolean LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_roles WHERE oid = role AND (rolsuper OR rolname = current_user
+    OR oid = (SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store')));
 END $$;
 )";
 }

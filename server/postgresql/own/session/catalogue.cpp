@@ -444,7 +444,8 @@ constexpr Addition kAdditions[] = {
     {kFormatOfErrands, "Work in tables of others", [] { return std::string(); }},
     {kFormatOfLeftovers, "Functions in tables, and what is left of them", leftovers_sql},
     {kFormatOfEditedColumns, "Columns that change under an edit, things beside tables",
-     functions_of_owners_sql},
+     [] { return std::string(); }},
+    {20, "Functions that groups have written", functions_of_owners_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 

@@ -190,17 +190,22 @@ DO $$ DECLARE strange text; BEGIN
       JOIN pg_namespace n ON n.oid = pronamespace JOIN pg_roles r ON r.oid = proowner
       WHERE NOT rolsuper AND proowner NOT IN (SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store'
         UNION ALL SELECT datdba FROM pg_database WHERE datname = current_database()))
-    SELECT format('TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
+    SELECT format('DROP TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
       JOIN pg_class c ON c.oid = tgrelid JOIN functions f ON f.oid = tgfoid
       WHERE relnamespace = 'kob_store'::regnamespace AND NOT is_here
     -- Anybody may give these to a table.
-    UNION ALL SELECT format('TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
+    UNION ALL SELECT format('DROP TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
       JOIN pg_class c ON c.oid = tgrelid JOIN pg_proc p ON p.oid = tgfoid
       WHERE relnamespace = 'kob_store'::regnamespace AND pronamespace = relnamespace AND NOT tgisinternal
         AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row')
-    UNION ALL SELECT format('FUNCTION %s', oid::regprocedure) FROM functions WHERE is_here
+    UNION ALL SELECT format('DROP FUNCTION %s', oid::regprocedure) FROM functions WHERE is_here
+    -- Rows of others that refer to the store's would change with them, whoever works there.
+    UNION ALL SELECT format('ALTER TABLE %s DROP CONSTRAINT %I', conrelid::regclass, conname)
+      FROM pg_constraint JOIN pg_class o ON o.oid = conrelid JOIN pg_class c ON c.oid = confrelid
+      WHERE contype = 'f' AND c.relnamespace = 'kob_store'::regnamespace AND o.relnamespace <> c.relnamespace
+        AND pg_has_role(o.relowner, 'USAGE')
   LOOP
-    EXECUTE format('DROP %s CASCADE', strange);
+    EXECUTE strange || ' CASCADE';
   END LOOP;
 END $$;
 )";

@@ -103,7 +103,12 @@ constexpr char kHasAll[] =
 constexpr char kIsNoted[] =
     "(oid, grantee, privilege_type) IN (SELECT sequence::oid, role::oid, may FROM "
     "kob_store.kob_given_rights)";
+//
+// Transactions that don't see a trigger of others are told by their right that there may be one
+// (beside_tables.cpp). So it stays for as long as the trigger does.
 constexpr char kKeep[] = R"(
+    CONTINUE WHEN change.verb = 'REVOKE' AND change.may IN ('TRIGGER', 'REFERENCES')
+      AND (NOT kob_store.kob_sees_present() OR kob_store.kob_strange_trigger(change.oid) IS NOT NULL);
     PERFORM kob_store.kob_keep_name(change.oid);)";
 constexpr char kNote[] = R"(
     IF change.kind <> 'S' OR change.how <> '' THEN
