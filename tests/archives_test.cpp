@@ -253,6 +253,24 @@ TEST_F(Archives, EndOnlyByTheirOwnCommandAndCanBeginAgain) {
   EXPECT_EQ(read_at(moment()), read(0));
 }
 
+// PostgreSQL would cut the names, and nobody would find the archive again.
+TEST_F(Archives, HaveColumnsWithNamesThatFit) {
+  ASSERT_EQ(GX_archive_delete(handle_, "parcels", 1), 0);
+  GX_ARCHIVEINFO* archive = nullptr;
+  ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+  ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
+  ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
+  const std::string until(128, 'u');
+  ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", until.c_str()), 0);
+  archive->start_time = 1;
+  const int32_t status = GX_archive_create(handle_, archive);
+  EXPECT_EQ(status, kob::test::TestStore::is_sqlite() ? 0 : GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_archive_get_info_by_archiving_table(handle_, "parcels", archive),
+            status ? GXE_ARCHIVING_DISABLED : 0);
+  GX_archiveinfo_free(archive);
+  if (status) begin_archive("parcels_h");  // nothing is left of it
+}
+
 // The clock of a machine can be put back: what comes later is later all the same. And nobody can
 // put the edits of all others into a time to come.
 TEST_F(Archives, KeepTheOrderOfTransactionsWhenTheClockGoesBack) {

@@ -329,8 +329,10 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   table.to = name_or(view(archive.to_date), u"to_date");
   table.history_id = name_or(view(archive.rowid_column), u"archive_oid");
   table.columns = columns_of(s, table.name);
-  for (const std::u16string& name : {table.from, table.to, table.history_id})
+  for (const std::u16string& name : {table.from, table.to, table.history_id}) {
+    if (int32_t status = check_new_part(name)) return status;
     if (place_of(table.columns, name) >= 0) return GXE_COLUMN_EXISTS;
+  }
   if (int32_t status = check_new_table(table.history)) return status;
   if (exists(s, table.history)) return GXE_TABLE_EXISTS;
   if (int32_t status = make_archives(s)) return status;
