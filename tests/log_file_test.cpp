@@ -312,6 +312,34 @@ TEST_F(Logs, ListWhatTheyAreFor) {
   EXPECT_EQ(numbers(), (Ids{10, 30}));
 }
 
+// Though its record names the column of shapes.
+TEST_F(Logs, ForALayerListItsRows) {
+  ASSERT_EQ(make_layer(u"city"), 0);
+  GX_LOGINFO* info = nullptr;
+  ASSERT_EQ(GX_loginfo_create(&info), 0);
+  ASSERT_EQ(GX_loginfo_set_name(info, "places"), 0);
+  ASSERT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_LAYER, "city", "shape"), 0);
+  ASSERT_EQ(GX_log_create(handle_, info), 0);
+  GX_loginfo_free(info);
+  const int32_t log = open("places", GX_LOGFILE_APPEND);
+  EXPECT_EQ(GX_log_add_id(handle_, log, 4), 0);
+
+  const char *columns[] = {"n"}, *tables[] = {"city"};
+  char where[] = "n = 20";
+  GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), where};
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 1), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(read("places"), (Ids{4, 2}));
+  construct.where = nullptr;
+  ASSERT_EQ(GX_stream_query_logfile(stream_, "places", 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  Ids found = numbers();
+  std::sort(found.begin(), found.end());
+  EXPECT_EQ(found, (Ids{20, 40}));
+}
+
 // Views have no ids of their own, but can show some that are registered.
 TEST_F(Logs, TakeRowsOfViewsByTheirRegisteredIds) {
   ASSERT_EQ(run("CREATE VIEW tall AS SELECT n, id FROM city WHERE n > 30"), 0);

@@ -98,10 +98,6 @@ bool is_of_table(const LogFile& log, std::u16string_view table) {
 int32_t refuse_other_table(Session& s, const LogFile& log) {
   return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for rows of " + log.table);
 }
-// The column whose values it lists; nothing for the ids of rows.
-std::u16string listed_column(Session& s, const LogFile& log) {
-  return log.flags & kColumns ? column_name(s, log.table, log.column) : u"";
-}
 
 int32_t name_log(Session& s, int64_t id, std::u16string_view name) {
   Statement update =
@@ -266,6 +262,9 @@ int32_t delete_values(Session& s, int32_t handle, const Uuids& uuids) {
 
 LogFile find_log(Session& s, std::u16string_view name) {
   return find(s, "name", name);
+}
+std::u16string listed_column(Session& s, const LogFile& log) {
+  return log.flags & kColumns ? column_name(s, log.table, log.column) : u"";
 }
 LogFile open_log(Session& s, int32_t handle) {
   const auto found = s.logs.open.find(handle);

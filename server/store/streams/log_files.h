@@ -24,6 +24,8 @@ struct LogFile {
 };
 LogFile find_log(Session& s, std::u16string_view name);
 LogFile open_log(Session& s, int32_t handle);
+// The column whose values it lists. Nothing for the ids of rows, also when the log is for a layer.
+std::u16string listed_column(Session& s, const LogFile& log);
 // After a rollback: another log may soon have the id of one that is gone.
 void close_undone_logs(Session& s);
 // One for the rows of this table, by which they may be changed: GXE_LOGFILE_NOT_OPEN, or a refusal
