@@ -126,6 +126,28 @@ TEST_F(Queries, TakeColumnsTablesAndClauses) {
   EXPECT_EQ(rows(), "3 4.0, 3 8.0");
 }
 
+// An expression may be longer than any name, however the query is described.
+TEST_F(Queries, SelectLongExpressions) {
+  const std::string column =
+      "CASE WHEN people > 100 THEN 'a town of more than 100.5 thousand people' WHEN people > 35 "
+      "THEN 'one of more than 35.5' ELSE 'none of these two' END AS how_large";
+  select({column.c_str()});
+  from({"towns"});
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "id = 2"), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "none of these two");
+  char table[] = "towns", where[] = "id = 1", *tables[] = {table};
+  const GX_SQL_CONSTRUCT_A construct{1, tables, where};
+  const char* columns[] = {column.c_str()};
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(value(1), "one of more than 35.5");
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  const std::string no_name(200, 'n');
+  columns[0] = no_name.c_str();
+  EXPECT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_IRREGULAR_NAME);
+}
+
 // What looks like an expression can be the name of a column.
 TEST_F(Queries, FindColumnsByTheirNamesFirst) {
   KOB_ONLY_SQLITE("in PostgreSQL a dot parts the schema from the table");

@@ -26,11 +26,22 @@ int32_t check_construct(const GX_SQL_CONSTRUCT* construct) {
   return GXE_SUCCESS;
 }
 
+int32_t check_selected(const WChar* column, int32_t limit) {
+  const int32_t status = check_columns(1, &column, limit);
+  const bool is_refused_name = status == GXE_IRREGULAR_NAME || status == GXE_INVALID_PARAMETER;
+  const bool is_well =
+      is_refused_name && view(column).size() <= kMaxColumnName && is_expression(view(column));
+  return is_well ? int32_t{GXE_SUCCESS} : status;
+}
+
 int32_t check_query(Request& r, int16_t count, const WChar* const* columns,
                     const GX_SQL_CONSTRUCT* construct) {
   int32_t status = check_column_count(r, count);
   if (!status) status = check_construct(construct);
-  return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
+  if (!status && !columns) return GXE_NULL_POINTER;
+  for (int16_t i = 0; i < count && !status; ++i)
+    status = check_selected(columns[i], r.connection().column_names.allowed);
+  return status;
 }
 
 // The query as the server takes it: old ones by its parts.

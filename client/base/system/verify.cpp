@@ -4,17 +4,17 @@
 
 #include "client/base/system/names.h"
 
-namespace {
-
-using kob::TextView;
-using kob::view;
-
-bool is_expression(TextView name) {
+bool kob::is_expression(TextView name) {
   if (name.empty() || name.front() == u'"' || name.back() == u'"') return false;
   const size_t open = name.find(u'(');
   return (open != TextView::npos && name.find(u')', open) != TextView::npos) ||
          name.find(u' ') != TextView::npos;
 }
+
+namespace {
+
+using kob::TextView;
+using kob::view;
 
 int32_t check_selected_column(const WChar* name, int32_t limit) {
   const int32_t status = GXS_verify_column_name_length(name, limit);
@@ -22,7 +22,7 @@ int32_t check_selected_column(const WChar* name, int32_t limit) {
   if (status != GXE_IRREGULAR_NAME && status != GXE_INVALID_PARAMETER) {
     return GXE_INVALID_COLUMN_DEFINITION;
   }
-  return is_expression(view(name)) ? GXE_SUCCESS : status;
+  return kob::is_expression(view(name)) ? GXE_SUCCESS : status;
 }
 
 class ColumnNames {

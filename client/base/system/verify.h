@@ -3,6 +3,7 @@
 #ifndef KOB_CLIENT_BASE_SYSTEM_VERIFY_H_
 #define KOB_CLIENT_BASE_SYSTEM_VERIFY_H_
 
+#include "client/base/system/text.h"
 #include "kob/branch.h"
 #include "kob/column.h"
 #include "kob/locator.h"
@@ -18,5 +19,12 @@ GX_API int32_t GXS_verify_registration(const GX_REGINFO* registration, int32_t l
 GX_API int32_t GXS_verify_locator(const GX_LOCATORINFO* locator);
 GX_API int32_t GXS_verify_branch(const GX_BRANCHINFO* branch);
 GX_API int32_t GXS_verify_version(const GX_VERSIONINFO* version);
+
+namespace kob {
+
+// Whether a query selects more than a column by this: it may be longer than a name.
+bool is_expression(TextView selected);
+
+}  // namespace kob
 
 #endif  // KOB_CLIENT_BASE_SYSTEM_VERIFY_H_
