@@ -211,6 +211,21 @@ TEST_F(RasterChanges, MosaicsHavePixelsOfOneType) {
   EXPECT_EQ(read(1).differences(bytes), 0u);
 }
 
+// New tiles find their places by the first band.
+TEST_F(RasterChanges, MosaicsHaveBandsThatLieAlike) {
+  Picture first(100, 70, 2), second(30, 20, 2);
+  first.paint(1);
+  second.paint(2);
+  ASSERT_EQ(put(first, 0, 0), GXE_SUCCESS) << why_;
+  RasterPtr raster = fetched(1);
+  GX_RASBANDINFO* band = nullptr;
+  ASSERT_EQ(GX_rasterattr_get_rasterband_info(raster.get(), &band, 2), GXE_SUCCESS);
+  const GX_ENVELOPE elsewhere{50, -69, 149, 0};
+  ASSERT_EQ(GX_rasbandinfo_set_extent(band, &elsewhere), GXE_SUCCESS);
+  ASSERT_EQ(GX_rasterband_alter(handle_, band), GXE_SUCCESS);
+  EXPECT_EQ(put(second, 60, -10, GX_MOSAIC_MERGE), GXE_MOSAIC_NOT_ALLOWED);
+}
+
 // --- Without pixels -----------------------------------------------------------------------------
 
 struct Moments {

@@ -282,16 +282,6 @@ constexpr int32_t kKnowsInterleaves = 92000;
 // Rows of older servers tell the raster's id and nothing of its bands.
 constexpr int32_t kTellsBands = 90000;
 
-// Tiles of several bands come side by side only when they cover the same ground.
-bool agree(const GX_RASBANDINFO& a, const GX_RASBANDINFO& b) {
-  const auto sides = [](const GX_RASBANDINFO& x) {
-    return std::tie(x.band_width, x.band_height, x.tile_width, x.tile_height, x.block_origin_x,
-                    x.block_origin_y, x.envelope.minx, x.envelope.miny, x.envelope.maxx,
-                    x.envelope.maxy);
-  };
-  return sides(a) == sides(b);
-}
-
 }  // namespace
 
 int32_t TileQuery::choose_bands(const GX_RASTERATTR& raster) {
@@ -305,7 +295,7 @@ int32_t TileQuery::choose_bands(const GX_RASTERATTR& raster) {
     if (by_number(wanted_.bands[i]) == all.end()) return GXE_BAND_SEQUENCE_NOT_FOUND;
   if (named != 1)
     for (const GX_RASBANDINFO& band : all)
-      if (!agree(band, all[0])) return GXE_NOT_ALLOWED;
+      if (!share_grid(band, all[0])) return GXE_NOT_ALLOWED;
   chosen_ = named == 1 ? &*by_number(wanted_.bands[0]) : &all[0];
 
   const bool shares_tiles = PixelWord(chosen_->band_types).conversion() == TileOrder::kByPixel;

@@ -2,6 +2,7 @@
 #include "raster/records/band_info.h"
 
 #include <memory>
+#include <tuple>
 
 #include "client/base/system/narrow_output.h"
 #include "client/connection/record_list.h"
@@ -138,6 +139,15 @@ int32_t set_block_origin(Band* band, double x, double y) {
 }
 
 }  // namespace
+
+bool kob::raster::share_grid(const GX_RASBANDINFO& a, const GX_RASBANDINFO& b) {
+  const auto grid = [](const GX_RASBANDINFO& x) {
+    return std::tie(x.band_width, x.band_height, x.tile_width, x.tile_height, x.block_origin_x,
+                    x.block_origin_y, x.envelope.minx, x.envelope.miny, x.envelope.maxx,
+                    x.envelope.maxy);
+  };
+  return grid(a) == grid(b);
+}
 
 int32_t kob::raster::compression_type(int32_t band_types, int32_t* type) {
   constexpr int32_t kTypes[] = {GX_COMPRESSION_NONE, GX_COMPRESSION_LZ77, GX_COMPRESSION_JPEG,

@@ -55,6 +55,8 @@ int32_t compression_quality(const GX_RASBANDINFO& band);
 int32_t fetch_compression_quality(const GX_RASBANDINFO& band, int32_t* quality);
 int32_t release_of_server(GX_CONNECTION* connection, int32_t* release);
 
+// Whether the tiles of both cover the same ground, so that they can come and go side by side.
+GX_CLASS bool share_grid(const GX_RASBANDINFO& a, const GX_RASBANDINFO& b);
 // Before a band is sent to be stored: its record, its column, and whether it holds what it says.
 int32_t check_to_send(const GX_RASBANDINFO* band);
 // A request for statistics must fit the type of the pixels.

@@ -272,6 +272,10 @@ int32_t change_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int
     return status ? status : make_bands(s, image, column, raster, bands);
   }
   *keeps_levels = image.mosaic_mode != GX_MOSAIC_NONE;
+  // The client finds the place of new tiles in the grid of the first band.
+  const auto lies_elsewhere = [&](const BandPtr& b) { return !share_grid(*b, *bands->front()); };
+  if (image.mosaic_mode && std::ranges::any_of(*bands, lies_elsewhere))
+    return GXE_MOSAIC_NOT_ALLOWED;
   for (const BandPtr& band : *bands) {
     const bool is_first = band == bands->front();
     const int32_t status = image.mosaic_mode ? extend_band(s, image, *band, is_first, keeps_levels)
