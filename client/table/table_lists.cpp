@@ -160,8 +160,10 @@ int32_t list_tables_narrow(GX_CONNECTION* handle, int32_t mask, const Outputs<ch
     std::vector<std::string> texts;
     int32_t failed = narrow_all(found, tables, &texts);
     if (!failed) failed = give_texts(texts, out.count, out.tables);
-    if (failed || !(mask & kColumnsToo)) return failed;
-    failed = narrow_all(found, columns, &texts);
+    if (failed) return failed;
+    // The others have their places in the list, too: callers read one for each table.
+    texts.assign(texts.size(), "");
+    if (mask & kColumnsToo) failed = narrow_all(found, columns, &texts);
     return failed ? failed : give_columns(texts, out.columns);
   });
   free_texts(found, tables);

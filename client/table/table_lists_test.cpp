@@ -16,6 +16,7 @@ TEST(TableLists, AreWholeOrNothing) {
       expects(Command::TableList, kSelect), sends(0, 1, u"größe"),
       expects(Command::TableListTables, 0x8), sends(0, 2, u"a", 2, u"shape", 7, u"b", 1),
       expects(Command::TableListTables, 0x2), sends(0, 1, u"a", 2, u"shape", 7),
+      expects(Command::TableListTables, 0x2), sends(0, 1, u"a", 2, u"shape", 7),
       expects(Command::TableList, kSelect), sends(0, 3, u"a", u"b"),  // and no more
   });
   connection.state().release.release = 109504;
@@ -41,6 +42,10 @@ TEST(TableLists, AreWholeOrNothing) {
   GX_table_free_table_list(count, tables, columns, types);
   ASSERT_EQ(list(0x2, nullptr), 0);
   GX_table_free_table_list(count, tables, nullptr, types);
+  ASSERT_EQ(list(0x2, &columns), 0);
+  ASSERT_NE(columns, nullptr);
+  EXPECT_EQ(columns[0], nullptr);
+  GX_table_free_table_list(count, tables, columns, types);
 
   EXPECT_EQ(GX_table_list(connection.handle(), kSelect, &count, &tables), GXE_NETWORK_IO);
   EXPECT_EQ(count, 0);
