@@ -309,6 +309,26 @@ TEST_F(PostgresqlRights, EditsAreForThoseWhoReadTheTable) {
   GX_connection_free(anna);
 }
 
+// The list has names as PostgreSQL keeps them, with their capitals.
+TEST_F(PostgresqlRights, AreGivenByTheNamesThatTheListHas) {
+  const std::string clara = store_.database() + "_Clara";
+  store_.psql("DROP ROLE IF EXISTS \"" + clara + "\"; CREATE ROLE \"" + clara + "\"");
+  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+  ASSERT_EQ(GX_table_grant_access(handle_, "towns", GX_SELECT_PRIVILEGE, 0, clara.c_str()), 0);
+  int32_t count = 0, *privileges = nullptr, may = 0;
+  char** grantees = nullptr;
+  ASSERT_EQ(GX_table_get_grantee_privilege_list(handle_, "towns", &count, &privileges, &grantees),
+            GXE_SUCCESS);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(grantees[0], clara);
+  EXPECT_EQ(GX_table_get_user_permissions(handle_, grantees[0], "towns", &may), GXE_SUCCESS);
+  EXPECT_EQ(may, GX_SELECT_PRIVILEGE);
+  EXPECT_EQ(GX_table_revoke_access(handle_, "towns", may, grantees[0]), GXE_SUCCESS);
+  GX_table_free_grantee_list(count, grantees);
+  GX_table_free_privilege_list(privileges);
+  store_.psql("DROP ROLE \"" + clara + "\"");
+}
+
 // Each of these functions writes down with whose rights it runs. Some say that they change nothing,
 // so that PostgreSQL calls them wherever it plans a query for the table.
 TEST_F(PostgresqlRights, FunctionsOfOthersRunForNobodyWhoComesBy) {

@@ -315,12 +315,23 @@ namespace {
 
 // --- Commands ---
 
-// Whom a client means, as SQL takes him. Empty for nobody that PostgreSQL knows.
-std::string find_grantee(Session& s, std::u16string_view user) {
-  const std::u16string name = letters_of_part(user);
-  if (name == u"public") return "PUBLIC";  // no role can have this name
+// Whom a client means: the one with these very letters, by which he also logs in, or else the one
+// in small letters. Empty for nobody that PostgreSQL knows.
+std::u16string find_role(Session& s, std::u16string_view user) {
   Statement role = s.database.prepare("SELECT 1 FROM pg_catalog.pg_roles WHERE rolname = ?::text");
-  return role.bind(1, name).step() ? quoted(name) : "";
+  for (const Capitals capitals : {Capitals::kKept, Capitals::kFolded}) {
+    const std::u16string name = letters_of_part(user, capitals);
+    if (name == u"public") return name;  // no role can have this name
+    role.reset();
+    if (role.bind(1, name).step()) return name;
+  }
+  return u"";
+}
+// As SQL takes him.
+std::string find_grantee(Session& s, std::u16string_view user) {
+  const std::u16string name = find_role(s, user);
+  if (name == u"public") return "PUBLIC";
+  return name.empty() ? "" : quoted(name);
 }
 
 // PostgreSQL only warns when somebody gives what is not his to give.
@@ -401,8 +412,8 @@ int32_t revoke_layer_access(Session& s, const TableName& table, const Text&, int
 }
 
 void get_user_permissions(Session& s, const Text& user, const TableName& table) {
-  const std::u16string name = letters_of_part(user);
-  if (find_grantee(s, user).empty()) return s.answer(GXE_BAD_LOGIN_USER);
+  const std::u16string name = find_role(s, user);
+  if (name.empty()) return s.answer(s.heed(GXE_BAD_LOGIN_USER));
   Statement row = s.database.prepare(
       "SELECT has_table_privilege(?1, c.oid, 'SELECT'), has_table_privilege(?1, c.oid, 'UPDATE'), "
       "has_table_privilege(?1, c.oid, 'INSERT'), has_table_privilege(?1, c.oid, 'DELETE') FROM "
