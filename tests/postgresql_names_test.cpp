@@ -170,6 +170,17 @@ TEST_F(PostgresqlNames, MeanTheSameWhereTheClientWritesSql) {
   EXPECT_EQ(count, 0);  // those are of another table
   GX_table_free_grantee_listW(count, list);
   GX_table_free_privilege_list(privileges);
+
+  // What has branches is asked whether it has rows.
+  store_.psql("CREATE TABLE \"Roads\" (id serial PRIMARY KEY)");
+  ASSERT_EQ(register_table(handle_, "Roads", "id", GX_ROWID_ENGINE), GXE_SUCCESS);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_get_info(handle_, "Roads", registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "Roads"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_multibranch(registration, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_registration_alter(handle_, registration), GXE_SUCCESS) << why_failed();
+  GX_reginfo_free(registration);
 }
 
 // PostgreSQL has room for 63 bytes, and cuts what is longer without a word.

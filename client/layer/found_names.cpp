@@ -1,4 +1,4 @@
-#include "client/table/found_names.h"
+#include "client/layer/found_names.h"
 
 #include <algorithm>
 #include <memory>
