@@ -197,6 +197,9 @@ TEST_F(Connections, TellErrorsInTheLanguageOfTheServer) {
   EXPECT_EQ(GX_connection_get_error_stringW(handle_, GXE_BAD_CONNECTION, wide),
             GXE_NO_LOCALIZED_MESSAGES);
   EXPECT_EQ(std::u16string(wide), u"Bad connection handle");
+  EXPECT_EQ(GX_connection_get_error_string(handle_, GXE_TABLE_NOT_FOUND, text),
+            GXE_NO_LOCALIZED_MESSAGES);
+  EXPECT_STREQ(text, "DBMS table not found");
 }
 
 TEST_F(Connections, TellTheTimeInUtc) {

@@ -169,7 +169,7 @@ TEST(Lists, AreEmptyAfterARefusedHandle) {
 // Whoever asks a connection why a call has failed hears of that call. Not of those that read or set
 // facts of the connection itself, or are never served.
 TEST(Refusals, AreToldByTheConnection) {
-  const std::regex of_itself("GX_(connection|database|layerinfo|queryinfo)_.*|GX_table_is_empty");
+  const std::regex of_itself("GX_(connection|database|layerinfo|queryinfo)_.*");
   const TempFolder folder;
   const std::string instance = "kob:sqlite:" + folder.file("store.db");
   GX_CONNECTION* connection = nullptr;

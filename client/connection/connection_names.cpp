@@ -149,7 +149,11 @@ int32_t GX_connection_get_error_stringW(GX_CONNECTION* handle, int32_t error_cod
 int32_t GX_connection_get_error_string(GX_CONNECTION* handle, int32_t error_code,
                                        char* error_string) {
   if (!handle && environment::get("KOB_LANG")) return GXE_BAD_CONNECTION;
-  return call_narrow<kErrorRoom>(error_string, [&](WChar* wide) {
-    return GX_connection_get_error_stringW(handle, error_code, wide);
+  // A text may come with a status, too.
+  int32_t told = GXE_SUCCESS;
+  const int32_t status = call_narrow<kErrorRoom>(error_string, [&](WChar* wide) {
+    told = GX_connection_get_error_stringW(handle, error_code, wide);
+    return wide[0] ? GXE_SUCCESS : told;
   });
+  return status ? status : told;
 }

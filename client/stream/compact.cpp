@@ -13,7 +13,7 @@ int32_t compact(GX_CONNECTION* handle) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
   int32_t dbms = 0;
   if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-  if (dbms != kSqlite) return GXE_DBMS_UNSUPPORTED;
+  if (dbms != kSqlite) return told_by(handle, GXE_DBMS_UNSUPPORTED);
   return any_request(handle, [&](Request& r) {
     OwnStream stream;
     const int32_t status = run_question(handle, u"VACUUM main", &stream);

@@ -270,7 +270,7 @@ int32_t GX_connection_get_spatial_types(GX_CONNECTION* connection, int32_t* num_
 int32_t GX_connection_get_spatial_type_idW(GX_CONNECTION* connection,
                                            const WChar* spatial_type_name,
                                            int32_t* spatial_type_id) {
-  return TRACED(get_id(connection, spatial_type_name, spatial_type_id),
+  return TRACED(told_by(connection, get_id(connection, spatial_type_name, spatial_type_id)),
                 ADR(connection).as("handle"), IN(spatial_type_name), ADR(spatial_type_id),
                 OUT(spatial_type_id));
 }

@@ -231,8 +231,8 @@ int32_t GXS_table_read_row_count(GX_CONNECTION* connection, const WChar* stateme
 }
 
 int32_t GX_table_is_empty(GX_CONNECTION* handle, const WChar* table_name, int32_t* is_empty) {
-  return TRACED(kob::is_empty(handle, table_name, is_empty), ADR(handle), IN(table_name),
-                OUT(is_empty));
+  return TRACED(told_by(handle, kob::is_empty(handle, table_name, is_empty)), ADR(handle),
+                IN(table_name), OUT(is_empty));
 }
 int32_t GX_table_estimated_row_count(GX_CONNECTION* handle, const WChar* table_name,
                                      int64_t* estimated_row_count) {
