@@ -61,6 +61,28 @@ TEST_F(Sequences, CountFromTheirStartInTheirSteps) {
   EXPECT_EQ(GX_sequence_reset64(handle_, u"parcels", 1, 1), GXE_SEQUENCE_NOT_FOUND);
 }
 
+// PostgreSQL would cut a name that is too long. The server has sequences there, too.
+TEST_F(Sequences, OfPostgresqlHaveItsNames) {
+  if (kob::test::TestStore::is_sqlite()) return;
+  EXPECT_EQ(GX_sequence_create64(handle_, std::u16string(63, u'n').c_str(), 1, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_sequence_create64(handle_, std::u16string(64, u'n').c_str(), 1, 1),
+            GXE_INVALID_PARAMETER);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+  EXPECT_TRUE(std::string(error.err_msg1).starts_with("PostgreSQL has no names of more than 63"));
+
+  ASSERT_EQ(run("CREATE TABLE towns (id integer)"), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"towns"), GXE_SUCCESS);
+  const char16_t* own = u"kob_store.kob_layers_layer_id_seq";
+  ASSERT_EQ(number("SELECT count(*) FROM pg_sequences WHERE schemaname = 'kob_store' AND "
+                   "sequencename = 'kob_layers_layer_id_seq'"),
+            1);
+  int64_t next = 0;
+  EXPECT_EQ(GX_sequence_get_nextval64(handle_, own, &next), GXE_SEQUENCE_NOT_FOUND);
+  EXPECT_EQ(GX_sequence_reset64(handle_, own, 1, 1), GXE_SEQUENCE_NOT_FOUND);
+  EXPECT_EQ(GX_sequence_create64(handle_, u"kob_store.mine", 1, 1), GXE_INVALID_PARAMETER);
+}
+
 TEST_F(Sequences, NeverGiveANumberAgainWhateverIsUndone) {
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
   EXPECT_EQ(draw(), 10);

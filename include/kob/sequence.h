@@ -11,7 +11,7 @@
  * up to 10 seconds.
  *
  * A missing sequence is GXE_SEQUENCE_NOT_FOUND, and one that has no more numbers
- * GXE_NUMERIC_OVERFLOW. Names of up to 160 characters can be used everywhere. The forms with 32
+ * GXE_NUMERIC_OVERFLOW. Names have up to 160 characters, in PostgreSQL 63 bytes. The forms with 32
  * bits give GXE_OVERFLOW_32BIT for a number that doesn't fit; it is lost.
  */
 #ifndef KOB_SEQUENCE_H

@@ -11,7 +11,13 @@ struct Sequence {
   int32_t step = 0;
 };
 
+// Those from which the server numbers its own rows.
+bool is_servers_own(const TableName& name) {
+  return path_of(name).schema == u"kob_store";
+}
+
 int32_t find(Session& s, const TableName& name, Sequence* sequence) {
+  if (is_servers_own(name)) return GXE_SEQUENCE_NOT_FOUND;
   Statement row = s.database.prepare(
       "SELECT seqstart, seqincrement FROM pg_catalog.pg_sequence WHERE seqrelid = to_regclass(?)");
   if (!row.bind(1, quoted_table(name)).step()) return GXE_SEQUENCE_NOT_FOUND;
@@ -37,7 +43,8 @@ std::string numbers(int64_t start, int32_t step) {
 }  // namespace
 
 int32_t create_sequence(Session& s, const TableName& name, int64_t start, int32_t step) {
-  if (int32_t status = check_new_name(name)) return status;
+  if (name.empty() || is_servers_own(name)) return GXE_INVALID_PARAMETER;
+  if (int32_t status = check_new_part(path_of(name).table)) return status;
   Sequence other;
   if (!find(s, name, &other)) return GXE_SEQUENCE_EXISTS;
   return s.run(("CREATE SEQUENCE " + quoted_table(name) + numbers(start, step)).c_str());
