@@ -296,6 +296,7 @@ TEST_F(Analysis, ColumnsAreComputed) {
   EXPECT_EQ(rows(u"SELECT name FROM places ORDER BY id"), "-, -, n3, n4");
 
   EXPECT_EQ(GX_dbcalculatefieldinfo_set_field_calc_type(info, 1), 0);
+  EXPECT_EQ(GX_connection_calculate_field_value(handle_, info), GXE_INVALID_PARAMETER);
   EXPECT_EQ(GX_dbcalculatefieldinfo_set_join_table_name(info, u"zones"), 0);
   EXPECT_EQ(GX_dbcalculatefieldinfo_set_join_primary_key(info, u"id"), 0);
   EXPECT_EQ(GX_dbcalculatefieldinfo_set_join_foreign_key(info, u"id"), 0);

@@ -110,6 +110,7 @@ void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
     where += " AND " + listed.sql;
   }
   if (info->calculation_type == 1) {
+    if (!info->join_table_name[0]) return s.answer(GXE_INVALID_PARAMETER);
     const std::u16string other = table_name(view(info->join_table_name));
     const std::string joined = quoted_table(other);
     from = " FROM " + joined;
