@@ -156,6 +156,7 @@ int32_t close_object(SB_BUFFER& block) {
 int32_t put_object(int32_t length, const void* data, uint16_t column, bool is_last,
                    SB_BUFFER& block) {
   const bool is_new = column != block.partial_column;
+  if (!is_new && block.open_object < 0) return GXE_FAILED;  // it was cut, and the block is full
   // In XDR the padding must fit, too.
   const int64_t padding = block.packing == SB_XDR ? -(int64_t{block.at} + length) & 3 : 0;
   if (length + (is_new ? 4 : 0) + padding > block.room()) {

@@ -186,6 +186,8 @@ TEST(RowBlock, ALargeObjectThatDoesNotFitIsMissingOrCut) {
         ASSERT_EQ(SB_put_blob(8, large.data(), 1, 2, out), 0);
       }
       ASSERT_EQ(SB_put_blob(100, large.data(), 1, 3, out), SB_FULL);
+      // What comes behind a cut would lie between the objects.
+      if (cut) EXPECT_EQ(SB_put_blob(1, "x", 1, 2, out), GXE_FAILED);
       ASSERT_EQ(pair.exchange([&] { return SB_send_buffer(pair.client, out); },
                               [&] { return SB_receive_buffer(pair.server, in); }),
                 0);
