@@ -555,6 +555,20 @@ TEST_F(Rows, AreCopiedInBulk) {
   GX_connection_free(other);
 }
 
+TEST_F(Rows, WaitOnWhenAFetchIsRefused) {
+  ASSERT_EQ(run("CREATE TABLE counts (n integer)"), GXE_SUCCESS);
+  const char* names[] = {"n"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "counts", 1, names), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  for (int32_t n : {1, 2}) {
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_INVALID_STREAM_OPERATION);
+  }
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT sum(n) FROM counts"), 3);
+}
+
 // Objects that fit into no block follow behind it. They are taken along also when nobody wants
 // them, or they would be read as the next commands.
 TEST_F(Rows, AreRefusedWithTheirLargeObjects) {

@@ -109,7 +109,6 @@ int32_t copy_to_bindings(Stream& stream, Request& r) {
 }
 
 int32_t check_fetch(const Stream& stream) {
-  if (stream.writes_rows() && stream.operation != kSetRow) return GXE_INVALID_STREAM_OPERATION;
   switch (stream.operation) {
     case kPreparedSql:
     case kPredefinedQuery:
@@ -130,6 +129,8 @@ int32_t fetch(GX_STREAM* handle) {
   if (!handle) return GXE_NULL_POINTER;
   return any_stream_call(handle, [](Stream& stream, Request& r) {
     if (stream.status != kExecute && stream.status != kFetch) return refuse_order(stream);
+    // One that writes goes on: it may have rows that wait to be sent.
+    if (stream.writes_rows() && stream.operation != kSetRow) return GXE_INVALID_STREAM_OPERATION;
     int32_t status = check_fetch(stream);
     if (!status) status = next_row(stream, r);
     stream.status = status ? kFinished : kFetch;
