@@ -83,6 +83,23 @@ TEST_F(Sequences, OfPostgresqlHaveItsNames) {
   EXPECT_EQ(GX_sequence_create64(handle_, u"kob_store.mine", 1, 1), GXE_INVALID_PARAMETER);
 }
 
+// The usual grant on a sequence is the right to draw from it, not to read it.
+TEST_F(Sequences, OfPostgresqlAreDrawnFromByWhoMayUseThem) {
+  if (kob::test::TestStore::is_sqlite()) return;
+  const std::string user = "user_of_" + store_.database();
+  store_.psql("CREATE ROLE " + user + " LOGIN; GRANT USAGE ON SEQUENCE parcels TO " + user);
+  GX_CONNECTION* other = new_connection(user);
+  int32_t exists = 0, step = 0;
+  int64_t next = 0, start = 0;
+  EXPECT_EQ(GX_sequence_exists(other, u"parcels", &exists), GXE_SUCCESS);
+  EXPECT_EQ(exists, 1);
+  EXPECT_EQ(draw(other), 10);
+  EXPECT_EQ(GX_sequence_get_info64(other, u"parcels", &next, &step, &start), GXE_NO_PERMISSION);
+  EXPECT_EQ(GX_sequence_reset64(other, u"parcels", 1, 1), GXE_NO_PERMISSION);
+  GX_connection_free(other);
+  store_.psql("DROP OWNED BY " + user + "; DROP ROLE " + user);
+}
+
 TEST_F(Sequences, NeverGiveANumberAgainWhateverIsUndone) {
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
   EXPECT_EQ(draw(), 10);

@@ -392,7 +392,7 @@ int32_t GX_connection_get_instance_releaseW(GX_CONNECTION* handle, GX_RELEASE* r
                                             return GXE_SUCCESS;
                                           })
                             : GXE_NULL_POINTER,
-                ADR(handle), OUT(rls_version));
+                ADR(handle), ADR(rls_version), OUT(rls_version));
 }
 int32_t GX_connection_get_dbms_info(GX_CONNECTION* handle, int32_t* dbms_id,
                                     int64_t* dbms_properties) {
@@ -404,7 +404,7 @@ int32_t GX_connection_get_server_time(GX_CONNECTION* handle) {
 }
 
 int32_t GX_connection_get_ext_errorW(GX_CONNECTION* handle, GX_ERROR* err) {
-  return TRACED(get_ext_error(handle, err), ADR(handle), OUT(err));
+  return TRACED(get_ext_error(handle, err), ADR(handle), ADR(err), OUT(err));
 }
 int32_t GX_connection_get_ext_error(GX_CONNECTION* handle, GX_ERROR_A* err) {
   if (!err) return GXE_NULL_POINTER;

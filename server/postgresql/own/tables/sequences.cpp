@@ -23,6 +23,11 @@ int32_t find(Session& s, const TableName& name, Sequence* sequence) {
   if (!row.bind(1, quoted_table(name)).step()) return GXE_SEQUENCE_NOT_FOUND;
   sequence->start = row.number(0);
   sequence->step = static_cast<int32_t>(row.number(1));
+  return GXE_SUCCESS;
+}
+
+// Who may draw numbers from a sequence may still not read it.
+int32_t find_next(Session& s, const TableName& name, Sequence* sequence) {
   // Behind the last number there is none.
   Statement next = s.database.prepare(
       "SELECT CAST(greatest(-9223372036854775808, least(9223372036854775807, last_value::numeric + "
@@ -78,7 +83,8 @@ void does_sequence_exist(Session& s, const TableName& name) {
 }
 void describe_sequence(Session& s, const TableName& name) {
   Sequence sequence;
-  const int32_t status = find(s, name, &sequence);
+  int32_t status = find(s, name, &sequence);
+  if (!status) status = find_next(s, name, &sequence);
   s.answer(status, sequence.next, sequence.step, sequence.start);
 }
 
