@@ -306,12 +306,35 @@ TEST_F(Analysis, ColumnsAreComputed) {
   EXPECT_EQ(GX_connection_calculate_field_value(handle_, info), GXE_SUCCESS);
   EXPECT_EQ(rows(u"SELECT name FROM places ORDER BY id"), "west, east, n3, n4");
 
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_table_name(info, u"kob_layers"), 0);
+  EXPECT_EQ(GX_connection_calculate_field_value(handle_, info), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_table_name(info, u"places"), 0);
+
   // An expression stays one.
   for (const char16_t* expression : {u"1) WHERE (1", u"1, id = 9", u"1; DELETE FROM places"}) {
     EXPECT_EQ(GX_dbcalculatefieldinfo_set_field_value_expression(info, expression), 0);
     EXPECT_EQ(GX_connection_calculate_field_value(handle_, info), GXE_DBMS_ERROR);
   }
   EXPECT_EQ(rows(u"SELECT name FROM places ORDER BY id"), "west, east, n3, n4");
+}
+
+TEST_F(Analysis, ColumnsAreComputedByWhoMayUpdateThem) {
+  if (kob::test::TestStore::is_sqlite()) return;
+  const std::string user = "user_of_" + store_.database();
+  store_.psql("CREATE ROLE " + user + " LOGIN; GRANT SELECT, UPDATE (name) ON places TO " + user);
+  GX_CONNECTION* other = new_connection(user);
+  GX_DBCALCULATEFIELDINFO* info = nullptr;
+  ASSERT_EQ(GX_dbcalculatefieldinfo_create(&info), GXE_SUCCESS);
+  const Owned<GX_DBCALCULATEFIELDINFO> owner(info, GX_dbcalculatefieldinfo_free);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_table_name(info, u"places"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_column_name(info, u"name"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_field_value_expression(info, u"'n'"), 0);
+  EXPECT_EQ(GX_connection_calculate_field_value(other, info), GXE_SUCCESS);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_table_name(info, u"zones"), 0);
+  EXPECT_EQ(GX_connection_calculate_field_value(other, info), GXE_NO_PERMISSION);
+  GX_connection_free(other);
+  EXPECT_EQ(rows(u"SELECT name FROM places ORDER BY id"), "n, n, n, n");
+  store_.psql("DROP OWNED BY " + user + "; DROP ROLE " + user);
 }
 
 }  // namespace

@@ -94,7 +94,8 @@ int32_t keep_result(Session& s, const Text& query, const TableName& name, int16_
 void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
   const std::u16string name = table_name(view(info->tgt_table_name));
   const std::string table = quoted_table(name);
-  if (int32_t status = check_users_table(s, name)) return s.answer(status);
+  // Any other table has a calculation from all who may update it, and not only from its owner.
+  if (check_new_table(name)) return s.answer(refuse_missing(s, name));
   const auto rows = [&](std::u16string_view other, const WChar* clause) {
     const Condition condition(view(clause));
     const std::string of = quoted_table(other), place = place_of_rows(s, other, of);
