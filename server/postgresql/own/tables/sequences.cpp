@@ -7,8 +7,7 @@ namespace kob::store {
 namespace {
 
 struct Sequence {
-  int64_t next = 0, start = 0;
-  int32_t step = 0;
+  int64_t next = 0, start = 0, step = 0;
 };
 
 // Those from which the server numbers its own rows.
@@ -22,7 +21,7 @@ int32_t find(Session& s, const TableName& name, Sequence* sequence) {
       "SELECT seqstart, seqincrement FROM pg_catalog.pg_sequence WHERE seqrelid = to_regclass(?)");
   if (!row.bind(1, quoted_table(name)).step()) return GXE_SEQUENCE_NOT_FOUND;
   sequence->start = row.number(0);
-  sequence->step = static_cast<int32_t>(row.number(1));
+  sequence->step = row.number(1);
   return GXE_SUCCESS;
 }
 
@@ -33,7 +32,7 @@ int32_t find_next(Session& s, const TableName& name, Sequence* sequence) {
       "SELECT CAST(greatest(-9223372036854775808, least(9223372036854775807, last_value::numeric + "
       "CASE WHEN is_called THEN ?::bigint::numeric ELSE 0::numeric END)) AS bigint) FROM " +
       quoted_table(name));
-  if (!next.bind(1, int64_t{sequence->step}).step()) return s.dbms_error();
+  if (!next.bind(1, sequence->step).step()) return s.dbms_error();
   sequence->next = next.number(0);
   return GXE_SUCCESS;
 }
@@ -85,7 +84,9 @@ void describe_sequence(Session& s, const TableName& name) {
   Sequence sequence;
   int32_t status = find(s, name, &sequence);
   if (!status) status = find_next(s, name, &sequence);
-  s.answer(status, sequence.next, sequence.step, sequence.start);
+  const auto step = static_cast<int32_t>(sequence.step);
+  if (!status && step != sequence.step) status = GXE_OVERFLOW_32BIT;  // nobody here has made it
+  s.answer(status, sequence.next, step, sequence.start);
 }
 
 const Commands kCommands = {
