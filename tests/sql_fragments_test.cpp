@@ -124,18 +124,43 @@ TEST_F(ShapesInSql, FiltersTellTypesAndReferences) {
     ASSERT_EQ(GX_connection_get_entity_filter_sql(handle_, u"shape", 1, type, sql), GXE_SUCCESS);
     EXPECT_EQ(found(), rows) << type;
   }
-  ASSERT_EQ(run("UPDATE kob_layers SET srid = 7"), GXE_SUCCESS);
-  for (const auto& [srid, rows] : {std::pair{7, "1"}, {8, ""}}) {
+  const auto known = static_cast<int32_t>(number("SELECT srid FROM kob_layers"));
+  ASSERT_EQ(run("CREATE VIEW seen AS SELECT * FROM places"), GXE_SUCCESS);
+  for (const auto& [srid, rows] : {std::pair{known, "1"}, {known + 1, ""}}) {
     ASSERT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"shape", 1, srid, 1, sql), 0);
     EXPECT_EQ(found(), rows) << srid;
+    ASSERT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"seen.shape", 1, srid, 1, sql),
+              GXE_SUCCESS);
+    const std::u16string condition = sql;
+    EXPECT_EQ(number("SELECT count(*) FROM seen WHERE " +
+                     std::string(condition.begin(), condition.end())),
+              *rows ? 1 : 0);
   }
   ASSERT_EQ(run("CREATE TABLE others (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
   memcpy(layer_.table, u"others", 14);
   ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
-  EXPECT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"shape", 1, 7, 1, sql),
+  ASSERT_EQ(run("UPDATE kob_layers SET srid = srid + 1 WHERE table_name LIKE '%others'"), 0);
+  EXPECT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"shape", 1, known, 1, sql),
             GXE_LAYER_NOT_FOUND);
-  ASSERT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"places.shape", 1, 7, 1, sql), 0);
+  ASSERT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"places.shape", 1, known, 1, sql),
+            GXE_SUCCESS);
   EXPECT_EQ(found(), "1");
+}
+
+// Other programs make layers in PostgreSQL that are in none of the server's tables.
+TEST_F(ShapesInSql, FiltersTellTheReferenceOfAnyTable) {
+  if (kob::test::TestStore::is_sqlite()) return;
+  store_.psql(
+      "CREATE TABLE towns (id integer, geom geometry(Point, 4326)); INSERT INTO towns "
+      "VALUES (1, 'SRID=4326;POINT (1 1)')");
+  for (const auto& [srid, rows] : {std::pair{4326, 1}, {4258, 0}}) {
+    char sql[1062] = "";
+    WChar wide[1062] = u"";
+    ASSERT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"towns.geom", 8, srid, 1, wide),
+              GXE_SUCCESS);
+    std::copy(wide, wide + 1062, sql);
+    EXPECT_EQ(number(std::string("SELECT count(*) FROM towns WHERE ") + sql), rows);
+  }
 }
 
 TEST_F(ShapesInSql, PropertiesHaveNames) {

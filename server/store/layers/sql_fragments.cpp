@@ -38,7 +38,7 @@ struct GivenColumn {
 // The layer of a column that may lack its table. Any of that name will do when the shapes of all
 // are in the same coordinates.
 LayerPtr layer_of_column(Session& s, const GivenColumn& given) {
-  if (!given.table.empty()) return find_layer(s, given.table, given.column);
+  if (!given.table.empty()) return layer_of(shown_layers(s, given.table), given.column);
   std::vector<int64_t> ids;
   {
     Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE spatial_column = ?");
@@ -108,22 +108,25 @@ void get_type_filter(Session& s, const Text& column, int32_t /* spatial type */,
   answer(s, has_type(s, GivenColumn(s, column), type));
 }
 
-// All shapes of a column are in the reference of its layer. A column without its table may be of
-// any that has one with the name.
+// All shapes of a column are in the reference of its layer. A column whose table nobody knows may
+// be of any that has one with the name.
 void get_srid_filter(Session& s, const Text& column, int32_t /* spatial type */, int32_t srid,
                      int32_t type) {
   const GivenColumn given(s, column);
-  if (given.table.empty()) {
+  int64_t known = 0;
+  if (!given.table.empty() && exists(s, given.table)) {
+    const LayerPtr layer = layer_of_column(s, given);
+    if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+    known = layer->info.coordref->srid;
+  } else {
     Statement row = ask_catalogue(s,
-                                  "SELECT count(*) FROM (SELECT DISTINCT srid FROM kob_layers "
-                                  "WHERE spatial_column = ? COLLATE NOCASE) known");
-    if (!row.ok() || !row.bind(1, given.column).step() || row.number(0) != 1)
+                                  "SELECT min(srid), count(DISTINCT srid) FROM kob_layers WHERE "
+                                  "spatial_column = ? COLLATE NOCASE");
+    if (!row.ok() || !row.bind(1, given.column).step() || row.number(1) != 1)
       return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+    known = row.number(0);
   }
-  const std::string table = given.table.empty() ? "" : " AND table_name = " + as_value(given.table);
-  answer(s, has_type(s, given, type) +
-                " AND EXISTS (SELECT 1 FROM kob_layers WHERE srid = " + std::to_string(srid) +
-                " AND spatial_column = " + as_value(given.column) + table + ")");
+  answer(s, has_type(s, given, type) + (known == srid ? "" : " AND 1 = 0"));
 }
 
 void get_hash(Session& s) {
