@@ -232,6 +232,28 @@ TEST_F(RasterRows, FollowTheirTable) {
   EXPECT_EQ(count("kob_raster_columns") + count("kob_raster_tiles"), 0);
 }
 
+TEST_F(RasterRows, AreSeenThroughViews) {
+  const Picture picture = painted(100, 70, 1);
+  ASSERT_EQ(write(Source(picture)), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE VIEW shown AS SELECT name, image AS picture FROM photos"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE VIEW again AS SELECT id, picture FROM shown, photos"), GXE_SUCCESS);
+  const char* columns[] = {"id", "picture"};
+  char again[] = "again", *tables[] = {again};
+  const GX_SQL_CONSTRUCT_A from = {1, tables, nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 2, columns, &from), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  int32_t id = 0;
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+  const RasterPtr raster = new_raster();
+  ASSERT_EQ(GX_stream_get_raster(stream_, 2, raster.get()), GXE_SUCCESS);
+  for_each_tile(nullptr, [&](const GX_RASTILEINFO& tile) {
+    ASSERT_GT(tile.length, 0);
+    EXPECT_EQ(*static_cast<uint8_t*>(tile.pixel_data),
+              picture.at(0, tile.column * 64, tile.row * 64));
+  });
+}
+
 // A column gets another type in a table that is made anew.
 TEST_F(RasterRows, StayWhenOtherColumnsChange) {
   const Picture image = painted(100, 100, 1), second = painted(70, 90, 2);

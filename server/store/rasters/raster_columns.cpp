@@ -1,6 +1,7 @@
 #include "server/store/rasters/raster_columns.h"
 
 #include <ctime>
+#include <map>
 
 #include "client/protocol/raster_record.h"
 #include "own/database/columns.h"
@@ -282,6 +283,29 @@ std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view tabl
     while (row.step()) columns->push_back(read_column(row));
     return std::shared_ptr<const std::vector<RasterColumn>>(std::move(columns));
   });
+}
+
+// Some databases tell of a view's column only that it is one of the view. What that shows stands in
+// its query, under the same name.
+static std::map<std::u16string, int64_t> find_in_view(Session& s, std::u16string_view view) {
+  std::map<std::u16string, int64_t> shown;
+  if (!ask_catalogue(s, "SELECT 1 FROM kob_raster_columns LIMIT 1").step()) return shown;
+  const auto query = query_of_relation(s, view);
+  if (!query || s.database.has_failure()) return shown;
+  const Statement row = s.database.prepare(*query);
+  if (!row.ok()) s.database.forget_failure();  // who may read a view may not know its tables
+  for (int i = 0; row.ok() && i < row.num_columns(); ++i)
+    if (const int64_t id = shown_raster_column(s, row.origin(i))) shown[row.column_name(i)] = id;
+  return shown;
+}
+int64_t shown_raster_column(Session& s, const Origin& origin) {
+  if (!origin) return 0;
+  const auto column = find_raster_column(s, origin.table, origin.column);
+  if (column || origin.is_stored) return column ? column->id : 0;
+  const auto shown =
+      s.rasters.of_views.get(s, origin.table, [&] { return find_in_view(s, origin.table); });
+  const auto found = shown.find(origin.column);
+  return found == shown.end() ? 0 : found->second;
 }
 
 int32_t forget_raster_column(Session& s, const RasterColumn& column) {

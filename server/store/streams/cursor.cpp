@@ -142,11 +142,10 @@ int32_t Cursor::take_column(Session& s, const Statement& result, int i, bool is_
     shapes_[i] = std::make_unique<ShapeColumn>(s, *layers_[i]);
   }
   if (column.kob_type == kTypeOfRasterIds) {
-    const auto known = origin ? find_raster_column(s, origin.table, origin.column) : std::nullopt;
+    rasters_[i] = static_cast<int32_t>(shown_raster_column(s, origin));
     if (s.has_failed) return s.error_status;
     // In a copy of a table they are mere numbers.
-    column.kob_type = known ? GX_RASTER_TYPE : GX_INT32_TYPE;
-    if (known) rasters_[i] = static_cast<int32_t>(known->id);
+    column.kob_type = rasters_[i] ? GX_RASTER_TYPE : GX_INT32_TYPE;
   }
   if (origin && table->row_id.is(origin.column)) {
     column.row_id_type = table->row_id.type;

@@ -159,7 +159,8 @@ class Cell {
 
 // The column of a table from which one of a result comes.
 struct Origin {
-  std::u16string table, column;  // empty for what is computed
+  std::u16string table, column;            // empty for what is computed
+  static constexpr bool is_stored = true;  // SQLite tells what lies behind a view
   explicit operator bool() const { return !table.empty() && !column.empty(); }
 };
 
