@@ -160,6 +160,17 @@ TEST_F(Fulltext, FollowsItsTable) {
 }
 
 // Its triggers have a number, which must not be that of another index.
+// SQLite then writes another name where the triggers of the index say "rowid".
+TEST_F(Fulltext, KeepsItsColumnsWhenTheRowIdsGetAnotherName) {
+  ASSERT_EQ(run("CREATE TABLE towns (n INTEGER PRIMARY KEY, name varchar(40))"), GXE_SUCCESS);
+  ASSERT_EQ(create(u"towns", {u"name"}), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO towns VALUES (7, 'Bern')"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_rename_column(handle_, "towns", "n", "id"), GXE_SUCCESS);
+  GX_connection_free(new_connection());  // it looks what others have renamed
+  ASSERT_EQ(GX_table_rename_column(handle_, "towns", "id", "n"), GXE_SUCCESS);
+  EXPECT_THAT(find(u"name: bern", u"towns"), ElementsAre(7));
+}
+
 TEST_F(Fulltext, IsMadeWhenTheStoreWasCompacted) {
   KOB_ONLY_SQLITE("PostgreSQL compacts by itself");
   for (const char* sql : {"CREATE TABLE a (title text)", "CREATE TABLE b (title text)"})

@@ -60,7 +60,11 @@ TriggerInsert insert_of(std::string_view trigger) {
   token.next();
   insert.table = table_name(from_utf8(*token));
   while (token && *token != "(") token.next();
+  token.next();
+  // NEW.rowid becomes NEW."id" when the column of the row ids gets another name.
+  const bool has_row_id = token.is("ROWID");
   read_names(token, "VALUES", &insert.columns);
+  while (has_row_id && token && *token != ",") token.next();
   read_names(token, "END", &insert.values);
   return insert;
 }

@@ -20,7 +20,8 @@ int32_t run_stored(Session& s, const std::vector<std::string>& statements);
 std::string declared_type(std::u16string_view type);
 
 // What a trigger writes: INSERT INTO "table" ("column", ...) VALUES (NEW."value", ...). SQLite
-// gives the names here their present ones. Those without quotes are the server's, and not told.
+// gives the names here their present ones. Those without quotes are the server's, and not told, nor
+// is the value of a `rowid` that stands first.
 struct TriggerInsert {
   std::u16string table;
   std::vector<std::u16string> columns, values;
