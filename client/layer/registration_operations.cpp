@@ -12,7 +12,6 @@
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
-#include "client/layer/found_names.h"
 #include "client/layer/record_requests.h"
 #include "client/layer/registration.h"
 #include "client/layer/table_rows.h"
@@ -77,8 +76,10 @@ int32_t store(GX_CONNECTION* handle, Command command, const GX_REGINFO* record) 
     if (int32_t status = GX_reginfo_get_table_nameW(record, table)) return status;
     int32_t dbms = 0, is_empty = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    Text known;
-    if (int32_t status = find_table(handle, dbms, view(table), &known)) return status;
+    Text known = table;
+    if (find_table_hook) {
+      if (int32_t status = find_table_hook(handle, dbms, view(table), &known)) return status;
+    }
     if (int32_t status = GXS_table_check_empty(handle, known.c_str(), dbms, &is_empty))
       return status;
     GX_REGINFO copy = *record;

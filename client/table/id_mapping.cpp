@@ -5,10 +5,10 @@
 #include "client/base/system/names.h"
 #include "client/base/system/text_list.h"
 #include "client/connection/dbms_id.h"
-#include "client/layer/found_names.h"
 #include "client/layer/table_rows.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"
+#include "client/table/found_names.h"
 #include "client/trace/traced.h"
 #include "kob/table_services.h"
 

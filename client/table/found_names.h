@@ -1,6 +1,6 @@
 // The table and the columns that a caller's names mean, for SQL of the client's own.
-#ifndef KOB_CLIENT_LAYER_FOUND_NAMES_H_
-#define KOB_CLIENT_LAYER_FOUND_NAMES_H_
+#ifndef KOB_CLIENT_TABLE_FOUND_NAMES_H_
+#define KOB_CLIENT_TABLE_FOUND_NAMES_H_
 
 #include <vector>
 
@@ -22,4 +22,4 @@ int32_t find_table(GX_CONNECTION* handle, int32_t dbms, TextView table, Text* na
 
 }  // namespace kob
 
-#endif  // KOB_CLIENT_LAYER_FOUND_NAMES_H_
+#endif  // KOB_CLIENT_TABLE_FOUND_NAMES_H_
