@@ -10,7 +10,7 @@
 
 namespace kob::store {
 
-// The format that has brought them (kAdditions in catalogue.cpp).
+// The format that has brought them (kAdditions in server_tables.cpp).
 inline constexpr int32_t kFormatOfRasters = 4;
 
 std::string raster_tables_sql();

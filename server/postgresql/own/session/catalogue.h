@@ -12,8 +12,11 @@ constexpr const char* kCatalogues[] = {"kob_layers",       "kob_registry", "kob_
                                        "kob_columns",      "kob_metadata", "kob_raster_columns",
                                        "kob_temp_logfiles"};
 
-// Has the store the tables that a later release has added (kAdditions in catalogue.cpp)? They never
-// go away again.
+// Is there a store, and may the session use it?
+bool has_catalogue(Session& s);
+
+// Has the store the tables that a later release has added (kAdditions in server_tables.cpp)? They
+// never go away again.
 bool has_format(Session& s, int32_t format);
 // The same for a command that needs them: GXE_DBMS_UNSUPPORTED. `what` they are for stands in the
 // message.

@@ -5,9 +5,14 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_FOREIGN_CHANGES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_SESSION_FOREIGN_CHANGES_H_
 
+#include <string>
+
 #include "server/store/session/session.h"
 
 namespace kob::store {
+
+// The function that does it, whatever the user may change.
+std::string follow_names_sql();
 
 // Gives the server's entries the present names of their tables, and takes away those of tables that
 // are gone.

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "own/database/database.h"
+#include "server/store/session/session.h"
 
 namespace kob::store {
 
@@ -13,6 +14,14 @@ namespace kob::store {
 std::optional<bool> has_store(Database& database);
 // All of them, within a transaction that keeps others off. False when the database refuses it.
 bool make_server_tables(Database& database);
+
+// Each release that needs more tables or functions gives the store a new format. One that is whole
+// has the newest and all others.
+int32_t newest_format();
+int32_t num_formats();
+// Adds what the store lacks. Whoever may not change it goes on with what it has, and so does its
+// owner while others work with it: his next login tries again.
+int32_t complete_store(Session& s);
 
 // For one of these tables with a column `table_name`: the entry follows that table (see
 // foreign_changes.h), only its owner changes it, and sessions hear of a change.

@@ -189,7 +189,7 @@ std::vector<std::pair<std::u16string, std::u16string>> LockTable::find_renamed_t
   return renamed;
 }
 
-// The store knows them by their numbers, and catalogue.cpp follows them.
+// The store knows them by their numbers, and foreign_changes.cpp follows them.
 void follow_locked_tables(Session&) {}
 void remember_locked_tables(Session&) {}
 

@@ -1,0 +1,302 @@
+#include "own/session/foreign_changes.h"
+
+#include <functional>
+#include <set>
+#include <utility>
+
+#include "own/guards/guards.h"
+#include "own/layers/shape_extras.h"
+#include "own/layers/shape_sql.h"
+#include "own/rasters/raster_tables.h"
+#include "own/session/catalogue.h"
+#include "own/session/entry_rights.h"
+#include "own/versions/history_sql.h"
+
+namespace kob::store {
+namespace {
+
+// Those with the name of a table, which watch_sql() follows, and the format that has brought them.
+// Some have one entry for a table, or for a column: `key`, of which the first is the one with the
+// least `age`.
+struct Named {
+  const char* table;
+  int32_t format;
+  const char *key = "", *age = "";
+};
+constexpr Named kNamed[] = {{"kob_layers", 1, "spatial_column", "layer_id"},
+                            {"kob_registry", 1, "table_id", "reg_id"},
+                            {"kob_comments", 1, "table_id", "ctid"},
+                            {"kob_columns", 1, "column_name", "ctid"},
+                            {"kob_metadata", 1},
+                            {"kob_raster_columns", kFormatOfRasters, "column_name", "column_id"},
+                            {"kob_logfiles", kFormatOfRights}};
+
+// Of the table that an entry is about.
+std::string present_name(const char* number = "table_id") {
+  return std::string("(SELECT ") + kTableNameSql +
+         " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE "
+         "c.oid = " +
+         number + ")";
+}
+// Of the column with the row ids. None when it is gone: then the entry stays as it is.
+constexpr char kPresentRowIds[] =
+    "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
+    "rowid_place AND NOT attisdropped)";
+
+// Tables whose column of row ids was made anew under the same name: its place has to be found
+// again.
+constexpr char kNewRowIds[] =
+    "kob_store.kob_registry JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = "
+    "rowid_column AND NOT attisdropped AND atttypid IN (20, 21, 23) WHERE NOT EXISTS (SELECT 1 "
+    "FROM pg_catalog.pg_attribute known WHERE known.attrelid = table_id AND known.attnum = "
+    "rowid_place AND NOT known.attisdropped)";
+
+// Layers whose column has another name by now, even if a new one has the old name.
+constexpr char kRenamedShapes[] =
+    "kob_store.kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum = "
+    "column_place AND NOT attisdropped AND attname COLLATE \"C\" <> spatial_column";
+
+// Layers whose column, or what lies beside it, was made anew under the same name. That of a column
+// which has only another name is none, once that was followed.
+constexpr char kMovedShapes[] =
+    "kob_store.kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND NOT attisdropped "
+    "AND (attname = spatial_column AND attnum IS DISTINCT FROM column_place OR attname = "
+    "spatial_column || '_kob' AND attnum IS DISTINCT FROM extras_place)";
+
+// Layers that were restored with a name which their column no longer had.
+constexpr char kRestoredShapes[] =
+    "kob_store.kob_layers JOIN pg_catalog.pg_attribute a ON attrelid = table_id AND attnum = "
+    "dumped_place AND NOT attisdropped JOIN pg_catalog.pg_type ON pg_type.oid = atttypid AND "
+    "typname IN ('geometry', 'geography') WHERE column_place IS NULL AND NOT EXISTS (SELECT 1 FROM "
+    "kob_store.kob_layers other WHERE other.table_id = attrelid AND other.spatial_column = "
+    "attname)";
+
+// Layers whose column has gone. Those that have another name by now are no longer among them when
+// that was followed.
+constexpr char kLostShapes[] =
+    "kob_store.kob_layers WHERE table_id <> 0 AND NOT EXISTS (SELECT 1 FROM "
+    "pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = spatial_column AND NOT "
+    "attisdropped)";
+
+// The tables, by their numbers, whose entries have other names than they, or than their columns.
+// Has the store these entries?
+std::string changed_tables_sql(const std::function<bool(int32_t)>& has) {
+  std::string sql =
+      std::string(
+          "SELECT table_id FROM kob_store.kob_registry WHERE rowid_column COLLATE \"C\" <> ") +
+      kPresentRowIds;
+  const auto add = [&sql](const std::string& from) {
+    sql += " UNION ALL SELECT table_id FROM " + from;
+  };
+  for (const Named& named : kNamed)
+    if (has(named.format))
+      add(std::string("kob_store.") + named.table +
+          " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " + present_name());
+  if (has(kFormatOfRasters)) {
+    add(std::string("kob_store.kob_raster_columns c WHERE column_name COLLATE \"C\" <> ") +
+        kPresentRasterColumn);
+    add(kNewRowIds);
+  }
+  if (has(kShapeData))
+    for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes}) add(layers);
+  return sql;
+}
+
+// What follow_names_sql() does for some tables, in two steps. Two tables may have taken each
+// other's names, and where these are keys none is there twice: so first all give theirs up.
+std::string follow_tables_sql() {
+  const std::string chosen = " AND table_id = ANY (chosen)";
+  std::string first, second;
+  for (const Named& named : kNamed) {
+    const std::string table = std::string("kob_store.") + named.table, key = named.key,
+                      has_another = " WHERE table_name COLLATE \"C\" <> " + present_name() + chosen;
+    first += "DELETE FROM " + table + " WHERE " + present_name() + " IS NULL" + chosen + "; ";
+    second += "UPDATE " + table + " SET table_name = " + present_name() + has_another + "; ";
+    if (key.empty()) continue;
+    // Somebody has made another entry while the one that there was had a former name.
+    first += "DELETE FROM " + table + " twin USING " + table +
+             " f WHERE twin.table_id = ANY (chosen) AND f.table_id = twin.table_id AND f." + key +
+             " = twin." + key + " AND f." + named.age + " < twin." + named.age + "; UPDATE " +
+             table + " SET table_name = 'kob ' || table_id::oid" + has_another + "; ";
+  }
+  // Layers get the names that their columns have.
+  const auto take_names = [&](const char* layers) {
+    second += std::string(
+                  "UPDATE kob_store.kob_layers l SET spatial_column = renamed.name FROM (SELECT "
+                  "layer_id, attname::text AS name FROM ") +
+              layers + chosen + ") renamed WHERE l.layer_id = renamed.layer_id; ";
+  };
+  second += std::string("UPDATE kob_store.kob_registry SET rowid_column = ") + kPresentRowIds +
+            " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds + chosen +
+            "; UPDATE kob_store.kob_registry SET rowid_column = rowid_column WHERE reg_id IN "
+            "(SELECT reg_id FROM " +
+            kNewRowIds + chosen + "); ";
+  take_names(kRenamedShapes);
+  take_names(kRestoredShapes);
+  second += std::string("DELETE FROM ") + kLostShapes + chosen +
+            // Their trigger looks for the place.
+            "; UPDATE kob_store.kob_layers SET spatial_column = spatial_column WHERE layer_id IN "
+            "(SELECT layer_id FROM " +
+            kMovedShapes + chosen +
+            "); UPDATE kob_store.kob_raster_columns c SET column_name = " + kPresentRasterColumn +
+            " WHERE column_name COLLATE \"C\" <> " + kPresentRasterColumn + chosen + "; ";
+  return "CREATE OR REPLACE FUNCTION kob_store.kob_follow_tables(chosen oid[], is_first boolean) "
+         "RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$ BEGIN IF "
+         "is_first THEN " +
+         first + "ELSE " + second + "END IF; END $$;";
+}
+
+}  // namespace
+
+// Runs as the owner of the store: whoever comes first finds that a table has another name, and may
+// not be its owner. Everybody comes by here when he logs in. So entries that can't follow their
+// table, whatever somebody has made of them, keep nobody's else from it.
+std::string follow_names_sql() {
+  const std::string history = present_name("history_id");
+  return follow_tables_sql() +
+         "CREATE OR REPLACE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql "
+         "SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$ DECLARE changed CONSTANT "
+         "oid[] := ARRAY(SELECT DISTINCT table_id::oid FROM (" +
+         changed_tables_sql([](int32_t) { return true; }) +
+         R"() changes WHERE table_id <> 0);
+  is_first boolean;
+  one oid;
+BEGIN
+  FOREACH is_first IN ARRAY '{t,f}'::boolean[] LOOP
+    BEGIN
+      PERFORM kob_store.kob_follow_tables(changed, is_first);
+    EXCEPTION
+      WHEN lock_not_available OR transaction_rollback OR insufficient_resources THEN RAISE;
+      WHEN OTHERS THEN
+        FOREACH one IN ARRAY changed LOOP
+          BEGIN
+            PERFORM kob_store.kob_follow_tables(ARRAY[one], is_first);
+          EXCEPTION
+            WHEN lock_not_available OR transaction_rollback OR insufficient_resources THEN RAISE;
+            WHEN OTHERS THEN
+          END;
+        END LOOP;
+    END;
+  END LOOP;
+  -- An archive ends with its table, and with its history.
+  DELETE FROM kob_store.kob_archives WHERE )" +
+         history +
+         " IS NULL OR reg_id NOT IN (SELECT reg_id FROM kob_store.kob_registry); UPDATE "
+         "kob_store.kob_archives SET history_table = " +
+         history + " WHERE history_table COLLATE \"C\" <> " + history +
+         "; DELETE FROM kob_store.kob_branch_tables WHERE reg_id NOT IN (SELECT reg_id FROM "
+         "kob_store.kob_registry); END $$;";
+}
+
+namespace {
+
+// Within a transaction others know the tables by their old names until it ends.
+int32_t follow_locks(Session& s) {
+  const bool is_committed = !s.database.in_transaction();
+  for (const auto& [from, to] : s.locks.find_renamed_tables()) {
+    if (is_committed) {
+      // At login, which needs no locks: where it fails whoever comes next finds the same.
+      to.empty() ? s.locks.forget_table(from, LockStore::kOthers)
+                 : s.locks.rename_table(from, to, LockStore::kOthers);
+      continue;
+    }
+    // A session that doesn't see what is committed now doesn't see its own claims either.
+    if (s.lock_changes.has_changed(from)) continue;
+    const int32_t status = to.empty() ? lose_table_locks(s, from) : rename_table_locks(s, from, to);
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+void follow_before_list(Session& s) {
+  begin_list(s);
+  const int64_t before = s.names_stamp;
+  if (!s.database.is_read_only() && follow_foreign_changes(s)) forget_failure(s);
+  // One question for all layers: is each column as it was?
+  Statement row = ask_catalogue(
+      s,
+      "SELECT md5(string_agg(ROW(layer_id, atttypid, atttypmod)::text, '' ORDER BY layer_id)) FROM "
+      "kob_layers JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = spatial_column "
+      "AND NOT attisdropped");
+  const std::u16string columns = row.ok() && row.step() ? row.text(0) : u"";
+  row.reset();
+  if (std::exchange(s.columns_of_layers, columns) == columns && s.names_stamp == before) return;
+  s.layers.forget();
+  s.database.distrust_tables();
+}
+
+void notice_other_names(Session& s, std::u16string_view table) {
+  if (!has_catalogue(s) || s.database.is_read_only()) return;
+  std::string changed =
+      "SELECT 1 FROM kob_store.kob_locks WHERE table_id = to_regclass(?2)::oid AND object COLLATE "
+      "\"C\" <> ?1";
+  for (const char* entries : {"kob_registry", "kob_layers"})
+    changed += std::string(" UNION ALL SELECT 1 FROM kob_store.") + entries +
+               " WHERE (table_name = ?1 AND table_id <> 0 AND table_id::oid IS DISTINCT FROM "
+               "to_regclass(?2)::oid) OR (table_id = to_regclass(?2) AND table_name <> ?1)";
+  if (has_format(s, kFormatOfRasters))
+    changed += std::string(
+                   " UNION ALL SELECT 1 FROM kob_store.kob_registry WHERE table_id = "
+                   "to_regclass(?2) AND rowid_column COLLATE \"C\" <> ") +
+               kPresentRowIds + " UNION ALL SELECT 1 FROM " + kNewRowIds +
+               " AND table_id = to_regclass(?2)"
+               " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE table_id = "
+               "to_regclass(?2) AND column_name COLLATE \"C\" <> " +
+               kPresentRasterColumn;
+  if (has_format(s, kShapeData))
+    changed += std::string(" UNION ALL SELECT 1 FROM ") + kRenamedShapes +
+               " WHERE table_id = to_regclass(?2)";
+  Statement row = s.database.prepare(changed + " LIMIT 1");
+  const bool has_changed = row.bind(1, table).bind(2, quoted_table(table)).step();
+  row.reset();
+  if (!has_changed || follow_foreign_changes(s)) return;
+  s.layers.forget();
+  s.database.distrust_tables();
+}
+
+int32_t look_for_foreign_changes(Session& s) {
+  s.database.distrust_tables();
+  return s.database.is_read_only() ? GXE_SUCCESS : follow_foreign_changes(s);
+}
+
+int32_t follow_foreign_changes(Session& s) {
+  if (!has_catalogue(s)) return GXE_SUCCESS;
+  std::set<int64_t> formats;
+  Statement format = s.database.prepare("SELECT release FROM kob_formats");
+  while (format.step()) {
+    formats.insert(format.number(0));
+    s.formats.insert(static_cast<int32_t>(format.number(0)));
+  }
+  const auto has = [&formats](int32_t format) { return formats.contains(format); };
+  std::string changed =
+      changed_tables_sql(has) +
+      " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND object COLLATE "
+      "\"C\" IS DISTINCT FROM " +
+      present_name();
+  if (has(kFormatOfArchives))
+    changed +=
+        " UNION ALL SELECT history_id FROM kob_store.kob_archives WHERE history_table COLLATE "
+        "\"C\" IS DISTINCT FROM " +
+        present_name("history_id");
+  // Few have ever changed, and nobody has to be told when none has.
+  Statement row = s.database.prepare(changed + " LIMIT 1");
+  const bool has_changed = row.step();
+  row.reset();
+  int32_t status = GXE_SUCCESS;
+  if (has_changed) {
+    const auto follow = [&] { return s.run("SELECT kob_store.kob_follow_names()"); };
+    // Others who have noticed it, too, may keep the entries until their transaction ends.
+    const auto follow_soon = [&] {
+      const int32_t failed = s.run("SET LOCAL lock_timeout = 1000");
+      return failed ? failed : follow();
+    };
+    status = s.database.in_transaction() ? follow() : s.whole(follow_soon);
+    if (!status) status = follow_locks(s);
+    s.forget_names();
+  }
+  return status || !has(kShapeData) ? status : follow_extras(s);
+}
+
+}  // namespace kob::store
