@@ -72,6 +72,18 @@ class Tables : public kob::test::Store {
   }
 };
 
+TEST_F(Tables, OfOtherProgramsAreListedWithTheirShapes) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "a blob doesn't tell that it is a shape";
+  using testing::Pair;
+  store_.psql(
+      "CREATE TABLE \"Two Words\" (n int, geom geometry(Point, 4326), other geometry);"
+      "CREATE TABLE world (geog geography); CREATE TABLE plain (n int);"
+      "CREATE VIEW seen AS SELECT * FROM world");
+  EXPECT_THAT(list_with_shapes(8),
+              ElementsAre(Pair("\"Two Words\"", Pair("geom", 8)), Pair("seen", Pair("geog", 15)),
+                          Pair("world", Pair("geog", 15))));
+}
+
 TEST_F(Tables, OfEachKindAreDropped) {
   if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "it has tables and views";
   store_.psql(

@@ -3,6 +3,7 @@
 #ifndef KOB_SERVER_STORE_LAYERS_LAYER_INDEX_H_
 #define KOB_SERVER_STORE_LAYERS_LAYER_INDEX_H_
 
+#include <map>
 #include <string>
 
 #include "server/store/layers/layers.h"
@@ -18,6 +19,13 @@ int32_t make_shape_column(Session& s, const GX_LAYERINFO& info);
 int32_t check_column_type(Session& s, int32_t type);
 // Can the table have layers?
 int32_t check_layer_table(Session& s, std::u16string_view table);
+// Columns of shapes that are no layers, as other programs make them: the first one of each table
+// and view, with the type that clients know.
+struct FoundColumn {
+  std::u16string name;
+  int32_t type;
+};
+std::map<std::u16string, FoundColumn> find_shape_columns(Session& s);
 // Has another program dropped the column, perhaps with its table?
 bool is_left_over(Session& s, const Layer& layer);
 

@@ -62,13 +62,17 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
 struct Listed {
   std::u16string table, spatial_column;
   int64_t layer = 0;
+  int32_t type = spatial_type_of(0);  // of a column that is no layer
 };
-std::vector<Listed> list(Session& s, int32_t privileges) {
+std::vector<Listed> list_with_shapes(Session& s) {
   std::vector<Listed> tables;
+  const std::map<std::u16string, FoundColumn> found = find_shape_columns(s);
   Statement layer =
       ask_catalogue(s, "SELECT spatial_column, layer_id FROM kob_layers WHERE table_name = ?");
-  for (std::u16string& name : list_relations(s, privileges)) {
+  for (std::u16string& name : list_relations(s, GX_SELECT_PRIVILEGE)) {
     Listed& table = tables.emplace_back(Listed{std::move(name), {}});
+    if (const auto known = found.find(table.table); known != found.end())
+      table.spatial_column = known->second.name, table.type = known->second.type;
     if (!layer.ok()) continue;
     layer.reset();
     if (!layer.bind(1, table.table).step()) continue;
@@ -183,21 +187,21 @@ void describe_table(Session& s) {
 }
 
 void list_tables(Session& s) {
-  const std::vector<Listed> tables = list(s, s.read<int32_t>());
+  const std::vector<std::u16string> tables = list_relations(s, s.read<int32_t>());
   s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
-  for (const Listed& table : tables) s.write(told_name(table.table).c_str());
+  for (const std::u16string& table : tables) s.write(told_name(table).c_str());
 }
 
 void list_tables_with_shapes(Session& s) {
   constexpr int32_t kOnlySpatial = 8, kPlain = 1, kSpatial = 2;
   const bool only_spatial = s.read<int32_t>() == kOnlySpatial;
-  std::vector<Listed> tables = list(s, GX_SELECT_PRIVILEGE);
+  std::vector<Listed> tables = list_with_shapes(s);
   if (only_spatial) std::erase_if(tables, [](const Listed& t) { return t.spatial_column.empty(); });
   std::vector<int32_t> types;
   ask_for_shape_types(s);
   for (const Listed& table : tables) {
     const LayerPtr layer = table.layer ? layer_by_id(s, table.layer) : nullptr;
-    types.push_back(spatial_type_of(layer ? layer->info.eflags : 0));
+    types.push_back(layer ? spatial_type_of(layer->info.eflags) : table.type);
   }
   if (s.has_failed) return s.answer(s.error_status);
   s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));

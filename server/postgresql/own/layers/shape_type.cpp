@@ -5,6 +5,7 @@
 
 #include "client/protocol/layer_record.h"
 #include "own/guards/guards.h"
+#include "own/layers/layer_index.h"
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
@@ -169,6 +170,24 @@ void ask_for_shape_types(Session& s) {
                         [&types = types] {
                           return std::make_shared<const std::vector<ShapeType>>(std::move(types));
                         });
+}
+
+std::map<std::u16string, FoundColumn> find_shape_columns(Session& s) {
+  std::map<std::u16string, FoundColumn> all;
+  if (!s.database.has_shapes()) return all;
+  std::map<int64_t, FoundColumn> columns;
+  Statement row = s.database.prepare(types_sql("IN (SELECT oid FROM pg_catalog.pg_class)"));
+  while (row.step()) {
+    const ShapeType type = type_in(row);
+    columns.try_emplace(row.number(5), type.column, spatial_type_of(eflags_of(type)));
+  }
+  Statement table = s.database.prepare(
+      std::string("SELECT c.oid, ") + kTableNameSql +
+      " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace");
+  while (table.step())
+    if (const auto known = columns.find(table.number(0)); known != columns.end())
+      all.emplace(table.text(1), known->second);
+  return all;
 }
 
 std::optional<ShapeType> shape_type_of(Session& s, const GX_LAYERINFO& layer) {

@@ -269,6 +269,10 @@ int32_t check_column_type(Session&, int32_t) {
 }
 
 // The index goes by the row ids of the file's own tables.
+// A blob doesn't tell that it is a shape.
+std::map<std::u16string, FoundColumn> find_shape_columns(Session&) {
+  return {};
+}
 int32_t check_layer_table(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   Statement row = s.database.prepare(
