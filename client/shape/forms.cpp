@@ -192,7 +192,9 @@ int32_t from_blob(const uint8_t* blob, int32_t length, GX_SHAPE* shape) {
   shape->compressed_size = 0;
   int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape, 1, nullptr);
   // Heights and measures of the shape before are no part of this one.
-  if (!status) status = GXS_feature_convert(shape, GXS_comp_feature_get_eflags(shape));
+  const uint32_t contents = GXS_comp_feature_get_eflags(shape);
+  if (!(contents & GX_3D_MASK)) std::free(std::exchange(shape->z, nullptr));
+  if (!(contents & GX_MEASURE_MASK)) std::free(std::exchange(shape->m, nullptr));
   if (!status) status = GXS_feature_uncompress(0, shape, nullptr);
   if (!status) {  // nor are its annotation and CAD data
     if (!GXS_comp_feature_has_anno(shape)) GXS_anno_free(std::exchange(shape->anno, nullptr));

@@ -181,6 +181,18 @@ TEST(SqliteBlob, KeepsTheShapeAndReusesItsBuffer) {
   GX_sqliteblob_free(blob);
 }
 
+// Bytes of a stranger: room is only made for points that can be there.
+TEST(SqliteBlob, ThatClaimsMorePointsThanItHasTakesNoMemory) {
+  const Shape line = shape("LINESTRING Z (1 1 5, 2 2 6)"), read = shape();
+  uint8_t* blob = nullptr;
+  int32_t length = 0;
+  ASSERT_EQ(GX_shape_as_sqliteblob(line.get(), 0, 0, &blob, &length), 0);
+  blob[6] = 1;  // 65,538 points
+  EXPECT_NE(GX_shape_generate_from_sqliteblob(blob, length, read.get()), 0);
+  EXPECT_LT(read->allocated_points, 100);
+  GX_sqliteblob_free(blob);
+}
+
 TEST(SqliteBlob, KeepsCurves) {
   const Shape circle = shape(), read = shape();
   const GX_POINT center{5, 5};
