@@ -72,16 +72,18 @@ int32_t store(GX_CONNECTION* handle, Command command, const GX_REGINFO* record) 
     if (r.needs(kWideFlags) && (record->object_flags & kNewFlags)) return GXE_RELEASE_UNSUPPORTED;
     if (!alters || !(record->object_flags & kMultibranch)) return send_record(r, command, record);
     // The server can do without moments for rows that are not there.
-    WChar table[kMaxTableName + 1];
-    if (int32_t status = GX_reginfo_get_table_nameW(record, table)) return status;
+    GX_REGINFO named = *record;
     int32_t dbms = 0, is_empty = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    Text known = table;
-    if (find_table_hook) {
-      if (int32_t status = find_table_hook(handle, dbms, view(table), &known)) return status;
+    // The caller may have written the name otherwise: SQL has to have it as the server does.
+    if (dbms == kPostgresql) {
+      const int32_t status =
+          r.call(Command::RegistrationGetById, record->reg_id, received_record(&named));
+      if (status) return status;
     }
-    if (int32_t status = GXS_table_check_empty(handle, known.c_str(), dbms, &is_empty))
-      return status;
+    WChar table[kMaxTableName + 1];
+    if (int32_t status = GX_reginfo_get_table_nameW(&named, table)) return status;
+    if (int32_t status = GXS_table_check_empty(handle, table, dbms, &is_empty)) return status;
     GX_REGINFO copy = *record;
     if (is_empty) copy.object_flags |= kMultibranchWithoutRows;
     return send_record(r, command, &copy);

@@ -2,7 +2,6 @@
 #ifndef KOB_CLIENT_LAYER_TABLE_ROWS_H_
 #define KOB_CLIENT_LAYER_TABLE_ROWS_H_
 
-#include "client/base/system/text.h"
 #include "kob/connection.h"
 #include "kob/stream.h"
 
@@ -11,11 +10,6 @@ GX_API int32_t GXS_table_check_empty(GX_CONNECTION* handle, const WChar* table, 
                                      int32_t* is_empty);
 
 namespace kob {
-
-// The table that a caller's name means, as SQL of the client's own has to write it. Set by
-// client/table/found_names.cpp.
-inline int32_t (*find_table_hook)(GX_CONNECTION* handle, int32_t dbms, TextView table,
-                                  Text* name) = nullptr;
 
 // The first column of the current row, a whole number.
 int32_t get_number(GX_STREAM* stream, int64_t* number);

@@ -6,17 +6,11 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
-#include "client/layer/table_rows.h"
 #include "client/stream/sql_question.h"
 #include "kob/table_metadata.h"
 
 namespace kob {
 namespace {
-
-const bool hook_is_set = [] {
-  find_table_hook = find_table;
-  return true;
-}();
 
 bool has_capitals(TextView name) {
   return lower(name) != name;
