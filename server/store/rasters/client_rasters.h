@@ -3,9 +3,7 @@
 #define KOB_SERVER_STORE_RASTERS_CLIENT_RASTERS_H_
 
 #include <cstdint>
-#include <map>
 #include <memory>
-#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -24,7 +22,7 @@ struct ClientRasters {
   }
 
   Remembered<std::shared_ptr<const std::vector<RasterColumn>>> of_tables;
-  Remembered<std::map<std::u16string, int64_t>> of_views;  // ids, by the columns of the view
+  Remembered<bool> has_columns;                                     // of the store, without a name
   std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> tiles;  // that streams read, by stream
   struct {
     int64_t rows = 0;    // that the last statement of a stream has written

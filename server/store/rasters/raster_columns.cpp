@@ -1,7 +1,6 @@
 #include "server/store/rasters/raster_columns.h"
 
 #include <ctime>
-#include <map>
 
 #include "client/protocol/raster_record.h"
 #include "own/database/columns.h"
@@ -286,26 +285,31 @@ std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view tabl
 }
 
 // Some databases tell of a view's column only that it is one of the view. What that shows stands in
-// its query, under the same name.
-static std::map<std::u16string, int64_t> find_in_view(Session& s, std::u16string_view view) {
-  std::map<std::u16string, int64_t> shown;
-  if (!ask_catalogue(s, "SELECT 1 FROM kob_raster_columns LIMIT 1").step()) return shown;
-  const auto query = query_of_relation(s, view);
+// its query, under the same name. Others may have given the view another one: so nothing is kept.
+std::vector<RasterColumn> shown_raster_columns(Session& s, const Origin& column) {
+  std::vector<RasterColumn> shown = raster_columns_of(s, column.table);
+  const auto has_columns = [&] {
+    return ask_catalogue(s, "SELECT 1 FROM kob_raster_columns LIMIT 1").step();
+  };
+  if (!shown.empty() || column.is_stored || !s.rasters.has_columns.get(s, u"", has_columns))
+    return shown;
+  const auto query = query_of_relation(s, column.table);
   if (!query || s.database.has_failure()) return shown;
   const Statement row = s.database.prepare(*query);
   if (!row.ok()) s.database.forget_failure();  // who may read a view may not know its tables
-  for (int i = 0; row.ok() && i < row.num_columns(); ++i)
-    if (const int64_t id = shown_raster_column(s, row.origin(i))) shown[row.column_name(i)] = id;
+  std::u16string table;
+  std::vector<RasterColumn> of_table;
+  for (int i = 0; row.ok() && i < row.num_columns(); ++i) {
+    const Origin behind = row.origin(i);
+    if (behind && behind.table != table) {
+      table = behind.table;
+      of_table = shown_raster_columns(s, behind);
+    }
+    for (const RasterColumn& known : of_table)
+      if (behind && is_same_name(known.name, behind.column))
+        shown.push_back({known.id, known.table, row.column_name(i)});
+  }
   return shown;
-}
-int64_t shown_raster_column(Session& s, const Origin& origin) {
-  if (!origin) return 0;
-  const auto column = find_raster_column(s, origin.table, origin.column);
-  if (column || origin.is_stored) return column ? column->id : 0;
-  const auto shown =
-      s.rasters.of_views.get(s, origin.table, [&] { return find_in_view(s, origin.table); });
-  const auto found = shown.find(origin.column);
-  return found == shown.end() ? 0 : found->second;
 }
 
 int32_t forget_raster_column(Session& s, const RasterColumn& column) {

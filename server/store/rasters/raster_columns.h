@@ -27,8 +27,8 @@ std::optional<RasterColumn> find_raster_column(Session& s, int64_t id);
 std::optional<RasterColumn> find_raster_column(Session& s, std::u16string_view table,
                                                std::u16string_view column);
 std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view table);
-// The id of the column whose rasters a column of a result shows, also through views; 0 for none.
-int64_t shown_raster_column(Session& s, const Origin& origin);
+// Those that a column's table shows, by the names that they have there: it may be a view.
+std::vector<RasterColumn> shown_raster_columns(Session& s, const Origin& column);
 
 // The tables behind the columns, in the words of all databases.
 extern const char kRasterTables[];

@@ -109,6 +109,7 @@ constexpr std::u16string_view kClock = u"JULIANDAY ('now')";
 struct Cursor::KnownTable {
   RowIdColumn row_id;
   std::vector<LayerPtr> layers;
+  std::vector<RasterColumn> rasters;
 };
 
 int32_t Cursor::take_column(Session& s, const Statement& result, int i, bool is_id,
@@ -133,6 +134,7 @@ int32_t Cursor::take_column(Session& s, const Statement& result, int i, bool is_
   if (origin && table->row_id.table != origin.table) {
     table->row_id = row_id_column(s, origin.table);
     table->layers = layers_of(s, origin.table);
+    table->rasters = shown_raster_columns(s, origin);
     if (s.has_failed) return s.error_status;  // its shapes must not pass for plain objects
   }
   if (origin) layers_[i] = layer_of(table->layers, origin.column);
@@ -142,8 +144,9 @@ int32_t Cursor::take_column(Session& s, const Statement& result, int i, bool is_
     shapes_[i] = std::make_unique<ShapeColumn>(s, *layers_[i]);
   }
   if (column.kob_type == kTypeOfRasterIds) {
-    rasters_[i] = static_cast<int32_t>(shown_raster_column(s, origin));
-    if (s.has_failed) return s.error_status;
+    if (origin)
+      for (const RasterColumn& known : table->rasters)
+        if (is_same_name(known.name, origin.column)) rasters_[i] = static_cast<int32_t>(known.id);
     // In a copy of a table they are mere numbers.
     column.kob_type = rasters_[i] ? GX_RASTER_TYPE : GX_INT32_TYPE;
   }
