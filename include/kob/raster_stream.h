@@ -44,7 +44,7 @@
  *     GX_rastileinfo_get_pixel_data(tile, &pixels, &length);       // 128 x 128 bytes, row by row
  *   }                                                              // then GXE_STREAM_FINISHED
  *
- * Rows that a statement of SQL has found tell of their images, but have no tiles.
+ * Rows that SQL or GX_stream_fetch_row64 has found tell of their images, but have no tiles.
  */
 #ifndef KOB_RASTER_STREAM_H
 #define KOB_RASTER_STREAM_H
