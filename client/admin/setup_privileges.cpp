@@ -126,7 +126,7 @@ int32_t has_privileges(GX_CONNECTION* handle, int32_t option, int32_t* answer, W
     DbmsInfo dbms;
     int32_t status = get_dbms(r, &dbms);
     if (!status) status = check_any(r, dbms, option, message);
-    *answer = !status;
+    *answer = !status && message->empty();  // a missing library has only that
     return status;
   });
 }

@@ -477,6 +477,19 @@ TEST(Setup, AsksForTheLibraryOfImages) {
                         "for SqlServer Installation Guide for setup procedure."
                       : "");
   }
+  const auto may_install = [&](const Steps& script) {
+    const test::ScopedVariable wanted("INSTALL_ST_PIXGRID", "1");
+    return ask(Dbms(kSqlServer, 0, script), GX_connection_has_setup_privileges,
+               int32_t{GX_SETUP_INSTALL_PIXGRID});
+  };
+  const Answer missing = may_install(join({now, full, assemblies(0), other, no_types}));
+  EXPECT_EQ(missing.status, GXE_SUCCESS);
+  EXPECT_EQ(missing.answer, 0);
+  EXPECT_TRUE(missing.message.starts_with("ST_Pixgrid type library not found")) << missing.message;
+  const Steps nobody = says(u"'sysadmin'", {{0}}), member = says(u"'sysadmin'", {{1}});
+  const Steps to_be_made = join({now, full, assemblies(0), own});
+  EXPECT_EQ(may_install(join({to_be_made, member})).answer, 1);
+  EXPECT_EQ(may_install(join({to_be_made, nobody})).status, GXE_FAILED);
 }
 
 // Wherever a link breaks, the caller has a status, and nothing to free.

@@ -29,7 +29,7 @@ enum {
 /* Frees a message of either kind. */
 GX_API void GX_connection_free_infoMessage(void* infoMessage);
 
-/* May the user do it? "No" comes with a status, mostly GXE_ADMIN_NEEDS_PRIVILEGES. */
+/* May the user do it? "No" comes with GXE_ADMIN_NEEDS_PRIVILEGES mostly, or only with a message. */
 GX_API int32_t GX_connection_has_setup_privilegesW(GX_CONNECTION* connection, int32_t SetupOption,
                                                    int32_t* HasSetupPrivileges,
                                                    WChar** InfoMessage);
