@@ -97,6 +97,13 @@ TEST_F(EverydayMistakes, WithMarkersOfDeletions) {
   EXPECT_EQ(count("id < 4"), 2);
 }
 
+TEST_F(EverydayMistakes, WithStatements) {
+  for (const char* sql : {"SELECT ?0", "SELECT ?70000000", "SELECT ?99999999999",
+                          "SELECT 1 WHERE 1 = to_regclass('t'"}) {
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_DBMS_ERROR) << sql;
+  }
+}
+
 // Whatever counts the rows of a query gets no values for its markers.
 TEST_F(EverydayMistakes, WithMarkersOfStatistics) {
   insert(1, "POINT (1 1)");
