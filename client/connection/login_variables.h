@@ -2,9 +2,8 @@
 //
 // PostgreSQL's own library takes from there what nobody tells it: PGHOST, PGDATABASE, PGPASSWORD
 // and more of these names, and kob has a few of its own. An instance string can have settings of
-// PostgreSQL's names
-// ("kob:postgresql:h;PGDATABASE=a"). These are for one connection: other threads must not log in
-// with them, and no program that is started later gets them.
+// PostgreSQL's names ("kob:postgresql:h;PGDATABASE=a"). These are for one connection: other threads
+// must not log in with them, and no program that is started later gets them.
 #ifndef KOB_CLIENT_CONNECTION_LOGIN_VARIABLES_H_
 #define KOB_CLIENT_CONNECTION_LOGIN_VARIABLES_H_
 

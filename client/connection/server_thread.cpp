@@ -96,6 +96,20 @@ bool takes_wide_names(const Login& login) {
   return login.release == 0 || login.release >= kFirstWideRelease;
 }
 
+// See GXS_SERVER_ARGUMENTS.
+std::array<std::string, kTexts> texts_for(const Login& login, int to_client, int to_server) {
+  return {login.library,
+          login.instance,
+          login.host,
+          narrow(login.database).value_or(""),
+          narrow(login.user).value_or(""),
+          format("%d_%d_%d", getpid(), static_cast<int32_t>(syscall(SYS_gettid)),
+                 static_cast<int32_t>(std::clock())),
+          "This_is_a_threaded_vekta",
+          std::to_string(to_client),
+          std::to_string(to_server)};
+}
+
 // All at once, so that the server is not woken for each item.
 bool write_login(LO_HANDLE pipe, const Login& login) {
   const std::string& password = login.packed_password.empty() ? kNoPassword : login.packed_password;
@@ -117,6 +131,19 @@ int32_t read_message(LO_HANDLE pipe, WChar (&field)[N]) {
   const int32_t status = pipe::read(pipe, &text, N - 1);
   if (!status && text != u" ") put(field, text);  // a blank stands for an empty text
   return status;
+}
+
+bool is_answered(LO_HANDLE pipe) {
+  constexpr int kLook = 100;
+  const int32_t seconds = environment::get("KOBDEBUG") ? 1800 : 180;
+  int64_t patience = int64_t{seconds} * 1000;
+  while (!pipe::wait_readable(pipe, kLook)) {
+    if ((patience -= kLook) > 0) continue;
+    std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n",
+                 seconds);
+    return false;
+  }
+  return true;
 }
 
 // 0, the server's refusal, or GXE_NETWORK_IO when it did not answer as it should.
@@ -188,16 +215,7 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
     add_reason(error, strerrordesc_np(error->ext_error));
     return GXE_FAILED;
   }
-  run->texts = {login.library,
-                login.instance,
-                login.host,
-                narrow(login.database).value_or(""),
-                narrow(login.user).value_or(""),
-                format("%d_%d_%d", getpid(), static_cast<int32_t>(syscall(SYS_gettid)),
-                       static_cast<int32_t>(std::clock())),
-                "This_is_a_threaded_vekta",
-                std::to_string(to_client.servers()),
-                std::to_string(to_server.servers())};
+  run->texts = texts_for(login, to_client.servers(), to_server.servers());
   for (size_t i = 0; i < kTexts; ++i) {
     run->pointers[i] = run->texts[i].empty() ? nullptr : run->texts[i].c_str();
   }
@@ -211,15 +229,7 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   to_client.give_away();
 
   if (!write_login(to_server.mine(), login)) return GXE_NETWORK_IO;
-  constexpr int kLook = 100;
-  const int32_t seconds = environment::get("KOBDEBUG") ? 1800 : 180;
-  int64_t patience = int64_t{seconds} * 1000;
-  while (!pipe::wait_readable(to_client.mine(), kLook)) {
-    if ((patience -= kLook) > 0) continue;
-    std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n",
-                 seconds);
-    return GXE_FAILED;
-  }
+  if (!is_answered(to_client.mine())) return GXE_FAILED;
   return read_answer(to_client.mine(), login, answer, error);
 }
 

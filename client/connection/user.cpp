@@ -1,4 +1,7 @@
 // The functions of include/kob/connection_user.h.
+#include <algorithm>
+#include <span>
+
 #include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/password.h"
@@ -60,46 +63,66 @@ int32_t act_for(Request& r, Text user) {
   return GXE_SUCCESS;
 }
 
+// Whom a connection shall act for, and with which of his roles.
+struct Proxy {
+  const WChar *user, *distinguished;  // one of these names
+  std::span<const WChar* const> roles;
+
+  int32_t check() const {
+    const TextView name = view(user);
+    if (name.size() > kMaxName) return GXE_INVALID_PARAMETER;
+    return name.empty() == view(distinguished).empty() ? GXE_INVALID_PROXY_SWITCH : GXE_SUCCESS;
+  }
+  int32_t check_roles() const {
+    const bool are_names = std::ranges::all_of(roles, [](const WChar* role) {
+      return !view(role).empty() && view(role).size() <= kMaxName;
+    });
+    return are_names ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
+  }
+  Text as_text() const {
+    Text text = Text(view(user)) + u'\n' + Text(view(distinguished));
+    for (const WChar* role : roles) text.append(1, u'\n').append(view(role));
+    return text;
+  }
+  int32_t write(CHANLSYS* channel, const Password& password) const {
+    if (write_optional(channel, !view(user).empty(),
+                       [&] { return CH_write_string(channel, user); }) ||
+        write_optional(channel, !view(password.plain).empty(),
+                       [&] {
+                         return password.packed.empty()
+                                    ? write_secret(channel, password.plain)
+                                    : write_secret(channel, password.packed.c_str());
+                       }) ||
+        CH_write_long(channel, static_cast<int32_t>(roles.size()))) {
+      return GXE_NETWORK_IO;
+    }
+    for (const WChar* role : roles)
+      if (CH_write_string(channel, role)) return GXE_NETWORK_IO;
+    const TextView long_name = view(distinguished);
+    return write_optional(channel, !long_name.empty(), [&] {
+      const int32_t status = CH_write_long(channel, static_cast<int32_t>(long_name.size()));
+      return status ? status : CH_write_string(channel, distinguished);
+    });
+  }
+};
+
 int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* password,
                     const WChar* const* roles, int32_t count, const WChar* distinguished) {
   return request(handle, [&](Request& r) {
     leave_pool(&r.connection());
-    const TextView name = view(user), long_name = view(distinguished);
-    if (name.size() > kMaxName) return GXE_INVALID_PARAMETER;
-    if (name.empty() == long_name.empty()) return GXE_INVALID_PROXY_SWITCH;
+    Proxy proxy{user, distinguished, {}};
+    if (int32_t status = proxy.check()) return status;
     if (count > 0 && !roles) return GXE_NULL_POINTER;
+    if (count > 0) proxy.roles = {roles, static_cast<size_t>(count)};
     if (int32_t status = needs_proxies(r)) return status;
     Password secret{password, {}};
-    const bool has_password = !view(password).empty();
-    if (has_password) {
+    if (!view(password).empty())
       if (int32_t status = pack_for(r, view(password), &secret)) return status;
-    }
-    Text proxy = Text(name) + u'\n' + Text(long_name);
-    for (int32_t i = 0; i < count; ++i) {
-      if (view(roles[i]).empty() || view(roles[i]).size() > kMaxName) return GXE_INVALID_PARAMETER;
-      proxy.append(1, u'\n').append(view(roles[i]));
-    }
+    if (int32_t status = proxy.check_roles()) return status;
     const int32_t status =
-        r.call(Command::SwitchToProxySession, sent([&](CHANLSYS* c) {
-                 if (write_optional(c, !name.empty(), [&] { return CH_write_string(c, user); }) ||
-                     write_optional(c, has_password,
-                                    [&] {
-                                      return secret.packed.empty()
-                                                 ? write_secret(c, secret.plain)
-                                                 : write_secret(c, secret.packed.c_str());
-                                    }) ||
-                     CH_write_long(c, std::max(count, 0))) {
-                   return GXE_NETWORK_IO;
-                 }
-                 for (int32_t i = 0; i < count; ++i) {
-                   if (CH_write_string(c, roles[i])) return GXE_NETWORK_IO;
-                 }
-                 return write_optional(c, !long_name.empty(), [&] {
-                   const int32_t status = CH_write_long(c, static_cast<int32_t>(long_name.size()));
-                   return status ? status : CH_write_string(c, distinguished);
-                 });
-               }));
-    return status ? status : act_for(r, std::move(proxy));
+        r.call(Command::SwitchToProxySession,
+               sent([&](CHANLSYS* channel) { return proxy.write(channel, secret); }));
+    return status ? status : act_for(r, proxy.as_text());
   });
 }
 

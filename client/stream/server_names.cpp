@@ -1,9 +1,9 @@
 // Names that only the DBMS itself can tell (include/kob/connection_names.h).
 #include <netdb.h>
-#include <unistd.h>
 
 #include "client/base/system/dbms.h"
 #include "client/base/system/format.h"
+#include "client/base/system/host.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
@@ -49,11 +49,6 @@ int32_t get_default_schema(GX_CONNECTION* handle, WChar* name) {
 
 // --- The host of the DBMS ---
 
-std::string local_host() {
-  char name[1025] = "";
-  return gethostname(name, sizeof name - 1) ? std::string() : name;
-}
-
 // The name that belongs to an address, or the address.
 Text resolve(const std::string& host) {
   addrinfo* found = nullptr;
@@ -70,7 +65,7 @@ Text resolve(const std::string& host) {
 Text host_of_address(const Text& address) {
   const bool is_local =
       address.empty() || address.starts_with(u"::1/") || address.starts_with(u"127.0.0.1/");
-  return resolve(is_local ? local_host()
+  return resolve(is_local ? host::name()
                           : narrow(TextView(address).substr(0, address.find(u'/'))).value_or(""));
 }
 
@@ -130,7 +125,7 @@ int32_t find_host(Request& r, Text* host) {
     case kHana:
       return ask(u"SELECT HOST FROM M_HOST_INFORMATION LIMIT 1");
     case kSqlite:
-      *host = widen(local_host()).value_or(Text());
+      *host = widen(host::name()).value_or(Text());
       return host->empty() ? GXE_FAILED : GXE_SUCCESS;
     case kBigquery:
       *host = u"bigquery.googleapis.com";

@@ -95,21 +95,7 @@ class Formatter {
       return true;
     }
     Conversion c;
-    for (;; ++p) {
-      if (*p == '-') {
-        c.left = true;
-      } else if (*p == '+') {
-        c.plus = true;
-      } else if (*p == ' ') {
-        c.blank = true;
-      } else if (*p == '0') {
-        c.zero = true;
-      } else if (*p == '#') {
-        c.alternate = true;
-      } else {
-        break;
-      }
-    }
+    read_flags(p, c);
     int width = read_number(p, arguments);
     if (width < 0) c.left = true, width = -std::max(width, -kMaxWidth);
     c.width = std::min(width, kMaxWidth);
@@ -166,6 +152,24 @@ class Formatter {
         return true;
       default:
         return false;
+    }
+  }
+
+  template <class PatternChar>
+  static void read_flags(const PatternChar*& p, Conversion& c) {
+    for (;; ++p) {
+      if (*p == '-')
+        c.left = true;
+      else if (*p == '+')
+        c.plus = true;
+      else if (*p == ' ')
+        c.blank = true;
+      else if (*p == '0')
+        c.zero = true;
+      else if (*p == '#')
+        c.alternate = true;
+      else
+        return;
     }
   }
 
