@@ -54,6 +54,32 @@ std::string file_path(const char* given) {
   return kob::store::to_utf8(wide.c_str());
 }
 
+// What is left of a session that had this one's place must go, or this one would have it. On a full
+// disk it can't: there is another place.
+int32_t free_place(Session& session) {
+  int32_t status = session.locks.free_all();
+  for (int i = 0; i < kMostPlaces && status == GXE_DATABASE_FULL; ++i)
+    status = session.presence.move_on() ? session.locks.free_all() : status;
+  return status;
+}
+
+// The functions, collations and tables that statements on a store need.
+void teach_sql(Session& session) {
+  add_layer_functions(session);
+  add_filter_functions(session);
+  add_store_functions(session);
+  add_shape_functions(session);
+  add_state_functions(session);
+  add_archive_functions(session);
+  add_branch_functions(session);
+  add_raster_functions(session);
+  kob::store::add_geopackage_functions(session.database.get());
+  add_collation(session);
+  session.database.add_missing_tables([&session](std::string_view complaint) {
+    return kob::store::add_missing_cells(session, complaint);
+  });
+}
+
 void run(const GXS_SERVER_ARGUMENTS& arguments) {
   const kob::server::Channel channel = kob::server::make_channel();
   if (!channel) return;
@@ -82,30 +108,13 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     session.activity.enter(session.presence.store(), session.presence.user().server_id);
     session.locks.begin(session.presence,
                         [&session](Failure why) { return session.dbms_error(std::move(why)); });
-    // What is left of one that had its place must go, or this session would have it. On a full disk
-    // it can't: there is another place.
-    int32_t status = session.locks.free_all();
-    for (int i = 0; i < kMostPlaces && status == GXE_DATABASE_FULL; ++i)
-      status = session.presence.move_on() ? session.locks.free_all() : status;
-    if (status)
+    if (int32_t status = free_place(session))
       return login.refuse(
           status, session.error_number,
           u"the locks of a session that has ended can't be freed: " + session.error_message);
     if (!session.presence.appear())
       return login.refuse(GXE_DBMS_ERROR, SQLITE_IOERR_LOCK, u"others can't see the session");
-    add_layer_functions(session);
-    add_filter_functions(session);
-    add_store_functions(session);
-    add_shape_functions(session);
-    add_state_functions(session);
-    add_archive_functions(session);
-    add_branch_functions(session);
-    add_raster_functions(session);
-    kob::store::add_geopackage_functions(session.database.get());
-    add_collation(session);
-    session.database.add_missing_tables([&session](std::string_view complaint) {
-      return kob::store::add_missing_cells(session, complaint);
-    });
+    teach_sql(session);
     if (int32_t status = kob::store::open_catalogue(session))
       return login.refuse(status, session.error_number, session.error_message);
     // Joined before the answer: the client reads from the channel as soon as it has that.

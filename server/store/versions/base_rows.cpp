@@ -79,69 +79,99 @@ int32_t check_ids(Session& s, const VersionedTable& table, const std::string& ro
                      u", since the table has lost its unique index on " + table.row_id);
 }
 
-struct Chosen {
-  int64_t there = 0, gone = 0;
+// Puts the changes that a condition chooses into the table itself.
+class BaseWriter {
+ public:
+  BaseWriter(Session& s, const VersionedTable& table, const std::string& condition)
+      : s_(s),
+        table_(table),
+        name_(stored_table(table.name)),
+        id_(quoted(table.row_id)),
+        from_changes_(" FROM " + table.changes() + " v WHERE (" + condition + ")"),
+        unique_(unique_indexes(s, table.name)),
+        has_key_(has_key_of_ids(s, table.name, table.row_id)) {}
+
+  int32_t write() {
+    if (int32_t status = count()) return status;
+    const BaseIsOpen open(s_, table_);
+    if (int32_t status = take_out()) return status;
+    return num_there_ ? put_in() : GXE_SUCCESS;
+  }
+
+ private:
+  int32_t count() {
+    const std::vector<int64_t> row = numbers_in_table(
+        s_, table_.registration,
+        "SELECT count(*) AS chosen, count(*) FILTER (WHERE v.kob_gone = 1) AS gone" +
+            from_changes_);
+    if (row.size() < 2) return s_.dbms_error();
+    num_gone_ = row[1];
+    num_there_ = row[0] - num_gone_;
+    return GXE_SUCCESS;
+  }
+
+  // Rows that are gone. Two that have changed their values with each other must both be out of the
+  // way, too, before one is written. And where other programs have taken the key away, no statement
+  // knows which rows are there.
+  int32_t take_out() {
+    const bool takes_all = !has_key_ || !unique_.empty();
+    const int64_t num_going = takes_all ? num_gone_ + num_there_ : num_gone_;
+    if (!num_going) return GXE_SUCCESS;
+    const std::string going = name_ + " WHERE " + id_ + " IN (SELECT v." + id_ + from_changes_ +
+                              (takes_all ? ")" : " AND v.kob_gone = 1)");
+    if (!has_key_)
+      if (int32_t status = check_ids(s_, table_, going)) return status;
+    int64_t count = 0;
+    const int32_t status =
+        run_in_table(s_, table_.registration, "DELETE FROM " + going, {}, &count);
+    if (status || count >= num_going) return status;
+    // Some were never in the table.
+    return check_rows(s_, table_,
+                      "SELECT v." + id_ + from_changes_ +
+                          " AND v.kob_gone = 1 AND EXISTS (SELECT 1 FROM " + name_ + " d WHERE d." +
+                          id_ + " = v." + id_ + ")");
+  }
+
+  int32_t put_in() {
+    const std::string columns = names_of_stored(table_.columns),
+                      there = from_changes_ + " AND v.kob_gone = 0";
+    // With an alias, since a table may be called `excluded`, too.
+    int64_t count = 0;
+    const int32_t status = run_in_table(s_, table_.registration,
+                                        "INSERT INTO " + name_ + " AS base (" + columns +
+                                            ") SELECT " + columns + there + or_update(),
+                                        {}, &count);
+    if (status && s_.error_number == kIsNotUnique)
+      return s_.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s_.error_number,
+                      s_.error_message + u", by the index " + unique_);
+    if (status || count == num_there_) return status;
+    return check_rows(s_, table_,
+                      "SELECT v." + id_ + there + " AND NOT EXISTS (SELECT 1 FROM " + name_ +
+                          " d WHERE " + has_same_values(table_, "d", "v") + ")");
+  }
+
+  // What becomes of a row that is in the table already.
+  std::string or_update() const {
+    if (!has_key_)
+      return " AND NOT EXISTS (SELECT 1 FROM " + name_ + " d WHERE d." + id_ + " = v." + id_ + ")";
+    std::string set;
+    for (const ColumnOfTable& column : table_.columns)
+      if (!column.is_computed && !table_.is_row_id(column.name))
+        add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
+    return " ON CONFLICT (" + id_ + ") DO " + (set.empty() ? "NOTHING" : "UPDATE SET " + set);
+  }
+
+  Session& s_;
+  const VersionedTable& table_;
+  const std::string name_, id_, from_changes_;
+  const std::u16string unique_;  // the indexes besides that of the ids
+  const bool has_key_;
+  int64_t num_gone_ = 0, num_there_ = 0;
 };
-int32_t count_rows(Session& s, const VersionedTable& table, const std::string& condition,
-                   Chosen* chosen) {
-  const std::vector<int64_t> row = numbers_in_table(
-      s, table.registration,
-      "SELECT count(*) AS chosen, count(*) FILTER (WHERE v.kob_gone = 1) AS gone FROM " +
-          table.changes() + " v WHERE " + condition);
-  if (row.size() < 2) return s.dbms_error();
-  *chosen = {row[0] - row[1], row[1]};
-  return GXE_SUCCESS;
-}
 
 int32_t write(Session& s, const VersionedTable& table, const std::string& condition) {
-  Chosen chosen;
   if (int32_t status = check_takes_edits(s, table)) return status;
-  if (int32_t status = count_rows(s, table, condition, &chosen)) return status;
-  const BaseIsOpen open(s, table);
-  const std::u16string unique = unique_indexes(s, table.name);
-  const std::string name = stored_table(table.name), id = quoted(table.row_id),
-                    columns = names_of_stored(table.columns),
-                    changes = " FROM " + table.changes() + " v WHERE (" + condition +
-                              ") AND v.kob_gone = ";
-  // Two rows that have changed their values with each other must both be out of the way first. And
-  // where other programs have taken the key away, no statement knows which rows are there.
-  const bool has_key = has_key_of_ids(s, table.name, table.row_id),
-             goes_whole = !has_key || !unique.empty();
-  const int64_t num_going = goes_whole ? chosen.gone + chosen.there : chosen.gone;
-  if (num_going) {
-    const std::string going =
-        " WHERE " + id + " IN (SELECT v." + id + changes + (goes_whole ? "v.kob_gone)" : "1)");
-    if (!has_key)
-      if (int32_t status = check_ids(s, table, name + going)) return status;
-    int64_t count = 0;
-    int32_t status = run_in_table(s, table.registration, "DELETE FROM " + name + going, {}, &count);
-    if (!status && count < num_going)  // some were never in the table
-      status = check_rows(s, table,
-                          "SELECT v." + id + changes + "1 AND EXISTS (SELECT 1 FROM " + name +
-                              " d WHERE d." + id + " = v." + id + ")");
-    if (status) return status;
-  }
-  if (!chosen.there) return GXE_SUCCESS;
-  std::string set;
-  for (const ColumnOfTable& column : table.columns)
-    if (!column.is_computed && !table.is_row_id(column.name))
-      add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
-  const std::string unless_there =
-      has_key ? " ON CONFLICT (" + id + ") DO " + (set.empty() ? "NOTHING" : "UPDATE SET " + set)
-              : " AND NOT EXISTS (SELECT 1 FROM " + name + " d WHERE d." + id + " = v." + id + ")";
-  // With an alias, since a table may be called `excluded`, too.
-  int64_t count = 0;
-  const int32_t status = run_in_table(s, table.registration,
-                                      "INSERT INTO " + name + " AS base (" + columns + ") SELECT " +
-                                          columns + changes + "0" + unless_there,
-                                      {}, &count);
-  if (status && s.error_number == kIsNotUnique)
-    return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,
-                   s.error_message + u", by the index " + unique);
-  if (status || count == chosen.there) return status;
-  return check_rows(s, table,
-                    "SELECT v." + id + changes + "0 AND NOT EXISTS (SELECT 1 FROM " + name +
-                        " d WHERE " + has_same_values(table, "d", "v") + ")");
+  return BaseWriter(s, table, condition).write();
 }
 
 }  // namespace
