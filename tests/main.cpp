@@ -9,9 +9,10 @@
 #include <cstdlib>
 #include <string_view>
 
-// The C library forgets to free the list of folders that it makes of LOCPATH.
+// The C library forgets to free the list of folders that it makes of LOCPATH. With its debugging
+// symbols the function has two underscores in front.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
-  return "leak:__argz_add_sep";
+  return "leak:argz_add_sep";
 }
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_options() {
   return "print_suppressions=0";
