@@ -126,6 +126,22 @@ TEST_F(Locks, TablesAreSharedOrTaken) {
   EXPECT_EQ(GX_table_get_locks(handle_, "lots", &count, &locks), GXE_TABLE_NOT_FOUND);
 }
 
+// Each session has ids of its own for layers that other programs have made.
+TEST_F(Locks, OnLayersOfOtherProgramsHoldForAll) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "it has none";
+  store_.psql("CREATE TABLE roads (geom geometry); CREATE TABLE rivers (geom geometry)");
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), 0);
+  EXPECT_EQ(GX_layer_get_info(handle_, "roads", "geom", layer), 0);
+  EXPECT_EQ(GX_layer_get_info(other_, "rivers", "geom", layer), 0);
+  GX_layerinfo_free(layer);
+  EXPECT_EQ(GX_layer_lock(handle_, "roads", "geom", GX_WRITE_LOCK), 0);
+  EXPECT_EQ(GX_layer_lock(other_, "roads", "geom", GX_WRITE_LOCK), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_layer_lock(other_, "rivers", "geom", GX_WRITE_LOCK), 0);
+  EXPECT_EQ(GX_layer_free_lock(handle_, "roads", "geom"), 0);
+  EXPECT_EQ(GX_layer_lock(other_, "roads", "geom", GX_WRITE_LOCK), 0);
+}
+
 TEST_F(Locks, GoWithTheProcessThatHasThem) {
   const int64_t row = 5;
   int64_t failed = 0;

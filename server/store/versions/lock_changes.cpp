@@ -34,7 +34,7 @@ bool is_there(Session& s, const Lock& lock) {
   };
   switch (lock.kind) {
     case LockKind::kLayer:
-      return finds("SELECT 1 FROM kob_layers WHERE layer_id = ?", lock.row);
+      return lock.row < 0 || finds("SELECT 1 FROM kob_layers WHERE layer_id = ?", lock.row);
     case LockKind::kVersion:  // DEFAULT needs no table
       return lock.row == 1 || finds("SELECT 1 FROM kob_versions WHERE version_id = ?", lock.row);
     case LockKind::kState:

@@ -17,6 +17,7 @@
 #include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/lock_changes.h"
+#include "server/store/versions/locked_layer.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
@@ -183,7 +184,8 @@ struct LayerLock {
 LayerLock on_layer(Session& s, const TableName& table, const Text& column, int32_t mode) {
   const LayerPtr layer = find_layer(s, table, column_name(s, table, column));
   if (!layer) return {why_not_found(s, GXE_LAYER_NOT_FOUND), {}};
-  return {GXE_SUCCESS, lock_on(LockKind::kLayer, u"", layer->id(), mode, mode == kWriteLayer)};
+  return {GXE_SUCCESS,
+          lock_on(LockKind::kLayer, u"", number_in_locks(s, *layer), mode, mode == kWriteLayer)};
 }
 
 GX_ENVELOPE read_area(Session& s) {
@@ -348,12 +350,13 @@ int32_t listed_kind(const Lock& lock) {
 }
 
 void list_all_layer_locks(Session& s) {
-  tell<GX_INSTANCE_LOCK>(
-      s, LockKind::kLayer, nullptr, CH_write_gx_instance_layer_lock_list,
-      [](const Lock& lock, GX_INSTANCE_LOCK* record) {
-        *record = {lock.session, static_cast<int16_t>(lock.row), listed_kind(lock)};
-        return true;
-      });
+  tell<GX_INSTANCE_LOCK>(s, LockKind::kLayer, nullptr, CH_write_gx_instance_layer_lock_list,
+                         [](const Lock& lock, GX_INSTANCE_LOCK* record) {
+                           const int64_t id =
+                               std::max(lock.row, int64_t{-1});  // of others' layers there is none
+                           *record = {lock.session, static_cast<int16_t>(id), listed_kind(lock)};
+                           return true;
+                         });
 }
 void list_all_object_locks(Session& s) {
   tell<GX_OBJECTLOCKINFO>(s, LockKind::kObject, nullptr, CH_write_object_lock_list, convert);

@@ -10,6 +10,7 @@
 #include "platform/projection/ku.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
+#include "server/store/versions/locked_layer.h"
 
 namespace kob::store {
 namespace {
@@ -118,6 +119,19 @@ void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPt
     else if (const LayerPtr now = present_layer(s, known); now && now != known)
       std::ranges::replace(*layers, known, now);
   }
+}
+
+int64_t number_in_locks(Session& s, const Layer& layer) {
+  if (is_registered(layer)) return layer.id();
+  Statement column = s.database.prepare(
+      "SELECT attrelid, attnum FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?) AND "
+      "attname = ?::text");
+  column.bind(1, quoted_table(view(layer.info.table))).bind(2, view(layer.info.spatial_column));
+  if (!column.step()) return layer.id();
+  // The locks have 32 bits for it. Two columns that share a number by chance only wait for each
+  // other.
+  constexpr int64_t kMostColumns = 1600;
+  return -1 - (column.number(0) * (kMostColumns + 1) + column.number(1)) % INT32_MAX;
 }
 
 void follow_column(Session& s, GX_LAYERINFO* info) {

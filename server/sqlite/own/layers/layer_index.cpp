@@ -11,6 +11,7 @@
 #include "own/tables/table_definition.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/names.h"
+#include "server/store/versions/locked_layer.h"
 
 namespace kob::store {
 namespace {
@@ -269,6 +270,9 @@ int32_t check_column_type(Session&, int32_t) {
 }
 
 // The index goes by the row ids of the file's own tables.
+int64_t number_in_locks(Session&, const Layer& layer) {
+  return layer.id();
+}
 // A blob doesn't tell that it is a shape.
 std::map<std::u16string, FoundColumn> find_shape_columns(Session&) {
   return {};
