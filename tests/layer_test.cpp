@@ -195,6 +195,12 @@ TEST_F(Layers, TakeNoColumnOfOtherValues) {
   EXPECT_EQ(make(u"x"), GXE_SUCCESS);
 }
 
+// To PostgreSQL a name of a table is all of its row where there is no column with it.
+TEST_F(Layers, MayBeNamedAsTheirTable) {
+  ASSERT_EQ(run("CREATE TABLE shape (id integer)"), GXE_SUCCESS);
+  EXPECT_EQ(make_layer(u"shape"), GXE_SUCCESS);
+}
+
 TEST_F(Layers, AreNotRememberedAfterARollback) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
   memcpy(layer_.table, u"t", sizeof u"t");

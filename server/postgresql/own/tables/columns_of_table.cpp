@@ -21,6 +21,12 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
 
 std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
                                              std::u16string_view column) {
+  // Without such a column, a name that is also the table's would mean its whole rows.
+  Statement there = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?) AND attname = "
+      "?::text");
+  if (!there.bind(1, quoted_table(table)).bind(2, column).step()) return std::nullopt;
+  there.reset();
   const Statement row =
       s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted_table(table));
   if (!row.ok()) return std::nullopt;
