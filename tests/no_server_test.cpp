@@ -64,20 +64,19 @@ TEST_F(NoServer, RowsComeFromTheDriver) {
   EXPECT_EQ(std::u16string(error_.err_msg1), u"only cities");
   ASSERT_EQ(GX_stream_prepare_sqlW(stream, u"SELECT * FROM city"), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+  GX_BLOB_INFO photo{};
   for (int32_t row = 1; row <= 2; ++row) {
     ASSERT_EQ(GX_stream_fetch(stream), GXE_SUCCESS);
     int32_t id = 0;
     char16_t name[21] = u"";
-    GX_BLOB_INFO photo{};
     char text[100] = "";
     EXPECT_EQ(GX_stream_get_integer(stream, 1, &id), GXE_SUCCESS);
     EXPECT_EQ(id, row);
     EXPECT_EQ(GX_stream_get_stringW(stream, 2, name), row == 1 ? GXE_SUCCESS : GXE_NULL_VALUE);
     EXPECT_EQ(std::u16string(name), row == 1 ? u"Aachen" : u"");
-    // A piece of just 60,000 bytes isn't the last.
+    // A piece of just 60,000 bytes isn't the last. The record still holds that of the row before.
     EXPECT_EQ(GX_stream_get_blob(stream, 3, &photo), GXE_SUCCESS);
     EXPECT_EQ(photo.blob_length, row == 1 ? 59'999 : 120'000);
-    free(photo.blob_buffer);
     EXPECT_EQ(GX_stream_get_shape(stream, 4, shape), GXE_SUCCESS);
     EXPECT_EQ(GX_shape_as_text(shape, sizeof text, text), GXE_SUCCESS);
     EXPECT_EQ(text, "POINT (" + std::to_string(row) + " 1)");
@@ -87,6 +86,7 @@ TEST_F(NoServer, RowsComeFromTheDriver) {
     EXPECT_EQ(std::string(deed->text, deed->length), "<a/>");
     GX_xmldoc_free(deed);
   }
+  GX_blob_free(&photo);
   EXPECT_EQ(GX_stream_fetch(stream), GXE_STREAM_FINISHED);
   EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
   const char16_t* names[] = {u"id"};

@@ -147,6 +147,7 @@ int32_t read_driver_object(const Stream& stream, const NoServerDriver& driver, i
                            GX_BLOB_INFO* object) {
   constexpr int32_t kSegment = 60'000;  // a piece of this size is not the last
   const auto& first = *static_cast<const GX_BLOB_INFO*>(stream.row.values[column]);
+  object->blob_length = 0;  // that of the row before
   if (int32_t status = append_object(first.blob_buffer, first.blob_length, object)) return status;
   if (first.blob_length != kSegment) return GXE_SUCCESS;
   const auto bytes = std::make_unique<char[]>(kSegment);

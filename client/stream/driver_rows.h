@@ -17,7 +17,7 @@ int32_t take_layer(const GX_LAYERINFO& layer, uint32_t* entity_flags, StreamColu
 // The next row. Its values stay where the driver has them, but for shapes, whose record is written
 // to when it is read.
 int32_t fetch_from_driver(Stream& stream, const NoServerDriver& driver);
-// A large object of that row, behind what is already in the record.
+// A large object of that row.
 int32_t read_driver_object(const Stream& stream, const NoServerDriver& driver, int16_t column,
                            GX_BLOB_INFO* object);
 int32_t append_object(const char* bytes, int32_t length, GX_BLOB_INFO* object);
