@@ -211,6 +211,27 @@ TEST_F(RasterChanges, MosaicsHavePixelsOfOneType) {
   EXPECT_EQ(read(1).differences(bytes), 0u);
 }
 
+// The levels of a stored image with a colormap, and how they may change.
+TEST_F(RasterChanges, ColorsHaveNoMeans) {
+  Picture picture(300, 200);
+  picture.paint(1);
+  const std::string colors(256 * 3, '\7');
+  const auto write_with = [&](int32_t interpolation, int32_t mosaic, int64_t row) {
+    Source source(picture);
+    const RasterPtr raster = new_raster();
+    if (!row || mosaic) source.describe(raster.get());
+    GX_rasterattr_set_mosaic_mode(raster.get(), mosaic);
+    if (!row) GX_rasterattr_set_colormap(raster.get(), 1, 0, 256, colors.data());
+    GX_rasterattr_set_pyramid_info(raster.get(), 2, 0, interpolation);
+    return write(raster.get(), row);
+  };
+  ASSERT_EQ(write_with(GX_INTERPOLATION_NEAREST, GX_MOSAIC_NONE, 0), GXE_SUCCESS) << why_;
+  for (const int32_t mosaic : {GX_MOSAIC_NONE, GX_MOSAIC_MERGE}) {
+    EXPECT_EQ(write_with(GX_INTERPOLATION_BILINEAR, mosaic, 1), GXE_INVALID_COLUMN_VALUE);
+    EXPECT_EQ(write_with(GX_INTERPOLATION_NEAREST, mosaic, 1), GXE_SUCCESS) << why_;
+  }
+}
+
 // New tiles find their places by the first band.
 TEST_F(RasterChanges, MosaicsHaveBandsThatLieAlike) {
   Picture first(100, 70, 2), second(30, 20, 2);

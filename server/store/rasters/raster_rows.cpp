@@ -84,9 +84,19 @@ int32_t take_levels(const GX_RASTERATTR& image, GxRasterBand& band) {
   return GXE_SUCCESS;
 }
 
+// New levels for an image that is there. The mean of two numbers of colours is another colour.
+int32_t change_levels(Session& s, const GX_RASTERATTR& image, GxRasterBand& band) {
+  if (int32_t status = take_levels(image, band)) return status;
+  const bool has_means = (band.band_flags & kInterpolationBits) > GX_INTERPOLATION_NEAREST;
+  return has_means && band.band_flags & kHasColormap
+             ? s.error(GXE_INVALID_COLUMN_VALUE, kMisuse,
+                       u"levels of an image with a colormap are made by GX_INTERPOLATION_NEAREST")
+             : GXE_SUCCESS;
+}
+
 // A mosaic has the levels that it had, and more once it is larger, where the store chooses them.
-int32_t take_levels_of_mosaic(const GX_RASTERATTR& image, GxRasterBand& band) {
-  if (image.max_level_set) return take_levels(image, band);
+int32_t take_levels_of_mosaic(Session& s, const GX_RASTERATTR& image, GxRasterBand& band) {
+  if (image.max_level_set) return change_levels(s, image, band);
   const int32_t present = raster::highest_level(band.band_flags);
   if (band.band_flags & kHasAutomaticLevels && band.band_flags & kInterpolationBits)
     band.band_flags = (band.band_flags & ~kHighestLevel) | std::max(present, choose_highest(band))
@@ -253,7 +263,7 @@ int32_t extend_band(Session& s, const GX_RASTERATTR& image, GxRasterBand& band, 
       return GXE_MOSAIC_NOT_ALLOWED;
     if (int32_t status = widen_band(image, band)) return status;
   }
-  if (int32_t status = take_levels_of_mosaic(image, band)) return status;
+  if (int32_t status = take_levels_of_mosaic(s, image, band)) return status;
   *keeps_levels &= (band.band_flags & kOriginSet || first_tile(band) == first) &&
                    (band.band_flags & kLevelFlags) == levels;
   if (is_first) give_objects(image, band);
@@ -398,7 +408,7 @@ int32_t change_properties(Session& s, const GX_RASTERATTR& image, int64_t column
   if (bands.empty()) return GXE_RASTER_NOT_FOUND;
   give_objects(image, *bands[0]);
   for (const BandPtr& band : bands)
-    if (int32_t status = image.max_level_set ? take_levels(image, *band) : GXE_SUCCESS)
+    if (int32_t status = image.max_level_set ? change_levels(s, image, *band) : GXE_SUCCESS)
       return status;
   return finish_image(s, image, bands, false);
 }
