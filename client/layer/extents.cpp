@@ -23,7 +23,8 @@ int32_t check_construct(const GX_SQL_CONSTRUCT* construct, bool takes_where = tr
   if (!construct) return GXE_SUCCESS;
   if (!takes_where && construct->where && *construct->where) return GXE_INVALID_PARAMETER;
   if (construct->num_tables < 0) return GXE_INVALID_PARAMETER;
-  return construct->num_tables > 0 && !construct->tables ? GXE_NULL_POINTER : GXE_SUCCESS;
+  if (construct->num_tables > 0 && !construct->tables) return GXE_NULL_POINTER;
+  return check_length_of_tables(*construct);
 }
 
 auto sent_construct(const GX_SQL_CONSTRUCT* construct) {
@@ -89,7 +90,7 @@ int32_t check_query(const GX_QUERYINFO* query) {
   if (!construct->tables) return GXE_NULL_POINTER;
   for (int32_t i = 0; i < construct->num_tables; ++i)
     if (!construct->tables[i] || !*construct->tables[i]) return GXE_INVALID_PARAMETER;
-  return GXE_SUCCESS;
+  return check_length_of_tables(*construct);
 }
 
 int32_t of_stream(GX_STREAM* handle, const GX_QUERYINFO* query, GX_ENVELOPE* envelope, double* minz,

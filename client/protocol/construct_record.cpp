@@ -146,6 +146,12 @@ void code(Posts& f, GX_SQL_CONSTRUCT& r) {
 
 }  // namespace
 
+int32_t kob::check_length_of_tables(const GX_SQL_CONSTRUCT& construct) {
+  for (int32_t i = 0; i < construct.num_tables; ++i)
+    if (view(construct.tables[i]).size() >= kNameSize) return GXE_INVALID_PARAMETER;
+  return GXE_SUCCESS;
+}
+
 int32_t XDR_write_construct(XDR* xdr, const GX_SQL_CONSTRUCT* record) {
   return write_construct(xdr, record, Construct::kNow);
 }

@@ -10,6 +10,14 @@
 KOB_DECLARE_RECORD(construct, GX_SQL_CONSTRUCT);
 KOB_DECLARE_XDR_RECORD(construct, GX_SQL_CONSTRUCT);
 
+namespace kob {
+
+// GXE_INVALID_PARAMETER for a table with more text than a server has room for: that would end the
+// session.
+int32_t check_length_of_tables(const GX_SQL_CONSTRUCT& construct);
+
+}  // namespace kob
+
 namespace kob::wire {
 
 // No statement has so many tables, columns or the like. A peer that announces more is out of step.

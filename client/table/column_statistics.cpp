@@ -183,7 +183,7 @@ int32_t check_construct(const GX_SQL_CONSTRUCT* construct) {
     if (!construct->tables[i]) return GXE_NULL_POINTER;
     if (!*construct->tables[i]) return GXE_INVALID_PARAMETER;
   }
-  return GXE_SUCCESS;
+  return check_length_of_tables(*construct);
 }
 
 int32_t of_stream(GX_STREAM* handle, const WChar* column, int32_t mask, const GX_QUERYINFO* query,

@@ -65,6 +65,9 @@ TEST_F(ColumnStatistics, AskOnlyForWhatThereIs) {
   EXPECT_EQ(ask(u"", 17, 0), GXE_INVALID_PARAMETER);
   EXPECT_EQ(ask(u"a", 64, 0), GXE_INVALID_PARAMETER);
   EXPECT_EQ(ask(u"a", 16, -1), GXE_INVALID_PARAMETER);
+  Text table(453, u't');  // no server has room for it
+  tables_[0] = table.data();
+  EXPECT_EQ(ask(u"a", 16, 0), GXE_INVALID_PARAMETER);
 }
 
 // 246 stands for all that a server knows. Without the engine's own tables there is no more than the
