@@ -120,6 +120,32 @@ TEST_F(SpatialViews, AreSearchedLikeTheirTables) {
     }
 }
 
+// With what the client knows of its shapes it writes its own SQL.
+TEST_F(SpatialViews, TellWhatTheirShapesAreInSql) {
+  insert(1, "POINT (4 1)");
+  ASSERT_EQ(run("CREATE VIEW \"some\" (number, place) AS SELECT id, shape FROM places"), 0);
+  char name[160];
+  ASSERT_EQ(GX_layer_shape_attribute_name(handle_, "some", "place", GX_SHAPE_ATTRIBUTE_MAXX, name),
+            GXE_SUCCESS);
+  const std::string column = name;
+  EXPECT_EQ(number("SELECT count(*) FROM \"some\" WHERE " + column + " BETWEEN 3.9 AND 4.1"), 1);
+}
+
+// In a SQLite store they show the layers of their tables, and no others.
+TEST_F(SpatialViews, AreLayersOfTheirOwnOnlyInPostgresql) {
+  insert(1, "POINT (1 1)");
+  ASSERT_EQ(run("CREATE VIEW \"some\" (number, place) AS SELECT id, shape FROM places"), 0);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "some", "place", layer), GXE_SUCCESS);
+  const bool is_sqlite = kob::test::TestStore::is_sqlite();
+  EXPECT_EQ(GX_layer_create(handle_, layer, 0, 0), is_sqlite ? GXE_NOT_ON_A_VIEW : 0);
+  EXPECT_EQ(GX_layer_delete(handle_, "some", "place"), is_sqlite ? GXE_LAYER_NOT_FOUND : 0);
+  EXPECT_EQ(GX_layer_get_info(handle_, "some", "place", layer), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+  EXPECT_EQ(number("SELECT count(*) FROM \"some\" WHERE place IS NOT NULL"), 1);
+}
+
 TEST_F(SpatialViews, TellHowFarTheirOwnShapesReach) {
   insert(1, "POINT (1 1)");
   insert(2, "POINT (2 3)");

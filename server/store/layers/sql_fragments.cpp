@@ -92,7 +92,7 @@ void tell_no_templates(Session& s) {
 
 void name_property(Session& s, const TableName& table, const Text& column, int32_t property) {
   const GivenColumn given(s, column, table);
-  const LayerPtr layer = find_layer(s, table, given.column);
+  const LayerPtr layer = layer_of(shown_layers(s, table), given.column);
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const bool is_id = property == GX_SHAPE_ATTRIBUTE_FID;
   if (is_id && !has_row_ids(s, table)) return s.answer(GXE_INVALID_ROW_ID_COLUMN);

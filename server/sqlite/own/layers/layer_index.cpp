@@ -269,7 +269,6 @@ int32_t check_column_type(Session&, int32_t) {
   return GXE_SUCCESS;
 }
 
-// The index goes by the row ids of the file's own tables.
 int64_t number_in_locks(Session&, const Layer& layer) {
   return layer.id();
 }
@@ -277,11 +276,15 @@ int64_t number_in_locks(Session&, const Layer& layer) {
 std::map<std::u16string, FoundColumn> find_shape_columns(Session&) {
   return {};
 }
+
+// The index goes by the row ids of the file's own tables. A view shows the layers of its tables.
 int32_t check_layer_table(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   Statement row = s.database.prepare(
-      "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
+      "SELECT type = 'view' FROM main.sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
+      "COLLATE NOCASE");
   if (!row.bind(1, table).step()) return refuse_missing(s, table);
+  if (row.number(0)) return GXE_NOT_ON_A_VIEW;
   return check_row_ids(s, table);
 }
 
