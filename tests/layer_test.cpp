@@ -195,6 +195,16 @@ TEST_F(Layers, TakeNoColumnOfOtherValues) {
   EXPECT_EQ(make(u"x"), GXE_SUCCESS);
 }
 
+// Those of other programs in PostgreSQL have no entry that could hold one.
+TEST_F(Layers, OfOthersTakeNoExtent) {
+  if (is_sqlite()) return;
+  store_.psql("CREATE TABLE roads (geom geometry)");
+  const GX_ENVELOPE area{0, 0, 5, 5};
+  const double ranges[4] = {};
+  EXPECT_EQ(GX_table_set_stored_spatial_extent(handle_, u"roads", u"geom", &area, ranges),
+            GXE_LAYER_NOT_FOUND);
+}
+
 // To PostgreSQL a name of a table is all of its row where there is no column with it.
 TEST_F(Layers, MayBeNamedAsTheirTable) {
   ASSERT_EQ(run("CREATE TABLE shape (id integer)"), GXE_SUCCESS);

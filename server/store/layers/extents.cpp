@@ -240,7 +240,7 @@ Sides Session::read<Sides>() {
 }
 
 int32_t store_extent(Session& s, const LayerPtr& layer, const Sides& sides) {
-  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  if (!layer || !is_registered(*layer)) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   Statement row = s.database.prepare(
       "UPDATE kob_layers SET (minx, miny, maxx, maxy, minz, maxz, minm, maxm) = "
       "(?, ?, ?, ?, ?, ?, ?, ?) WHERE layer_id = ?");
