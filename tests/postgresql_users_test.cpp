@@ -392,6 +392,41 @@ TEST_F(PostgresqlUsers, SeeTheLocksOfAll) {
   GX_lockinfo_free(filter);
 }
 
+// Somebody's own schema is closed to all others, who see nothing of what he has registered there.
+TEST_F(PostgresqlUsers, ListWhatLiesInOpenSchemas) {
+  make_towns();
+  ASSERT_EQ(run("CREATE SCHEMA closed"), 0);
+  ASSERT_EQ(run("CREATE TABLE closed.towns (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "closed.towns", "id"), 0);
+  ASSERT_EQ(make_layer(u"closed.towns"), 0);
+  GX_RASCOLINFO* column = nullptr;
+  ASSERT_EQ(GX_rascolinfo_create(&column), 0);
+  ASSERT_EQ(GX_rascolinfo_set_raster_column(column, "closed.towns", "photo"), 0);
+  ASSERT_EQ(GX_rastercolumn_create(handle_, column), 0);
+  GX_rascolinfo_free(column);
+  ASSERT_EQ(GX_table_lock(handle_, "closed.towns", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), 0);
+
+  const User user(connect(new_user("anna")));
+  GX_REGINFO** tables = nullptr;
+  GX_LAYERINFO** layers = nullptr;
+  GX_RASCOLINFO** columns = nullptr;
+  GX_INSTANCE_TABLE_LOCK* locks = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_registration_get_info_list(user.handle, &tables, &count), 0);
+  EXPECT_EQ(count, 1);
+  GX_registration_free_info_list(count, tables);
+  ASSERT_EQ(GX_layer_get_info_list(user.handle, &layers, &count), 0);
+  EXPECT_EQ(count, 0);
+  GX_layer_free_info_list(count, layers);
+  ASSERT_EQ(GX_rastercolumn_get_info_list(user.handle, &columns, &count), 0);
+  EXPECT_EQ(count, 0);
+  GX_rastercolumn_free_info_list(count, columns);
+  ASSERT_EQ(GX_connection_get_instance_tablelocks(user.handle, &locks, &count), 0);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(locks->registration_id, 2);
+  GX_instance_free_table_locks(locks, count);
+}
+
 TEST_F(PostgresqlUsers, HaveRoles) {
   const std::string role = new_user("dummy") + "_editors", anna = new_user("anna");
   const char* grantees[] = {anna.c_str()};

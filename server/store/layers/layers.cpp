@@ -440,7 +440,7 @@ void list_layers(Session& s) {
       s,
       std::string(
           "SELECT layer_id FROM kob_layers WHERE table_name COLLATE NOCASE IN (SELECT name FROM ") +
-          kAllTables + ") ORDER BY layer_id");
+          kOpenTables + ") ORDER BY layer_id");
   if (row.ok()) layers = read_layers(s, row);
   if (s.has_failed) return s.answer(s.error_status);
   for (const LayerPtr& layer : layers)

@@ -108,7 +108,7 @@ ColumnInfo read_info(Session& s, const Statement& row) {
   return info;
 }
 
-Statement ask_infos(Session& s, const char* condition) {
+Statement ask_infos(Session& s, const std::string& condition) {
   return ask_catalogue(
       s, std::string("SELECT column_id, table_name, column_name, creation_date, ") + kFields +
              " FROM kob_raster_columns " + condition);
@@ -244,7 +244,9 @@ void list(Session& s) {
   follow_before_list(s);
   std::vector<ColumnInfo> columns;
   std::vector<GX_RASCOLINFO> sent;
-  Statement row = ask_infos(s, "ORDER BY column_id");
+  Statement row =
+      ask_infos(s, std::string("WHERE table_name COLLATE NOCASE IN (SELECT name FROM ") +
+                       kOpenTables + ") ORDER BY column_id");
   while (row.ok() && row.step()) columns.push_back(read_info(s, row));
   if (s.has_failed) return s.answer(s.error_status);
   for (const ColumnInfo& column : columns) sent.push_back(*column);

@@ -220,7 +220,7 @@ void list_registrations(Session& s) {
   // Another program may have dropped a table.
   Statement row =
       ask_catalogue(s, select_sql() + " WHERE table_name COLLATE NOCASE IN (SELECT name FROM " +
-                           kAllTables + ") ORDER BY reg_id");
+                           kOpenTables + ") ORDER BY reg_id");
   while (row.ok() && row.step()) all.push_back(read_row(s, row));
   answer(s, all);
 }

@@ -370,13 +370,16 @@ void list_all_state_locks(Session& s) {
       });
 }
 void list_all_table_locks(Session& s) {
-  tell<GX_INSTANCE_TABLE_LOCK>(s, LockKind::kTable, nullptr, CH_write_gx_instance_table_lock_list,
-                               [&](const Lock& lock, GX_INSTANCE_TABLE_LOCK* record) {
-                                 *record = {lock.session,
-                                            row_id_column(s, lock.object).registration_id,
-                                            static_cast<int16_t>(lock.mode)};
-                                 return true;
-                               });
+  const auto registration = [&s](const std::u16string& table) {
+    Statement row = ask_catalogue(s, "SELECT reg_id FROM kob_registry WHERE table_name = ?");
+    return row.ok() && row.bind(1, table).step() ? static_cast<int32_t>(row.number(0)) : 0;
+  };
+  tell<GX_INSTANCE_TABLE_LOCK>(
+      s, LockKind::kTable, nullptr, CH_write_gx_instance_table_lock_list,
+      [&](const Lock& lock, GX_INSTANCE_TABLE_LOCK* record) {
+        *record = {lock.session, registration(lock.object), static_cast<int16_t>(lock.mode)};
+        return true;
+      });
 }
 void list_all_version_locks(Session& s) {
   tell<GX_INSTANCE_VERSION_LOCK>(

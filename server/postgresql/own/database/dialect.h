@@ -69,6 +69,9 @@ inline std::string keep_comment_sql(std::u16string_view view, const std::string&
 
 // Has the names of all tables and views, in `name`.
 extern const char* const kAllTables;
+// Those that questions may name: to_regclass() fails for a schema that the user may not use. What
+// lists all tables leaves the others out.
+extern const char* const kOpenTables;
 
 // Without quotes SQL has names in small letters.
 inline constexpr bool kFoldsNames = true;

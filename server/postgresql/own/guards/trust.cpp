@@ -1,6 +1,6 @@
 // Who is trusted: a role that can do nothing by its functions that it could not do anyway. A
-// superuser trusts superusers only. Members of a role trust each other in its tables, but each of them
-// can write functions for it: in their own tables they don't count on these.
+// superuser trusts superusers only. Members of a role trust each other in its tables, but each of
+// them can write functions for it: in their own tables they don't count on these.
 #include "own/guards/parts.h"
 
 namespace kob::store {

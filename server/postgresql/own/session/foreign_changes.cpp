@@ -88,10 +88,13 @@ std::string changed_tables_sql(const std::function<bool(int32_t)>& has) {
   const auto add = [&sql](const std::string& from) {
     sql += " UNION ALL SELECT table_id FROM " + from;
   };
+  // A table may have many entries, and everybody asks when he logs in: so each name is looked up
+  // once.
   for (const Named& named : kNamed)
     if (has(named.format))
-      add(std::string("kob_store.") + named.table +
-          " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " + present_name());
+      add("(SELECT DISTINCT table_id, table_name COLLATE \"C\" AS name FROM kob_store." +
+          std::string(named.table) + " WHERE table_id <> 0) entries WHERE name IS DISTINCT FROM " +
+          present_name());
   if (has(kFormatOfRasters)) {
     add(std::string("kob_store.kob_raster_columns c WHERE column_name COLLATE \"C\" <> ") +
         kPresentRasterColumn);

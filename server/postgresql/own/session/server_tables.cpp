@@ -232,6 +232,13 @@ std::string rights_and_names_sql() {
          "ALTER column_name TYPE text COLLATE \"default\";";
 }
 
+// PostGIS has numbers up to 998999, and clients ask for the text of either kind. So nobody's own
+// reference comes to have the number of a common one.
+constexpr char kNumbersOfReferences[] =
+    "SELECT setval(own, greatest(last_value, 999999)) FROM "
+    "kob_store.kob_spatial_references_srid_seq, pg_get_serial_sequence("
+    "'kob_store.kob_spatial_references', 'srid') own;";
+
 // What changes here comes with the newest format, so that new stores run it once.
 std::string functions_of_owners_sql() {
   return edits_and_images_sql() + follow_columns_sql() + shown_values_sql() + edited_columns_sql() +
@@ -266,7 +273,8 @@ constexpr Addition kAdditions[] = {
     {kFormatOfLeftovers, "Functions in tables, and what is left of them", leftovers_sql},
     {kFormatOfEditedColumns, "Columns that change under an edit, things beside tables",
      [] { return std::string(); }},
-    {20, "Functions that groups have written", functions_of_owners_sql},
+    {20, "Functions that groups have written, numbers of spatial references",
+     [] { return kNumbersOfReferences + functions_of_owners_sql(); }},
 };
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {

@@ -30,9 +30,14 @@ Statement find(Session& s, std::u16string_view name, const std::string& what) {
 const char* const kAllTables = [] {
   static const std::string sql =
       std::string("(SELECT ") + kTableNameSql +
-      " AS name FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
-      "WHERE " +
+      " AS name, n.oid AS schema_id FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON "
+      "n.oid = relnamespace WHERE " +
       kIsRelation + ") kob_relations";
+  return sql.c_str();
+}();
+const char* const kOpenTables = [] {
+  static const std::string sql =
+      std::string(kAllTables) + " WHERE has_schema_privilege(schema_id, 'USAGE')";
   return sql.c_str();
 }();
 

@@ -64,6 +64,8 @@ inline std::string keep_comment_sql(std::u16string_view, const std::string&) {
 
 // Has the names of all tables and views, in `name`.
 inline constexpr char kAllTables[] = "sqlite_schema";
+// Those that questions may name.
+inline constexpr char kOpenTables[] = "sqlite_schema";
 
 // Names without quotes keep their letters.
 inline constexpr bool kFoldsNames = false;
