@@ -454,6 +454,16 @@ TEST_F(PostgresqlUsers, HaveRoles) {
   EXPECT_EQ(GX_connection_drop_role(handle_, role.c_str()), 0);
 }
 
+TEST_F(PostgresqlUsers, AreAdministratorsWhenTheStoreIsTheirs) {
+  make_towns();
+  const User user(connect(new_user("anna")));
+  int32_t is_admin = 0;
+  EXPECT_EQ(GX_connection_is_admin(handle_, &is_admin), 0);
+  EXPECT_TRUE(is_admin);
+  EXPECT_EQ(GX_connection_is_admin(user.handle, &is_admin), 0);
+  EXPECT_FALSE(is_admin);
+}
+
 TEST_F(PostgresqlUsers, AreToldWhetherTheDatabaseIsReady) {
   int32_t answer = 0;
   EXPECT_EQ(GX_connection_has_setup_privileges(handle_, GX_SETUP_CREATE, &answer, nullptr), 0);

@@ -29,13 +29,11 @@ const char kRasterTables[] =
     // The coordinate reference, or NULLs.
     "falsex REAL, falsey REAL, xyunits REAL, falsez REAL, zunits REAL, falsem REAL, munits REAL, "
     "xy_cluster_tol REAL, z_cluster_tol REAL, m_cluster_tol REAL, coordsys_id INTEGER, srtext "
-    "TEXT, "
-    "srid INTEGER, UNIQUE (table_name, column_name));"
+    "TEXT, srid INTEGER, UNIQUE (table_name, column_name));"
 
     "CREATE TABLE IF NOT EXISTS kob_rasters (column_id INTEGER NOT NULL, raster_id INTEGER NOT "
-    "NULL, "
-    "description TEXT NOT NULL DEFAULT '', \"blob\" BLOB, function_raster BLOB, pixel_block BLOB, "
-    "PRIMARY KEY (column_id, raster_id));"
+    "NULL, description TEXT NOT NULL DEFAULT '', \"blob\" BLOB, function_raster BLOB, pixel_block "
+    "BLOB, PRIMARY KEY (column_id, raster_id));"
 
     // Objects are in their flat forms, without the length in front.
     "CREATE TABLE IF NOT EXISTS kob_raster_bands ("
@@ -78,8 +76,8 @@ ColumnInfo new_info() {
 // What an application can set, from the marker `first` on.
 constexpr char kFields[] =
     "description, config_keyword, minimum_id, column_mask, falsex, falsey, xyunits, falsez, "
-    "zunits, "
-    "falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid";
+    "zunits, falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, "
+    "srid";
 constexpr int kFieldCount = 17;
 
 void bind_info(Statement& statement, int first, const GX_RASCOLINFO& info) {

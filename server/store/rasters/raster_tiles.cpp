@@ -356,8 +356,7 @@ class PyramidBuilder {
       part.getByLevel(level, tiles);
       Statement square = s_.database.prepare(
           "SELECT DISTINCT (row - ?7) >> ?9, (col - ?8) >> ?9 FROM kob_raster_tiles WHERE band_id "
-          "= "
-          "?1 AND level = ?2 AND row BETWEEN ?3 AND ?4 AND col BETWEEN ?5 AND ?6");
+          "= ?1 AND level = ?2 AND row BETWEEN ?3 AND ?4 AND col BETWEEN ?5 AND ?6");
       if (!square.ok()) return s_.dbms_error();
       bind_part(square, band_, grid_, tiles, level);
       square.bind(7, int64_t{grid_.row(0, level)}).bind(8, int64_t{grid_.column(0, level)});

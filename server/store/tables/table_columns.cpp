@@ -67,8 +67,7 @@ int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& 
   Statement row = s.database.prepare(
       "INSERT INTO kob_columns SELECT ?1, ?2, ?3, ?4 | (coalesce(max(mark), 0) & ?5) FROM "
       "kob_columns WHERE table_name = ?1 AND column_name = ?2 ON CONFLICT (table_name, "
-      "column_name) "
-      "DO UPDATE SET description = excluded.description, mark = excluded.mark");
+      "column_name) DO UPDATE SET description = excluded.description, mark = excluded.mark");
   row.bind(5, kLongIds);
   row.bind(1, table).bind(2, view(column.column_name)).bind(3, view(column.description));
   return row.bind(4, column.flags & kMvl).run() ? GXE_SUCCESS : s.dbms_error();

@@ -82,8 +82,8 @@ int32_t find(Session& s, const Name& name, GX_VERSIONINFO* version, Use use = Us
   Statement row = s.database.prepare(
       select_sql(s) +
       " WHERE v.name = ?1 COLLATE NOCASE AND (?2 = '' OR v.owner = ?2 COLLATE NOCASE OR "
-      "v.version_id "
-      "= 1) ORDER BY v.owner <> ?2 COLLATE NOCASE, v.owner <> ?3 COLLATE NOCASE, v.version_id");
+      "v.version_id = 1) ORDER BY v.owner <> ?2 COLLATE NOCASE, v.owner <> ?3 COLLATE NOCASE, "
+      "v.version_id");
   if (row.ok()) row.bind(1, name.name).bind(2, name.owner).bind(3, user_of(s));
   return find(s, std::move(row), version, use);
 }

@@ -17,9 +17,8 @@ constexpr int64_t kRightToChange = 0x6b6f62;
 // and branches takes seconds, and to run them mostly less.
 constexpr char kSettings[] =
     "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10000'), ('TimeZone', "
-    "'UTC'), "
-    "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
-    "('extra_float_digits', '1'), ('client_min_messages', 'warning'), ('jit', 'off'), "
+    "'UTC'), ('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', "
+    "'hex'), ('extra_float_digits', '1'), ('client_min_messages', 'warning'), ('jit', 'off'), "
     "('array_nulls', 'on')) settings "
     "(name, value) UNION ALL "
     // A schema with the name of the user comes first in the usual path. Whoever else has made it,
@@ -166,8 +165,7 @@ Database::KeyColumn Database::key_column(std::u16string_view table, std::u16stri
   Statement row = prepare(
       "SELECT EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = to_regclass(?1) AND "
       "indisprimary AND indkey[0] = attnum), attidentity <> '' OR pg_get_serial_sequence(?1, ?2) "
-      "IS "
-      "NOT NULL FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?1) AND attname = "
+      "IS NOT NULL FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?1) AND attname = "
       "?2::text");
   row.bind(1, path_of(table).sql()).bind(2, column);
   return row.step() ? KeyColumn{static_cast<int>(row.number(0)), static_cast<int>(row.number(1))}

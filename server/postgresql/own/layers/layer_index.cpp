@@ -35,8 +35,7 @@ std::vector<std::string> indexes_of(Session& s, const GX_LAYERINFO& info) {
       "SELECT indexrelid::regclass FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = "
       "indexrelid JOIN pg_catalog.pg_am am ON am.oid = relam JOIN pg_catalog.pg_attribute ON "
       "attrelid = indrelid AND attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = "
-      "?::text "
-      "AND amname IN ('gist', 'spgist', 'brin') AND indpred IS NULL");
+      "?::text AND amname IN ('gist', 'spgist', 'brin') AND indpred IS NULL");
   row.bind(1, quoted_table(view(info.table))).bind(2, view(info.spatial_column));
   while (row.step()) names.push_back(to_utf8(row.text(0)));
   return names;
@@ -142,8 +141,7 @@ bool has_column(Session& s, const Layer& layer) {
       "SELECT 1 FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type declared ON declared.oid = "
       "atttypid JOIN pg_catalog.pg_type t ON t.oid IN (declared.oid, declared.typbasetype) WHERE "
       "attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped AND t.typname IN "
-      "('geometry', "
-      "'geography')");
+      "('geometry', 'geography')");
   row.bind(1, quoted_table(view(layer.info.table))).bind(2, view(layer.info.spatial_column));
   return row.step();
 }
@@ -284,8 +282,7 @@ GX_ENVELOPE reach_of_index(Session& s, const Layer& layer, const std::string& ta
       "= 'r' AND (SELECT bool_and(indpred IS NULL AND indisvalid) FROM pg_catalog.pg_index JOIN "
       "pg_catalog.pg_class i ON i.oid = indexrelid JOIN pg_catalog.pg_am am ON am.oid = i.relam "
       "JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND attnum = ANY (indkey) WHERE "
-      "indrelid "
-      "= c.oid AND amname = 'gist' AND attname = ?2::text)) known");
+      "indrelid = c.oid AND amname = 'gist' AND attname = ?2::text)) known");
   row.bind(1, table).bind(2, view(layer.info.spatial_column));
   return envelope_in(row);
 }

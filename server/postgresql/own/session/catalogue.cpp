@@ -23,9 +23,8 @@ std::optional<bool> has_store(Database& database) {
       "SELECT to_regclass('kob_store.kob_formats') IS NOT NULL, (SELECT rolname FROM "
       "pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
       "'kob_store' AND NOT rolsuper AND nspowner <> (SELECT datdba FROM pg_catalog.pg_database "
-      "WHERE "
-      "datname = current_database()) AND (SELECT rolsuper FROM pg_catalog.pg_roles WHERE rolname = "
-      "current_user))");
+      "WHERE datname = current_database()) AND (SELECT rolsuper FROM pg_catalog.pg_roles WHERE "
+      "rolname = current_user))");
   if (!row.step()) return {};
   if (row.is_null(1)) return row.number(0) != 0;
   database.note({sqlstate("42501"), u"the store belongs to " + row.text(1) +

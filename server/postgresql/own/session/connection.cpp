@@ -30,8 +30,12 @@ void get_dbms_info(Session& s) {
   s.answer(GXE_SUCCESS, kPostgresql, properties);
 }
 
+// Who may bring the store to a new format, or make one.
 void is_administrator(Session& s) {
-  s.write(int32_t{1});  // what somebody may do, PostgreSQL says when he does it
+  Statement row = s.database.prepare(
+      "SELECT coalesce((SELECT pg_has_role(nspowner, 'USAGE') FROM pg_catalog.pg_namespace WHERE "
+      "nspname = 'kob_store'), has_database_privilege(current_database(), 'CREATE'))");
+  s.write(int32_t{row.step() && row.number(0)});
 }
 
 void set_property(Session& s) {
@@ -53,8 +57,7 @@ void list_databases(Session& s) {
   std::vector<std::u16string> names;
   Statement row = s.database.prepare(
       "SELECT datname FROM pg_catalog.pg_database WHERE datallowconn AND NOT datistemplate ORDER "
-      "BY "
-      "datname <> current_database(), datname");
+      "BY datname <> current_database(), datname");
   while (row.step()) names.push_back(row.text(0));
   s.answer(GXE_SUCCESS, static_cast<int32_t>(names.size()));
   for (const std::u16string& name : names) s.write(name.c_str());

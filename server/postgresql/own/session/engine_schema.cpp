@@ -64,8 +64,7 @@ std::string engine_schema_sql() {
          "DO $$ BEGIN IF NOT EXISTS (SELECT 1 FROM pg_catalog.pg_namespace kob JOIN "
          "pg_catalog.pg_namespace store USING (nspowner) WHERE kob.nspname = 'kob' AND "
          "store.nspname = 'kob_store') THEN RAISE 'the schema \"kob\" belongs to somebody else "
-         "than "
-         "\"kob_store\"'; END IF; END $$;"
+         "than \"kob_store\"'; END IF; END $$;"
          "CREATE OR REPLACE VIEW kob.kob_layers AS SELECT layer_id::integer, " +
          names + ", spatial_column::varchar(128) FROM kob_store.kob_layers" + table +
          ";CREATE OR REPLACE VIEW kob.kob_table_registry AS SELECT reg_id::integer AS "

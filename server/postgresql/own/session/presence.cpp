@@ -25,8 +25,7 @@ std::string Presence::is_there_sql(const std::string& number) {
              "= ") +
          kSessions + " AND objid = " + number +
          " AND pid::oid = objid AND database = (SELECT oid FROM pg_catalog.pg_database WHERE "
-         "datname = "
-         "current_database()))";
+         "datname = current_database()))";
 }
 
 bool Presence::enter(Database& database, const std::string& store, std::u16string_view user) {

@@ -28,8 +28,7 @@ namespace {
 constexpr char kSchema[] =
     "CREATE SCHEMA kob_store;"
     "CREATE COLLATION kob_store.nocase (provider = icu, locale = 'und-u-ks-level2', deterministic "
-    "= "
-    "false)";
+    "= false)";
 
 constexpr char kTables[] =
     "CREATE TABLE kob_layers ("
@@ -302,9 +301,7 @@ std::string addition_sql(const Addition& addition) {
 // What is declared now keeps the functions that it finds now.
 std::string in_own_path(const std::string& sql) {
   return "SELECT pg_catalog.set_config('kob.path', pg_catalog.current_setting('search_path'), "
-         "true); SET "
-         "LOCAL "
-         "search_path = pg_catalog, pg_temp;" +
+         "true); SET LOCAL search_path = pg_catalog, pg_temp;" +
          sql +
          ";SELECT pg_catalog.set_config('search_path', pg_catalog.current_setting('kob.path'), "
          "true)";
@@ -324,9 +321,8 @@ constexpr char kWithoutPatience[] =
     "SET LOCAL lock_timeout = 1000; SET LOCAL statement_timeout = 1000";
 constexpr char kTakeTables[] =
     "DO $$ BEGIN EXECUTE (SELECT 'LOCK TABLE ' || string_agg(oid::regclass::text, ', ' ORDER BY "
-    "oid) "
-    "FROM pg_class WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r'); END $$; SET "
-    "LOCAL statement_timeout = DEFAULT";
+    "oid) FROM pg_class WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r'); END $$; "
+    "SET LOCAL statement_timeout = DEFAULT";
 
 // Whoever may not change the store goes on with what it has, and so does its owner while others
 }  // namespace

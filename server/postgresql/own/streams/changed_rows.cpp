@@ -190,8 +190,7 @@ std::string ChangedRows::unnested() {
   Statement array = session_.database.prepare(
       "SELECT nspname, a.typname FROM \"pg_catalog\".unnest(?::oid[]) WITH ORDINALITY wanted "
       "(type, place) JOIN pg_catalog.pg_type t ON t.oid = type JOIN pg_catalog.pg_type a ON a.oid "
-      "= "
-      "t.typarray JOIN pg_catalog.pg_namespace n ON n.oid = a.typnamespace ORDER BY place");
+      "= t.typarray JOIN pg_catalog.pg_namespace n ON n.oid = a.typnamespace ORDER BY place");
   array.bind(1, std::string_view(types + "}"));
   std::string sql, names;
   size_t count = 0;

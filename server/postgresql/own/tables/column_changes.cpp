@@ -176,8 +176,7 @@ int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view co
       "SELECT conname, nspname, relname, indisprimary FROM pg_catalog.pg_index JOIN "
       "pg_catalog.pg_class c ON c.oid = indexrelid JOIN pg_catalog.pg_namespace n ON n.oid = "
       "relnamespace JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND attnum = indkey[0] "
-      "LEFT "
-      "JOIN pg_catalog.pg_constraint ON conindid = indexrelid AND contype IN ('u', 'p') WHERE "
+      "LEFT JOIN pg_catalog.pg_constraint ON conindid = indexrelid AND contype IN ('u', 'p') WHERE "
       "indrelid = to_regclass(?) AND attname = ?::text AND indisunique AND indnkeyatts = 1");
   index.bind(1, quoted_table(table)).bind(2, column);
   while (index.step()) {

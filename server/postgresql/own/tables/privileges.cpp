@@ -293,13 +293,12 @@ void take_back_rights(Session& s) {
       "SELECT DISTINCT table_name FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
       "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid IN "
       "(changes_id, notes_id, history_id) AND b.relowner = t.relowner, aclexplode(b.relacl) r "
-      "WHERE "
-      "pg_has_role(t.relowner, 'USAGE') AND r.grantee <> b.relowner AND r.grantee <> (SELECT "
+      "WHERE pg_has_role(t.relowner, 'USAGE') AND r.grantee <> b.relowner AND r.grantee <> (SELECT "
       "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT CASE WHEN "
       "b.oid = notes_id OR r.privilege_type NOT IN ('SELECT', 'INSERT', 'UPDATE', 'DELETE') THEN "
       "false WHEN r.privilege_type = 'SELECT' THEN EXISTS (SELECT 1 FROM aclexplode(t.relacl) g "
-      "WHERE "
-      "g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE changes_id IS NOT NULL AND " +
+      "WHERE g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE changes_id IS NOT NULL "
+      "AND " +
           edits_sql("r.grantee", "t.oid") + " END");
   while (row.ok() && row.step()) tables.push_back(row.text(0));
   row.reset();
@@ -365,8 +364,7 @@ int32_t check_is_revoked(Session& s, std::u16string_view table, int32_t mask,
   Statement row = s.database.prepare(
       "SELECT pg_get_userbyid(grantor) FROM pg_catalog.pg_class, aclexplode(relacl) WHERE oid = "
       "to_regclass(?1) AND grantee = coalesce(to_regrole(?2::text)::oid, 0) AND grantee <> "
-      "relowner "
-      "AND privilege_type IN (" +
+      "relowner AND privilege_type IN (" +
       list(mask, "'", "'", ", ") + ") LIMIT 1");
   if (!row.bind(1, quoted_table(table)).bind(2, std::string_view(grantee)).step())
     return s.heed(GXE_SUCCESS);
@@ -431,8 +429,7 @@ int32_t copy_rights(Session& s, std::u16string_view source, std::u16string_view 
       "'PUBLIC' ELSE quote_ident(pg_get_userbyid(grantee)) END, CASE WHEN is_grantable THEN ' WITH "
       "GRANT OPTION' ELSE '' END) FROM pg_catalog.pg_class, aclexplode(relacl) WHERE oid = "
       "to_regclass(?1) AND grantee <> relowner AND privilege_type IN ('SELECT', 'UPDATE', "
-      "'INSERT', "
-      "'DELETE')");
+      "'INSERT', 'DELETE')");
   row.bind(1, quoted_table(source)).bind(2, quoted_table(target));
   std::string grants;
   while (row.step()) grants.append(grants.empty() ? "" : ";").append(to_utf8(row.text(0)));

@@ -75,14 +75,11 @@ int32_t make_sequence(Session& s, std::u16string_view table, std::u16string_view
 int32_t take_sequence(Session& s, std::u16string_view table, std::u16string_view column) {
   Statement row = s.database.prepare(
       "SELECT format('%I.%I', nspname, relname), (SELECT count(*) FROM pg_catalog.pg_depend o "
-      "WHERE "
-      "o.refobjid = c.oid AND o.classid = 'pg_catalog.pg_attrdef'::regclass OR o.objid = c.oid AND "
-      "o.classid = 'pg_catalog.pg_class'::regclass AND o.deptype = 'a') > 1, relnamespace <> "
-      "(SELECT t.relnamespace FROM pg_catalog.pg_class t "
-      "WHERE t.oid = adrelid) FROM "
-      "pg_catalog.pg_attrdef d JOIN pg_catalog.pg_attribute ON attrelid = adrelid AND attnum = "
-      "adnum "
-      "JOIN pg_catalog.pg_depend u ON u.objid = d.oid AND u.classid = "
+      "WHERE o.refobjid = c.oid AND o.classid = 'pg_catalog.pg_attrdef'::regclass OR o.objid = "
+      "c.oid AND o.classid = 'pg_catalog.pg_class'::regclass AND o.deptype = 'a') > 1, "
+      "relnamespace <> (SELECT t.relnamespace FROM pg_catalog.pg_class t WHERE t.oid = adrelid) "
+      "FROM pg_catalog.pg_attrdef d JOIN pg_catalog.pg_attribute ON attrelid = adrelid AND attnum "
+      "= adnum JOIN pg_catalog.pg_depend u ON u.objid = d.oid AND u.classid = "
       "'pg_catalog.pg_attrdef'::regclass JOIN pg_catalog.pg_class c ON c.oid = u.refobjid AND "
       "relkind = 'S' JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE adrelid = "
       "to_regclass(?1) AND attname = ?2::text AND pg_get_expr(adbin, adrelid) LIKE 'nextval(%'");
@@ -259,8 +256,7 @@ bool has_lost_ids(Session& s, const RowIdColumn& ids) {
         s,
         "SELECT 1 FROM kob_registry WHERE table_name = ? AND table_id <> 0 AND NOT EXISTS "
         "(SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND NOT attisdropped AND "
-        "(attnum = "
-        "rowid_place OR attname = rowid_column))");
+        "(attnum = rowid_place OR attname = rowid_column))");
     return row.ok() && row.bind(1, ids.table).step();
   });
 }

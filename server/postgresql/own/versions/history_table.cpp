@@ -51,8 +51,7 @@ int32_t want_moment(Session& s, double moment) {
       s,
       "SELECT set_config('kob.wanted_moment', wanted::text, ?2) FROM kob_clock, (SELECT "
       "?1::double precision AS wanted) given WHERE wanted > last AND wanted <= kob_now() + "
-      "1::float8 / "
-      "86400e3::float8");
+      "1::float8 / 86400e3::float8");
   if (!row.ok()) return why_not_found(s, GXE_INVALID_DATE);
   row.bind(1, moment).bind(2, int64_t{s.database.in_transaction()});
   return row.step() ? GXE_SUCCESS : s.heed(GXE_INVALID_DATE);

@@ -183,8 +183,7 @@ std::vector<std::pair<std::u16string, std::u16string>> LockTable::find_renamed_t
       " AS name FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace) "
       "present ON present.oid = table_id WHERE kind IN (1, 2) AND table_id <> 0 AND object COLLATE "
       "\"C\" IS DISTINCT FROM name AND NOT EXISTS (SELECT 1 FROM kob_locks claim WHERE claim.kind "
-      "= "
-      "101 AND claim.object = held.object) ORDER BY name NULLS FIRST");
+      "= 101 AND claim.object = held.object) ORDER BY name NULLS FIRST");
   while (row.step()) renamed.emplace_back(row.text(0), row.is_null(1) ? u"" : row.text(1));
   return renamed;
 }

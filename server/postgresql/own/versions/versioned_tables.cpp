@@ -189,9 +189,8 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
   Statement row = ask_catalogue(
       s,
       "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, attnum "
-      "= "
-      "ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index WHERE indrelid = attrelid AND "
-      "indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
+      "= ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index WHERE indrelid = attrelid "
+      "AND indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
       "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
       "(has_table_privilege(table_id, 'SELECT') AND has_table_privilege(table_id, 'INSERT, UPDATE, "
       "DELETE')) > has_table_privilege(changes_id, 'INSERT') OR (pg_has_role(c.relowner, 'USAGE') "
@@ -289,8 +288,7 @@ std::vector<Behind> tables_behind(Session& s, bool own) {
       "'kob_b' || reg_id::text THEN 3 ELSE 2 END";
   const auto columns_of = [](const std::string& table, const std::string& own) {
     return "(SELECT array_agg((attname, format_type(atttypid, atttypmod))::text ORDER BY attnum) "
-           "FROM "
-           "pg_catalog.pg_attribute WHERE attrelid = " +
+           "FROM pg_catalog.pg_attribute WHERE attrelid = " +
            table + " AND attnum > " + own + " AND NOT attisdropped)::text";
   };
   const std::string present = columns_of("table_id", "0"),
@@ -429,10 +427,9 @@ static bool leave_former_columns(Session& s) {
       "p.attname <> k.attname), CASE WHEN p.attname IS NULL THEN k.attnotnull ELSE k.type <> "
       // A text that is too long is refused anyway.
       "format_type(p.atttypid, p.atttypmod) AND (k.atttypid <> 1043 OR p.atttypid <> 1043) END, "
-      "place "
-      "FROM known k LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND p.attnum = "
-      "place AND NOT p.attisdropped WHERE p.attname IS DISTINCT FROM k.attname OR k.type <> "
-      "format_type(p.atttypid, p.atttypmod) ORDER BY place");
+      "place FROM known k LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND "
+      "p.attnum = place AND NOT p.attisdropped WHERE p.attname IS DISTINCT FROM k.attname OR "
+      "k.type <> format_type(p.atttypid, p.atttypmod) ORDER BY place");
   while (row.ok() && row.step()) {
     const auto found = behind.find(row.number(0));
     if (found == behind.end()) continue;
@@ -572,8 +569,7 @@ int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches)
   if (!ids.is_maintained()) return refuse_without_ids(s);
   Statement unique = s.database.prepare(
       "SELECT string_agg(relname, ', ') FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON "
-      "c.oid "
-      "= indexrelid JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+      "c.oid = indexrelid JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
       "attnum = indkey[0] WHERE indrelid = to_regclass(?1) AND (indisunique OR indisexclusion) AND "
       "NOT (attname = ?2::text AND indnkeyatts = 1)");
   if (unique.bind(1, quoted_table(table)).bind(2, ids.name).step() && !unique.is_null(0))
@@ -591,8 +587,7 @@ bool has_key_of_ids(Session& s, std::u16string_view table, std::u16string_view i
   Statement row = s.database.prepare(
       "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
       "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ?::text AND indisunique "
-      "AND "
-      "indimmediate AND indisvalid AND indnkeyatts = 1 AND indpred IS NULL");
+      "AND indimmediate AND indisvalid AND indnkeyatts = 1 AND indpred IS NULL");
   return row.bind(1, quoted_table(table)).bind(2, ids).step();
 }
 

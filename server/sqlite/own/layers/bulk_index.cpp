@@ -255,8 +255,7 @@ Listeners listeners_of(Session& s, std::u16string_view table) {
       "LIKE '%CONFLICT%')), EXISTS "
       "(SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = 'table' "
       "AND t.sql LIKE '%REFERENCES%' AND f.\"table\" = ?1 COLLATE NOCASE), (SELECT substr(name, 1 "
-      "+ "
-      "length('kob_branch_insert_')) FROM sqlite_schema WHERE tbl_name = ?1 COLLATE NOCASE AND "
+      "+ length('kob_branch_insert_')) FROM sqlite_schema WHERE tbl_name = ?1 COLLATE NOCASE AND "
       "type = 'trigger' AND name GLOB 'kob_branch_insert_*')");
   if (!row.ok()) return {};
   auto& known = s.listeners;

@@ -56,8 +56,7 @@ std::vector<std::string> writes_with_company(Session& s, std::u16string_view tab
       "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND (name COLLATE NOCASE IN "
       "(SELECT tbl_name FROM sqlite_schema WHERE type = 'trigger' AND instr(replace(lower(sql), "
       "'\"\"', '\"'), replace(lower(?1), '\"\"', '\"'))) OR type = 'table' AND EXISTS (SELECT 1 "
-      "FROM "
-      "pragma_foreign_key_list(name) WHERE \"table\" = ?1 COLLATE NOCASE))");
+      "FROM pragma_foreign_key_list(name) WHERE \"table\" = ?1 COLLATE NOCASE))");
   row.bind(1, table);
   while (row.step()) {
     const std::u16string name = row.text(0);

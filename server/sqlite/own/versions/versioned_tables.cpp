@@ -228,8 +228,7 @@ int32_t make_states(Session& s) {
       "flags INTEGER NOT NULL, state_id INTEGER NOT NULL, description TEXT NOT NULL, "
       "parent_version_id INTEGER NOT NULL, creation_time INTEGER NOT NULL, UNIQUE (owner, name));"
       "INSERT INTO kob_versions SELECT 1, 'DEFAULT', 'kob', 1, 0, '', 0, unixepoch() WHERE NOT "
-      "EXISTS "
-      "(SELECT 1 FROM kob_versions)");
+      "EXISTS (SELECT 1 FROM kob_versions)");
 }
 
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {
