@@ -127,6 +127,16 @@ std::string states_views_sql();    // in the schema `kob`, for clients
 std::string follow_columns_sql();
 std::string check_base_sql();
 
+// Gives the changes of tables the columns that these have now. When edits don't fit them a change
+// of this session is refused. One of another program can't be: then the edits stay as they are, and
+// only who asks for them is told (Surroundings::unfit). `own`: those of this user alone.
+int32_t follow_columns(Session& s, bool* were_behind = nullptr, bool own = false);
+
+// Stores that their owner has not opened since kFormatOfGuards have such a function for each table:
+// it tells whoever may not even read the table whether states have changed it.
+std::string function_of_changes(const VersionedTable& table);
+std::string function_sql(const VersionedTable& table);
+
 // A table that has none of these changes, which an array in SQL names. When it has some, and the
 // user may not change it, or would run functions of its owner, then the command fails.
 bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes);
@@ -141,6 +151,7 @@ void note_hidden_rows(Session& s, std::u16string_view table);
 // which the user is a member.
 int32_t give_to_owner(Session& s, const VersionedTable& table,
                       const std::vector<std::string>& objects);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_VERSIONS_VERSIONED_TABLES_H_
