@@ -131,6 +131,38 @@ TEST_F(Rows, CanBeUpdatedAfterAFailure) {
   EXPECT_EQ(ask("SELECT id FROM t WHERE n = 50"), Ids{4});
 }
 
+// It doesn't tell what the markers are once it has had a success.
+TEST_F(Rows, GoOnAfterAFailureBehindASuccess) {
+  const char* columns[] = {"n"};
+  int32_t id = 4, n = 50;
+  uint16_t present = GX_VALUE_PRESENT;
+  const auto define = [&](int32_t defined) {
+    ASSERT_EQ(defined, GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, 4, &id, &present), GXE_SUCCESS);
+  };
+  ASSERT_EQ(run("CREATE TABLE parts (of_row integer REFERENCES t (id))"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO parts VALUES (5)"), GXE_SUCCESS);
+  for (const int32_t first : {4, 99}) {  // 99: a row that isn't there
+    define(GX_stream_update_table(stream_, "t", 1, columns, "id = ?"));
+    for (const bool is_null : {false, true, true, false}) {
+      id = is_null ? 5 : first;
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, is_null ? nullptr : &n), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_execute(stream_), is_null       ? GXE_DBMS_ERROR
+                                            : first == 99 ? GXE_NO_ROWS_UPDATED
+                                                          : GXE_SUCCESS);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  define(GX_stream_delete_table(stream_, "t", "id = ?"));
+  for (const auto& [row, status] :
+       {std::pair{4, GXE_SUCCESS}, {5, GXE_DBMS_ERROR}, {5, GXE_DBMS_ERROR}, {6, GXE_SUCCESS}}) {
+    id = row;
+    EXPECT_EQ(GX_stream_execute(stream_), status) << row;
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT id FROM t WHERE id < 8 ORDER BY id"), (Ids{1, 2, 3, 5, 7}));
+}
+
 // Somebody else may have deleted it.
 TEST_F(Rows, OfABlockAreNotUpdatedWhenOneIsMissing) {
   const char* columns[] = {"n"};

@@ -136,7 +136,7 @@ void run_deletion(Session& s) {
     return failure || has_changed ? failure : int32_t{GXE_NO_ROWS_DELETED};
   };
   if (!status) status = cursor.edits_branch ? s.whole(run) : run();
-  cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED;
+  if (status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED) cursor.knows_parameters = true;
   s.answer(status);
 }
 

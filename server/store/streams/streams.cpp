@@ -65,7 +65,6 @@ int32_t take_parameters(Cursor& cursor, int16_t count, GX_INPUT_DESC* descriptio
   std::free(cursor.row.parameter_descs);
   cursor.row.parameter_descs = descriptions;
   cursor.row.num_parameters = count;
-  cursor.knows_parameters = true;
   return GXS_allocate_parameter_pointers(&cursor.row) ? GXE_INVALID_COLUMN_TYPE : GXE_SUCCESS;
 }
 

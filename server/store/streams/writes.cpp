@@ -357,7 +357,7 @@ void run_update(Session& s) {
   int32_t status = read_searched(s, cursor);
   const int32_t read = cursor.read_row(s);
   status = write_one(s, cursor, status ? status : read, cursor.when_none);
-  cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_UPDATED;
+  if (status == GXE_SUCCESS || status == GXE_NO_ROWS_UPDATED) cursor.knows_parameters = true;
 }
 
 void set_write_mode(Session& s) {
