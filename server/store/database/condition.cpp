@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "own/database/dialect.h"
 #include "own/database/statement.h"
 #include "server/store/database/sql_tokens.h"
 
@@ -61,6 +62,21 @@ Condition::Condition(std::u16string_view text) {
   const Pieces pieces = divide(text, true);
   sql_ = "(" + pieces.first + ")";
   if (!pieces.rest.empty()) tail_ = " " + pieces.rest;
+}
+
+Condition Condition::on_names(std::u16string_view text) {
+  const std::string sql = to_utf8(text);
+  std::string with_letters;
+  size_t copied = 0;
+  bool is_pattern = false;
+  for (Tokens token(sql); token; token.next()) {
+    if (is_pattern && (*token)[0] == '\'') {
+      with_letters.append(sql, copied, token.end() - copied).append(kByLetters);
+      copied = token.end();
+    }
+    is_pattern = token.is("LIKE") || token.is("ILIKE");
+  }
+  return Condition(copied ? from_utf8(with_letters + sql.substr(copied)) : std::u16string(text));
 }
 
 Condition& Condition::also(std::string_view condition) {

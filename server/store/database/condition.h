@@ -20,6 +20,8 @@ class Condition {
  public:
   Condition() = default;  // holds for every row, as an empty text does
   explicit Condition(std::u16string_view text);
+  // On entries of the catalogue, where names are the same in capitals and small letters.
+  static Condition on_names(std::u16string_view text);
 
   // One more that must hold, in the server's own SQL.
   Condition& also(std::string_view condition);
@@ -30,6 +32,10 @@ class Condition {
   const std::string& sql() const { return sql_; }
   // " ORDER BY ...", or nothing.
   const std::string& tail() const { return tail_; }
+  // The same for a list that has an order also when nobody asks for one.
+  std::string tail_or_order(std::string_view by) const {
+    return tail_.empty() ? " ORDER BY " + std::string(by) : tail_;
+  }
 
  private:
   std::string sql_, tail_;

@@ -145,11 +145,11 @@ void get_locator_by_id(Session& s, int32_t id) {
 }
 
 void list_locators(Session& s, const Text& clause) {
-  const Condition condition(clause);
+  const Condition condition = Condition::on_names(clause);
   if (!ask_catalogue(s, "SELECT 1 FROM kob_locators").ok())
     return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
-  Statement row = s.database.prepare(kSelect + condition.where() +
-                                     (condition.tail().empty() ? " ORDER BY 1" : condition.tail()));
+  Statement row =
+      s.database.prepare(kSelect + condition.where() + condition.tail_or_order("locator_id"));
   if (!row.ok()) return s.answer(s.dbms_error());
   std::vector<Locator> locators;
   while (row.step()) locators.emplace_back().read(s, row);

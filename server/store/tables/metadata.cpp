@@ -190,7 +190,7 @@ int32_t delete_instance_metadata(Session& s, const EntryIds& ids) {
 
 int32_t delete_table_metadata_where(Session& s, const TableName& table, const Text& clause) {
   const Object object = object_of(table);
-  const Condition condition(clause);
+  const Condition condition = Condition::on_names(clause);
   return s.alone([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement statement =
@@ -220,9 +220,10 @@ void get_metadata_by_id(Session& s, int32_t id) {
 }
 
 void list_metadata(Session& s, const Text& clause) {
-  const Condition condition(clause);
+  const Condition condition = Condition::on_names(clause);
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
-  Statement row = s.database.prepare(select_told_entries(s) + condition.where() + condition.tail());
+  Statement row = s.database.prepare(select_told_entries(s) + condition.where() +
+                                     condition.tail_or_order("record_id"));
   answer_list(s, row);
 }
 

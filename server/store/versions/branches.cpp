@@ -202,7 +202,7 @@ void list_branches(Session& s, const Text& clause) {
   std::vector<int32_t> ids;
   Statement row = s.database.prepare(std::string("SELECT branch_id FROM ") +
                                      (has_branches(s) ? kBranchesWithDates : kFirstBranch) +
-                                     condition.where() + condition.tail());
+                                     condition.where() + condition.tail_or_order("branch_id"));
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) ids.push_back(static_cast<int32_t>(row.number(0)));
   std::vector<GX_BRANCHINFO> branches;

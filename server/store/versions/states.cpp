@@ -531,7 +531,7 @@ void list_states(Session& s, const Text& clause) {
   Statement row = s.database.prepare(
       std::string("SELECT ") + kColumns + " FROM (" + base +
       (has_states(s) ? std::string(" UNION ALL SELECT ") + kColumns + " FROM kob_states" : "") +
-      ") states" + condition.where() + condition.tail());
+      ") states" + condition.where() + condition.tail_or_order("state_id"));
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) states.push_back(read_row(row));
   if (!row.is_done()) return s.answer(s.dbms_error());

@@ -11,6 +11,7 @@ int32_t status_of(const Failure& failure) {
       {"42703", GXE_COLUMN_NOT_FOUND},
       {"42701", GXE_COLUMN_EXISTS},
       {"42704", GXE_OBJECT_NOT_FOUND},
+      {"2BP01", GXE_OBJECT_HAS_DEPENDENTS},
       {"55P03", GXE_LOCK_CONFLICT},
       {"40001", GXE_DEADLOCK_VICTIM},
       {"40P01", GXE_DEADLOCK_VICTIM},

@@ -12,11 +12,9 @@ int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_v
                    u"column " + std::u16string(column) + u" has the registered row ids of " +
                        std::u16string(table));
   if (versioned_table(s, table)) return GXE_NOT_ON_MULTIVERSION;  // states may have values there
-  const int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " DROP COLUMN " +
-                                quoted(column) + drop_extras_sql(s, table, column))
-                                   .c_str());
-  const bool is_needed = status && s.error_number == sqlstate("2BP01");
-  return is_needed ? s.error(GXE_OBJECT_HAS_DEPENDENTS, s.error_number, s.error_message) : status;
+  return s.run(("ALTER TABLE " + quoted_table(table) + " DROP COLUMN " + quoted(column) +
+                drop_extras_sql(s, table, column))
+                   .c_str());
 }
 
 }  // namespace kob::store

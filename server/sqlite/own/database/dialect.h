@@ -78,6 +78,9 @@ inline std::u16string as_missing(std::u16string name) {
 // Declares a column in which the table gives ids. It is the key by itself.
 inline constexpr char kGivesIds[] = "INTEGER PRIMARY KEY AUTOINCREMENT";
 
+// Behind a pattern that is compared with names.
+inline constexpr char kByLetters[] = "";
+
 // Functions for a sample.
 inline constexpr char kVariance[] = "kob_variance", kDeviation[] = "kob_deviation";
 

@@ -16,6 +16,9 @@ int32_t status_of(const Failure& failure) {
       {u" has no column named ", GXE_COLUMN_NOT_FOUND},
       {u"duplicate column name: ", GXE_COLUMN_EXISTS},
       {u"no such index: ", GXE_INDEX_NOT_FOUND},
+      {u"there is already a", GXE_TABLE_EXISTS},  // or an index
+      {u"cannot drop PRIMARY KEY column: ", GXE_OBJECT_HAS_DEPENDENTS},
+      {u"cannot drop UNIQUE column: ", GXE_OBJECT_HAS_DEPENDENTS},
       {u"integer overflow", GXE_OVERFLOW_32BIT},
       // What triggers of tables with versions raise.
       {u"kob: the state is closed", GXE_STATE_IS_CLOSED},

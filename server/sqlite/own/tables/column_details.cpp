@@ -25,6 +25,10 @@ std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view ta
     const auto place = static_cast<size_t>(unique.number(0));
     if (place < columns.size()) columns[place].is_unique = true;
   }
+  // The row ids are a key without an index.
+  Statement key =
+      s.database.prepare("SELECT max(cid) FROM pragma_table_xinfo(?) WHERE pk HAVING count(*) = 1");
+  if (key.bind(1, table).step()) columns[static_cast<size_t>(key.number(0))].is_unique = true;
   return columns;
 }
 
