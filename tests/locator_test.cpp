@@ -37,6 +37,10 @@ TEST_F(Locators, AreKeptWithTheirProperties) {
   ASSERT_EQ(count, 1);
   EXPECT_EQ(list[0]->num_properties, 2);
   GX_locator_free_info_list(count, list);
+  ASSERT_EQ(GX_locator_get_info_list(handle_, "name = 'Roads' AND name LIKE 'r%'", &list, &count),
+            0);
+  EXPECT_EQ(count, 1);
+  GX_locator_free_info_list(count, list);
   EXPECT_EQ(GX_locator_delete(handle_, "roads"), GXE_SUCCESS);
   EXPECT_EQ(GX_locator_get_info_by_id(handle_, locator->locator_id, locator),
             GXE_LOCATOR_NOT_FOUND);

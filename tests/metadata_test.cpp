@@ -97,7 +97,9 @@ TEST_F(Metadata, CallsATableAsAllOthersDo) {
   EXPECT_EQ(GX_metadatainfo_get_object_name(list[0], name), 0);
   EXPECT_STREQ(name, "city");
   GX_metadata_free_info_list(count, list);
-  EXPECT_EQ(GX_table_metadata_delete_where(handle_, "city", "object_name = 'city'"), 0);
+  EXPECT_EQ(GX_table_metadata_delete_where(handle_, "city", "object_name NOT LIKE 'c%'"), 0);
+  EXPECT_NE(entries("city"), "");
+  EXPECT_EQ(GX_table_metadata_delete_where(handle_, "city", "object_name LIKE 'c%' OR 1 = 2"), 0);
   EXPECT_EQ(entries("city"), "");
 
   GX_COLUMNINFO** columns = nullptr;

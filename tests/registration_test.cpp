@@ -225,6 +225,13 @@ TEST_F(Registrations, NeverGiveAnIdTwice) {
   GX_connection_free(second);
 }
 
+TEST_F(Registrations, KeepTheColumnWithTheIds) {
+  ASSERT_EQ(run("CREATE TABLE t (code varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(Store::register_table(handle_, "t", "id"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename_column(handle_, "t", "id", "id"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", "id"), GXE_OBJECT_HAS_DEPENDENTS);
+}
+
 // SQLite gives ids in no other column than its own.
 TEST_F(Registrations, NeedThePrimaryKey) {
   KOB_ONLY_SQLITE("PostgreSQL gives ids in any column");

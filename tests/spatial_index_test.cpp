@@ -51,7 +51,15 @@ TEST_F(SpatialIndex, CanBeDroppedAndMadeAgain) {
     return found.minx < found.maxx + 1;
   };
   ASSERT_NO_FATAL_FAILURE(insert(1, "POINT (3 4)"));
+  GX_LAYERINFO* layer = nullptr;
+  GX_ENVELOPE reach{};
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
   ASSERT_EQ(GX_table_drop_spatial_index(handle_, "places", "shape"), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
+  EXPECT_EQ(GX_layerinfo_get_envelope(layer, &reach), GXE_SUCCESS);
+  EXPECT_NEAR(reach.maxx, 3, 1e-4);
+  GX_layerinfo_free(layer);
   EXPECT_EQ(GX_table_drop_spatial_index(handle_, "places", "shape"), GXE_INDEX_NOT_FOUND);
   EXPECT_EQ(GX_table_describe_spatial_index(handle_, "places", "shape", index_),
             GXE_INDEX_NOT_FOUND);

@@ -203,8 +203,7 @@ TEST_F(TableMetadata, MakesALayerWithItsReference) {
   EXPECT_EQ(layer->coordref->falsex, -400);
   GX_layerinfo_free(layer);
   ASSERT_EQ(get("places"), GXE_SUCCESS);
-  EXPECT_THAT(columns(), ElementsAre(is_sqlite() ? "id 2 counts" : "id 2 not null unique counts",
-                                     "shape 8 65539"));
+  EXPECT_THAT(columns(), ElementsAre("id 2 not null unique counts", "shape 8 65539"));
   EXPECT_THAT(key(), ElementsAre("id"));
 
   GX_coordref_free(coordref);
@@ -229,8 +228,7 @@ TEST_F(TableMetadata, CountsIn64Bits) {
   ASSERT_EQ(run("INSERT INTO large VALUES (5000000000)"), GXE_SUCCESS);
   for (const char* name : {"large", "renamed"}) {
     ASSERT_EQ(get(name), GXE_SUCCESS);
-    EXPECT_THAT(columns(),
-                ElementsAre(is_sqlite() ? "id 11 counts" : "id 11 not null unique counts"));
+    EXPECT_THAT(columns(), ElementsAre("id 11 not null unique counts"));
     const char* ids[] = {"id"};
     char table[10] = "", *tables[] = {table};
     strcpy(table, name);

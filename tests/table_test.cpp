@@ -163,6 +163,8 @@ TEST_F(Tables, KeepWhatBelongsToThemWhenTheyAreRenamed) {
 
   EXPECT_EQ(GX_table_rename(handle_, "old", "Other"), GXE_TABLE_EXISTS);
   EXPECT_EQ(GX_table_rename(handle_, "missing", "found"), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_table_rename(handle_, "missing", "missing"), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_table_rename(handle_, "old", "old"), GXE_SUCCESS);
   EXPECT_EQ(GX_table_rename(handle_, "old", "  "), GXE_TABLE_NOT_FOUND);
   ASSERT_EQ(GX_table_rename(handle_, "old", "new \"name\""), GXE_SUCCESS);
   ASSERT_EQ(GX_table_rename(handle_, "new \"name\"", "NEW \"name\""), GXE_SUCCESS);

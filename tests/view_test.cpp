@@ -50,6 +50,19 @@ TEST_F(Views, ShowTheirTables) {
   EXPECT_EQ(GX_table_get_view_definition(handle_, "city", &text), GXE_TABLE_NOT_FOUND);
 }
 
+TEST_F(Views, KeepTheirColumnsWhenThoseBelowGetOtherNames) {
+  ASSERT_EQ(create("v", "city.land", "1 = 1", nullptr), GXE_SUCCESS);
+  char view[] = "v", *tables[] = {view};
+  const GX_SQL_CONSTRUCT_A from = {1, tables, nullptr};
+  const char* columns[] = {"land"};
+  ASSERT_EQ(GX_table_create_view(handle_, "above", 0, 1, nullptr, columns, &from), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename_column(handle_, "city", "land", "country"), GXE_SUCCESS);
+  EXPECT_EQ(run("SELECT land FROM above"), GXE_SUCCESS);
+  // SQLite lets a table go, whatever views show of it.
+  EXPECT_EQ(GX_table_delete(handle_, "city"),
+            kob::test::TestStore::is_sqlite() ? GXE_SUCCESS : GXE_OBJECT_HAS_DEPENDENTS);
+}
+
 TEST_F(Views, AreDescribedAlsoWhenTheyNeverGiveARow) {
   ASSERT_EQ(run("CREATE VIEW v AS WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT (n + 1) % 9 "
                 "FROM c) SELECT n * 2 AS twice, city.id FROM c, city WHERE n < 0"),

@@ -55,6 +55,7 @@ int32_t rename(Session& s, std::u16string_view table, std::u16string_view given,
   if (int32_t status = check_new_part(to)) return status;
   std::u16string from;
   if (int32_t status = find_changed_column(s, table, given, &from)) return status;
+  if (from == to) return GXE_SUCCESS;
   return change_schema(s, [&] {
     return s.run(("ALTER TABLE " + quoted_table(table) + " RENAME COLUMN " + quoted(from) + " TO " +
                   quoted(to))

@@ -9,6 +9,7 @@
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
@@ -34,6 +35,17 @@ std::vector<std::u16string> read_columns(Session& s, int16_t count) {
   return names;
 }
 
+// A plain column gets its name: else that of the view would change with it where a database follows
+// names into views, and views above this one would miss it.
+std::string with_name(const std::string& column) {
+  std::string_view name;
+  for (Tokens token(column); token; token.next()) {
+    if (*token != "." && (*token)[0] != '"') return column;
+    name = *token;
+  }
+  return column + " AS " + std::string(name);
+}
+
 int32_t create(Session& s, std::u16string_view view, const Columns& columns,
                const GX_SQL_CONSTRUCT& from) {
   if (int32_t status = check_new_table(view)) return status;
@@ -48,11 +60,11 @@ int32_t create(Session& s, std::u16string_view view, const Columns& columns,
   const Condition condition(kob::view(from.where));
   std::string sql = "CREATE VIEW " + quoted_table(view);
   if (!columns.names.empty()) sql += " (" + joined(columns.names, quoted) + ")";
-  sql +=
-      " AS SELECT " +
-      joined(columns.shown, [&](const auto& column) { return column_to_read(s, tables, column); }) +
-      " FROM " + joined(tables, [](const auto& table) { return table.name; }) + condition.where() +
-      condition.tail();
+  sql += " AS SELECT " +
+         joined(columns.shown,
+                [&](const auto& column) { return with_name(column_to_read(s, tables, column)); }) +
+         " FROM " + joined(tables, [](const auto& table) { return table.name; }) +
+         condition.where() + condition.tail();
   Statement statement = s.database.prepare(sql);
   if (!statement.ok() || !statement.run()) return s.dbms_error();
   // Some databases look at the query only when the view is read.

@@ -325,7 +325,8 @@ bool add_root(Session& s, const std::string& index, GX_ENVELOPE* envelope) {
   // root.
   constexpr int kHead = 4, kEntry = 24, kId = 8;
   Statement node = s.database.prepare("SELECT data FROM " + index + "_node WHERE nodeno = 1");
-  if (!node.ok() || !node.step()) return node.ok();
+  // One that rested may be from before the index was dropped, and fails only here.
+  if (!node.ok() || !node.step()) return node.is_done();
   const std::string_view data = node.bytes(0);
   const auto* bytes = reinterpret_cast<const uint8_t*>(data.data());
   const auto size = static_cast<int>(data.size());

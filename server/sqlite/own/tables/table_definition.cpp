@@ -110,8 +110,11 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
   Statement row =
       s.database.prepare("SELECT name, pk, hidden, \"notnull\" FROM pragma_table_xinfo(?)");
   row.bind(1, table);
-  while (row.step())
-    columns.push_back({row.text(0), row.number(1) > 0, row.number(2) > 0, row.number(3) != 0});
+  while (row.step()) {
+    // Where the table counts ids no row is without one, though a NULL may ask for the next.
+    const bool is_not_null = row.number(3) || s.database.key_column(table, row.text(0)).counts;
+    columns.push_back({row.text(0), row.number(1) > 0, row.number(2) > 0, is_not_null});
+  }
   return columns;
 }
 
