@@ -357,6 +357,33 @@ TEST_F(Connections, ServeThreadsByTheirPolicy) {
   EXPECT_EQ(from_another_thread(), GXE_SUCCESS);
 }
 
+// By mistake, without a policy. Nobody gets an answer that was meant for another, and the
+// connection still serves whoever comes later, and ends.
+TEST_F(Connections, RefuseAThreadThatComesWhileAnotherWorks) {
+  GX_STREAM* streams[4];
+  for (GX_STREAM*& stream : streams) ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+  std::atomic<int> served{0};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, stream = streams[i]] {
+      for (int n = 0; n < 2000; ++n) {
+        int32_t interval = -1;
+        int32_t status = GX_connection_get_transaction_autocommit(handle_, &interval);
+        if (status == GXE_SUCCESS) ++served;
+        ASSERT_TRUE(status == GXE_CONNECTION_BUSY || interval == 0) << status;
+        status = GX_stream_close(stream, 1);
+        ASSERT_TRUE(status == GXE_CONNECTION_BUSY || status == GXE_SUCCESS) << status;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_GT(served, 0);
+  int32_t interval = -1;
+  EXPECT_EQ(GX_connection_get_transaction_autocommit(handle_, &interval), GXE_SUCCESS);
+  for (GX_STREAM* stream : streams) EXPECT_EQ(GX_stream_free(stream), GXE_SUCCESS);
+  GX_connection_free(std::exchange(handle_, nullptr));
+}
+
 // A stream goes with its connection, also for threads that wait to use it.
 TEST_F(Connections, EndBesideThreadsThatUseTheirStreams) {
   ASSERT_EQ(GX_connection_set_concurrency(handle_, GX_LOCK_POLICY), GXE_SUCCESS);

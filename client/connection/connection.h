@@ -71,40 +71,55 @@ struct ServerFacts {
 };
 
 // The requests of a connection that have not ended, one within another, since functions ask
-// questions on their way. Only the thread that makes them counts. Another one that ends the
-// connection all the same has to wait for it (end_requests_of_others in handles.h).
+// questions on their way. They are all of one thread. Where no policy keeps threads apart, one that
+// comes meanwhile is refused here: both would write into one channel, and take each other's
+// answers. Who ends the connection all the same waits for that thread (end_requests_of_others in
+// handles.h).
 class OpenRequests {
  public:
-  // True for a question within another request.
+  // Whether this thread may go on. Then it ends what it has begun.
   bool begin() {
-    const int32_t before = count_.load(std::memory_order_relaxed);
-    if (before == 0) thread_.store(pthread_self(), std::memory_order_relaxed);
-    count_.store(before + 1, std::memory_order_release);
-    return before > 0;
+    if (is_of_this_thread()) return ++count_, true;
+    pthread_t nobody = 0;
+    if (!thread_.compare_exchange_strong(nobody, pthread_self(), std::memory_order_acquire))
+      return false;
+    count_ = 1;
+    return true;
   }
   // The last thing that a request does with its connection.
   void end() {
-    count_.store(count_.load(std::memory_order_relaxed) - 1, std::memory_order_release);
+    if (--count_ == 0) thread_.store(0, std::memory_order_release);
+  }
+  bool is_of_this_thread() const {
+    return thread_.load(std::memory_order_relaxed) == pthread_self();
   }
   bool are_of_another_thread() const {
-    return count_.load(std::memory_order_acquire) > 0 &&
-           !pthread_equal(thread_.load(std::memory_order_relaxed), pthread_self());
+    return thread_.load(std::memory_order_acquire) != 0 && !is_of_this_thread();
   }
 
  private:
-  std::atomic<int32_t> count_{0};
-  std::atomic<pthread_t> thread_{};
+  std::atomic<pthread_t> thread_{0};  // 0 is none in Linux
+  int32_t count_ = 0;                 // for that thread alone
 };
 
-// Counts one for as long as it lives.
+// One of them, for as long as it lives.
 class OpenRequest {
  public:
-  explicit OpenRequest(OpenRequests& all) : all_(all) { all_.begin(); }
-  ~OpenRequest() { all_.end(); }
+  explicit OpenRequest(OpenRequests& all)
+      : all_(all), is_question_(all.is_of_this_thread()), is_open_(all.begin()) {}
+  ~OpenRequest() {
+    if (is_open_) all_.end();
+  }
   OpenRequest(const OpenRequest&) = delete;
+
+  // GXE_CONNECTION_BUSY: another thread is at work, and nothing of the connection may be touched.
+  int32_t status() const { return is_open_ ? GXE_SUCCESS : GXE_CONNECTION_BUSY; }
+  // Within another request.
+  bool is_question() const { return is_question_; }
 
  private:
   OpenRequests& all_;
+  bool is_question_, is_open_;
 };
 
 class NoServerDriver;  // no_server.h

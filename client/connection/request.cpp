@@ -54,15 +54,17 @@ void keep_error(Connection* connection, int32_t status) {
   add_refusal(&error, status);
 }
 
-RecordFrame::RecordFrame(GX_CONNECTION* handle, Record record) : handle_(handle) {
+RecordFrame::RecordFrame(GX_CONNECTION* handle, Record record)
+    : open_(handle->state->open_requests), handle_(handle) {
+  if (open_.status()) return;
   Connection& connection = *handle->state;
-  const bool is_question = connection.open_requests.begin();
-  if ((is_question || record == kOldRecord) && connection.error.kob_error)
+  if ((open_.is_question() || record == kOldRecord) && connection.error.kob_error)
     before_ = connection.error;
   clear(&connection.error);
 }
 
 RecordFrame::~RecordFrame() {
+  if (open_.status()) return;
   Connection& connection = *handle_->state;
   GX_ERROR& error = connection.error;
   if (status_ < 0) {
@@ -73,13 +75,12 @@ RecordFrame::~RecordFrame() {
     clear(&error);  // a question that was asked on the way has failed
   }
   note_outcome(&connection, status_);
-  connection.open_requests.end();
 }
 
 void tell(GX_CONNECTION* handle, int32_t status) {
   // A request has told this already. Another thread may have ended its connection for that, and
-  // nobody looks behind the handle again.
-  if (status == GXE_NETWORK_IO) return;
+  // nobody looks behind the handle again. While another one works, the record is for that.
+  if (status == GXE_NETWORK_IO || status == GXE_CONNECTION_BUSY) return;
   const ConnectionLock lock(handle, kAnyConnection);
   if (lock.status() || handle->state->error.kob_error == status) return;
   clear(&handle->state->error);

@@ -216,12 +216,16 @@ class RecordFrame {
   ~RecordFrame();
   RecordFrame(const RecordFrame&) = delete;
 
+  // Other than 0: another thread is at work, so there is no request.
+  int32_t refusal() const { return open_.status(); }
+
   int32_t end(int32_t status, bool tells_anyway) {
     tells_anyway_ = tells_anyway;
     return status_ = status;
   }
 
  private:
+  const OpenRequest open_;  // ends last
   GX_CONNECTION* handle_;
   std::optional<GX_ERROR> before_;
   int32_t status_ = GXE_OUT_OF_MEMORY;  // when an exception ends the body
@@ -243,6 +247,7 @@ int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* e
   Connection& connection = *handle->state;
   const OpenRequest asks(connection.open_requests);
   *error = known;
+  if (asks.status()) return asks.status();
   int32_t failure = GXE_SUCCESS;
   if (known.kob_error != GXE_SUCCESS && connection.driver) {
     clear(error);
@@ -285,6 +290,7 @@ int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer
   const ConnectionLock lock(handle, kinds);
   if (lock.status()) return lock.status();
   RecordFrame frame(handle, record);
+  if (frame.refusal()) return frame.refusal();
   Request r(handle);
   const int32_t status = r.end(body(r));
   return frame.end(status, r.tells_anyway());

@@ -147,6 +147,7 @@ int32_t free_stream(GX_STREAM* handle) {
   if (lock.status()) return lock.status();
   if (!find_stream_of(connection, handle)) return GXE_STREAM_NOT_FOUND;
   RecordFrame frame(connection, kOldRecord);
+  if (frame.refusal()) return frame.refusal();
   Request r(connection);
   return frame.end(give_back(handle, r), false);
 }

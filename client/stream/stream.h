@@ -216,17 +216,14 @@ int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer
   if (lock.status()) return lock.status();
   Stream* stream = find_stream_of(connection, handle);
   if (!stream) return GXE_STREAM_NOT_FOUND;
+  const OpenRequest open(connection->state->open_requests);
+  if (open.status()) return open.status();
   clear(&stream->error);
   struct End {
     Stream* stream;
     int32_t status = GXE_OUT_OF_MEMORY;  // when an exception ends the body
-    ~End() {
-      OpenRequests& requests = stream->connection->state->open_requests;
-      end_stream_call(stream, status);
-      requests.end();
-    }
+    ~End() { end_stream_call(stream, status); }
   } end{stream};
-  stream->connection->state->open_requests.begin();
   Request r(stream->connection);
   return end.status = r.end(body(*stream, r));
 }

@@ -70,10 +70,10 @@ GX_API int32_t GX_connection_reconnect(GX_CONNECTION* handle, GX_ERROR_A* error)
 
 /* How threads share a connection. */
 enum {
-  GX_UNPROTECTED_POLICY = 0,
-  GX_ONE_THREAD_POLICY = 1, /* others get GXE_CONNECTION_OF_OTHER_THREAD */
-  GX_TRYLOCK_POLICY = 2,    /* while one works, others get GXE_CONNECTION_BUSY */
-  GX_LOCK_POLICY = 3        /* others wait */
+  GX_UNPROTECTED_POLICY = 0, /* at first; two calls at once: GXE_CONNECTION_BUSY for one */
+  GX_ONE_THREAD_POLICY = 1,  /* others get GXE_CONNECTION_OF_OTHER_THREAD */
+  GX_TRYLOCK_POLICY = 2,     /* while one works, others get GXE_CONNECTION_BUSY */
+  GX_LOCK_POLICY = 3         /* others wait */
 };
 GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t policy);
 
