@@ -390,6 +390,31 @@ TEST_F(Queries, FindShapesOfSomeTypes) {
   EXPECT_EQ(rows(), "1, 2, 3, 4, 9");
 }
 
+// Clients make simple lines of texts, and a layer that takes lines takes these, too.
+TEST_F(Queries, FindAllLinesOfALayerOfLines) {
+  ASSERT_EQ(run("CREATE TABLE roads (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"roads", GX_LINE_TYPE_MASK | GX_MULTIPART_TYPE_MASK, coordref_), 0);
+  const char* columns[] = {"shape"};
+  for (const char* text : {"LINESTRING (0 0, 1 1)", "LINESTRING (0 0, 2 2, 2 0, 0 2)"}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "roads", 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_from_text(text, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  select({"id"});
+  from({"roads"});
+  ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "ORDER BY 1"), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_entity_type(query_, GX_LINE_TYPE_MASK), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "1, 2");
+  WChar sql[1062] = u"";
+  ASSERT_EQ(GX_connection_get_entity_filter_sql(handle_, u"roads.shape", 1, GX_LINE, sql), 0);
+  const std::u16string condition = sql;
+  EXPECT_EQ(
+      number("SELECT count(*) FROM roads WHERE " + std::string(condition.begin(), condition.end())),
+      2);
+}
+
 TEST_F(Queries, FindRowsByUuid) {
   const char a[] = "{01234567-89AB-CDEF-0123-456789ABCDEF}",
              b[] = "{FFFFFFFF-89AB-CDEF-0123-456789ABCDEF}";

@@ -163,6 +163,35 @@ TEST_F(Rows, GoOnAfterAFailureBehindASuccess) {
   EXPECT_EQ(ask("SELECT id FROM t WHERE id < 8 ORDER BY id"), (Ids{1, 2, 3, 5, 7}));
 }
 
+// The column of the ids has 32 bits: no row has a larger one, and that is no mistake.
+TEST_F(Rows, AreNotFoundByIdsWithoutRoom) {
+  const char* columns[] = {"n"};
+  int64_t id = int64_t{1} << 40;
+  const int64_t ids[] = {id, 4};
+  const int32_t n = 50;
+  uint16_t present = GX_VALUE_PRESENT;
+  EXPECT_EQ(GX_stream_fetch_row64(stream_, "t", id, 1, columns), GXE_ROW_NOT_FOUND);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "t", id), GXE_ROW_NOT_FOUND);
+  EXPECT_EQ(GX_stream_delete_by_id_list64(stream_, "t", ids, 2), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_update_row64(stream_, "t", &id, 1, columns), GXE_SUCCESS);
+  for (const auto& [row, status] : {std::pair{5, GXE_SUCCESS}, {0, GXE_NO_ROWS_UPDATED}}) {
+    id = row ? row : ids[0];
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), status);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  char table[] = "t", where[] = "id < ? AND n = 50", *tables[] = {table};
+  const GX_SQL_CONSTRUCT_A construct{1, tables, where};
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT64_TYPE, 8, &id, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(this->ids(), (Ids{1, 2, 3, 5, 6, 7, 8, 9, 10}));
+}
+
 // Somebody else may have deleted it.
 TEST_F(Rows, OfABlockAreNotUpdatedWhenOneIsMissing) {
   const char* columns[] = {"n"};

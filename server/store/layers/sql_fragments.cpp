@@ -59,7 +59,11 @@ LayerPtr layer_of_column(Session& s, const GivenColumn& given) {
 // part of a statement all the same.
 std::string has_type(Session& s, const GivenColumn& given, int32_t type) {
   const LayerPtr layer = layer_of_column(s, given);
-  return type_sql(layer.get(), given.sql) + " = " + std::to_string(type);
+  const bool is_line = (type & ~GX_MULTIPART) == GX_LINE && layer &&
+                       !(layer->info.eflags & GX_SIMPLE_LINE_TYPE_MASK);  // so are simple ones
+  return type_sql(layer.get(), given.sql) +
+         (is_line ? " IN (" + std::to_string(type - GX_LINE + GX_SIMPLE_LINE) + ", " : " IN (") +
+         std::to_string(type) + ")";
 }
 
 void answer(Session& s, const std::string& sql) {

@@ -199,6 +199,9 @@ int32_t limit_shape_types(Session& s, int32_t types, Query* query) {
   const std::string column = first_layer(s, *query, &layer);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (int32_t status = need_shape_functions(s)) return status;
+  // All lines of a layer that tells no simple ones apart are lines, whatever a client made of them.
+  if (types & GX_LINE_TYPE_MASK && !(layer->info.eflags & GX_SIMPLE_LINE_TYPE_MASK))
+    types |= GX_SIMPLE_LINE_TYPE_MASK;
   add_condition(
       "(" + type_mask_sql(*layer, column) + " & " + std::to_string(types & 0x1F) + ") != 0", query);
   return GXE_SUCCESS;

@@ -270,9 +270,11 @@ bool Backend::run(const std::string& sql, Act act) {
   return !failure_;
 }
 
-Answer Backend::prepare(const std::string& name, const std::string& sql) {
+Answer Backend::prepare(const std::string& name, const std::string& sql,
+                        const std::vector<Oid>& types) {
   if (!begin_trip(Act::kWork, true)) return nullptr;
-  num_ahead_ += PQsendPrepare(connection_, name.c_str(), sql.c_str(), 0, nullptr);
+  num_ahead_ += PQsendPrepare(connection_, name.c_str(), sql.c_str(),
+                              static_cast<int>(types.size()), types.data());
   PQsendDescribePrepared(connection_, name.c_str());
   PQpipelineSync(connection_);
   Answer description;

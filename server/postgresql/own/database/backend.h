@@ -101,8 +101,10 @@ class Backend {
 
   // Runs a statement whose rows nobody wants.
   bool run(const std::string& sql, Act act);
-  // Has one prepared. Its description, or null when it is refused.
-  Answer prepare(const std::string& name, const std::string& sql);
+  // Has one prepared. Its description, or null when it is refused. `types` of markers may be given,
+  // and are 0 where PostgreSQL shall find them.
+  Answer prepare(const std::string& name, const std::string& sql,
+                 const std::vector<Oid>& types = {});
   // PostgreSQL forgets it with the next trip. When a client has had it forget all that was prepared
   // (DISCARD ALL), num_purges() is another one.
   void forget(std::string name) { forgotten_.push_back(std::move(name)); }

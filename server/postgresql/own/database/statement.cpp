@@ -50,7 +50,7 @@ bool Prepared::prepare(Failure* failure) {
 bool Prepared::prepare_again() {
   static std::atomic<int64_t> last{0};
   name_ = "kob_" + std::to_string(++last);
-  const Answer description = around_.backend.prepare(name_, sql_);
+  const Answer description = around_.backend.prepare(name_, sql_, given_types_);
   if (!description) {
     purges_ = -1;
     failure_ = around_.explained(around_.backend.failure(), sql_);
@@ -100,7 +100,7 @@ bool Prepared::find_tables() {
     last.erase(from, to + kEnd.size() - from);
   }
   const std::string name = name_ + "_tables";
-  const Answer description = around_.backend.prepare(name, last);
+  const Answer description = around_.backend.prepare(name, last, given_types_);
   if (!description) return is_refused(around_.backend.failure());
   around_.backend.forget(name);
   for (ResultColumn& column : columns) {
@@ -127,7 +127,8 @@ bool Prepared::ask_for_whole_documents() {
   const std::string whole = name_ + "_whole";
   // What is no query by itself, such as EXPLAIN, gives its documents as before.
   if (!around_.backend.prepare(
-          whole, "SELECT " + values + " FROM (" + sql_ + "\n) kob_whole(" + names + ")"))
+          whole, "SELECT " + values + " FROM (" + sql_ + "\n) kob_whole(" + names + ")",
+          given_types_))
     return is_refused(around_.backend.failure());
   around_.backend.forget(std::exchange(name_, whole));
   return true;
@@ -170,6 +171,31 @@ int Prepared::run_first_step() {
   return take(runs ? around_.backend.next() : nullptr);
 }
 
+// In "id = ?" PostgreSQL takes the marker for what the column is, and refuses a number that is too
+// large for it. But that is only one that no row has.
+void Prepared::make_room_for_numbers() {
+  constexpr Oid kInt16 = 21, kInt32 = 23, kInt64 = 20;
+  std::vector<Oid> types = given_types_;
+  types.resize(values_.size());
+  for (size_t i = 0; i < values_.size(); ++i) {
+    const int64_t number = values_[i].kind == BoundValue::kWhole ? values_[i].whole : 0;
+    const bool has_room = types_[i] == kInt16   ? std::in_range<int16_t>(number)
+                          : types_[i] == kInt32 ? std::in_range<int32_t>(number)
+                                                : true;
+    if (!has_room) types[i] = kInt64;
+  }
+  if (std::ranges::equal(types, given_types_) || std::ranges::count(types, 0) == std::ssize(types))
+    return;
+  const std::string before = name_;
+  const int purges = purges_;
+  given_types_.swap(types);
+  if (prepare_again()) return around_.backend.forget(before);
+  // What stands around the marker takes no other number: then the value is refused.
+  given_types_.swap(types);
+  name_ = before;
+  purges_ = purges;
+}
+
 int Prepared::begin() {
   end();
   failure_ = std::exchange(refused_, {});
@@ -187,6 +213,7 @@ int Prepared::begin() {
   around_.hear(effects);
   has_others_columns = false;
   has_begun_ = true;
+  make_room_for_numbers();
   int code = run_first_step();
   // Since it was prepared its tables have got other columns, or somebody has had all forgotten.
   const bool has_other_types = failure_.is("42804");

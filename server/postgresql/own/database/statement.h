@@ -114,6 +114,7 @@ class Prepared final : public Tenant {
  private:
   int run_first_step();
   bool prepare_again();
+  void make_room_for_numbers();
   int take(Answer row);
   // False when a value can't be of its type.
   bool fill_row(const PGresult* row);
@@ -131,8 +132,9 @@ class Prepared final : public Tenant {
   bool is_binary_ = false, keeps_plan_ = false;
   std::vector<int> markers_;  // see OwnSql
   std::vector<BoundValue> values_;
-  BoundValue unwanted_;     // what was bound where there is no marker
-  std::vector<Oid> types_;  // of the markers
+  BoundValue unwanted_;           // what was bound where there is no marker
+  std::vector<Oid> types_;        // of the markers
+  std::vector<Oid> given_types_;  // those that PostgreSQL is told, or 0
   std::unique_ptr<CopyIn> copy_;
   bool notes_ids_ = false;
   std::vector<int64_t> noted_ids_;
