@@ -147,6 +147,45 @@ TEST_F(PostgresqlAttacksBeside, GroupsWriteNothingForTheirMembers) {
   store_.psql("DROP OWNED BY " + anna + ", " + gis + " CASCADE; DROP ROLE " + anna + ", " + gis);
 }
 
+// Her trigger stays when her right to triggers is taken back, and works with what the owner has
+// written for himself.
+TEST_F(PostgresqlAttacksBeside, TriggersOfOwnersDoWhatHeHasSaid) {
+  make_tables();
+  store_.psql(
+      "CREATE FUNCTION act() RETURNS trigger LANGUAGE plpgsql SET search_path = pg_catalog, "
+      "pg_temp AS 'BEGIN IF TG_NARGS > 0 THEN EXECUTE TG_ARGV[0]; END IF; RETURN NEW; END'");
+  for (const char* trigger : {"EXECUTE FUNCTION public.act('SELECT m.note()')",
+                              "WHEN (m.note() > 0) EXECUTE FUNCTION public.act()"}) {
+    SCOPED_TRACE(trigger);
+    store_.psql("GRANT ALL ON rivers, past TO " + mallory_);
+    as_mallory(std::string("CREATE TRIGGER told BEFORE INSERT ON past FOR EACH ROW ") + trigger);
+    store_.psql("REVOKE TRIGGER ON past FROM " + mallory_);
+    EXPECT_THAT(try_as_mallory("INSERT INTO rivers (name) VALUES ('x')"),
+                testing::HasSubstr("DROP TRIGGER told"));
+    EXPECT_EQ(caught(), "");
+    store_.psql("DROP TRIGGER told ON past");
+  }
+}
+
+// Whose function runs with the owner's rights could write it anew, and then change a row.
+TEST_F(PostgresqlAttacksBeside, FunctionsThatRunAsTheOwnerAreHis) {
+  make_tables();
+  as_mallory(
+      "CREATE FUNCTION m.code_of(t varchar) RETURNS varchar LANGUAGE plpgsql IMMUTABLE SET "
+      "search_path = pg_catalog, pg_temp AS 'BEGIN RETURN lower(t); END'");
+  store_.psql(
+      "CREATE INDEX ON past (m.code_of(name)); ALTER TABLE roads ADD code text GENERATED ALWAYS AS "
+      "(m.code_of(name)) STORED; GRANT SELECT, INSERT ON roads, rivers TO " +
+      mallory_);
+  const std::string add = "INSERT INTO roads (name) VALUES ('x')",
+                    change = "INSERT INTO rivers (name) VALUES ('x')";
+  for (const std::string& edit : {add, change})
+    EXPECT_THAT(try_as_mallory(edit), testing::HasSubstr("ALTER FUNCTION m.code_of(character "
+                                                         "varying) OWNER TO"));
+  store_.psql("ALTER FUNCTION m.code_of OWNER TO current_user");
+  EXPECT_EQ(try_as_mallory(add + "; " + change), "");
+}
+
 // Whoever doesn't see a trigger of hers is told by her right that there may be one. It goes with
 // the trigger only, whoever has her rights looked through.
 TEST_F(PostgresqlAttacksBeside, RightsToTriggersStayWithThem) {

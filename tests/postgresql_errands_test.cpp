@@ -156,7 +156,8 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
       "LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'; CREATE FUNCTION public.logged() RETURNS "
       "trigger "
       "LANGUAGE plpgsql AS 'BEGIN EXECUTE format(''INSERT INTO %s VALUES (1)'', TG_ARGV[0]); "
-      "RETURN NEW; END'; CREATE TABLE shops (town integer REFERENCES "
+      "RETURN NEW; END'; CREATE FUNCTION public.is_wanted(t varchar) RETURNS boolean LANGUAGE sql "
+      "AS 'SELECT t <> ''x'''; CREATE TABLE shops (town integer REFERENCES "
       "towns "
       "ON DELETE CASCADE)");
   for (const char* trap : traps) {
@@ -189,7 +190,11 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
       "pg_trigger_depth() = 0) EXECUTE FUNCTION public.audit(); CREATE TRIGGER changed BEFORE "
       "UPDATE ON towns FOR EACH ROW WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION "
       "public.audit(); CREATE TABLE log (n int); CREATE TRIGGER log BEFORE INSERT ON towns FOR "
-      "EACH ROW EXECUTE FUNCTION public.logged('log')");
+      "EACH ROW EXECUTE FUNCTION public.logged('log'); CREATE EXTENSION moddatetime; ALTER TABLE "
+      "towns ADD seen timestamp; CREATE TRIGGER seen BEFORE UPDATE ON towns FOR EACH ROW WHEN "
+      "(public.is_wanted(NEW.name)) EXECUTE FUNCTION moddatetime(seen)");
+  EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+  ASSERT_EQ(edit(handle_, "towns", "DEFAULT", "Chur"), GXE_SUCCESS);
   // Unless somebody else could have told his function what to do.
   store_.psql("GRANT ALL ON towns TO " + mallory_);
   EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);

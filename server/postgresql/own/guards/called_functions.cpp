@@ -62,17 +62,35 @@ BEGIN
       makers (maker) WHERE maker <> owner AND NOT kob_store.kob_trusts_alone(maker));
 END $$;
 
+-- Does it come with PostgreSQL or an extension, and may run what it is told, as query_to_xml() does? Whoever made
+-- a trigger could have told it.
+CREATE OR REPLACE FUNCTION kob_store.kob_does_as_told(function oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_proc WHERE oid = function
+    AND (pronamespace = 'pg_catalog'::regnamespace OR proname NOT IN ('moddatetime', 'insert_username')
+      AND EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = function AND deptype = 'e'))
+    AND NOT kob_store.kob_is_harmless(function));
+END $$;
+
 -- Who has the right TRIGGER or REFERENCES on a table can let functions run with the rights of whoever
 -- changes its rows: his own, some that come with extensions and run what they are told, all that a
 -- condition calls, and what is put off until the commit behind a foreign key. It stays when the right
--- is taken back. Nobody adds any from here on until the transaction ends. To a function of the owner
--- that anybody may call he tells what to do by its arguments, and one of a group each member can write.
--- These two count while he has the right, or all owners who have ever let others read would need to look
--- after their own triggers.
+-- is taken back. Nobody adds any from here on until the transaction ends.
+--
+-- To a function of the owner that anybody may call he tells what to do by its arguments, and one of a
+-- group each member can write. In a table of users such things count while others may make triggers
+-- there, or all owners who have ever let others read would need to look after their own. What lies beside
+-- one is written as its owner, at anybody's command: there they always count.
 CREATE OR REPLACE FUNCTION kob_store.kob_strange_trigger(relation regclass) RETURNS text
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   owner CONSTANT oid := (SELECT relowner FROM pg_class WHERE oid = relation);
+  is_beside CONSTANT boolean :=
+    NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE table_id = relation);
+  -- One's own keys lead where each row of one's own goes anyway.
+  has_own_keys CONSTANT boolean := NOT is_beside AND kob_store.kob_trusts_alone(owner)
+    AND kob_store.kob_is_caller_trusted();
   reached oid[] := ARRAY[relation];
   further oid[] := reached;
 BEGIN
@@ -86,18 +104,28 @@ BEGIN
     reached := reached || further;
   END LOOP;
   RETURN (SELECT min(name::text) FROM (
-    SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid JOIN pg_class c ON c.oid = tgrelid
+    SELECT tgname FROM pg_trigger t JOIN pg_proc p ON p.oid = tgfoid JOIN pg_class c ON c.oid = tgrelid
       WHERE tgrelid = ANY (reached) AND NOT tgisinternal AND (NOT kob_store.kob_trusts(proowner)
+        -- Of what its condition calls, PostgreSQL notes all that is not its own.
+        OR EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_trigger'::regclass AND objid = t.oid
+          AND NOT kob_store.kob_trusts(CASE refclassid
+            WHEN 'pg_proc'::regclass THEN (SELECT f.proowner FROM pg_proc f WHERE f.oid = refobjid)
+            WHEN 'pg_operator'::regclass THEN (SELECT oprowner FROM pg_operator WHERE oid = refobjid)
+            WHEN 'pg_type'::regclass THEN (SELECT typowner FROM pg_type WHERE oid = refobjid)
+            ELSE c.relowner END))
+        OR kob_store.kob_does_as_told(p.oid) AND p.pronamespace <> 'pg_catalog'::regnamespace
+        OR EXISTS (SELECT 1 FROM regexp_matches(tgqual::text, 'funcid ([0-9]+)', 'g') part
+          WHERE kob_store.kob_does_as_told(part[1]::oid))
         OR (tgnargs > 0 AND kob_store.kob_is_for_others(p.oid)
-          OR proowner <> owner AND NOT kob_store.kob_trusts_alone(proowner))
-          AND kob_store.kob_has_other_makers(c.oid, owner)
-        -- The types are those of the table, which is its owner's.
-        OR NOT kob_store.kob_calls_nothing(regexp_replace(tgqual::text, 'type [0-9]+', '', 'g'))
-        OR EXISTS (SELECT 1 FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = p.oid
-          AND deptype = 'e'))
+          OR proowner <> owner AND NOT kob_store.kob_trusts_alone(proowner)
+          -- The types are those of the table, which is its owner's.
+          OR NOT kob_store.kob_calls_nothing(regexp_replace(tgqual::text, 'type [0-9]+', '', 'g')))
+          AND (is_beside OR kob_store.kob_has_other_makers(c.oid, owner)))
     UNION ALL SELECT conname FROM pg_constraint JOIN pg_class c ON c.oid IN (conrelid, confrelid)
       WHERE contype = 'f' AND (conrelid = ANY (reached) OR confrelid = ANY (reached))
-        AND NOT kob_store.kob_trusts(relowner))
+        AND (NOT kob_store.kob_trusts(relowner)
+          OR is_beside AND relowner <> owner AND NOT kob_store.kob_trusts_alone(relowner))
+        AND NOT (has_own_keys AND conrelid = relation))
     strange (name));
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_check_triggers(relation regclass) RETURNS void
@@ -148,11 +176,15 @@ END $$;
 -- temporary comes first unless it stands there, or by what somebody has called before. So it has a path of
 -- its own, which ends with pg_temp, and makes nothing temporary. PostgreSQL leaves out schemas that the caller may
 -- not use, and names would be looked up behind them: so all may use each. What SQL was parsed when its function
--- was made looks up no names later on.
-CREATE OR REPLACE FUNCTION kob_store.kob_has_own_path(function oid) RETURNS boolean
+-- was made looks up no names later on. And it belongs to the owner or a superuser: anybody else could write it anew,
+-- and then change a row.
+CREATE OR REPLACE FUNCTION kob_store.kob_has_own_path(function oid, owner oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN EXISTS (SELECT 1 FROM pg_proc WHERE oid = function AND (prosqlbody IS NOT NULL
+  RETURN EXISTS (SELECT 1 FROM pg_proc WHERE oid = function
+    AND proowner IN (SELECT r.oid FROM pg_roles r WHERE rolsuper OR r.oid = owner
+      OR r.oid = (SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store'))
+    AND (prosqlbody IS NOT NULL
     OR prosrc !~* 'temp(orary)?[[:space:]]+(table|view|sequence)|pg_temp' AND EXISTS (SELECT 1
       FROM unnest(proconfig) setting WHERE setting ~ '^search_path=(.*, *)?pg_temp$' AND NOT EXISTS (SELECT 1
         -- Of a name with a comma in it no part is the name of a schema.
@@ -192,7 +224,8 @@ CREATE OR REPLACE FUNCTION kob_store.kob_has_own_paths(class oid, part oid) RETU
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN NOT EXISTS (SELECT 1 FROM unnest(kob_store.kob_functions_of(class, part)) id
-    WHERE NOT kob_store.kob_has_own_path(id));
+    WHERE NOT kob_store.kob_has_own_path(id, (SELECT relowner FROM pg_class WHERE oid = CASE class
+      WHEN 'pg_constraint'::regclass THEN (SELECT conrelid FROM pg_constraint WHERE oid = part) ELSE part END)));
 END $$;
 
 -- The types of a table's columns, and those that they are made of.
@@ -264,12 +297,18 @@ EXCEPTION WHEN insufficient_privilege OR feature_not_supported THEN
 END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_check_paths(registration bigint, is_followed boolean) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE function regprocedure;
+DECLARE
+  function regprocedure;
+  writer oid;
 BEGIN
   IF kob_store.kob_is_caller_trusted() THEN RETURN; END IF;
-  SELECT id INTO function FROM unnest(kob_store.kob_functions_beside(registration, is_followed)) id
-    WHERE NOT kob_store.kob_has_own_path(id) LIMIT 1;
-  IF FOUND THEN
+  SELECT id, proowner INTO function, writer
+    FROM unnest(kob_store.kob_functions_beside(registration, is_followed)) id JOIN pg_proc ON oid = id
+    WHERE NOT kob_store.kob_has_own_path(id, to_regrole(quote_ident(current_user))) LIMIT 1;
+  IF FOUND AND NOT kob_store.kob_trusts_alone(writer) THEN
+    RAISE insufficient_privilege USING MESSAGE = format('%1$s belongs to %2$s, who could get the rights of %3$I by '
+      'it: ALTER FUNCTION %1$s OWNER TO %3$I', function, pg_get_userbyid(writer), current_user);
+  ELSIF FOUND THEN
     RAISE insufficient_privilege USING MESSAGE = format('%1$s has no search path of its own, of schemas '
       'that everybody may use and pg_temp at the end, or makes something temporary, so others could get the rights '
       'of %2$s by it. Its owner can help: '
@@ -284,7 +323,7 @@ DECLARE function text;
 BEGIN
   IF kob_store.kob_is_caller_trusted() THEN RETURN; END IF;
   FOREACH function IN ARRAY functions LOOP
-    IF NOT kob_store.kob_has_own_path(to_regprocedure(function)) THEN
+    IF NOT kob_store.kob_has_own_path(to_regprocedure(function), to_regrole(quote_ident(current_user))) THEN
       PERFORM kob_store.kob_check_paths(registration, false);
       RETURN;
     END IF;

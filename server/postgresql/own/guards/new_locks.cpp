@@ -72,7 +72,9 @@ BEGIN
         OR taken.table_id <> coalesce(kob_store.kob_find_table(taken.object)::oid,
           CASE TG_OP WHEN 'INSERT' THEN 0 ELSE taken.table_id END)
         OR TG_OP = 'INSERT' AND NOT EXISTS (SELECT 1
-          FROM pg_stat_get_activity(taken.session::integer) WHERE pg_has_role(usesysid, 'USAGE'))
+          FROM pg_stat_get_activity(taken.session::integer)
+          -- Who works as one of his roles may not be one that this role has.
+          WHERE pg_has_role(usesysid, 'USAGE') OR usesysid = to_regrole(quote_ident(session_user)))
         OR NOT kob_store.kob_may_lock_number(taken.kind, taken.number, taken.session))
       AND NOT kob_store.kob_owns_store()
     THEN

@@ -106,7 +106,7 @@ SELECT kob_store.kob_note_former_edits(reg_id) FROM kob_store.kob_branch_tables,
 DROP FUNCTION IF EXISTS kob_store.kob_has_former_trigger(bigint),
   kob_store.kob_check_owner(bigint, oid), kob_store.kob_settle_entries(bigint),
   kob_store.kob_functions_in(oid, boolean), kob_store.kob_checking_sql(bigint, oid),
-  kob_store.kob_has_strange_types(), kob_store.kob_hides_names();
+  kob_store.kob_has_strange_types(), kob_store.kob_hides_names(), kob_store.kob_has_own_path(oid);
 )";
 }
 

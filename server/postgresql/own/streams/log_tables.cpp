@@ -78,7 +78,7 @@ std::string is_log_of_owner(Session& s, bool is_temporary) {
                                     "current_user)"
                                   : "made_by::oid") +
          " = (SELECT oid FROM pg_catalog.pg_roles WHERE rolname IN (?2, lower(?2)) ORDER BY "
-         "rolname <> ?2 LIMIT 1)";
+         "rolname <> ?2::text LIMIT 1)";
 }
 
 // A log that goes takes along what it lists. Of the temporary ones each session has its own.
