@@ -89,6 +89,18 @@ class AtState : public kob::test::Parcels {
     return std::to_string(GX_stream_execute(stream_));
   }
 
+  static GX_FILTER_A envelope_of(const std::string& table, int64_t row) {
+    GX_FILTER_A filter{};
+    table.copy(filter.table, table.size());
+    table.copy(filter.id_table, table.size());
+    std::copy_n("place", 6, filter.column);
+    filter.filter_type = GX_ID_FILTER;
+    filter.id = row;
+    filter.method = SM_ENVP;
+    filter.truth = 1;
+    return filter;
+  }
+
   int64_t here_ = 0;
 };
 
@@ -192,19 +204,37 @@ TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
       [&](auto& t) {
         std::string all;
         for (const int64_t id : {1, 2, 5, 9}) {
-          GX_FILTER_A filter{};
-          t.copy(filter.table, t.size());
-          t.copy(filter.id_table, t.size());
-          std::copy_n("place", 6, filter.column);
-          filter.filter_type = GX_ID_FILTER;
-          filter.id = id;
-          filter.method = SM_ENVP;
-          filter.truth = 1;
+          const GX_FILTER_A filter = envelope_of(t, id);
           all += text(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter)) + ":";
           all += query(t, {"id"}, "id > 0 ORDER BY id") + " ";
           GX_stream_close(stream_, 0);
         }
         return all;
+      },
+      [&](auto& t) {  // what has no parcel lies in no window
+        const char* columns[] = {"id", "name"};
+        GX_QUERYINFO* info = nullptr;
+        GX_QUERYFROM* from = nullptr;
+        GX_QUERYTABLE *names = nullptr, *rows = nullptr;
+        GX_queryinfo_create(&info);
+        GX_queryfrom_create(&from);
+        GX_querytable_create(&names);
+        GX_querytable_create(&rows);
+        GX_querytable_set_name(names, 0, "names");
+        GX_querytable_set_name(rows, 0, t.c_str());
+        GX_queryfrom_add_table(from, names);
+        GX_queryfrom_add_join_type(from, 2, nullptr);
+        GX_queryfrom_add_table(from, rows);
+        GX_queryfrom_add_attribute_join_constraint(from, "n = number");
+        GX_queryinfo_set_from(info, from);
+        GX_queryinfo_set_columns(info, 2, columns);
+        const GX_FILTER_A filter = envelope_of(t, 2);
+        const int32_t set = GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter),
+                      defined = GX_stream_query_with_info(stream_, info);
+        for (GX_QUERYTABLE* table : {names, rows}) GX_querytable_free(table);
+        GX_queryfrom_free(from);
+        GX_queryinfo_free(info);
+        return text(set) + " " + text(defined) + ":" + fetch_all(2);
       },
       [&](auto& t) {
         return execute(GX_stream_update_table(stream_, t.c_str(), 1, kNumber, "n > 8 AND n < 11"),

@@ -36,6 +36,9 @@ class FilterSql {
       source_->windows = find_windows(s);
       // The first of them holds exactly.
       const size_t known = source_->windows.empty() ? filters_.size() : first_box();
+      // But an outer join may bring rows to which none of the layer belongs.
+      const bool may_be_outer = known < filters_.size() && query_.sources.size() > 1;
+      if (may_be_outer) add_to(text->where, shape_ + " IS NOT NULL", " AND ");
       return add_conditions(filters_.size(), known, text);
     }
     // To a query for one table the first envelope is joined, which is faster than to look for the
