@@ -176,8 +176,8 @@ TEST_F(EverydayMistakes, WithOneBlockOfMany) {
     const char* columns[] = {"n", "b"};
     ASSERT_EQ(GX_stream_insert_table(stream_, "strict", 2, columns), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
-    const int32_t rows = size ? 1000 : 100'000;
-    const int32_t wrong[] = {7, rows / 2};
+    const int32_t rows = size ? 1000 : 200'000, block = size ? 88 : 32'768;
+    const int32_t wrong[] = {7, rows / 2, rows / 2 + block};  // two that follow each other
     int32_t told = 0, missing = 0;
     for (int32_t i = 1; i <= rows; ++i) {
       const bool is_wrong = std::ranges::find(wrong, i) != std::end(wrong);
@@ -191,7 +191,7 @@ TEST_F(EverydayMistakes, WithOneBlockOfMany) {
       EXPECT_EQ(row, wrong[told++]);
       missing += last - first + 1;
     }
-    EXPECT_EQ(told, 2);
+    EXPECT_EQ(told, 3);
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     ASSERT_EQ(run("INSERT INTO t (id, n) SELECT 100, count(*) FROM strict"), GXE_SUCCESS);
     EXPECT_EQ(count("id = 100 AND n = " + std::to_string(rows - missing - told)), 1);

@@ -328,10 +328,15 @@ void take_rows(Session& s, int32_t when_none) {
     ++cursor.written.never_sent;
     return;
   }
+  // The client may ask for the last failure that he was told only when this block is under way.
+  const Refusal told{s.error_status, s.error_number, s.error_message};
   cursor.refused = refusal(s, write_block(s, cursor, false));
   cursor.refused.status = of_lost_rows(cursor.refused.status);
   // The failure is the stream's now. But one that has ended the transaction is told by its commit.
-  if (cursor.refused.status && !s.database.has_lost_transaction()) s.forget_error();
+  if (!cursor.refused.status || s.database.has_lost_transaction()) return;
+  s.error_status = told.status;
+  s.error_number = told.number;
+  s.error_message = told.message;
 }
 
 }  // namespace
