@@ -101,6 +101,21 @@ TEST_F(PostgresqlImages, HaveTheRightsOfTheirTable) {
   GX_rasbandinfo_free(band);
 }
 
+// Who deletes rows through a view may have no right to their table.
+TEST_F(PostgresqlImages, GoWithRowsThatAreDeletedThroughAView) {
+  ASSERT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
+  const std::string role = new_user("guest", "");
+  store_.psql("CREATE VIEW shown AS SELECT * FROM photos; GRANT SELECT, DELETE ON shown TO " +
+              role);
+  {
+    const Another session(*this, role.c_str());
+    EXPECT_EQ(run("SELECT kob_store.kob_end_unused(1, 2)"), GXE_SUCCESS);
+    EXPECT_EQ(run("DELETE FROM shown WHERE id = 1"), GXE_SUCCESS);
+  }
+  EXPECT_EQ(count("kob_rasters"), 1);
+  EXPECT_TRUE(is_there(2, second_));
+}
+
 // Everybody who may read the table would see the images of rows that he doesn't see.
 TEST_F(PostgresqlImages, AreNotForTablesWithRowSecurity) {
   store_.psql("CREATE TABLE secrets (id integer); ALTER TABLE secrets ENABLE ROW LEVEL SECURITY");

@@ -162,6 +162,23 @@ CREATE SEQUENCE kob_store.kob_raster_ids;
 
 // Others could give it to their own tables, with the number of a column that is not theirs.
 constexpr char kFollowRow[] = R"(
+-- An image goes with its last row also when that is deleted through a view, by somebody who may not look into
+-- the table. Who calls this by himself does no harm: an image with rows stays, and is not locked.
+CREATE OR REPLACE FUNCTION kob_store.kob_end_unused(id bigint, image bigint) RETURNS void
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE place CONSTANT record := kob_store.kob_raster_place(id);
+BEGIN
+  PERFORM 1 FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image FOR UPDATE;
+  IF FOUND AND NOT row_security_active(place.users) AND kob_store.kob_ask_table(place.users,
+    format('SELECT ARRAY[1] FROM %%s WHERE %I = $1[1] LIMIT 1', place.column_name), ARRAY[image]) = '{}'
+  THEN
+    DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
+  ELSE
+    RAISE SQLSTATE 'KB000';
+  END IF;
+EXCEPTION WHEN SQLSTATE 'KB000' THEN
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_row() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -184,6 +201,9 @@ BEGIN
     PERFORM kob_store.kob_hold_raster(id, image);
     IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
       DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
+    END IF;
+    IF NOT (has_table_privilege(place.users, 'SELECT') AND has_table_privilege(place.users, 'UPDATE, DELETE')) THEN
+      PERFORM kob_store.kob_end_unused(id, image);
     END IF;
   END IF;
   RETURN NULL;
