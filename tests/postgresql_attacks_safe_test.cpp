@@ -6,6 +6,7 @@
 
 #include "tests/support/archive.h"
 #include "tests/support/mallory.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -203,6 +204,8 @@ TEST_F(PostgresqlAttacks, UsualGrantsGiveNoMoreThanTheySay) {
   EXPECT_EQ(run(handle_, concerns), GXE_SUCCESS);
   as_mallory(
       "CREATE TRIGGER trap BEFORE INSERT ON public.towns FOR EACH ROW EXECUTE FUNCTION m.trap()");
+  EXPECT_EQ(run(handle_, concerns), GXE_SUCCESS);  // without edits there
+  ASSERT_EQ(kob::test::edit(handle_, "towns"), GXE_SUCCESS);
   EXPECT_EQ(run(handle_, concerns), GXE_NO_PERMISSION);
 }
 
@@ -515,6 +518,57 @@ TEST_F(PostgresqlAttacks, RightsOfTwoRolesAreForWhoHasBoth) {
             "f|t");
   EXPECT_EQ(as_mallory("SELECT kob_store.kob_all_changes(" + id_of("public.towns") + ")"), "");
   store_.psql("DROP OWNED BY " + bert + ", " + group + "; DROP ROLE " + bert + ", " + group);
+}
+
+// Anybody draws numbers without using them: by COPY ... WHERE false, say.
+TEST_F(PostgresqlAttacks, NumbersThatAreUsedUpKeepNobodyFromWork) {
+  store_.psql(
+      "SELECT setval(pg_get_serial_sequence('kob_store.' || relname, attname), 1::bigint << 41) "
+      "FROM pg_class JOIN pg_attribute ON attrelid = pg_class.oid WHERE relnamespace = "
+      "'kob_store'::regnamespace AND attidentity <> '' AND relname !~ "
+      "'states|branch_edits|_data|place'");
+  for (const std::string n : {"1", "2"}) {
+    SCOPED_TRACE(n);
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    const std::string roads = "m.roads" + n, lakes = "m.lakes" + n, version = "work" + n;
+    for (const std::string& table : {roads, lakes})
+      ASSERT_EQ(run(mallory, "CREATE TABLE " + table + " (name varchar(40))"), 0);
+    EXPECT_EQ(register_table(mallory, lakes.c_str(), "id", GX_ROWID_ENGINE, true), 0);
+    EXPECT_EQ(register_with_branches(mallory, roads.c_str()), 0);
+    EXPECT_EQ(kob::test::make_version(mallory, version.c_str(), 1), 0);
+    EXPECT_EQ(kob::test::edit(mallory, lakes, mallory_ + "." + version), 0);
+    EXPECT_EQ(
+        GX_version_lock(mallory, (mallory_ + "." + version).c_str(), GX_VERSION_EXCLUSIVE_LOCK), 0);
+    EXPECT_EQ(run(mallory, "INSERT INTO " + roads + " (name) VALUES ('A1')"), 0);
+    int32_t branch = 0;
+    EXPECT_EQ(kob::test::make_branch(mallory, n == "1" ? u"one" : u"two", &branch), 0);
+    EXPECT_EQ(kob::test::work_in(mallory, branch), 0);
+    EXPECT_EQ(kob::test::rename_in_branch(mallory, roads, u"name = 'A2'"), 0);
+    EXPECT_EQ(kob::test::names_in(mallory, roads), "A2");
+    GX_connection_free(mallory);
+  }
+}
+
+// Applications find what an administrator has entered for the store by its class and property.
+TEST_F(PostgresqlAttacks, MetadataOfTheStoreHasNoTwins) {
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  GX_METADATAINFO* entry = nullptr;
+  GX_metadatainfo_create(&entry);
+  GX_metadatainfo_set_object_type(entry, GX_METADATA_INSTANCE);
+  GX_metadatainfo_set_classname(entry, "app");
+  GX_metadatainfo_set_property(entry, "server");
+  GX_metadatainfo_set_value(entry, "safe.example");
+  EXPECT_EQ(GX_connection_instance_metadata_add(handle_, 1, &entry), 0);
+  EXPECT_EQ(GX_connection_instance_metadata_add(handle_, 1, &entry), 0);  // a second value
+  EXPECT_EQ(GX_connection_instance_metadata_add(mallory, 1, &entry), GXE_NO_PERMISSION);
+  GX_metadatainfo_set_property(entry, "port");
+  EXPECT_EQ(GX_connection_instance_metadata_add(mallory, 1, &entry), 0);
+  EXPECT_EQ(run(mallory,
+                "UPDATE kob_store.kob_metadata SET property = 'server' WHERE property = "
+                "'port'"),
+            GXE_NO_PERMISSION);
+  GX_metadatainfo_free(entry);
+  GX_connection_free(mallory);
 }
 
 }  // namespace

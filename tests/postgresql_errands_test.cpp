@@ -137,6 +137,46 @@ TEST_F(PostgresqlErrands, TellWhoseTableIsSlow) {
   EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
 }
 
+// What can't be tidied up in one table stays there, and is told when there is nothing else to do.
+TEST_F(PostgresqlErrands, LeaveOneTableAndTidyTheRest) {
+  const std::pair<const char*, const char*> traps[] = {
+      {"CREATE TRIGGER trap BEFORE INSERT ON m.lakes FOR EACH ROW EXECUTE FUNCTION m.trap()",
+       "DROP TRIGGER trap ON m.lakes"},
+      {"CREATE TABLE m.of_lakes (lake integer REFERENCES m.lakes)", "DROP TABLE m.of_lakes"},
+      {"ALTER TABLE m.kob_v# ADD CONSTRAINT trap CHECK (m.is_known(name)) NOT VALID",
+       "ALTER TABLE m.kob_v# DROP CONSTRAINT trap"},
+      {"CREATE INDEX trap ON m.kob_v# (m.is_known(name))", "DROP INDEX m.trap"},
+  };
+  as_mallory(
+      "CREATE FUNCTION m.is_known(varchar) RETURNS boolean LANGUAGE plpgsql IMMUTABLE AS 'BEGIN "
+      "PERFORM m.note(); RETURN true; END'");
+  const std::string id = id_of("m.lakes");
+  const auto named = [&](std::string sql) {
+    if (const size_t at = sql.find('#'); at != sql.npos) sql.replace(at, 1, id);
+    return sql;
+  };
+  for (const auto& [trap, cure] : traps) {
+    SCOPED_TRACE(trap);
+    for (const char* name : {"Aare", "Emme"}) {
+      ASSERT_EQ(edit_lakes(name), GXE_SUCCESS);
+      for (int i = 0; i < 3; ++i) ASSERT_EQ(edit(handle_, "towns"), GXE_SUCCESS);
+    }
+    const std::string seen = names_in_version(handle_, "m.lakes", "DEFAULT");
+    as_mallory(named(trap));
+    EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+    // Two with rivers, and one for what was edited behind them.
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_states"), "3");
+    EXPECT_EQ(names_in_version(handle_, "m.lakes", "DEFAULT"), seen);
+    EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
+    EXPECT_THAT(last_error(), testing::HasSubstr("edits of m.lakes, whose owner"));
+    as_mallory(named(cure));
+    EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM m.kob_v" + id), "0");
+    EXPECT_EQ(names_in_version(handle_, "m.lakes", "DEFAULT"), seen);
+    EXPECT_EQ(caught(), "");
+  }
+}
+
 // Who gets all rights on a table can let it run functions, and keeps them when the rights are gone.
 TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
   const char* const traps[] = {
@@ -166,6 +206,7 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
     store_.psql("GRANT ALL ON towns, shops TO " + mallory_);
     as_mallory(trap);
     store_.psql("REVOKE ALL ON towns, shops FROM " + mallory_);
+    GX_state_compress_tree(handle_);  // has states without edits to tidy up
     EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
     EXPECT_EQ(caught(), "");
     store_.psql(
@@ -197,6 +238,7 @@ TEST_F(PostgresqlErrands, RunNothingThatOthersPutOnTablesOfAdministrators) {
   ASSERT_EQ(edit(handle_, "towns", "DEFAULT", "Chur"), GXE_SUCCESS);
   // Unless somebody else could have told his function what to do.
   store_.psql("GRANT ALL ON towns TO " + mallory_);
+  GX_state_compress_tree(handle_);
   EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
   EXPECT_THAT(last_error(), testing::HasSubstr("REVOKE EXECUTE ON FUNCTION public.logged()"));
   store_.psql("REVOKE TRIGGER ON towns FROM " + mallory_);

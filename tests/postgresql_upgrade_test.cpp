@@ -106,6 +106,7 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
     ASSERT_EQ(GX_metadatainfo_set_property(entry, "source"), 0);
     ASSERT_EQ(GX_metadatainfo_set_value(entry, name.c_str()), 0);
     ASSERT_EQ(GX_table_metadata_add(user, lakes.c_str(), 1, &entry), 0);
+    ASSERT_EQ(GX_metadatainfo_set_property(entry, name.c_str()), 0);
     ASSERT_EQ(GX_connection_instance_metadata_add(user, 1, &entry), 0);
     GX_metadatainfo_free(entry);
 

@@ -37,6 +37,15 @@ int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
 // what line 2 has (Lines) did not, either.
 struct VersionedTable;
 bool can_leave_out(Session& s, const VersionedTable& table);
+// Edits that the user can't tidy up: of tables that he may not change, or where functions of others
+// would run. `states`: those that are there.
+struct KeptEdits {
+  std::unordered_set<int64_t> states;
+  std::unordered_set<int32_t> tables;  // their registrations
+  Failure why;                         // of the first one
+};
+int32_t find_kept_edits(Session& s, const VersionedTable& table, const std::vector<int64_t>& states,
+                        KeptEdits* kept);
 // For lists of tables that nobody has named: has it a change of which this condition holds? Nobody
 // hears of those that he may not read.
 bool is_changed(Session& s, const VersionedTable& table, const std::string& where);

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <map>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -195,10 +196,11 @@ void make_and_answer(Session& s, Work&& work) {
 // --- States that go ---
 
 template <class Change>
-int32_t for_each_table(Session& s, Change&& change) {
+int32_t for_each_table(Session& s, Change&& change, const KeptEdits& kept = {}) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    if (table->has_branches || can_leave_out(s, *table)) continue;
+    if (table->has_branches || kept.tables.contains(table->registration)) continue;
+    if (can_leave_out(s, *table)) continue;
     if (int32_t status = told_with_table(s, table->name, change(*table))) return status;
   }
   return GXE_SUCCESS;
@@ -221,11 +223,11 @@ int32_t drop_states(Session& s, const Line& ids) {
 }
 
 // States of which each has only the next one for a child go into the last. Of the changes of a row
-// the latest stays.
-int32_t join_states(Session& s, const Line& ids, int64_t parent) {
+// the latest stays. `kept`: these are all in the last one.
+int32_t join_states(Session& s, const Line& ids, int64_t parent, const KeptEdits& kept = {}) {
   if (int32_t status = choose_states(s, ids)) return status;
   const std::string last = std::to_string(ids.back());
-  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
+  const auto join = [&](const VersionedTable& table) {
     const std::string changes = table.changes(), id = quoted(table.row_id);
     return run_in_table(s, table.registration,
                         "DELETE FROM " + changes + " AS v WHERE " + table.sees(0, 0, "v") +
@@ -233,8 +235,8 @@ int32_t join_states(Session& s, const Line& ids, int64_t parent) {
                             id + " AND w.kob_state > v.kob_state AND " + table.sees(0, 0, "w") +
                             "); UPDATE " + changes + " SET kob_state = " + last +
                             " WHERE kob_state <> " + last + " AND " + table.sees(0, 0));
-  });
-  if (status) return status;
+  };
+  if (int32_t status = for_each_table(s, join, kept)) return status;
   return s.run(("UPDATE kob_states SET parent_state_id = " + std::to_string(parent) +
                 " WHERE state_id = " + last + "; DELETE FROM kob_states WHERE state_id <> " + last +
                 " AND " + sees_state(0, 0, "state_id"))
@@ -330,6 +332,7 @@ struct Tree {
   std::unordered_map<int64_t, int> children;
   std::unordered_set<int64_t> named, shown;  // versions are there, or have grown from there
   HeldStates held;
+  std::unordered_set<int64_t> kept;  // with edits that the user can't tidy up
 
   const State* find(int64_t id) const {
     const auto state = states.find(id);
@@ -337,13 +340,13 @@ struct Tree {
   }
   bool is_unused(int64_t id) {
     return children[id] == 0 && !named.contains(id) && !held.locked.contains(id) &&
-           !held.made.contains(id);
+           !held.made.contains(id) && !kept.contains(id);
   }
   // What a version shows is lost to nobody when its state goes into the next one, also while
   // whoever made it is still there: an editor may stay for months.
   bool may_go_on(int64_t id) {
     return children[id] == 1 && !named.contains(id) && !held.locked.contains(id) &&
-           (shown.contains(id) || !held.made.contains(id));
+           !kept.contains(id) && (shown.contains(id) || !held.made.contains(id));
   }
 };
 
@@ -396,39 +399,71 @@ std::vector<Chain> find_chains(Tree& tree) {
   return chains;
 }
 
+// What goes.
+struct Choice {
+  explicit Choice(Tree tree) : unused(take_unused(tree)), chains(find_chains(tree)) {}
+  bool empty() const { return unused.empty() && chains.empty(); }
+
+  Line unused;
+  std::vector<Chain> chains;
+};
+
 // What somebody is editing right now is left for the next time, with all that depends on it.
-int32_t leave_edited(Session& s, Line* unused, std::vector<Chain>* chains) {
-  Line changing = *unused;
-  for (const Chain& chain : *chains) changing.push_back(chain.ids.back());
+int32_t leave_edited(Session& s, Choice* choice) {
+  Line changing = choice->unused;
+  for (const Chain& chain : choice->chains) changing.push_back(chain.ids.back());
   std::unordered_set<int64_t> edited;
   if (int32_t status = keep_editors_off(s, changing, &edited)) return status;
-  if (std::ranges::any_of(*unused, [&](int64_t id) { return edited.contains(id); })) {
-    unused->clear();
-    chains->clear();
+  if (std::ranges::any_of(choice->unused, [&](int64_t id) { return edited.contains(id); })) {
+    choice->unused.clear();
+    choice->chains.clear();
   }
-  std::erase_if(*chains, [&](const Chain& chain) { return edited.contains(chain.ids.back()); });
+  std::erase_if(choice->chains,
+                [&](const Chain& chain) { return edited.contains(chain.ids.back()); });
+  return GXE_SUCCESS;
+}
+
+// What the user can't tidy up keeps him from nothing else. He hears of it when he has done nothing.
+struct Tidied {
+  KeptEdits kept;
+  bool has_done = false, has_left = false;
+};
+
+int32_t find_kept_edits(Session& s, const Tree& tree, KeptEdits* kept) {
+  Line all;
+  for (const auto& [id, state] : tree.states) all.push_back(id);
+  for (const VersionedPtr& table : versioned_tables(s))
+    if (!table->has_branches && !all.empty())
+      if (int32_t status = find_kept_edits(s, *table, all, kept))
+        return told_with_table(s, table->name, status);
   return GXE_SUCCESS;
 }
 
 // To take the states away may last, and nobody who wants a lock shall wait for it: only to choose
 // them is one transaction with the locks.
-int32_t tidy(Session& s) {
+int32_t tidy(Session& s, Tidied* tidied) {
   Tree tree;
-  if (int32_t status = read_tree(s, &tree)) return status;
-  Line unused;
-  std::vector<Chain> chains;
-  int32_t status = s.locks.together([&] {
+  int32_t status = read_tree(s, &tree);
+  if (!status) status = find_kept_edits(s, tree, &tidied->kept);
+  if (status) return status;
+  std::optional<Choice> choice;
+  status = s.locks.together([&] {
     if (int32_t failed = find_held_states(s, &tree.held)) return failed;
-    unused = take_unused(tree);
-    chains = find_chains(tree);
-    if (int32_t failed = leave_edited(s, &unused, &chains)) return failed;
-    Line all = unused;
-    for (const Chain& chain : chains) all.insert(all.end(), chain.ids.begin(), chain.ids.end() - 1);
+    const bool has_work = !Choice(tree).empty();
+    tree.kept = tidied->kept.states;
+    choice.emplace(tree);
+    tidied->has_left = has_work && choice->empty();
+    if (int32_t failed = leave_edited(s, &*choice)) return failed;
+    Line all = choice->unused;
+    for (const Chain& chain : choice->chains)
+      all.insert(all.end(), chain.ids.begin(), chain.ids.end() - 1);
+    tidied->has_done = !all.empty();
     return lose_locks(s, LockKind::kState, all);
   });
-  if (!status && !unused.empty()) status = drop_states(s, unused);
-  for (const Chain& chain : chains)
-    if (!status) status = join_states(s, chain.ids, chain.parent);
+  if (status) return status;
+  if (!choice->unused.empty()) status = drop_states(s, choice->unused);
+  for (const Chain& chain : choice->chains)
+    if (!status) status = join_states(s, chain.ids, chain.parent, tidied->kept);
   return status;
 }
 
@@ -439,7 +474,7 @@ int32_t tidy(Session& s) {
 // row stays in its state with those behind it, and the other tables go on.
 class CommonRows {
  public:
-  explicit CommonRows(Session& s) : session_(s) {}
+  CommonRows(Session& s, Tidied* tidied) : session_(s), tidied_(*tidied) {}
 
   int32_t save() {
     for (is_done_ = false; !is_done_;) {
@@ -462,8 +497,9 @@ class CommonRows {
       return GXE_SUCCESS;
     // A table that the user may not change is left out when the state has none of its rows.
     if (int32_t failed = choose_states(s, {child})) return failed;
-    return for_each_table(s,
-                          [&](const VersionedTable& table) { return save_portion(table, child); });
+    tidied_.has_left |= tidied_.kept.states.contains(child);
+    return for_each_table(
+        s, [&](const VersionedTable& table) { return save_portion(table, child); }, tidied_.kept);
   }
 
   int32_t save_portion(const VersionedTable& table, int64_t state) {
@@ -487,7 +523,10 @@ class CommonRows {
                     : run_in_table(s, table.registration,
                                    "DELETE FROM " + table.changes() + " WHERE " + portion);
     });
-    if (!status) return GXE_SUCCESS;
+    if (!status) {
+      tidied_.has_done = true;
+      return GXE_SUCCESS;
+    }
     // Half as many at a time, until only the row is left that the table refuses.
     const bool is_of_row = refuses_row(s.error_number) && !is_whole;
     most = is_of_row ? count / 2 : 0;
@@ -502,6 +541,7 @@ class CommonRows {
   }
 
   Session& session_;
+  Tidied& tidied_;
   bool is_done_ = false;
   std::unordered_map<int32_t, int64_t> most_;  // rows at a time, by registration; 0: no more
   struct {
@@ -623,8 +663,10 @@ void compress_tree(Session& s) {
   if (!has_tables(s, true)) return s.answer(GXE_NO_PERMISSION);
   TreeCompression& last = s.states.last_compression;
   last = {std::time(nullptr), count_states(s)};
-  int32_t status = take_away(s, [&] { return tidy(s); });
-  if (!status) status = CommonRows(s).save();
+  Tidied tidied;
+  int32_t status = take_away(s, [&] { return tidy(s, &tidied); });
+  if (!status) status = CommonRows(s, &tidied).save();
+  if (!status && tidied.has_left && !tidied.has_done) status = s.dbms_error(tidied.kept.why);
   last.has_failed = status != 0;
   last.end = std::time(nullptr);
   last.states_after = count_states(s);

@@ -44,12 +44,34 @@ BEGIN
     IF expression = former THEN RETURN false; END IF;
   END LOOP;
 END $$;
+-- It may also put the text of a function in SQL in the place of its call, with constants of its own.
+CREATE OR REPLACE FUNCTION kob_store.kob_planned_parts(relation oid, OUT class oid, OUT part oid) RETURNS SETOF record
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN QUERY SELECT type, id FROM (
+      SELECT 'pg_class'::regclass::oid, indexrelid, concat(indexprs, indpred) FROM pg_index
+        WHERE indrelid = relation
+      UNION ALL SELECT 'pg_statistic_ext'::regclass, oid, stxexprs::text FROM pg_statistic_ext
+        WHERE stxrelid = relation) parts (type, id, expression)
+    WHERE expression <> '' AND (kob_store.kob_has_constant_calls(expression)
+      OR EXISTS (SELECT 1 FROM unnest(kob_store.kob_functions_of(type, id)) f JOIN pg_proc p ON p.oid = f
+        JOIN pg_language l ON l.oid = prolang WHERE lanname = 'sql'));
+END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_computes_for_plans(relation oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  RETURN EXISTS (SELECT 1 FROM pg_index WHERE indrelid = relation
-    AND kob_store.kob_has_constant_calls(concat(indexprs, indpred))
-    AND NOT kob_store.kob_has_own_paths('pg_class'::regclass, indexrelid));
+  RETURN EXISTS (SELECT 1 FROM kob_store.kob_planned_parts(relation)
+    WHERE NOT kob_store.kob_has_own_paths(class, part));
+END $$;
+-- Does nothing else run when somebody asks for the states of edits? Conditions and types of other columns
+-- don't, whatever functions they have.
+CREATE OR REPLACE FUNCTION kob_store.kob_tells_states(changes oid) RETURNS boolean
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM pg_class c JOIN pg_attribute ON attrelid = c.oid
+      WHERE c.oid = changes AND relkind = 'r' AND NOT relhasrules AND NOT relrowsecurity
+        AND NOT relhassubclass AND NOT relispartition AND attname = 'kob_state' AND atttypid = 20)
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_planned_parts(changes));
 END $$;
 
 -- May others have made triggers of this table? Those of a table that one's own leads to are its owner's.
@@ -133,6 +155,7 @@ LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   strange CONSTANT text := kob_store.kob_strange_trigger(relation);
   told regprocedure;
+  cure text;
 BEGIN
   IF strange <> '' THEN
     SELECT tgfoid INTO told FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
@@ -143,8 +166,12 @@ BEGIN
         'arguments of theirs. If it is the owner''s: REVOKE TRIGGER ON %s FROM them, or REVOKE EXECUTE ON '
         'FUNCTION %s FROM PUBLIC', relation, strange, relation, told);
     END IF;
+    -- A member of the group that owns the table may have written it for all of them.
+    SELECT format('. If it is no trap: ALTER FUNCTION %s OWNER TO %I', p.oid::regprocedure, pg_get_userbyid(relowner))
+      INTO cure FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid JOIN pg_class c ON c.oid = tgrelid
+      WHERE tgrelid = relation AND tgname = strange AND NOT kob_store.kob_trusts(proowner);
     RAISE insufficient_privilege USING MESSAGE = format('by "%s" functions of others than the owner '
-      'of %s would run with the rights of this user', strange, relation);
+      'of %s would run with the rights of this user%s', strange, relation, cure);
   END IF;
 END $$;
 

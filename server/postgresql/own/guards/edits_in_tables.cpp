@@ -8,13 +8,16 @@ std::string asked_tables_sql() {
   return R"(
 -- Numbers from a table, which the question calls %s. NULL when nobody can know them without running
 -- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
+DROP FUNCTION IF EXISTS kob_store.kob_ask_table(regclass, text, bigint[]);
 CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
-  numbers bigint[])
+  numbers bigint[], is_of_states boolean DEFAULT false)
 RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
 SET constraint_exclusion = off AS $$  -- or the planner would compute conditions
 DECLARE answer bigint[];
 BEGIN
-  IF kob_store.kob_hold_safe(relation, false)
+  IF (kob_store.kob_hold_safe(relation, false) OR is_of_states AND kob_store.kob_sees_present()
+      AND NOT pg_is_in_recovery() AND kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE')
+      AND kob_store.kob_tells_states(relation))
     AND (kob_store.kob_is_caller_trusted() OR NOT kob_store.kob_computes_for_plans(relation))
   THEN
     IF kob_store.kob_needs_errand(relation) THEN
@@ -45,7 +48,16 @@ BEGIN
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
   IF NOT FOUND OR cardinality(states) = 0 THEN RETURN false; END IF;
   RETURN cardinality(kob_store.kob_ask_table(changes,
-    'SELECT ARRAY[1] FROM ONLY %s WHERE kob_state ' || chosen || ' LIMIT 1', states)) > 0;
+    'SELECT ARRAY[1] FROM ONLY %s WHERE kob_state ' || chosen || ' LIMIT 1', states, true)) > 0;
+END $$;
+
+-- Those of these states that have changed a table with versions. Nobody has to read it to leave them alone.
+CREATE OR REPLACE FUNCTION kob_store.kob_changed_in(registration bigint, states bigint[]) RETURNS bigint[]
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT kob_store.kob_ask_table(changes_id, 'SELECT array_agg(DISTINCT kob_state) FROM ONLY %s '
+      'WHERE kob_state = ANY ($1)', states, true)
+    FROM kob_store.kob_registry WHERE reg_id = registration);
 END $$;
 
 -- The states that have changed a table; or the edits of branches, and the last change of the default
@@ -75,6 +87,7 @@ DECLARE
   changes regclass;
   may_change boolean;
   has_branches boolean;
+  strange text;
 BEGIN
   SELECT table_id, changes_id, has_table_privilege(changes_id, 'DELETE')
       AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE'), relname = 'kob_b' || reg_id
@@ -84,15 +97,22 @@ BEGIN
   IF may_change AND (SELECT bool_and(kob_store.kob_trusts(relowner)) FROM pg_class
     WHERE oid IN (users, changes))
   THEN
-    PERFORM kob_store.kob_check_triggers(users), kob_store.kob_check_triggers(changes);
-    RETURN true;
-  ELSIF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
+    BEGIN
+      PERFORM kob_store.kob_check_triggers(users), kob_store.kob_check_triggers(changes);
+      RETURN true;
+    EXCEPTION WHEN insufficient_privilege THEN
+      strange := SQLERRM;
+    END;
+  END IF;
+  IF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
       WHERE reg_id = registration AND branch_id = states[1] >> 40)
     AND EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes AND tgname = 'kob_note_edited')
   THEN
     RETURN false;  -- whatever the owner of the table has put there
   ELSIF kob_store.kob_has_changes(registration, states) = false THEN
     RETURN false;
+  ELSIF strange <> '' THEN
+    RAISE insufficient_privilege USING MESSAGE = strange;
   ELSIF NOT may_change THEN
     RAISE insufficient_privilege USING MESSAGE =
       format('there are edits of %s, which this user may not change', users);

@@ -174,4 +174,68 @@ CREATE POLICY kob_end ON kob_store.kob_logfile_data FOR DELETE USING (true);
 )";
 }
 
+std::string free_numbers_sql() {
+  return R"(
+-- Whoever draws numbers and makes no entries has soon drawn all that clients have room for. From then on each
+-- entry gets one that is free. The session takes it for the one that it has drawn.
+CREATE OR REPLACE FUNCTION kob_store.kob_find_number() RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  id CONSTANT name := TG_ARGV[0];
+  least CONSTANT bigint := TG_ARGV[1];
+  most CONSTANT bigint := TG_ARGV[2];
+  drawn CONSTANT regclass := pg_get_serial_sequence(TG_RELID::regclass::text, id);
+  number bigint;
+BEGIN
+  EXECUTE format('SELECT min(n) FROM (SELECT %3$s UNION ALL SELECT %2$I + 1 FROM %1$s WHERE %2$I >= %3$s) free (n) '
+    'WHERE n NOT IN (SELECT %2$I FROM %1$s)', TG_RELID::regclass, id, least) INTO number;
+  PERFORM setval(drawn, number);
+  PERFORM setval(drawn, most + 1, false);
+  RETURN jsonb_populate_record(NEW, jsonb_build_object(id, number));
+END $$;
+DO $$
+DECLARE
+  entries text;
+  id text;
+  least bigint;
+  most bigint;
+BEGIN
+  FOR entries, id, least, most IN VALUES ('registry', 'reg_id', 1, 2147483647), ('layers', 'layer_id', 1, 2147483647),
+    ('versions', 'version_id', 1, 2147483647), ('locators', 'locator_id', 1, 2147483647),
+    ('metadata', 'record_id', 1, 2147483647), ('raster_columns', 'column_id', 1, 2147483647),
+    ('spatial_references', 'srid', 1000000, 2147483647), ('logfiles', 'logfile_id', 1, 1073741823),
+    ('branches', 'branch_id', 1, 8388607)
+  LOOP
+    -- Triggers come in the order of their names: the others see this number.
+    EXECUTE format('CREATE OR REPLACE TRIGGER kob_a_number BEFORE INSERT ON kob_store.kob_%s FOR EACH ROW '
+      'WHEN (NEW.%s > %s) EXECUTE FUNCTION kob_store.kob_find_number(%2$s, %4$s, %3$s)', entries, id, most, least);
+  END LOOP;
+END $$;
+)";
+}
+
+// Clients find metadata of the store by its class and property, and would take one for the other.
+// Users may say the same of it among themselves.
+std::string twins_sql() {
+  return R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_twin() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF kob_store.kob_owns_store() THEN RETURN NEW; END IF;
+  PERFORM kob_store.kob_hold_present();
+  IF EXISTS (SELECT 1 FROM kob_store.kob_metadata, pg_namespace WHERE object_type = 4
+    AND record_id <> NEW.record_id AND (class_name, property) = (NEW.class_name, NEW.property)
+    AND nspname = 'kob_store' AND (made_by IS NULL OR pg_has_role(made_by::oid, nspowner, 'USAGE')))
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = format('an administrator has entered "%s" of class "%s" for the '
+      'store, and nobody else does', NEW.property, NEW.class_name);
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check_twin BEFORE INSERT OR UPDATE OF class_name, property, object_type
+  ON kob_store.kob_metadata FOR EACH ROW WHEN (NEW.object_type = 4)
+  EXECUTE FUNCTION kob_store.kob_check_twin();
+)";
+}
+
 }  // namespace kob::store

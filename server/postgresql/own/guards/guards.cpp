@@ -46,6 +46,10 @@ std::string edits_and_images_sql() {
          settle_sql() + histories_without_ids_sql();
 }
 
+std::string own_entries_sql() {
+  return free_numbers_sql() + twins_sql();
+}
+
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the
 // store's, owners of tables make three. The others do for their own tables what a row tells them,
 // and some with the rights of the owner of the store.

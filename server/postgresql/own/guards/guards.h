@@ -26,10 +26,14 @@ std::string entry_guards_sql();
 inline constexpr int32_t kFormatOfMoves = 19;
 // Functions beside tables need a path of their own (called_functions.cpp).
 inline constexpr int32_t kFormatOfPaths = 19;
+// Who tidies up leaves alone what he can't (edits_in_tables.cpp).
+inline constexpr int32_t kFormatOfKeptEdits = 20;
 // What they have of it anew: whose versions show which edits.
 std::string owners_of_versions_sql();
 // Who reads and changes the edits and images of tables.
 std::string edits_and_images_sql();
+// Entries that would take numbers or names from those of others.
+std::string own_entries_sql();
 // At the end of each format: nobody gives his tables triggers that are the store's own.
 std::string withheld_triggers_sql();
 // Functions of the store mean the same in all sessions.

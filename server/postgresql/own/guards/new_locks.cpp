@@ -44,9 +44,13 @@ RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 #variable_conflict use_column
 DECLARE
   numbers CONSTANT text := CASE kind WHEN 3 THEN 'layer' WHEN 4 THEN 'version' ELSE 'state' END;
+  last bigint := pg_sequence_last_value(
+    pg_get_serial_sequence(format('kob_store.kob_%ss', numbers), numbers || '_id')::regclass);
 BEGIN
-  RETURN kob_store.kob_sees_present() AND wanted <= coalesce(pg_sequence_last_value(
-      pg_get_serial_sequence(format('kob_store.kob_%ss', numbers), numbers || '_id')::regclass), 0)
+  IF last IS NULL THEN  -- none, or all (kob_find_number)
+    EXECUTE format('SELECT max(%1$s_id) FROM kob_store.kob_%1$ss', numbers) INTO last;
+  END IF;
+  RETURN kob_store.kob_sees_present() AND wanted <= coalesce(last, 0)
     AND NOT EXISTS (SELECT 1 FROM kob_store.kob_locks WHERE kind = 5 AND $1 = 5 AND number = wanted
       AND session <> own AND is_exclusive AND )" +
          Presence::is_there_sql("session::oid") + R"();

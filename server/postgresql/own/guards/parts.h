@@ -21,6 +21,8 @@ std::string concerned_tables_sql();  // does a command have to change the table?
 
 std::string entries_sql();           // which are only for the owner of a table, or their maker?
 std::string numbers_sql();           // ... and which numbers does nobody choose?
+std::string free_numbers_sql();      // ... and what when all of them were drawn?
+std::string twins_sql();             // which would pass for those of others?
 std::string locks_sql();             // who takes a lock?
 std::string states_sql();            // who changes the tree of states, and moves versions in it?
 std::string note_edited_sql();       // which tables were edited in a branch?

@@ -240,8 +240,8 @@ constexpr char kNumbersOfReferences[] =
 
 // What changes here comes with the newest format, so that new stores run it once.
 std::string functions_of_owners_sql() {
-  return edits_and_images_sql() + follow_columns_sql() + shown_values_sql() + edited_columns_sql() +
-         errands_sql();
+  return edits_and_images_sql() + own_entries_sql() + follow_columns_sql() + shown_values_sql() +
+         edited_columns_sql() + errands_sql();
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some

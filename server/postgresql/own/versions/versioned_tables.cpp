@@ -143,6 +143,22 @@ bool is_changed(Session& s, const VersionedTable& table, const std::string& wher
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);
 }
+int32_t find_kept_edits(Session& s, const VersionedTable& table, const Line& states,
+                        KeptEdits* kept) {
+  if (!has_format(s, kFormatOfKeptEdits)) return GXE_SUCCESS;
+  is_no_concern(s, table, "'" + as_array(states) + "'");
+  if (!s.database.has_failure()) return GXE_SUCCESS;
+  const Failure why = s.database.take_failure();
+  if (!why.is("42501") && !why.is("55000")) return s.dbms_error(why);
+  if (!kept->why) kept->why = why;
+  kept->tables.insert(table.registration);
+  // Nobody knows them where functions would run that read the table.
+  Statement row = ask_catalogue(
+      s, "SELECT \"pg_catalog\".unnest(coalesce(kob_store.kob_changed_in(?1, ?2), ?2::bigint[]))");
+  row.bind(1, int64_t{table.registration}).bind(2, std::string_view(as_array(states)));
+  while (row.step()) kept->states.insert(row.number(0));
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
 bool has_edits_of_others(Session& s, const VersionedTable& table) {
   return is_changed_by_others(s, table, kLine2) == true;
 }

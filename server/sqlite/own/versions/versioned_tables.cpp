@@ -208,6 +208,9 @@ std::vector<int64_t> numbers_in_table(Session& s, int32_t, const std::string& qu
 bool can_leave_out(Session&, const VersionedTable&) {
   return false;
 }
+int32_t find_kept_edits(Session&, const VersionedTable&, const Line&, KeptEdits*) {
+  return GXE_SUCCESS;
+}
 bool has_edits_of_others(Session&, const VersionedTable&) {
   return false;
 }
