@@ -119,7 +119,7 @@ int32_t give_extent(const GX_COORDREF* coordref, GX_ENVELOPE* envelope, bool* ha
 
 int32_t densify(const GX_COORDREF* coordref, GX_ENVELOPE* envelope, const int32_t* max_points,
                 Ring* ring) {
-  constexpr double kSegment = 25000;  // metres
+  constexpr double kSegment = 25000, kMostSegments = 10000;  // metres; the equator has 1,604
   bool has_width = false;
   if (int32_t status = give_extent(coordref, envelope, &has_width)) return status;
   const GX_ENVELOPE& e = *envelope;
@@ -131,8 +131,8 @@ int32_t densify(const GX_COORDREF* coordref, GX_ENVELOPE* envelope, const int32_
   Spheroid spheroid{};
   if (int32_t status = read_spheroid(coordref, &spheroid)) return status;
   // Points along each parallel.
-  auto k =
-      std::max(static_cast<int32_t>(std::ceil(parallel_length(spheroid, e) / kSegment + 1)), 2);
+  const double segments = std::ceil(parallel_length(spheroid, e) / kSegment + 1);
+  auto k = static_cast<int32_t>(std::fmin(std::fmax(segments, 2), kMostSegments));
   if (max_points && 2 * k + 1 > *max_points) {
     if (*max_points < 5) return GXE_FAILED;
     k = (*max_points - 1) / 2;
@@ -190,8 +190,10 @@ int32_t make_halves(const GX_COORDREF* coordref, const GX_ENVELOPE& e, int32_t* 
   return GXE_SUCCESS;
 }
 
+// What lies beyond comes to the edge.
 void clamp(GX_ENVELOPE* e, double x, double y) {
-  *e = {std::max(e->minx, -x), std::max(e->miny, -y), std::min(e->maxx, x), std::min(e->maxy, y)};
+  *e = {std::clamp(e->minx, -x, x), std::clamp(e->miny, -y, y), std::clamp(e->maxx, -x, x),
+        std::clamp(e->maxy, -y, y)};
 }
 
 bool is_near(double value, double bound) {

@@ -131,6 +131,10 @@ TEST(GlobeRectangle, HasAPointEvery25Km) {
   EXPECT_EQ(g.make(GXS_SNOWFLAKE_GEOGRAPHY, {-180, -90, 180, 90}), 0);
   EXPECT_EQ(g.envelope.minx, -179.99);
   EXPECT_EQ(g.envelope.maxy, 89.99);
+  // Beyond the pole there is nothing: a window there comes to the pole.
+  ASSERT_EQ(g.make(GXS_SQL_SERVER_GEOGRAPHY, {5, 95, 8, 99}), 0);
+  EXPECT_NEAR(g.envelope.miny, 89.99, 1e-6);
+  EXPECT_NEAR(g.envelope.maxy, 89.99, 1e-6);
 }
 
 TEST(GlobeRectangle, TellsWhyItCannotBeMade) {
