@@ -3,6 +3,7 @@
 // the middle.
 #include <dlfcn.h>
 #include <pthread.h>
+#include <sqlite3.h>
 
 #include <atomic>
 #include <filesystem>
@@ -530,6 +531,27 @@ TEST_F(RasterFaults, StoredTilesOfAnyLength) {
   ASSERT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_SUCCESS);
   EXPECT_EQ(GXS_stream_get_raster_tile(stream_, made), GXE_RASTER_BUFFER_TOO_SMALL);
   made->pixel_data = nullptr;
+}
+
+// Whoever has damaged the store leads no division by nothing, and no call of it.
+TEST_F(RasterFaults, PixelsOfNoType) {
+  KOB_ONLY_SQLITE("PostgreSQL lets nobody write into the server's tables");
+  ASSERT_EQ(write(Source(picture_)), GXE_SUCCESS) << why_;
+  for (const char* type : {"0", "7 << 16"}) {
+    SCOPED_TRACE(type);
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    const std::string damage = "UPDATE kob_raster_bands SET types = " + std::string(type);
+    EXPECT_EQ(sqlite3_exec(other, damage.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(other);
+    GX_RASBANDINFO* band = nullptr;
+    const RasterPtr value = fetched(1), change = new_raster();
+    ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+    EXPECT_EQ(GX_rasbandinfo_set_bin_function(band, GX_BIN_FUNCTION_DIRECT, 0, nullptr),
+              GXE_SUCCESS);
+    GX_rasterattr_set_rasterband_info_list(change.get(), &band, 1);
+    EXPECT_EQ(write(change.get(), 1), GXE_INVALID_RASTER);
+  }
 }
 
 }  // namespace

@@ -54,6 +54,8 @@ class Ignored {
 
 RasterTile::RasterTile(const RasterBand& band)
     : shape{0, 0, PixelWord(0)}, read(band.getReadPixelFunc()) {
+  // A band that was stored may say anything of its pixels.
+  if (!read) throw int{RasterCodec::kFailed};
   const GxRasterBand& record = *band.getHandle();
   typeWord = record.band_types;
   shape = {std::max(record.tile_width, 0), std::max(record.tile_height, 0), PixelWord(typeWord)};

@@ -74,6 +74,7 @@ TEST(RasterTile, PacksAndUnpacks) {
   length = 20;
   EXPECT_EQ(code_of([&] { unknown.tile->decode(bytes.data(), length, &bitmap); }), 1);
   EXPECT_EQ(code_of([&] { unknown.tile->encode(bytes.data(), 20, 0); }), 1);
+  EXPECT_EQ(code_of([] { SmallTile(7); }), RasterCodec::kFailed) << "no type of pixels";
 }
 
 TEST(RasterTile, CountsValidPixels) {

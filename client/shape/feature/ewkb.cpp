@@ -214,15 +214,15 @@ void EwkbReader::write_points(const Input& in, const Run& run, Written* to) {
 }
 
 // Nothing marks where a ring ends but that it is at its first point again. One that passes that on
-// the way begins at another point, where it is only once. False for a ring of which two places are
-// left: on this grid it is none.
+// the way, or stays there at its end, begins at another point, where it is only once. False for a
+// ring of which two places are left: on this grid it is none.
 bool EwkbReader::settle(Run* run) {
   const auto less = [](const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
     return a.x != b.x ? a.x < b.x : a.y < b.y;
   };
   const int32_t end = ring_end(points_.data(), 0, run->count);
-  if (end == run->count) return true;
   if (end == 0) return false;
+  if (end == run->count && points_[static_cast<size_t>(end) - 2] != points_[0]) return true;
   sorted_.assign(points_.begin() + 1, points_.end());
   std::ranges::sort(sorted_, less);
   for (size_t i = 0; i < sorted_.size(); ++i) {

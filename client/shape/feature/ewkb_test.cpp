@@ -139,6 +139,13 @@ TEST(Ewkb, ReadsWhatOtherProgramsWrite) {
       // Shape files have their rings the other way round.
       {Bytes().geometry(3).number(2).ring(backwards(shell)).ring(backwards(hole)),
        "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (1 1, 1 2, 2 2, 1 1))"},
+      // A shell that ends twice where a hole touches it.
+      {Bytes()
+           .geometry(3)
+           .number(2)
+           .ring({0, 0, 9, 0, 9, 9, 0, 0, 0, 0})
+           .ring({2, 1, 0, 0, 3, 2, 2, 1}),
+       "POLYGON ((9 0, 9 9, 0 0, 0 0, 9 0), (2 1, 0 0, 3 2, 2 1))"},
       // What rounds onto itself, as a hole and as a part.
       {Bytes()
            .geometry(6)

@@ -550,7 +550,7 @@ int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& want
                         std::vector<GxStatistics>* found) {
   const PixelWord word(band.band_types);
   const bool is_byte = word.bits_per_sample() <= 8;
-  const int32_t samples = word.bits_per_pixel() / word.bits_per_sample();
+  const int32_t samples = shares_tiles(band) ? kMostSamples : 1;
   std::vector<GxStatistics> result(samples);
   std::vector<std::vector<double>> by_value(samples, std::vector<double>(kByteBins));
   for (GxStatistics& sample : result) sample.setIgnoreValues(&wanted);
