@@ -24,158 +24,178 @@ std::string sequence_of(Session& s, std::u16string_view table, std::u16string_vi
   return is_there ? to_utf8(row.text(0)) : "";
 }
 
-// Of a row of pg_attribute. A domain over whole numbers, or over another such domain, holds them.
-constexpr char kHoldsWholeNumbers[] =
-    "EXISTS (WITH RECURSIVE base(id) AS (SELECT atttypid UNION ALL SELECT typbasetype FROM base "
-    "JOIN pg_catalog.pg_type ON oid = id WHERE typtype = 'd') SELECT 1 FROM base WHERE id IN (20, "
-    "21, 23))";
-
 struct KeyColumn {
+  std::u16string_view table, name;
+  bool has_parts = false;  // those of the table are told by other columns: this can't be unique
   bool is_there = false, is_whole_number = false, is_unique = false;
   bool takes_no_ids = false;  // GENERATED ALWAYS: only the table may give them
   bool is_domain = false;     // which PostgreSQL lets be no identity column
-  std::u16string default_value;
-};
-KeyColumn find_column_of_ids(Session& s, std::u16string_view table, std::u16string_view column) {
-  Statement row = s.database.prepare(
-      std::string("SELECT ") + kHoldsWholeNumbers +
-      ", EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = attrelid AND indkey[0] = "
-      "attnum AND indisunique AND indisvalid AND indpred IS NULL AND indnkeyatts = 1), attidentity "
-      "= 'a', atttypid NOT IN (20, 21, 23), coalesce(pg_get_expr(adbin, adrelid), '') FROM "
-      "pg_catalog.pg_attribute LEFT JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = "
-      "attnum WHERE attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped");
-  if (!row.bind(1, quoted_table(table)).bind(2, column).step()) return {};
-  return {
-      true,       row.number(0) != 0, row.number(1) != 0, row.number(2) != 0, row.number(3) != 0,
-      row.text(4)};
-}
+  std::u16string default_value{};
 
-// A table in parts takes a unique index only when it holds what tells the parts.
-bool has_parts_with_keys(Session& s, std::u16string_view table, std::u16string_view column) {
-  Statement row = s.database.prepare(
-      "SELECT 1 FROM pg_catalog.pg_partitioned_table WHERE partrelid = to_regclass(?1) AND NOT "
-      "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = partrelid AND attname = "
-      "?2::text AND partattrs::text = attnum::text)");
+  std::u16string told() const {
+    return u"column " + std::u16string(name) + u" of " + std::u16string(table);
+  }
+};
+
+bool has_parts_by_others(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement row = s.database.prepare(R"(
+      SELECT 1 FROM pg_catalog.pg_partitioned_table WHERE partrelid = to_regclass(?1)
+      AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute
+        WHERE attrelid = partrelid AND attname = ?2::text AND partattrs::text = attnum::text))");
   return row.bind(1, quoted_table(table)).bind(2, column).step();
 }
 
+KeyColumn look_at_column(Session& s, std::u16string_view table, std::u16string_view column) {
+  KeyColumn found{table, column, has_parts_by_others(s, table, column)};
+  Statement row = s.database.prepare(std::string("SELECT ") + kHoldsWholeNumbers + R"(,
+      EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = attrelid AND indkey[0] = attnum
+        AND indisunique AND indisvalid AND indpred IS NULL AND indnkeyatts = 1),
+      attidentity = 'a', atttypid NOT IN (20, 21, 23), coalesce(pg_get_expr(adbin, adrelid), '')
+      FROM pg_catalog.pg_attribute
+      LEFT JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = attnum
+      WHERE attrelid = to_regclass(?) AND attname = ?::text AND NOT attisdropped)");
+  if (!row.bind(1, quoted_table(table)).bind(2, column).step()) return found;
+  found.is_there = true;
+  found.is_whole_number = row.number(0) != 0;
+  found.is_unique = row.number(1) != 0;
+  found.takes_no_ids = row.number(2) != 0;
+  found.is_domain = row.number(3) != 0;
+  found.default_value = row.text(4);
+  return found;
+}
+
 // For a column that is to give ids, but can't be an identity column.
-int32_t make_sequence(Session& s, std::u16string_view table, std::u16string_view column) {
-  const TablePath path = path_of(table);
+int32_t make_sequence(Session& s, const KeyColumn& column) {
+  const TablePath path = path_of(column.table);
   const std::string sequence = TablePath{path.schema, u"ids_of_" + path.table}.sql(),
-                    of_table = quoted_table(table);
-  return s.run(("CREATE SEQUENCE " + sequence + " OWNED BY " + of_table + "." + quoted(column) +
-                ";ALTER TABLE " + of_table + " ALTER COLUMN " + quoted(column) +
-                " SET DEFAULT nextval(" + as_value(from_utf8(sequence)) + "::regclass)")
+                    table = path.sql(), name = quoted(column.name);
+  return s.run(("CREATE SEQUENCE " + sequence + " OWNED BY " + table + "." + name +
+                ";ALTER TABLE " + table + " ALTER COLUMN " + name + " SET DEFAULT nextval(" +
+                as_value(from_utf8(sequence)) + "::regclass)")
                    .c_str());
 }
 
 // Many programs make a sequence by itself, and a column that draws its values from there. That one
 // becomes the column's own, so that it is found like any other, unless others draw from it, too.
-int32_t take_sequence(Session& s, std::u16string_view table, std::u16string_view column) {
-  Statement row = s.database.prepare(
-      "SELECT format('%I.%I', nspname, relname), (SELECT count(*) FROM pg_catalog.pg_depend o "
-      "WHERE o.refobjid = c.oid AND o.classid = 'pg_catalog.pg_attrdef'::regclass OR o.objid = "
-      "c.oid AND o.classid = 'pg_catalog.pg_class'::regclass AND o.deptype = 'a') > 1, "
-      "relnamespace <> (SELECT t.relnamespace FROM pg_catalog.pg_class t WHERE t.oid = adrelid) "
-      "FROM pg_catalog.pg_attrdef d JOIN pg_catalog.pg_attribute ON attrelid = adrelid AND attnum "
-      "= adnum JOIN pg_catalog.pg_depend u ON u.objid = d.oid AND u.classid = "
-      "'pg_catalog.pg_attrdef'::regclass JOIN pg_catalog.pg_class c ON c.oid = u.refobjid AND "
-      "relkind = 'S' JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE adrelid = "
-      "to_regclass(?1) AND attname = ?2::text AND pg_get_expr(adbin, adrelid) LIKE 'nextval(%'");
-  if (!row.bind(1, quoted_table(table)).bind(2, column).step()) return s.heed(GXE_SUCCESS);
+int32_t take_sequence(Session& s, const KeyColumn& column) {
+  Statement row = s.database.prepare(R"(
+      SELECT format('%I.%I', nspname, relname),
+      (SELECT count(*) FROM pg_catalog.pg_depend o
+        WHERE o.refobjid = c.oid AND o.classid = 'pg_catalog.pg_attrdef'::regclass
+        OR o.objid = c.oid AND o.classid = 'pg_catalog.pg_class'::regclass AND o.deptype = 'a') > 1,
+      relnamespace <> (SELECT t.relnamespace FROM pg_catalog.pg_class t WHERE t.oid = adrelid)
+      FROM pg_catalog.pg_attrdef d
+      JOIN pg_catalog.pg_attribute ON attrelid = adrelid AND attnum = adnum
+      JOIN pg_catalog.pg_depend u ON u.objid = d.oid AND u.classid = 'pg_catalog.pg_attrdef'::regclass
+      JOIN pg_catalog.pg_class c ON c.oid = u.refobjid AND relkind = 'S'
+      JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace
+      WHERE adrelid = to_regclass(?1) AND attname = ?2::text
+      AND pg_get_expr(adbin, adrelid) LIKE 'nextval(%')");
+  if (!row.bind(1, quoted_table(column.table)).bind(2, column.name).step())
+    return s.heed(GXE_SUCCESS);
   const std::u16string sequence = row.text(0);
   if (row.number(1))
     return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
-                   u"column " + std::u16string(column) + u" of " + std::u16string(table) +
-                       u" gets its values from " + sequence +
+                   column.told() + u" gets its values from " + sequence +
                        u", which other columns use, too: give it a sequence of its own");
   if (row.number(2))  // whoever calls it by its name would miss it
     return s.error(
         GXE_INVALID_ROW_ID_COLUMN, kMisuse,
-        u"column " + std::u16string(column) + u" of " + std::u16string(table) +
-            u" gets its values from " + sequence +
+        column.told() + u" gets its values from " + sequence +
             u", which belongs into the schema of the table: ALTER SEQUENCE ... SET "
             u"SCHEMA, or register ids of your own (GX_reginfo_set_rowid_column with type 2)");
   row.reset();
-  return s.run(("ALTER SEQUENCE " + to_utf8(sequence) + " OWNED BY " + quoted_table(table) + "." +
-                quoted(column))
+  return s.run(("ALTER SEQUENCE " + to_utf8(sequence) + " OWNED BY " + quoted_table(column.table) +
+                "." + quoted(column.name))
                    .c_str());
 }
 
 // Nothing keeps two parts of a table from having the same ids but that one sequence gives them all.
-int32_t check_ids_of_parts(Session& s, std::u16string_view table, std::u16string_view column,
-                           bool counts) {
+int32_t check_ids_of_parts(Session& s, const KeyColumn& column, bool counts) {
   const auto refuse = [&](const std::u16string& why) {
     return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
-                   u"column " + std::u16string(column) + u" of " + std::u16string(table) + why +
+                   column.told() + why +
                        u": register its parts, or another column, which is added when it isn't "
                        u"there");
   };
   if (!counts) return refuse(u", which has parts, can't be unique");
-  const std::string id = quoted(column);
+  const std::string id = quoted(column.name);
   Statement twice =
-      s.database.prepare("SELECT " + id + " FROM " + quoted_table(table) + " WHERE " + id +
+      s.database.prepare("SELECT " + id + " FROM " + quoted_table(column.table) + " WHERE " + id +
                          " IS NOT NULL GROUP BY " + id + " HAVING count(*) > 1 LIMIT 1");
   if (twice.step()) return refuse(u" has several rows with the id " + twice.text(0));
   return twice.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
-// What the column lacks to hold the ids, as parts of an ALTER TABLE.
-int32_t make_key(Session& s, std::u16string_view table, std::u16string_view column, bool counts) {
-  const std::string name = quoted(column), alter = "ALTER COLUMN " + name;
-  const KeyColumn present = find_column_of_ids(s, table, column);
-  const bool has_parts = has_parts_with_keys(s, table, column);
-  std::string changes;
-  if (!present.is_there && !counts) return GXE_COLUMN_NOT_FOUND;
-  if (present.is_whole_number && has_parts)
-    if (int32_t status = check_ids_of_parts(s, table, column, counts)) return status;
-  if (present.is_whole_number && counts && sequence_of(s, table, column).empty())
-    if (int32_t status = take_sequence(s, table, column)) return status;
-  if (!present.is_there) {
-    if (int32_t status = check_new_part(column)) return status;
-    // The parts give ids, too, but no part can have an identity column.
-    changes = "ADD COLUMN " + name +
-              (has_parts ? " serial" : " integer GENERATED BY DEFAULT AS IDENTITY");
-  } else if (!present.is_whole_number) {
-    return s.error(
-        GXE_INVALID_ROW_ID_COLUMN, kMisuse,
-        u"column " + std::u16string(column) + u" is of no type for whole numbers, such as bigint");
-  } else if (counts && sequence_of(s, table, column).empty()) {
-    if (!present.default_value.empty() && !present.is_domain)
-      return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
-                     u"column " + std::u16string(column) + u" gets its values from " +
-                         present.default_value +
-                         u": register ids of your own (GX_reginfo_set_rowid_column with type 2), "
-                         u"or another column, which is "
-                         u"added when it isn't there");
-    // Rows without an id get theirs when all others have them.
-    const std::string sql = quoted_table(table);
-    if (int32_t status = s.run(
-            ("UPDATE " + sql + " t SET " + name + " = (SELECT coalesce(max(" + name +
-             "), 0) FROM " + sql + ") + lacking.i FROM (SELECT tableoid AS part, ctid AS place, " +
-             "row_number() OVER () AS i FROM " + sql + " WHERE " + name +
-             " IS NULL) lacking WHERE t.tableoid = lacking.part AND t.ctid = lacking.place")
-                .c_str()))
-      return status;
-    changes = alter + " SET NOT NULL";
-    if (!present.is_domain && !has_parts)
-      changes += ", " + alter + " ADD GENERATED BY DEFAULT AS IDENTITY";
-    else if (int32_t status = make_sequence(s, table, column))
-      return status;
-  } else if (counts && present.takes_no_ids) {  // clients draw them before they add rows
-    changes = alter + " SET GENERATED BY DEFAULT";
+// `changes` of the next functions is what ALTER TABLE still has to do.
+
+// The table gives ids in a column of whole numbers, in which it gave none.
+int32_t begin_to_give_ids(Session& s, const KeyColumn& column, std::string* changes) {
+  if (!column.default_value.empty() && !column.is_domain)
+    return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
+                   u"column " + std::u16string(column.name) + u" gets its values from " +
+                       column.default_value +
+                       u": register ids of your own (GX_reginfo_set_rowid_column with type 2), or "
+                       u"another column, which is added when it isn't there");
+  // Rows without an id get theirs when all others have them.
+  const std::string table = quoted_table(column.table), id = quoted(column.name),
+                    alter = "ALTER COLUMN " + id;
+  if (int32_t status = s.run(
+          ("UPDATE " + table + " t SET " + id + " = (SELECT coalesce(max(" + id + "), 0) FROM " +
+           table + ") + lacking.i FROM (SELECT tableoid AS part, ctid AS place, " +
+           "row_number() OVER () AS i FROM " + table + " WHERE " + id +
+           " IS NULL) lacking WHERE t.tableoid = lacking.part AND t.ctid = lacking.place")
+              .c_str()))
+    return status;
+  *changes = alter + " SET NOT NULL";
+  if (column.is_domain || column.has_parts) return make_sequence(s, column);
+  *changes += ", " + alter + " ADD GENERATED BY DEFAULT AS IDENTITY";
+  return GXE_SUCCESS;
+}
+
+int32_t prepare_column(Session& s, const KeyColumn& column, bool counts, std::string* changes) {
+  if (!column.is_whole_number)
+    return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
+                   u"column " + std::u16string(column.name) +
+                       u" is of no type for whole numbers, such as bigint");
+  if (column.has_parts)
+    if (int32_t status = check_ids_of_parts(s, column, counts)) return status;
+  if (!counts) return GXE_SUCCESS;
+  if (!gives_ids(s, column.table, column.name)) {
+    if (int32_t status = take_sequence(s, column)) return status;
+    if (!gives_ids(s, column.table, column.name)) return begin_to_give_ids(s, column, changes);
   }
-  if (!present.is_unique && !has_parts) {
+  // Clients draw ids before they add rows.
+  if (column.takes_no_ids)
+    *changes = "ALTER COLUMN " + quoted(column.name) + " SET GENERATED BY DEFAULT";
+  return GXE_SUCCESS;
+}
+
+int32_t add_column(const KeyColumn& column, bool counts, std::string* changes) {
+  if (!counts) return GXE_COLUMN_NOT_FOUND;
+  // The parts give ids, too, but no part can have an identity column.
+  *changes = "ADD COLUMN " + quoted(column.name) +
+             (column.has_parts ? " serial" : " integer GENERATED BY DEFAULT AS IDENTITY");
+  return check_new_part(column.name);
+}
+
+// Rows are found and told apart by the column from now on.
+int32_t make_key(Session& s, std::u16string_view table, std::u16string_view name, bool counts) {
+  const KeyColumn column = look_at_column(s, table, name);
+  std::string changes;
+  if (int32_t status = column.is_there ? prepare_column(s, column, counts, &changes)
+                                       : add_column(column, counts, &changes))
+    return status;
+  const std::string sql = quoted_table(table), key = " (" + quoted(name) + ")";
+  if (!column.is_unique && !column.has_parts) {
     const std::vector<ColumnOfTable> columns = columns_of(s, table);
     const bool has_key = std::ranges::any_of(columns, &ColumnOfTable::is_key);
-    add_to(changes, (has_key ? "ADD UNIQUE (" : "ADD PRIMARY KEY (") + name + ")");
+    add_to(changes, (has_key ? "ADD UNIQUE" : "ADD PRIMARY KEY") + key);
   }
-  int32_t status = GXE_SUCCESS;
   if (!changes.empty())
-    status = s.run(("ALTER TABLE " + quoted_table(table) + " " + changes).c_str());
-  if (status || !has_parts || finds_texts_by_index(s, table, column)) return status;
-  return s.run(("CREATE INDEX ON " + quoted_table(table) + " (" + name + ")").c_str());
+    if (int32_t status = s.run(("ALTER TABLE " + sql + " " + changes).c_str())) return status;
+  if (!column.has_parts || finds_texts_by_index(s, table, name)) return GXE_SUCCESS;
+  return s.run(("CREATE INDEX ON " + sql + key).c_str());
 }
 
 }  // namespace
@@ -265,72 +285,6 @@ int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view
   return s.run(
       ("ALTER TABLE " + quoted_table(table) + " ALTER COLUMN " + quoted(column) + " TYPE bigint")
           .c_str());
-}
-
-// --- By what rows are found ---
-
-namespace {
-
-// No column has this name, so that whoever needs ids is told that there are none.
-constexpr char16_t kNone[] = u"kob_no_row_ids";
-
-std::u16string single_key(Session& s, std::u16string_view table) {
-  const int64_t changes = changes_of(s, table);
-  return s.database.keys.get(s.database.backend(), std::u16string(table), changes, [&] {
-    Statement row = s.database.prepare(
-        "SELECT attname FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = "
-        "indrelid AND attnum = indkey[0] WHERE indrelid = to_regclass(?) AND indisunique AND "
-        "indisvalid AND "
-        "indnkeyatts = 1 AND indpred IS NULL AND indexprs IS NULL AND attnotnull AND " +
-        std::string(kHoldsWholeNumbers) + " ORDER BY indisprimary DESC, indexrelid LIMIT 1");
-    return row.bind(1, quoted_table(table)).step() ? row.text(0) : std::u16string(kNone);
-  });
-}
-
-std::u16string name_of_ids(Session& s, std::u16string_view table) {
-  const RowIdColumn ids = row_id_column(s, table);
-  return ids.type == GX_ROWID_NONE ? single_key(s, table) : ids.name;
-}
-
-}  // namespace
-
-std::string row_id_of(Session& s, std::u16string_view table) {
-  return quoted(name_of_ids(s, table));
-}
-bool has_row_ids(Session& s, std::u16string_view table) {
-  return name_of_ids(s, table) != kNone;
-}
-
-namespace {
-
-bool is_of_kind(Session& s, std::u16string_view table, const char* condition) {
-  Statement row = s.database.prepare(
-      std::string("SELECT 1 FROM pg_catalog.pg_class WHERE oid = to_regclass(?) AND ") + condition);
-  return row.bind(1, quoted_table(table)).step();
-}
-
-}  // namespace
-
-bool has_places(Session& s, std::u16string_view table) {
-  return is_of_kind(s, table, "relkind IN ('r', 'm') AND NOT relhassubclass");
-}
-
-std::string place_of_rows(Session& s, std::u16string_view table, const std::string& name) {
-  const std::string place = name + ".ctid";
-  if (has_places(s, table)) return place;
-  if (is_of_kind(s, table, "relkind IN ('r', 'p')"))
-    return "(" + name + ".tableoid::text || " + place + "::text)";
-  return "md5((" + name + ".*)::text)";  // rows that are alike meet the same conditions
-}
-
-int32_t find_row_key(Session& s, std::u16string_view table, std::string* column) {
-  *column = row_id_of(s, table);
-  if (s.has_failed) return s.error_status;
-  if (has_row_ids(s, table)) return GXE_SUCCESS;
-  if (!exists(s, table)) return refuse_missing(s, table);
-  return s.error(
-      GXE_INVALID_ROW_ID_COLUMN, kMisuse,
-      std::u16string(table) + u" has no registered row ids, and no key of whole numbers");
 }
 
 }  // namespace kob::store
