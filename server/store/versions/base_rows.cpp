@@ -16,6 +16,13 @@ std::string has_same_values(const VersionedTable& table, const std::string& a,
   return sql;
 }
 
+std::string is_latest(const VersionedTable& table, int line) {
+  const std::string id = quoted(table.row_id);
+  return table.sees(0, line, "v") + " AND NOT EXISTS (SELECT 1 FROM " + table.changes() +
+         " w WHERE w." + id + " = v." + id + " AND w.kob_state > v.kob_state AND " +
+         table.sees(0, line, "w") + ")";
+}
+
 int32_t refuse_unique(Session& s, const std::u16string& indexes) {
   return s.error(
       GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, kMisuse,

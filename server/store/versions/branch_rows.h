@@ -17,17 +17,9 @@ inline std::string edits_of(int32_t branch, const std::string& condition = "") {
          (condition.empty() ? "" : " AND " + condition) + ")";
 }
 
-// By the lines of take_branch_lines(): what the default branch does not have yet, and of that the
-// latest entry of each row.
+// By the lines of take_branch_lines(): what the default branch does not have yet.
 inline std::string is_open(const VersionedTable& table) {
   return "v.kob_state > 0 AND " + table.sees(0, 2, "v");
-}
-// ... of those that a line sees.
-inline std::string is_latest(const VersionedTable& table, int which) {
-  const std::string id = quoted(table.row_id);
-  return table.sees(0, which, "v") + " AND NOT EXISTS (SELECT 1 FROM " + table.changes() +
-         " w WHERE w." + id + " = v." + id + " AND w.kob_state > v.kob_state AND " +
-         table.sees(0, which, "w") + ")";
 }
 
 // All entries of a row get their kob_post together, though only the last one went over to the

@@ -1,0 +1,295 @@
+// The tree of states is tidied: those that nobody needs go, and what all versions have in common
+// becomes rows of the tables.
+#include <algorithm>
+#include <ctime>
+#include <map>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include "client/base/system/record_tags.h"
+#include "client/protocol/state_record.h"
+#include "server/store/session/catalogue.h"
+#include "server/store/session/commands.h"
+#include "server/store/tables/indexes.h"
+#include "server/store/tables/tables.h"
+#include "server/store/versions/access.h"
+#include "server/store/versions/lock_changes.h"
+#include "server/store/versions/state_tree.h"
+
+namespace kob::store {
+namespace {
+
+// The tree, and who needs which state.
+struct Tree {
+  std::map<int64_t, State> states;  // without the base
+  std::unordered_map<int64_t, int> children;
+  std::unordered_set<int64_t> named, shown;  // versions are there, or have grown from there
+  HeldStates held;
+  std::unordered_set<int64_t> kept;  // with edits that the user can't tidy up
+
+  const State* find(int64_t id) const {
+    const auto state = states.find(id);
+    return state == states.end() ? nullptr : &state->second;
+  }
+  bool is_unused(int64_t id) {
+    return children[id] == 0 && !named.contains(id) && !held.locked.contains(id) &&
+           !held.made.contains(id) && !kept.contains(id);
+  }
+  // What a version shows is lost to nobody when its state goes into the next one, also while
+  // whoever made it is still there: an editor may stay for months.
+  bool may_go_on(int64_t id) {
+    return children[id] == 1 && !named.contains(id) && !held.locked.contains(id) &&
+           !kept.contains(id) && (shown.contains(id) || !held.made.contains(id));
+  }
+};
+
+int32_t read_tree(Session& s, Tree* tree) {
+  Statement state = ask_catalogue(
+      s, std::string("SELECT ") + kStateColumns + " FROM kob_states WHERE state_id > 0");
+  while (state.ok() && state.step()) {
+    const State found = read_state(state);
+    tree->states[found.id] = found;
+    ++tree->children[found.older()];
+  }
+  Statement version = ask_catalogue(s, "SELECT state_id FROM kob_versions");
+  while (version.ok() && version.step()) {
+    tree->named.insert(version.number(0));
+    for (const State* on = tree->find(version.number(0)); on; on = tree->find(on->older()))
+      if (!tree->shown.insert(on->id).second) break;
+  }
+  return state.is_done() && version.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// The youngest first, so that a whole branch can go.
+Line take_unused(Tree& tree) {
+  Line unused;
+  for (auto state = tree.states.rbegin(); state != tree.states.rend(); ++state) {
+    if (!tree.is_unused(state->first)) continue;
+    unused.push_back(state->first);
+    --tree.children[state->second.older()];
+  }
+  for (const int64_t id : unused) tree.states.erase(id);
+  std::ranges::reverse(unused);
+  return unused;
+}
+
+// States that go into the last of them, and the one under which that stands then.
+struct Chain {
+  Line ids;
+  int64_t parent;
+};
+std::vector<Chain> find_chains(Tree& tree) {
+  std::vector<Chain> chains;
+  for (const auto& [id, state] : tree.states) {
+    if (tree.may_go_on(id)) continue;
+    Line ids = {id};
+    const State* up = tree.find(state.older());
+    for (; up && tree.may_go_on(up->id); up = tree.find(up->older())) ids.push_back(up->id);
+    if (ids.size() == 1) continue;
+    std::ranges::reverse(ids);
+    chains.push_back({std::move(ids), up ? up->id : 0});
+  }
+  return chains;
+}
+
+// What goes.
+struct Choice {
+  explicit Choice(Tree tree) : unused(take_unused(tree)), chains(find_chains(tree)) {}
+  bool empty() const { return unused.empty() && chains.empty(); }
+
+  Line unused;
+  std::vector<Chain> chains;
+};
+
+// What somebody is editing right now is left for the next time, with all that depends on it.
+int32_t leave_edited(Session& s, Choice* choice) {
+  Line changing = choice->unused;
+  for (const Chain& chain : choice->chains) changing.push_back(chain.ids.back());
+  std::unordered_set<int64_t> edited;
+  if (int32_t status = keep_editors_off(s, changing, &edited)) return status;
+  if (std::ranges::any_of(choice->unused, [&](int64_t id) { return edited.contains(id); })) {
+    choice->unused.clear();
+    choice->chains.clear();
+  }
+  std::erase_if(choice->chains,
+                [&](const Chain& chain) { return edited.contains(chain.ids.back()); });
+  return GXE_SUCCESS;
+}
+
+// What the user can't tidy up keeps him from nothing else. He hears of it when he has done nothing.
+struct Tidied {
+  KeptEdits kept;
+  bool has_done = false, has_left = false;
+};
+
+int32_t find_kept_edits(Session& s, const Tree& tree, KeptEdits* kept) {
+  Line all;
+  for (const auto& [id, state] : tree.states) all.push_back(id);
+  for (const VersionedPtr& table : versioned_tables(s))
+    if (!table->has_branches && !all.empty())
+      if (int32_t status = find_kept_edits(s, *table, all, kept))
+        return told_with_table(s, table->name, status);
+  return GXE_SUCCESS;
+}
+
+// To take the states away may last, and nobody who wants a lock shall wait for it: only to choose
+// them is one transaction with the locks.
+int32_t tidy(Session& s, Tidied* tidied) {
+  Tree tree;
+  int32_t status = read_tree(s, &tree);
+  if (!status) status = find_kept_edits(s, tree, &tidied->kept);
+  if (status) return status;
+  std::optional<Choice> choice;
+  status = s.locks.together([&] {
+    if (int32_t failed = find_held_states(s, &tree.held)) return failed;
+    const bool has_work = !Choice(tree).empty();
+    tree.kept = tidied->kept.states;
+    choice.emplace(tree);
+    tidied->has_left = has_work && choice->empty();
+    if (int32_t failed = leave_edited(s, &*choice)) return failed;
+    Line all = choice->unused;
+    for (const Chain& chain : choice->chains)
+      all.insert(all.end(), chain.ids.begin(), chain.ids.end() - 1);
+    tidied->has_done = !all.empty();
+    return lose_locks(s, LockKind::kState, all);
+  });
+  if (status) return status;
+  if (!choice->unused.empty()) status = drop_states(s, choice->unused);
+  for (const Chain& chain : choice->chains)
+    if (!status) status = join_states(s, chain.ids, chain.parent, tidied->kept);
+  return status;
+}
+
+// What all versions have in common goes into the tables, some rows at a time: readers see no
+// difference between the portions, and others can write in between.
+//
+// A table may not take a row any more, since its owner has made a column narrower, say. Then this
+// row stays in its state with those behind it, and the other tables go on.
+class CommonRows {
+ public:
+  CommonRows(Session& s, Tidied* tidied) : session_(s), tidied_(*tidied) {}
+
+  int32_t save() {
+    for (is_done_ = false; !is_done_;) {
+      const int32_t status = session_.alone([&] { return save_portions(); });
+      if (status) return status;
+    }
+    if (!refused_.status) return GXE_SUCCESS;
+    return session_.error(refused_.status, refused_.why.number, refused_.why.message);
+  }
+
+ private:
+  static constexpr int64_t kPortion = 10000, kAll = INT64_MAX;
+
+  int32_t save_portions() {
+    Session& s = session_;
+    is_done_ = true;
+    const int64_t child = only_child(s, 0);
+    State state;
+    if (child == kNoState || has_version(s, 0) || find_state(s, child, &state) || state.is_open())
+      return GXE_SUCCESS;
+    // A table that the user may not change is left out when the state has none of its rows.
+    if (int32_t failed = choose_states(s, {child})) return failed;
+    tidied_.has_left |= tidied_.kept.states.contains(child);
+    return for_each_multiversion(
+        s, [&](const VersionedTable& table) { return save_portion(table, child); }, tidied_.kept);
+  }
+
+  int32_t save_portion(const VersionedTable& table, int64_t state) {
+    Session& s = session_;
+    const bool is_whole = !unique_indexes(s, table.name).empty();
+    int64_t& most = most_.try_emplace(table.registration, is_whole ? kAll : kPortion).first->second;
+    if (most == 0) return GXE_SUCCESS;
+    const std::string of_state = "kob_state = " + std::to_string(state), id = quoted(table.row_id);
+    const std::vector<int64_t> found =
+        numbers_in_table(s, table.registration,
+                         "SELECT max(" + id + ") AS last, count(*) AS count FROM (SELECT " + id +
+                             " FROM " + table.changes() + " WHERE " + of_state + " ORDER BY " + id +
+                             " LIMIT " + std::to_string(most) + ") portion");
+    if (found.size() < 2 || found[1] == 0) return GXE_SUCCESS;
+    const int64_t last_row = found[0], count = found[1];
+    is_done_ = is_done_ && count < most;
+    const std::string portion = of_state + " AND " + id + " <= " + std::to_string(last_row);
+    const int32_t status = s.whole([&] {
+      const int32_t failed = write_to_base(s, table, portion);
+      return failed ? failed
+                    : run_in_table(s, table.registration,
+                                   "DELETE FROM " + table.changes() + " WHERE " + portion);
+    });
+    if (!status) {
+      tidied_.has_done = true;
+      return GXE_SUCCESS;
+    }
+    // Half as many at a time, until only the row is left that the table refuses.
+    const bool is_of_row = refuses_row(s.error_number) && !is_whole;
+    most = is_of_row ? count / 2 : 0;
+    is_done_ = is_done_ && most == 0;
+    if (most == 0 && !refused_.status) {
+      const std::string row = " (row " + std::to_string(last_row) + ")";
+      refused_ = {status, {s.error_number, s.error_message + (is_of_row ? from_utf8(row) : u"")}};
+    }
+    s.has_failed = false;
+    s.forget_error();
+    return GXE_SUCCESS;
+  }
+
+  Session& session_;
+  Tidied& tidied_;
+  bool is_done_ = false;
+  std::unordered_map<int32_t, int64_t> most_;  // rows at a time, by registration; 0: no more
+  struct {
+    int32_t status = 0;
+    Failure why;
+  } refused_;  // the first one
+};
+
+int64_t count_states(Session& s) {
+  Statement row = ask_catalogue(s, "SELECT count(*) FROM kob_states WHERE state_id > 0");
+  return row.ok() && row.step() ? row.number(0) + 1 : 1;  // with the base
+}
+
+}  // namespace
+
+void compress_tree(Session& s) {
+  constexpr int32_t kOneTable = 2;
+  const bool has_table = s.read<int32_t>() & kOneTable;
+  if (has_table) s.read_text();
+  if (!has_states(s)) return s.answer(GXE_SUCCESS);
+  if (!has_tables(s, true)) return s.answer(GXE_NO_PERMISSION);
+  TreeCompression& last = s.states.last_compression;
+  last = {std::time(nullptr), count_states(s)};
+  Tidied tidied;
+  int32_t status = take_away(s, [&] { return tidy(s, &tidied); });
+  if (!status) status = CommonRows(s, &tidied).save();
+  if (!status && tidied.has_left && !tidied.has_done) status = s.dbms_error(tidied.kept.why);
+  last.has_failed = status != 0;
+  last.end = std::time(nullptr);
+  last.states_after = count_states(s);
+  if (!status) s.database.forget_failure();  // the tree is tidy, whether it can be counted or not
+  s.answer(status);
+}
+
+void tell_compression(Session& s, int32_t) {
+  const TreeCompression& last = s.states.last_compression;
+  GX_STATECOMPRESSINFO info{};
+  record::set_tag(&info);
+  info.direct_connect = 1;
+  info.start_time = last.begin;
+  info.start_count = last.states_before;
+  info.end_time = last.end;
+  info.end_count = last.states_after;
+  put(info.status, !last.end ? u"" : last.has_failed ? u"FAILED" : u"SUCCESS");
+  s.answer(GXE_SUCCESS);
+  s.pass(CH_write_statecompressinfo, &info);
+}
+
+const Commands kCommands = {
+    {Command::StateCompressTree, served<compress_tree>},
+    {Command::StateTreeGetCompressInfo, served<tell_compression>},
+    // Compressing the tree does the useful half of it.
+    {Command::StateSaveToBase, refuse<int64_t, int32_t>},
+};
+
+}  // namespace kob::store
