@@ -59,7 +59,8 @@ int32_t forget_archive(Session& s, std::u16string_view table);
 
 // --- Moments, as Julian day numbers ---
 
-constexpr double kMillisecond = 1 / 86400e3;
+constexpr double kSecondsPerDay = 86400, kMillisecond = 1 / 86400e3;
+constexpr double kUnixToJulian = 2440587.5;  // the first second of 1970
 
 int32_t make_clock(Session& s);
 // In whole milliseconds, as clients have it: who asks for what was changed until now must not miss
@@ -97,6 +98,10 @@ std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::
 std::string begin_of_rows_sql(const ArchivedTable& table);
 std::string names_in_history(const ArchivedTable& table, const std::string& row = "");
 
+// For the first entries: all rows have been there since a moment.
+int32_t enter_rows(Session& s, const ArchivedTable& table, double begin);
+// Notes where DEFAULT is: up to that state the history of a table with versions goes.
+int32_t enter_default(Session& s, const ArchivedTable& table);
 // Rows were changed of which no trigger has heard: their entries end, and they get new ones.
 int32_t catch_up(Session& s, std::u16string_view table);
 // The same for all tables with versions after DEFAULT has moved from one state to another, or was
