@@ -89,12 +89,19 @@ void delete_where(Session& s) {
   }));
 }
 
-void define_deletion(Session& s) {
+namespace {
+
+void define_deletion(Session& s, bool of_logged) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
+  const auto log = of_logged ? s.read<int32_t>() : 0;
   const StreamTable table(s, cursor.settings.sight, read_table(s));
-  const Condition condition(s.read_dynamic_text());
-  int32_t status = table.check_change();
+  Condition condition(s.read_dynamic_text());
+  std::string logged;
+  int32_t status =
+      of_logged ? find_logged_rows(s, log, table.name(), table.sql(), &logged) : GXE_SUCCESS;
+  if (of_logged) condition.also(logged);
+  if (!status) status = table.check_change();
   cursor.mean_table(s, table.name());
   if (!status) status = cursor.settings.sight.look(s);
   if (!status) status = cursor.prepare(s, deletion_sql(s, table, condition));
@@ -103,24 +110,13 @@ void define_deletion(Session& s) {
   s.answer(status);
 }
 
-// Deletes rows that a log file lists.
-void define_log_deletion(Session& s) {
-  Cursor& cursor = cursor_of(s);
-  cursor.close();
-  const auto handle = s.read<int32_t>();
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
-  Condition condition(s.read_dynamic_text());
-  LogFile log;
-  ListedRows listed;
-  int32_t status = open_log_of(s, handle, table.name(), &log);
-  if (!status) status = table.check_change();
-  cursor.mean_table(s, table.name());
-  if (!status) status = cursor.settings.sight.look(s);
-  if (!status) status = make_condition(s, log, table.name(), table.sql(), &listed);
-  if (!status) status = cursor.prepare(s, deletion_sql(s, table, condition.also(listed.sql)));
-  cursor.edits_branch = table.is_in_branch();
-  cursor.refused = refusal(s, status);
-  s.answer(status);
+}  // namespace
+
+void define_deletion_by_clause(Session& s) {
+  define_deletion(s, false);
+}
+void define_deletion_of_logged(Session& s) {
+  define_deletion(s, true);
 }
 
 void run_deletion(Session& s) {
@@ -153,9 +149,9 @@ const Commands kCommands = {
     {Command::StreamDeleteByIds, served<delete_by_ids>},
     {Command::StreamSyncDeleteByIds, served<delete_by_ids>},
     {Command::StreamDeleteWhere, served<delete_where>},
-    {Command::StreamDeleteTable, served<define_deletion>},
+    {Command::StreamDeleteTable, served<define_deletion_by_clause>},
     {Command::ExecuteDeleteTable, served<run_deletion>},
-    {Command::StreamDeleteTableByLogfile, served<define_log_deletion>},
+    {Command::StreamDeleteTableByLogfile, served<define_deletion_of_logged>},
     {Command::UpdateSdoDimTable, served<refuse_text_of_stream>},
 };
 

@@ -42,6 +42,9 @@ int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view t
 // The condition that a row of the table, which the statement calls by another name, is in the log.
 int32_t make_condition(Session& s, const LogFile& log, std::u16string_view table,
                        const std::string& called, ListedRows* condition);
+// The same for a log that is open, by which rows of the table may be changed: see open_log_of().
+int32_t find_logged_rows(Session& s, int32_t handle, std::u16string_view table,
+                         const std::string& called, std::string* condition);
 // Enters the rows of the cursor's query into the log that it was given.
 int32_t log_result(Session& s, Cursor& cursor);
 // Enters rows into that log one by one. The query has a marker for each of their ids, and gives the

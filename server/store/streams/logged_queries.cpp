@@ -75,6 +75,16 @@ int32_t make_condition(Session& s, const LogFile& log, std::u16string_view table
   return GXE_SUCCESS;
 }
 
+int32_t find_logged_rows(Session& s, int32_t handle, std::u16string_view table,
+                         const std::string& called, std::string* condition) {
+  LogFile log;
+  ListedRows listed;
+  int32_t status = open_log_of(s, handle, table, &log);
+  if (!status) status = make_condition(s, log, table, called, &listed);
+  *condition = listed.sql;
+  return status;
+}
+
 void set_result_log(Session& s) {
   Cursor& cursor = cursor_of(s);
   const auto handle = s.read<int32_t>();

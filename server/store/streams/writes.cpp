@@ -120,13 +120,9 @@ void define_update(Session& s, Cursor& cursor, Updated rows = Updated::kAll) {
     are_others = s.read<int32_t>() != 0;
   }
   const bool has_log = rows == Updated::kLogged || (rows == Updated::kOfBranch && handle);
-  LogFile log;
-  int32_t status = has_log ? open_log_of(s, handle, table.name(), &log) : GXE_SUCCESS;
-  if (has_log && !status) {
-    ListedRows listed;
-    status = make_condition(s, log, table.name(), table.sql(), &listed);
-    condition.also(are_others ? "NOT (" + listed.sql + ")" : listed.sql);
-  }
+  std::string logged;
+  int32_t status = has_log ? find_logged_rows(s, handle, table.name(), table.sql(), &logged) : 0;
+  if (has_log) condition.also(are_others ? "NOT (" + logged + ")" : logged);
   if (!status) status = prepare_update(s, cursor, table, names, table.where(s, condition));
   cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras();
   answer_definition(s, cursor, status, Cursor::For::kWriting);

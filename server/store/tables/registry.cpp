@@ -88,6 +88,14 @@ int32_t store(Session& s, const std::string& sql, GX_REGINFO r) {
   return statement.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// False when it has gone.
+bool add_registration(Session& s, int32_t id, std::vector<GX_REGINFO>* all) {
+  Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
+  if (!row.bind(1, int64_t{id}).step()) return false;
+  all->push_back(read_row(s, row));
+  return true;
+}
+
 void answer(Session& s, Statement& row) {
   if (!row.ok() || !row.step()) return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
   const GX_REGINFO r = read_row(s, row);
@@ -231,11 +239,9 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
   std::vector<GX_REGINFO> all;
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    if (table->has_branches ||
-        !is_changed(s, *table, table->sees(0, 2) + " OR " + table->sees(0, 3)))
-      continue;
-    Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
-    if (row.bind(1, int64_t{table->registration}).step()) all.push_back(read_row(s, row));
+    if (!table->has_branches &&
+        is_changed(s, *table, table->sees(0, 2) + " OR " + table->sees(0, 3)))
+      add_registration(s, table->registration, &all);
   }
   answer(s, all);
 }
@@ -258,11 +264,7 @@ void list_modified_registrations(Session& s, int32_t id) {
                         std::string("kob_state ") + states + " 0 AND " + table->sees(0, which));
     };
     const int32_t where = (has(">", 2) ? 1 : 0) + (has("<", 3) ? 2 : 0);
-    if (!where) continue;
-    Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
-    if (!row.bind(1, int64_t{table->registration}).step()) continue;
-    all.push_back(read_row(s, row));
-    changed_in.push_back(where);
+    if (where && add_registration(s, table->registration, &all)) changed_in.push_back(where);
   }
   answer(s, all);
   if (!all.empty() && !s.has_failed)

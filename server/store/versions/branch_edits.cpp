@@ -330,12 +330,11 @@ int32_t update_by_clause(Session& s, const TableName& name, const Text& set, con
     if (int32_t status = check_set_clause(s, *table, clause)) return status;
     Condition condition(where);
     if (handle) {
-      LogFile log;
-      ListedRows listed;
-      if (int32_t status = open_log_of(s, handle, table->name, &log)) return status;
-      if (int32_t status = make_condition(s, log, table->name, quoted_table(table->name), &listed))
+      std::string logged;
+      if (int32_t status =
+              find_logged_rows(s, handle, table->name, quoted_table(table->name), &logged))
         return status;
-      condition.also(all_others ? "NOT (" + listed.sql + ")" : listed.sql);
+      condition.also(all_others ? "NOT (" + logged + ")" : logged);
     }
     if (s.branch.id) return update_branch(s, *table, clause, condition);
     return s.run(("UPDATE " + quoted_table(table->name) + " SET " + clause +

@@ -93,13 +93,7 @@ int32_t post_whole(Session& s, const GX_BRANCHINFO& given, double moment, Work&&
 int32_t choose_logged(Session& s, int32_t handle, const VersionedTable& table,
                       std::string* chosen) {
   *chosen = kAll;
-  if (!handle) return GXE_SUCCESS;
-  LogFile log;
-  if (int32_t status = open_log_of(s, handle, table.name, &log)) return status;
-  ListedRows listed;
-  const int32_t status = make_condition(s, log, table.name, "v", &listed);
-  *chosen = listed.sql;
-  return status;
+  return handle ? find_logged_rows(s, handle, table.name, "v", chosen) : GXE_SUCCESS;
 }
 
 int32_t log_open_rows(Session& s, int32_t handle, const VersionedTable& table) {
