@@ -148,7 +148,8 @@ class Cursor {
   int32_t check_layers(Session& s) const;
   static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
   struct KnownTable;
-  int32_t take_column(Session& s, const Statement& result, int i, bool is_id, KnownTable* table);
+  void name_column(const Statement& result, int i, bool is_id);
+  int32_t take_column(Session& s, const Origin& origin, int i, KnownTable* table);
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
   int64_t id_of_row() const;  // of the result, or 0
   int32_t take_shape(int16_t column);

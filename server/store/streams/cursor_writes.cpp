@@ -20,6 +20,13 @@ int32_t Cursor::read_row(Session& s) {
   return rows_in_.read_row(s);
 }
 
+int32_t Cursor::bind_shape(int16_t column, int place) {
+  const int32_t status =
+      shapes_[column]->make(static_cast<GX_SHAPE*>(row.values[column]), &shape_value_);
+  if (status == GXE_SUCCESS) statement.lend_bytes(place, shape_value_);
+  return status;
+}
+
 int32_t Cursor::bind_row() {
   for (int16_t i = 0; i < row.num_columns; ++i) {
     const bool is_id = ends_with_id_ && i == row.num_columns - 1;

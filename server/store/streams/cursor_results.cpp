@@ -1,0 +1,304 @@
+// The rows that a stream reads, from the database to the channel.
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <utility>
+
+#include "client/protocol/row_values.h"
+#include "client/shape/feature/feature.h"
+#include "own/database/columns.h"
+#include "own/streams/replaced_rows.h"
+#include "server/store/layers/anno_text.h"
+#include "server/store/layers/layers.h"
+#include "server/store/rasters/raster_rows.h"
+#include "server/store/session/session.h"
+#include "server/store/streams/cursor.h"
+#include "server/store/tables/declared_columns.h"
+#include "server/store/tables/registered_ids.h"
+#include "server/store/tables/relations.h"
+
+namespace kob::store {
+namespace {
+
+GX_BLOB_INFO as_object(std::string_view bytes) {
+  return {static_cast<int32_t>(bytes.size()), const_cast<char*>(bytes.data())};
+}
+
+}  // namespace
+
+int32_t Cursor::bind_parameters(Statement& to) const {
+  for (int16_t i = 0; i < row.num_parameters; ++i) {
+    const GX_PARAMETER_SLOT& slot = row.parameters[i];
+    const int place = i + 1 + parameter_offset;
+    const GX_INPUT_DESC& marker = row.parameter_descs[i];
+    GX_COLUMN_DEF type{};
+    type.kob_type = marker.kob_type;
+    if (marker.kob_type == GX_DATE_TYPE)
+      type.size = size_of_date(marker.flags & GX_DATE_ONLY_PARAMETER,
+                               marker.flags & GX_TIME_ONLY_PARAMETER);
+    if (!slot.indicator || *slot.indicator != GX_VALUE_PRESENT) {
+      to.bind_null(place);
+    } else if (type.kob_type == GX_BLOB_TYPE) {
+      const auto* object = static_cast<const GX_BLOB_INFO*>(slot.value);
+      to.lend_bytes(place, bytes_of(*object));
+    } else if (!bind_value(to, place, type, slot.value)) {
+      return GXE_INVALID_COLUMN_TYPE;
+    }
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::run(Session& s) {
+  statement.reset();
+  if (int32_t status = check_names(s)) return status;
+  // Others may write meanwhile: the state and its rows are read as of one moment.
+  const bool has_lines = !settings.sight.seen.is_file() && !is_own_sql;
+  std::optional<OneLook> look;
+  if (has_lines) look.emplace(s.database);
+  if (settings.filters.have_changed && plan.has_query())
+    if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
+  if (!statement.get())
+    return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
+  if (int32_t status = has_lines ? settings.sight.look(s) : GXE_SUCCESS) return status;
+  rows_out_.begin();
+  if (int32_t status = bind_parameters(statement)) return status;
+  if (int32_t status = plan.test.begin(s, settings, statement, result_)) return status;
+  row.num_masks = plan.test.num_masks;
+  masks_.assign(static_cast<size_t>(row.num_masks), 0);
+  row.masks = masks_.data();
+  int32_t status = GXE_SUCCESS;
+  if (is_ahead_fresh(s)) {
+    result_.take_ahead();
+  } else {
+    // Statements that give no rows have done their work then.
+    status = run_replacing(s, statement, [&] {
+      result_.run();
+      return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
+    });
+  }
+  has_other_tables_ |= result_.is_of_other_tables();
+  if (has_other_tables_) {
+    if (int32_t status = check_description(s)) {
+      result_.close();
+      return status;
+    }
+    has_other_tables_ = false;
+  }
+  return status;
+}
+
+// Rows that were read to describe the result are the result, if nothing can have happened since.
+// But the time of the day, which statements can ask for, must not grow old.
+bool Cursor::is_ahead_fresh(const Session& s) const {
+  constexpr std::chrono::milliseconds kLongest(100);
+  return result_.has_ahead() && s.num_commands <= ahead_since_.command + 1 &&
+         std::chrono::steady_clock::now() - ahead_since_.time < kLongest;
+}
+
+int32_t Cursor::check_description(Session& s) const {
+  bool is_same =
+      statement.num_columns() == row.num_columns + plan.query.has_row_ids + plan.test.num_columns();
+  for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
+    const std::u16string name = statement.column_name(i);
+    const char* declaration = statement.declaration(i);
+    is_same = view(columns_[i].column_name) == std::u16string_view(name).substr(0, 128) &&
+              declarations_[i] == (declaration ? declaration : "");
+  }
+  if (!is_same)
+    return s.error(GXE_DBMS_ERROR, kSchemaChanged,
+                   u"the tables have other columns than when the statement was defined");
+  const int32_t status = check_layer(s, settings.filters.layer());
+  return status ? status : check_layers(s);
+}
+
+namespace {
+
+// Rows that can't be stored must not come with a status that programs take for a warning, where
+// there is a better one.
+int32_t refuse_other_table(Session& s, std::u16string_view table) {
+  if (!table.empty() && !exists(s, table))
+    return s.error(GXE_TABLE_NOT_FOUND, kSchemaChanged,
+                   u"the table " + std::u16string(table) + u" of the stream is not there any more");
+  return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
+                 u"tables have other names than when the stream was defined");
+}
+
+}  // namespace
+
+// The client has row ids of its table, and the statement names what the server keeps beside it:
+// both would be another table's when two have taken each other's names.
+int32_t Cursor::check_names(Session& s) {
+  // Some databases forget with a rollback what was told of the state (show_lines), and rows that
+  // are written don't look at it anew.
+  Sight& sight = settings.sight;
+  if (meant_.registration && !sight.seen.is_file() && !sight.has_looked(s))
+    if (int32_t status = sight.look(s)) return status;
+  if (names_stamp_ == s.names_stamp) return GXE_SUCCESS;
+  const bool is_other = (meant_.registration &&
+                         row_id_column(s, meant_.name).registration_id != meant_.registration) ||
+                        means_other_tables(s);
+  if (s.has_failed) return s.error_status;
+  if (is_other) {
+    const std::vector<Source>& sources = plan.query.sources;
+    const auto lost = std::ranges::find_if(
+        sources, [&](const Source& source) { return !exists(s, source.table); });
+    return refuse_other_table(s, lost == sources.end() ? meant_.name : lost->table);
+  }
+  names_stamp_ = s.names_stamp;
+  return GXE_SUCCESS;
+}
+
+// For a query whose rows are those of a state or a moment: they come from tables that are named in
+// its text.
+bool Cursor::means_other_tables(Session& s) {
+  const Seen& seen = settings.sight.seen;
+  if (seen.is_file() || !plan.has_query()) return false;
+  for (Source& source : plan.query.sources) source.others = other_rows(s, seen, source.table);
+  if (settings.filters.have_changed) return false;  // the statement is about to be another
+  QueryPlan now;
+  now.query = plan.query;
+  return !plan_query(s, settings, ReadBy::kResult, &now) && now.sql != plan.sql;
+}
+
+// The client has the references of the columns, and packs its shapes by them.
+int32_t Cursor::check_layers(Session& s) const {
+  int32_t status = GXE_SUCCESS;
+  for (size_t i = 0; !status && i < layers_.size(); ++i) status = check_layer(s, layers_[i]);
+  return status;
+}
+int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
+  if (!layer || !has_moved(s, *layer)) return GXE_SUCCESS;
+  if (s.has_failed) return s.error_status;
+  const std::u16string_view table = view(layer->info.table);
+  const LayerPtr now = layer_by_id(s, layer->id());
+  if (!exists(s, table) || (now && !is_same_name(view(now->info.table), table)))
+    return refuse_other_table(s, table);
+  if (!now)
+    return s.error(GXE_LAYER_NOT_FOUND, kSchemaChanged,
+                   u"the layer of the stream is not there any more");
+  return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
+                 u"a layer has another coordinate reference than when the stream was defined");
+}
+
+// --- Rows ---------------------------------------------------------------------------------------
+
+int64_t Cursor::id_of_row() const {
+  const Query& query = plan.query;
+  if (query.has_row_ids) return result_.cell(row.num_columns).number();
+  const bool is_there = query.row_ids_at >= 0 && query.row_ids_at < row.num_columns;
+  return is_there ? result_.cell(query.row_ids_at).number() : 0;
+}
+
+int32_t Cursor::take_shape(int16_t column) {
+  const Cell cell = result_.cell(column);
+  const std::string_view value = cell.bytes();
+  if (!value.data() && cell.is_null()) {
+    row.indicators[column] = GX_VALUE_NULL;
+    return GXE_SUCCESS;
+  }
+  row.indicators[column] = GX_VALUE_PRESENT;
+  row.values[column] = row.buffers[column];
+  auto* shape = static_cast<GX_SHAPE*>(row.buffers[column]);
+  StoredFeature feature;
+  if (int32_t status = shapes_[column]->find(value, result_, column, &feature)) return status;
+  if (int32_t status = take_feature(feature, shape)) return status;
+  if (shape->anno) take_anno_text(feature, shape);
+  shape->feature_id = id_of_row();
+  return GXE_SUCCESS;
+}
+
+// As a row of the block has it: see row_block.h.
+uint16_t Cursor::write_shape(int16_t column, RowWriter& out) const {
+  const Cell cell = result_.cell(column);
+  const std::string_view value = cell.bytes();
+  if (!value.data() && cell.is_null()) return GX_VALUE_NULL;
+  StoredFeature shape;
+  if (shapes_[column]->find(value, result_, column, &shape)) return kUnfitValue;
+  constexpr size_t kNumbers = 18;
+  if (out.left() < kNumbers + static_cast<size_t>(shape.size)) return 0;
+  out.number(id_of_row());
+  out.number(shape.header.num_points);
+  out.number(shape.header.entity_type);
+  out.number(shape.size);
+  out.bytes(shape.start, static_cast<size_t>(shape.size));
+  return GX_VALUE_PRESENT;
+}
+
+int32_t Cursor::take_raster(Session& s, int16_t column) {
+  const Cell cell = result_.cell(column);
+  const bool is_there = !cell.is_null();
+  row.indicators[column] = is_there ? GX_VALUE_PRESENT : GX_VALUE_NULL;
+  if (!is_there) return GXE_SUCCESS;
+  row.values[column] = row.buffers[column];
+  return tell_raster(s, rasters_[column], cell.number(),
+                     static_cast<GX_RASTERATTR*>(row.buffers[column]), told_images);
+}
+
+// A value that its column can't carry, such as a text in a column of numbers, does not keep back
+// its row, nor those behind it.
+int32_t Cursor::take_row(Session& s) {
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const int32_t status = layers_[i]    ? take_shape(i)
+                           : rasters_[i] ? take_raster(s, i)
+                                         : take_value(result_.cell(i), i, &row);
+    if (status == GXE_OUT_OF_MEMORY) return status;
+    if (status) row.indicators[i] = kUnfitValue;
+  }
+  for (int16_t i = 0; i < row.num_masks; ++i)
+    masks_[i] = plan.test.mask(result_, row.num_columns + plan.query.has_row_ids, i);
+  return GXE_SUCCESS;
+}
+
+bool Cursor::write_to(RowWriter& out) const {
+  for (int16_t i = 0; i < row.num_masks; ++i)
+    out.number(plan.test.mask(result_, row.num_columns + plan.query.has_row_ids, i));
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const uint16_t indicator =
+        layers_[i] ? write_shape(i, out) : write_value(result_.cell(i), columns_[i], out);
+    if (!indicator) return false;
+    out.indicate(i, indicator);
+  }
+  return true;
+}
+
+class Cursor::ResultRows : public Rows {
+ public:
+  ResultRows(Session& s, Cursor& cursor) : session_(s), cursor_(cursor) {}
+  bool is_at_row() const override { return cursor_.is_at_row(); }
+  int32_t take_row() override { return cursor_.take_row(session_); }
+  bool write_to(RowWriter& out) override { return cursor_.write_to(out); }
+  GX_BLOB_INFO object_of(int16_t column) override {
+    const Cell cell = cursor_.result_.cell(column);
+    if (cursor_.columns_[column].kob_type == GX_BLOB_TYPE) return as_object(cell.bytes());
+    cursor_.object_ = whole_text(cell);
+    return as_object(
+        {reinterpret_cast<const char*>(cursor_.object_.data()), 2 * cursor_.object_.size()});
+  }
+  void step() override { cursor_.result_.step(); }
+  int32_t failure() override {
+    const Result& result = cursor_.result_;
+    return result.has_failed() ? session_.dbms_error({result.code(), result.message()})
+                               : GXE_SUCCESS;
+  }
+
+ private:
+  Session& session_;
+  Cursor& cursor_;
+};
+
+void Cursor::send_block(Session& s) {
+  ResultRows rows(s, *this);
+  rows_out_.send_block(s, rows);
+}
+
+void Cursor::read_ahead(Session& s) {
+  ResultRows rows(s, *this);
+  rows_out_.read_ahead(rows);
+}
+
+void Cursor::send_object(Session& s, int16_t column) {
+  ResultRows rows(s, *this);
+  rows_out_.send_object(s, rows, column);
+}
+
+}  // namespace kob::store
