@@ -25,12 +25,6 @@ using Band = GX_RASBANDINFO;
 
 // --- The objects of a band ----------------------------------------------------------------------
 
-std::string_view bytes_of(const SerializedObject* object) {
-  return object
-             ? std::string_view(static_cast<char*>(object->getObject()), object->getObjectLength())
-             : std::string_view();
-}
-
 template <auto field>
 std::string_view get_bytes(const Band& band) {
   auto* object = band.*field;

@@ -3,15 +3,27 @@
 #define KOB_SERVER_STORE_RASTERS_RASTER_BANDS_H_
 
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "raster/data/band.h"
+#include "raster/data/serialize.h"
 #include "server/store/rasters/told_images.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 
 using BandPtr = std::unique_ptr<GxRasterBand>;
+
+// An object in its flat form, which may be none.
+inline std::string_view bytes_of(const SerializedObject* object) {
+  return object
+             ? std::string_view(static_cast<char*>(object->getObject()), object->getObjectLength())
+             : std::string_view();
+}
+inline SerializedObject* copy_of(const SerializedObject* object) {
+  return object ? new SerializedObject(*object) : nullptr;
+}
 
 // With all objects, each in the flat form in which it came. Null for a band that is not there, or
 // with an error of the session.

@@ -2,10 +2,10 @@
 // tiles in blocks.
 //
 //   >  column id, attribute record and its objects
-//      no pixels     <  status
-//      only bands    >  the band records            <  status
-//      pixels        <  number of bands, band list  >  block  <  answer ...  >  last block  <
-//      status
+//      no pixels:    <  status
+//      only bands:   >  the band records  <  status
+//      pixels:       <  number of bands, band list
+//                    >  block  <  answer  ...  >  last block  <  status
 //
 // A number of bands below 0, or an answer to a block other than 0, says that pixels are refused;
 // behind it an insert has one more number. A status in the last block's header is the client's own
