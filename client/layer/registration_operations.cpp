@@ -49,14 +49,28 @@ int32_t check_ids(const Request& r, const GX_REGINFO& record) {
   return is_big && (dbms == kPostgresql || dbms == kSqlServer) ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 
-int32_t send_record(Request& r, Command command, const GX_REGINFO* record) {
-  const auto sent_record =
-      sent([&](CHANLSYS* channel) { return CH_write_registration(channel, record); });
-  return changes_tables(r, {record->table_name}, r.call(command, sent_record));
+auto sent_record(const GX_REGINFO* record) {
+  return sent([record](CHANLSYS* channel) { return CH_write_registration(channel, record); });
 }
-
 auto received_record(GX_REGINFO* record) {
   return received([record](CHANLSYS* channel) { return CH_read_registration(channel, record); });
+}
+
+// The server can do without moments for rows that are not there.
+int32_t note_missing_rows(Request& r, GX_REGINFO* record) {
+  GX_REGINFO named = *record;
+  int32_t dbms = 0, is_empty = 0;
+  if (int32_t status = GXS_get_dbms_id(r.handle(), &dbms)) return status;
+  // The caller may have written the name otherwise: SQL has to have it as the server does.
+  if (dbms == kPostgresql)
+    if (int32_t status =
+            r.call(Command::RegistrationGetById, record->reg_id, received_record(&named)))
+      return status;
+  WChar table[kMaxTableName + 1];
+  if (int32_t status = GX_reginfo_get_table_nameW(&named, table)) return status;
+  if (int32_t status = GXS_table_check_empty(r.handle(), table, dbms, &is_empty)) return status;
+  if (is_empty) record->object_flags |= kMultibranchWithoutRows;
+  return GXE_SUCCESS;
 }
 
 int32_t store(GX_CONNECTION* handle, Command command, const GX_REGINFO* record) {
@@ -70,23 +84,10 @@ int32_t store(GX_CONNECTION* handle, Command command, const GX_REGINFO* record) 
     if (alters && record->reg_id < 1) return GXE_INVALID_REGISTRATION_ID;
     if (int32_t status = check_ids(r, *record)) return status;
     if (r.needs(kWideFlags) && (record->object_flags & kNewFlags)) return GXE_RELEASE_UNSUPPORTED;
-    if (!alters || !(record->object_flags & kMultibranch)) return send_record(r, command, record);
-    // The server can do without moments for rows that are not there.
-    GX_REGINFO named = *record;
-    int32_t dbms = 0, is_empty = 0;
-    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    // The caller may have written the name otherwise: SQL has to have it as the server does.
-    if (dbms == kPostgresql) {
-      const int32_t status =
-          r.call(Command::RegistrationGetById, record->reg_id, received_record(&named));
-      if (status) return status;
-    }
-    WChar table[kMaxTableName + 1];
-    if (int32_t status = GX_reginfo_get_table_nameW(&named, table)) return status;
-    if (int32_t status = GXS_table_check_empty(handle, table, dbms, &is_empty)) return status;
     GX_REGINFO copy = *record;
-    if (is_empty) copy.object_flags |= kMultibranchWithoutRows;
-    return send_record(r, command, &copy);
+    if (alters && (record->object_flags & kMultibranch))
+      if (int32_t status = note_missing_rows(r, &copy)) return status;
+    return changes_tables(r, {record->table_name}, r.call(command, sent_record(&copy)));
   });
 }
 
@@ -237,16 +238,15 @@ int32_t make_single_version(GX_CONNECTION* handle, const WChar* version, const W
       return status;
     if (record.reg_id < 1) return GXE_INVALID_REGISTRATION_ID;
     if (r.needs(kWideIds) && record.minimum_id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
-    if (int32_t status = r.call(
-            Command::RegistrationMakeSingleVersion, version,
-            sent([&](CHANLSYS* channel) { return CH_write_registration(channel, &record); })))
+    if (int32_t status =
+            r.call(Command::RegistrationMakeSingleVersion, version, sent_record(&record)))
       return status;
     record.object_flags &= ~kMultiversion;
     return GX_registration_alter(handle, &record);
   });
 }
 
-// Functions without W know a table that can't be by another code.
+// Functions without W have GXE_TABLE_NOT_FOUND for a name that no table can have.
 template <class Call>
 int32_t call_with_table(GX_CONNECTION* handle, const char* table, Call&& wide_twin) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;

@@ -45,6 +45,24 @@ int32_t read_common_coordref(Stream& stream, CHANLSYS* channel) {
   return problem;
 }
 
+// Other than 0 only when the channel is lost.
+int32_t read_shape_column(Stream& stream, Request& r, DescriptionOf kind, int16_t i,
+                          int32_t* problem) {
+  CHANLSYS* channel = r.channel();
+  StreamColumn& column = stream.columns[i];
+  if (int32_t status = CH_read_ulong(channel, &stream.row.entity_flags[i])) return status;
+  const bool has_flags =
+      kind != DescriptionOf::kRowsToWrite && (kind == DescriptionOf::kStatement || !r.needs(92007));
+  if (has_flags)
+    if (int32_t status = CH_read_long(channel, &column.shape_flags)) return status;
+  if (kind == DescriptionOf::kStatement)
+    if (int32_t status = CH_read_long(channel, &column.spatial_type)) return status;
+  if (int32_t status = read_coordref(channel, &column.coordref, problem)) return status;
+  const bool has_second =
+      (column.shape_flags & GX_LAYER_HAS_SECONDARY) && kind != DescriptionOf::kStatement;
+  return has_second ? read_coordref(channel, &column.second_coordref, problem) : GXE_SUCCESS;
+}
+
 }  // namespace
 
 int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
@@ -64,31 +82,20 @@ int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
   if (kind == DescriptionOf::kColumnsAlone) return GXE_SUCCESS;
   if (kind == DescriptionOf::kAnalysis) return read_common_coordref(stream, channel);
 
-  int32_t problem = GXE_SUCCESS;
   const auto read_raster_id = [&](int16_t i) {
-    return CH_read_long(channel, &stream.columns[i].raster_column_id) ? GXE_NETWORK_IO
-                                                                      : GXE_SUCCESS;
+    return CH_read_long(channel, &stream.columns[i].raster_column_id);
   };
   if (kind == DescriptionOf::kRowsToWrite) {
     int16_t first = 0;
     while (first < count && stream.definition(first).kob_type != GX_RASTER_TYPE) ++first;
     if (first < count && read_raster_id(first)) return GXE_NETWORK_IO;
   }
+  int32_t problem = GXE_SUCCESS;
   for (int16_t i = 0; i < count; ++i) {
-    StreamColumn& column = stream.columns[i];
-    if (stream.definition(i).kob_type == GX_RASTER_TYPE && kind == DescriptionOf::kQuery) {
-      if (read_raster_id(i)) return GXE_NETWORK_IO;
-    }
-    if (stream.definition(i).kob_type != GX_SHAPE_TYPE) continue;
-    if (CH_read_ulong(channel, &stream.row.entity_flags[i])) return GXE_NETWORK_IO;
-    const bool has_flags = kind != DescriptionOf::kRowsToWrite &&
-                           (kind == DescriptionOf::kStatement || !r.needs(92007));
-    if (has_flags && CH_read_long(channel, &column.shape_flags)) return GXE_NETWORK_IO;
-    if (kind == DescriptionOf::kStatement && CH_read_long(channel, &column.spatial_type))
+    const int32_t type = stream.definition(i).kob_type;
+    if (type == GX_RASTER_TYPE && kind == DescriptionOf::kQuery && read_raster_id(i))
       return GXE_NETWORK_IO;
-    if (read_coordref(channel, &column.coordref, &problem)) return GXE_NETWORK_IO;
-    if ((column.shape_flags & GX_LAYER_HAS_SECONDARY) && kind != DescriptionOf::kStatement &&
-        read_coordref(channel, &column.second_coordref, &problem))
+    if (type == GX_SHAPE_TYPE && read_shape_column(stream, r, kind, i, &problem))
       return GXE_NETWORK_IO;
   }
   return problem;
@@ -165,25 +172,6 @@ int32_t check_rows_of(Request& r, const WChar* table, int16_t count, const WChar
   int32_t status = check_column_count(r, count);
   if (!status) status = check_table(table, 419);
   return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
-}
-
-int32_t check_markers(const Stream& stream) {
-  const bool are_bound = std::ranges::all_of(
-      stream.parameters, [](const StreamParameter& parameter) { return parameter.indicator; });
-  return are_bound ? GXE_SUCCESS : GXE_COLUMN_NOT_BOUND;
-}
-
-std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream) {
-  std::vector<GX_INPUT_DESC> descriptions;
-  for (const StreamParameter& parameter : stream.parameters)
-    descriptions.push_back(parameter.description);
-  return descriptions;
-}
-
-int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream) {
-  const std::vector<GX_INPUT_DESC> descriptions = parameter_descriptions(stream);
-  return CH_write_input_desc(channel, static_cast<int16_t>(descriptions.size()),
-                             descriptions.data());
 }
 
 bool has_reserved_ids(const GX_COLUMN_DEF& column) {

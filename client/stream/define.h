@@ -6,6 +6,9 @@
 
 namespace kob {
 
+// Since this release statements have markers, and can be executed again.
+constexpr int32_t kMarkers = 90000;
+
 // Descriptions differ in what follows for a shape column: its entity flags, for rows that are read
 // its shape flags, for a statement its spatial type; then its coordinate reference. Only that of a
 // query tells of rasters. An analysis has one reference for all its shapes.
@@ -62,12 +65,6 @@ auto row_ids(const Id* ids, int64_t count) {
     return CH_write_fid_array(channel, wide.data(), count);
   });
 }
-
-// GXE_COLUMN_NOT_BOUND for a marker without a value between others that have one. To be asked
-// before a server is told of them.
-int32_t check_markers(const Stream& stream);
-std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream);
-int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream);
 
 // May the table and the columns be named in a definition that reads rows?
 int32_t check_rows_of(Request& r, const WChar* table, int16_t count, const WChar* const* columns);

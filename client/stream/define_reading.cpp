@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/names.h"
 #include "client/base/system/verify.h"
 #include "client/base/system/wide_string.h"
 #include "client/protocol/construct_record.h"
@@ -9,6 +10,7 @@
 #include "client/stream/construct.h"
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
+#include "client/stream/parameters.h"
 #include "client/stream/query_info.h"
 #include "client/trace/traced.h"
 
@@ -48,7 +50,7 @@ int32_t check_query(Request& r, int16_t count, const WChar* const* columns,
 auto query_part(const Stream& stream, int16_t count, const WChar* const* columns,
                 const GX_SQL_CONSTRUCT* construct) {
   return sent([=, &stream](CHANLSYS* channel) {
-    if (Request(stream.connection).needs(90000)) {
+    if (Request(stream.connection).needs(kMarkers)) {
       const int32_t status = column_names(count, columns).write(channel);
       return status ? status : CH_write_construct(channel, construct);
     }

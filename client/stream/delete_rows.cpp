@@ -82,7 +82,7 @@ int32_t delete_table(GX_STREAM* handle, const WChar* table, const WChar* where) 
       handle,
       [&](Request& r) {
         const int32_t status = check_table(table, 419);
-        return status ? status : r.needs(90000);
+        return status ? status : r.needs(kMarkers);
       },
       [&](Stream& stream, Request& r) {
         return define_deletion(stream, r, Command::StreamDeleteTable, table, dynamic(where));
@@ -95,7 +95,7 @@ int32_t delete_by_logfile(GX_STREAM* handle, GX_LOG log, const WChar* table, con
       [&](Request& r) {
         if (log < 0) return GXE_INVALID_PARAMETER;
         const int32_t status = check_table(table, 290);
-        return status ? status : r.needs(90000);
+        return status ? status : r.needs(kMarkers);
       },
       [&](Stream& stream, Request& r) {
         return define_deletion(stream, r, Command::StreamDeleteTableByLogfile, log, dynamic(table),

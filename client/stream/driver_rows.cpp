@@ -6,6 +6,7 @@
 #include "client/connection/coordsys_text.h"
 #include "client/shape/feature/feature.h"
 #include "client/stream/define.h"
+#include "client/stream/parameters.h"
 #include "platform/shape/tq.h"
 
 namespace kob {

@@ -1,13 +1,9 @@
 // Executing a stream: one more row is written, or a query begins.
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
-#include "client/base/system/date.h"
 #include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
@@ -17,10 +13,10 @@
 #include "client/stream/file_rows.h"
 #include "client/stream/gather_row.h"
 #include "client/stream/input_shape.h"
+#include "client/stream/parameters.h"
 #include "client/stream/raster_rows.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
-#include "kob/xml.h"
 
 namespace kob {
 namespace {
@@ -111,81 +107,6 @@ Command command_of(const Stream& stream) {
   }
 }
 
-// --- Parameters ---
-
-// The values of this execution in the form in which they travel.
-class ParameterValues {
- public:
-  int32_t gather(const Stream& stream) {
-    const size_t count = stream.parameters.size();
-    descriptions_ = parameter_descriptions(stream);
-    slots_.assign(count, {});
-    texts_.resize(count);
-    dates_.resize(count);
-    for (size_t i = 0; i < count; ++i) {
-      const StreamParameter& parameter = stream.parameters[i];
-      if (!parameter.indicator) return GXE_COLUMN_NOT_BOUND;
-      slots_[i].value = parameter.value;
-      slots_[i].indicator = parameter.indicator;
-      if (*parameter.indicator != GX_VALUE_PRESENT) continue;
-      if (!parameter.value) return GXE_NULL_POINTER;
-      if (int32_t status = take_text(parameter, i)) return status;
-      if (parameter.description.kob_type == GX_DATE_TYPE) take_date(i);
-    }
-    row_.num_parameters = static_cast<int16_t>(count);
-    row_.parameter_descs = descriptions_.data();
-    row_.parameters = slots_.data();
-    return GXE_SUCCESS;
-  }
-  int32_t write(CHANLSYS* channel) const { return GXS_write_parameter_data(channel, &row_); }
-  const GX_PARAMETER_SLOT* slots() const { return slots_.data(); }
-
- private:
-  int32_t take_text(const StreamParameter& parameter, size_t i) {
-    const int32_t type = parameter.description.kob_type;
-    if (type != GX_STRING_TYPE && type != GX_NSTRING_TYPE && type != GX_UUID_TYPE)
-      return GXE_SUCCESS;
-    if (parameter.narrow && type != GX_NSTRING_TYPE) {
-      const auto wide = widen(static_cast<const char*>(parameter.value));
-      if (!wide) return GXE_INVALID_COLUMN_VALUE;
-      texts_[i] = *wide;
-      slots_[i].value = texts_[i].data();
-    }
-    const auto* text = static_cast<const WChar*>(slots_[i].value);
-    const bool fits = type == GX_UUID_TYPE ? GXS_is_uuid_string(text)
-                                           : GXS_wstrlen(text) <= parameter.description.size;
-    return fits ? GXE_SUCCESS : GXE_INVALID_COLUMN_VALUE;
-  }
-  // Older servers want its parts.
-  void take_date(size_t i) {
-    double date;
-    memcpy(&date, slots_[i].value, sizeof date);
-    int32_t milliseconds = 0;
-    GXS_TmFromOleDate(date, &milliseconds, &dates_[i]);
-    slots_[i].alternative = &dates_[i];
-  }
-
-  std::vector<GX_INPUT_DESC> descriptions_;
-  std::vector<GX_PARAMETER_SLOT> slots_;
-  std::vector<Text> texts_;
-  std::vector<GX_TM> dates_;
-  GX_STREAM_ROW row_{};
-};
-
-// Updates and deletions tell what their markers are with the first execution; queries did so when
-// they were defined.
-auto parameters_part(const Stream& stream, const ParameterValues& values) {
-  return sent([&](CHANLSYS* channel) {
-    if (Request(stream.connection).needs(90000)) return GXE_SUCCESS;  // which knows no markers
-    const bool is_first = stream.status == kInitialize;
-    const bool has_descriptions = stream.operation == kSetRow || stream.operation == kUpdateTable ||
-                                  stream.operation == kDeleteTable;
-    if (is_first && has_descriptions)
-      if (int32_t status = write_parameter_descriptions(channel, stream)) return status;
-    return stream.parameters.empty() ? GXE_SUCCESS : values.write(channel);
-  });
-}
-
 // --- What execute does ---
 
 // Pixels travel behind the row, and its status comes when the server has them.
@@ -209,7 +130,7 @@ int32_t send_row(Stream& stream, Request& r) {
                       : send_with_raster(stream, r, raster, command, row);
   ParameterValues values;
   if (int32_t status = values.gather(stream)) return status;
-  const auto parameters = parameters_part(stream, values);
+  const auto parameters = values.part(stream);
   const int32_t status = raster < 0 ? r.call(command, stream.id, parameters, row)
                                     : send_with_raster(stream, r, raster, command, parameters, row);
   return status == GXE_NO_ROWS_UPDATED && stream.operation == kSetRow ? GXE_ROW_NOT_FOUND : status;
@@ -245,7 +166,7 @@ int32_t run_query(Stream& stream, Request& r, Command command) {
   stream.row.num_masks = has_masks ? static_cast<int16_t>(stream.masks.size()) : int16_t{0};
   stream.row.masks = stream.masks.data();
   stream.use_block_for(SB_RECEIVE);
-  return r.call(command, stream.id, parameters_part(stream, values));
+  return r.call(command, stream.id, values.part(stream));
 }
 
 void tell_kept_answers(GX_CONNECTION* handle, TransactionSql statement) {
@@ -274,10 +195,10 @@ int32_t run_sql(Stream& stream, Request& r) {
 }
 
 int32_t run_deletion(Stream& stream, Request& r) {
-  if (int32_t status = r.needs(90000)) return status;
+  if (int32_t status = r.needs(kMarkers)) return status;
   ParameterValues values;
   if (int32_t status = values.gather(stream)) return status;
-  return r.call(Command::ExecuteDeleteTable, stream.id, parameters_part(stream, values));
+  return r.call(Command::ExecuteDeleteTable, stream.id, values.part(stream));
 }
 
 // The predefined query that is asked with two moments wants them twice.
@@ -327,7 +248,7 @@ int32_t execute(Stream& stream, Request& r) {
     case kUpdateRow:
       return is_ready ? write_rows(stream, r) : GXE_OUT_OF_SEQUENCE;
     case kUpdateTable:
-      if (!is_ready || (stream.status == kExecute && r.needs(90000))) return GXE_OUT_OF_SEQUENCE;
+      if (!is_ready || (stream.status == kExecute && r.needs(kMarkers))) return GXE_OUT_OF_SEQUENCE;
       return write_rows(stream, r);
     case kAnalysis:
       if (!is_ready) return GXE_OUT_OF_SEQUENCE;
@@ -338,7 +259,7 @@ int32_t execute(Stream& stream, Request& r) {
       return stream.status == kInitialize ? write_rows(stream, r) : GXE_OUT_OF_SEQUENCE;
     case kLayerQuery:
     case kLogQuery:
-      if (stream.status < kInitialize || (stream.status > kInitialize && r.needs(90000)))
+      if (stream.status < kInitialize || (stream.status > kInitialize && r.needs(kMarkers)))
         return GXE_OUT_OF_SEQUENCE;
       return run_query(stream, r, Command::ExecuteSpatialQuery);
     case kPreparedSql:

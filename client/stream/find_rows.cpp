@@ -50,7 +50,7 @@ int32_t log_rows(GX_STREAM* handle, const WChar* table, const WChar* column,
         return status ? status : record::check(log);
       },
       [&](Stream& stream, Request& r) {
-        if (int32_t status = r.needs(90000)) return status;
+        if (int32_t status = r.needs(kMarkers)) return status;
         const auto results = received([&](CHANLSYS* channel) {
           *log = {};
           int32_t status = CH_read_logfile(channel, log);

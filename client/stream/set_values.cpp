@@ -13,96 +13,6 @@
 #include "platform/shape/tq.h"
 
 namespace kob {
-
-int32_t check_object(const Stream& stream, int16_t column, const GX_BLOB_INFO& object) {
-  const GX_COLUMN_DEF& definition = stream.definition(column);
-  if (!object.blob_buffer || object.blob_length < 0) return GXE_INVALID_COLUMN_VALUE;
-  const int32_t limit = stream.connection->state->max_blob_size;
-  if (limit != -1 && object.blob_length > limit) return GXE_BLOB_TOO_LARGE;
-  if (definition.kob_type == GX_BLOB_TYPE) return GXE_SUCCESS;
-  if (definition.size > 0 && object.blob_length > definition.size) return GXE_BLOB_TOO_LARGE;
-  return object.blob_length % 2 ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
-}
-
-void free_object(GX_BLOB_INFO* object) {
-  std::free(object->blob_buffer);
-  *object = {};
-}
-
-bool is_text(const void* units, size_t count) {
-  const auto unit = [bytes = static_cast<const char*>(units)](size_t i) {
-    char16_t c;
-    memcpy(&c, bytes + 2 * i, 2);
-    return c;
-  };
-  for (size_t i = 0; i < count; ++i) {
-    if ((unit(i) & 0xF800) != 0xD800) continue;
-    const bool is_pair = unit(i) < 0xDC00 && i + 1 < count && (unit(i + 1) & 0xFC00) == 0xDC00;
-    if (!is_pair) return false;
-    ++i;
-  }
-  return true;
-}
-
-void explain(Stream& stream, std::string_view why) {
-  put(stream.error.err_msg2, widen(why).value_or(Text()));
-}
-
-int32_t refuse_order(Stream& stream) {
-  switch (stream.status) {
-    case kClosed:
-    case kInactive:
-      explain(stream, "the stream is not defined: GX_stream_query or another definition first");
-      break;
-    case kInitialize:
-      explain(stream, "GX_stream_execute first");
-      break;
-    case kExecute:
-      explain(stream, "GX_stream_fetch first");
-      break;
-    case kFinished:
-      explain(stream, "there are no more rows");
-      break;
-    default:
-      break;
-  }
-  return GXE_OUT_OF_SEQUENCE;
-}
-
-int32_t check_number(Stream& stream, int16_t column) {
-  const int16_t count = stream.row.num_columns;
-  if (column >= 1 && column <= count) return GXE_SUCCESS;
-  explain(stream,
-          "column " + std::to_string(column) + " of " + std::to_string(count) + ", counted from 1");
-  return GXE_INVALID_PARAMETER;
-}
-
-int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room) {
-  const std::string numbers =
-      ": " + std::to_string(length) + " characters, room for " + std::to_string(room);
-  put(stream.error.err_msg1,
-      Text(view(stream.definition(column).column_name)) + Text(numbers.begin(), numbers.end()));
-  return GXE_INVALID_COLUMN_VALUE;
-}
-
-int32_t at_column(Stream& stream, int16_t column, int32_t status) {
-  switch (status) {
-    case GXE_COLUMN_NOT_BOUND:
-    case GXE_INVALID_COLUMN_VALUE:
-    case GXE_WRONG_COLUMN_TYPE:
-    case GXE_CODEPAGE_CONVERSION:
-    case GXE_BLOB_TOO_LARGE:
-      break;
-    default:
-      return status;
-  }
-  if (stream.error.err_msg1[0]) return status;
-  WChar text[GX_ERROR_TEXT_SIZE];
-  GX_error_get_stringW(status, text);
-  put(stream.error.err_msg1, Text(view(stream.definition(column).column_name)) + u": " + text);
-  return status;
-}
-
 namespace {
 
 int32_t copy_text(Stream& stream, int16_t column, const WChar* text, int32_t size) {
@@ -276,66 +186,6 @@ int32_t bind_input(GX_STREAM* handle, int16_t number, void* data, uint16_t* indi
   });
 }
 
-// --- Parameters ---
-
-int32_t check_parameters(const Stream& stream, Request& r, int32_t release) {
-  if (int32_t status = r.needs(release)) return status;
-  if (stream.status == kClosed || stream.status == kFetch) return GXE_OUT_OF_SEQUENCE;
-  switch (stream.operation) {
-    case kLayerQuery:
-    case kLogQuery:
-    case kNoOperation:
-    case kUpdateTable:
-    case kDeleteTable:
-    case kPredefinedQuery:
-      return GXE_SUCCESS;
-    default:
-      return GXE_INVALID_STREAM_OPERATION;
-  }
-}
-
-// The server knows the markers of a query with its definition, those of updates and deletions with
-// their first success. From then on it waits for values of these types and no others.
-bool server_knows_markers(const Stream& stream) {
-  return stream.status > kInitialize ||
-         (stream.status == kInitialize &&
-          (stream.operation == kLayerQuery || stream.operation == kLogQuery));
-}
-
-bool is_same_marker(const GX_INPUT_DESC& a, const GX_INPUT_DESC& b) {
-  const bool is_sized = a.kob_type == GX_STRING_TYPE || a.kob_type == GX_NSTRING_TYPE;
-  return a.kob_type == b.kob_type && (!is_sized || a.size == b.size);
-}
-
-int32_t bind_parameter(GX_STREAM* handle, int16_t position, const StreamParameter& parameter) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) {
-    if (int32_t status = check_parameters(stream, r, 90000)) return status;
-    if (position < 1) return GXE_INVALID_PARAMETER;
-    if (!parameter.indicator) return GXE_NULL_POINTER;
-    if (!is_marker_type(parameter.description.kob_type)) return GXE_INVALID_COLUMN_TYPE;
-    const bool is_new = static_cast<size_t>(position) > stream.parameters.size();
-    if (server_knows_markers(stream)) {
-      if (is_new) return GXE_INVALID_PARAMETER;
-      if (!is_same_marker(stream.parameters[position - 1].description, parameter.description))
-        return GXE_TYPE_MISMATCH;
-    }
-    if (is_new) stream.parameters.resize(position);
-    stream.parameters[position - 1] = parameter;
-    return GXE_SUCCESS;
-  });
-}
-
-int32_t set_bind_info(GX_STREAM* handle, int16_t position, int32_t flags) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) {
-    if (int32_t status = check_parameters(stream, r, 109153)) return status;
-    if (position < 1 || static_cast<size_t>(position) > stream.parameters.size() ||
-        (flags != 2 && flags != 4))
-      return GXE_INVALID_PARAMETER;
-    stream.parameters[position - 1].description.flags |= flags;
-    return GXE_SUCCESS;
-  });
-}
-
 }  // namespace
 }  // namespace kob
 
@@ -405,20 +255,4 @@ int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, void* dat
                                     uint16_t* indicator) {
   return TRACED(bind_input(stream, column, data, indicator, StreamColumn::kNarrow), ADR(stream),
                 IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
-}
-
-#define KOB_DYNAMIC_BIND(function, is_narrow)                                                  \
-  int32_t function(GX_STREAM* stream, int16_t position, int32_t kob_type, int32_t length,      \
-                   void* data, uint16_t* indicator) {                                          \
-    return TRACED_AS(                                                                          \
-        "GX_stream_bind_dynamic_sql",                                                          \
-        bind_parameter(stream, position, {{kob_type, length, 0}, data, indicator, is_narrow}), \
-        ADR(stream), IN(position), IN(kob_type), IN(length), OPAQUE("void", data),             \
-        OPAQUE("SHORT", indicator));                                                           \
-  }
-KOB_DYNAMIC_BIND(GX_stream_set_dynamic_bindW, false)
-KOB_DYNAMIC_BIND(GX_stream_set_dynamic_bind, true)
-#undef KOB_DYNAMIC_BIND
-int32_t GX_stream_set_dynamic_bind_info(GX_STREAM* stream, int16_t column, int32_t bind_info) {
-  return TRACED(set_bind_info(stream, column, bind_info), ADR(stream), IN(column), IN(bind_info));
 }

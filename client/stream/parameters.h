@@ -1,0 +1,42 @@
+// Values for the markers of a statement, a query or a clause.
+#ifndef KOB_CLIENT_STREAM_PARAMETERS_H_
+#define KOB_CLIENT_STREAM_PARAMETERS_H_
+
+#include <vector>
+
+#include "client/stream/stream.h"
+
+namespace kob {
+
+// GXE_COLUMN_NOT_BOUND for a marker without a value between others that have one. To be asked
+// before a server is told of them.
+int32_t check_markers(const Stream& stream);
+std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream);
+int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream);
+
+// The values of one execution in the form in which they travel.
+class ParameterValues {
+ public:
+  int32_t gather(const Stream& stream);
+  // As an argument. Updates and deletions tell what their markers are with the first execution;
+  // queries did so when they were defined.
+  auto part(const Stream& stream) const {
+    return sent([this, &stream](CHANLSYS* channel) { return write(stream, channel); });
+  }
+  const GX_PARAMETER_SLOT* slots() const { return slots_.data(); }
+
+ private:
+  int32_t take_text(const StreamParameter& parameter, size_t i);
+  void take_date(size_t i);
+  int32_t write(const Stream& stream, CHANLSYS* channel) const;
+
+  std::vector<GX_INPUT_DESC> descriptions_;
+  std::vector<GX_PARAMETER_SLOT> slots_;
+  std::vector<Text> texts_;
+  std::vector<GX_TM> dates_;
+  GX_STREAM_ROW row_{};
+};
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_STREAM_PARAMETERS_H_
