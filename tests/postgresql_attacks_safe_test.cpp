@@ -181,6 +181,27 @@ TEST_F(PostgresqlAttacks, BranchesWaitForTablesInWhichNothingWouldRun) {
   store_.psql("DROP OWNED BY " + editor + "; DROP ROLE " + editor);
 }
 
+// What lies beside her table may look as if any branch had edits there.
+TEST_F(PostgresqlAttacks, BranchesWaitForNoEditsThatNobodyMade) {
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  ASSERT_EQ(run(mallory, "CREATE TABLE m.roads (name varchar(40))"), 0);
+  ASSERT_EQ(register_with_branches(mallory, "m.roads"), 0);
+  GX_connection_free(mallory);
+  int32_t id = 0;
+  ASSERT_EQ(kob::test::make_branch(handle_, u"draft", &id), 0);
+  const std::string entries = "m.kob_b" + id_of("m.roads");
+  as_mallory("DROP TRIGGER kob_note_edited ON " + entries + "; INSERT INTO " + entries +
+             " (kob_state, kob_gone, id) VALUES ((" + std::to_string(id) +
+             "::bigint << 40) + 1, 0, 1); CREATE TRIGGER trap BEFORE INSERT OR DELETE ON " +
+             entries + " FOR EACH ROW EXECUTE FUNCTION m.trap()");
+  GX_BRANCHINFO* branch = nullptr;
+  GX_branchinfo_create(&branch);
+  ASSERT_EQ(GX_branch_get_info_by_id(handle_, id, branch), 0);
+  EXPECT_EQ(GX_branch_delete(handle_, branch), 0);
+  GX_branchinfo_free(branch);
+  EXPECT_EQ(caught(), "");
+}
+
 // Rights that are often given: to all functions of a schema, and all rights to a table.
 TEST_F(PostgresqlAttacks, UsualGrantsGiveNoMoreThanTheySay) {
   ASSERT_EQ(run("CREATE TABLE roads (name varchar(40))"), 0);

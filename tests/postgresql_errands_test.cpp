@@ -146,6 +146,8 @@ TEST_F(PostgresqlErrands, LeaveOneTableAndTidyTheRest) {
       {"ALTER TABLE m.kob_v# ADD CONSTRAINT trap CHECK (m.is_known(name)) NOT VALID",
        "ALTER TABLE m.kob_v# DROP CONSTRAINT trap"},
       {"CREATE INDEX trap ON m.kob_v# (m.is_known(name))", "DROP INDEX m.trap"},
+      {"CREATE INDEX trap ON m.kob_v# (name) WHERE m.is_known('x')", "DROP INDEX m.trap"},
+      {"REVOKE DELETE ON m.kob_v# FROM CURRENT_USER", "GRANT ALL ON m.kob_v# TO CURRENT_USER"},
   };
   as_mallory(
       "CREATE FUNCTION m.is_known(varchar) RETURNS boolean LANGUAGE plpgsql IMMUTABLE AS 'BEGIN "
@@ -155,24 +157,33 @@ TEST_F(PostgresqlErrands, LeaveOneTableAndTidyTheRest) {
     if (const size_t at = sql.find('#'); at != sql.npos) sql.replace(at, 1, id);
     return sql;
   };
+  // Whoever reads the table himself runs what is in it.
+  const auto lakes = [&] {
+    GX_CONNECTION* const mallory = new_connection(mallory_);
+    const std::string names = names_in_version(mallory, "m.lakes", "DEFAULT");
+    GX_connection_free(mallory);
+    return names;
+  };
   for (const auto& [trap, cure] : traps) {
     SCOPED_TRACE(trap);
     for (const char* name : {"Aare", "Emme"}) {
       ASSERT_EQ(edit_lakes(name), GXE_SUCCESS);
       for (int i = 0; i < 3; ++i) ASSERT_EQ(edit(handle_, "towns"), GXE_SUCCESS);
     }
-    const std::string seen = names_in_version(handle_, "m.lakes", "DEFAULT");
+    const std::string seen = lakes();
     as_mallory(named(trap));
     EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
+    // Also others may have to know whether a state has edits there.
+    EXPECT_EQ(as_mallory("SELECT kob_store.kob_has_changes(" + id + ", '{0}')"), "f");
     // Two with rivers, and one for what was edited behind them.
     EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_states"), "3");
-    EXPECT_EQ(names_in_version(handle_, "m.lakes", "DEFAULT"), seen);
+    EXPECT_EQ(lakes(), seen);
     EXPECT_EQ(GX_state_compress_tree(handle_), GXE_NO_PERMISSION);
     EXPECT_THAT(last_error(), testing::HasSubstr("edits of m.lakes, whose owner"));
     as_mallory(named(cure));
     EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS) << last_error();
     EXPECT_EQ(store_.psql("SELECT count(*) FROM m.kob_v" + id), "0");
-    EXPECT_EQ(names_in_version(handle_, "m.lakes", "DEFAULT"), seen);
+    EXPECT_EQ(lakes(), seen);
     EXPECT_EQ(caught(), "");
   }
 }

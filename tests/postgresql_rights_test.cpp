@@ -143,6 +143,11 @@ TEST_F(PostgresqlRights, EntriesOfOthersStayAsTheyAre) {
   };
   for (const std::string& sql : attacks) EXPECT_EQ(run(mallory, sql), GXE_NO_PERMISSION) << sql;
   EXPECT_NE(run(mallory, version + "'Default', '" + mallory_ + "')"), GXE_SUCCESS);
+  // The next lineage has the number behind the greatest one.
+  EXPECT_NE(run(mallory,
+                "INSERT INTO kob_store.kob_states (parent_state_id, owner, creation_time, "
+                "closing_time, lineage_name) VALUES (0, current_user, 0, 1, 9223372036854775807)"),
+            GXE_SUCCESS);
   EXPECT_EQ(store_.psql(entries), before);
   // A name of others is taken for that of his own table. Who ends the archive drops its history.
   EXPECT_EQ(
@@ -192,7 +197,7 @@ TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
       version + "1, " + to_secret + ", '', 0, 0)",
       "WITH own AS (INSERT INTO kob_store.kob_states (parent_state_id, owner, creation_time, "
       "closing_time, lineage_name) VALUES (" +
-          to_secret + ", '" + mallory_ + "', 0, 1, 9) RETURNING state_id) " + version +
+          to_secret + ", '" + mallory_ + "', 0, 1, 1) RETURNING state_id) " + version +
           "2, (SELECT state_id FROM own), '', 0, 0)",
       "UPDATE kob_store.kob_states s SET parent_state_id = " + to_secret + behind,
       "UPDATE kob_store.kob_states s SET closing_time = 0" + behind,

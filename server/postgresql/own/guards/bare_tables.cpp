@@ -170,6 +170,12 @@ BEGIN
         FROM pg_trigger WHERE is_written AND tgrelid = relation) written
     WHERE NOT kob_store.kob_calls_nothing(expression) LIMIT 1;
   IF FOUND OR NOT is_written THEN RETURN strange; END IF;
+  IF EXISTS (SELECT 1 FROM pg_class, unnest('{SELECT,INSERT,UPDATE,DELETE}'::text[]) act
+    WHERE oid = relation AND NOT (has_table_privilege(relowner, oid, act)
+      AND has_schema_privilege(relowner, relnamespace, 'USAGE')))
+  THEN
+    RETURN 'no rights for himself';  -- with which a superuser would work there
+  END IF;
   SELECT format('the foreign key "%s"', conname) INTO strange FROM pg_constraint
     WHERE contype = 'f' AND relation IN (conrelid, confrelid) LIMIT 1;
   IF FOUND THEN RETURN strange; END IF;

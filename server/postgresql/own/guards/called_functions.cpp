@@ -63,15 +63,27 @@ BEGIN
   RETURN EXISTS (SELECT 1 FROM kob_store.kob_planned_parts(relation)
     WHERE NOT kob_store.kob_has_own_paths(class, part));
 END $$;
--- Does nothing else run when somebody asks for the states of edits? Conditions and types of other columns
--- don't, whatever functions they have.
-CREATE OR REPLACE FUNCTION kob_store.kob_tells_states(changes oid) RETURNS boolean
-LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+-- Will nothing run when somebody asks ONLY this table for the states of edits? Conditions and types of other
+-- columns don't, whatever functions they have. What the planner would compute is taken away for as long as the
+-- transaction lasts: whoever asks undoes that (kob_ask_table).
+CREATE OR REPLACE FUNCTION kob_store.kob_tells_states(changes regclass) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp SET lock_timeout = 1000
+SET client_min_messages = warning AS $$
+DECLARE change text;
 BEGIN
-  RETURN EXISTS (SELECT 1 FROM pg_class c JOIN pg_attribute ON attrelid = c.oid
-      WHERE c.oid = changes AND relkind = 'r' AND NOT relhasrules AND NOT relrowsecurity
-        AND NOT relhassubclass AND NOT relispartition AND attname = 'kob_state' AND atttypid = 20)
+  FOR change IN SELECT CASE WHEN class <> 'pg_class'::regclass
+        THEN (SELECT format('DROP STATISTICS %I.%I', nspname, stxname) FROM pg_statistic_ext
+          JOIN pg_namespace n ON n.oid = stxnamespace WHERE pg_statistic_ext.oid = part)
+      ELSE coalesce((SELECT format('ALTER TABLE %s DROP CONSTRAINT %I', changes, conname) FROM pg_constraint
+          WHERE conindid = part AND conrelid = changes), format('DROP INDEX %s', part::regclass)) END
+    FROM kob_store.kob_planned_parts(changes)
+  LOOP
+    EXECUTE change || ' CASCADE';
+  END LOOP;
+  RETURN (SELECT relkind = 'r' AND NOT row_security_active(oid) FROM pg_class WHERE oid = changes)
     AND NOT EXISTS (SELECT 1 FROM kob_store.kob_planned_parts(changes));
+EXCEPTION WHEN lock_not_available OR object_in_use THEN
+  RETURN false;
 END $$;
 
 -- May others have made triggers of this table? Those of a table that one's own leads to are its owner's.

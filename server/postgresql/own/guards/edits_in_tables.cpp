@@ -13,14 +13,24 @@ CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question t
   numbers bigint[], is_of_states boolean DEFAULT false)
 RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
 SET constraint_exclusion = off AS $$  -- or the planner would compute conditions
-DECLARE answer bigint[];
+DECLARE
+  answer bigint[];
+  is_safe boolean;
 BEGIN
-  IF (kob_store.kob_hold_safe(relation, false) OR is_of_states AND kob_store.kob_sees_present()
-      AND NOT pg_is_in_recovery() AND kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE')
-      AND kob_store.kob_tells_states(relation))
-    AND (kob_store.kob_is_caller_trusted() OR NOT kob_store.kob_computes_for_plans(relation))
+  IF is_of_states AND NOT EXISTS (SELECT 1 FROM pg_attribute
+    WHERE attrelid = relation AND attname = 'kob_state' AND atttypid = 20)
   THEN
-    IF kob_store.kob_needs_errand(relation) THEN
+    RETURN '{}';  -- nobody has any edits there
+  END IF;
+  is_safe := kob_store.kob_hold_safe(relation, false) OR is_of_states AND kob_store.kob_sees_present()
+    AND NOT pg_is_in_recovery() AND kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE')
+    AND kob_store.kob_tells_states(relation);
+  IF is_safe AND (kob_store.kob_is_caller_trusted() OR NOT kob_store.kob_computes_for_plans(relation))
+  THEN
+    IF kob_store.kob_needs_errand(relation)
+      -- He may have taken his own rights away.
+      AND has_table_privilege((SELECT relowner FROM pg_class WHERE oid = relation), relation, 'SELECT')
+    THEN
       answer := kob_store.kob_run_errand(relation,
         replace(format(question, relation), '$1', format('(%L::bigint[])', numbers)), '{}', '', true);
     ELSE
@@ -106,7 +116,7 @@ BEGIN
   END IF;
   IF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
       WHERE reg_id = registration AND branch_id = states[1] >> 40)
-    AND EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes AND tgname = 'kob_note_edited')
+    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_branch_tables WHERE reg_id = registration AND NOT notes_edits)
   THEN
     RETURN false;  -- whatever the owner of the table has put there
   ELSIF kob_store.kob_has_changes(registration, states) = false THEN

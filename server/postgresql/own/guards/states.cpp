@@ -48,7 +48,7 @@ BEGIN
       -- What lies beside a table may look as if a branch had edits there (kob_concerns).
       AND (NOT has_branches OR reg_id IN (SELECT t.reg_id FROM kob_store.kob_edited_tables t
           WHERE branch_id BETWEEN states[1] >> 40 AND states[2] >> 40)
-        OR NOT EXISTS (SELECT 1 FROM pg_trigger WHERE tgrelid = changes_id AND tgname = 'kob_note_edited'))
+        OR reg_id IN (SELECT t.reg_id FROM kob_store.kob_branch_tables t WHERE NOT notes_edits))
       AND CASE WHEN has_table_privilege(table_id, 'SELECT')
           AND (fate = 'read' OR has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')) THEN false
         ELSE kob_store.kob_has_changes(reg_id, states) IS DISTINCT FROM false END
@@ -287,6 +287,9 @@ CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_branche
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_maker();
 CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_states
   FOR EACH ROW WHEN (NEW.state_id > 0) EXECUTE FUNCTION kob_store.kob_check_maker();
+-- Each state begins one lineage at most. Behind the greatest number of all nobody could begin another one.
+ALTER TABLE kob_store.kob_states DROP CONSTRAINT IF EXISTS kob_own_lineage,
+  ADD CONSTRAINT kob_own_lineage CHECK (state_id < 1 OR lineage_name <= state_id) NOT VALID;
 ALTER TABLE kob_store.kob_versions DROP CONSTRAINT IF EXISTS kob_one_default,
   ADD CONSTRAINT kob_one_default CHECK (version_id = 1 OR lower(name) <> 'default') NOT VALID;
 ALTER TABLE kob_store.kob_branches DROP CONSTRAINT IF EXISTS kob_one_default,
