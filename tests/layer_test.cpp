@@ -553,6 +553,18 @@ TEST_F(Layers, OfAnotherReferenceNeedTheirStreamsAnew) {
   EXPECT_EQ(find("POLYGON ((199 4, 201 4, 201 6, 199 6, 199 4))", SM_AI), std::vector<int32_t>{2});
 }
 
+// Only shapes that are there have to be found again by ids, to be moved.
+TEST_F(Layers, WithoutShapesNeedNoIdsForAnotherReference) {
+  ASSERT_EQ(run("CREATE TABLE plain (name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"plain"), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "plain", "shape", layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_coordref(layer, coordref_), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_alter(handle_, layer), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+}
+
 TEST_F(Layers, GoOnToTakeTheShapesThatTheyHave) {
   insert(1, "LINESTRING (0 0, 2 2)");
   insert(2, "MULTIPOINT (0 0, 2 2)");

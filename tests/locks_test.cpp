@@ -85,7 +85,8 @@ TEST_F(Locks, RowsAreTakenWholeAndOutliveARollback) {
   GX_table_free_rowlocks_list(count, ids, users);
   int64_t num = 0, *wide = nullptr;
   ASSERT_EQ(GX_table_get_rowlocks_by_user64(handle_, "parcels", "anna", &num, &wide), 0);
-  EXPECT_EQ(num, 3);
+  EXPECT_EQ(std::vector(wide, wide + num),
+            std::vector<int64_t>({3, 7, 8}));  // not as they were taken
   GX_table_free_rowlocks_list64(num, wide, nullptr);
   EXPECT_EQ(GX_table_add_rowlocks64(handle_, "nowhere", 1, mine, 0, &failed), GXE_TABLE_NOT_FOUND);
   EXPECT_EQ(failed, 0);

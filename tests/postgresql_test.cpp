@@ -53,6 +53,7 @@ TEST_F(Postgresql, ANameThatIsTooLongIsNoOther) {
   EXPECT_EQ(GX_table_truncate(handle_, longer.c_str()), GXE_TABLE_NOT_FOUND);
   EXPECT_EQ(GX_table_delete(handle_, longer.c_str()), GXE_TABLE_NOT_FOUND);
   EXPECT_NE(GX_table_rename(handle_, "t", longer.c_str()), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete(handle_, "nowhere.t"), GXE_TABLE_NOT_FOUND);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM " + name), "1");
   EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");
 }

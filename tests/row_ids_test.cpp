@@ -50,6 +50,22 @@ TEST_F(RowIds, AColumnCanBeginToCount) {
   EXPECT_EQ(GX_table_set_autoincrement(handle_, "t", "id", 0), GXE_DBMS_UNSUPPORTED);
 }
 
+// The column of the ids stays as small as it is in PostgreSQL.
+TEST_F(RowIds, CanBeSmall) {
+  ASSERT_EQ(run("CREATE TABLE t (id smallint, n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  const char* columns[] = {"n"};
+  for (int32_t n = 1; n < 3; ++n) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    int64_t last = 0;
+    EXPECT_EQ(GX_stream_last_inserted_row_id64(stream_, &last), GXE_SUCCESS);
+    EXPECT_EQ(last, n);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
 // Other programs give any ids.
 TEST_F(RowIds, OfOtherProgramsAreRefusedWithAReason) {
   const auto reason = [&](auto&& ask, auto* of) {

@@ -137,7 +137,6 @@ TEST_F(TableColumns, HaveDefaultsThatAreDates) {
                {"moment", "2023-03-15 06:00:00", 0, 45000.25},
                {"made", "CURRENT_TIMESTAMP", 0, 0},
                {"made on", "CURRENT_DATE", GX_DATE_ONLY_PARAMETER, 0}};
-  ASSERT_EQ(run("DELETE FROM t"), GXE_SUCCESS);  // SQLite gives rows that are there no other time
   for (const auto& c : cases) {
     GX_COLUMN_METADATA* column = nullptr;
     ASSERT_EQ(GX_column_metadata_create(&column), GXE_SUCCESS);
@@ -169,7 +168,7 @@ TEST_F(TableColumns, HaveDefaultsThatAreDates) {
     ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
     int64_t count = 0;
     EXPECT_EQ(GX_stream_get_int64(stream_, 1, &count), GXE_SUCCESS);
-    EXPECT_EQ(count, 1);
+    EXPECT_EQ(count, 3);  // also of rows that were there
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   }
   GX_table_metadata_free(table);
@@ -193,6 +192,62 @@ TEST_F(TableColumns, AreAddedWithDefaults) {
   EXPECT_EQ(add("twice", GX_INT32_TYPE, 1, "n * 2"), GXE_SUCCESS);
   EXPECT_EQ(first_text("SELECT 'n' || twice FROM t WHERE id = 7"), "n12");
   GX_column_metadata_free(metadata);
+}
+
+// Whatever a new row gets by it can be read.
+TEST_F(TableColumns, RefuseDefaultsThatTheyHaveNoRoomFor) {
+  const struct {
+    int32_t type, size;
+    const char* value;
+    int32_t status;
+  } cases[] = {{GX_INT16_TYPE, 0, "70000", GXE_INVALID_COLUMN_VALUE},
+               {GX_INT32_TYPE, 0, "1.5", GXE_INVALID_COLUMN_VALUE},
+               {GX_INT32_TYPE, 0, "CURRENT_TIMESTAMP", GXE_INVALID_COLUMN_VALUE},
+               {GX_INT32_TYPE, 0, "+7", GXE_SUCCESS},
+               {GX_FLOAT64_TYPE, 0, "1.5", GXE_SUCCESS},
+               {GX_STRING_TYPE, 3, "four", GXE_INVALID_COLUMN_VALUE},
+               {GX_STRING_TYPE, 4, "four", GXE_SUCCESS},
+               {GX_DATE_TYPE, 0, "soon", GXE_INVALID_COLUMN_VALUE}};
+  for (const auto& c : cases) {
+    GX_COLUMN_METADATA* added = nullptr;
+    ASSERT_EQ(GX_column_metadata_create(&added), GXE_SUCCESS);
+    GX_column_metadata_set_name(added, ("c" + std::to_string(&c - cases)).c_str());
+    GX_column_metadata_set_type(added, c.type);
+    GX_column_metadata_set_allows_nulls(added, 1);
+    if (c.size) GX_column_metadata_set_precision(added, 0, c.size, 0);
+    ASSERT_EQ(GX_column_metadata_set_default_value(added, 0, c.value), GXE_SUCCESS);
+    EXPECT_EQ(GX_table_add_column_with_metadata(handle_, "t", added), c.status) << c.value;
+    GX_column_metadata_free(added);
+  }
+}
+
+TEST_F(TableColumns, TakeTheirDefaultToAnotherType) {
+  ASSERT_EQ(run("CREATE TABLE s (id INTEGER PRIMARY KEY, code varchar(9) DEFAULT '7', mark "
+                "varchar(9) DEFAULT 'x', size double)"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO s VALUES (1, '12', '5', 2)"), GXE_SUCCESS);
+  const auto alter = [&](const char* name, int32_t type, int32_t size) {
+    GX_COLUMNINFO* changed = nullptr;
+    EXPECT_EQ(GX_columninfo_create(&changed), GXE_SUCCESS);
+    const std::string letters(name);
+    std::copy(letters.begin(), letters.end(), changed->column_name);
+    GX_columninfo_set_type(changed, type);
+    GX_columninfo_set_size(changed, size);
+    GX_columninfo_set_allows_nulls(changed, 1);
+    const int32_t status = GX_table_alter_column(handle_, "s", changed);
+    GX_columninfo_free(changed);
+    return status;
+  };
+  EXPECT_EQ(alter("code", GX_INT16_TYPE, 0), GXE_SUCCESS);
+  EXPECT_EQ(alter("mark", GX_INT16_TYPE, 0), GXE_INVALID_COLUMN_VALUE);  // 'x' is no number
+  EXPECT_EQ(alter("size", GX_STRING_TYPE, 9), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO s (id, size) VALUES (2, '3')"), GXE_SUCCESS);
+  EXPECT_EQ(first_text("SELECT size || ' ' || code FROM s WHERE id = 1"), "2 12");
+  EXPECT_EQ(number("SELECT code + 1 FROM s WHERE id = 2"), 8);
+
+  ASSERT_EQ(run("CREATE VIEW marks AS SELECT mark FROM s"), GXE_SUCCESS);
+  EXPECT_EQ(alter("mark", GX_STRING_TYPE, 20),
+            kob::test::TestStore::is_sqlite() ? GXE_SUCCESS : GXE_OBJECT_HAS_DEPENDENTS);
 }
 
 TEST_F(TableColumns, GetAnotherDefaultAndUniqueValues) {
@@ -256,6 +311,12 @@ TEST_F(TableColumns, GoWithTheirIndexes) {
   ASSERT_EQ(run("CREATE INDEX two ON t (id, key)"), GXE_SUCCESS);
   EXPECT_EQ(GX_table_drop_column(handle_, "t", "key"), GXE_SUCCESS);
   EXPECT_EQ(run("UPDATE t SET n = n + 10"), GXE_SUCCESS);
+
+  ASSERT_EQ(run("CREATE TABLE codes (id INTEGER PRIMARY KEY, code int32 UNIQUE, name varchar(9))"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO codes VALUES (3, 1, 'one')"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_column(handle_, "codes", "code"), GXE_SUCCESS);
+  EXPECT_EQ(first_text("SELECT id || name FROM codes"), "3one");
 }
 
 TEST_F(TableColumns, OfUuidsGiveEachRowItsOwn) {
@@ -267,7 +328,7 @@ TEST_F(TableColumns, OfUuidsGiveEachRowItsOwn) {
 }
 
 TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
-  KOB_ONLY_SQLITE("PostgreSQL gives no column a type that its default has not");
+  KOB_ONLY_SQLITE("PostgreSQL gives no column a type that its condition can't compare");
   ASSERT_EQ(make_layer(u"t"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE INDEX by_text ON t (\"a \"\"b\"\"\")"), GXE_SUCCESS);
   ASSERT_EQ(run("DELETE FROM t WHERE id = 7"), GXE_SUCCESS);
@@ -279,9 +340,7 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
   EXPECT_EQ(GX_columninfo_set_description(&altered, "Länge"), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_SUCCESS);
   EXPECT_EQ(GX_columninfo_set_type(&altered, GX_INT16_TYPE), GXE_SUCCESS);
-  EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_SUCCESS);
-  if (kob::test::TestStore::is_sqlite())
-    EXPECT_EQ(first_text("SELECT typeof(\"a \"\"b\"\"\") FROM t"), "integer");
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_INVALID_COLUMN_VALUE);  // 'x, (y'
   EXPECT_EQ(GX_columninfo_set_type(&altered, GX_BLOB_TYPE), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_INVALID_COLUMN_TYPE);
 
@@ -290,7 +349,7 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
   EXPECT_EQ(GX_columninfo_set_type(&altered, GX_STRING_TYPE), GXE_SUCCESS);
   EXPECT_EQ(GX_columninfo_set_size(&altered, 20), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_SUCCESS);
-  EXPECT_THAT(columns(), ElementsAre("id 2", "a \"b\" 1/200", "n 5/20", "shape 8"));
+  EXPECT_THAT(columns(), ElementsAre("id 2", "a \"b\" 5/200", "n 5/20", "shape 8"));
 
   // The rest of the table is as it was.
   EXPECT_EQ(run("INSERT INTO t (n) VALUES (NULL)"), GXE_SUCCESS);

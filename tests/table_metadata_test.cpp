@@ -117,6 +117,23 @@ TEST_F(TableMetadata, TellsTheNameOfTheKey) {
   }
 }
 
+TEST_F(TableMetadata, MakesKeysWithoutNulls) {
+  GX_COLUMN_METADATA* code = nullptr;
+  ASSERT_EQ(GX_column_metadata_create(&code), GXE_SUCCESS);
+  GX_column_metadata_set_name(code, "code");
+  GX_column_metadata_set_type(code, GX_INT32_TYPE);
+  GX_column_metadata_set_allows_nulls(code, 1);
+  const char* key = "Code";
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "t"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, 1, &code), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_set_primary_key(table_, "codes", 1, &key), GXE_SUCCESS);
+  GX_column_metadata_free(code);
+  ASSERT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO t VALUES (NULL)"), GXE_DBMS_ERROR);
+  ASSERT_EQ(get("t"), GXE_SUCCESS);
+  EXPECT_THAT(columns(), ElementsAre("code 2 not null unique"));
+}
+
 TEST_F(TableMetadata, TellsWhatHasNoTypeByItsValues) {
   KOB_ONLY_SQLITE("all columns of PostgreSQL have a type");
   ASSERT_EQ(run("CREATE TABLE t (a int32, more AS (a + 1))"), GXE_SUCCESS);

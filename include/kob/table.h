@@ -5,8 +5,8 @@
  * quotes is the one with these very letters, or else the one in small letters, as SQL has it. What
  * is made gets small letters, unless its name comes in quotes.
  *
- * A new table can't have a name that begins with "kob_" or, in SQLite, with "sqlite_". In PostgreSQL
- * a name has 63 bytes at most. GXE_INVALID_PARAMETER for others.
+ * A new table can't have a name that begins with "kob_" or, in SQLite, with "sqlite_". In
+ * PostgreSQL a name has 63 bytes at most. GXE_INVALID_PARAMETER for others.
  */
 #ifndef KOB_TABLE_H
 #define KOB_TABLE_H
@@ -65,7 +65,8 @@ GX_API void GX_table_free_list(int32_t num_tables, char** tables);
 
 /*
  * Tables with their shape column (null without one) and its type of the DBMS (then 0). 0x8 in the
- * mask asks for those that have one; without it `spatial_columns` may be null.
+ * mask asks for those that have one; without it `spatial_columns` may be null. Of views only
+ * PostgreSQL tells it.
  */
 GX_API int32_t GX_table_list_tablesW(GX_CONNECTION* handle, int32_t table_type_mask,
                                      int32_t* num_tables, WChar*** tables, WChar*** spatial_columns,
@@ -90,8 +91,9 @@ GX_API int32_t GX_table_add_column_with_metadataW(GX_CONNECTION* handle, const W
                                                   const GX_COLUMN_METADATA* column_metadata);
 GX_API int32_t GX_table_add_column_with_metadata(GX_CONNECTION* handle, const char* table,
                                                  const GX_COLUMN_METADATA* column_metadata);
-/* To another type or size, as far as the values allow it; with metadata to another default, too. In
- * SQLite a table with versions or branches refuses that: GXE_NOT_ON_MULTIVERSION. */
+/* To another type or size, as far as the values and the default allow it; with metadata to another
+ * default, too. In SQLite a table with versions or branches refuses that: GXE_NOT_ON_MULTIVERSION.
+ * PostgreSQL keeps the type of a column that a view shows: GXE_OBJECT_HAS_DEPENDENTS. */
 GX_API int32_t GX_table_alter_columnW(GX_CONNECTION* handle, const WChar* table,
                                       const GX_COLUMNINFO* column);
 GX_API int32_t GX_table_alter_column(GX_CONNECTION* handle, const char* table,

@@ -32,7 +32,7 @@ double julian_of(double ole_date);
 double ole_of(double julian_day);
 
 // The default of a column of dates is "2020-05-01 12:30:00" for clients, or a word such as
-// CURRENT_DATE. As SQL that gives what rows hold; nothing where the text itself does. And back.
+// CURRENT_DATE. As SQL that gives what rows hold; nothing for a text that is no date. And back.
 std::optional<std::string> held_default(std::u16string_view date, int32_t size);
 std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size);
 

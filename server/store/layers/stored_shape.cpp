@@ -106,10 +106,14 @@ int32_t StoredShape::take(const StoredFeature& feature) {
 }
 
 int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
-  if (!has_row_ids(s, view(to->info.table))) return GXE_INVALID_ROW_ID_COLUMN;
   const std::string table = quoted_table(view(to->info.table)),
-                    column = quoted(view(to->info.spatial_column)),
-                    id = row_id_of(s, view(to->info.table));
+                    column = quoted(view(to->info.spatial_column));
+  Statement any =
+      s.database.prepare("SELECT 1 FROM " + table + " WHERE " + column + " IS NOT NULL LIMIT 1");
+  if (!any.step()) return any.is_done() ? GXE_SUCCESS : s.dbms_error();
+  any.reset();
+  if (!has_row_ids(s, view(to->info.table))) return GXE_INVALID_ROW_ID_COLUMN;
+  const std::string id = row_id_of(s, view(to->info.table));
   Statement row = s.database.prepare("SELECT " + id + ", " + column + " FROM " + table + " WHERE " +
                                      column + " IS NOT NULL");
   Statement update =

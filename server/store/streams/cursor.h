@@ -37,10 +37,18 @@ class CopiedRows;
 
 // The id in a column of a row, whose value may lie anywhere in its block.
 inline int64_t id_in(const GX_STREAM_ROW& row, int16_t column) {
-  int64_t id = 0;
-  memcpy(&id, row.values[column],
-         row.columns[column].kob_type == GX_INT64_TYPE ? sizeof id : sizeof(int32_t));
-  return id;
+  const auto read = [&](auto id) -> int64_t {
+    memcpy(&id, row.values[column], sizeof id);
+    return id;
+  };
+  switch (row.columns[column].kob_type) {
+    case GX_INT64_TYPE:
+      return read(int64_t{});
+    case GX_INT16_TYPE:  // PostgreSQL's keys can be as small
+      return read(int16_t{});
+    default:
+      return read(int32_t{});
+  }
 }
 
 inline std::string_view bytes_of(const GX_BLOB_INFO& object) {

@@ -18,6 +18,9 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
 // Notes how many digits clients have given to the numbers of new columns, where their declarations
 // don't have them.
 int32_t note_digits(Session& s, std::u16string_view table, std::span<const GX_COLUMN_DEF> columns);
+// A new column. What it has as a default the rows that are there get, too.
+int32_t add_declared(Session& s, std::u16string_view table, std::u16string_view column,
+                     const std::string& declaration);
 // A new column without nulls, in which each row, old or new, has its own UUID.
 int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column);
 int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column);

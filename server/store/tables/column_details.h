@@ -16,6 +16,11 @@ struct ColumnDetails {
 // In the order of the columns.
 std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view table);
 
+// The default of the column at this place as SQL for one of numbers that it becomes. Empty without
+// one, and for an expression. GXE_INVALID_COLUMN_VALUE when it is no such number.
+int32_t default_as_number(Session& s, std::u16string_view table, int place, int32_t type,
+                          std::string* sql);
+
 struct Key {
   std::u16string name;
   std::vector<std::u16string> columns;  // none for a table without one

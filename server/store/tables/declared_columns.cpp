@@ -38,18 +38,32 @@ GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
   return definition;
 }
 
+// SQLite would give rows a default that their column has no room for, and nobody could read it.
+static bool is_longer(std::u16string_view text, const GX_COLUMN_METADATA& column,
+                      const std::string& sql) {
+  const bool has_size = column.kob_type == GX_STRING_TYPE || column.kob_type == GX_NSTRING_TYPE;
+  return has_size && column.precision > 0 && sql.starts_with('\'') &&
+         text.size() > static_cast<size_t>(column.precision);
+}
+static bool has_room(int32_t type, double number) {
+  if (!std::isfinite(number)) return false;
+  if (type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE) return true;
+  const double end = std::ldexp(1, type == GX_INT16_TYPE ? 15 : type == GX_INT32_TYPE ? 31 : 63);
+  return number == std::trunc(number) && number >= -end && number < end;
+}
+
 std::optional<std::string> default_literal(int32_t type, std::u16string_view value) {
   std::string text = to_utf8(value);
-  for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
-    if (is_same_word(text, word)) return text;
   if (is_number(type)) {
-    const size_t sign = text.starts_with('+');
+    if (text.starts_with('+')) text.erase(0, 1);
     const char* end = text.data() + text.size();
     double number = 0;
-    const auto read = std::from_chars(text.data() + sign, end, number);
-    if (read.ec != std::errc() || read.ptr != end || !std::isfinite(number)) return std::nullopt;
+    const auto read = std::from_chars(text.data(), end, number);
+    if (read.ec != std::errc() || read.ptr != end || !has_room(type, number)) return std::nullopt;
     return text;
   }
+  for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
+    if (is_same_word(text, word)) return text;
   for (size_t i = 0; (i = text.find('\'', i)) != text.npos; i += 2) text.insert(i, 1, '\'');
   return "'" + text + "'";
 }
@@ -62,8 +76,9 @@ int32_t default_sql(const GX_COLUMN_METADATA& column, std::string* sql) {
     constant = "(" + piece_of_sql(value) + ")";
   else if (column.kob_type == GX_DATE_TYPE)
     constant = held_default(value, definition_of(column).size);
-  if (!constant) constant = default_literal(column.kob_type, value);
-  if (!constant) return GXE_INVALID_COLUMN_VALUE;
+  else
+    constant = default_literal(column.kob_type, value);
+  if (!constant || is_longer(value, column, *constant)) return GXE_INVALID_COLUMN_VALUE;
   *sql = " DEFAULT " + *constant;
   return GXE_SUCCESS;
 }

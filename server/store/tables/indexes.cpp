@@ -27,6 +27,9 @@ int32_t create(Session& s, std::u16string_view table, std::u16string_view given,
   const int32_t status = s.run((std::string("CREATE ") + (unique ? "UNIQUE " : "") + "INDEX " +
                                 quoted(index) + " ON " + quoted_table(table) + " (" + columns + ")")
                                    .c_str());
+  // What PostgreSQL doesn't find is an order for values such as documents.
+  if (status == GXE_OBJECT_NOT_FOUND)
+    return s.error(GXE_INVALID_COLUMN_TYPE, s.error_number, s.error_message);
   return status || !versions ? status : copy_indexes(s, *versions);
 }
 

@@ -84,9 +84,8 @@ int32_t add_column(Session& s, std::u16string_view table, std::u16string_view gi
   if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
   if (int32_t status = check_new_part(name)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
-  const std::string sql =
-      "ALTER TABLE " + quoted_table(table) + " ADD COLUMN " + quoted(name) + " " + declaration;
-  if (int32_t status = keep_row_ids(s, [&] { return s.run(sql.c_str()); })) return status;
+  if (int32_t status = keep_row_ids(s, [&] { return add_declared(s, table, name, declaration); }))
+    return status;
   const int32_t status = follow_versioned_tables(s);
   return status ? status : follow_archives(s);
 }

@@ -9,6 +9,7 @@
 #include "own/layers/layer_index.h"
 #include "own/tables/row_id_column.h"
 #include "platform/shape/tq.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/column_changes.h"
@@ -73,7 +74,9 @@ void describe_default(Session& s, const std::u16string& sql, int32_t size, Descr
     }
   const auto value = value_of(sql);
   described->default_value = value.value_or(sql);
-  if (value || default_literal(described->column.kob_type, sql) == to_utf8(sql)) return;
+  // A column that has become one of texts goes on with the number that it had.
+  for (const int32_t type : {described->column.kob_type, int32_t{GX_FLOAT64_TYPE}})
+    if (value || default_literal(type, sql) == to_utf8(sql)) return;
   // A mere word may be taken for a text.
   if (s.database.prepare("SELECT " + to_utf8(sql)).ok())
     described->column.shape_types |= column_modifier::kDefaultIsSql;
@@ -144,6 +147,12 @@ void read(Session& s, NewTable* table) {
   s.pass(CH_read_coordref, table->coordref);
 }
 
+bool is_in_key(const NewTable& table, std::u16string_view column) {
+  return std::ranges::any_of(table.key, [&](const std::u16string& name) {
+    return is_same_name(new_column_name(table.name, name), column);
+  });
+}
+
 // The column whose ids the table gives. It must be the key by itself.
 bool counts(const NewTable& table, const GX_COLUMN_METADATA& column) {
   return column.auto_incrementing && table.key.size() < 2 &&
@@ -174,9 +183,10 @@ int32_t create(Session& s, const NewTable& table) {
   if (exists(s, table.name)) return GXE_TABLE_EXISTS;
   std::string body, key;
   bool has_counter = false;
-  for (const GX_COLUMN_METADATA& column : table.columns) {
+  for (GX_COLUMN_METADATA column : table.columns) {
     const std::u16string name = new_column_name(table.name, view(column.column_name));
     if (int32_t status = check_new_part(name)) return status;
+    if (is_in_key(table, name)) column.nulls_allowed = 0;  // SQLite would allow them there
     if (int32_t status = check_column_type(s, column.kob_type)) return status;
     std::string declaration = kGivesIds;
     if (!column.auto_incrementing) {
@@ -215,6 +225,21 @@ int32_t create(Session& s, const NewTable& table) {
 }
 
 }  // namespace
+
+int32_t default_as_number(Session& s, std::u16string_view table, int place, int32_t type,
+                          std::string* sql) {
+  const std::u16string present =
+      details_of_columns(s, table).at(static_cast<size_t>(place)).default_value;
+  if (present.empty()) return why_not_found(s, GXE_SUCCESS);
+  const auto text = value_of(present);
+  if (!text && !default_literal(GX_FLOAT64_TYPE, present)) return GXE_SUCCESS;
+  const auto number = default_literal(type, text.value_or(present));
+  if (!number)
+    return s.error(GXE_INVALID_COLUMN_VALUE, 0,
+                   u"the default of the column is no value of the new type: " + present);
+  *sql = *number;
+  return GXE_SUCCESS;
+}
 
 void get_table_metadata(Session& s) {
   constexpr int32_t kOwnerAndTable = 1;

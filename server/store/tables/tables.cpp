@@ -52,7 +52,8 @@ int32_t truncate(Session& s, std::u16string_view table) {
 
 int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {
   if (int32_t status = check_users_table(s, from)) return status;
-  if (from == to) return exists(s, from) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
+  if (!exists(s, from)) return refuse_missing(s, from);
+  if (from == to) return GXE_SUCCESS;
   if (int32_t status = check_new_table(to)) return status;
   int32_t status = rename_relation(s, from, to);
   if (!status) status = rename_table_locks(s, from, to);

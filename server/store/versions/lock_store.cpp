@@ -1,6 +1,7 @@
 #include "server/store/versions/lock_store.h"
 
 #include <algorithm>
+#include <tuple>
 #include <unordered_set>
 #include <utility>
 
@@ -211,6 +212,8 @@ int32_t LockStore::list(LockKind kind, const Lock* on, std::vector<Lock>* locks)
     if (on) row.bind(2, on->object);
     if (on && on->row) row.bind(3, on->row);
     while (row.step()) locks->push_back(read_lock(row));
+    std::ranges::sort(locks->begin() + static_cast<ptrdiff_t>(before), locks->end(), {},
+                      [](const Lock& lock) { return std::tie(lock.object, lock.row, lock.place); });
     return row.is_done() ? GXE_SUCCESS : failure();
   });
 }

@@ -9,6 +9,7 @@
 #include "server/store/database/documents.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"
+#include "server/store/tables/declared_columns.h"
 
 namespace kob::store {
 namespace {
@@ -252,8 +253,8 @@ std::string changed_value(std::string_view declaration, const std::string& colum
          value + "::numeric END";
 }
 
-std::optional<std::string> held_default(std::u16string_view, int32_t) {
-  return std::nullopt;
+std::optional<std::string> held_default(std::u16string_view date, int32_t) {
+  return default_literal(GX_DATE_TYPE, date);
 }
 std::optional<std::u16string> told_default(std::u16string_view, int32_t) {
   return std::nullopt;

@@ -7,6 +7,7 @@
 #include "own/layers/shape_extras.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
+#include "own/tables/retyped_columns.h"
 #include "own/versions/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/names.h"
@@ -109,9 +110,9 @@ int32_t change_shape_column(Session& s, const Layer& old, const GX_LAYERINFO& in
   const std::string type = type_of_column(s, info), column = sql_of_column(info);
   if (type != type_of_column(s, old.info)) {
     const std::string shapes = converted(column, old.info, info, srid_of(s, *info.coordref));
-    if (int32_t status = s.run(("ALTER TABLE " + quoted_table(view(info.table)) + " ALTER COLUMN " +
-                                column + " TYPE " + type + " USING " + shapes)
-                                   .c_str()))
+    if (int32_t status =
+            retype(s, "ALTER TABLE " + quoted_table(view(info.table)) + " ALTER COLUMN " + column +
+                          " TYPE " + type + " USING " + shapes))
       return status;
   }
   return make_extras_column(s, info);

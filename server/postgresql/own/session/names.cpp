@@ -142,8 +142,9 @@ int32_t check_users_table(Session& s, std::u16string_view table) {
   // Before anything is done: a part of it might be allowed.
   Statement owner = s.database.prepare(
       "SELECT pg_has_role(relowner, 'USAGE') FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
-  const bool is_there = owner.bind(1, path.sql()).step();
-  return !is_there || owner.number(0) ? GXE_SUCCESS : GXE_NO_PERMISSION;
+  if (!owner.bind(1, path.sql()).step())
+    return owner.is_done() ? refuse_missing(s, table) : s.dbms_error();
+  return owner.number(0) ? GXE_SUCCESS : GXE_NO_PERMISSION;
 }
 
 int32_t check_new_table(std::u16string_view table) {

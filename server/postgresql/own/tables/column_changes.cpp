@@ -1,9 +1,11 @@
 #include "server/store/tables/column_changes.h"
 
 #include "own/database/columns.h"
+#include "own/tables/retyped_columns.h"
 #include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/column_details.h"
 #include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
@@ -148,19 +150,30 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
     // Only texts need to be told what they become: else one that is too long would be cut.
     const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
     add_to(changes, alter + " TYPE " + type + how);
+    // Nor does a default become another one by itself.
+    std::string value;
+    if (int32_t status = is_number(to) ? default_as_number(s, table, place, to, &value) : 0)
+      return status;
+    if (!value.empty())
+      changes += ", " + alter + " DROP DEFAULT, " + alter + " SET DEFAULT " + value;
   }
   if ((from == GX_NSTRING_TYPE || to == GX_NSTRING_TYPE) && (from != to || has_other_type))
     add_to(changes, alter + " SET COMPRESSION " + (to == GX_NSTRING_TYPE ? "pglz" : "default"));
-  int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " " + changes).c_str());
+  int32_t status = retype(s, "ALTER TABLE " + quoted_table(table) + " " + changes);
   if (!status && versions) status = change_edits(s, *versions, name, column.nulls_allowed != 0);
   if (!status) status = follow_archives(s);
   return status_of_values(s, status);
 }
 
+int32_t add_declared(Session& s, std::u16string_view table, std::u16string_view column,
+                     const std::string& declaration) {
+  const std::string sql =
+      "ALTER TABLE " + quoted_table(table) + " ADD COLUMN " + quoted(column) + " " + declaration;
+  return status_of_values(s, s.run(sql.c_str()));
+}
+
 int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
-  const int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " ADD COLUMN " +
-                                quoted(column) + " uuid NOT NULL DEFAULT gen_random_uuid()")
-                                   .c_str());
+  const int32_t status = add_declared(s, table, column, "uuid NOT NULL DEFAULT gen_random_uuid()");
   return status ? status : follow_archives(s);
 }
 
@@ -193,10 +206,10 @@ int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view co
 int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
   std::string value;
   if (int32_t status = default_sql(column, &value)) return status;
-  return s.run(("ALTER TABLE " + quoted_table(table) + " ALTER COLUMN " +
-                quoted(view(column.column_name)) +
-                (value.empty() ? " DROP DEFAULT" : " SET" + value))
-                   .c_str());
+  const std::string sql = "ALTER TABLE " + quoted_table(table) + " ALTER COLUMN " +
+                          quoted(view(column.column_name)) +
+                          (value.empty() ? " DROP DEFAULT" : " SET" + value);
+  return status_of_values(s, s.run(sql.c_str()));
 }
 
 }  // namespace kob::store

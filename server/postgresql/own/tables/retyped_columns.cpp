@@ -51,4 +51,10 @@ std::string retyped_columns_sql() {
   return kRetyped + follow_columns_sql() + follow_history_sql();
 }
 
+int32_t retype(Session& s, const std::string& sql) {
+  const int32_t status = s.run(sql.c_str());
+  const bool is_needed = status && s.error_number == kUnsupported;
+  return is_needed ? s.error(GXE_OBJECT_HAS_DEPENDENTS, s.error_number, s.error_message) : status;
+}
+
 }  // namespace kob::store

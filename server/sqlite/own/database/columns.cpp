@@ -248,11 +248,11 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
     case GX_NSTRING_TYPE:
       return sized("nvarchar");
     case GX_BLOB_TYPE:
-      return sized("blob");
+      return "blob";
     case GX_CLOB_TYPE:
-      return sized("clob");
+      return "clob";
     case GX_NCLOB_TYPE:
-      return sized("nclob");
+      return "nclob";
     case GX_TIMESTAMP_TZ:
       return "timestamptz";
     case GX_XML_TYPE:

@@ -14,6 +14,7 @@
 #include "own/tables/whole_numbers.h"
 #include "own/versions/history_table.h"
 #include "server/store/database/condition.h"
+#include "server/store/tables/column_details.h"
 
 namespace kob::store {
 namespace {
@@ -56,11 +57,14 @@ int64_t last_given_id(Session& s, std::u16string_view table) {
   return row.ok() && row.bind(1, table).step() ? row.number(0) : 0;
 }
 
-// The counter of ids and the spatial indexes go along.
-int32_t replace_table(Session& s, std::u16string_view table, const TableDefinition& definition) {
+// The counter of ids and the spatial indexes go along. `values` are those of the columns that are
+// there, if they are to be others.
+int32_t replace_table(Session& s, std::u16string_view table, const TableDefinition& definition,
+                      const std::string& values = "") {
   const std::string all = names_of_stored(columns_of(s, table));
   const int64_t last_id = last_given_id(s, table);
-  if (int32_t status = make_table_anew(s, table, definition, all, all + " FROM " + quoted(table)))
+  if (int32_t status = make_table_anew(s, table, definition, all,
+                                       (values.empty() ? all : values) + " FROM " + quoted(table)))
     return status;
   if (int32_t status = last_id ? count_from(s, table, last_id + 1) : 0) return status;
   return fill_indexes(s, table);
@@ -81,6 +85,20 @@ std::optional<std::string> new_type(Session& s, std::u16string_view table,
   return declared_type(declared->substr(0, declared->find(u'('))) + type.substr(digits);
 }
 
+// As a text, 12 is "12" and not "12.0", which SQLite makes of a real number.
+std::string values_with_text(const std::vector<ColumnOfTable>& columns, int place) {
+  std::string values;
+  for (const ColumnOfTable& column : columns) {
+    const std::string name = quoted(column.name), whole = "CAST(" + name + " AS INTEGER)";
+    if (&column == &columns[place])
+      add_to(values, "CASE WHEN typeof(" + name + ") = 'real' AND " + name + " = " + whole +
+                         " THEN " + whole + " ELSE " + name + " END");
+    else if (!column.is_computed)
+      add_to(values, name);
+  }
+  return values;
+}
+
 int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COLUMN_DEF& present,
                   const GX_COLUMN_DEF& column) {
   TableDefinition definition;
@@ -89,7 +107,10 @@ int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COL
   if (columns[place].is_key || columns[place].is_computed) return GXE_INVALID_COLUMN_TYPE;
   const std::optional<std::string> type = new_type(s, table, present, column);
   definition.parts[place] = with_type(definition.parts[place], type, column.nulls_allowed);
-  if (int32_t status = replace_table(s, table, definition)) return status;
+  const bool becomes_text = is_number(present.kob_type) && is_text(column.kob_type);
+  if (int32_t status =
+          replace_table(s, table, definition, becomes_text ? values_with_text(columns, place) : ""))
+    return status;
   const std::string wrong = type ? misfits(column) : "";
   if (wrong.empty()) return GXE_SUCCESS;
   Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + wrong);
@@ -106,6 +127,9 @@ int32_t note_digits(Session&, std::u16string_view, std::span<const GX_COLUMN_DEF
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
   if (!can_become(present.kob_type, column.kob_type)) return GXE_INVALID_COLUMN_TYPE;
+  std::string value;  // SQLite makes a number of a text by itself
+  if (is_number(column.kob_type) && present.kob_type != column.kob_type)
+    if (int32_t status = default_as_number(s, table, place, column.kob_type, &value)) return status;
   if (int32_t status = make_anew(s, table, place, present, column)) return status;
   const ArchivedPtr archive = archived_table(s, table);
   if (!archive || declaration_of(present) == declaration_of(column))
@@ -117,18 +141,37 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
                    past);
 }
 
-// SQLite adds no column whose default is an expression. Each row, old or new, gets its own UUID.
-int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
+namespace {
+
+// SQLite adds no column whose default is an expression to a table with rows.
+int32_t add_with_expression(Session& s, std::u16string_view table, std::u16string_view column,
+                            const std::string& declaration) {
   TableDefinition definition;
   if (int32_t status = find_definition(s, table, &definition)) return status;
   const std::vector<ColumnOfTable> columns = columns_of(s, table);
   if (place_of(columns, column) >= 0) return GXE_COLUMN_EXISTS;
+  definition.parts.insert(definition.parts.begin() + static_cast<ptrdiff_t>(columns.size()),
+                          quoted(column) + " " + declaration);
+  return replace_table(s, table, definition);
+}
+
+}  // namespace
+
+int32_t add_declared(Session& s, std::u16string_view table, std::u16string_view column,
+                     const std::string& declaration) {
+  const int32_t status =
+      s.run(("ALTER TABLE " + quoted(table) + " ADD COLUMN " + quoted(column) + " " + declaration)
+                .c_str());
+  if (!status || s.error_message != u"Cannot add a column with non-constant default") return status;
+  s.has_failed = false;
+  return add_with_expression(s, table, column, declaration);
+}
+
+int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
   GX_COLUMN_DEF uuids{};
   uuids.kob_type = GX_UUID_TYPE;
-  definition.parts.insert(
-      definition.parts.begin() + static_cast<ptrdiff_t>(columns.size()),
-      quoted(column) + " " + declaration_of(uuids) + " NOT NULL DEFAULT (" + kNewUuid + ")");
-  const int32_t status = replace_table(s, table, definition);
+  const int32_t status = add_with_expression(
+      s, table, column, declaration_of(uuids) + " NOT NULL DEFAULT (" + kNewUuid + ")");
   return status ? status : follow_archives(s);
 }
 

@@ -7,6 +7,7 @@
 #include "own/tables/schema_changes.h"
 #include "own/tables/table_definition.h"
 #include "server/store/database/sql_tokens.h"
+#include "server/store/tables/column_changes.h"
 
 namespace kob::store {
 namespace {
@@ -108,10 +109,17 @@ int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_v
   std::vector<std::string> writes = writes_with_company(s, table, column);
   std::erase_if(writes, [&](const std::string& write) { return !s.database.prepare(write).ok(); });
   const std::string sql = "ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column);
-  const int32_t status = run_change(s, [&] {
+  const auto drop = [&] { return drop_with_indexes(s, sql); };
+  int32_t status = run_change(s, [&] {
     const int32_t failed = drop_geometry_triggers(s, table, column);
-    return failed ? failed : drop_with_indexes(s, sql);
+    return failed ? failed : drop();
   });
+  // The index of a column that is declared as unique goes with it, too.
+  if (status && s.error_message.starts_with(u"cannot drop UNIQUE column: ")) {
+    s.has_failed = false;
+    if (int32_t failed = end_unique(s, table, column)) return failed;
+    status = run_change(s, drop);
+  }
   if (!status) return refuse_broken(s, writes);
   std::u16string message = s.error_message;
   if (message.find(u" after drop column: ") == message.npos) {
