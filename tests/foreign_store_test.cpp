@@ -587,6 +587,26 @@ TEST_F(StrangersFile, HasColumnsWithoutTypes) {
   EXPECT_EQ(ask("SELECT group_concat(quote(n) || quote(t)) FROM loose"), "1'a',2'b'");
 }
 
+// Beside a text they are told as texts, and are none when they come back.
+TEST_F(StrangersFile, KeepsItsNumbersBesideTexts) {
+  make(
+      "CREATE TABLE loose (n); INSERT INTO loose VALUES (1.5), (7), ('7'), ('a'); CREATE TABLE "
+      "strictly (n any) STRICT; INSERT INTO strictly SELECT n FROM loose; CREATE TABLE lists (n "
+      "JSONINTEGERLIST); INSERT INTO lists VALUES ('[1, 2]')");
+  EXPECT_EQ(first_text("SELECT n FROM lists"), "[1, 2]");
+  const char* columns[] = {"n"};
+  for (const char* table : {"loose", "strictly"}) {
+    for (const auto& [row, text] : {std::pair{1, "1.5"}, {2, "7"}, {3, "7"}, {4, "8"}}) {
+      ASSERT_EQ(GX_stream_set_row(stream_, table, row, 1, columns), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_string(stream_, 1, text), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    }
+    EXPECT_EQ(first_text("SELECT group_concat(quote(n)) FROM " + std::string(table)),
+              "1.5,7,'7','8'");
+  }
+}
+
 // SQLite doesn't count what their triggers change.
 TEST_F(StrangersFile, HasViewsThatAreWritten) {
   make(
@@ -605,6 +625,40 @@ TEST_F(StrangersFile, HasViewsThatAreWritten) {
   EXPECT_EQ(update("title = 'b'"), GXE_NO_ROWS_UPDATED);
   Store::TearDown();
   EXPECT_EQ(ask("SELECT group_concat(title) FROM books"), "a,c");
+}
+
+// They have no ids of SQLite's own.
+TEST_F(StrangersFile, ChangesRowsByTheirIdsInViewsAndKeyedTables) {
+  make(
+      "CREATE TABLE keyed (id INTEGER PRIMARY KEY, title TEXT) WITHOUT ROWID; INSERT INTO keyed "
+      "VALUES (7, 'a'), (8, 'b'); CREATE TABLE hidden (id INTEGER PRIMARY KEY, rowid INTEGER, "
+      "title TEXT); INSERT INTO hidden VALUES (1, 2, 'a'), (2, 1, 'b'); CREATE VIEW titles AS "
+      "SELECT * FROM keyed; CREATE TRIGGER named "
+      "INSTEAD OF UPDATE ON titles BEGIN UPDATE keyed SET title = NEW.title WHERE id = OLD.id; "
+      "END; CREATE TRIGGER gone INSTEAD OF DELETE ON titles BEGIN DELETE FROM keyed WHERE id = "
+      "OLD.id; END");
+  const char* columns[] = {"title"};
+  const auto update = [&](const char* table, int32_t id, const char* title) {
+    int32_t status = GX_stream_update_row(stream_, table, &id, 1, columns);
+    if (!status) status = GX_stream_set_string(stream_, 1, title);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  for (const char* table : {"keyed", "titles"}) {
+    EXPECT_EQ(update(table, 7, "c"), GXE_NO_ROW_ID_OR_SHAPE);
+    ASSERT_EQ(register_table(handle_, table, "id", GX_ROWID_USER), GXE_SUCCESS);
+    EXPECT_EQ(update(table, 7, table), GXE_SUCCESS);
+    EXPECT_EQ(first_text("SELECT title FROM keyed WHERE id = 7"), table);
+    EXPECT_EQ(update(table, 9, "c"), GXE_NO_ROWS_UPDATED);
+    EXPECT_EQ(GX_stream_delete_row(stream_, table, 9), GXE_ROW_NOT_FOUND);
+  }
+  EXPECT_EQ(GX_stream_delete_row(stream_, "titles", 7), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_row(stream_, "keyed", 8), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM keyed"), 0);
+  // Another column has the name by which SQLite knows its ids.
+  EXPECT_EQ(update("hidden", 2, "c"), GXE_SUCCESS);
+  EXPECT_EQ(first_text("SELECT group_concat(title) FROM hidden"), "a,c");
 }
 
 // A client has texts up to the first zero, and what stands behind it would be lost.

@@ -41,6 +41,27 @@ TEST_F(States, EditsAreSeenAtTheirStateAlone) {
   EXPECT_EQ(see(99), GXE_STATE_NOT_FOUND);
 }
 
+// Whoever asks for it gets no others in its place.
+TEST_F(States, AColumnMayBeCalledLikeAllOfThem) {
+  by_another_program("ALTER TABLE parcels ADD \"*\" int32 DEFAULT 5");
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  ASSERT_EQ(see(edit(0)), 0);
+  const char* columns[] = {"*"};
+  ASSERT_EQ(GX_stream_fetch_row(stream_, "parcels", a, 1, columns), 0);
+  int32_t five = 0;
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &five), 0);
+  EXPECT_EQ(five, 5);
+  char table[] = "parcels", *tables[] = {table};
+  const GX_SQL_CONSTRUCT_A all{1, tables, nullptr};
+  ASSERT_EQ(see(state_->state_id), 0);
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &all), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &five), 0);
+  EXPECT_EQ(five, 5);
+}
+
 // Two people edit in turn, so each has every other state, and now and then several that follow.
 TEST_F(States, LinesMayHaveGaps) {
   const int32_t a = insert(0, {0, 10}), b = insert(0, {0, 20});

@@ -64,8 +64,9 @@ void delete_row(Session& s) {
     if (int32_t status = check_ids_of(s, table.name())) return status;
     Statement statement =
         s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
+    const int64_t before = s.database.num_changed_ever();  // with the rows behind a view
     if (!statement.ok() || !statement.bind(1, id).run()) return s.dbms_error();
-    return s.database.num_changed() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
+    return s.database.num_changed_ever() != before ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
   }));
 }
 

@@ -399,7 +399,7 @@ void take_columns(Session& s, const GX_QUERYINFO& given, Query* query) {
     const std::u16string_view text = given.columns[i];
     const auto column = find_column(s, sources, text);
     columns.push_back(column.value_or("*"));
-    const bool is_all = text == u"*" && has_versions(sources);
+    const bool is_all = !column && text == u"*" && has_versions(sources);
     query->select +=
         (i ? ", " : "") + (is_all ? all_columns(sources) : column.value_or(piece_of_sql(text)));
     is_plain &= column || text == u"*";

@@ -58,6 +58,7 @@ constexpr Name kNames[] = {
     {"varchar", GX_STRING_TYPE},
     {"char", GX_STRING_TYPE},
     {"text", GX_STRING_TYPE},
+    {"json", GX_STRING_TYPE},  // also lists of GDAL, such as "JSONINTEGERLIST"
     {"nclob", GX_NCLOB_TYPE},
     {"clob", GX_CLOB_TYPE},
     {"blob", GX_BLOB_TYPE},
@@ -331,9 +332,13 @@ int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
 
 }  // namespace
 
-std::string changed_value(std::string_view /* declaration */, const std::string& /* column */,
+// Columns without a type hold numbers as such, also beside texts, where they are told as texts.
+std::string changed_value(std::string_view declaration, const std::string& column,
                           const std::string& marker) {
-  return marker;
+  if (!declaration.empty() && !is_same_word(declaration, "any")) return marker;
+  return "CASE WHEN typeof(" + column + ") IN ('integer', 'real') AND typeof(" + marker +
+         ") = 'text' AND CAST(" + column + " AS text) = " + marker + " THEN " + column + " ELSE " +
+         marker + " END";
 }
 
 namespace {

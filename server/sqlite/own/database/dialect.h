@@ -28,11 +28,10 @@ inline constexpr char kKeepsChosen[] = "";
 // "x IN table" asks for rows.
 inline constexpr bool kTakesTableBehindIn = true;
 
-// The column by which SQL finds the rows of a table. What stands for the table in a query, as the
-// rows at a state do, has the ids first, under the name kRowIdOfOthers.
-inline std::string row_id_of(const Session&, std::u16string_view /* table */) {
-  return "rowid";
-}
+// The column by which SQL finds the rows of a table: `rowid`, but for views and tables without it.
+// What stands for the table in a query, as the rows at a state do, has the ids first, under the
+// name kRowIdOfOthers.
+std::string row_id_of(Session& s, std::u16string_view table);
 inline constexpr char kRowIdOfOthers[] = "rowid";
 
 // By which clients can name them, too, whatever the table calls them.

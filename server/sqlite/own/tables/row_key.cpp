@@ -1,32 +1,50 @@
 #include "own/tables/row_key.h"
 
 #include "own/tables/row_id_column.h"
+#include "server/store/database/texts.h"
 
 namespace kob::store {
 namespace {
 
-// SQLite knows no columns of views here, and asks no file.
-bool is_table(const Session& s, std::u16string_view name) {
-  return sqlite3_table_column_metadata(s.database.get(), nullptr, to_utf8(name).c_str(), "rowid",
-                                       nullptr, nullptr, nullptr, nullptr, nullptr) == SQLITE_OK;
+// Under which SQLite has the ids of rows: a column may have one of these names, too. Nothing for a
+// view and a table WITHOUT ROWID. SQLite knows no columns of views here, and asks no file.
+const char* name_of_rowid(const Session& s, std::u16string_view table) {
+  for (const char* name : {"rowid", "_rowid_", "oid"}) {
+    const char* type = nullptr;
+    int is_key = 0;
+    if (sqlite3_table_column_metadata(s.database.get(), nullptr, to_utf8(table).c_str(), name,
+                                      &type, nullptr, nullptr, &is_key, nullptr) == SQLITE_OK &&
+        is_key && type && is_same_word(type, "INTEGER"))
+      return name;
+  }
+  return nullptr;
 }
 
-bool is_view(Session& s, std::u16string_view name) {
+bool is_there(Session& s, std::u16string_view name) {
   Statement row = s.database.prepare(
       "SELECT 1 FROM (SELECT type, name FROM main.sqlite_schema UNION ALL SELECT type, name FROM "
-      "temp.sqlite_schema) WHERE type = 'view' AND name = ? COLLATE NOCASE");
+      "temp.sqlite_schema) WHERE type IN ('table', 'view') AND name = ? COLLATE NOCASE");
   return row.bind(1, name).step();
 }
 
 }  // namespace
 
+std::string row_id_of(Session& s, std::u16string_view table) {
+  if (const char* name = name_of_rowid(s, table)) return name;
+  const RowIdColumn ids = row_id_column(s, table);
+  return ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
+}
+bool has_row_ids(Session& s, std::u16string_view table) {
+  return name_of_rowid(s, table) || row_id_column(s, table).type != GX_ROWID_NONE;
+}
+
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column) {
   const RowIdColumn ids = row_id_column(s, table);
   if (s.has_failed) return s.error_status;
-  *column = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
-  if (ids.type != GX_ROWID_NONE || is_table(s, table) || !is_view(s, table)) return GXE_SUCCESS;
+  *column = ids.type == GX_ROWID_NONE ? row_id_of(s, table) : quoted(ids.name);
+  if (has_row_ids(s, table) || !is_there(s, table)) return GXE_SUCCESS;
   return s.error(GXE_NO_ROW_ID_OR_SHAPE, SQLITE_ERROR,
-                 u"the view " + std::u16string(table) + u" has no registered row ids");
+                 std::u16string(table) + u" has no registered row ids");
 }
 
 }  // namespace kob::store

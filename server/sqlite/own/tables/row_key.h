@@ -4,22 +4,20 @@
 
 #include <string>
 
+#include "own/database/dialect.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 
-// The column of the registered ids, or `rowid`, which every table has. GXE_NO_ROW_ID_OR_SHAPE for a
-// view without registered ids: SQLite would take its `rowid` for NULL, and find nothing.
+// The column of the registered ids, or `rowid`. GXE_NO_ROW_ID_OR_SHAPE for a view without such
+// ids, whose `rowid` SQLite would take for NULL, and for a table WITHOUT ROWID.
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column);
 // By which a statement finds the rows of each table again. `name` is what it calls the table.
-inline std::string place_of_rows(Session&, std::u16string_view /* table */,
-                                 const std::string& name) {
-  return name + ".rowid";
+inline std::string place_of_rows(Session& s, std::u16string_view table, const std::string& name) {
+  return name + "." + row_id_of(s, table);
 }
-// Does a table have ids at all?
-inline bool has_row_ids(Session&, std::u16string_view) {
-  return true;
-}
+// Does a table or a view have ids at all?
+bool has_row_ids(Session& s, std::u16string_view table);
 
 }  // namespace kob::store
 
