@@ -127,12 +127,14 @@ TEST_F(PostgresqlValues, AreTheSameInABlock) {
   }
 }
 
-// Old databases may be set to read NULL as a text in arrays, which blocks are.
+// Old databases may be set to read NULL as a text in arrays, which blocks are, and others to take
+// nothing but whole documents as XML, though they have pieces.
 TEST_F(PostgresqlValues, AreNoTextsWhereNothingWasWritten) {
   store_.psql(
-      "CREATE TABLE t (id integer PRIMARY KEY, v varchar(9)); INSERT INTO t SELECT "
+      "CREATE TABLE t (id integer PRIMARY KEY, v varchar(9), x xml); INSERT INTO t SELECT "
       "generate_series(1, 9), 'a'; ALTER DATABASE " +
-      store_.database() + " SET array_nulls = off");
+      store_.database() + " SET array_nulls = off; ALTER DATABASE " + store_.database() +
+      " SET xmloption = document");
   GX_CONNECTION* const handle = new_connection();
   GX_STREAM* stream = nullptr;
   ASSERT_EQ(GX_stream_create(handle, &stream), 0);
@@ -145,6 +147,7 @@ TEST_F(PostgresqlValues, AreNoTextsWhereNothingWasWritten) {
     ASSERT_EQ(GX_stream_execute(stream), 0);
   }
   EXPECT_EQ(GX_stream_close(stream, 1), 0);
+  EXPECT_EQ(run(handle, "UPDATE t SET x = 'a piece'"), 0);
   GX_stream_free(stream);
   GX_connection_free(handle);
   EXPECT_EQ(store_.psql("SELECT count(*), count(v) FROM t"), "9|4");
@@ -232,17 +235,21 @@ TEST_F(PostgresqlValues, StayTheShapesThatTheyAre) {
       {"geometry", "MULTIPOLYGON(((0 0,4 0,4 4,0 0)))", 0},
       {"geometry(LineStringZ)", "LINESTRING Z (1 2 NaN,3 4 5.5)", 0},
       {"geometry(PointZ)", "POINT Z (1 2 NaN)", 0},
-      {"geometry", "POINT Z (1 2 NaN)", 0}};
+      {"geometry", "POINT Z (1 2 NaN)", 0},
+      {"geometry", "MULTILINESTRING EMPTY", 0},
+      // The smallest units that there are, beside the farthest origin.
+      {"geometry", "SRID=0;CIRCULARSTRING(0 0,1 1,2 0)", 0},
+      {"geography(Polygon)",
+       "SRID=4326;POLYGON((0 0,1 0,1 1.123456789012,0 0),(.9 .1,.9 .2,.8 .1,.9 .1))", 0}};
   for (const auto& [type, text, unused] : kShapes) {
     SCOPED_TRACE(std::string(type) + " " + text);
-    const bool has_system = strstr(type, "Z)") == nullptr;
-    make({type, ((has_system ? "SRID=25832;" : "") + std::string(text)).c_str(), 0}, false);
+    const bool names_system = strstr(text, "SRID") != nullptr;
+    const std::string system = names_system || strstr(type, "Z)") ? "" : "SRID=25832;";
+    make({type, (system + text).c_str(), 0}, false);
     // Others may have one part or no height where this one has several.
     if (!strcmp(type, "geometry"))
-      store_.psql("INSERT INTO t (v) VALUES ('SRID=25832;POINT(5 5)')");
-    const auto stored = [&] {
-      return store_.psql("SELECT encode(ST_AsEWKB(v), 'hex') FROM t WHERE id = 1");
-    };
+      store_.psql("INSERT INTO t (v) VALUES ('" + system + "POINT(5 5)')");
+    const auto stored = [&] { return store_.psql("SELECT v::text FROM t WHERE id = 1"); };
     const std::string before = stored();
     const kob::testing::Coordref coordref = kob::testing::coordref();
     ASSERT_EQ(GX_table_get_coordref(handle_, "t", "v", 0, coordref.get()), GXE_SUCCESS);
@@ -255,7 +262,7 @@ TEST_F(PostgresqlValues, StayTheShapesThatTheyAre) {
     // Another one is another one, whatever there was.
     if (strstr(text, "MULTI") == nullptr && strcmp(type, "geometry") != 0) continue;
     if (!strcmp(type, "geometry"))
-      store_.psql("UPDATE t SET v = 'SRID=25832;POLYHEDRALSURFACE(((0 0,1 0,0 1,0 0)))'");
+      store_.psql("UPDATE t SET v = '" + system + "POLYHEDRALSURFACE(((0 0,1 0,0 1,0 0)))'");
     ASSERT_EQ(write(kob::testing::shape("LINESTRING(5 5,5.5 5)", coordref.get()).get()),
               GXE_SUCCESS);
     EXPECT_EQ(store_.psql("SELECT ST_AsText(ST_GeometryN(v, 1)) FROM t WHERE id = 1"),

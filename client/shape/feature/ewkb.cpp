@@ -24,6 +24,8 @@ enum Type : uint32_t {
   kPolygon = 3,
   kMultiPolygon = 6,
   kCollection = 7,
+  kCompoundCurve = 9,
+  kCurvePolygon = 10,
   kMultiCurve = 11,
   kMultiSurface = 12
 };
@@ -100,6 +102,14 @@ struct EwkbReader::Input {
     if (left() < sizeof srid) return TQ_WKB_SIZE;
     srid = number();
     return 0;
+  }
+  // A geometry within this one.
+  int32_t begin_member(uint32_t wanted) {
+    const bool had_z = has_z, had_m = has_m, was_swapped = is_swapped;
+    uint32_t type = 0;
+    if (int32_t code = begin(&type)) return code;
+    if (type != wanted || has_z != had_z || has_m != had_m) return TQ_NO_GEOMETRY_TYPE;
+    return is_swapped == was_swapped ? 0 : TQ_BAD_BYTE_ORDER;
   }
 
   const char* at;
@@ -260,11 +270,14 @@ int32_t EwkbReader::take_ring(const Input& in, Run run, Written* to) {
 // One point, line or polygon. An empty one is left out, and so is a polygon without a shell.
 int32_t EwkbReader::take_member(Input& in, uint32_t type, Written* to) {
   uint32_t num_rings = 1;
+  const bool has_curved_rings = type == kCurvePolygon;  // which may be lines all the same
+  if (has_curved_rings) type = kPolygon;
   if (type == kPolygon)
     if (int32_t code = in.count(4, &num_rings)) return code;
   const int32_t before = to->num_points;
   for (uint32_t i = 0; i < num_rings; ++i) {
     uint32_t count = 1;
+    if (int32_t code = has_curved_rings ? in.begin_member(kLine) : 0) return code;
     if (type == kPoint && in.left() < in.point_size) return TQ_WKB_SIZE;
     if (type != kPoint)
       if (int32_t code = in.count(in.point_size, &count)) return code;
@@ -352,20 +365,16 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   std::memset(start, 0, feature::kHeaderSize);
   Written to{start + feature::kHeaderSize, {}, {}};
   runs_.clear();
-  const bool is_swapped = in.is_swapped;
   bool has_z = in.has_z, has_m = in.has_m;
-  if (type >= kPoint && type <= kPolygon) {
+  if ((type >= kPoint && type <= kPolygon) || type == kCurvePolygon) {
     if (int32_t code = take_member(in, type, &to)) return code;
+    if (type == kCurvePolygon) type = kPolygon;
   } else {
     if (int32_t code = in.count(5, &num_members)) return code;
     if (type > kMultiPolygon && num_members > 0) return TQ_NO_GEOMETRY_TYPE;
     for (uint32_t i = 0; i < num_members; ++i) {
-      uint32_t member = 0;
-      if (int32_t code = in.begin(&member)) return code;
-      if (member + kSeveral != type || in.has_z != has_z || in.has_m != has_m)
-        return TQ_NO_GEOMETRY_TYPE;
-      if (in.is_swapped != is_swapped) return TQ_BAD_BYTE_ORDER;
-      if (int32_t code = take_member(in, member, &to)) return code;
+      if (int32_t code = in.begin_member(type - kSeveral)) return code;
+      if (int32_t code = take_member(in, type - kSeveral, &to)) return code;
     }
   }
   if (in.left() > 0) return TQ_WKB_SIZE;
@@ -490,7 +499,8 @@ int32_t EwkbWriter::put(Output& out) const {
   const uint32_t own = base == GX_POINT_SHAPE ? kPoint : base == GX_AREA ? kPolygon : kLine;
   const bool is_nil = shape.num_points == 0, is_multipart = shape.entity_type & GX_MULTIPART;
   uint32_t type = column_.type;
-  const bool is_several = is_multipart || column_.has_parts;
+  const bool is_compound = type == kCompoundCurve, has_curved_rings = type == kCurvePolygon,
+             is_several = is_multipart || column_.has_parts;
   if (!type) type = is_nil ? kCollection : is_several ? own + kSeveral : own;
   out.begin(type, column_.srid);
   if (is_nil) {
@@ -500,17 +510,20 @@ int32_t EwkbWriter::put(Output& out) const {
       out.number(0);
     return GXE_SUCCESS;
   }
-  const bool takes_several = type > kPolygon;
-  if (without_arcs(type) != own + (takes_several ? kSeveral : 0) ||
-      (is_multipart && !takes_several))
-    return GXE_INVALID_GEOMETRY_TYPE;
+  const bool takes_several = type > kPolygon && !is_compound && !has_curved_rings,
+             has_members = takes_several || is_compound;
+  const uint32_t taken = is_compound        ? kLine
+                         : has_curved_rings ? kPolygon
+                         : takes_several    ? without_arcs(type) - kSeveral
+                                            : type;
+  if (taken != own || (is_multipart && !takes_several)) return GXE_INVALID_GEOMETRY_TYPE;
 
-  uint8_t* const num_parts = takes_several ? out.leave_number() : nullptr;
+  uint8_t* const num_parts = has_members ? out.leave_number() : nullptr;
   uint32_t parts = 0;
   bool is_whole = true;
   for_each_part(shape, [&](Range part) {
     ++parts;
-    if (takes_several) out.begin(own);
+    if (has_members) out.begin(own);
     if (own == kLine) out.number(static_cast<uint32_t>(part.count));
     if (own != kPolygon) return out.points(part);
     uint8_t* const num_rings = out.leave_number();
@@ -519,6 +532,7 @@ int32_t EwkbWriter::put(Output& out) const {
     for_each_ring(shape, part, [&](Range ring) {
       ++rings;
       covered += ring.count;
+      if (has_curved_rings) out.begin(kLine);
       out.number(static_cast<uint32_t>(ring.count));
       out.points(ring);
     });

@@ -7,6 +7,8 @@
 //     2 line         number of points 4, points
 //     3 polygon      number of rings 4; for each the number of its points 4, points
 //     4, 5, 6        several of these: their number 4, each as a geometry by itself
+//     9, 10          a line of pieces, a polygon of rings that may be curves: their number 4, each
+//                    as a geometry by itself
 //     11, 12         the same as 5 and 6, with curves among the members
 //
 // A measure that is not there is no number, and so are heights of a shape that has none.
@@ -90,7 +92,7 @@ class GX_CLASS EwkbReader {
 
 // What a column takes.
 struct EwkbColumn {
-  uint32_t type = 0;        // of the geometry: 1 to 6, 11 or 12; 0 for all
+  uint32_t type = 0;        // of the geometry: 1 to 6 or 9 to 12; 0 for all
   uint32_t dimensions = 0;  // that all shapes have: GX_3D_MASK, GX_MEASURE_MASK
   int32_t srid = 0;         // 0 where the column gives its own
   bool has_parts = false;   // takes all, but single parts as one of several

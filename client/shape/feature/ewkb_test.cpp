@@ -146,6 +146,9 @@ TEST(Ewkb, ReadsWhatOtherProgramsWrite) {
            .ring({0, 0, 9, 0, 9, 9, 0, 0, 0, 0})
            .ring({2, 1, 0, 0, 3, 2, 2, 1}),
        "POLYGON ((9 0, 9 9, 0 0, 0 0, 9 0), (2 1, 0 0, 3 2, 2 1))"},
+      // Its rings may be curves, and mostly are none.
+      {Bytes().geometry(10).number(2).geometry(2).ring(shell).geometry(2).ring(hole),
+       "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (1 1, 1 2, 2 2, 1 1))"},
       // What rounds onto itself, as a hole and as a part.
       {Bytes()
            .geometry(6)
@@ -177,6 +180,8 @@ TEST(Ewkb, RefusesWhatItCantHold) {
   EXPECT_EQ(read(Bytes().geometry(1 | kM).values({1, 0, -1})), refused(TQ_OUT_OF_RANGE));
   EXPECT_EQ(read(Bytes().geometry(8).number(1)), refused(TQ_WKB_SIZE));
   EXPECT_EQ(read(Bytes().geometry(8).ring({0, 0, 1, 1, 2, 0})), refused(TQ_NO_GEOMETRY_TYPE));
+  EXPECT_EQ(read(Bytes().geometry(10).number(1).geometry(8).ring({0, 0, 2, 2, 0, 0})),
+            refused(TQ_NO_GEOMETRY_TYPE));
   EXPECT_EQ(read(Bytes().geometry(3).number(1).ring({0, 0, 1e-5, 0, 0, 1e-5, 0, 0})),
             refused(TQ_SHELL_WITHOUT_AREA));
   EXPECT_EQ(read(Bytes().geometry(3).number(1).ring({0, 0, 1, 0, 0, 1, 2, 2})),
@@ -204,6 +209,11 @@ TEST(Ewkb, WritesWhatTheColumnTakes) {
   EXPECT_EQ(write("POINT EMPTY", {1}).size(), 21u);
   EXPECT_EQ(write("MULTIPOINT ((1 2), (3 4))", {1}), refused);
   EXPECT_EQ(write("LINESTRING (1 2, 3 4)", {3}), refused);
+  EXPECT_EQ(write("LINESTRING (1 2, 3 4)", {9}),
+            std::string_view(Bytes().geometry(9).number(1).geometry(2).ring({1, 2, 3, 4})));
+  EXPECT_EQ(write("MULTILINESTRING ((1 2, 3 4), (5 6, 7 8))", {9}), refused);
+  EXPECT_EQ(read(write("POLYGON ((0 0, 9 0, 9 9, 0 0), (5 1, 6 2, 6 1, 5 1))", {10})),
+            "POLYGON ((0 0, 9 0, 9 9, 0 0), (5 1, 6 2, 6 1, 5 1))");
 }
 
 TEST(Ewkb, CurvesAreWrittenAsTheirPoints) {

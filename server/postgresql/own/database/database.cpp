@@ -19,7 +19,7 @@ constexpr char kSettings[] =
     "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10000'), ('TimeZone', "
     "'UTC'), ('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', "
     "'hex'), ('extra_float_digits', '1'), ('client_min_messages', 'warning'), ('jit', 'off'), "
-    "('array_nulls', 'on')) settings "
+    "('array_nulls', 'on'), ('IntervalStyle', 'postgres'), ('xmloption', 'content')) settings "
     "(name, value) UNION ALL "
     // A schema with the name of the user comes first in the usual path. Whoever else has made it,
     // now or while he is there, could put his functions before all others. So it is looked up once.

@@ -12,15 +12,26 @@ ShapeType type_of_column(Session& s, const Layer& layer) {
   return shape_type_of(s, layer.info).value_or(unknown);
 }
 
-std::string grid_of(const GX_COORDREF& r) {
-  const auto numbers = [](std::initializer_list<double> values) {
-    std::string sql;
-    for (const double value : values)
-      sql += (sql.empty() ? "'" : ", '") + digits_of(value) + "'::float8";
-    return sql;
-  };
-  return "ST_MakePoint(" + numbers({r.falsex, r.falsey, r.falsez, r.falsem}) + "), " +
-         numbers({1 / r.xyunits, 1 / r.xyunits, 1 / r.zunits, 1 / r.munits});
+std::string numbers(std::initializer_list<double> values) {
+  std::string sql;
+  for (const double value : values)
+    sql += (sql.empty() ? "'" : ", '") + digits_of(value) + "'::float8";
+  return sql;
+}
+
+// What puts a shape on the grid of a reference.
+std::string snapped_to(const GX_COORDREF& r, const std::string& shape) {
+  return "ST_SnapToGrid(" + shape + ", ST_MakePoint(" +
+         numbers({r.falsex, r.falsey, r.falsez, r.falsem}) + "), " +
+         numbers({1 / r.xyunits, 1 / r.xyunits, 1 / r.zunits, 1 / r.munits}) + ")";
+}
+// The same in units of the grid, reckoned as clients do it, step by step: those of a column without
+// a system are as small as a number can tell. Where a height is missing PostGIS loses the place.
+std::string in_units_of(const GX_COORDREF& r, const std::string& shape) {
+  return "ST_SnapToGrid(ST_Scale(ST_Translate(" + shape + ", " + numbers({-r.falsex, -r.falsey}) +
+         "), " + numbers({r.xyunits, r.xyunits}) + "), ST_MakePoint(" +
+         numbers({0, 0, r.falsez, r.falsem}) + "), " + numbers({1, 1, 1 / r.zunits, 1 / r.munits}) +
+         ")";
 }
 
 }  // namespace
@@ -29,7 +40,7 @@ ShapeColumn::ShapeColumn(Session& s, const Layer& layer)
     : session_(s),
       type_(type_of_column(s, layer)),
       eflags_(layer.info.eflags),
-      grid_(grid_of(*layer.info.coordref)),
+      coordref_(*layer.info.coordref),
       srid_(layer.info.coordref->srid),
       is_registered_(is_registered(layer)),
       has_extras_(has_extras(layer.info)),
@@ -69,29 +80,32 @@ int32_t ShapeColumn::make(GX_SHAPE* shape, std::string_view* value) {
 }
 
 // What lies beside a shape belongs to its very bytes.
-std::string ShapeColumn::changed_value(const std::string& column, const std::string& marker) const {
-  if (has_extras_ || type_.is_geography) return marker;
-  constexpr uint32_t kPolygon = 3, kMultiPolygon = 6, kMultiCurve = 11;
-  const bool may_be_any = type_.type == 0, may_have_arcs = may_be_any || type_.type >= kMultiCurve,
+std::string ShapeColumn::changed_value(const std::string& name, const std::string& marker) const {
+  if (has_extras_) return marker;
+  constexpr uint32_t kPolygon = 3, kMultiPolygon = 6, kCompoundCurve = 9;
+  const bool may_be_any = type_.type == 0,
+             may_have_arcs = may_be_any || type_.type >= kCompoundCurve,
              may_be_area = may_have_arcs || type_.type == kPolygon || type_.type == kMultiPolygon;
-  const auto on_grid = [&](const std::string& shape) {
+  const auto on_grid = [&](const std::string& shape, decltype(snapped_to)* put = snapped_to) {
     const std::string lines = may_have_arcs ? "ST_CurveToLine(" + shape + ")" : shape,
-                      snapped = "ST_SnapToGrid(" + lines + ", " + grid_ + ")";
+                      snapped = put(coordref_, lines);
     const std::string turned = may_be_area ? "ST_ForcePolygonCCW(" + snapped + ")" : snapped;
     // To clients one polygon is the same as several of which there is one.
     return may_be_any ? "ST_Multi(" + turned + ")" : turned;
   };
-  const std::string given = marker + "::geometry", snapped = on_grid(given),
+  const std::string column = type_.is_geography ? name + "::geometry" : name,
+                    given = marker + "::geometry", snapped = on_grid(given),
                     has_all_points = " AND ST_NPoints(" + snapped + ") = ST_NPoints(" + given + ")";
-  std::string sql = "CASE ";
+  std::string sql =
+      "CASE WHEN ST_IsEmpty(" + column + ") AND ST_IsEmpty(" + given + ") THEN " + column + " ";
   // Clients have none of these, and the grid takes not all of them.
   if (may_be_any)
     sql += "WHEN ST_GeometryType(" + column +
            ") IN ('ST_GeometryCollection', 'ST_PolyhedralSurface') THEN " + given + " ";
   // The grid takes away points that fall together: then the new shape may be another one all the
   // same.
-  sql += "WHEN ST_OrderingEquals(" + on_grid(column) + ", " + snapped + ")" + has_all_points +
-         " THEN " + column;
+  sql += "WHEN ST_OrderingEquals(" + on_grid(column, in_units_of) + ", " +
+         on_grid(given, in_units_of) + ")" + has_all_points + " THEN " + column;
   // Heights that are not there were read as 0, or not at all.
   if ((type_.dimensions | type_.found) & GX_3D_MASK) {
     const auto with_all = [](const std::string& shape) {

@@ -28,7 +28,7 @@ class ShapeColumn {
   // What a changed row gets for a marker. Clients have shapes on the grid of the layer, with lines
   // for arcs, and areas to the left of their borders. One that comes back as it was read stays what
   // it is: else it would part from its neighbours.
-  std::string changed_value(const std::string& column, const std::string& marker) const;
+  std::string changed_value(const std::string& name, const std::string& marker) const;
   // What the column beside it gets for that shape; empty for NULL.
   std::string_view extras() const { return extras_; }
   // What clients are told of the shapes that they read or write. A column without a type has shapes
@@ -42,7 +42,7 @@ class ShapeColumn {
   Session& session_;
   const ShapeType type_;
   const uint32_t eflags_;
-  const std::string grid_;  // for ST_SnapToGrid
+  const GX_COORDREF& coordref_;
   const int32_t srid_;
   const bool is_registered_;
   const bool has_extras_;

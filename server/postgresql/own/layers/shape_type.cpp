@@ -19,14 +19,16 @@ namespace {
 
 // By their numbers in well-known binary. Those without a name here are known as any geometry.
 constexpr std::string_view kTypes[] = {
-    "Geometry", "Point", "LineString", "Polygon", "MultiPoint", "MultiLineString", "MultiPolygon",
-    {},         {},      {},           {},        "MultiCurve", "MultiSurface"};
+    "Geometry",     "Point", "LineString", "Polygon",       "MultiPoint",   "MultiLineString",
+    "MultiPolygon", {},      {},           "CompoundCurve", "CurvePolygon", "MultiCurve",
+    "MultiSurface"};
+constexpr uint32_t kCompoundCurve = 9, kCurvePolygon = 10;  // of one part
 constexpr uint32_t kLines = GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK;
 constexpr uint32_t kOfOnePart[] = {0, GX_POINT_TYPE_MASK, kLines, GX_AREA_TYPE_MASK};
 
 // The type of a single part. Their numbers come in the same order for all that have several.
 uint32_t part_of(const ShapeType& type) {
-  return (type.type - 1) % 3 + 1;
+  return type.type == kCompoundCurve ? 2 : type.type == kCurvePolygon ? 3 : (type.type - 1) % 3 + 1;
 }
 
 // A column that takes any shapes is known by its first rows, for those who may read them.
@@ -211,7 +213,8 @@ uint32_t eflags_of(const ShapeType& type) {
   uint32_t eflags = GX_NIL_TYPE_MASK | GX_HIGH_PRECISION_MASK | layer_flag::kExternal |
                     (type.is_geography ? uint32_t{layer_flag::kGeography} : 0);
   eflags |= type.dimensions | type.found;
-  if (!type.type || type.type > 3) eflags |= GX_MULTIPART_TYPE_MASK;
+  if (!type.type || (type.type > 3 && type.type != kCompoundCurve && type.type != kCurvePolygon))
+    eflags |= GX_MULTIPART_TYPE_MASK;
   const auto of = [](uint32_t part) { return kOfOnePart[part] & ~GX_SIMPLE_LINE_TYPE_MASK; };
   return eflags | (type.type ? of(part_of(type)) : of(1) | of(2) | of(3));
 }

@@ -15,7 +15,7 @@ namespace kob::store {
 struct ShapeType {
   std::u16string column;
   int64_t place = 0;          // its attnum
-  uint32_t type = 0;          // as in well-known binary: 1 to 6, 11 or 12; 0 for all
+  uint32_t type = 0;          // as in well-known binary: 1 to 6 or 9 to 12; 0 for all
   uint32_t dimensions = 0;    // that all its shapes have: GX_3D_MASK, GX_MEASURE_MASK
   uint32_t found = 0;         // the same of its first rows, where others may differ
   bool has_parts = false;     // its first rows are all of types for several, however many they have
