@@ -153,6 +153,27 @@ TEST_F(PostgresqlShapes, WhatTheGridCantHoldIsToldByRow) {
   EXPECT_EQ(store_.psql("SELECT ST_AsEWKT(shape) FROM untyped"), "SRID=4326;POINT(3 4)");
 }
 
+// GDAL declares them so when a file may have arcs, which clients have not.
+TEST_F(PostgresqlShapes, AColumnOfCurvesTakesLinesAndAreas) {
+  const struct {
+    const char *type, *given, *stored;
+  } cases[] = {
+      {"CompoundCurve", "LINESTRING (0 0, 4 4)", "COMPOUNDCURVE((0 0,4 4))"},
+      {"CurvePolygon", "POLYGON ((0 0, 9 0, 9 9, 0 0), (5 1, 6 2, 6 1, 5 1))",
+       "CURVEPOLYGON((0 0,9 0,9 9,0 0),(5 1,6 2,6 1,5 1))"},
+      {"MultiCurve", "LINESTRING (0 0, 4 4)", "MULTICURVE((0 0,4 4))"},
+      {"MultiSurface", "POLYGON ((0 0, 9 0, 9 9, 0 0))", "MULTISURFACE(((0 0,9 0,9 9,0 0)))"}};
+  for (const auto& [type, given, stored] : cases) {
+    SCOPED_TRACE(type);
+    store_.psql(std::string("DROP TABLE IF EXISTS curves; CREATE TABLE curves (id integer PRIMARY "
+                            "KEY, g geometry(") +
+                type + ",25832)); INSERT INTO curves VALUES (1, NULL)");
+    EXPECT_EQ(change("curves", "g", "id = 1", given), GXE_SUCCESS);
+    EXPECT_EQ(store_.psql("SELECT ST_AsText(g) FROM curves"), stored);
+    EXPECT_EQ(read("curves", "id", "g"), (Texts{std::string("1: ") + given}));
+  }
+}
+
 // A column without a type has shapes of all dimensions and systems beside each other. Each comes as
 // it is, and what would lie somewhere else does not come.
 TEST_F(PostgresqlShapes, AColumnWithoutATypeHasShapesOfAllKinds) {
@@ -757,6 +778,44 @@ TEST_F(PostgresqlLayers, MayBeViews) {
   ASSERT_NO_FATAL_FAILURE(make_layer("reach", "place"));
   EXPECT_EQ(read("reach", "id", "place", "POLYGON ((4 4, 6 4, 6 6, 4 6, 4 4))"),
             (Texts{"2: POINT (5 5)"}));
+}
+
+// What lies behind them gives the ids and has the index.
+TEST_F(PostgresqlLayers, MayLieOnAnotherServer) {
+  store_.psql(
+      "CREATE TABLE wells (id serial PRIMARY KEY, place geometry(Point,4326)); INSERT INTO wells "
+      "(place) VALUES ('SRID=4326;POINT(1 1)'), ('SRID=4326;POINT(5 5)'); CREATE EXTENSION "
+      "postgres_fdw; DO $$ BEGIN EXECUTE format('CREATE SERVER other FOREIGN DATA WRAPPER "
+      "postgres_fdw OPTIONS (host %L, dbname %L); CREATE USER MAPPING FOR CURRENT_USER SERVER "
+      "other OPTIONS (user %L)', current_setting('unix_socket_directories'), current_database(), "
+      "current_user); END $$; CREATE FOREIGN TABLE far (id integer, place geometry(Point,4326)) "
+      "SERVER other OPTIONS (table_name 'wells'); CREATE VIEW near AS SELECT * FROM wells");
+  for (const char* table : {"far", "near"}) {
+    SCOPED_TRACE(table);
+    ASSERT_EQ(register_table(handle_, table, "id"), GXE_SUCCESS);
+    ASSERT_NO_FATAL_FAILURE(make_layer(table, "place"));
+    EXPECT_EQ(read(table, "id", "place", "POLYGON ((4 4, 6 4, 6 6, 4 6, 4 4))"),
+              (Texts{"2: POINT (5 5)"}));
+    const char* columns[] = {"place"};
+    int32_t id = 1;
+    ASSERT_EQ(GX_shape_generate_from_text("POINT (2 2)", shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_update_row(stream_, table, &id, 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(store_.psql("UPDATE wells SET place = 'SRID=4326;POINT(1 1)' WHERE ST_X(place) = 2 "
+                          "RETURNING id"),
+              "1");
+  }
+  const char* columns[] = {"place"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "near", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT id FROM wells WHERE ST_X(place) = 2"), "3");
+  for (const char* table : {"far", "near"})
+    EXPECT_EQ(GX_layer_delete(handle_, table, "place"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(place) FROM far"), "3");
 }
 
 // The column is declared for the shapes of its layer, and has to become another one with it.

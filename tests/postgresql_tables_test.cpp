@@ -253,6 +253,8 @@ TEST_F(PostgresqlTables, ThatCanHaveNoCopiesAreRefused) {
        GXE_SUCCESS},
       {"a second identity", "ALTER TABLE $ ADD n integer GENERATED ALWAYS AS IDENTITY",
        GXE_TABLE_NOT_VERSIONABLE, GXE_SUCCESS},
+      {"a column as edits have it", "ALTER TABLE $ ADD kob_state integer",
+       GXE_TABLE_NOT_VERSIONABLE, GXE_SUCCESS, "kob_"},
       {"rows to which others refer", "CREATE TABLE child (id integer REFERENCES $)",
        GXE_TABLE_NOT_VERSIONABLE, GXE_SUCCESS, "by the foreign key \"child_id_fkey\" of child"},
       {"an heir", "CREATE TABLE heir () INHERITS ($)"},

@@ -263,7 +263,7 @@ int32_t remove(Session& s, const Layer& layer, bool with_column) {
     status =
         s.run((drop_index_sql(layer) + "DELETE FROM kob_layers WHERE layer_id = " + id).c_str());
   const std::optional<Relation> relation = find_relation(s, view(layer.info.table));
-  if (status || (relation && relation->is_view)) return status;  // whose column stays what it is
+  if (status || (relation && relation->shows_others())) return status;  // it keeps the column
   return drop_bare_column(s, view(layer.info.table), view(layer.info.spatial_column));
 }
 

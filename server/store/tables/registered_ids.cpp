@@ -28,6 +28,10 @@ RowIdColumn read_row_id_column(Session& s, std::u16string_view table) {
   if (flags & kRowId)
     column.type = static_cast<int16_t>((flags & kMaintained ? GX_ROWID_ENGINE : GX_ROWID_USER) +
                                        (flags & kRowId64 ? 3 : 0));
+  if (column.is_maintained()) {
+    const std::optional<Relation> relation = find_relation(s, table);
+    column.shows_others = relation && relation->shows_others();
+  }
   return column;
 }
 

@@ -11,9 +11,12 @@ struct RowIdColumn {
   std::u16string table, name;
   int32_t registration_id = 0;
   int16_t type = GX_ROWID_NONE;
+  bool shows_others = false;  // so that the tables behind it give the ids
 
   bool is(std::u16string_view column) const;
-  bool is_maintained() const { return type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64; }
+  bool is_maintained() const {
+    return (type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64) && !shows_others;
+  }
 };
 // None, too, where another program has dropped the column, and when nobody can know; then the
 // session has an error.

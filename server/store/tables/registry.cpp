@@ -110,14 +110,14 @@ void answer(Session& s, const std::vector<GX_REGINFO>& all) {
 }
 
 // The names as the database has them: the counter of ids goes by them.
-int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
+int32_t take_names(Session& s, GX_REGINFO* r, bool* shows_others) {
   if (int32_t status = check_flags(s, *r)) return status;
   const std::u16string table = table_name(view(r->table_name));
   if (int32_t status = check_users_table(s, table)) return status;
   const std::optional<Relation> found = find_relation(s, table);
   if (!found) return refuse_missing(s, table);
   put(r->table_name, found->name);
-  *is_view = found->is_view;
+  *shows_others = found->shows_others();
   put(r->rowid_column, column_name(s, table, view(r->rowid_column)));
   return GXE_SUCCESS;
 }
@@ -134,8 +134,8 @@ int32_t check_width(Session& s, const GX_REGINFO& r) {
                  u"type 4");
 }
 
-int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool is_view) {
-  if (!(r.object_flags & kRowId) || is_view) return GXE_SUCCESS;
+int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool shows_others) {
+  if (!(r.object_flags & kRowId) || shows_others) return GXE_SUCCESS;
   const int32_t status = make_row_id_column(
       s, std::u16string(view(r.table_name)), std::u16string(view(r.rowid_column)),
       (r.object_flags & kMaintained) != 0, static_cast<int64_t>(r.minimum_id));
@@ -158,10 +158,10 @@ int32_t set_versions(Session& s, const GX_REGINFO& r) {
 
 int32_t create(Session& s, GX_REGINFO* r) {
   if (int32_t status = make_catalogue(s)) return status;
-  bool is_view = false;
-  if (int32_t status = take_names(s, r, &is_view)) return status;
+  bool shows_others = false;
+  if (int32_t status = take_names(s, r, &shows_others)) return status;
   if (row_id_column(s, view(r->table_name)).registration_id) return GXE_TABLE_ALREADY_REGISTERED;
-  if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
+  if (int32_t status = set_up_row_ids(s, *r, shows_others)) return status;
   r->registration_date = static_cast<uint32_t>(std::time(nullptr));
   const ColumnList& list = columns_of<GX_REGINFO>();
   if (int32_t status = store(
@@ -173,11 +173,11 @@ int32_t create(Session& s, GX_REGINFO* r) {
 }
 
 int32_t alter(Session& s, GX_REGINFO* r) {
-  bool is_view = false;
-  if (int32_t status = take_names(s, r, &is_view)) return status;
+  bool shows_others = false;
+  if (int32_t status = take_names(s, r, &shows_others)) return status;
   if (row_id_column(s, view(r->table_name)).registration_id != r->reg_id)
     return GXE_TABLE_NOT_REGISTERED;
-  if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
+  if (int32_t status = set_up_row_ids(s, *r, shows_others)) return status;
   s.row_ids.reserved.erase(r->reg_id);  // they may be below the new least id
   const int32_t status =
       store(s,

@@ -13,7 +13,11 @@ namespace kob::store {
 struct Relation {
   std::u16string name;
   bool is_view = false, is_materialized = false;
+  bool is_foreign = false;     // its rows lie on another server
   const char* kind = "TABLE";  // what SQL calls it
+
+  // Others give its rows their ids, and have the indexes.
+  bool shows_others() const { return is_view || is_foreign; }
 };
 std::optional<Relation> find_relation(Session& s, std::u16string_view name);
 // Is there anything of this name?

@@ -160,10 +160,10 @@ std::u16string find_spatial_index(Session& s, const Layer& layer) {
   return letters_of_name(std::u16string_view(name).substr(last_unquoted(name, u'.') + 1));
 }
 
-// Unless the column has one. Of a view the tables behind it have theirs.
+// Unless the column has one. Of views and foreign tables those behind them have theirs.
 int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer) {
   const std::optional<Relation> relation = find_relation(s, view(info.table));
-  if (relation && relation->is_view && !relation->is_materialized) return GXE_SUCCESS;
+  if (relation && relation->shows_others() && !relation->is_materialized) return GXE_SUCCESS;
   if (!indexes_of(s, info).empty()) return GXE_SUCCESS;
   return s.run(("CREATE INDEX kob_index_" + std::to_string(layer) + " ON " +
                 quoted_table(view(info.table)) + " USING gist (" + sql_of_column(info) + ")")

@@ -25,9 +25,7 @@ CountedTable find_counted(Session& s, std::u16string_view name) {
   const auto found = find_relation(s, name);
   if (!found) return {u"", u"", GXE_TABLE_NOT_FOUND};
   const RowIdColumn ids = row_id_column(s, found->name);
-  // Nothing counts the rows of a view but its triggers, or the tables behind it.
-  if (ids.is_maintained())
-    return {found->name, ids.name, found->is_view ? GXE_INVALID_ROW_ID_COLUMN : GXE_SUCCESS};
+  if (ids.is_maintained()) return {found->name, ids.name};
   for (const ColumnOfTable& column : columns_of(s, found->name))
     if (gives_ids(s, found->name, column.name)) return {found->name, column.name};
   return {u"", u"", GXE_INVALID_ROW_ID_COLUMN};

@@ -48,9 +48,10 @@ std::optional<Relation> find_relation(Session& s, std::u16string_view name) {
   const std::u16string kind = row.text(1);
   found.is_materialized = kind == u"m";
   found.is_view = kind == u"v" || found.is_materialized;
+  found.is_foreign = kind == u"f";
   found.kind = kind == u"v"            ? "VIEW"
                : found.is_materialized ? "MATERIALIZED VIEW"
-               : kind == u"f"          ? "FOREIGN TABLE"
+               : found.is_foreign      ? "FOREIGN TABLE"
                                        : "TABLE";
   return found;
 }

@@ -44,7 +44,11 @@ int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_vie
            "contype = 'f' AND c.oid IN (conrelid, confrelid) ORDER BY conrelid <> c.oid, conname "
            "LIMIT 1) WHEN EXISTS (SELECT 1 FROM "
            "pg_catalog.pg_attribute WHERE attrelid = c.oid AND attidentity = 'a' AND attname <> " +
-           as_value(edited_by) + ") THEN 'a second column that is GENERATED ALWAYS AS IDENTITY'";
+           as_value(edited_by) +
+           ") THEN 'a second column that is GENERATED ALWAYS AS IDENTITY' "
+           "WHEN EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND NOT "
+           "attisdropped AND attname LIKE 'kob\\_%') THEN 'columns that are called as those of its "
+           "edits, \"kob_...\"'";
   Statement row =
       s.database.prepare(sql + " END FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
   if (!row.bind(1, quoted_table(table)).step()) return s.heed(GXE_TABLE_NOT_FOUND);
@@ -58,6 +62,7 @@ namespace {
 int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches) {
   const std::optional<Relation> found = find_relation(s, table);
   if (found && found->is_view) return GXE_NOT_ON_A_VIEW;
+  if (found && found->is_foreign) return check_can_copy(s, table, {});
   const RowIdColumn ids = row_id_column(s, table);
   if (!ids.is_maintained()) return refuse_without_ids(s);
   Statement unique = s.database.prepare(

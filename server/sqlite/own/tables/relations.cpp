@@ -17,7 +17,7 @@ std::optional<Relation> find_relation(Session& s, std::u16string_view name) {
       "COLLATE NOCASE");
   if (!row.bind(1, name).step()) return {};
   const bool is_view = row.number(1) != 0;
-  return Relation{row.text(0), is_view, false, is_view ? "VIEW" : "TABLE"};
+  return Relation{row.text(0), is_view, false, false, is_view ? "VIEW" : "TABLE"};
 }
 
 bool exists(Session& s, std::u16string_view table) {
