@@ -167,6 +167,26 @@ TEST_F(PostgresqlAttacksOnVersions, ReadersDontKeepStatesOpen) {
   log_out();
 }
 
+// He could else fill the tree with states that nobody tidies away.
+TEST_F(PostgresqlAttacksOnVersions, WhoHoldsOneStateKeepsNoOthers) {
+  give_versions();
+  log_in(editor_);
+  const std::string add =
+      "INSERT INTO kob_store.kob_states (parent_state_id, owner, creation_time, closing_time, "
+      "lineage_name) SELECT 0, current_user, 0, ";
+  ASSERT_EQ(run((add + "1, 1 FROM generate_series(1, 2100)").c_str()), 0);
+  ASSERT_EQ(run((add + "0, 1").c_str()), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(number("SELECT state_id FROM kob_store.kob_states WHERE closing_time = 0 FOR UPDATE"),
+            2101);
+  std::swap(handle_, others_[0].first);
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+  std::swap(handle_, others_[0].first);
+  EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_states"), 1);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  log_out();
+}
+
 // Without a conflict the next post would overwrite what others have done since the branch was made.
 TEST_F(PostgresqlAttacksOnVersions, BranchesKeepTheirMoments) {
   const int32_t row = insert(0, {1, 10});

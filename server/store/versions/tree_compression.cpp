@@ -27,7 +27,7 @@ struct Tree {
   std::unordered_map<int64_t, int> children;
   std::unordered_set<int64_t> named, shown;  // versions are there, or have grown from there
   HeldStates held;
-  std::unordered_set<int64_t> kept;  // with edits that the user can't tidy up
+  std::unordered_set<int64_t> kept;  // with edits that can't be tidied up now
 
   const State* find(int64_t id) const {
     const auto state = states.find(id);
@@ -62,10 +62,14 @@ int32_t read_tree(Session& s, Tree* tree) {
   return state.is_done() && version.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// While states go nobody else makes any. So where there are very many they don't go all at once.
+constexpr size_t kMostUnused = 2000;
+
 // The youngest first, so that a whole branch can go.
 Line take_unused(Tree& tree) {
   Line unused;
   for (auto state = tree.states.rbegin(); state != tree.states.rend(); ++state) {
+    if (unused.size() == kMostUnused) break;
     if (!tree.is_unused(state->first)) continue;
     unused.push_back(state->first);
     --tree.children[state->second.older()];
@@ -96,32 +100,35 @@ std::vector<Chain> find_chains(Tree& tree) {
 
 // What goes.
 struct Choice {
-  explicit Choice(Tree tree) : unused(take_unused(tree)), chains(find_chains(tree)) {}
+  explicit Choice(Tree tree) : unused(take_unused(tree)) {
+    if (!has_more()) chains = find_chains(tree);
+  }
   bool empty() const { return unused.empty() && chains.empty(); }
+  bool has_more() const { return unused.size() == kMostUnused; }
 
   Line unused;
   std::vector<Chain> chains;
 };
 
-// What somebody is editing right now is left for the next time, with all that depends on it.
-int32_t leave_edited(Session& s, Choice* choice) {
-  Line changing = choice->unused;
-  for (const Chain& chain : choice->chains) changing.push_back(chain.ids.back());
+// What somebody is editing right now is left for the next time, with all from which it grew.
+int32_t leave_edited(Session& s, Tree& tree, Choice* choice) {
   std::unordered_set<int64_t> edited;
-  if (int32_t status = keep_editors_off(s, changing, &edited)) return status;
-  if (std::ranges::any_of(choice->unused, [&](int64_t id) { return edited.contains(id); })) {
-    choice->unused.clear();
-    choice->chains.clear();
+  const auto is_edited = [&](int64_t id) { return edited.contains(id); };
+  for (;; *choice = Choice(tree)) {
+    Line changing = choice->unused;
+    for (const Chain& chain : choice->chains) changing.push_back(chain.ids.back());
+    if (int32_t status = keep_editors_off(s, changing, &edited)) return status;
+    if (std::ranges::none_of(choice->unused, is_edited)) break;
+    tree.kept.insert(edited.begin(), edited.end());
   }
-  std::erase_if(choice->chains,
-                [&](const Chain& chain) { return edited.contains(chain.ids.back()); });
+  std::erase_if(choice->chains, [&](const Chain& chain) { return is_edited(chain.ids.back()); });
   return GXE_SUCCESS;
 }
 
 // What the user can't tidy up keeps him from nothing else. He hears of it when he has done nothing.
 struct Tidied {
   KeptEdits kept;
-  bool has_done = false, has_left = false;
+  bool has_done = false, has_left = false, has_more = false;
 };
 
 int32_t find_kept_edits(Session& s, const Tree& tree, KeptEdits* kept) {
@@ -148,11 +155,12 @@ int32_t tidy(Session& s, Tidied* tidied) {
     tree.kept = tidied->kept.states;
     choice.emplace(tree);
     tidied->has_left = has_work && choice->empty();
-    if (int32_t failed = leave_edited(s, &*choice)) return failed;
+    if (int32_t failed = leave_edited(s, tree, &*choice)) return failed;
+    tidied->has_more = choice->has_more();
     Line all = choice->unused;
     for (const Chain& chain : choice->chains)
       all.insert(all.end(), chain.ids.begin(), chain.ids.end() - 1);
-    tidied->has_done = !all.empty();
+    tidied->has_done |= !all.empty();
     return lose_locks(s, LockKind::kState, all);
   });
   if (status) return status;
@@ -261,7 +269,9 @@ void compress_tree(Session& s) {
   TreeCompression& last = s.states.last_compression;
   last = {std::time(nullptr), count_states(s)};
   Tidied tidied;
-  int32_t status = take_away(s, [&] { return tidy(s, &tidied); });
+  int32_t status = GXE_SUCCESS;
+  do status = take_away(s, [&] { return tidy(s, &tidied); });
+  while (!status && tidied.has_more);
   if (!status) status = CommonRows(s, &tidied).save();
   if (!status && tidied.has_left && !tidied.has_done) status = s.dbms_error(tidied.kept.why);
   last.has_failed = status != 0;
