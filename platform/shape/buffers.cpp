@@ -32,11 +32,7 @@ geos::Geometry make_lines(const Points& lines, GX_SYSTEM_POINT offset) {
 int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYSTEM_POINT offset,
                        GX_SHAPE* target) {
   Points points = shape::take(area, 2, offset);
-  const auto limit = static_cast<int64_t>(system_limit(*source.coordref));
-  for (const GX_SYSTEM_POINT& p : points.xy) {
-    if (is_separator(p)) continue;
-    if (p.x < 0 || p.y < 0 || p.x > limit || p.y > limit) return TQ_CORRIDOR_OUT_OF_RANGE;
-  }
+  if (!are_in_range(points.xy, system_limit(*source.coordref))) return TQ_CORRIDOR_OUT_OF_RANGE;
   return deliver(source, GX_AREA, points, target);
 }
 

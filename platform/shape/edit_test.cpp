@@ -115,6 +115,8 @@ TEST(Repair, LeavesAValidShape) {
   EXPECT_DOUBLE_EQ(area, 8);
   for (int i = 0; i < 5; ++i) tie->points[i].y = 7;
   EXPECT_EQ(TqShapeRepair(tie.get(), target.get()), TQ_NO_AREA);
+  tie->points[1].x = -16325548649217989;  // as damaged bytes may have it
+  EXPECT_EQ(TqShapeRepair(tie.get(), target.get()), TQ_OUT_OF_RANGE);
 }
 
 TEST(BinaryForm, ComesBackAndDamagedBytesAreRefused) {

@@ -45,6 +45,13 @@ using PointSet = std::unordered_set<GX_SYSTEM_POINT, PointHash, SamePoint>;
 inline bool is_separator(const GX_SYSTEM_POINT& point) {
   return point.x == TQ_SEPARATOR_X && point.y == TQ_SEPARATOR_Y;
 }
+// Of a damaged shape some may lie beyond: they would be rounded, or taken for separators.
+inline bool are_in_range(std::span<const GX_SYSTEM_POINT> points, double limit) {
+  const auto most = static_cast<int64_t>(limit);
+  return std::ranges::all_of(points, [most](const GX_SYSTEM_POINT& p) {
+    return is_separator(p) || (std::min(p.x, p.y) >= 0 && std::max(p.x, p.y) <= most);
+  });
+}
 
 inline int16_t base_type(const GX_SHAPE& shape) {
   return static_cast<int16_t>(shape.entity_type & ~GX_MULTIPART);

@@ -316,15 +316,19 @@ bool replace_file(const std::string& path, const std::string& contents) {
   return false;
 }
 
-// Behind a line end the file would go on with another keyword or parameter.
-bool is_one_line(TextView name) {
-  return std::ranges::none_of(name, [](WChar c) { return c < u' '; });
+// Names are read up to the first blank, and behind a line end the file would go on with another
+// keyword or parameter.
+bool is_one_word(TextView name) {
+  return !name.empty() && name[0] != u'#' &&
+         std::ranges::none_of(name, [](WChar c) { return c <= u' '; });
 }
 int32_t check_names(std::span<const GX_DIZOVAKEYWORD> keywords) {
   for (const GX_DIZOVAKEYWORD& keyword : keywords) {
-    if (!is_one_line(view(keyword.keyword))) return GXE_INVALID_PARAMETER;
-    for (int32_t i = 0; i < keyword.num_parameters; ++i)
-      if (!is_one_line(view(keyword.parameters[i].parameter_name))) return GXE_INVALID_PARAMETER;
+    if (!is_one_word(view(keyword.keyword))) return GXE_INVALID_PARAMETER;
+    for (int32_t i = 0; i < keyword.num_parameters; ++i) {
+      const TextView name = view(keyword.parameters[i].parameter_name);
+      if (!is_one_word(name) || name.find(u'#') != name.npos) return GXE_INVALID_PARAMETER;
+    }
   }
   return GXE_SUCCESS;
 }

@@ -37,7 +37,7 @@ GX_RECORD_SIZE(GX_SYSTEM_STORAGE, 208028);
 GX_API int32_t GXS_dizovainfo_read_file(GX_DIZOVAKEYWORD*** keywords, int32_t* count,
                                         const WChar* file_name, const WChar* keyword);
 // Replaces the file as a whole, or leaves it as it was: GXE_INVALID_EXPORT_FILE, and
-// GXE_INVALID_PARAMETER for a name with a line end in it.
+// GXE_INVALID_PARAMETER for a name that is no single word, which could not be read back.
 GX_API int32_t GXS_dizovainfo_write_file(const GX_DIZOVAKEYWORD* keywords, int32_t count,
                                          const WChar* file_name);
 // Takes the keyword "DEFAULTS" when the one that is asked for is not there. A value of 8,001

@@ -96,13 +96,17 @@ TEST_F(DizovaFile, AValueStaysOneLine) {
   }
 }
 
-TEST_F(DizovaFile, ANameStaysOneLine) {
+TEST_F(DizovaFile, ANameIsOneWord) {
   const Text path = *kob::widen(folder_.write("one", "old"));
-  const GX_DIZOVAKEYWORD two{u"MINE\n##YOURS", 0, nullptr};
-  EXPECT_EQ(GXS_dizovainfo_write_file(&two, 1, path.c_str()), GXE_INVALID_PARAMETER);
-  GX_DIZOVAPARAM parameter{u"A 1\nB", nullptr};
-  const GX_DIZOVAKEYWORD keyword{u"MINE", 1, &parameter};
-  EXPECT_EQ(GXS_dizovainfo_write_file(&keyword, 1, path.c_str()), GXE_INVALID_PARAMETER);
+  for (const char16_t* name : {u"MINE\n##YOURS", u"A 1\nB", u"TWO WORDS", u"#A", u""}) {
+    GX_DIZOVAPARAM parameter{};
+    GX_DIZOVAKEYWORD without{}, with{u"MINE", 1, &parameter};
+    kob::put(without.keyword, name);
+    kob::put(parameter.parameter_name, name);
+    for (const GX_DIZOVAKEYWORD* keyword : {&without, &with})
+      EXPECT_EQ(GXS_dizovainfo_write_file(keyword, 1, path.c_str()), GXE_INVALID_PARAMETER)
+          << *kob::narrow(name);
+  }
   EXPECT_EQ(folder_.read("one"), "old");
 }
 
