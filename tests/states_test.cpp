@@ -36,6 +36,11 @@ TEST_F(States, EditsAreSeenAtTheirStateAlone) {
   EXPECT_EQ(read(0, 15), (Rows{{b, {2, 20}}}));
   // Without a state the edit would show in all versions.
   EXPECT_EQ(insert(0, {5, 50}), GXE_STREAM_HAS_NO_STATE);
+  // Nor is it told that a row is not there which only the state has.
+  EXPECT_EQ(update(0, c, {5, 50}), GXE_STREAM_HAS_NO_STATE);
+  const int64_t only_there = c;
+  EXPECT_EQ(GX_stream_delete_by_id_list64(stream_, "parcels", &only_there, 1),
+            GXE_STREAM_HAS_NO_STATE);
   ASSERT_EQ(GX_state_close64(handle_, state), 0);
   EXPECT_EQ(insert(state, {5, 50}), GXE_STATE_IS_CLOSED);
   EXPECT_EQ(see(99), GXE_STATE_NOT_FOUND);

@@ -102,7 +102,7 @@ void define_deletion(Session& s, bool of_logged) {
   int32_t status =
       of_logged ? find_logged_rows(s, log, table.name(), table.sql(), &logged) : GXE_SUCCESS;
   if (of_logged) condition.also(logged);
-  if (!status) status = table.check_change();
+  if (!status) status = table.check_change(s);
   cursor.mean_table(s, table.name());
   if (!status) status = cursor.settings.sight.look(s);
   if (!status) status = cursor.prepare(s, deletion_sql(s, table, condition));

@@ -431,12 +431,18 @@ std::string StreamTable::deletion(Session& s, const std::string& where) const {
                       ", kob_state) DO UPDATE SET kob_gone = 1");
 }
 
-int32_t StreamTable::check_change() const {
-  return others_.archive ? int32_t{GXE_INVALID_STREAM_OPERATION} : refusal_;
+int32_t StreamTable::check_change(Session& s) const {
+  if (others_.archive) return GXE_INVALID_STREAM_OPERATION;
+  if (refusal_ || versions_ || !has_states(s) || !multiversion_table(s, name_)) return refusal_;
+  if (!s.database.prepare("SELECT 1 FROM kob_states LIMIT 1").step()) return GXE_SUCCESS;
+  return s.error(GXE_STREAM_HAS_NO_STATE, kMisuse,
+                 u"kob: a state must be set: " + name_ +
+                     u" has versions, so its rows are changed by GX_stream_set_state64, or by "
+                     u"anybody after GX_registration_make_single_version");
 }
 
-int32_t StreamTable::check_update(const std::vector<std::string>& columns) const {
-  if (int32_t status = check_change()) return status;
+int32_t StreamTable::check_update(Session& s, const std::vector<std::string>& columns) const {
+  if (int32_t status = check_change(s)) return status;
   const std::string id = versions_ ? quoted(versions_->row_id) : "";
   for (const std::string& column : columns)
     if (versions_ && is_same_quoted(column, id)) return GXE_COLUMN_IS_READ_ONLY;

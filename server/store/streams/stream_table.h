@@ -106,10 +106,12 @@ class StreamTable {
                      const std::vector<std::string>& values, const std::string& where) const;
   std::string deletion(Session& s, const std::string& where) const;
   // Also for new rows. GXE_INVALID_STREAM_OPERATION for a table as it was: the present rows are
-  // others than the stream shows. GXE_NO_BRANCH_SESSION when the client edits another branch.
-  int32_t check_change() const;
+  // others than the stream shows. GXE_NO_BRANCH_SESSION when the client edits another branch, and
+  // GXE_STREAM_HAS_NO_STATE when a table with versions shows the base state: its rows aren't those
+  // that the editor means, so he would only hear that there are none.
+  int32_t check_change(Session& s) const;
   // Ids of rows stay what they are at a state, too.
-  int32_t check_update(const std::vector<std::string>& columns) const;
+  int32_t check_update(Session& s, const std::vector<std::string>& columns) const;
   bool is_at_state() const { return versions_ != nullptr; }
   // Each change needs an edit of the session, see begin_edit().
   bool is_in_branch() const { return versions_ && versions_->has_branches; }

@@ -48,7 +48,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
   if (int32_t status = cursor.describe_target(s, columns, quoted_table(table.name()),
                                               with_id ? row_id_of(s, table.name()) : ""))
     return status;
-  if (int32_t status = table.check_update(columns)) return status;
+  if (int32_t status = table.check_update(s, columns)) return status;
   cursor.edits_branch = table.is_in_branch();
   std::vector<std::string> values;
   for (const std::string& column : columns)
@@ -90,7 +90,7 @@ void define_insertion(Session& s) {
   std::vector<std::string> columns;
   for (const std::u16string& name : names) columns.push_back(quoted(name));
   cursor.mean_table(s, table.name());
-  if (!status) status = table.check_change();
+  if (!status) status = table.check_change(s);
   if (!status) status = cursor.settings.sight.look(s);
   if (!status) status = cursor.describe_target(s, columns, quoted_table(table.name()));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));

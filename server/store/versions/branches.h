@@ -116,7 +116,7 @@ void end_branch_session(Session& s);
 // What a stream does to rows of a table, which gives a status.
 template <class Work>
 int32_t change_rows(Session& s, Sight& sight, const StreamTable& table, Work&& work) {
-  if (int32_t status = table.check_change()) return status;
+  if (int32_t status = table.check_change(s)) return status;
   if (int32_t status = table.is_in_branch() ? 0 : sight.look(s)) return status;
   if (!table.is_in_branch()) return work();
   return s.whole([&]() -> int32_t {
