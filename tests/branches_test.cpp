@@ -139,6 +139,7 @@ TEST_F(Branches, AConflictIsSeenAndSettledForEitherSide) {
     // Who edits on with what he saw before would put old values over newer ones.
     EXPECT_EQ(update(0, a, {9, 90}), GXE_BRANCH_HAS_MOVED);
     EXPECT_EQ(work_in(mine, true, branch.ancestor_moment), GXE_BRANCH_HAS_MOVED);
+    EXPECT_NE(last_error().find("with a new GX_BRANCHSESSION"), std::string::npos) << last_error();
     const double moved = info(mine).branch_moment;
     branch = info(mine);
     ASSERT_EQ(GX_branch_change_moment(handle_, &branch, now()), 0);

@@ -264,6 +264,46 @@ TEST_F(PostgresqlConnections, ThatWereUsedAreLikeNewOnes) {
   store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
 }
 
+// What one client has had prepared serves the next, unless names had another meaning then.
+TEST_F(PostgresqlConnections, KeepInThePoolWhatIsPrepared) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  int64_t prepared = 0;  // the number of the statement that reads the name
+  const auto read_name = [&](const std::vector<const char*>& before) {
+    GX_stream_free(stream_);
+    GX_connection_release_to_pool(handle_);
+    GX_connection_free(handle_);
+    handle_ = new_connection();
+    EXPECT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    for (const char* sql : before) EXPECT_EQ(run(sql), GXE_SUCCESS) << sql;
+    char table[] = "t", *tables[] = {table}, where[] = "id = 1", name[21] = "";
+    const char* columns[] = {"name"};
+    const GX_SQL_CONSTRUCT_A from = {1, tables, where};
+    EXPECT_EQ(GX_stream_query(stream_, 1, columns, &from), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_string(stream_, 1, name), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    prepared = number(
+        "SELECT max(substr(name, 5)::bigint) FROM pg_prepared_statements WHERE statement LIKE "
+        "'%(id = 1))'");
+    return std::string(name);
+  };
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(read_name({}), "one");  // at the login names may change
+  const int64_t first = prepared;
+  EXPECT_EQ(read_name({}), "one");
+  EXPECT_EQ(prepared, first);
+  EXPECT_EQ(read_name({"CREATE TEMP TABLE t (id integer, name varchar(20))",
+                       "INSERT INTO t VALUES (1, 'another')"}),
+            "another");
+  EXPECT_EQ(read_name({}), "one");
+  EXPECT_EQ(read_name({"CREATE SCHEMA s", "CREATE TABLE s.t AS SELECT 1 AS id, 'third' AS name",
+                       "SET search_path = s"}),
+            "third");
+  EXPECT_EQ(read_name({}), "one");
+  GX_connpool_disable();
+}
+
 // Nothing is left at work for a client that has gone, and nobody reads what comes for another.
 TEST_F(PostgresqlConnections, ThatAreLetGoStopTheirWork) {
   GX_connpool_disable();

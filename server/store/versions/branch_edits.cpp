@@ -66,6 +66,11 @@ int64_t newest_edit(Session& s, int32_t branch, double moment) {
                                                                                   : 0;
 }
 
+int32_t is_outdated(Session& s) {
+  return s.error(GXE_BRANCH_HAS_MOVED, 0,
+                 u"reconciled since the session was set: set another, with a new GX_BRANCHSESSION");
+}
+
 // Whoever goes on with an old ancestor moment would copy old values into his edits, where nobody
 // sees a conflict any more.
 int32_t take_edit(Session& s) {
@@ -75,7 +80,7 @@ int32_t take_edit(Session& s) {
     return GXE_SUCCESS;
   Branch branch;
   if (int32_t status = find_named_branch(s, session.id, &branch)) return status;
-  if (branch.info.ancestor_moment != session.ancestor) return GXE_BRANCH_HAS_MOVED;
+  if (branch.info.ancestor_moment != session.ancestor) return is_outdated(s);
   const bool is_known = session.edit && session.edit_undone == s.num_undone;
   if (!is_known || newest_edit(s, session.id, session.moment) != session.edit) {
     int32_t status = enter_edit(s, session.id, session.moment, session.user, &session.edit);
@@ -122,7 +127,7 @@ int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* s
           find_branch(s, session->id, &branch, session->edits ? Use::kEdit : Use::kSee))
     return status;
   session->ancestor = branch.info.ancestor_moment;
-  if (ancestor && !is_same_moment(ancestor, session->ancestor)) return GXE_BRANCH_HAS_MOVED;
+  if (ancestor && !is_same_moment(ancestor, session->ancestor)) return is_outdated(s);
   // Who publishes the millisecond that it is now means this session, too (moment_of_date).
   session->moment = moment ? moment : std::nextafter(now(), 0.0);
   return lift_moment(s, branch, &session->moment);

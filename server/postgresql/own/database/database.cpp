@@ -81,10 +81,10 @@ Failure Database::open_like(const Database& other) {
 }
 
 Failure Database::set_up() {
-  if (!run(kSettings)) return take_failure();
+  if (!prepare(kSettings).run()) return take_failure();  // the next client needs it again
   // Work for a program that was killed ends by itself, where the system of the server can tell:
   // that of Windows can't, and the server refuses the setting there.
-  if (run("SET client_connection_check_interval = 5000")) return {};
+  if (backend().run("SET client_connection_check_interval = 5000", Act::kAlone)) return {};
   const Failure failure = take_failure();
   return backend().is_lost() ? failure : Failure();
 }

@@ -117,6 +117,22 @@ int32_t test_connection(Session& s) {
   return s.run("SELECT");
 }
 
+// Database::changes_of_tables() when the last client had gone. A session has its own thread.
+thread_local int64_t changes_before_client = -1;
+
+// What DISCARD ALL takes away, but for the statements that the server has prepared: the next client
+// wants them as well, unless this one may have given names another meaning. The role comes first,
+// since others may not do the rest.
+bool forget_settings(Session& s) {
+  if (s.database.changes_of_tables() != changes_before_client) s.database.note_changed_table();
+  changes_before_client = s.database.changes_of_tables();
+  const auto run = [&](const char* sql) { return s.database.backend().run(sql, Act::kAlone); };
+  return std::ranges::all_of(
+      std::array{"RESET SESSION AUTHORIZATION", "RESET ROLE", "RESET ALL", "CLOSE ALL",
+                 "UNLISTEN *", "DISCARD TEMP", "DISCARD SEQUENCES"},
+      run);
+}
+
 // The connection rests until somebody else takes it, who must find nothing of this user.
 int32_t release_connection(Session& s) {
   // Rows that were refused while nobody could be told.
@@ -125,12 +141,7 @@ int32_t release_connection(Session& s) {
   // Else they would bring back locks that are free.
   if (!s.lock_changes.are_settled()) return GXE_LOCK_CONFLICT;
   if (int32_t status = s.locks.free_all()) return status;
-  // What DISCARD ALL takes away, but for the statements that the server has prepared: the next
-  // client wants them as well. The role comes first, since others may not do the rest.
-  if (int32_t status = s.run(
-          "RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; CLOSE ALL; UNLISTEN *; DISCARD "
-          "TEMP; DISCARD SEQUENCES"))
-    return status;
+  if (!forget_settings(s)) return s.dbms_error();
   std::string prepared;
   {
     Statement row = s.database.prepare(
