@@ -232,6 +232,7 @@ BEGIN
   END IF;
   RETURN NEW;
 END $$;
+CREATE INDEX IF NOT EXISTS kob_of_store ON kob_store.kob_metadata (property, class_name) WHERE object_type = 4;
 CREATE OR REPLACE TRIGGER kob_check_twin BEFORE INSERT OR UPDATE OF class_name, property, object_type
   ON kob_store.kob_metadata FOR EACH ROW WHEN (NEW.object_type = 4)
   EXECUTE FUNCTION kob_store.kob_check_twin();

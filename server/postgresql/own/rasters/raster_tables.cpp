@@ -169,7 +169,11 @@ LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 DECLARE place CONSTANT record := kob_store.kob_raster_place(id);
 BEGIN
   PERFORM 1 FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image FOR UPDATE;
-  IF FOUND AND NOT row_security_active(place.users) AND kob_store.kob_ask_table(place.users,
+  IF FOUND AND NOT row_security_active(place.users)
+    -- Types of the owner could have casts of his.
+    AND EXISTS (SELECT 1 FROM pg_attribute
+      WHERE attrelid = place.users AND attname = place.column_name AND atttypid IN (20, 21, 23))
+    AND kob_store.kob_ask_table(place.users,
     format('SELECT ARRAY[1] FROM %%s WHERE %I = $1[1] LIMIT 1', place.column_name), ARRAY[image]) = '{}'
   THEN
     DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
