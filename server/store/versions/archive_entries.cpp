@@ -63,8 +63,13 @@ int32_t write_differences(Session& s, const ArchivedTable& table, const std::str
   statements.push_back(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") + ", " +
                        kMoment + ", " + kOpenEnd + missing);
   int32_t status = settle_history(s, table);
-  for (const std::string& sql : statements)
-    if (!status) status = run_in_table(s, table.registration, sql);
+  if (!status)
+    status = write_entries(s, table, [&] {
+      int32_t failed = GXE_SUCCESS;
+      for (const std::string& sql : statements)
+        if (!failed) failed = run_in_table(s, table.registration, sql);
+      return failed;
+    });
   if (status || !has_foreign_triggers(s, table.history)) return status;
   // They may leave out what nobody will know any more once the states are tidied.
   const std::vector<int64_t> row = numbers_in_table(
@@ -130,7 +135,9 @@ int32_t enter_rows(Session& s, const ArchivedTable& table, double begin) {
   Statement rows =
       s.database.prepare(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") +
                          ", " + as_date("?") + ", " + kOpenEnd + " FROM " + present + " r");
-  return rows.ok() && rows.bind(1, begin).run() ? GXE_SUCCESS : s.dbms_error();
+  if (!rows.ok()) return s.dbms_error();
+  return write_entries(s, table,
+                       [&] { return rows.bind(1, begin).run() ? GXE_SUCCESS : s.dbms_error(); });
 }
 
 int32_t catch_up(Session& s, std::u16string_view name) {

@@ -18,6 +18,10 @@ bool may_write_history(Session& s, std::u16string_view table);
 bool must_write_history(Session& s, std::u16string_view table);
 // Before the server itself changes the history.
 int32_t settle_history(Session& s, const ArchivedTable& table);
+template <class Write>
+int32_t write_entries(Session&, const ArchivedTable&, Write&& write) {
+  return write();
+}
 
 // At login: a dump gives the columns of tables other places, and whoever renames one before the
 // histories know them would make a new one of it.

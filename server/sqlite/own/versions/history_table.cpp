@@ -272,6 +272,19 @@ int32_t begin_entries(Session& s, const ArchivedTable& table, const RowRanges& r
       ranges);
 }
 
+// The spatial indexes of the history get the entries with end_bulk().
+int32_t gather_entries(Session& s, const ArchivedTable& table,
+                       const std::function<int32_t()>& write) {
+  const GatheredBefore before(s);
+  for (const LayerPtr& layer : layers_of(s, table.history)) {
+    begin_bulk(s, layer->id());
+    if (IndexLoad* load = bulk_of(s, layer->id())) load->is_history = true;
+  }
+  const int32_t status = write();
+  if (status) before.restore();
+  return status;
+}
+
 // The history says then what the table says, whatever became of a row meanwhile, and however often
 // this is done.
 int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
@@ -286,18 +299,23 @@ int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
   if (s.database.has_failure()) return s.dbms_error();  // a column could be missing
   if (!table) return why_not_found(s, GXE_SUCCESS);
   join(&ranges);
-  for (const auto& [layer, of_history] : table->layers) {
-    begin_bulk(s, of_history);
-    if (IndexLoad* load = bulk_of(s, of_history)) load->is_history = true;
-  }
-  const GatheredBefore before(s);
-  int32_t status = end_entries(s, *table, ranges);
-  if (!status) status = begin_entries(s, *table, ranges);
-  if (status) before.restore();
-  return status;
+  return gather_entries(s, *table, [&] {
+    const int32_t status = end_entries(s, *table, ranges);
+    return status ? status : begin_entries(s, *table, ranges);
+  });
 }
 
 }  // namespace
+
+int32_t write_entries(Session& s, const ArchivedTable& table,
+                      const std::function<int32_t()>& write) {
+  if (!s.database.in_transaction()) return write();
+  const GatheredBefore before(s);
+  int32_t status = gather_entries(s, table, write);
+  if (!status) status = end_bulk(s);
+  if (status) before.restore();
+  return status;
+}
 
 std::string gathered_rows_sql(std::u16string_view table, const std::string& values) {
   return "WITH RECURSIVE kob_place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM kob_place WHERE i + "

@@ -26,6 +26,10 @@ inline int32_t settle_history(Session&, const ArchivedTable&) {
   return GXE_SUCCESS;  // the triggers have written it
 }
 
+// For statements that may write many entries: the spatial indexes get them all at once.
+int32_t write_entries(Session& s, const ArchivedTable& table,
+                      const std::function<int32_t()>& write);
+
 // Many rows that come or change in a transaction are gathered (Loads::histories), and this
 // writes their history, all at once. A failure keeps what is left to write, for the next attempt.
 int32_t end_archive_loads(Session& s);
