@@ -45,7 +45,7 @@
  * reconcile.
  *
  * Sessions that were set before a reconcile can't edit any more (GXE_BRANCH_HAS_MOVED), nor read
- * when the branch has been trimmed since (GXE_INVALID_BRANCH_MOMENT): set them anew.
+ * once the branch was trimmed (GXE_INVALID_BRANCH_MOMENT): set another one, with a new record.
  * GX_branch_post_rows, or a transaction around all calls, hands over several tables at once.
  * Whoever has read only up to the branch moment of a record sees new edits when
  * GX_branch_change_moment has published them. While a connection edits a named branch, statements

@@ -14,9 +14,9 @@
  *   status = GX_file_close(file);                       only now everything is on the disk
  *
  * To read: name and type as above, GX_file_open, GX_stream_query_from_file, execute, fetch until
- * GXE_STREAM_FINISHED, GX_file_close. The record must live, and the file stay open, as long as a
- * stream is defined on it. A record has no lock: one thread uses it at a time.
- *
+ * GXE_STREAM_FINISHED, GX_file_close. Record and file stay, for one thread at a time, as long as a
+ * stream is defined on them. To make a table of the rows take the columns of GX_file_describe but
+ * for the shapes; these come with GX_layer_create and what GX_fileinfo_get_layerinfo gives.
  * A new file gets its name when it is closed, and lies in a folder NAME_work until then. What a
  * killed process left there goes with the next file of that name.
  *

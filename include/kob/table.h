@@ -23,9 +23,9 @@ typedef struct GX_MVLTABLE_TIMESTAMP {
 GX_RECORD_SIZE(GX_MVLTABLE_TIMESTAMP, 324);
 
 /*
- * A new table. Its shape column, at most one, has one of the types from GX_POINT_TYPE to
- * GX_GEOMETRY_TYPE, and takes shapes once GX_layer_create has made a layer of it. The keyword names
- * the storage parameters; null for the usual ones. The row id types of the definitions have no
+ * A new table. Its shape column, at most one, is of a type from GX_POINT_TYPE to GX_GEOMETRY_TYPE.
+ * A GX_SHAPE_TYPE, as descriptions have it, is refused: leave it out. GX_layer_create makes a layer
+ * of the column, or adds it. The keyword names storage parameters, or is null. Row id types have no
  * effect: a table gets its row id column when it is registered (registration.h).
  */
 GX_API int32_t GX_table_createW(GX_CONNECTION* handle, const WChar* table, int16_t num_columns,
