@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -161,6 +162,22 @@ TEST_F(Rows, GoOnAfterAFailureBehindASuccess) {
   }
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(ask("SELECT id FROM t WHERE id < 8 ORDER BY id"), (Ids{1, 2, 3, 5, 7}));
+}
+
+// No database has them, and SQLite would store something else in their place.
+TEST_F(Rows, TakeNoDatesThatAreNone) {
+  const char* columns[] = {"day"};
+  ASSERT_EQ(run("CREATE TABLE days (day realdate)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "days", 1, columns), GXE_SUCCESS);
+  for (const double day : {HUGE_VAL, -HUGE_VAL, std::nan(""), 1e12}) {
+    ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &day), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_DATE) << day;
+  }
+  const double last = 2958465.5;  // noon on the last day of 9999
+  ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &last), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT count(day) FROM days"), (Ids{1}));
 }
 
 // The column of the ids has 32 bits: no row has a larger one, and that is no mistake.

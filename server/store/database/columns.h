@@ -40,9 +40,10 @@ std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size
 std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration);
 
 // Binds a value of a row, for a column that may be declared. It must stay until the statement is
-// reset. False for a type that can't be stored. (Without memory the statement fails.)
-bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
-                std::string_view declaration = {});
+// reset. GXE_INVALID_COLUMN_TYPE for a type that can't be stored, GXE_INVALID_DATE for a moment that
+// the database doesn't know. (Without memory the statement fails.)
+int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
+                   std::string_view declaration = {});
 
 // What a changed row gets for a marker: a column whose numbers have more digits than clients see
 // keeps them all when one comes back as it was read.

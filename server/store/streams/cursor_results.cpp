@@ -41,8 +41,8 @@ int32_t Cursor::bind_parameters(Statement& to) const {
     } else if (type.kob_type == GX_BLOB_TYPE) {
       const auto* object = static_cast<const GX_BLOB_INFO*>(slot.value);
       to.lend_bytes(place, bytes_of(*object));
-    } else if (!bind_value(to, place, type, slot.value)) {
-      return GXE_INVALID_COLUMN_TYPE;
+    } else if (int32_t status = bind_value(to, place, type, slot.value)) {
+      return status;
     }
   }
   return GXE_SUCCESS;

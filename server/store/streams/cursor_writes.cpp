@@ -46,8 +46,9 @@ int32_t Cursor::bind_row() {
       } else {
         bind_text(statement, place, object.blob_buffer, object.blob_length);
       }
-    } else if (!bind_value(statement, place, columns_[i], row.values[i], declarations_[i])) {
-      return GXE_INVALID_COLUMN_TYPE;
+    } else if (int32_t status =
+                   bind_value(statement, place, columns_[i], row.values[i], declarations_[i])) {
+      return status;
     }
   }
   if (!extras_.empty()) bind_extras();

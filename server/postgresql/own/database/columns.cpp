@@ -264,9 +264,9 @@ std::u16string held_uuid(std::u16string_view uuid, std::string_view /* declarati
   return in_capitals(uuid);
 }
 
-bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
-                std::string_view /* declaration */) {
-  if (bind_number(statement, place, column.kob_type, value)) return true;
+int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
+                   std::string_view /* declaration */) {
+  if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
   switch (column.kob_type) {
     case GX_DATE_TYPE: {
       const auto date = value_at<double>(value);
@@ -292,9 +292,9 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       break;
     }
     default:
-      return false;
+      return GXE_INVALID_COLUMN_TYPE;
   }
-  return true;
+  return GXE_SUCCESS;
 }
 
 // --- Values that are read -----------------------------------------------------------------------

@@ -351,6 +351,11 @@ constexpr Clock kClocks[] = {{"CURRENT_TIMESTAMP", "julianday('now')"},
                              {"CURRENT_DATE", "julianday('now', 'start of day')"},
                              {"CURRENT_TIME", "julianday('1899-12-30 ' || time('now'))"}};
 
+// SQLite has no others: a function gives NULL for one, and what is no number is stored as that.
+bool is_known(double julian_day) {
+  return julian_day >= 0 && julian_day < 5373484.5;  // until the end of 9999
+}
+
 }  // namespace
 
 std::optional<std::string> held_default(std::u16string_view date, int32_t size) {
@@ -367,14 +372,12 @@ std::optional<std::string> held_default(std::u16string_view date, int32_t size) 
 }
 
 std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size) {
-  constexpr double kFirst = 0, kLast = 5373484.5;  // days that SQLite knows
   const std::string text = to_utf8(sql);
   for (const Clock& clock : kClocks)
     if (text == clock.sql) return from_utf8(clock.word);
   double julian_day = 0;
   const auto read = std::from_chars(text.data(), text.data() + text.size(), julian_day);
-  if (read.ec != std::errc() || read.ptr != text.data() + text.size() ||
-      !(julian_day >= kFirst && julian_day < kLast))
+  if (read.ec != std::errc() || read.ptr != text.data() + text.size() || !is_known(julian_day))
     return std::nullopt;
   GX_TM date{};
   int32_t milliseconds = 0;
@@ -392,13 +395,16 @@ std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration)
   return is_same_word(declaration, kUuids) ? in_capitals(uuid) : std::u16string(uuid);
 }
 
-bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
-                std::string_view declaration) {
-  if (bind_number(statement, place, column.kob_type, value)) return true;
+int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
+                   std::string_view declaration) {
+  if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
   switch (column.kob_type) {
-    case GX_DATE_TYPE:
-      statement.bind(place, julian_of(half_of(value_at<double>(value), column.size)));
+    case GX_DATE_TYPE: {
+      const double day = julian_of(half_of(value_at<double>(value), column.size));
+      if (!is_known(day)) return GXE_INVALID_DATE;
+      statement.bind(place, day);
       break;
+    }
     case GX_UUID_TYPE:
       statement.bind(place, held_uuid(static_cast<const WChar*>(value), declaration));
       break;
@@ -411,7 +417,7 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       // With its offset, which a number could not hold; SQLite's own functions take such texts.
       WChar text[41];
       const auto moment = value_at<GX_DBTIMESTAMPTZINFO>(value);
-      if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return false;
+      if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return GXE_INVALID_DATE;
       statement.bind(place, std::u16string_view(text));
       break;
     }
@@ -419,9 +425,9 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       bind_document(statement, place, *static_cast<const GX_XMLDOC*>(value));
       break;
     default:
-      return false;
+      return GXE_INVALID_COLUMN_TYPE;
   }
-  return true;
+  return GXE_SUCCESS;
 }
 
 namespace {
