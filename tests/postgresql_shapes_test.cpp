@@ -654,8 +654,9 @@ TEST_F(PostgresqlLayers, AreListedWhateverOthersDo) {
     for (int32_t i = 0; i < count; ++i) {
       char table[1300] = "", column[400] = "";
       EXPECT_EQ(GX_layerinfo_get_spatial_column(layers[i], table, column), GXE_SUCCESS);
-      all += std::string(table) + " " + column + " " +
-             std::to_string(static_cast<int>(layers[i]->envelope.maxx)) + ";";
+      const double reach = layers[i]->envelope.maxx;
+      all += std::string(table) + " " + column +
+             (reach == GX_EMPTY_MAX ? "" : " " + std::to_string(static_cast<int>(reach))) + ";";
     }
     GX_layer_free_info_list(count, layers);
     return all;
@@ -668,12 +669,11 @@ TEST_F(PostgresqlLayers, AreListedWhateverOthersDo) {
   store_.psql(
       "INSERT INTO a VALUES (1, 'SRID=4326;POINT(5 6)'); INSERT INTO \"d\"\"\" SELECT * FROM a");
   sleep(1);
-  const std::string empty = std::to_string(static_cast<int>(GX_EMPTY_MAX));
-  EXPECT_EQ(list(), "a place 5;b place " + empty + ";c place " + empty + ";\"d\"\"\" place 5;");
+  EXPECT_EQ(list(), "a place 5;b place;c place;\"d\"\"\" place 5;");
   others(
       "ALTER TABLE a DROP place; ALTER TABLE a ADD place bytea; DROP TABLE b; ALTER TABLE c RENAME "
       "place TO spot");
-  EXPECT_EQ(list(), "c spot " + empty + ";\"d\"\"\" place 5;");
+  EXPECT_EQ(list(), "c spot;\"d\"\"\" place 5;");
 }
 
 // The index remembers all rows that it ever had.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <random>
@@ -32,7 +33,8 @@ std::string picture(int pixel_word, bool with_bitmap) {
   for (int i = 0; i < samples; ++i) {
     const double hill = (kob::PixelWord(pixel_word).type() & 3 ? 0 : 128) +
                         60 * std::sin(i % across * 0.02) + 60 * std::cos(i / across * 0.1);
-    const auto value = static_cast<int64_t>(hill * std::exp2(8 * (bytes - 1)));
+    const auto value = static_cast<int64_t>(
+        std::clamp(hill * std::exp2(8 * (bytes - 1)), -0x1p63, 0x1.fffffffffffffp62));
     tile.append(reinterpret_cast<const char*>(&value), static_cast<size_t>(bytes));
   }
   if (with_bitmap)
