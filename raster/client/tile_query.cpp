@@ -20,6 +20,7 @@
 #include "raster/client/tile_source.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/band.h"
+#include "raster/records/band_info.h"
 #include "raster/records/record_checks.h"
 
 namespace kob::raster {
