@@ -151,9 +151,9 @@ int32_t tidy(Session& s, Tidied* tidied) {
   std::optional<Choice> choice;
   status = s.locks.together([&] {
     if (int32_t failed = find_held_states(s, &tree.held)) return failed;
-    const bool has_work = !Choice(tree).empty();
+    const bool has_work = !choice.emplace(tree).empty();
     tree.kept = tidied->kept.states;
-    choice.emplace(tree);
+    if (!tree.kept.empty()) choice.emplace(tree);
     tidied->has_left = has_work && choice->empty();
     if (int32_t failed = leave_edited(s, tree, &*choice)) return failed;
     tidied->has_more = choice->has_more();

@@ -175,17 +175,18 @@ int Prepared::run_first_step() {
 // large for it. But that is only one that no row has.
 void Prepared::make_room_for_numbers() {
   constexpr Oid kInt16 = 21, kInt32 = 23, kInt64 = 20;
-  std::vector<Oid> types = given_types_;
-  types.resize(values_.size());
+  std::vector<Oid> types;  // mostly none: this is done for each execution
   for (size_t i = 0; i < values_.size(); ++i) {
     const int64_t number = values_[i].kind == BoundValue::kWhole ? values_[i].whole : 0;
     const bool has_room = types_[i] == kInt16   ? std::in_range<int16_t>(number)
                           : types_[i] == kInt32 ? std::in_range<int32_t>(number)
                                                 : true;
-    if (!has_room) types[i] = kInt64;
+    if (has_room) continue;
+    if (types.empty()) types = given_types_;
+    types.resize(values_.size());
+    types[i] = kInt64;
   }
-  if (std::ranges::equal(types, given_types_) || std::ranges::count(types, 0) == std::ssize(types))
-    return;
+  if (types.empty()) return;
   const std::string before = name_;
   const int purges = purges_;
   given_types_.swap(types);

@@ -41,8 +41,13 @@ bool has_row_ids(Session& s, std::u16string_view table) {
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column) {
   const RowIdColumn ids = row_id_column(s, table);
   if (s.has_failed) return s.error_status;
-  *column = ids.type == GX_ROWID_NONE ? row_id_of(s, table) : quoted(ids.name);
-  if (has_row_ids(s, table) || !is_there(s, table)) return GXE_SUCCESS;
+  if (ids.type != GX_ROWID_NONE) {
+    *column = quoted(ids.name);
+    return GXE_SUCCESS;
+  }
+  const char* const rowid = name_of_rowid(s, table);
+  *column = rowid ? rowid : "rowid";
+  if (rowid || !is_there(s, table)) return GXE_SUCCESS;
   return s.error(GXE_NO_ROW_ID_OR_SHAPE, SQLITE_ERROR,
                  std::u16string(table) + u" has no registered row ids");
 }
