@@ -258,17 +258,23 @@ std::string query_of_view(std::string_view sql) {
 int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefinition& definition,
                         const std::string& to, const std::string& from) {
   if (versioned_table(s, table)) return GXE_NOT_ON_MULTIVERSION;  // its changes would not follow
-  const std::string made = "\"kob_new_table\"", old = quoted(table);
+  const std::string old = quoted(table), drop = "DROP TABLE " + old;
+  // To rename a table SQLite reads all others, too. One without rows can have its name at once.
+  const bool has_rows = s.database.prepare("SELECT 1 FROM " + old + " LIMIT 1").step();
+  const std::string made = has_rows ? "\"kob_new_table\"" : old;
   const std::vector<std::string> rest = indexes_and_triggers(s, table);
   std::string body;
   for (const std::string& part : definition.parts) add_to(body, part, ",");
   const Replacement replacement(s);
-  int32_t status = run_stored(s, {"CREATE TABLE " + made + " (" + body + "\n)" + definition.end});
+  int32_t status = has_rows ? GXE_SUCCESS : s.run(drop.c_str());
   if (!status)
-    status = s.run(
-        ("INSERT INTO " + made + " (" + to + ") SELECT " + from + "; DROP TABLE " + old).c_str());
-  const std::string rename = "ALTER TABLE " + made + " RENAME TO " + old;
-  if (!status) status = past_refusals(s, [&] { return s.run(rename.c_str()); });
+    status = run_stored(s, {"CREATE TABLE " + made + " (" + body + "\n)" + definition.end});
+  if (has_rows) {
+    const std::string copy = "INSERT INTO " + made + " (" + to + ") SELECT " + from + "; " + drop,
+                      rename = "ALTER TABLE " + made + " RENAME TO " + old;
+    if (!status) status = s.run(copy.c_str());
+    if (!status) status = past_refusals(s, [&] { return s.run(rename.c_str()); });
+  }
   if (!status) status = run_stored(s, rest);
   return status ? status : fill_fulltext(s, table);
 }

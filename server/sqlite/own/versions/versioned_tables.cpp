@@ -240,8 +240,9 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   s.versioned.clear();
   Statement row = ask_catalogue(
       s,
-      "SELECT reg_id, table_name, rowid_column, name = 'kob_b' || reg_id FROM kob_registry JOIN "
-      "sqlite_schema ON type = 'table' AND name IN ('kob_v' || reg_id, 'kob_b' || reg_id)");
+      "SELECT reg_id, table_name, rowid_column, name = 'kob_b' || reg_id FROM sqlite_schema CROSS "
+      "JOIN kob_registry ON reg_id = CAST(substr(name, 6) AS INTEGER) WHERE type = 'table' AND "
+      "name GLOB 'kob_[bv]*' AND name IN ('kob_v' || reg_id, 'kob_b' || reg_id) ORDER BY reg_id");
   while (row.ok() && row.step()) s.versioned.push_back(read_table(s, row));
   s.versioned_schema = row.code() == SQLITE_DONE ? version : -1;
   return s.versioned;
