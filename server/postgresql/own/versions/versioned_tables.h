@@ -35,9 +35,12 @@ inline std::string sees_state(int32_t lines, int which, const std::string& state
   const std::string line = std::to_string(lines) + "', '" + std::to_string(which) + "'",
                     sees = "\"pg_catalog\".width_bucket(" + state + ", (SELECT kob_line('" + line +
                            "))::bigint[]) & 1 <> 0";
-  if (which < 2) return sees;
-  // What only one of two lines has are mostly its last states, whose changes an index finds.
-  return "(" + state + " >= (SELECT (kob_line('" + line + ")::bigint[])[1]) AND " + sees + ")";
+  // What only one of two lines has are mostly its last states, whose changes an index finds. No
+  // state lies outside of the bounds. But while PostgreSQL has no statistics it takes few to lie
+  // between two, and else would read all changes for each window, for minutes after a large edit.
+  const std::string least = which < 2 ? "1" : "(SELECT (kob_line('" + line + ")::bigint[])[1])";
+  return "(" + state + " BETWEEN " + least + " AND " + std::to_string(INT64_MAX) + " AND " + sees +
+         ")";
 }
 // The same for an entry of a table with branches, whose columns stand behind `row`.
 std::string sees_entry(int32_t lines, int which, const std::string& row);
