@@ -62,11 +62,12 @@ std::string at_state(size_t source) {
 namespace {
 
 // `sees` gives the condition that a state is on the line, for a row of the changes. For a stream
-// the database may know better how to ask (VersionedTable::is_latest).
+// the database may know better how to ask (VersionedTable::is_latest). `ids` is a query for those
+// of the rows that are wanted, or nothing.
 template <class Sees>
 std::string rows_by(const VersionedTable& table, const std::string& columns_of_changes,
                     const std::string& columns, const std::vector<Window>& windows, Sees&& sees,
-                    int32_t stream = 0) {
+                    int32_t stream = 0, const std::string& ids = "") {
   const std::string key = quoted(table.row_id), changes = table.changes();
   const auto has_no = [&](const std::string& row, const std::string& later) {
     return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + later +
@@ -85,24 +86,28 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
     is_latest = table.is_latest(stream, change, is_latest);
     is_unchanged = table.is_unchanged(stream, row, is_unchanged);
   }
+  const auto is_wanted = [&](const std::string& id) {
+    return ids.empty() ? "" : is_among(id + "." + key, ids) + " AND ";
+  };
   // The table comes last: SQLite then tells its name and columns as those of the result.
   return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" +
-         changed_rows.from + " WHERE " + changed_rows.where + is_latest +
+         changed_rows.from + " WHERE " + changed_rows.where + is_wanted("v") + is_latest +
          " AND v.kob_gone = 0 UNION ALL " + kTold + "SELECT " + columns + " FROM " +
          stored_table(table.name) + " p" + other_rows.from + " WHERE " + other_rows.where +
-         is_unchanged;
+         is_wanted("p") + is_unchanged;
 }
 
 // For the rows on the line of a stream.
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
-                         const std::vector<Window>& windows, int32_t stream) {
+                         const std::vector<Window>& windows, int32_t stream,
+                         const std::string& ids = "") {
   const auto columns = [&](const std::string& row, Of rows) {
     return row + "." + quoted(table.row_id) + " AS " + kRowIdOfOthers +
            columns_sql(table, row, rows);
   };
   return rows_by(
       table, columns("v", Of::kChanges), columns("p", Of::kTable), windows,
-      [&](const char* row) { return table.sees(lines, which, row); }, stream);
+      [&](const char* row) { return table.sees(lines, which, row); }, stream, ids);
 }
 
 }  // namespace
@@ -126,13 +131,16 @@ std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t t
   } constexpr kTypes[] = {{0, false, false}, {0, false, true},  {0, true, true},
                           {0, true, false},  {1, false, false}, {1, true, false}};
   const auto& t = kTypes[type - 1];
-  const std::string row = std::string("r.") + kRowIdOfOthers,
-                    changes = "(SELECT w." + quoted(table.row_id) + " FROM " + table.changes() +
-                              " w WHERE ";
-  return "SELECT * FROM (" + rows_on_line(table, lines, t.read, windows) + ") r WHERE " + row +
-         " IN " + changes + table.sees(lines, 2, "w") + ") AND " + row +
-         (t.changed_there ? " " : " NOT ") + "IN " + changes + table.sees(lines, 3, "w") +
-         ") AND " + (t.exists_elsewhere ? "" : "NOT ") + exists_on(table, lines, 1 - t.read, row);
+  const std::string key = quoted(table.row_id), changes = " FROM " + table.changes(),
+                    changed = "SELECT w." + key + changes + " w WHERE " +
+                              table.sees(lines, 2, "w") + " AND " +
+                              (t.changed_there ? "" : "NOT ") + "EXISTS (SELECT 1" + changes +
+                              " o WHERE o." + key + " = w." + key + " AND " +
+                              table.sees(lines, 3, "o") + ")";
+  return "WITH kob_differing (id) AS MATERIALIZED (" + changed + ") SELECT * FROM (" +
+         rows_on_line(table, lines, t.read, windows, 0, "SELECT id FROM kob_differing") +
+         ") r WHERE " + (t.exists_elsewhere ? "" : "NOT ") +
+         exists_on(table, lines, 1 - t.read, std::string("r.") + kRowIdOfOthers);
 }
 
 namespace {

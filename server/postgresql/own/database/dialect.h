@@ -32,6 +32,12 @@ inline constexpr char kKeepsChosen[] = " FOR UPDATE";
 // "x IN table" asks for rows.
 inline constexpr bool kTakesTableBehindIn = false;
 
+// Has a row one of the ids that a query finds? PostgreSQL doesn't know how few these are, and would
+// look at all rows first.
+inline std::string is_among(const std::string& id, const std::string& query) {
+  return id + " = ANY (ARRAY(" + query + "))";
+}
+
 // The column by which SQL finds the rows of a table: that of the registered ids, or the key, when
 // it is a single whole number. What stands for the table in a query, as the rows at a state do, has
 // the ids first, under the name kRowIdOfOthers.

@@ -28,6 +28,11 @@ inline constexpr char kKeepsChosen[] = "";
 // "x IN table" asks for rows.
 inline constexpr bool kTakesTableBehindIn = true;
 
+// Has a row one of the ids that a query finds?
+inline std::string is_among(const std::string& id, const std::string& query) {
+  return id + " IN (" + query + ")";
+}
+
 // The column by which SQL finds the rows of a table: `rowid`, but for views and tables without it.
 // What stands for the table in a query, as the rows at a state do, has the ids first, under the
 // name kRowIdOfOthers.
