@@ -44,7 +44,7 @@ void Cursor::close() {
   rows_in_.clear();
   statement = {};
   copies = knows_parameters = false;
-  inserts_at_state = has_callers_id = edits_branch = is_own_sql = false;
+  inserts_at_state = has_callers_id = changes_many = edits_branch = is_own_sql = false;
   new_ids = {};
   meant_ = {};
   target.clear();

@@ -137,6 +137,7 @@ class Cursor {
   bool change_id(int64_t id);
   // Rows are inserted at a state, perhaps with an id that is taken.
   bool inserts_at_state = false, has_callers_id = false;
+  bool changes_many = false;  // rows at a state, which a condition finds
   bool edits_branch = false;  // its changes need an edit of the session, see begin_edit()
   // The client's own SQL: it means the tables as they lie in the database, whatever state or branch
   // the stream is set to, and it may begin or end a transaction.

@@ -78,10 +78,14 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
     std::vector<int64_t> new_id;
     note_new_id(&new_id);
     if (!status) status = check_new_ids(s, target, new_id);
-    return status ? status : store_row(s, when_none);
+    if (status || !changes_many) return status ? status : store_row(s, when_none);
+    ManyChanges changes(s);
+    return changes.finish(store_row(s, when_none));
   };
-  const bool has_layer = shape_column() < row.num_columns;
-  if (!(has_layer || edits_branch) || s.database.in_transaction()) return write();
+  const bool has_layer = shape_column() < row.num_columns,
+             gathers = changes_many && ManyChanges::kNeedTransaction,
+             needs_whole = !s.database.in_transaction() && (has_layer || edits_branch);
+  if (!gathers && !needs_whole) return write();
   int32_t written = GXE_SUCCESS;
   const int32_t status = s.whole([&] {
     written = write();
@@ -250,7 +254,11 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
     if (!inserts() && !silent.are_silent()) status = end_bulk(s);
     const GatheredBefore before(s);
     CopiedRows copied(s, *this, status ? 0 : rows_in_.num_left(), copies && !is_last);
-    const auto write = [&] { return write_received(s, copied); };
+    const auto write = [&] {
+      if (inserts() || silent.are_silent()) return write_received(s, copied);
+      ManyChanges changes(s);
+      return changes.finish(write_received(s, copied));
+    };
     if (!status) status = copied.are_whole() ? s.heed(write()) : s.whole(write);
     if (status) before.restore();
     status = copied.end(status);

@@ -34,7 +34,8 @@ struct Loads {
   std::vector<IndexLoad> indexes;  // that are yet to get their entries
   // Rows whose history is yet to be written, by the registration of their table.
   std::unordered_map<int32_t, RowRanges> histories;
-  Gathering silent;  // whose triggers don't hear of the rows that come (SilentTriggers)
+  int num_few_left = 0;  // entries that come one by one before more are gathered (ManyChanges)
+  Gathering silent;      // whose triggers don't hear of the rows that come (SilentTriggers)
 };
 
 }  // namespace kob::store

@@ -124,6 +124,7 @@ void define_update(Session& s, Cursor& cursor, Updated rows = Updated::kAll) {
   int32_t status = has_log ? find_logged_rows(s, handle, table.name(), table.sql(), &logged) : 0;
   if (has_log) condition.also(are_others ? "NOT (" + logged + ")" : logged);
   if (!status) status = prepare_update(s, cursor, table, names, table.where(s, condition));
+  cursor.changes_many = table.is_at_state();
   cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras();
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }

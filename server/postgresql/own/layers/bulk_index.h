@@ -69,6 +69,14 @@ class GatheredBefore {
   void restore() const {}
 };
 
+// PostgreSQL's indexes follow each statement.
+class ManyChanges {
+ public:
+  static constexpr bool kNeedTransaction = false;
+  explicit ManyChanges(Session&) {}
+  int32_t finish(int32_t status) { return status; }
+};
+
 inline int32_t write_full_loads(Session&) {
   return 0;
 }

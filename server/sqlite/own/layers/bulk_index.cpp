@@ -329,6 +329,28 @@ void GatheredBefore::restore() const {
   }
 }
 
+ManyChanges::ManyChanges(Session& s) : session_(s) {
+  constexpr int kFew = 50;
+  s.loads.num_few_left = kFew;
+}
+ManyChanges::~ManyChanges() {
+  session_.loads.num_few_left = 0;
+}
+
+int32_t ManyChanges::finish(int32_t status) {
+  if (!status) status = end_bulk(session_);
+  if (status) session_.loads.indexes.clear();
+  return status;
+}
+
+// Rows of the table itself may get other ids, and what was gathered for them would not follow.
+void count_change(Session& s, int32_t index) {
+  if (index > 0 || !s.loads.num_few_left || --s.loads.num_few_left) return;
+  const LayerPtr changed = layer_by_id(s, -index);
+  if (!changed) return;
+  for (const LayerPtr& layer : layers_of(s, view(changed->info.table))) begin_bulk(s, -layer->id());
+}
+
 void begin_copy(Session& s) {
   // Where none can begin, each block fails or succeeds by itself.
   if (s.database.in_transaction()) return;

@@ -113,6 +113,24 @@ class GatheredBefore {
   std::unordered_map<int32_t, std::pair<size_t, int64_t>> rows_;  // number and end of the ranges
 };
 
+// While it lives, a statement runs that may change many rows of a state or a branch. The entries of
+// their indexes are gathered, but for the first ones: to begin takes as long as these.
+class ManyChanges {
+ public:
+  static constexpr bool kNeedTransaction = true;
+  explicit ManyChanges(Session& s);
+  ~ManyChanges();
+  ManyChanges(const ManyChanges&) = delete;
+  // Writes what was gathered, unless the rows have failed. Then, and when it fails itself, they are
+  // to be undone.
+  int32_t finish(int32_t status);
+
+ private:
+  Session& session_;
+};
+// Another entry has come from a trigger. Begins to gather when it is time.
+void count_change(Session& s, int32_t index);
+
 // Makes room for further rows: in memory, and in a file that may soon be as large as it is allowed
 // to be. Whoever loads them then hears of that at once, and not from the commit. Without what was
 // gathered the transaction can't go on: a failure ends it.

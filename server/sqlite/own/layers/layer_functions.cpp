@@ -42,6 +42,7 @@ void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
   double envelope[4];
   if (!read_extent(s, arguments[0], std::abs(index), envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  count_change(s, index);
   IndexLoad* load = bulk_of(s, index);
   const bool is_empty = envelope[0] > envelope[2];
   if (load && !is_empty)
