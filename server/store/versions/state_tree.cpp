@@ -36,10 +36,8 @@ int32_t choose_states(Session& s, const Line& ids) {
 
 int32_t drop_states(Session& s, const Line& ids) {
   if (int32_t status = choose_states(s, ids)) return status;
-  const int32_t status = for_each_multiversion(s, [&](const VersionedTable& table) {
-    return run_in_table(s, table.registration,
-                        "DELETE FROM " + table.changes() + " WHERE " + table.sees(0, 0));
-  });
+  const int32_t status = for_each_multiversion(
+      s, [&](const VersionedTable& table) { return delete_changes(s, table, table.sees(0, 0)); });
   return status ? status
                 : s.run(("DELETE FROM kob_states WHERE " + sees_state(0, 0, "state_id")).c_str());
 }

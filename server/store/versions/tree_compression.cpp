@@ -189,7 +189,7 @@ class CommonRows {
   }
 
  private:
-  static constexpr int64_t kPortion = 10000, kAll = INT64_MAX;
+  static constexpr int64_t kPortion = kChangesAtOnce, kAll = INT64_MAX;
 
   int32_t save_portions() {
     Session& s = session_;
@@ -208,26 +208,30 @@ class CommonRows {
   int32_t save_portion(const VersionedTable& table, int64_t state) {
     Session& s = session_;
     const bool is_whole = !unique_indexes(s, table.name).empty();
-    int64_t& most = most_.try_emplace(table.registration, is_whole ? kAll : kPortion).first->second;
+    Next& next = next_.try_emplace(table.registration, is_whole ? kAll : kPortion).first->second;
+    int64_t& most = next.most;
     if (most == 0) return GXE_SUCCESS;
     const std::string of_state = "kob_state = " + std::to_string(state), id = quoted(table.row_id);
-    const std::vector<int64_t> found =
-        numbers_in_table(s, table.registration,
-                         "SELECT max(" + id + ") AS last, count(*) AS count FROM (SELECT " + id +
-                             " FROM " + table.changes() + " WHERE " + of_state + " ORDER BY " + id +
-                             " LIMIT " + std::to_string(most) + ") portion");
-    if (found.size() < 2 || found[1] == 0) return GXE_SUCCESS;
-    const int64_t last_row = found[0], count = found[1];
+    const std::vector<int64_t> found = numbers_in_table(
+        s, table.registration,
+        "SELECT count(*) AS count, min(" + id + ") AS first, max(" + id +
+            ") AS last FROM (SELECT " + id + " FROM " + table.changes() + " WHERE " + of_state +
+            (next.state == state ? " AND " + id + " > " + std::to_string(next.row) : "") +
+            " ORDER BY " + id + " LIMIT " + std::to_string(most) + ") portion");
+    if (found.size() < 3 || found[0] == 0) return GXE_SUCCESS;
+    const int64_t count = found[0], last_row = found[2];
     is_done_ = is_done_ && count < most;
-    const std::string portion = of_state + " AND " + id + " <= " + std::to_string(last_row);
+    // Between both ends, or the database would look through all rows for each portion.
+    const std::string portion = of_state + " AND " + id + " BETWEEN " + std::to_string(found[1]) +
+                                " AND " + std::to_string(last_row);
     const int32_t status = s.whole([&] {
       const int32_t failed = write_to_base(s, table, portion);
-      return failed ? failed
-                    : run_in_table(s, table.registration,
-                                   "DELETE FROM " + table.changes() + " WHERE " + portion);
+      return failed ? failed : delete_changes(s, table, portion);
     });
     if (!status) {
       tidied_.has_done = true;
+      next.state = state;
+      next.row = last_row;
       return GXE_SUCCESS;
     }
     // Half as many at a time, until only the row is left that the table refuses.
@@ -246,7 +250,11 @@ class CommonRows {
   Session& session_;
   Tidied& tidied_;
   bool is_done_ = false;
-  std::unordered_map<int32_t, int64_t> most_;  // rows at a time, by registration; 0: no more
+  struct Next {
+    int64_t most;                // rows at a time; 0: no more
+    int64_t state = 0, row = 0;  // the last row that is done, of this state
+  };
+  std::unordered_map<int32_t, Next> next_;  // by registration
   struct {
     int32_t status = 0;
     Failure why;

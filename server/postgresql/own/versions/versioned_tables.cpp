@@ -140,6 +140,11 @@ bool is_changed(Session& s, const VersionedTable& table, const std::string& wher
              .step() &&
          row.number(0);
 }
+int32_t delete_changes(Session& s, const VersionedTable& table, const std::string& condition) {
+  return run_in_table(s, table.registration,
+                      "DELETE FROM " + table.changes() + " WHERE " + condition);
+}
+
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);
 }

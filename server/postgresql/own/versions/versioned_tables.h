@@ -56,6 +56,9 @@ std::string as_array(const Line& ids);
 // (Surroundings::unfit).
 inline constexpr char16_t kFormerIds[] = u"kob_former_ids";
 
+// So many rows go from states into their table at once.
+inline constexpr int64_t kChangesAtOnce = 10'000;
+
 struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;

@@ -5,6 +5,7 @@
 
 #include "client/protocol/layer_record.h"
 #include "own/database/stored_sql.h"
+#include "own/layers/bulk_index.h"
 #include "own/session/catalogue.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/row_id_column.h"
@@ -205,6 +206,38 @@ int32_t run_in_table(Session& s, int32_t, const std::string& sql,
 std::vector<int64_t> numbers_in_table(Session& s, int32_t, const std::string& query) {
   return numbers_as_user(s, query);
 }
+// Only the spatial indexes hear of it. To take many entries out of them one by one lasts several
+// times as long as all else.
+int32_t delete_changes(Session& s, const VersionedTable& table, const std::string& condition) {
+  constexpr size_t kWorthIt = 1000;
+  const std::string from = " FROM " + table.changes() + " WHERE " + condition,
+                    deletion = "DELETE" + from;
+  std::vector<IndexEntry> gone;
+  Statement row = s.database.prepare("SELECT kob_vid" + from);
+  while (row.step()) gone.push_back(index_entry(row.number(0), {1, 1, 0, 0}));
+  if (!row.is_done()) return s.dbms_error();
+  row.reset();
+  std::vector<IndexLoad> loads;
+  if (gone.size() >= kWorthIt)
+    for (const LayerPtr& layer : layers_of(s, table.name))
+      if (auto load = new_load(s, -layer->id())) loads.push_back(std::move(*load));
+  if (loads.empty()) return s.run(deletion.c_str());
+  loads[0].is_alone = true;
+  bool are_silent = false;
+  int32_t status = GXE_SUCCESS;
+  {
+    const SilentTriggers silent(s, loads[0]);
+    are_silent = silent.are_silent();
+    status = s.run(deletion.c_str());
+  }
+  for (IndexLoad& load : loads) {
+    if (status || !are_silent) break;
+    load.entries = gone;
+    status = write_load(s, load);
+  }
+  return status;
+}
+
 bool can_leave_out(Session&, const VersionedTable&) {
   return false;
 }

@@ -36,6 +36,9 @@ inline int32_t show_lines(Session& s, int32_t number, std::shared_ptr<const Line
   return GXE_SUCCESS;
 }
 
+// So many rows go from states into their table while nobody else can write.
+inline constexpr int64_t kChangesAtOnce = 100'000;
+
 struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;
