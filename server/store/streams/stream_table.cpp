@@ -49,7 +49,6 @@ std::string exists_on(const VersionedTable& table, int32_t lines, int which,
   return "coalesce((SELECT w.kob_gone = 0 FROM " + table.changes() + " w WHERE w." + key + " = " +
          id + " AND " + table.sees(lines, which, "w") +
          " ORDER BY w.kob_state DESC LIMIT 1), EXISTS (SELECT 1 FROM " + stored_table(table.name) +
-
          " b WHERE b." + key + " = " + id + "))";
 }
 

@@ -324,7 +324,6 @@ constexpr char kTakeTables[] =
     "oid) FROM pg_class WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r'); END $$; "
     "SET LOCAL statement_timeout = DEFAULT";
 
-// Whoever may not change the store goes on with what it has, and so does its owner while others
 }  // namespace
 
 int32_t newest_format() {

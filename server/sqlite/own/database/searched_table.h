@@ -3,9 +3,13 @@
 //   using Source = ...;                                    what it searches
 //   explicit Search(const Source& source);
 //   static std::string declaration();                      CREATE TABLE ..., with its arguments
-//   HIDDEN static int choose_plan(const Source&, sqlite3_index_info*); int begin(int plan,
-//   sqlite3_value** given, std::string* reason); int next(); bool has_ended() const; int64_t
-//   row_id() const; void tell(int column, sqlite3_context* result);
+//                                                          as HIDDEN columns
+//   static int choose_plan(const Source&, sqlite3_index_info*);
+//   int begin(int plan, sqlite3_value** given, std::string* reason);
+//   int next();
+//   bool has_ended() const;
+//   int64_t row_id() const;
+//   void tell(int column, sqlite3_context* result);
 //
 // What gives an int gives SQLite's code. An exception for want of memory may leave any of them.
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_SEARCHED_TABLE_H_

@@ -1,5 +1,6 @@
 #include "own/session/catalogue.h"
 
+#include <iterator>
 #include <vector>
 
 #include "own/layers/layer_index.h"
@@ -66,7 +67,7 @@ struct NewColumn {
 };
 constexpr NewColumn kNewColumns[] = {{1, "kob_layers", "index_name", "TEXT NOT NULL", "''"}};
 
-constexpr int32_t kFormat = 1;
+constexpr int32_t kFormat = std::end(kNewColumns)[-1].format;
 
 bool has_table(Session& s, std::string_view name) {
   Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
