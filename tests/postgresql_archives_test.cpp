@@ -186,26 +186,6 @@ TEST_F(PostgresqlArchives, AreWrittenWithoutALookAtAllOfThem) {
   EXPECT_LT(std::stoll(read), 50'000);
 }
 
-// What an earlier release has left: triggers that had each statement planned anew.
-TEST_F(PostgresqlArchives, GetTheFunctionsOfThisRelease) {
-  store_.psql(
-      "DELETE FROM kob_store.kob_formats WHERE release = 8; ALTER TABLE kob_store.kob_archives ADD "
-      "written_by text; DROP FUNCTION kob_store.kob_noting_sql, kob_store.kob_form_of_archive, "
-      "kob_store.kob_watching_sql; CREATE OR REPLACE FUNCTION kob_archive_1() RETURNS trigger "
-      "LANGUAGE plpgsql SECURITY DEFINER AS $$ BEGIN IF TG_LEVEL = 'ROW' THEN PERFORM "
-      "kob_store.kob_write_history(1); ELSE EXECUTE kob_store.kob_note_sql(1, TG_OP); END IF; "
-      "RETURN NULL; END $$");
-  GX_connection_free(new_connection());
-  for (const char* n : {"1", "2"}) {
-    store_.psql(std::string("UPDATE parcels SET n = ") + n + " WHERE id < 5");
-    EXPECT_EQ(past(last_moment()), present());
-    EXPECT_EQ(store_.psql("SET search_path = pg_catalog, pg_temp; SELECT prosrc LIKE '%' || "
-                          "kob_store.kob_form_of_archive(1) || '%' FROM pg_proc WHERE proname = "
-                          "'kob_archive_1'"),
-              "t");
-  }
-}
-
 // The history stays, with what the transaction itself has changed. Nothing else does.
 TEST_F(PostgresqlArchives, LeaveNothingElseBehind) {
   const std::string beside =

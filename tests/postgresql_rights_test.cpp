@@ -294,11 +294,9 @@ TEST_F(PostgresqlRights, EditsAreForThoseWhoReadTheTable) {
               writers + "; GRANT " + roles + " TO " + mallory_);
   for (const auto& [rights, reads, writes] : cases) {
     SCOPED_TRACE(rights);
-    // As it was before somebody had thought of it.
+    // What somebody has given by hand goes when the owner of the table comes by.
     store_.psql("REVOKE ALL ON a.lakes FROM PUBLIC, " + mallory_ + "; GRANT ALL ON " + changes +
-                " TO " + mallory_ + ";" + rights +
-                "; DROP TABLE kob_store.kob_given_rights; DELETE FROM kob_store.kob_formats WHERE "
-                "release = 16");
+                " TO " + mallory_ + ";" + rights);
     GX_connection_free(new_connection());
     GX_CONNECTION* const mallory = new_connection(mallory_);
     EXPECT_EQ(edit(mallory, "a.lakes"), writes ? GXE_SUCCESS : GXE_NO_PERMISSION);
@@ -671,28 +669,6 @@ TEST_F(PostgresqlRights, NoOtherTableTakesThePlaceOfOneThatWasLookedAt) {
   EXPECT_EQ(store_.psql("SET SESSION AUTHORIZATION " + anna_ +
                         "; SELECT kob_store.kob_hold_safe('m.parcels', false)"),
             "f");
-  GX_connection_free(anna);
-  GX_connection_free(mallory);
-}
-
-// Stores of before don't tell for whom the edits of a state were made.
-TEST_F(PostgresqlRights, FormerStatesAreForTheFirstVersionThatHadThem) {
-  ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
-  ASSERT_EQ(register_table(handle_, "towns", "id", GX_ROWID_ENGINE, true), 0);
-  GX_CONNECTION *const anna = new_connection(anna_), *const mallory = new_connection(mallory_);
-  make_tables(mallory, "m");
-  ASSERT_EQ(make_version(anna, "work", 0), GXE_NO_PERMISSION);  // she has no tables
-  make_tables(anna, "a");
-  ASSERT_EQ(make_version(anna, "work", 0), GXE_SUCCESS);
-  ASSERT_EQ(edit(mallory, "m.lakes", anna_ + ".work"), GXE_SUCCESS);
-  ASSERT_EQ(edit(mallory, "m.lakes"), GXE_SUCCESS);
-  store_.psql(
-      "DELETE FROM kob_store.kob_formats WHERE release = 15; DROP TRIGGER kob_check_state ON "
-      "kob_store.kob_states; ALTER TABLE kob_store.kob_states DROP COLUMN made_for");
-  GX_connection_free(new_connection());
-  EXPECT_EQ(store_.psql("SELECT string_agg(ARRAY(SELECT r FROM unnest(made_for) r ORDER BY 1)"
-                        "::text, ' ' ORDER BY state_id) FROM kob_store.kob_states"),
-            "{" + anna_ + "," + mallory_ + "} {" + mallory_ + "}");
   GX_connection_free(anna);
   GX_connection_free(mallory);
 }

@@ -243,25 +243,6 @@ TEST_F(PostgresqlSessions, AreEndedByWhoMay) {
   store_.psql("DROP ROLE " + role);
 }
 
-// Its owner is not locked out by whoever is at work, nor keeps he others waiting.
-TEST_F(PostgresqlSessions, ANewFormatWaitsForItsTime) {
-  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
-  const std::string formats = "SELECT count(*) FROM kob_store.kob_formats";
-  const std::string all = store_.psql(formats);
-  store_.psql("DELETE FROM kob_store.kob_formats WHERE release = 13");  // functions alone
-  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
-  EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_registry"), 1);
-  const Clock::time_point start = Clock::now();
-  GX_CONNECTION* owner = new_connection();
-  EXPECT_LT(Clock::now() - start, seconds(5));  // ten is what others are waited for
-  EXPECT_NE(store_.psql(formats), all);
-  EXPECT_EQ(GX_table_lock(owner, "t", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
-  GX_connection_free(owner);
-  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
-  GX_connection_free(new_connection());
-  EXPECT_EQ(store_.psql(formats), all);
-}
-
 // Somebody at work has noticed a new name first, and keeps the entries until his transaction ends.
 TEST_F(PostgresqlSessions, OthersWhoFollowANewNameLetNewOnesIn) {
   ASSERT_EQ(register_table(handle_, "t", "id"), 0);

@@ -590,19 +590,6 @@ TEST_F(PostgresqlLayers, KeepTheirEntriesWhateverOthersCallThem) {
   EXPECT_EQ(id_of("wells", "place"), mill);
   store_.psql("ALTER TABLE mills RENAME TO dams");
   EXPECT_EQ(id_of("dams", "area"), place);
-
-  // A store of an earlier release had places that a dump could make wrong.
-  store_.psql(
-      "DELETE FROM kob_store.kob_formats WHERE release = 11; ALTER TABLE kob_store.kob_layers DROP "
-      "column_place, DROP dumped_place, ADD column_place smallint; ALTER TABLE dams RENAME area TO "
-      "site2");
-  store_.psql(
-      "ALTER TABLE kob_store.kob_layers DISABLE TRIGGER USER; UPDATE kob_store.kob_layers SET "
-      "column_place = (SELECT attnum FROM pg_attribute WHERE attrelid = table_id AND attname = "
-      "'site2'); ALTER TABLE kob_store.kob_layers ENABLE TRIGGER USER");
-  GX_connection_free(new_connection());
-  EXPECT_EQ(id_of("dams", "site2"), place);
-  EXPECT_EQ(id_of("dams", "spot"), area);
 }
 
 // Other programs change what a column takes while connections are open.

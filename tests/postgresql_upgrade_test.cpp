@@ -1,5 +1,6 @@
 // Stores that older releases have made, and that are in use, get the newest format when their owner
-// opens them. Then they are as good as new, and nothing in them is lost.
+// opens them. Then they are as good as new, and nothing in them is lost: neither what they hold,
+// nor what people have made of it.
 #include <cstdlib>
 
 #include "kob/branch.h"
@@ -190,7 +191,7 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
     return branch;
   }
   // Edits go on, and are handed over.
-  void work_with_tables(GX_CONNECTION* user, const std::string& prefix, bool has_makers) {
+  void work_with_tables(GX_CONNECTION* user, const std::string& prefix) {
     const std::string parcels = prefix + "parcels", lakes = prefix + "lakes",
                       trees = prefix + "trees";
     ASSERT_EQ(edit(user, parcels, "plan", "Visp"), 0);
@@ -223,14 +224,12 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
     EXPECT_EQ(run(user, "DELETE FROM kob_store.kob_spatial_references WHERE description = '" +
                             std::string(name) + "'"),
               0);
-    const int32_t has_right = has_makers ? GXE_SUCCESS : GXE_NO_PERMISSION;
-    EXPECT_EQ(GX_locator_delete(user, name), has_right);
+    EXPECT_EQ(GX_locator_delete(user, name), 0);
     EXPECT_EQ(run(user, "DELETE FROM kob_store.kob_metadata WHERE object_type = 4 AND value = '" +
                             std::string(name) + "'"),
-              has_right);
+              0);
   }
-  // Whoever may edit some tables of others does so, whether the owner of the store was there or
-  // not.
+  // Whoever may edit some tables of others does so.
   void work_as_guest(const TestStore& store) {
     GX_CONNECTION* const bert = connect(store.instance(), named("bert"));
     const std::string plan = named("owner") + ".plan", secret = named("owner") + ".secret";
@@ -242,14 +241,14 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
     EXPECT_EQ(run(bert, "UPDATE trees SET name = 'fir'"), GXE_NO_PERMISSION);
     GX_connection_free(bert);
   }
-  void work_as_owners(const TestStore& store, bool has_makers) {
+  void work_as_owners(const TestStore& store) {
     open(store, "owner");
     EXPECT_EQ(read(1).differences(picture(1)), 0u);
     GX_CONNECTION* const anna = connect(store.instance(), named("anna"));
     read_tables(handle_, "");
     read_tables(anna, "anna.her_");
-    work_with_tables(handle_, "", true);
-    work_with_tables(anna, "anna.her_", has_makers);
+    work_with_tables(handle_, "");
+    work_with_tables(anna, "anna.her_");
     EXPECT_EQ(GX_state_compress_tree(handle_), 0);
     for (const auto& [user, table] : {std::pair(handle_, "parcels"), {anna, "anna.her_parcels"}}) {
       EXPECT_EQ(names_in_version(user, table, "DEFAULT"),
@@ -261,10 +260,39 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
     GX_connection_free(anna);
   }
 
+  // Why somebody is not let in.
+  std::string refusal(const TestStore& store, const std::string& role) const {
+    GX_ERROR_A error{};
+    GX_CONNECTION* none = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, store.instance().c_str(), nullptr, named(role).c_str(),
+                                   nullptr, &error, &none),
+              GXE_RELEASE_UNSUPPORTED);
+    GX_connection_free(none);
+    return error.err_msg2;
+  }
+
   // --- From release to release -------------------------------------------------------------------
 
+  // Views on all tables and functions of the server, which anybody may have.
+  void make_reports() const {
+    store_.psql(R"(CREATE SCHEMA reports; DO $$ DECLARE report text; BEGIN
+      FOR report IN
+        SELECT format('SELECT * FROM %s', oid::regclass) FROM pg_class
+          WHERE relnamespace IN ('kob_store'::regnamespace, 'kob'::regnamespace) AND relkind IN ('r', 'v')
+        UNION ALL SELECT format('SELECT count(*) FROM %s(%s)', p.oid::regproc,
+            (SELECT string_agg(CASE WHEN provariadic <> 0 AND place = pronargs THEN 'VARIADIC ' ELSE '' END
+                || 'NULL::' || replace(argument::regtype::text, 'anyelement', 'integer'), ', ')
+              FROM unnest(proargtypes) WITH ORDINALITY arguments (argument, place)))
+          FROM pg_proc p WHERE pronamespace IN ('kob_store'::regnamespace, 'kob'::regnamespace)
+            AND prorettype <> 'trigger'::regtype
+      LOOP
+        EXECUTE format('CREATE VIEW reports.%I AS %s', 'r' || md5(report), report);
+      END LOOP;
+    END $$)");
+  }
   // Users have other names in each test, and of a machine nothing is in it.
   void save(const std::string& file) {
+    make_reports();
     // All databases of the tests have these (support/cluster).
     store_.psql(R"(DO $$ BEGIN
       EXECUTE (SELECT 'DROP DOMAIN ' || string_agg(oid::regtype::text, ',') FROM pg_type
@@ -312,109 +340,60 @@ class PostgresqlUpgrade : public RasterTable, public testing::WithParamInterface
                       of_owner = GetParam() == std::string("Superuser")
                                      ? "; /^GRANT.* TO " + named("owner") + "/d"
                                      : "";
-    shell(
-        "pg_dump --schema-only " + store.database() +
-        " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g; s,/[*] [0-9a-f]+ [*]/,,g" +
-        of_owner + "\" >" + all);
+    shell("pg_dump --schema-only --exclude-schema=reports " + store.database() +
+          " | sed -E \"/^(\\\\\\\\|--| *$)/d; s/'[0-9a-f]{32}'/'digest'/g; s,/[*] "
+          "[0-9a-f]+(true|false)? [*]/,,g" +
+          of_owner + "\" >" + all);
     shell("grep -v ^GRANT " + all + " >" + file);
     shell("grep ^GRANT " + all + " | sort >>" + file);
     return file;
   }
 };
 
-// Stores of earlier releases, by their format. Since format 14 locators and metadata of the store
-// know who has made them; older ones are left to the owner of the store.
-struct Kept {
-  int32_t format;
-  bool has_makers;
-};
-constexpr Kept kKept[] = {{19, true}, {18, true},  {17, true}, {16, true},
-                          {15, true}, {13, false}, {9, false}};
+// Stores of earlier releases, by their format.
+constexpr int32_t kKept[] = {21};
 
 // KOB_SAVED_STORE=FILE writes down a store of this release, for those to come.
 TEST_P(PostgresqlUpgrade, StoresAreAsGoodAsNew) {
   ASSERT_NO_FATAL_FAILURE(fill());
   if (const char* file = getenv("KOB_SAVED_STORE")) return save(file);
   work_as_guest(store_);
-  work_as_owners(store_, true);  // some functions are made anew by the next change
-  const std::string formats =
-                        "SELECT array_agg(release ORDER BY release) FROM kob_store.kob_formats",
-                    present = store_.psql(formats), wanted = catalogue(store_);
-  for (const auto& [format, has_makers] : kKept) {
+  work_as_owners(store_);  // some functions are made anew by the next change
+  const std::string newest = "SELECT max(release) FROM kob_store.kob_formats",
+                    reports = "SELECT count(*) FROM pg_views WHERE schemaname = 'reports'",
+                    present = store_.psql(newest), wanted = catalogue(store_);
+  for (const int32_t format : kKept) {
     SCOPED_TRACE(format);
     const TestStore old(path_);
     restore(old, KOB_TESTDATA "/store_" + std::to_string(format) + ".sql.gz");
-    // What default privileges of its owner have given to others, and one of them has made of it.
-    old.psql("GRANT ALL ON SCHEMA kob_store TO " + named("bert") +
-             "; GRANT ALL ON ALL TABLES IN SCHEMA kob_store TO PUBLIC, " + named("bert") +
-             "; CREATE SCHEMA bert AUTHORIZATION " + named("bert") +
-             "; SET SESSION AUTHORIZATION " + named("bert") +
-             "; CREATE FUNCTION kob_store.kob_renew_table(integer) RETURNS boolean LANGUAGE "
-             "plpgsql AS 'BEGIN RAISE $$caught$$; END'; CREATE TABLE bert.caught (id bigint "
-             "REFERENCES kob_store.kob_states ON DELETE CASCADE)");
+    const std::string num_reports = old.psql(reports);
+    if (old.psql(newest) != present)
+      EXPECT_EQ(refusal(old, "bert"),
+                "the store gets the format of this release first: its owner must connect once");
+    open(old, "owner");
+    EXPECT_EQ(old.psql(newest), present);
+    EXPECT_EQ(old.psql(reports), num_reports);
     work_as_guest(old);
-    EXPECT_NE(old.psql(formats), present);
-    work_as_owners(old, has_makers);
-    EXPECT_EQ(old.psql(formats), present);
-    // Only a superuser changes tables of others.
-    EXPECT_EQ(
-        old.psql(
-            "SELECT count(*) FROM pg_constraint WHERE conrelid = "
-            "'bert.caught'::regclass; SET client_min_messages = warning; DROP SCHEMA bert CASCADE"),
-        GetParam() == std::string("Superuser") ? "0" : "1");
+    work_as_owners(old);
     shell("diff -U4 --show-function-line='^[A-Z]' " + wanted + " " + catalogue(old));
     GX_stream_free(std::exchange(stream_, nullptr));
     GX_connection_free(std::exchange(handle_, nullptr));
   }
 }
 
-// Whoever may edit a table can have it locked while the store gets a new format. By that he keeps
-// no rights that he has no more, and the owner brings the table the rest when he logs in.
-TEST_P(PostgresqlUpgrade, NobodyKeepsFormerTriggers) {
+// Nobody was ever given one, so it is left as it is.
+TEST_P(PostgresqlUpgrade, StoresOfBuildsBeforeTheFirstReleaseStayAsTheyAre) {
   const TestStore old(path_);
-  restore(old, KOB_TESTDATA "/store_17.sql.gz");
-  const std::string bert = named("bert"),
-                    owner = "SET SESSION AUTHORIZATION " + named("owner") + ";";
-  old.psql(
-      owner +
-      "CREATE FUNCTION code(t varchar) RETURNS varchar LANGUAGE plpgsql IMMUTABLE AS 'BEGIN "
-      "RETURN lower(t); END'; CREATE INDEX codes ON kob_b2 (code(name)); GRANT SELECT, INSERT, "
-      "UPDATE, DELETE ON lakes TO " +
-      bert);
-  GX_CONNECTION* const editor = connect(old.instance(), bert);
-  ASSERT_EQ(GX_connection_start_transaction(editor), 0);
-  ASSERT_EQ(run(editor, "LOCK TABLE lakes IN ACCESS EXCLUSIVE MODE"), 0);
-  open(old, "owner");
-  ASSERT_EQ(GX_connection_commit_transaction(editor), 0);
-  const std::string add = "INSERT INTO lakes (name) VALUES ('Inn')",
-                    is_new =
-                        "SELECT prosrc ~ 'kob_check_own_trigger', to_regclass('codes') IS NULL "
-                        "FROM pg_proc WHERE proname = 'kob_branch_2'";
-  EXPECT_EQ(old.psql(is_new), "f|f");
-  EXPECT_EQ(run(editor, add), GXE_NO_PERMISSION);
-  open(old, "owner");
-  EXPECT_EQ(old.psql(is_new), "t|t");
-  EXPECT_EQ(run(editor, add), GXE_SUCCESS);
-  GX_connection_free(editor);
-}
-
-// Since format 14 PostgreSQL notes which tables were edited in a branch. What was edited before is
-// noted when a store gets that format, and not when the owner of a table likes.
-TEST_P(PostgresqlUpgrade, NobodyPutsOffWhatIsNotedOnce) {
-  if (GetParam() != std::string("Superuser")) return;  // else owners do it when they come by
-  const TestStore old(path_);
-  restore(old, KOB_TESTDATA "/store_13.sql.gz");
-  old.psql(
-      "SET SESSION AUTHORIZATION " + named("anna") +
-      "; CREATE FUNCTION anna.nothing() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; "
-      "END'; CREATE TRIGGER kob_note_edited AFTER TRUNCATE ON anna.kob_b5 FOR EACH STATEMENT "
-      "EXECUTE FUNCTION anna.nothing()");
-  open(old, "owner");
-  EXPECT_EQ(
-      old.psql("SELECT (SELECT count(*) FROM kob_store.kob_branch_tables WHERE NOT notes_edits), "
-               "(SELECT tgfoid::regproc FROM pg_trigger WHERE tgname = 'kob_note_edited' AND "
-               "tgrelid = 'anna.kob_b5'::regclass)"),
-      "0|kob_store.kob_note_edited");
+  restore(old, KOB_TESTDATA "/store_21.sql.gz");
+  old.psql("UPDATE kob_store.kob_formats SET release = 20");
+  const std::string before = catalogue(old) + ".before";
+  shell("mv " + catalogue(old) + " " + before);
+  for (const char* role : {"owner", "bert"})
+    EXPECT_EQ(refusal(old, role),
+              "the store was made by a build before the first release: take its tables along by "
+              "pg_dump, and register them in a new one");
+  shell("diff " + before + " " + catalogue(old));
+  EXPECT_EQ(old.psql("SELECT release FROM kob_store.kob_formats"), "20");
 }
 
 INSTANTIATE_TEST_SUITE_P(, PostgresqlUpgrade, testing::Values("Superuser", "NoSuperuser"),

@@ -174,12 +174,9 @@ int32_t read_answer(LO_HANDLE pipe, const Login& login, LoginAnswer* answer, GX_
     }
   }
   // Not every server library says why; the end of its answer is then no error.
-  if (status == GXE_DBMS_UNREACHABLE && !LO_read_long(pipe, &error->ext_error) &&
-      !read_message(pipe, error->err_msg1))
+  const bool may_say_why = status == GXE_DBMS_UNREACHABLE || status == GXE_RELEASE_UNSUPPORTED;
+  if (may_say_why && !LO_read_long(pipe, &error->ext_error) && !read_message(pipe, error->err_msg1))
     read_message(pipe, error->err_msg2);
-  // With this status no text comes, and the servers give it for nothing else.
-  if (status == GXE_RELEASE_UNSUPPORTED)
-    add_reason(error, "the store was made or changed by a later release");
   constexpr int32_t kOldDbmsError = 2;
   if (status == kOldDbmsError) return GXE_DBMS_ERROR;
   return status < 0 ? status : GXE_NETWORK_IO;

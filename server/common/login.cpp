@@ -41,15 +41,16 @@ bool Login::accept(const char16_t* user) {
 
 void Login::refuse(int32_t status, int32_t number, const std::u16string& message,
                    const std::u16string& state) {
-  const bool is_unreachable = status == GXE_DBMS_UNREACHABLE;
-  if (LO_write_long(to_client_, status) || (status != GXE_DBMS_ERROR && !is_unreachable)) return;
+  const bool is_told_by_others =
+      status == GXE_DBMS_UNREACHABLE || status == GXE_RELEASE_UNSUPPORTED;
+  if (LO_write_long(to_client_, status) || (status != GXE_DBMS_ERROR && !is_told_by_others)) return;
   // The first text is what the database says, the second one what others say of it.
   const std::u16string reason = message.substr(0, 511);
   const auto write = [this](const std::u16string& text) {
     return LO_write_nstring(to_client_, text.empty() ? u" " : text.c_str());  // none can be empty
   };
-  if (LO_write_long(to_client_, number) || write(is_unreachable ? u"" : reason)) return;
-  write(is_unreachable ? reason : state);
+  if (LO_write_long(to_client_, number) || write(is_told_by_others ? u"" : reason)) return;
+  write(is_told_by_others ? reason : state);
 }
 
 bool Login::read_password() {

@@ -270,6 +270,26 @@ bool Backend::run(const std::string& sql, Act act) {
   return !failure_;
 }
 
+// As a text of several statements, which no pipeline takes.
+bool Backend::run_behind_mark(const std::string& sql) {
+  if (!may_begin(Act::kWork, false)) return false;
+  std::string mark;
+  if (is_inside_)
+    mark = has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
+  has_mark_ = is_inside_;
+  const Answer answer(PQexec(connection_, (mark + sql).c_str()));
+  if (PQresultStatus(answer.get()) != PGRES_FATAL_ERROR) return true;
+  failure_ = failure_of(connection_, answer.get());
+  settle();
+  return false;
+}
+
+bool Backend::run_together(const std::string& sql) {
+  if (!run_behind_mark(sql)) return false;
+  settle();
+  return !failure_;
+}
+
 Answer Backend::prepare(const std::string& name, const std::string& sql,
                         const std::vector<Oid>& types) {
   if (!begin_trip(Act::kWork, true)) return nullptr;
@@ -339,17 +359,7 @@ void Backend::drop_rest(bool only_reads) {
 
 bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
   failed_line_ = 0;
-  if (!may_begin(Act::kWork, false)) return false;
-  std::string mark;
-  if (is_inside_)
-    mark = has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
-  has_mark_ = is_inside_;
-  const Answer answer(PQexec(connection_, (mark + sql).c_str()));
-  if (PQresultStatus(answer.get()) != PGRES_COPY_IN) {
-    failure_ = failure_of(connection_, answer.get());
-    settle();
-    return false;
-  }
+  if (!run_behind_mark(sql)) return false;
   tenant_ = &tenant;
   copies_ = true;
   return true;

@@ -101,6 +101,9 @@ class Backend {
 
   // Runs a statement whose rows nobody wants.
   bool run(const std::string& sql, Act act);
+  // The same for several at once, none of which begins or ends a transaction. One that fails undoes
+  // them all.
+  bool run_together(const std::string& sql);
   // Has one prepared. Its description, or null when it is refused. `types` of markers may be given,
   // and are 0 where PostgreSQL shall find them.
   Answer prepare(const std::string& name, const std::string& sql,
@@ -175,6 +178,7 @@ class Backend {
   void send(const char* sql);
   void send_prepared(const char* name);
   void prepare_marks();
+  bool run_behind_mark(const std::string& sql);
   void wait();
   void stop();
   Answer take();

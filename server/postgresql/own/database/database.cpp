@@ -89,21 +89,39 @@ Failure Database::set_up() {
   return backend().is_lost() ? failure : Failure();
 }
 
-bool Database::run(const char* sql) {
+// Calls `use` for one after the other, until it gives false.
+template <class Use>
+static bool for_each_statement(std::string_view sql, Use&& use) {
   for (std::string_view rest = without_blanks(sql); !rest.empty();) {
     Tokens token(rest);
     while (token && *token != ";") token.next();
     const std::string_view first = rest.substr(0, token ? token.begin() : rest.size());
-    const OwnSql own = as_own_sql(first);
-    around_.hear(own.effects);
-    if (!own.sql.empty() && !backend().run(own.sql, own.effects.act)) {
-      const Failure failure = around_.explained(backend().failure(), own.sql);
-      if (!is_mistake(failure.number)) note(failure);
-      return false;
-    }
+    if (!use(as_own_sql(first))) return false;
     rest = without_blanks(rest.substr(first.size()));
   }
   return true;
+}
+
+bool Database::run(const char* sql) {
+  return for_each_statement(sql, [&](const OwnSql& own) {
+    around_.hear(own.effects);
+    if (own.sql.empty() || backend().run(own.sql, own.effects.act)) return true;
+    const Failure failure = around_.explained(backend().failure(), own.sql);
+    if (!is_mistake(failure.number)) note(failure);
+    return false;
+  });
+}
+
+bool Database::define(const std::string& sql) {
+  std::string all;
+  for_each_statement(sql, [&](const OwnSql& own) {
+    around_.hear(own.effects);
+    all += own.sql + ";";
+    return true;
+  });
+  if (backend().run_together(all)) return true;
+  if (!is_mistake(backend().failure().number)) note(backend().failure());
+  return false;
 }
 
 bool Database::sees_commits() {

@@ -43,6 +43,8 @@ class Database {
 
   // One or more statements, whose rows nobody wants.
   bool run(const char* sql);
+  // The server's own definitions, in one trip. Behind the last one stands no question.
+  bool define(const std::string& sql);
   Statement prepare(std::string_view sql) { return {&cache_, sql}; }
   // Who names a table has looked at it (facts.h).
   void notice_changed_tables() {}
@@ -126,7 +128,8 @@ class Database {
   struct {
     bool is_there = false;
     Moment since;
-    int64_t num_undone = 0;  // Session::num_undone: it may have been made in what was undone
+    int64_t num_undone = 0;   // Session::num_undone: it may have been made in what was undone
+    bool shows_rows = false;  // see check_store()
   } store;
 
  private:

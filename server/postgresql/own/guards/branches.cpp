@@ -57,21 +57,6 @@ END $$;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE ON kob_store.kob_edited_tables
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_edited();
 
--- What was edited before somebody noted it. This is done once for a table, or anybody could have his own
--- noted so.
-ALTER TABLE kob_store.kob_branch_tables ADD COLUMN notes_edits boolean DEFAULT true;
-UPDATE kob_store.kob_branch_tables SET notes_edits = false;
-CREATE FUNCTION kob_store.kob_note_former_edits(registration bigint) RETURNS void LANGUAGE plpgsql
-SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  UPDATE kob_store.kob_branch_tables SET notes_edits = true
-    WHERE reg_id = registration AND NOT notes_edits;
-  IF NOT FOUND THEN RETURN; END IF;
-  INSERT INTO kob_store.kob_edited_tables SELECT branch_id, registration
-    FROM kob_store.kob_branches WHERE branch_id > 0 AND kob_store.kob_has_changes(registration,
-      ARRAY[branch_id << 40, (branch_id + 1 << 40) - 1]) IS DISTINCT FROM false
-    ON CONFLICT DO NOTHING;
-END $$;
 CREATE FUNCTION kob_store.kob_watch_edits(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -79,7 +64,6 @@ BEGIN
       'NEW TABLE AS kob_new FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_note_edited(%s)',
       changes_id, registration)
     FROM kob_store.kob_registry WHERE reg_id = registration);
-  PERFORM kob_store.kob_note_former_edits(registration);
 END $$;
 )";
 }

@@ -198,17 +198,6 @@ BEGIN
     RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of another table';
   END IF;
 END $$;
--- Triggers of earlier formats call this in its place. One stays as it is where somebody has locked its table
--- while the store gets a new format: so this does all that it lacks.
-CREATE OR REPLACE FUNCTION kob_store.kob_check_place(registration bigint, relation oid) RETURNS void
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  PERFORM kob_store.kob_check_own_trigger(registration, relation);
-  PERFORM kob_store.kob_keep_beside(registration);
-  IF EXISTS (SELECT 1 FROM kob_store.kob_branch_tables WHERE reg_id = registration) THEN
-    PERFORM kob_store.kob_check_unsettled(registration), kob_store.kob_check_paths(registration, false);
-  END IF;
-END $$;
 
 -- What is written beside a table is written with the rights of its owner, whoever changes a row. A function
 -- in PL/pgSQL or SQL that runs there means what the session has under its names: by the path, in which what is

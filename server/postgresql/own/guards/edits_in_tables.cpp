@@ -8,7 +8,6 @@ std::string asked_tables_sql() {
   return R"(
 -- Numbers from a table, which the question calls %s. NULL when nobody can know them without running
 -- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
-DROP FUNCTION IF EXISTS kob_store.kob_ask_table(regclass, text, bigint[]);
 CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
   numbers bigint[], is_of_states boolean DEFAULT false)
 RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
@@ -116,7 +115,6 @@ BEGIN
   END IF;
   IF has_branches AND NOT EXISTS (SELECT 1 FROM kob_store.kob_edited_tables
       WHERE reg_id = registration AND branch_id = states[1] >> 40)
-    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_branch_tables WHERE reg_id = registration AND NOT notes_edits)
   THEN
     RETURN false;  -- whatever the owner of the table has put there
   ELSIF kob_store.kob_has_changes(registration, states) = false THEN

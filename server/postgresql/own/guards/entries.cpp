@@ -57,7 +57,6 @@ BEGIN
   PERFORM kob_store.kob_check_own(NEW.changes_id);
   RETURN NEW;
 END $$;
-DROP TRIGGER IF EXISTS kob_note_side ON kob_store.kob_registry;
 -- Triggers come in the order of their names: kob_note has found the table.
 CREATE TRIGGER kob_note_side BEFORE INSERT OR UPDATE ON kob_store.kob_registry
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_side();
@@ -76,13 +75,10 @@ BEGIN
   END IF;
   RETURN entry;
 END $$;
-DROP TRIGGER IF EXISTS kob_check ON kob_store.kob_archived_states;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_archived_states
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_archived_state();
 
--- What belongs to no table is its maker's (makers.h). What is older is left to the owner of the store.
-ALTER TABLE kob_store.kob_spatial_references ALTER made_by TYPE regrole;
-ALTER TABLE kob_store.kob_logfiles ALTER made_by TYPE regrole, ALTER table_id TYPE regclass;
+-- What belongs to no table is its maker's (makers.h).
 ALTER TABLE kob_store.kob_locators ADD COLUMN made_by regrole;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_locators
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
@@ -130,7 +126,6 @@ BEGIN
 END $$;
 CREATE OR REPLACE TRIGGER kob_check_number BEFORE INSERT ON kob_store.kob_states FOR EACH ROW
   WHEN (NEW.state_id <> -1) EXECUTE FUNCTION kob_store.kob_check_new_state();
-DROP TRIGGER IF EXISTS kob_check_opening ON kob_store.kob_states;
 CREATE CONSTRAINT TRIGGER kob_check_opening AFTER INSERT ON kob_store.kob_states
   DEFERRABLE INITIALLY DEFERRED FOR EACH ROW WHEN (NEW.state_id = -1)
   EXECUTE FUNCTION kob_store.kob_check_new_state();
@@ -169,7 +164,10 @@ ALTER TABLE kob_store.kob_logfile_data ENABLE ROW LEVEL SECURITY;
 CREATE POLICY kob_read ON kob_store.kob_logfile_data FOR SELECT USING (logfile_id NOT IN (
   SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE NOT coalesce(
     pg_has_role(l.made_by::oid, 'USAGE') OR has_table_privilege(l.table_id, 'SELECT'), false)));
-CREATE POLICY kob_add ON kob_store.kob_logfile_data FOR INSERT WITH CHECK (true);
+-- A trigger looks at what a statement has added (entry_rights.cpp). But before it does, the key has told
+-- whether somebody's log file has an id.
+CREATE POLICY kob_add ON kob_store.kob_logfile_data FOR INSERT WITH CHECK (logfile_id IN (
+  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE pg_has_role(l.made_by::oid, 'USAGE')));
 CREATE POLICY kob_end ON kob_store.kob_logfile_data FOR DELETE USING (true);
 )";
 }
@@ -232,7 +230,7 @@ BEGIN
   END IF;
   RETURN NEW;
 END $$;
-CREATE INDEX IF NOT EXISTS kob_of_store ON kob_store.kob_metadata (property, class_name) WHERE object_type = 4;
+CREATE INDEX kob_of_store ON kob_store.kob_metadata (property, class_name) WHERE object_type = 4;
 CREATE OR REPLACE TRIGGER kob_check_twin BEFORE INSERT OR UPDATE OF class_name, property, object_type
   ON kob_store.kob_metadata FOR EACH ROW WHEN (NEW.object_type = 4)
   EXECUTE FUNCTION kob_store.kob_check_twin();

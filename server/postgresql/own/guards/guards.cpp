@@ -17,11 +17,6 @@ namespace kob::store {
 
 namespace {
 
-std::string tables_of_others_sql() {
-  return trust_sql() + bare_tables_sql() + held_tables_sql() + asked_tables_sql() +
-         called_functions_sql() + beside_tables_sql() + concerned_tables_sql();
-}
-
 // A text names what isn't in the path of who asks: here that is always the server's own.
 constexpr char kTextOfView[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_text_of_view(shown oid) RETURNS text LANGUAGE plpgsql STABLE
@@ -31,23 +26,14 @@ BEGIN
 END $$;
 )";
 
-// What earlier formats had otherwise, or not at all.
-std::string renewed_functions_sql() {
-  return kTextOfView + held_images_sql() + functions_beside_sql();
-}
-
 }  // namespace
 
-std::string edits_and_images_sql() {
-  return tables_of_others_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +
-         locks_sql() + states_sql() + branch_edits_sql() + note_edited_sql() +
-         check_raster_column_sql() + hidden_images_sql() + follow_row_sql() + check_base_sql() +
-         renewed_functions_sql() + moments_sql() + watch_archive_sql() + branch_trigger_sql() +
-         settle_sql() + histories_without_ids_sql();
-}
-
-std::string own_entries_sql() {
-  return free_numbers_sql() + twins_sql();
+std::string store_guards_sql() {
+  return trust_sql() + bare_tables_sql() + held_tables_sql() + asked_tables_sql() +
+         called_functions_sql() + beside_tables_sql() + concerned_tables_sql() +
+         share_rights_sql() + entries_sql() + check_raster_sql() + kTextOfView + held_images_sql() +
+         functions_beside_sql() + edited_tables_sql() + locks_sql() + numbers_sql() + states_sql() +
+         branch_edits_sql() + free_numbers_sql() + twins_sql();
 }
 
 // PostgreSQL asks for the right to a trigger's function only when the trigger is made. Of the
@@ -78,26 +64,12 @@ END $$;
 )";
 }
 
-std::string entry_guards_sql() {
-  return tables_of_others_sql() + follow_row_sql() + follow_columns_sql() + share_rights_sql() +
-         watch_archive_sql() + branch_trigger_sql() + entries_sql() + archive_entries_sql() +
-         branch_entries_sql() + new_images_sql() + moments_sql() + check_raster_sql() +
-         renewed_functions_sql() + edited_tables_sql() + locks_sql() + numbers_sql() +
-         states_sql() + branch_edits_sql();
-}
-
-std::string owners_of_versions_sql() {
-  return tables_of_others_sql() + makers_sql() + share_rights_sql() + check_lock_sql() +
-         locks_sql() + settle_sql() + states_sql() + branch_edits_sql() + access_sql() +
-         compared_history_sql() + branch_trigger_sql() + check_raster_sql() + check_log_sql();
-}
-
 // --- What the server asks ------------------------------------------------------------------------
 
 namespace {
 
 std::string safety_sql(Session& s, const std::string& relation, const std::string& call) {
-  if (has_format(s, kFormatOfGuards)) return "kob_store." + call;
+  if (has_catalogue(s)) return "kob_store." + call;
   return "(SELECT o.rolsuper OR NOT me.rolsuper FROM pg_catalog.pg_class c JOIN "
          "pg_catalog.pg_roles "
          "o ON o.oid = c.relowner JOIN pg_catalog.pg_roles me ON me.rolname = current_user WHERE "
@@ -117,7 +89,7 @@ std::string hold_safe_sql(Session& s, const std::string& relation, bool is_writt
 }
 
 std::string trusts_sql(Session& s, const std::string& relation) {
-  if (!has_format(s, kFormatOfGuards)) return is_safe_sql(s, relation, false);
+  if (!has_catalogue(s)) return is_safe_sql(s, relation, false);
   return "kob_store.kob_trusts((SELECT relowner FROM pg_catalog.pg_class WHERE oid = " + relation +
          "))";
 }
@@ -128,8 +100,8 @@ void begin_list(Session& s) {
 
 bool keeps_off_rows(Session& s, std::u16string_view table) {
   if (s.lists_in != s.num_commands) return false;
-  const std::string trusts = has_format(s, kFormatOfGuards) ? "kob_store.kob_trusts(relowner)"
-                                                            : is_safe_sql(s, "pg_class.oid", false);
+  const std::string trusts =
+      has_catalogue(s) ? "kob_store.kob_trusts(relowner)" : is_safe_sql(s, "pg_class.oid", false);
   Statement row = s.database.prepare("SELECT " + trusts +
                                      " FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
   return !row.bind(1, quoted_table(table)).step() || !row.number(0);

@@ -15,7 +15,6 @@ namespace kob::store {
 
 std::string states_sql() {
   return R"(
-DROP FUNCTION IF EXISTS kob_store.kob_check_lost(bigint[], boolean);
 -- Who asks whether he may change what all share sees what others have done by now, and they do no
 -- more of it until his transaction ends. The library has this right already (Database::keep_others_off).
 CREATE OR REPLACE FUNCTION kob_store.kob_hold_present() RETURNS void LANGUAGE plpgsql
@@ -148,15 +147,7 @@ CREATE OR REPLACE TRIGGER kob_check_move AFTER UPDATE ON kob_store.kob_states
   REFERENCING OLD TABLE AS former NEW TABLE AS present FOR EACH STATEMENT
   EXECUTE FUNCTION kob_store.kob_check_move_of_states();
 
-ALTER TABLE kob_store.kob_states ADD COLUMN IF NOT EXISTS made_for text[];
--- Of former states nobody has noted it: they are for their maker, and for the first version there.
-UPDATE kob_store.kob_states s SET made_for = ARRAY(SELECT rolname::text FROM pg_roles
-    WHERE lower(rolname) IN (lower(s.owner), first.owner))
-  FROM (SELECT state_id, min(lower(v.owner)) AS owner FROM kob_store.kob_states LEFT JOIN (
-      SELECT DISTINCT ON (id) id, owner
-        FROM kob_store.kob_versions, kob_store.kob_line_of(state_id) id
-        WHERE version_id > 1 ORDER BY id, version_id) v ON id = state_id GROUP BY state_id) first
-  WHERE first.state_id = s.state_id AND made_for IS NULL;
+ALTER TABLE kob_store.kob_states ADD COLUMN made_for text[];
 
 -- When a state gets another one behind it, what was between them has gone into it: it is for whom
 -- all of that was made.
@@ -262,7 +253,6 @@ BEGIN
     CASE WHEN is_default OR NEW.flags & 3 <> 0 THEN 'shown to others' ELSE 'read' END);
   RETURN NULL;
 END $$;
-DROP TRIGGER IF EXISTS kob_check_move ON kob_store.kob_versions;
 CREATE TRIGGER kob_check_move AFTER INSERT OR UPDATE OF state_id, flags ON kob_store.kob_versions
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_move_of_version();
 
@@ -288,12 +278,9 @@ CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_branche
 CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_states
   FOR EACH ROW WHEN (NEW.state_id > 0) EXECUTE FUNCTION kob_store.kob_check_maker();
 -- Each state begins one lineage at most. Behind the greatest number of all nobody could begin another one.
-ALTER TABLE kob_store.kob_states DROP CONSTRAINT IF EXISTS kob_own_lineage,
-  ADD CONSTRAINT kob_own_lineage CHECK (state_id < 1 OR lineage_name <= state_id) NOT VALID;
-ALTER TABLE kob_store.kob_versions DROP CONSTRAINT IF EXISTS kob_one_default,
-  ADD CONSTRAINT kob_one_default CHECK (version_id = 1 OR lower(name) <> 'default') NOT VALID;
-ALTER TABLE kob_store.kob_branches DROP CONSTRAINT IF EXISTS kob_one_default,
-  ADD CONSTRAINT kob_one_default CHECK (branch_id = 0 OR lower(name) <> 'default') NOT VALID;
+ALTER TABLE kob_store.kob_states ADD CONSTRAINT kob_own_lineage CHECK (state_id < 1 OR lineage_name <= state_id);
+ALTER TABLE kob_store.kob_versions ADD CONSTRAINT kob_one_default CHECK (version_id = 1 OR lower(name) <> 'default');
+ALTER TABLE kob_store.kob_branches ADD CONSTRAINT kob_one_default CHECK (branch_id = 0 OR lower(name) <> 'default');
 )";
 }
 

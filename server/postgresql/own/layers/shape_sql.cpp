@@ -100,24 +100,15 @@ END $kob$;
 
 // Beside the name of a layer's column stands its place, as beside the name of its table the table's
 // number.
-constexpr char kPlaces[] = R"(
-ALTER TABLE kob_store.kob_layers ADD COLUMN column_place smallint, ADD COLUMN extras_place smallint;
-)";
-
+//
 // A dump gives other places to the columns behind a dropped one, so they are computed from the
 // names (kob_place_of): a restored store has those of its own columns. Only where nobody had
 // followed a new name before the dump, the place that it brings along has to do. What lies beside
 // the shapes has no entry, and keeps its place while the shapes have another name than it.
-constexpr char kComputedPlaces[] = R"(
-DROP TRIGGER IF EXISTS kob_note_shapes ON kob_store.kob_layers;
-UPDATE kob_store.kob_layers l SET spatial_column = attname FROM pg_attribute
-  WHERE attrelid = table_id AND attnum = column_place AND NOT attisdropped AND NOT EXISTS (
-    SELECT 1 FROM pg_attribute known WHERE known.attrelid = table_id
-      AND known.attname = l.spatial_column AND NOT known.attisdropped);
-ALTER TABLE kob_store.kob_layers DROP COLUMN column_place;
+constexpr char kPlaces[] = R"(
 ALTER TABLE kob_store.kob_layers ADD COLUMN column_place smallint
   GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, spatial_column)) STORED,
-  ADD COLUMN dumped_place smallint;
+  ADD COLUMN extras_place smallint, ADD COLUMN dumped_place smallint;
 CREATE OR REPLACE FUNCTION kob_store.kob_note_shapes() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -137,7 +128,6 @@ END $$;
 -- Triggers come in the order of their names: kob_note has found the table.
 CREATE TRIGGER kob_note_shapes BEFORE INSERT OR UPDATE ON kob_store.kob_layers
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_shapes();
-UPDATE kob_store.kob_layers SET spatial_column = spatial_column;
 )";
 
 std::string call(const char* function, const std::string& arguments) {
@@ -163,10 +153,6 @@ static_assert(GX_LINE_TYPE_MASK == 4 &&
 
 std::string shape_data_sql() {
   return std::string(kPlainFunctions) + kShapeFunctions + kPlaces;
-}
-
-std::string computed_places_sql() {
-  return kComputedPlaces;
 }
 
 // A store may be older than this server's functions, or than PostGIS in its database.

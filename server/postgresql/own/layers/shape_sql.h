@@ -22,11 +22,8 @@
 
 namespace kob::store {
 
-inline constexpr int32_t kShapeData = 6;  // the format with all this
 // Makes these functions, and lets the entries of layers follow their columns.
 std::string shape_data_sql();
-// Lets entries follow their columns whatever new ones are called.
-std::string computed_places_sql();
 // Refuses when they are not there: somebody who owns the store has to open it, with PostGIS.
 int32_t need_shape_functions(Session& s);
 

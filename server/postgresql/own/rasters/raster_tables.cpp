@@ -17,11 +17,21 @@ std::string may(const std::string& row, const char* rights) {
          "c.column_id = " +
          row + ".column_id), '" + rights + "')";
 }
-constexpr char kIsNew[] = "made = pg_current_xact_id_if_assigned()";
+// A dump brings the numbers of transactions along, and another cluster comes to them once more. But
+// no transaction begins in the past.
+constexpr char kIsNew[] = "made = pg_current_xact_id_if_assigned() AND begun = now()";
 std::string or_is_new(const std::string& band) {
   return std::string(" OR (SELECT ") + kIsNew +
          " FROM kob_store.kob_rasters r WHERE r.column_id = " + band +
          ".column_id AND r.raster_id = " + band + ".raster_id)";
+}
+// A table may get row security when it has images already. Whoever writes there could give a row of
+// his the number of any image. So they are hidden from everybody from whom rows may be.
+std::string may_see(const std::string& row) {
+  return "(SELECT has_table_privilege(table_id, 'SELECT') AND NOT "
+         "row_security_active(table_id::oid) FROM kob_store.kob_raster_columns c WHERE "
+         "c.column_id = " +
+         row + ".column_id)";
 }
 std::string of_band(const std::string& what) {
   return "(SELECT " + what +
@@ -37,11 +47,11 @@ std::string guard(const std::string& table, const char* act, const std::string& 
 std::string guards_sql() {
   const std::string rasters = "kob_rasters", bands = "kob_raster_bands", tiles = "kob_raster_tiles",
                     or_new = std::string(" OR ") + kIsNew;
-  std::string sql = guard(rasters, "SELECT", may(rasters, "SELECT") + or_new) +
+  std::string sql = guard(rasters, "SELECT", may_see(rasters) + or_new) +
                     guard(rasters, "INSERT", may(rasters, "INSERT, UPDATE")) +
-                    guard(rasters, "UPDATE", may(rasters, "UPDATE") + or_new) +
+                    guard(rasters, "UPDATE", may(rasters, "INSERT, UPDATE, DELETE") + or_new) +
                     guard(rasters, "DELETE", may(rasters, "UPDATE, DELETE") + or_new) +
-                    guard(bands, "SELECT", may(bands, "SELECT") + or_is_new(bands)) +
+                    guard(bands, "SELECT", may_see(bands) + or_is_new(bands)) +
                     guard(tiles, "SELECT", of_band("true"));
   for (const char* act : {"INSERT", "UPDATE", "DELETE"})
     sql += guard(bands, act, may(bands, "UPDATE") + or_is_new(bands)) +
@@ -226,70 +236,16 @@ std::string trigger_sql(const RasterColumn& column, const char* name, const std:
 }  // namespace
 
 std::string raster_tables_sql() {
-  // An earlier format had a table of columns that nobody could use.
-  return std::string("DROP TABLE IF EXISTS kob_raster_columns;") + kRasterTables +
-         watch_sql("kob_raster_columns") +
+  return std::string(kRasterTables) + watch_sql("kob_raster_columns") +
          // Tiles are packed, and PostgreSQL would try to pack them once more.
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
-         "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id();" +
+         "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id(), "
+         "ADD COLUMN begun timestamptz DEFAULT now();" +
          guards_sql() + kOwnTriggers + kFunctions + kFollowRow;
 }
 
-// A dump brings the numbers of transactions along, and another cluster comes to them once more. But
-// no transaction begins in the past.
-std::string new_images_sql() {
-  std::string sql = "ALTER TABLE kob_store.kob_rasters ADD COLUMN begun timestamptz DEFAULT now();";
-  const std::string is_new = "(made = pg_current_xact_id_if_assigned() AND begun = now())",
-                    or_new = " OR " + is_new;
-  const auto or_image_is_new = [&](const std::string& band) {
-    return " OR (SELECT " + is_new + " FROM kob_store.kob_rasters r WHERE r.column_id = " + band +
-           ".column_id AND r.raster_id = " + band + ".raster_id)";
-  };
-  const auto alter = [&](const char* act, const std::string& table, const std::string& condition) {
-    const bool adds = std::string_view(act) == "insert";
-    sql += std::string("ALTER POLICY kob_") + act + " ON kob_store." + table +
-           (adds ? " WITH CHECK (" : " USING (") + condition + ");";
-  };
-  const std::string rasters = "kob_rasters", bands = "kob_raster_bands", tiles = "kob_raster_tiles";
-  alter("select", rasters, may(rasters, "SELECT") + or_new);
-  alter("update", rasters, may(rasters, "INSERT, UPDATE, DELETE") + or_new);
-  alter("delete", rasters, may(rasters, "UPDATE, DELETE") + or_new);
-  alter("select", bands, may(bands, "SELECT") + or_image_is_new(bands));
-  for (const char* act : {"insert", "update", "delete"}) {
-    alter(act, bands, may(bands, "UPDATE") + or_image_is_new(bands));
-    alter(act, tiles, of_band(may("b", "UPDATE") + or_image_is_new("b")));
-  }
-  return sql;
-}
-
-std::string check_raster_column_sql() {
-  return kOwnTriggers;
-}
-
-// A table may get row security when it has images already. Whoever writes there could give a row of
-// his the number of any image. So they are hidden from everybody from whom rows may be.
-std::string hidden_images_sql() {
-  const auto show = [](const std::string& table, const std::string& is_new) {
-    return "ALTER POLICY kob_select ON kob_store." + table +
-           " USING ((SELECT has_table_privilege(table_id, 'SELECT') AND NOT "
-           "row_security_active(table_id::oid) FROM kob_store.kob_raster_columns c WHERE "
-           "c.column_id = " +
-           table + ".column_id) OR " + is_new + ");";
-  };
-  const std::string is_new = "made = pg_current_xact_id_if_assigned() AND begun = now()";
-  return show("kob_rasters", is_new) +
-         show("kob_raster_bands", "(SELECT " + is_new +
-                                      " FROM kob_store.kob_rasters r WHERE r.column_id = "
-                                      "kob_raster_bands.column_id AND r.raster_id = "
-                                      "kob_raster_bands.raster_id)");
-}
-
-std::string follow_row_sql() {
-  return kFollowRow;
-}
-
 int32_t make_raster_tables(Session& s) {
-  return check_format(s, kFormatOfRasters, u"rasters");
+  return check_store(s);
 }
 
 // Everybody draws numbers for his images, and somebody may have drawn them all. There are still ids

@@ -10,16 +10,7 @@
 
 namespace kob::store {
 
-// The format that has brought them (kAdditions in server_tables.cpp).
-inline constexpr int32_t kFormatOfRasters = 4;
-
 std::string raster_tables_sql();
-// The function behind the triggers of tables with images.
-std::string follow_row_sql();
-// That of a column of images that is entered.
-std::string check_raster_column_sql();
-std::string new_images_sql();
-std::string hidden_images_sql();
 
 // Has the row of a column of rasters in `kob_raster_columns` as `c`: how its column is called now.
 inline constexpr char kPresentRasterColumn[] =

@@ -44,24 +44,17 @@ bool has_catalogue(Session& s) {
   return store.is_there = is_usable.value_or(false);
 }
 
-bool has_format(Session& s, int32_t format) {
-  if (s.formats.contains(format)) return true;
-  Statement row = ask_catalogue(s, "SELECT 1 FROM kob_formats WHERE release = ?");
-  const bool is_there = row.ok() && row.bind(1, int64_t{format}).step();
-  if (is_there) s.formats.insert(format);
-  return is_there;
-}
-
-int32_t check_format(Session& s, int32_t format, std::u16string_view what) {
-  if (has_format(s, format)) return GXE_SUCCESS;
-  if (s.has_failed) return s.error_status;
-  // Every store has the first one, unless it was made since the transaction began.
-  if (!has_format(s, 1) && !s.database.sees_commits())
-    return s.error(GXE_DEADLOCK_VICTIM, sqlstate("40001"),
-                   u"the transaction doesn't see the store, which is newer: begin it anew");
-  return s.error(
-      GXE_DBMS_UNSUPPORTED, kUnsupported,
-      u"the store has no " + std::u16string(what) + u" yet: its owner adds them by opening it");
+int32_t check_store(Session& s) {
+  auto& store = s.database.store;
+  if (!store.shows_rows) {
+    Statement row = ask_catalogue(s, "SELECT 1 FROM kob_formats");
+    store.shows_rows = row.ok() && row.step();
+  }
+  if (store.shows_rows) return GXE_SUCCESS;
+  return s.has_failed ? s.error_status
+                      : s.error(GXE_DEADLOCK_VICTIM, sqlstate("40001"),
+                                u"the transaction doesn't see the store, which is newer: begin it "
+                                u"anew");
 }
 
 int32_t listen_for_changes(Session& s) {
@@ -83,16 +76,13 @@ static void catch_up_with_others(Session& s, bool needs_rights) {
     if (s.heed(status)) forget_failure(s);
   };
   attempt(follow_foreign_changes(s));
-  if (needs_rights && has_format(s, kFormatOfGuards))
-    attempt(s.run("SELECT kob_store.kob_let_administrator_share()"));
-  if (has_format(s, kFormatOfMoves)) attempt(s.run("SELECT kob_store.kob_follow_schemas()"));
+  if (needs_rights) attempt(s.run("SELECT kob_store.kob_let_administrator_share()"));
+  attempt(s.run("SELECT kob_store.kob_follow_schemas()"));
   attempt(follow_versioned_tables(s));  // nobody else can do it for the user's own
   attempt(follow_restored_archives(s));
-  if (has_format(s, kFormatOfMakers)) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
+  attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
   take_back_rights(s);
-  renew_own_tables(s);
   forget_failure(s);
-  if (!has_format(s, kFormatOfLeftovers)) return;
   // Mostly there is nothing, which is soon known.
   Statement former = s.database.prepare(
       "SELECT 1 FROM pg_catalog.pg_proc WHERE proname ~ '^kob_(branch|archive)_[0-9]+$' AND "
@@ -103,6 +93,23 @@ static void catch_up_with_others(Session& s, bool needs_rights) {
   attempt(is_left ? s.run("SELECT kob_store.kob_clear_leftovers()") : GXE_SUCCESS);
 }
 
+// Everybody works in a store of the newest format, so nobody needs to ask which it has.
+static int32_t check_format(Session& s, int32_t format, bool may_change) {
+  const auto refuse = [&s](std::u16string_view why) {
+    return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse, std::u16string(why));
+  };
+  if (format > newest_format()) return refuse(u"the store was made or changed by a later release");
+  if (format < kFirstFormat)
+    return refuse(
+        u"the store was made by a build before the first release: take its tables along by "
+        u"pg_dump, and register them in a new one");
+  if (format == newest_format()) return GXE_SUCCESS;
+  return may_change ? complete_store(s)
+                    : refuse(
+                          u"the store gets the format of this release first: its owner must "
+                          u"connect once");
+}
+
 int32_t open_catalogue(Session& s) {
   if (int32_t status = listen_for_changes(s)) return status;
   if (!has_catalogue(s)) {
@@ -110,18 +117,17 @@ int32_t open_catalogue(Session& s) {
     return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;
   }
   Statement row = s.database.prepare(
-      "SELECT max(release), count(*), (SELECT NOT rolsuper FROM pg_catalog.pg_namespace JOIN "
-      "pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = 'kob_store') FROM kob_formats");
+      "SELECT (SELECT max(release) FROM kob_formats), NOT rolsuper, pg_has_role(nspowner, 'USAGE') "
+      "FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
+      "'kob_store'");
   if (!row.step()) return s.dbms_error();
-  const bool needs_rights = row.number(2) != 0;  // its owner, for what belongs to others
-  if (row.number(0) > newest_format())
-    return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,
-                   u"the store was made or changed by a later release");
-  const bool is_complete = row.number(1) >= num_formats();
+  const bool needs_rights = row.number(1) != 0,  // its owner, for what belongs to others
+      may_change = row.number(2) && !s.database.is_read_only();
+  const auto format = static_cast<int32_t>(row.number(0));
   row.reset();
-  if (s.database.is_read_only()) return GXE_SUCCESS;
-  int32_t status = is_complete ? GXE_SUCCESS : complete_store(s);
-  if (!status) status = s.run("SET lock_timeout = 1000");
+  int32_t status = check_format(s, format, may_change);
+  if (status || s.database.is_read_only()) return status;
+  status = s.run("SET lock_timeout = 1000");
   if (status) return status;
   catch_up_with_others(s, needs_rights);
   return s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str());

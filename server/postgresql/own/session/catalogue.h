@@ -15,12 +15,8 @@ constexpr const char* kCatalogues[] = {"kob_layers",       "kob_registry", "kob_
 // Is there a store, and may the session use it?
 bool has_catalogue(Session& s);
 
-// Has the store the tables that a later release has added (kAdditions in server_tables.cpp)? They
-// never go away again.
-bool has_format(Session& s, int32_t format);
-// The same for a command that needs them: GXE_DBMS_UNSUPPORTED. `what` they are for stands in the
-// message.
-int32_t check_format(Session& s, int32_t format, std::u16string_view what);
+// Behind make_catalogue(): a transaction that is older than the store doesn't see it.
+int32_t check_store(Session& s);
 
 // SQL that finds PostgreSQL's own functions, whatever others have put into the path of the session.
 // For a transaction, which is undone when it fails.

@@ -100,9 +100,8 @@ std::string shown_values_sql() {
                      "(number::integer, split_part(object, '.', 1)::integer, split_part(object, "
                      "'.', 2)::integer) IS NOT NULL ELSE true END"),
        })
-    sql += std::string("ALTER TABLE kob_store.") + table +
-           " DROP CONSTRAINT IF EXISTS kob_shown, ADD CONSTRAINT kob_shown CHECK (" + condition +
-           ") NOT VALID;";
+    sql += std::string("ALTER TABLE kob_store.") + table + " ADD CONSTRAINT kob_shown CHECK (" +
+           condition + ");";
   return sql;
 }
 

@@ -75,7 +75,7 @@ END $$;)";
 namespace {
 
 constexpr char kLogMakers[] = R"(
-ALTER TABLE kob_store.kob_logfiles ADD COLUMN made_by oid;
+ALTER TABLE kob_store.kob_logfiles ADD COLUMN made_by regrole;
 CREATE TRIGGER kob_note_maker BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_logfiles
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
 
@@ -180,37 +180,6 @@ END $$;
 )";
 }
 
-// ... and let others have put functions here that fit better than the store's own. It asks none of
-// these yet.
-std::string strange_functions_sql() {
-  return R"(
-DO $$ DECLARE strange text; BEGIN
-  FOR strange IN
-    WITH functions AS (SELECT p.*, nspname IN ('kob_store', 'kob') AS is_here FROM pg_proc p
-      JOIN pg_namespace n ON n.oid = pronamespace JOIN pg_roles r ON r.oid = proowner
-      WHERE NOT rolsuper AND proowner NOT IN (SELECT nspowner FROM pg_namespace WHERE nspname = 'kob_store'
-        UNION ALL SELECT datdba FROM pg_database WHERE datname = current_database()))
-    SELECT format('DROP TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
-      JOIN pg_class c ON c.oid = tgrelid JOIN functions f ON f.oid = tgfoid
-      WHERE relnamespace = 'kob_store'::regnamespace AND NOT is_here
-    -- Anybody may give these to a table.
-    UNION ALL SELECT format('DROP TRIGGER %I ON %s', tgname, tgrelid::regclass) FROM pg_trigger
-      JOIN pg_class c ON c.oid = tgrelid JOIN pg_proc p ON p.oid = tgfoid
-      WHERE relnamespace = 'kob_store'::regnamespace AND pronamespace = relnamespace AND NOT tgisinternal
-        AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row')
-    UNION ALL SELECT format('DROP FUNCTION %s', oid::regprocedure) FROM functions WHERE is_here
-    -- Rows of others that refer to the store's would change with them, whoever works there.
-    UNION ALL SELECT format('ALTER TABLE %s DROP CONSTRAINT %I', conrelid::regclass, conname)
-      FROM pg_constraint JOIN pg_class o ON o.oid = conrelid JOIN pg_class c ON c.oid = confrelid
-      WHERE contype = 'f' AND c.relnamespace = 'kob_store'::regnamespace AND o.relnamespace <> c.relnamespace
-        AND pg_has_role(o.relowner, 'USAGE')
-  LOOP
-    EXECUTE strange || ' CASCADE';
-  END LOOP;
-END $$;
-)";
-}
-
 // What an entry doesn't name it needs no right to: numbers, and what triggers enter.
 std::string withheld_rights_sql() {
   return R"(
@@ -219,7 +188,7 @@ DO $$ DECLARE own record; BEGIN
       string_agg(quote_ident(attname), ', ') FILTER (WHERE NOT is_ours) AS columns
     FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_class c ON c.oid = attrelid,
       LATERAL (SELECT attidentity <> '' AND relname NOT IN ('kob_archives', 'kob_archived_states',
-          'kob_branch_tables') OR attname IN ('made_by', 'taken', 'notes_edits')) own (is_ours)
+          'kob_branch_tables') OR attname IN ('made_by', 'taken')) own (is_ours)
     WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r' AND attnum > 0
       AND NOT attisdropped
     GROUP BY attrelid HAVING bool_or(is_ours)

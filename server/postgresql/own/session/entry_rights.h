@@ -7,14 +7,11 @@
 
 namespace kob::store {
 
-// For tables that are there, which have it since this format.
-inline constexpr int32_t kFormatOfRights = 7;
 std::string entry_rights_sql();
 std::string check_lock_sql();  // who gives a lock back
 std::string check_log_sql();   // who changes what a log file lists
 // In front of what a new format brings, and of the GRANTs behind it: nobody has got anything here
 // by default privileges.
-std::string strange_functions_sql();
 std::string untold_rights_sql();
 // Behind each GRANT on all of the server's tables: what nobody else may write.
 std::string withheld_rights_sql();
@@ -24,7 +21,6 @@ std::string withheld_rights_sql();
 std::string acts_for_sql(const std::string& owner);
 
 // Versions and branches are changed by those who may use them so (server/store/versions/access.h).
-inline constexpr int32_t kFormatOfAccess = 12;
 std::string access_sql();
 
 }  // namespace kob::store

@@ -106,7 +106,7 @@ END $$;
 }
 
 bool sends_errands(Session& s) {
-  return s.database.is_superuser() && has_format(s, kFormatOfErrands);
+  return s.database.is_superuser() && has_catalogue(s);
 }
 
 namespace {

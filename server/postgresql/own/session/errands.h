@@ -12,7 +12,6 @@
 
 namespace kob::store {
 
-inline constexpr int32_t kFormatOfErrands = 17;
 std::string errands_sql();
 
 // Is the user one for whom run_in_table() sends them (server/store/versions/versions_of_tables.h)?

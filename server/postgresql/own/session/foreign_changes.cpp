@@ -19,17 +19,15 @@ namespace {
 // Some have one entry for a table, or for a column: `key`, of which the first is the one with the
 // least `age`.
 struct Named {
-  const char* table;
-  int32_t format;
-  const char *key = "", *age = "";
+  const char *table, *key = "", *age = "";
 };
-constexpr Named kNamed[] = {{"kob_layers", 1, "spatial_column", "layer_id"},
-                            {"kob_registry", 1, "table_id", "reg_id"},
-                            {"kob_comments", 1, "table_id", "ctid"},
-                            {"kob_columns", 1, "column_name", "ctid"},
-                            {"kob_metadata", 1},
-                            {"kob_raster_columns", kFormatOfRasters, "column_name", "column_id"},
-                            {"kob_logfiles", kFormatOfRights}};
+constexpr Named kNamed[] = {{"kob_layers", "spatial_column", "layer_id"},
+                            {"kob_registry", "table_id", "reg_id"},
+                            {"kob_comments", "table_id", "ctid"},
+                            {"kob_columns", "column_name", "ctid"},
+                            {"kob_metadata"},
+                            {"kob_raster_columns", "column_name", "column_id"},
+                            {"kob_logfiles"}};
 
 // Of the table that an entry is about.
 std::string present_name(const char* number = "table_id") {
@@ -79,8 +77,7 @@ constexpr char kLostShapes[] =
     "attisdropped)";
 
 // The tables, by their numbers, whose entries have other names than they, or than their columns.
-// Has the store these entries?
-std::string changed_tables_sql(const std::function<bool(int32_t)>& has) {
+std::string changed_tables_sql() {
   std::string sql =
       std::string(
           "SELECT table_id FROM kob_store.kob_registry WHERE rowid_column COLLATE \"C\" <> ") +
@@ -91,17 +88,13 @@ std::string changed_tables_sql(const std::function<bool(int32_t)>& has) {
   // A table may have many entries, and everybody asks when he logs in: so each name is looked up
   // once.
   for (const Named& named : kNamed)
-    if (has(named.format))
-      add("(SELECT DISTINCT table_id, table_name COLLATE \"C\" AS name FROM kob_store." +
-          std::string(named.table) + " WHERE table_id <> 0) entries WHERE name IS DISTINCT FROM " +
-          present_name());
-  if (has(kFormatOfRasters)) {
-    add(std::string("kob_store.kob_raster_columns c WHERE column_name COLLATE \"C\" <> ") +
-        kPresentRasterColumn);
-    add(kNewRowIds);
-  }
-  if (has(kShapeData))
-    for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes}) add(layers);
+    add("(SELECT DISTINCT table_id, table_name COLLATE \"C\" AS name FROM kob_store." +
+        std::string(named.table) + " WHERE table_id <> 0) entries WHERE name IS DISTINCT FROM " +
+        present_name());
+  add(std::string("kob_store.kob_raster_columns c WHERE column_name COLLATE \"C\" <> ") +
+      kPresentRasterColumn);
+  add(kNewRowIds);
+  for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes}) add(layers);
   return sql;
 }
 
@@ -160,7 +153,7 @@ std::string follow_names_sql() {
          "CREATE OR REPLACE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql "
          "SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$ DECLARE changed CONSTANT "
          "oid[] := ARRAY(SELECT DISTINCT table_id::oid FROM (" +
-         changed_tables_sql([](int32_t) { return true; }) +
+         changed_tables_sql() +
          R"() changes WHERE table_id <> 0);
   is_first boolean;
   one oid;
@@ -239,18 +232,16 @@ void notice_other_names(Session& s, std::u16string_view table) {
     changed += std::string(" UNION ALL SELECT 1 FROM kob_store.") + entries +
                " WHERE (table_name = ?1 AND table_id <> 0 AND table_id::oid IS DISTINCT FROM "
                "to_regclass(?2)::oid) OR (table_id = to_regclass(?2) AND table_name <> ?1)";
-  if (has_format(s, kFormatOfRasters))
-    changed += std::string(
-                   " UNION ALL SELECT 1 FROM kob_store.kob_registry WHERE table_id = "
-                   "to_regclass(?2) AND rowid_column COLLATE \"C\" <> ") +
-               kPresentRowIds + " UNION ALL SELECT 1 FROM " + kNewRowIds +
-               " AND table_id = to_regclass(?2)"
-               " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE table_id = "
-               "to_regclass(?2) AND column_name COLLATE \"C\" <> " +
-               kPresentRasterColumn;
-  if (has_format(s, kShapeData))
-    changed += std::string(" UNION ALL SELECT 1 FROM ") + kRenamedShapes +
-               " WHERE table_id = to_regclass(?2)";
+  changed += std::string(
+                 " UNION ALL SELECT 1 FROM kob_store.kob_registry WHERE table_id = "
+                 "to_regclass(?2) AND rowid_column COLLATE \"C\" <> ") +
+             kPresentRowIds + " UNION ALL SELECT 1 FROM " + kNewRowIds +
+             " AND table_id = to_regclass(?2)"
+             " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE table_id = "
+             "to_regclass(?2) AND column_name COLLATE \"C\" <> " +
+             kPresentRasterColumn;
+  changed += std::string(" UNION ALL SELECT 1 FROM ") + kRenamedShapes +
+             " WHERE table_id = to_regclass(?2)";
   Statement row = s.database.prepare(changed + " LIMIT 1");
   const bool has_changed = row.bind(1, table).bind(2, quoted_table(table)).step();
   row.reset();
@@ -266,23 +257,15 @@ int32_t look_for_foreign_changes(Session& s) {
 
 int32_t follow_foreign_changes(Session& s) {
   if (!has_catalogue(s)) return GXE_SUCCESS;
-  std::set<int64_t> formats;
-  Statement format = s.database.prepare("SELECT release FROM kob_formats");
-  while (format.step()) {
-    formats.insert(format.number(0));
-    s.formats.insert(static_cast<int32_t>(format.number(0)));
-  }
-  const auto has = [&formats](int32_t format) { return formats.contains(format); };
   std::string changed =
-      changed_tables_sql(has) +
+      changed_tables_sql() +
       " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND object COLLATE "
       "\"C\" IS DISTINCT FROM " +
       present_name();
-  if (has(kFormatOfArchives))
-    changed +=
-        " UNION ALL SELECT history_id FROM kob_store.kob_archives WHERE history_table COLLATE "
-        "\"C\" IS DISTINCT FROM " +
-        present_name("history_id");
+  changed +=
+      " UNION ALL SELECT history_id FROM kob_store.kob_archives WHERE history_table COLLATE "
+      "\"C\" IS DISTINCT FROM " +
+      present_name("history_id");
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");
   const bool has_changed = row.step();
@@ -299,7 +282,7 @@ int32_t follow_foreign_changes(Session& s) {
     if (!status) status = follow_locks(s);
     s.forget_names();
   }
-  return status || !has(kShapeData) ? status : follow_extras(s);
+  return status ? status : follow_extras(s);
 }
 
 }  // namespace kob::store

@@ -15,11 +15,7 @@ namespace kob::store {
 // Behind all that a new format brings. kob_renew_table(registration) does it for one of them.
 std::string renew_tables_sql();
 
-// Somebody may have had a table locked at that time. Its owner does it when he logs in.
-void renew_own_tables(Session& s);
-
 // What is left of tables that other programs have dropped goes when their owner logs in.
-inline constexpr int32_t kFormatOfLeftovers = 18;
 std::string leftovers_sql();
 
 }  // namespace kob::store

@@ -5,7 +5,6 @@
 #include <chrono>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -23,10 +22,7 @@ struct VersionedTable;
 struct ViewExpression;
 
 struct Kept {
-  void forget_tables() {
-    formats.clear();
-    default_branch.is_told = false;
-  }
+  void forget_tables() { default_branch.is_told = false; }
   void forget_undone() {}
   void forget_stream(int32_t) {}
   void forget_client() {}
@@ -38,7 +34,6 @@ struct Kept {
   // Columns of shapes that are no layers, by their tables, and what gives them their ids.
   Facts<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
   std::vector<std::pair<std::u16string, std::u16string>> found_columns;
-  std::set<int32_t> formats;  // that the store has, see has_format()
   // What the triggers of tables with branches were told last, see guard_default_branch().
   struct {
     bool was_refused = false, is_told = false;  // also after the last rollback

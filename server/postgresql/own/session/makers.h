@@ -12,7 +12,6 @@
 
 namespace kob::store {
 
-inline constexpr int32_t kFormatOfMakers = 15;
 std::string makers_sql();
 
 }  // namespace kob::store

@@ -43,7 +43,7 @@ constexpr char kTables[] =
     "srtext TEXT NOT NULL, "
     // An extent that an application has stored, or NULL.
     "minx REAL, miny REAL, maxx REAL, maxy REAL, minz REAL, maxz REAL, minm REAL, maxm REAL, "
-    "index_name TEXT NOT NULL DEFAULT '', UNIQUE (table_name, spatial_column));"
+    "index_name TEXT NOT NULL DEFAULT '', UNIQUE (table_name, spatial_column) DEFERRABLE);"
 
     "CREATE TABLE kob_registry ("
     "reg_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL UNIQUE, "
@@ -95,7 +95,7 @@ EXCEPTION WHEN OTHERS THEN
   RETURN NULL;
 END $$;
 
-ALTER TABLE kob_store.kob_spatial_references ADD COLUMN made_by oid;
+ALTER TABLE kob_store.kob_spatial_references ADD COLUMN made_by regrole;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_spatial_references
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
 
@@ -111,7 +111,7 @@ END $$)";
 // see follow_tables_sql(). A temporary table goes with its session, and a dump with its entry could
 // not be restored.
 constexpr char kNoteTable[] = R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
+CREATE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   named CONSTANT regclass := CASE WHEN TG_OP = 'INSERT' OR TG_OP = 'UPDATE'
@@ -157,11 +157,10 @@ BEGIN
   RETURN (SELECT attnum FROM pg_attribute
     WHERE attrelid = users AND attname = column_name AND attnum > 0);
 END $$;
-ALTER TABLE kob_store.kob_registry DROP COLUMN IF EXISTS rowid_place;
 ALTER TABLE kob_store.kob_registry ADD COLUMN rowid_place smallint
   GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, rowid_column)) STORED;
 
-CREATE OR REPLACE FUNCTION kob_store.kob_note_row_ids() RETURNS trigger LANGUAGE plpgsql
+CREATE FUNCTION kob_store.kob_note_row_ids() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF NEW.rowid_column = OLD.rowid_column AND NEW.table_id = OLD.table_id THEN
@@ -171,7 +170,6 @@ BEGIN
   END IF;
   RETURN NEW;
 END $$;
-DROP TRIGGER IF EXISTS kob_note_row_ids ON kob_store.kob_registry;
 -- Triggers come in the order of their names: kob_note has found the table.
 CREATE TRIGGER kob_note_row_ids BEFORE UPDATE ON kob_store.kob_registry
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_row_ids();
@@ -189,92 +187,43 @@ std::string watch_sql(const std::string& table) {
 
 namespace {
 
-std::string first_tables_sql() {
+constexpr char kLateChanges[] =
+    // PostgreSQL tells "Image" from image, and so do the other entries.
+    "ALTER TABLE kob_store.kob_raster_columns ALTER table_name TYPE text COLLATE \"default\", "
+    "ALTER column_name TYPE text COLLATE \"default\";"
+    // PostGIS has numbers up to 998999, and clients ask for the text of either kind. So nobody's
+    // own reference comes to have the number of a common one.
+    "SELECT setval(own, 999999) FROM pg_get_serial_sequence('kob_store.kob_spatial_references', "
+    "'srid') own;";
+
+// All that a store has, each part once: tables first, then who may change what in them. A part
+// needs the tables and the triggers' functions of those before it.
+std::string first_format_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
                     ";" + log_tables_sql(false) + makers_sql() + kFunctions + ";" + kNoteTable;
   for (const char* table :
        {"kob_layers", "kob_registry", "kob_comments", "kob_columns", "kob_metadata"})
     sql += watch_sql(table);
+  for (const std::string& part :
+       {states_tables_sql(), archives_sql(), raster_tables_sql() + kPlaces,
+        fulltext_functions_sql(), shape_data_sql(), entry_rights_sql(), branches_sql(),
+        retyped_columns_sql(), access_sql(), store_guards_sql(), given_rights_sql(),
+        leftovers_sql(), std::string(kLateChanges), shown_values_sql(), edited_columns_sql(),
+        errands_sql()})
+    sql += ";" + part;
   return sql;
 }
 
-// The columns of two layers may have taken each other's names, too.
-std::string names_and_places_sql() {
-  return kNoteTable + computed_places_sql() +
-         "ALTER TABLE kob_store.kob_layers DROP CONSTRAINT "
-         "kob_layers_table_name_spatial_column_key, "
-         "ADD UNIQUE (table_name, spatial_column) DEFERRABLE;";
-}
-
-std::string rasters_and_places_sql() {
-  return raster_tables_sql() + kPlaces;
-}
-
-std::string guards_and_names_sql() {
-  return kNoteTable + retyped_columns_sql() + compared_history_sql() + entry_guards_sql();
-}
-
-std::string fitting_edits_sql() {
-  return retyped_columns_sql() + ends_of_states_sql();
-}
-
-// Tables whose columns other programs have changed, also those with the ids of rows.
-std::string owners_and_columns_sql() {
-  return owners_of_versions_sql() + follow_columns_sql() + branch_trigger_sql() +
-         histories_without_ids_sql();
-}
-
-// PostgreSQL tells "Image" from image, and so do the other entries.
-std::string rights_and_names_sql() {
-  return given_rights_sql() + kNoteTable + log_guards_sql() +
-         "ALTER TABLE kob_store.kob_raster_columns ALTER table_name TYPE text COLLATE \"default\", "
-         "ALTER column_name TYPE text COLLATE \"default\";";
-}
-
-// PostGIS has numbers up to 998999, and clients ask for the text of either kind. So nobody's own
-// reference comes to have the number of a common one.
-constexpr char kNumbersOfReferences[] =
-    "SELECT setval(own, greatest(last_value, 999999)) FROM "
-    "kob_store.kob_spatial_references_srid_seq, pg_get_serial_sequence("
-    "'kob_store.kob_spatial_references', 'srid') own;";
-
-// What changes here comes with the newest format, so that new stores run it once.
-std::string functions_of_owners_sql() {
-  return edits_and_images_sql() + own_entries_sql() + follow_columns_sql() + shown_values_sql() +
-         edited_columns_sql() + errands_sql();
-}
-
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
-// of it adds it by opening the store.
+// of it adds it by opening the store, and until then nobody else uses it. People have views of
+// their own on all that stands here, so nothing is dropped or gets another type.
 struct Addition {
   int32_t format;
   const char* description;
   std::string (*sql)();
 };
-constexpr Addition kAdditions[] = {
-    {1, "Format 1 of the store", first_tables_sql},
-    {kStatesFormat, "Versions", states_tables_sql},
-    {kFormatOfArchives, "Archives", archives_sql},
-    {kFormatOfRasters, "Rasters", rasters_and_places_sql},
-    {kFormatOfWords, "Words of documents", fulltext_functions_sql},
-    {kShapeData, "Places of shapes, functions on them", shape_data_sql},
-    {kFormatOfRights, "Rights of locks and log files", entry_rights_sql},
-    {8, "Histories without planning at each edit", history_rows_sql},
-    {kFormatOfBranches, "Branches", branches_sql},
-    {10, "Shapes of other types in states and histories", retyped_columns_sql},
-    {11, "Names that were exchanged", names_and_places_sql},
-    {kFormatOfAccess, "Access to versions and branches", access_sql},
-    {13, "Edits that fit no column, ends of states", fitting_edits_sql},
-    {kFormatOfGuards, "Entries and functions of others", guards_and_names_sql},
-    {15, "Owners of versions, columns made anew", owners_and_columns_sql},
-    {16, "Rights on edits and images", rights_and_names_sql},
-    {kFormatOfErrands, "Work in tables of others", [] { return std::string(); }},
-    {kFormatOfLeftovers, "Functions in tables, and what is left of them", leftovers_sql},
-    {kFormatOfEditedColumns, "Columns that change under an edit, things beside tables",
-     [] { return std::string(); }},
-    {20, "Functions that groups have written, numbers of spatial references",
-     [] { return kNumbersOfReferences + functions_of_owners_sql(); }},
-};
+constexpr Addition kAdditions[] = {{kFirstFormat, "Format 21 of the store", first_format_sql}};
+
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
   return follow_names_sql() + renew_tables_sql() + engine_schema_sql() + states_views_sql() +
@@ -291,9 +240,20 @@ std::string finish_sql() {
          "kob_store.kob_storage FROM PUBLIC; NOTIFY kob_store";
 }
 
-std::string addition_sql(const Addition& addition) {
-  return addition.sql() + ";INSERT INTO kob_formats VALUES (" + std::to_string(addition.format) +
-         ", '" + addition.description + "', now());";
+// What comes behind a format, 0 for a new store.
+std::string additions_sql(int32_t format) {
+  std::string sql;
+  for (const Addition& addition : kAdditions)
+    if (addition.format > format)
+      sql += addition.sql() + ";INSERT INTO kob_formats VALUES (" +
+             std::to_string(addition.format) + ", '" + addition.description + "', now());";
+  sql += finish_sql();
+  // One that somebody has locked can wait for its owner.
+  if (format)
+    sql +=
+        ";SET LOCAL lock_timeout = 100; SELECT kob_store.kob_renew_table(reg_id) FROM "
+        "kob_store.kob_registry";
+  return sql;
 }
 
 }  // namespace
@@ -308,9 +268,7 @@ std::string in_own_path(const std::string& sql) {
 }
 
 bool make_server_tables(Database& database) {
-  std::string sql;
-  for (const Addition& addition : kAdditions) sql += addition_sql(addition);
-  return database.run(in_own_path(sql + finish_sql()).c_str());
+  return database.define(in_own_path(additions_sql(0)));
 }
 
 namespace {
@@ -329,35 +287,23 @@ constexpr char kTakeTables[] =
 int32_t newest_format() {
   return std::end(kAdditions)[-1].format;
 }
-int32_t num_formats() {
-  return std::size(kAdditions);
-}
 
 int32_t complete_store(Session& s) {
-  Statement row = s.database.prepare(
-      "SELECT pg_has_role(nspowner, 'USAGE') FROM pg_catalog.pg_namespace WHERE nspname = "
-      "'kob_store'");
-  if (!row.step()) return s.dbms_error();
-  if (!row.number(0)) return GXE_SUCCESS;
-  row.reset();
-  const int32_t status = s.whole(
+  return s.whole(
       [&]() -> int32_t {
         if (!s.database.run(kWithoutPatience) || !s.database.keep_others_off() ||
             !s.database.run(in_own_path(kTakeTables).c_str()))
           return s.dbms_error();
-        std::string sql;
-        for (const Addition& addition : kAdditions)
-          if (!has_format(s, addition.format)) sql += addition_sql(addition);
-        if (sql.empty()) return GXE_SUCCESS;
-        return s.run(in_own_path(strange_functions_sql() + sql + finish_sql()).c_str());
+        // Somebody else may have done it meanwhile.
+        Statement row = s.database.prepare("SELECT max(release) FROM kob_formats");
+        if (!row.step()) return s.dbms_error();
+        const auto format = static_cast<int32_t>(row.number(0));
+        row.reset();
+        const bool is_done =
+            format >= newest_format() || s.database.define(in_own_path(additions_sql(format)));
+        return is_done ? GXE_SUCCESS : s.dbms_error();
       },
       Database::kBeginAlone);
-  const Failure why = {s.error_number, {}};
-  const bool is_in_use = why.is("55P03") || why.is("57014") || why.is("40P01");
-  if (!status || !is_in_use) return status;
-  s.has_failed = false;
-  s.forget_error();
-  return GXE_SUCCESS;
 }
 
 }  // namespace kob::store

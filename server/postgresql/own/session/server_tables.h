@@ -15,12 +15,11 @@ std::optional<bool> has_store(Database& database);
 // All of them, within a transaction that keeps others off. False when the database refuses it.
 bool make_server_tables(Database& database);
 
-// Each release that needs more tables or functions gives the store a new format. One that is whole
-// has the newest and all others.
+// Each release that needs more tables or functions gives the store a new format. The first release
+// had this one: stores with a smaller number were made by builds before it.
+inline constexpr int32_t kFirstFormat = 21;
 int32_t newest_format();
-int32_t num_formats();
-// Adds what the store lacks. Whoever may not change it goes on with what it has, and so does its
-// owner while others work with it: his next login tries again.
+// Adds what the store lacks, for its owner. Fails while others work with it.
 int32_t complete_store(Session& s);
 
 // For one of these tables with a column `table_name`: the entry follows that table (see

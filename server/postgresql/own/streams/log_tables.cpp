@@ -46,7 +46,7 @@ namespace {
 // PostgreSQL has for it. Whoever may read a table may have logs for it. A dump with the number of a
 // temporary table could not be restored.
 constexpr char kNoteLoggedTable[] = R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_note_logged_table() RETURNS trigger LANGUAGE plpgsql
+CREATE FUNCTION kob_store.kob_note_logged_table() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   -- When the table has got another name its number stays.
@@ -56,24 +56,13 @@ BEGIN
   RETURN NEW;
 END $$;)";
 constexpr char kNotesTable[] = R"(
-ALTER TABLE kob_store.kob_logfiles ADD COLUMN table_id oid;
+ALTER TABLE kob_store.kob_logfiles ADD COLUMN table_id regclass;
 CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON kob_store.kob_logfiles
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_logged_table();)";
 
 }  // namespace
 
-// A trigger looks at what a statement has added (entry_rights.cpp). But before it does, the key has
-// told whether somebody's log file has an id.
-std::string log_guards_sql() {
-  return std::string(kNoteLoggedTable) + R"(
-ALTER POLICY kob_add ON kob_store.kob_logfile_data WITH CHECK (logfile_id IN (
-  SELECT l.logfile_id FROM kob_store.kob_logfiles l WHERE pg_has_role(l.made_by::oid, 'USAGE')));
-)";
-}
-
-std::string is_log_of_owner(Session& s, bool is_temporary) {
-  // Of older logs nobody knows whose they are.
-  if (!is_temporary && !has_format(s, kFormatOfRights)) return "true";
+std::string is_log_of_owner(Session&, bool is_temporary) {
   return std::string(is_temporary ? "(SELECT oid FROM pg_catalog.pg_roles WHERE rolname = "
                                     "current_user)"
                                   : "made_by::oid") +

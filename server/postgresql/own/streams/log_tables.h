@@ -32,8 +32,6 @@ std::string is_log_of_owner(Session& s, bool is_temporary);
 
 // Those of a store are made with all others of the server (server_tables.h).
 std::string log_tables_sql(bool is_temporary);
-// Whose logs those of a store are, since format 16.
-std::string log_guards_sql();
 // Unless they are there.
 int32_t make_log_tables(Session& s, bool is_temporary);
 

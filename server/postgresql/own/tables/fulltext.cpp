@@ -68,10 +68,9 @@ int32_t drop_index(Session& s, const std::string& index) {
   return s.run(("DROP INDEX " + index).c_str());
 }
 
-// A store that its owner has not opened since lacks the function.
 int32_t prepare_store(Session& s) {
   const int32_t status = s.alone([&] { return make_catalogue(s); });
-  return status ? status : check_format(s, kFormatOfWords, u"indexes of texts");
+  return status ? status : check_store(s);
 }
 
 int32_t create_fulltext_index(Session& s, const TableName& table,

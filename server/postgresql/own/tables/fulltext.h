@@ -30,8 +30,7 @@ int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16str
 std::string fulltext_condition(Session& s, std::u16string_view table, const std::string& called,
                                std::u16string_view query, int32_t* status);
 
-// What the server's schema has for them since this format.
-inline constexpr int32_t kFormatOfWords = 5;
+// What the server's schema has for them.
 std::string fulltext_functions_sql();
 
 }  // namespace kob::store

@@ -223,23 +223,11 @@ END $$;
 
 }  // namespace
 
-// Whom the server has let draw numbers for new rows. Of earlier ones nobody knows: those count who
-// may add rows now.
+// Whom the server has let draw numbers for new rows.
 std::string given_rights_sql() {
   return R"(
-CREATE TABLE IF NOT EXISTS kob_store.kob_given_rights (sequence regclass, role regrole, may text,
+CREATE TABLE kob_store.kob_given_rights (sequence regclass, role regrole, may text,
   PRIMARY KEY (sequence, role, may));
-INSERT INTO kob_store.kob_given_rights
-  SELECT s.oid, has.grantee, has.privilege_type FROM kob_store.kob_registry
-    JOIN pg_class t ON t.oid = table_id
-    JOIN pg_depend ON classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
-      AND refobjid = t.oid
-    JOIN pg_class s ON s.oid = objid AND s.relkind = 'S', aclexplode(s.relacl) has
-    WHERE has.grantee <> s.relowner AND has.grantee IN (
-      SELECT grantee FROM aclexplode(t.relacl) WHERE privilege_type = 'INSERT'
-      UNION ALL SELECT grantee FROM pg_attribute, aclexplode(attacl)
-        WHERE attrelid = t.oid AND privilege_type = 'INSERT')
-  ON CONFLICT DO NOTHING;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_check_given() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -266,9 +254,9 @@ std::string share_rights_sql() {
          share_body(true, true) + "$follow$;" + kFollow;
 }
 
-// Without a store, or in one that its owner has not opened since, the owner of the table does it.
+// Without a store the owner of the table does it.
 bool let_rights_follow(Session& s, std::u16string_view table) {
-  if (has_format(s, kFormatOfGuards)) {
+  if (has_catalogue(s)) {
     Statement follow = s.database.prepare("SELECT kob_store.kob_follow_rights(to_regclass(?))");
     return follow.bind(1, quoted_table(table)).step() && follow.number(0);
   }
@@ -286,7 +274,6 @@ bool let_rights_follow(Session& s, std::u16string_view table) {
 
 // By the rules of kShare. Somebody else may do the same at this moment, and then it is done.
 void take_back_rights(Session& s) {
-  if (!has_format(s, kFormatOfGuards)) return;
   std::vector<std::u16string> tables;
   Statement row = ask_catalogue(
       s,

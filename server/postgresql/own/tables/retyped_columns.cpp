@@ -48,7 +48,7 @@ END $$;
 }  // namespace
 
 std::string retyped_columns_sql() {
-  return kRetyped + follow_columns_sql() + follow_history_sql();
+  return kRetyped;
 }
 
 int32_t retype(Session& s, const std::string& sql) {

@@ -271,7 +271,6 @@ bool has_lost_ids(Session& s, const RowIdColumn& ids) {
   const int64_t changes = changes_of(s, ids.table);
   return s.lost_ids.get(s.database.backend(), {ids.table, ids.name}, changes, [&] {
     // One that has another name by now is there.
-    if (!has_format(s, kFormatOfRasters)) return false;
     Statement row = ask_catalogue(
         s,
         "SELECT 1 FROM kob_registry WHERE table_name = ? AND table_id <> 0 AND NOT EXISTS "

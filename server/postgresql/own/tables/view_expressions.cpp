@@ -30,8 +30,6 @@ std::string with_expressions(const std::string& expressions, const std::string& 
 // the session meanwhile: so they have their schemas.
 static std::vector<ViewExpression> read_views(Session& s) {
   std::vector<ViewExpression> views;
-  const std::string text =
-      has_format(s, kFormatOfGuards) ? "kob_store.kob_text_of_view" : "pg_get_viewdef";
   Statement row = ask_catalogue(
       s, std::string(
              "WITH RECURSIVE shown(id) AS (SELECT table_id::oid FROM kob_registry UNION SELECT "
@@ -41,8 +39,7 @@ static std::vector<ViewExpression> read_views(Session& s) {
              kTableNameSql +
              ", format(' (%s) AS (%s)', (SELECT string_agg(quote_ident(attname), ', ' "
              "ORDER BY attnum) FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND attnum > 0 "
-             "AND NOT attisdropped), rtrim(" +
-             text +
+             "AND NOT attisdropped), rtrim(kob_store.kob_text_of_view" +
              "(c.oid), ';')) FROM shown JOIN "
              "pg_catalog.pg_class c ON c.oid = id JOIN pg_catalog.pg_namespace n ON n.oid = "
              "relnamespace WHERE relkind = 'v' AND has_table_privilege(c.oid, 'SELECT') AND "

@@ -128,7 +128,6 @@ constexpr char kEntering[] = R"(
 -- columns that the table has by now. Their types are compared by their names, as
 -- kob_follow_columns() does it. Behind it stands who owns the schema: when that is somebody else by now it
 -- is another statement, too.
-DROP FUNCTION IF EXISTS kob_store.kob_entering_sql(bigint, text);
 CREATE OR REPLACE FUNCTION kob_store.kob_entering_sql(registration bigint, operation text,
   follows boolean DEFAULT true) RETURNS text LANGUAGE plpgsql AS $$
 DECLARE
@@ -412,20 +411,8 @@ CREATE OR REPLACE VIEW kob.kob_branch_tables_modified AS
 }  // namespace
 
 std::string branches_sql() {
-  return std::string(kTables) + kEntries + kBranches + branch_trigger_sql() + kSettle +
-         follow_columns_sql();
-}
-
-std::string branch_entries_sql() {
-  return kEntries;
-}
-
-std::string branch_trigger_sql() {
-  return std::string(kHistory) + kEntering + kBranchTrigger;
-}
-
-std::string settle_sql() {
-  return kSettle;
+  return std::string(kTables) + kEntries + kBranches + kHistory + kEntering + kBranchTrigger +
+         kSettle;
 }
 
 std::string branches_views_sql() {

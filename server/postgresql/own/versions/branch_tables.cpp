@@ -9,12 +9,12 @@
 namespace kob::store {
 
 bool has_branches(Session& s) {
-  return has_format(s, kFormatOfBranches);
+  return has_catalogue(s);
 }
 
 int32_t make_branches(Session& s) {
   const int32_t status = make_catalogue(s);
-  return status ? status : check_format(s, kFormatOfBranches, u"branches");
+  return status ? status : check_store(s);
 }
 
 // --- Tables -------------------------------------------------------------------------------------
@@ -54,11 +54,13 @@ int32_t watch_default_branch(Session& s, const VersionedTable& table) {
       ("LOCK TABLE " + quoted_table(table.name) + " IN SHARE ROW EXCLUSIVE MODE; CREATE INDEX ON " +
        table.changes() + " (kob_state); CREATE UNLOGGED TABLE " + unsettled +
        " (tx xid8 PRIMARY KEY); SELECT kob_store.kob_write_branch_trigger(" + number + ");" +
-       (has_format(s, kFormatOfGuards) ? "SELECT kob_store.kob_watch_edits(" + number + ");" : "") +
-       "REVOKE ALL ON FUNCTION " + function +
-       "() FROM PUBLIC; CREATE CONSTRAINT TRIGGER kob_settle_" + number + " AFTER INSERT ON " +
-       unsettled + " DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION " + function +
-       "();" + triggers_sql(table, function))
+       "SELECT kob_store.kob_watch_edits(" + number +
+       ");"
+       "REVOKE ALL ON FUNCTION " +
+       function + "() FROM PUBLIC; CREATE CONSTRAINT TRIGGER kob_settle_" + number +
+       " AFTER INSERT ON " + unsettled +
+       " DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION " + function + "();" +
+       triggers_sql(table, function))
           .c_str());
   if (status) return status;
   const int32_t given =

@@ -36,14 +36,9 @@ inline constexpr bool kListsEdits = false;
 // Where clients find branches by conditions of their own, with moments as the store has dates.
 inline constexpr char kBranchesWithDates[] = "kob.kob_branches";
 
-// The tables of branches, which come with the format kFormatOfBranches.
-inline constexpr int32_t kFormatOfBranches = 9;
+// The tables of branches.
 std::string branches_sql();
 std::string branches_views_sql();  // in the schema `kob`, for clients
-std::string branch_entries_sql();  // who changes what is known of the tables
-std::string branch_trigger_sql();  // what makes the triggers of a table
-std::string settle_sql();          // kob_settle() and kob_pass_moment()
-// GXE_DBMS_UNSUPPORTED for a store that its owner has not opened since.
 int32_t make_branches(Session& s);
 
 // What a table needs beside kob_b7, and the end of all that.

@@ -10,7 +10,6 @@
 
 namespace kob::store {
 
-inline constexpr int32_t kFormatOfEditedColumns = 19;
 std::string edited_columns_sql();
 
 }  // namespace kob::store

@@ -127,10 +127,9 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
              id)
                 .c_str());
   if (!status) status = follow_columns(s);
-  const bool needs_function = !has_format(s, kFormatOfGuards);
   if (!status)
     status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" + quoted(table.row_id) +
-                    ", kob_state);" + (needs_function ? function_sql(table) : ""))
+                    ", kob_state);")
                        .c_str());
   if (!status)
     status = has_branches
@@ -143,9 +142,7 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
   if (!status) status = copy_indexes(s, table);
   for (const LayerPtr& layer : layers_of(s, name))
     if (!status) status = index_changes(s, table, *layer);
-  std::vector<std::string> beside = {"TABLE " + table.changes()};
-  if (needs_function) beside.push_back("FUNCTION " + function_of_changes(table) + "(bigint[])");
-  if (!status) status = give_to_owner(s, table, beside);
+  if (!status) status = give_to_owner(s, table, {"TABLE " + table.changes()});
   if (!status) let_rights_follow(s, name);
   return status;
 }
@@ -162,8 +159,7 @@ int32_t drop_changes(Session& s, const VersionedTable& table) {
   const std::u16string view = multiversion_view(s, table);
   if (!view.empty()) sql += "DROP VIEW " + quoted_table(view) + ";";
   return s.run(
-      (sql + "DROP FUNCTION IF EXISTS " + function_of_changes(table) + "(bigint[]);DROP TABLE " +
-       table.changes() +
+      (sql + "DROP TABLE " + table.changes() +
        ";UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
        std::to_string(table.registration))
           .c_str());
@@ -205,7 +201,7 @@ static int32_t copy_index(Session& s, const VersionedTable& table, std::u16strin
 // writes them as the owner of the table they call no functions that others could use for that.
 int32_t copy_indexes(Session& s, const VersionedTable& table) {
   std::vector<std::u16string> names;
-  const bool can_choose = table.has_branches && has_format(s, kFormatOfPaths);
+  const bool can_choose = table.has_branches;
   Statement row = s.database.prepare(
       std::string(
           "SELECT relname FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = "

@@ -353,11 +353,10 @@ END $$;
 
 // --- Rows ---
 
-// Stores whose archives were made by an earlier release get these functions anew. What has no
-// search_path of its own is called by functions that have one: to set it takes time at each edit.
-// There variables have types of PostgreSQL's own by their full names: these are looked up once,
-// when somebody first calls the function, who may have others of that name in his path. What
-// statements name is looked up again.
+// What has no search_path of its own is called by functions that have one: to set it takes time at
+// each edit. There variables have types of PostgreSQL's own by their full names: these are looked
+// up once, when somebody first calls the function, who may have others of that name in his path.
+// What statements name is looked up again.
 constexpr char kRows[] = R"(
 -- The statement that notes the rows that another one has changed, or all. Only the first note of a
 -- transaction has the history written.
@@ -591,14 +590,12 @@ BEGIN
       RETURN NULL;
     END', registration, known, form, schema));
 END $$;
-ALTER TABLE kob_store.kob_archives DROP COLUMN IF EXISTS written_by;
 )";
 
 // --- Beginning and end ---
 
 // Triggers of the table itself wait for kob_is_noted(): who tidies up states of a table that
-// belongs to others must not run its functions (guards.h). "CREATE OR REPLACE" gives those of
-// earlier releases the condition.
+// belongs to others must not run its functions (guards.h).
 constexpr char kWatch[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_watch_statements(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
@@ -701,41 +698,13 @@ BEGIN
   EXECUTE format('DROP FUNCTION %I.kob_archive_%s() CASCADE', schema, registration);
   EXECUTE format('DROP FUNCTION IF EXISTS %I.kob_write_%s()', schema, registration);
   EXECUTE format('DROP TABLE %s', notes);
-END $$)";
+END $$;)";
 
 }  // namespace
 
-std::string moments_sql() {
-  return kMoments;
-}
-
-std::string archive_entries_sql() {
-  return kEntries;
-}
-
 std::string archives_sql() {
   return std::string(kTables) + kMoments + kEntries + kGuard + kColumnsInHistory + kColumns +
-         kAddColumn + kFollow + kWatch + kTriggers;
-}
-
-std::string watch_archive_sql() {
-  return std::string(kWatch) + kWatchRows;
-}
-
-std::string follow_history_sql() {
-  return kFollow;
-}
-
-std::string history_rows_sql() {
-  return std::string(kRows) + kNote + kWriteHistory + kWatchRows;
-}
-
-std::string histories_without_ids_sql() {
-  return std::string(kNote) + kAddColumn + kFollow + kWriteHistory;
-}
-
-std::string compared_history_sql() {
-  return std::string(kColumnsInHistory) + kWriteHistory;
+         kAddColumn + kFollow + kWatch + kTriggers + kRows + kNote + kWriteHistory + kWatchRows;
 }
 
 }  // namespace kob::store

@@ -17,23 +17,8 @@
 
 namespace kob::store {
 
-// The server's tables and functions for archives, and the number of the format that has them.
+// The server's tables and functions for archives.
 std::string archives_sql();
-inline constexpr int32_t kFormatOfArchives = 3;
-// The functions for moments, as they are since kFormatOfGuards.
-std::string moments_sql();
-// Who changes what the server knows of archives, and of other tables by their registration.
-std::string archive_entries_sql();
-// The functions that give a table its triggers.
-std::string watch_archive_sql();
-// The function by which a history follows the columns of its table.
-std::string follow_history_sql();
-// The functions that note rows and write histories.
-std::string history_rows_sql();
-// Those of them that compare the columns of the table with those of the history, and write it.
-std::string compared_history_sql();
-// Those that know what to do when the table has lost its row ids, or has got other ones.
-std::string histories_without_ids_sql();
 
 }  // namespace kob::store
 

@@ -27,7 +27,7 @@ bool has_archives(Session& s) {
 }
 
 int32_t make_archives(Session& s) {
-  return check_format(s, kFormatOfArchives, u"archives");
+  return check_store(s);
 }
 
 // --- Moments ---
@@ -100,7 +100,7 @@ namespace {
 // Another program may have changed the columns since the last edit. Whoever reads doesn't wait long
 // for those who look at the history now.
 void follow_before_reading(Session& s, const ArchivedTable& table) {
-  if (s.database.is_read_only() || !has_format(s, kFormatOfGuards)) return;
+  if (s.database.is_read_only()) return;
   Statement row = s.database.prepare(
       "SELECT kob_store.kob_columns_in_history(reg_id) IS NULL AND pg_has_role(relowner, 'USAGE') "
       "FROM kob_store.kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
@@ -195,19 +195,13 @@ int32_t watch_anew(Session& s, const ArchivedTable& table) {
 // He may have got the right by SQL. A table in a schema that he may not use is no concern of his,
 // and even to ask for it by its name would fail.
 bool may_write_history(Session& s, std::u16string_view table) {
-  const bool has_guards = has_format(s, kFormatOfGuards);
-  Statement row = ask_catalogue(
-      s, "SELECT " +
-             (has_guards ? std::string("kob_store.kob_may_archive(reg_id)")
-                         : "has_table_privilege(history_id, 'INSERT') AND "
-                           "has_schema_privilege(relnamespace, 'USAGE') AND " +
-                               is_safe_sql(s, "table_id", true)) +
-             " FROM kob_archives JOIN kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON "
-             "c.oid = history_id WHERE table_name = ?");
+  Statement row = ask_catalogue(s,
+                                "SELECT kob_store.kob_may_archive(reg_id) FROM kob_archives JOIN "
+                                "kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON "
+                                "c.oid = history_id WHERE table_name = ?");
   return row.ok() && row.bind(1, table).step() && row.number(0);
 }
 bool must_write_history(Session& s, std::u16string_view table) {
-  if (!has_format(s, kFormatOfGuards)) return true;
   Statement row = ask_catalogue(
       s,
       "SELECT kob_store.kob_trusts(relowner) FROM kob_registry JOIN pg_catalog.pg_class c ON "

@@ -101,7 +101,6 @@ END $$;
 // Streams remember the line of their state, and would go on without the changes of one that is
 // gone. That of BaseIsOpen is none.
 constexpr char kTellStates[] = R"(
-DROP TRIGGER IF EXISTS kob_tell_end ON kob_store.kob_states;
 CREATE TRIGGER kob_tell_end AFTER DELETE ON kob_store.kob_states
   FOR EACH ROW WHEN (OLD.state_id > 0) EXECUTE FUNCTION kob_store.kob_tell();
 )";
@@ -260,20 +259,8 @@ END $$;
 
 }  // namespace
 
-std::string follow_columns_sql() {
-  return kFollow;
-}
-
-std::string check_base_sql() {
-  return kCheckBase;
-}
-
-std::string ends_of_states_sql() {
-  return std::string(kLine) + kTellStates;
-}
-
 std::string states_tables_sql() {
-  return std::string(kTables) + kRights + kLine + kFunctions + kCheckBase + kFollow;
+  return std::string(kTables) + kRights + kLine + kFunctions + kCheckBase + kFollow + kTellStates;
 }
 
 // A version is chosen by its name, or by "owner.name", either in double quotes or not.

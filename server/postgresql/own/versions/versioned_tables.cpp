@@ -70,18 +70,6 @@ std::string VersionedTable::changed_value(const std::string& row,
          row + "." + id + " AND " + row + ".kob_state > 0) AS " + value;
 }
 
-std::string function_of_changes(const VersionedTable& table) {
-  const TablePath changes = path_of(from_utf8(table.changes()));
-  return TablePath{changes.schema, changes.table + u"_has"}.sql();
-}
-std::string function_sql(const VersionedTable& table) {
-  return "CREATE FUNCTION " + function_of_changes(table) +
-         "(states bigint[]) RETURNS boolean LANGUAGE sql STABLE SECURITY DEFINER SET search_path = "
-         "pg_catalog, pg_temp AS 'SELECT EXISTS (SELECT 1 FROM " +
-         table.changes() + " WHERE kob_state " +
-         (table.has_branches ? "BETWEEN states[1] AND states[2])'" : "= ANY (states))'");
-}
-
 namespace {
 
 // Has a table that the user may not change any of these changes? Nothing for one that he may.
@@ -95,10 +83,8 @@ std::optional<bool> is_changed_by_others(Session& s, const VersionedTable& table
   right.reset();
   const std::string states = changes + "::bigint[])";
   Statement changed =
-      s.database.prepare(has_format(s, kFormatOfGuards)
-                             ? "SELECT coalesce(kob_store.kob_has_changes(" +
-                                   std::to_string(table.registration) + ", " + states + ", true)"
-                             : "SELECT " + function_of_changes(table) + "(" + states);
+      s.database.prepare("SELECT coalesce(kob_store.kob_has_changes(" +
+                         std::to_string(table.registration) + ", " + states + ", true)");
   if (!changed.step()) return {};
   return changed.number(0) != 0;
 }
@@ -112,24 +98,15 @@ constexpr char kLine2[] =
 
 // When it fails nobody touches the table, and the failure that is noted undoes the whole command.
 bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes) {
-  if (!has_format(s, kFormatOfGuards)) return is_changed_by_others(s, table, changes) == false;
   const std::string id = std::to_string(table.registration);
-  Statement row = s.database.prepare(
-      "SELECT CASE WHEN kob_store.kob_concerns(" + id + ", " + changes +
-      "::bigint[]) THEN kob_store.kob_hold_names(" + id + ", ?1, ?2)" +
-      (table.compares_columns ? " AND " + table.has_columns_sql() : "") + " ELSE false END");
+  Statement row =
+      s.database.prepare("SELECT CASE WHEN kob_store.kob_concerns(" + id + ", " + changes +
+                         "::bigint[]) THEN kob_store.kob_hold_names(" + id + ", ?1, ?2)" + " AND " +
+                         table.has_columns_sql() + " ELSE false END");
   return !row.bind(1, quoted_table(table.name)).bind(2, table.changes()).step() || !row.number(0);
 }
 // One statement looks into the table and reads it: between two of them its owner could change it.
 bool is_changed(Session& s, const VersionedTable& table, const std::string& where) {
-  if (!has_format(s, kFormatOfGuards)) {
-    Statement row = ask_catalogue(s, "SELECT has_table_privilege(changes_id, 'SELECT') AND " +
-                                         is_safe_sql(s, "changes_id", false) +
-                                         " FROM kob_registry WHERE reg_id = ?");
-    return row.ok() && row.bind(1, int64_t{table.registration}).step() && row.number(0) &&
-           s.database.prepare("SELECT 1 FROM " + table.changes() + " WHERE " + where + " LIMIT 1")
-               .step();
-  }
   Statement row = ask_catalogue(
       s,
       "SELECT pg_catalog.cardinality(kob_store.kob_ask_table(changes_id, 'SELECT ARRAY[1] FROM "
@@ -150,7 +127,6 @@ bool can_leave_out(Session& s, const VersionedTable& table) {
 }
 int32_t find_kept_edits(Session& s, const VersionedTable& table, const Line& states,
                         KeptEdits* kept) {
-  if (!has_format(s, kFormatOfKeptEdits)) return GXE_SUCCESS;
   is_no_concern(s, table, "'" + as_array(states) + "'");
   if (!s.database.has_failure()) return GXE_SUCCESS;
   const Failure why = s.database.take_failure();
@@ -169,7 +145,7 @@ bool has_edits_of_others(Session& s, const VersionedTable& table) {
 }
 
 bool has_states(Session& s) {
-  return has_format(s, kStatesFormat);
+  return has_catalogue(s);
 }
 
 int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
@@ -186,7 +162,7 @@ int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
 
 int32_t make_states(Session& s) {
   const int32_t status = make_catalogue(s);
-  return status ? status : check_format(s, kStatesFormat, u"versions");
+  return status ? status : check_store(s);
 }
 
 namespace {
@@ -210,17 +186,14 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
           std::string(kTableNameSql) +
           " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
           "WHERE t.oid = table_id)" +
-          (has_format(s, kFormatOfRasters) ? " OR (attname = rowid_column AND atttypid IN (20, 21, "
-                                             "23) AND attnum IS DISTINCT FROM rowid_place)"
-                                           : "") +
-          ", CASE WHEN changes_places[1] = table_id::oid::bigint AND "
+          " OR (attname = rowid_column AND atttypid IN (20, 21, 23) AND attnum IS DISTINCT FROM "
+          "rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
           "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
           "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
           "atttypmod)) END, row_security_active(table_id::oid) FROM kob_registry JOIN "
           "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
           "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
           "AND NOT attisdropped ORDER BY reg_id, attnum");
-  const bool compares_columns = has_format(s, kFormatOfEditedColumns);
   std::vector<std::u16string> not_followed;  // by the rights that somebody has given by SQL
   std::shared_ptr<VersionedTable> table;
   while (row.ok() && row.step()) {
@@ -232,7 +205,6 @@ bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed
       table->changes_sql = to_utf8(row.text(3));
       table->has_branches = row.number(9) != 0;
       table->hides_rows = row.number(12) != 0;
-      table->compares_columns = compares_columns;
       tables->push_back(table);
       if (row.number(8)) not_followed.push_back(table->name);
     }
@@ -468,7 +440,6 @@ static bool leave_former_columns(Session& s) {
 // their place, when they moved the table. They are looked for beside the table, where they are as
 // soon as its owner has come by.
 static bool leave_strange_schemas(Session& s) {
-  if (!has_format(s, kFormatOfMoves)) return true;
   std::map<int64_t, std::string> names;
   Statement row = ask_catalogue(
       s,

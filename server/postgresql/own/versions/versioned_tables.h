@@ -73,8 +73,7 @@ struct VersionedTable {
   // The places of columns that others have changed since, as the changes have them
   // (edited_columns.h).
   std::string former_places{};
-  bool compares_columns = false;  // as the store does by itself since that format
-  bool hides_rows = false;        // from this user, by row security
+  bool hides_rows = false;     // from this user, by row security
   bool refuses_edits = false;  // until the owner comes: the changes would lose some of their values
 
   const std::string& changes() const { return changes_sql; }
@@ -90,7 +89,7 @@ struct VersionedTable {
       return "(SELECT " + to_utf8(kFormerIds) + " FROM " + changes() + " LIMIT 1)";
     const std::string edited = has_branches ? "current_setting('kob.edit')::bigint"
                                             : "kob_edited(" + std::to_string(state) + ")";
-    return "(SELECT " + edited + (compares_columns ? " WHERE " + has_columns_sql() : "") + ")";
+    return "(SELECT " + edited + " WHERE " + has_columns_sql() + ")";
   }
   // Fails when another program has changed the columns since the look at them.
   std::string has_columns_sql() const {
@@ -125,23 +124,14 @@ struct VersionedTable {
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
 
-// The tables of states and versions, which come with the format kStatesFormat.
-inline constexpr int32_t kStatesFormat = 2;
+// The tables of states and versions.
 std::string states_tables_sql();
-std::string ends_of_states_sql();  // others are told of them
-std::string states_views_sql();    // in the schema `kob`, for clients
-std::string follow_columns_sql();
-std::string check_base_sql();
+std::string states_views_sql();  // in the schema `kob`, for clients
 
 // Gives the changes of tables the columns that these have now. When edits don't fit them a change
 // of this session is refused. One of another program can't be: then the edits stay as they are, and
 // only who asks for them is told (Surroundings::unfit). `own`: those of this user alone.
 int32_t follow_columns(Session& s, bool* were_behind = nullptr, bool own = false);
-
-// Stores that their owner has not opened since kFormatOfGuards have such a function for each table:
-// it tells whoever may not even read the table whether states have changed it.
-std::string function_of_changes(const VersionedTable& table);
-std::string function_sql(const VersionedTable& table);
 
 // A table that has none of these changes, which an array in SQL names. When it has some, and the
 // user may not change it, or would run functions of its owner, then the command fails.
