@@ -6,6 +6,7 @@
 
 #include "client/base/system/path.h"
 #include "client/base/system/wide_string.h"
+#include "own/database/expression_types.h"
 #include "own/layers/geopackage.h"
 #include "own/layers/layer_functions.h"
 #include "own/layers/shape_functions.h"
@@ -76,7 +77,8 @@ void teach_sql(Session& session) {
   kob::store::add_geopackage_functions(session.database.get());
   add_collation(session);
   session.database.add_missing_tables([&session](std::string_view complaint) {
-    return kob::store::add_missing_cells(session, complaint);
+    return kob::store::add_stand_ins(session.database.get(), complaint) ||
+           kob::store::add_missing_cells(session, complaint);
   });
 }
 

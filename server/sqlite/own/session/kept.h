@@ -55,6 +55,7 @@ struct Kept {
   struct {
     int64_t by_others = -1, tables = -1, by_sql = -1;
     std::map<std::u16string, std::shared_ptr<const NumberTypes>, std::less<>> types;
+    std::map<std::u16string, int32_t> of_values;  // by the names of a table and its column
   } numbers;
   int64_t num_sql_writes = 0;  // statements of the client's that have written something
   struct {

@@ -92,19 +92,59 @@ std::shared_ptr<const NumberTypes> types_in(Session& s, std::u16string_view tabl
   return types;
 }
 
-std::shared_ptr<const NumberTypes> known_types(Session& s, const std::u16string& table) {
+void forget_old_types(Session& s) {
   auto& known = s.numbers;
   const int64_t by_others = s.database.commits_of_others(), tables = s.database.version_of_tables();
   if (by_others < 0 || known.by_others != by_others || known.tables != tables ||
       known.by_sql != s.num_sql_writes)
-    known = {by_others, tables, s.num_sql_writes, {}};
+    known = {by_others, tables, s.num_sql_writes, {}, {}};
+}
+
+std::shared_ptr<const NumberTypes> known_types(Session& s, const std::u16string& table) {
+  forget_old_types(s);
+  auto& known = s.numbers;
   if (const auto found = known.types.find(table); found != known.types.end()) return found->second;
   auto types = types_in(s, table);
   if (!s.database.has_failure()) known.types.emplace(table, types);
   return types;
 }
 
+// The least type that holds the first values as well as they are, or 0. Where more follow, whole
+// numbers may become large.
+int32_t type_of_values(Session& s, const Origin& origin) {
+  constexpr int kMost = 1000;
+  forget_old_types(s);
+  const std::u16string name = origin.table + u'\0' + origin.column;
+  auto& known = s.numbers.of_values;
+  if (const auto found = known.find(name); found != known.end()) return found->second;
+  Statement row = s.database.prepare("SELECT " + quoted(origin.column) + " FROM " +
+                                     quoted(origin.table) + " LIMIT " + std::to_string(kMost + 1));
+  int32_t type = 0;
+  int count = 0;
+  while (row.step() && ++count <= kMost) type = common_type(type, row.cell(0));
+  forget_mistake(s);
+  if (type == GX_INT32_TYPE && count > kMost) type = GX_INT64_TYPE;
+  if (!s.database.has_failure()) known.emplace(name, type);
+  return type;
+}
+
 }  // namespace
+
+DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view declaration) {
+  DeclaredType type = type_of(declaration);
+  if (!origin) return type;
+  if (declaration.empty()) {
+    const int32_t found = type_of_values(s, origin);
+    return found && found != GX_STRING_TYPE ? DeclaredType{found, 0} : type;
+  }
+  if (type.kob_type == GX_RASTER_TYPE) return {GX_INT32_TYPE, 0};
+  if (type.kob_type != GX_INT16_TYPE && type.kob_type != GX_INT32_TYPE) return type;
+  const RowIdColumn ids = row_id_column(s, origin.table);
+  type.kob_type = ids.is(origin.column) && ids.type >= GX_ROWID_ENGINE_64
+                      ? GX_INT64_TYPE
+                      : type_of_numbers(s, origin, declaration, type.kob_type);
+  return type;
+}
 
 int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view declaration,
                         int32_t type) {

@@ -13,6 +13,7 @@
 
 #include <string_view>
 
+#include "server/store/database/columns.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -20,6 +21,8 @@ namespace kob::store {
 // The type of a column that was declared so; `type` is what its declaration says by itself.
 int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view declaration,
                         int32_t type);
+// The type of any column as clients have it. One that nobody has declared has that of its values.
+DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view declaration);
 // Does its declaration alone say the type that a column has?
 bool declares_numbers(Session& s, std::u16string_view table, const GX_COLUMN_DEF& column);
 

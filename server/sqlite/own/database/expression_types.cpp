@@ -1,0 +1,596 @@
+#include "own/database/expression_types.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+#include <utility>
+
+#include "kob/layer_attributes.h"
+#include "own/database/columns.h"
+#include "own/database/searched_table.h"
+#include "own/tables/view_expressions.h"
+#include "own/tables/whole_numbers.h"
+#include "server/store/database/texts.h"
+#include "server/store/tables/registered_ids.h"
+
+namespace kob::store {
+namespace {
+
+using Kind = SqlExpression::Kind;
+
+constexpr DeclaredType kNothing{0, 0};
+constexpr DeclaredType kAnyText{GX_STRING_TYPE, 65535};  // SQLite cuts none
+
+// --- Types that meet ----------------------------------------------------------------------------
+
+// 0 for what is no number.
+int rank_of(int32_t type) {
+  constexpr int32_t kNumbers[] = {GX_INT16_TYPE, GX_INT32_TYPE, GX_INT64_TYPE, GX_FLOAT32_TYPE,
+                                  GX_FLOAT64_TYPE};
+  const auto* found = std::ranges::find(kNumbers, type);
+  return found == std::end(kNumbers) ? 0 : static_cast<int>(found - kNumbers) + 1;
+}
+bool is_whole(int32_t type) {
+  const int rank = rank_of(type);
+  return rank > 0 && rank <= 3;
+}
+
+// What holds the values of both as well as they do.
+DeclaredType common(DeclaredType a, DeclaredType b) {
+  if (!a.kob_type || !b.kob_type) return a.kob_type ? a : b;
+  if (a.kob_type == b.kob_type) {
+    const bool is_text = a.kob_type == GX_STRING_TYPE || a.kob_type == GX_NSTRING_TYPE;
+    if (is_text) return {a.kob_type, std::max(a.size, b.size)};
+    return a.size == b.size && a.decimal_digits == b.decimal_digits ? a
+                                                                    : DeclaredType{a.kob_type, 0};
+  }
+  const int first = rank_of(a.kob_type), second = rank_of(b.kob_type);
+  if (!first || !second) return kAnyText;
+  // A float has fewer digits than the whole numbers.
+  const bool is_short = std::max(a.kob_type, b.kob_type) &&
+                        (a.kob_type == GX_FLOAT32_TYPE || b.kob_type == GX_FLOAT32_TYPE);
+  return {is_short ? GX_FLOAT64_TYPE : first > second ? a.kob_type : b.kob_type, 0};
+}
+
+// SQLite counts with whatever can be taken for a number.
+DeclaredType as_number(DeclaredType type) {
+  return {!type.kob_type || rank_of(type.kob_type) ? type.kob_type : GX_FLOAT64_TYPE, 0};
+}
+
+// --- Rules --------------------------------------------------------------------------------------
+
+enum class RuleWay {
+  kFixed,
+  kFirst,     // as its first operand or argument
+  kCommon,    // what all have in common
+  kNotFirst,  // ... but for the first
+  kResults,   // ... that a CASE can have
+  kCounted,   // the wider number of the operands
+  kWhole,     // the wider whole number
+  kSum,
+  kNullIf,
+};
+struct TypeRule {
+  RuleWay way;
+  int32_t type = 0;
+};
+struct NamedRule {
+  std::string_view name;
+  TypeRule rule;
+};
+
+constexpr TypeRule kInt32{RuleWay::kFixed, GX_INT32_TYPE}, kInt64{RuleWay::kFixed, GX_INT64_TYPE},
+    kFloat64{RuleWay::kFixed, GX_FLOAT64_TYPE}, kText{RuleWay::kFixed, GX_STRING_TYPE},
+    kBlob{RuleWay::kFixed, GX_BLOB_TYPE};
+
+// All others give texts.
+constexpr NamedRule kFunctionRules[] = {
+    {"min", {RuleWay::kCommon}},
+    {"max", {RuleWay::kCommon}},
+    {"coalesce", {RuleWay::kCommon}},
+    {"ifnull", {RuleWay::kCommon}},
+    {"mod", {RuleWay::kCounted}},
+    {"iif", {RuleWay::kNotFirst}},
+    {"nullif", {RuleWay::kNullIf}},
+    {"sum", {RuleWay::kSum}},
+    {"abs", {RuleWay::kFirst}},
+    {"lag", {RuleWay::kFirst}},
+    {"lead", {RuleWay::kFirst}},
+    {"first_value", {RuleWay::kFirst}},
+    {"last_value", {RuleWay::kFirst}},
+    {"nth_value", {RuleWay::kFirst}},
+    {"likely", {RuleWay::kFirst}},
+    {"unlikely", {RuleWay::kFirst}},
+    {"likelihood", {RuleWay::kFirst}},
+    {"count", kInt64},
+    {"row_number", kInt64},
+    {"rank", kInt64},
+    {"dense_rank", kInt64},
+    {"random", kInt64},
+    {"changes", kInt64},
+    {"total_changes", kInt64},
+    {"last_insert_rowid", kInt64},
+    {"unixepoch", kInt64},
+    {"length", kInt32},
+    {"instr", kInt32},
+    {"unicode", kInt32},
+    {"ntile", kInt32},
+    {"json_array_length", kInt32},
+    {"json_valid", kInt32},
+    {"like", kInt32},
+    {"glob", kInt32},
+    {"regexp", kInt32},
+    {"avg", kFloat64},
+    {"total", kFloat64},
+    {"round", kFloat64},
+    {"julianday", kFloat64},
+    {"percent_rank", kFloat64},
+    {"cume_dist", kFloat64},
+    {"acos", kFloat64},
+    {"acosh", kFloat64},
+    {"asin", kFloat64},
+    {"asinh", kFloat64},
+    {"atan", kFloat64},
+    {"atan2", kFloat64},
+    {"atanh", kFloat64},
+    {"ceil", kFloat64},
+    {"ceiling", kFloat64},
+    {"cos", kFloat64},
+    {"cosh", kFloat64},
+    {"degrees", kFloat64},
+    {"exp", kFloat64},
+    {"floor", kFloat64},
+    {"ln", kFloat64},
+    {"log", kFloat64},
+    {"log10", kFloat64},
+    {"log2", kFloat64},
+    {"pi", kFloat64},
+    {"pow", kFloat64},
+    {"power", kFloat64},
+    {"radians", kFloat64},
+    {"sign", kFloat64},
+    {"sin", kFloat64},
+    {"sinh", kFloat64},
+    {"sqrt", kFloat64},
+    {"tan", kFloat64},
+    {"tanh", kFloat64},
+    {"trunc", kFloat64},
+    {"randomblob", kBlob},
+    {"zeroblob", kBlob},
+    // Those of the server.
+    {"kob_variance", kFloat64},
+    {"kob_deviation", kFloat64},
+    {"kob_meets", kInt32},
+    {"kob_taken", kBlob},
+    {"ST_IsEmpty", kInt32},
+    {"ST_IsValid", kInt32},
+    {"ST_MinX", kFloat64},
+    {"ST_MaxX", kFloat64},
+    {"ST_MinY", kFloat64},
+    {"ST_MaxY", kFloat64},
+};
+
+constexpr NamedRule kOperatorRules[] = {
+    {"+", {RuleWay::kCounted}},
+    {"-", {RuleWay::kCounted}},
+    {"*", {RuleWay::kCounted}},
+    {"/", {RuleWay::kCounted}},
+    {"%", {RuleWay::kCounted}},
+    {"COLLATE", {RuleWay::kFirst}},
+    {"&", {RuleWay::kWhole}},
+    {"|", {RuleWay::kWhole}},
+    {"<<", {RuleWay::kWhole}},
+    {">>", {RuleWay::kWhole}},
+    {"~", {RuleWay::kWhole}},
+    {"||", kText},
+    {"->", kText},
+    {"->>", kText},
+};
+
+// What GX_SHAPE_ATTRIBUTE_... names.
+TypeRule rule_of_property(const SqlExpression& shape) {
+  int32_t property = 0;
+  if (shape.parts.size() > 1) {
+    const std::string_view number = shape.parts[1].text;
+    std::from_chars(number.data(), number.data() + number.size(), property);
+  }
+  switch (property) {
+    case GX_SHAPE_ATTRIBUTE_ANNO_TEXT:
+      return kText;
+    case GX_SHAPE_ATTRIBUTE_NUM_POINTS:
+    case GX_SHAPE_ATTRIBUTE_ENTITY:
+      return kInt32;
+    default:
+      return kFloat64;
+  }
+}
+
+TypeRule rule_of_number(std::string_view number) {
+  const bool is_hex = number.size() > 1 && (number[1] == 'x' || number[1] == 'X');
+  if (!is_hex && number.find_first_of(".eE") != number.npos) return kFloat64;
+  int64_t value = 0;
+  const char* const end = number.data() + number.size();
+  const auto read = std::from_chars(number.data() + 2 * is_hex, end, value, is_hex ? 16 : 10);
+  if (read.ec != std::errc()) return is_hex ? kInt64 : kFloat64;
+  return value == static_cast<int32_t>(value) ? kInt32 : kInt64;
+}
+
+// Names, markers and sub-selects have none.
+TypeRule rule_of(const SqlExpression& e) {
+  switch (e.kind) {
+    case Kind::kNumber:
+      return rule_of_number(e.word);
+    case Kind::kText:
+      return kText;
+    case Kind::kBlob:
+      return kBlob;
+    case Kind::kConstant:
+      return is_same_word(e.word, "NULL") ? TypeRule{RuleWay::kFixed}
+             : is_same_word(e.word, "TRUE") || is_same_word(e.word, "FALSE") ? kInt32
+                                                                             : kText;
+    case Kind::kOperator: {
+      if (e.is("+") && e.parts.size() == 1) return {RuleWay::kFirst};
+      const auto* found = std::ranges::find(kOperatorRules, e.word, &NamedRule::name);
+      return found == std::end(kOperatorRules) ? kInt32 : found->rule;
+    }
+    case Kind::kFunction: {
+      if (is_same_word(e.word, "kob_shape")) return rule_of_property(e);
+      const std::string name = unquoted(e.word);
+      const auto* found = std::ranges::find_if(
+          kFunctionRules, [&](const NamedRule& f) { return is_same_word(f.name, name); });
+      return found == std::end(kFunctionRules) ? kText : found->rule;
+    }
+    case Kind::kCase:
+      return {RuleWay::kResults};
+    default:
+      return {RuleWay::kFixed};
+  }
+}
+
+// Those of its parts whose types decide.
+std::vector<const SqlExpression*> deciding(const SqlExpression& e, RuleWay way) {
+  std::vector<const SqlExpression*> parts;
+  for (size_t i = 0; i < e.parts.size(); ++i) {
+    // What is compared, WHEN, THEN, WHEN, THEN, ..., ELSE.
+    const bool is_result = i > 0 && (i % 2 == 0 || i + 1 == e.parts.size());
+    const bool decides = way == RuleWay::kFixed      ? false
+                         : way == RuleWay::kFirst    ? i == 0
+                         : way == RuleWay::kNotFirst ? i > 0
+                         : way == RuleWay::kResults  ? is_result
+                                                     : true;
+    if (decides) parts.push_back(&e.parts[i]);
+  }
+  return parts;
+}
+
+DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
+  DeclaredType all = kNothing;
+  for (const DeclaredType& type : types)
+    all = common(all, way == RuleWay::kCounted ? as_number(type) : type);
+  switch (way) {
+    case RuleWay::kCounted:
+      return all.kob_type ? all : DeclaredType{GX_INT32_TYPE, 0};
+    case RuleWay::kWhole:
+      return {is_whole(all.kob_type) ? all.kob_type : GX_INT32_TYPE, 0};
+    case RuleWay::kSum:
+      return {all.kob_type == GX_INT16_TYPE || all.kob_type == GX_INT32_TYPE ? GX_INT64_TYPE
+              : all.kob_type == GX_FLOAT32_TYPE                              ? GX_FLOAT32_TYPE
+                                                                             : GX_FLOAT64_TYPE,
+              0};
+    case RuleWay::kNullIf: {
+      if (types.empty()) return kNothing;
+      const bool has_fraction = rank_of(types.back().kob_type) > 3;
+      return has_fraction && is_whole(types[0].kob_type) ? DeclaredType{GX_FLOAT64_TYPE, 0}
+                                                         : types[0];
+    }
+    default:
+      return all;
+  }
+}
+
+// --- A table with a column of each type ---------------------------------------------------------
+
+// SQLite tells whose column a name in SQL is, through all joins and sub-selects. What is computed
+// further in has no column. So it is given one of this table, of which we know what it stands for.
+constexpr char16_t kStandIns[] = u"kob_types";
+constexpr size_t kMostStandIns = 400;
+
+struct NoRows {
+  struct Source {};
+  explicit NoRows(const Source&) {}
+  static std::string declaration() {
+    std::string columns;
+    for (size_t i = 0; i < kMostStandIns; ++i) columns += (i ? ", c" : "c") + std::to_string(i);
+    return "CREATE TABLE kob_types (" + columns + ")";
+  }
+  static int choose_plan(const Source&, sqlite3_index_info*) { return SQLITE_OK; }
+  static int begin(int, sqlite3_value**, std::string*) { return SQLITE_OK; }
+  static int next() { return SQLITE_OK; }
+  static bool has_ended() { return true; }
+  static int64_t row_id() { return 0; }
+  static void tell(int, sqlite3_context*) {}
+};
+
+std::string name_of(const SqlSelect::Item& item) {
+  if (!item.name.empty()) return unquoted(item.name);
+  if (item.value.kind != Kind::kName) return std::string(item.value.text);
+  const size_t point = item.value.word.rfind('.');
+  return unquoted(item.value.word.substr(point == std::string_view::npos ? 0 : point + 1));
+}
+
+bool is_within(std::string_view part, std::string_view text) {
+  return part.data() >= text.data() && part.data() + part.size() <= text.data() + text.size();
+}
+
+}  // namespace
+
+bool add_stand_ins(sqlite3* database, std::string_view complaint) {
+  return complaint == "no such table: kob_types" &&
+         SearchedTable<NoRows>::add(database, "kob_types", {}, "SELECT c0 FROM kob_types");
+}
+
+// --- Columns ------------------------------------------------------------------------------------
+
+struct ExpressionTypes::Known {
+  struct Column {
+    std::string name;
+    DeclaredType type;
+  };
+  using Columns = std::vector<Column>;
+  using Views = std::map<std::u16string, Columns>;
+  Known(Session& session, const SqlStatement& given, std::vector<DeclaredType> bound,
+        std::shared_ptr<Views> known = std::make_shared<Views>())
+      : s(session), statement(given), markers(std::move(bound)), views(std::move(known)) {}
+
+  DeclaredType of(const SqlExpression& e);
+  const Columns& of(const SqlQuery& query);
+  Columns of(const SqlSelect& select);
+
+  // Asks for all names at once that decide the type of an expression.
+  void gather(const SqlExpression& e, const SqlSelect* select,
+              std::vector<std::string_view>* names) const;
+  void learn(const SqlSelect& select, const std::vector<std::string_view>& names);
+  bool ask(const SqlSelect& select, const std::vector<std::string_view>& names);
+  Columns all_of(const SqlSelect& select, std::string_view star);
+  DeclaredType told_type(const Statement& question, int column);
+  std::string question(const SqlQuery& query, const std::string& from,
+                       std::vector<std::string> columns);
+  const std::string& from(const SqlSelect& select);
+  std::string stand_in(const SqlSelect& select, const SqlTable& table);
+  std::optional<Columns> columns_of(const SqlSelect& select, const SqlTable& table);
+  std::optional<Columns> columns_of_view(const SqlTable& table);
+
+  Session& s;
+  const SqlStatement& statement;
+  const std::vector<DeclaredType> markers;
+  std::map<std::pair<const SqlSelect*, std::string_view>, DeclaredType> names;
+  std::map<const SqlSelect*, std::string> clauses;  // " FROM ...", with stand-ins
+  std::map<const SqlQuery*, Columns> queries;
+  std::vector<DeclaredType> stand_ins;
+  const std::shared_ptr<Views> views;  // also of those that others name
+};
+
+void ExpressionTypes::Known::gather(const SqlExpression& e, const SqlSelect* select,
+                                    std::vector<std::string_view>* found) const {
+  if (e.kind == Kind::kName && e.scope == select && !names.contains({select, e.word}))
+    found->push_back(e.word);
+  for (const SqlExpression* part : deciding(e, rule_of(e).way)) gather(*part, select, found);
+}
+
+DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
+  switch (e.kind) {
+    case Kind::kName: {
+      if (!e.scope) return kNothing;
+      const auto found = names.find({e.scope, e.word});
+      if (found != names.end()) return found->second;
+      learn(*e.scope, {e.word});
+      return names[{e.scope, e.word}];
+    }
+    case Kind::kMarker: {
+      const auto place = static_cast<size_t>(e.place);
+      return place > 0 && place <= markers.size() ? markers[place - 1] : kNothing;
+    }
+    case Kind::kSelect: {
+      const Columns& columns = of(*e.query);
+      return columns.empty() ? kNothing : columns[0].type;
+    }
+    case Kind::kCast: {
+      const DeclaredType type = type_of(e.word);
+      return type.kob_type == GX_STRING_TYPE || type.kob_type == GX_NSTRING_TYPE
+                 ? DeclaredType{type.kob_type, kAnyText.size}
+                 : type;
+    }
+    default:
+      break;
+  }
+  const TypeRule rule = rule_of(e);
+  if (rule.way == RuleWay::kFixed)
+    return {rule.type, rule.type == GX_STRING_TYPE ? kAnyText.size : 0};
+  std::vector<DeclaredType> types;
+  for (const SqlExpression* part : deciding(e, rule.way)) types.push_back(of(*part));
+  return decide(rule.way, types);
+}
+
+auto ExpressionTypes::Known::of(const SqlSelect& select) -> Columns {
+  std::vector<std::string_view> wanted;
+  for (const SqlSelect::Item& item : select.items) gather(item.value, &select, &wanted);
+  learn(select, wanted);
+  Columns columns;
+  for (const SqlSelect::Item& item : select.items) {
+    if (item.value.kind != Kind::kStar) {
+      columns.push_back({name_of(item), of(item.value)});
+      continue;
+    }
+    for (Column& column : all_of(select, item.value.text)) columns.push_back(std::move(column));
+  }
+  return columns;
+}
+
+// A recursive one has the types of its first SELECT: when the others ask for them, they are there.
+auto ExpressionTypes::Known::of(const SqlQuery& query) -> const Columns& {
+  const auto [found, is_new] = queries.try_emplace(&query);
+  Columns& columns = found->second;
+  for (size_t i = 0; is_new && i < query.selects.size(); ++i) {
+    Columns more = of(*query.selects[i]);
+    if (i == 0) columns = std::move(more);
+    for (size_t j = 0; i > 0 && j < std::min(columns.size(), more.size()); ++j)
+      columns[j].type = common(columns[j].type, more[j].type);
+  }
+  return columns;
+}
+
+void ExpressionTypes::Known::learn(const SqlSelect& select,
+                                   const std::vector<std::string_view>& wanted) {
+  if (wanted.empty()) return;
+  for (const std::string_view name : wanted) names[{&select, name}] = kNothing;
+  if (ask(select, wanted)) return;
+  for (const std::string_view name : wanted) {
+    if (wanted.size() > 1 && ask(select, {name})) continue;
+    // SQLite also takes the name of what is selected.
+    const auto item = std::ranges::find_if(select.items, [&](const SqlSelect::Item& one) {
+      return !one.name.empty() &&
+             sqlite3_stricmp(unquoted(one.name).c_str(), unquoted(name).c_str()) == 0;
+    });
+    if (item != select.items.end()) names[{&select, name}] = of(item->value);
+  }
+}
+
+bool ExpressionTypes::Known::ask(const SqlSelect& select,
+                                 const std::vector<std::string_view>& wanted) {
+  const Statement columns =
+      s.database.prepare(question(*select.query, from(select), {wanted.begin(), wanted.end()}));
+  if (!columns.ok()) return false;
+  for (size_t i = 0; i < wanted.size(); ++i)
+    names[{&select, wanted[i]}] = told_type(columns, static_cast<int>(i));
+  return true;
+}
+
+// SELECT with these columns, at the place of `query`. Around it everything stays that it may name.
+std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::string& from_clause,
+                                             std::vector<std::string> columns) {
+  const std::string with = std::string(query.with) + " SELECT ";
+  if (!query.around) {
+    std::string all;
+    for (const std::string& column : columns) all += (all.empty() ? "" : ", ") + column;
+    return with + all + from_clause;
+  }
+  for (std::string& column : columns) column = "(" + with + column + from_clause + ")";
+  return query.outer ? question(*query.outer->query, from(*query.outer), std::move(columns))
+                     : question(*query.around, "", std::move(columns));
+}
+
+auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view star) -> Columns {
+  std::string sql = std::string(select.query->with) + " SELECT " + std::string(star) + from(select);
+  for (const SqlQuery* query = select.query->around; query; query = query->around)
+    if (!query->with.empty()) sql = std::string(query->with) + " SELECT * FROM (" + sql + ")";
+  const Statement all = s.database.prepare(sql);
+  Columns columns;
+  for (int i = 0; all.ok() && i < all.num_columns(); ++i)
+    columns.push_back({to_utf8(all.column_name(i)), told_type(all, i)});
+  return columns;
+}
+
+DeclaredType ExpressionTypes::Known::told_type(const Statement& columns, int i) {
+  const Origin origin = columns.origin(i);
+  if (origin.table == kStandIns) {
+    size_t place = 0;
+    const std::string name = to_utf8(origin.column);
+    std::from_chars(name.data() + 1, name.data() + name.size(), place);
+    return place < stand_ins.size() ? stand_ins[place] : kNothing;
+  }
+  const char* declaration = columns.declaration(i);
+  return declaration || origin ? type_of_column(s, origin, declaration ? declaration : "")
+                               : kNothing;
+}
+
+// --- Tables -------------------------------------------------------------------------------------
+
+const std::string& ExpressionTypes::Known::from(const SqlSelect& select) {
+  const auto [found, is_new] = clauses.try_emplace(&select);
+  if (!is_new || select.from.empty()) return found->second;
+  std::string clause;
+  for (const std::string_view piece : select.from) {
+    clause += clause.empty() ? " FROM " : ", ";
+    const char* copied = piece.data();
+    for (const SqlTable& table : select.tables) {
+      if (!is_within(table.text, piece)) continue;
+      const std::string instead = stand_in(select, table);
+      if (instead.empty()) continue;
+      clause.append(copied, table.text.data()).append(instead);
+      copied = table.text.data() + table.text.size();
+    }
+    clause.append(copied, piece.data() + piece.size());
+  }
+  return clauses[&select] = clause;
+}
+
+// Empty for a table, which tells its types by itself.
+std::string ExpressionTypes::Known::stand_in(const SqlSelect& select, const SqlTable& table) {
+  const std::optional<Columns> columns = columns_of(select, table);
+  if (!columns || columns->empty()) return {};
+  std::string sql;
+  for (const Column& column : *columns) {
+    const auto same = std::ranges::find_if(stand_ins, [&](const DeclaredType& type) {
+      return type.kob_type == column.type.kob_type && type.size == column.type.size &&
+             type.decimal_digits == column.type.decimal_digits;
+    });
+    const auto place = static_cast<size_t>(same - stand_ins.begin());
+    const bool is_known = column.type.kob_type && place < kMostStandIns;
+    if (is_known && same == stand_ins.end()) stand_ins.push_back(column.type);
+    sql += (sql.empty() ? "(SELECT " : ", ") +
+           (is_known ? "(SELECT c" + std::to_string(place) + " FROM kob_types)" : "NULL") + " AS " +
+           quoted(from_utf8(column.name));
+  }
+  const bool has_name = table.query || !table.alias.empty();
+  return sql + ")" + (has_name ? "" : " AS " + std::string(table.name));
+}
+
+auto ExpressionTypes::Known::columns_of(const SqlSelect& select, const SqlTable& table)
+    -> std::optional<Columns> {
+  if (table.query) return of(*table.query);
+  if (!table.arguments.empty()) return std::nullopt;
+  const std::u16string name = from_utf8(unquoted(table.name));
+  for (const SqlQuery* query = select.query; query && table.schema.empty(); query = query->around) {
+    for (const SqlQuery::Named& named : query->named) {
+      if (!is_same_name(from_utf8(unquoted(named.name)), name)) continue;
+      Columns columns = of(*named.query);
+      for (size_t i = 0; i < std::min(columns.size(), named.columns.size()); ++i)
+        columns[i].name = unquoted(named.columns[i]);
+      return columns;
+    }
+  }
+  return columns_of_view(table);
+}
+
+auto ExpressionTypes::Known::columns_of_view(const SqlTable& table) -> std::optional<Columns> {
+  const std::u16string name = table_in_sql(table.schema, table.name);
+  if (const auto found = views->find(name); found != views->end()) return found->second;
+  const std::string view = name.empty() ? "" : view_expression(s, name);
+  if (view.empty()) return std::nullopt;
+  const std::string sql = "WITH kob_view" + view + " SELECT * FROM kob_view";
+  const SqlStatement shown(sql);
+  return (*views)[name] = Known(s, shown, {}, views).of(shown.query());
+}
+
+// --- The types ----------------------------------------------------------------------------------
+
+ExpressionTypes::ExpressionTypes(Session& s, const SqlStatement& statement,
+                                 std::vector<DeclaredType> markers)
+    : known_(std::make_unique<Known>(s, statement, std::move(markers))) {}
+ExpressionTypes::~ExpressionTypes() = default;
+
+DeclaredType ExpressionTypes::of(const SqlExpression& expression) {
+  std::vector<std::string_view> names;
+  known_->gather(expression, expression.scope, &names);
+  if (expression.scope) known_->learn(*expression.scope, names);
+  return known_->of(expression);
+}
+
+std::vector<DeclaredType> ExpressionTypes::of_result() {
+  std::vector<DeclaredType> types;
+  for (const Known::Column& column : known_->of(known_->statement.query()))
+    types.push_back(column.type);
+  return types;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,57 @@
+// What type an expression of SQL has. It follows from the text and the declared columns alone, and
+// never from rows or values: so it is the same with no row and with a million, and the one that
+// PostgreSQL has for the same text.
+//
+// | Expression                                   | Type |
+// |----------------------------------------------|--------------------------------------------------|
+// | a column                                     | as declared; of a view as the expression there |
+// | 5; from 2147483648 on; 1.5; 'a'; x'00'       | int32; int64; float64; text; blob | | NULL, a
+// marker that nobody has bound         | none: the others decide                          | | + - *
+// / %                                    | the wider; texts and dates count as float64      | |
+// comparisons, AND, OR, NOT, IN, LIKE, EXISTS  | int32                                            |
+// | CASE, coalesce, UNION, max(a, b)             | the widest number; equal types; else text | |
+// min, max, abs, lag, first_value              | as their argument, dates too                     |
+// | sum                                          | int64 of int16 and int32, else float64 | |
+// (SELECT x ...)                               | as x                                             |
+// | any other function                           | text; CAST says what it is |
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_EXPRESSION_TYPES_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_EXPRESSION_TYPES_H_
+
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "own/database/sql_tree.h"
+#include "server/store/database/columns.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+class ExpressionTypes {
+ public:
+  // Of a statement that stays. `markers` has the types of the bound values, the first one's first;
+  // those of which nothing is known have a kob_type of 0.
+  ExpressionTypes(Session& s, const SqlStatement& statement,
+                  std::vector<DeclaredType> markers = {});
+  ~ExpressionTypes();
+
+  // The type of an expression where it stands. A kob_type of 0 when nothing tells it, as for NULL.
+  // SQLite is asked for the columns, but nothing is run.
+  DeclaredType of(const SqlExpression& expression);
+  // The types of the columns that the statement gives.
+  std::vector<DeclaredType> of_result();
+
+ private:
+  struct Known;
+  std::unique_ptr<Known> known_;
+};
+
+// SQLite complains that there is no such table when it is first asked for one with a column of each
+// type. Adds that; false for another complaint.
+bool add_stand_ins(sqlite3* database, std::string_view complaint);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_EXPRESSION_TYPES_H_

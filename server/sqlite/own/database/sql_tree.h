@@ -1,0 +1,147 @@
+// A statement of SQL taken apart, as SQLite 3.40 reads it: its SELECTs, wherever they stand, with
+// their tables and expressions.
+//
+//   const std::string sql = "DELETE FROM visits WHERE seen < '2021-01-01' OR n IN (SELECT ...)";
+//   const SqlStatement statement(sql);
+//   visit(statement, [&](const SqlExpression& e) {
+//     if (e.is("<")) ...   // e.parts[0].text is "seen", e.parts[1].text is "'2021-01-01'"
+//   });
+//
+// All texts are parts of the one that was given, which must stay: `e.text.data() - sql.data()` is
+// where an expression begins. What type it has, expression_types.h tells.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_SQL_TREE_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_SQL_TREE_H_
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kob::store {
+
+struct SqlQuery;
+struct SqlSelect;
+
+struct SqlExpression {
+  enum class Kind {
+    kName,      // of a column: born, t.born, main.t.born. `word` is that, without parentheses
+    kStar,      // * or t.*
+    kNumber,    // 5, 1.5
+    kText,      // 'a'
+    kBlob,      // x'00'
+    kConstant,  // NULL, TRUE, FALSE, CURRENT_DATE, CURRENT_TIME, CURRENT_TIMESTAMP
+    kMarker,    // ?, with its `place`
+    kOperator,  // `word` is one of those below, `parts` are its operands
+    kFunction,  // `word` is its name, `parts` are its arguments
+    kCast,      // the one of `parts` AS `word`
+    kCase,      // parts: what is compared (kNone without it), WHEN, THEN, WHEN, THEN, ..., ELSE
+    kSelect,    // the value of `query`
+    kList,      // (a, b), and what stands behind IN: of a table `parts` is empty
+    kNone,
+  };
+  // Operators, in capitals, whatever the text has. NOT in front of one is left out, and so are
+  // DISTINCT FROM and ESCAPE with its text: "IS", "IN", "LIKE", "GLOB", "REGEXP", "MATCH",
+  // "BETWEEN" (three operands), "ISNULL" (also NOTNULL and NOT NULL), "=" (also ==), "<>" (also
+  // !=), "<", "<=", ">",
+  // ">=", "AND", "OR", "NOT", "EXISTS", "||", "->", "->>", "+", "-", "*", "/", "%", "&", "|", "<<",
+  // ">>", "~", "COLLATE". A sign in front of one operand is "+" or "-" with one.
+  bool is(std::string_view operation) const { return kind == Kind::kOperator && word == operation; }
+
+  Kind kind = Kind::kNone;
+  std::string_view text;  // all of it, with its parentheses
+  std::string_view word;
+  int place = 0;  // of a marker, counted from 1 as SQLite counts them
+  std::vector<SqlExpression> parts;
+  std::vector<SqlExpression> others;  // of a function: in ORDER BY, FILTER and OVER
+  std::shared_ptr<const SqlQuery> query;
+  // Whose tables it sees first.
+  const SqlSelect* scope = nullptr;
+  int levels = 0;  // of parts within parts
+};
+
+// What stands in a FROM clause, or the table that is written.
+struct SqlTable {
+  std::string_view text;          // as it is named, without its alias
+  std::string_view schema, name;  // as the text has them, with quotes; empty for a sub-select
+  std::string_view alias;
+  std::vector<SqlExpression> arguments;  // of a function that gives rows
+  std::shared_ptr<const SqlQuery> query;
+};
+
+// One SELECT; one row of VALUES, which is a SELECT without tables; or what UPDATE, DELETE and
+// INSERT see of their tables.
+struct SqlSelect {
+  struct Item {
+    SqlExpression value;
+    std::string_view name;  // behind AS, with its quotes
+  };
+  std::vector<Item> items;  // of UPDATE, DELETE and INSERT those behind RETURNING
+  std::vector<SqlTable> tables;
+  std::vector<std::string_view> from;     // " FROM " + the pieces of its clause with commas between
+  std::vector<SqlExpression> conditions;  // ON, WHERE, GROUP BY, HAVING, windows
+  const SqlQuery* query = nullptr;        // of which it is a part
+};
+
+// SELECTs that give one result, by UNION and its like.
+struct SqlQuery {
+  struct Named {  // of WITH
+    std::string_view name;
+    std::vector<std::string_view> columns;  // that stand behind the name
+    std::shared_ptr<const SqlQuery> query;
+  };
+  std::string_view text;
+  std::string_view with;  // "WITH a AS (...), b AS (...)", or empty
+  std::vector<Named> named;
+  std::vector<std::unique_ptr<SqlSelect>> selects;
+  std::vector<SqlExpression> order;  // terms of ORDER BY, and LIMIT
+  // Around it. Only the value of an expression sees the tables there (`outer`); a sub-select in
+  // FROM and one of WITH don't, but they see what `around` has by WITH.
+  const SqlQuery* around = nullptr;
+  const SqlSelect* outer = nullptr;
+};
+
+class SqlStatement {
+ public:
+  explicit SqlStatement(std::string_view sql);
+  SqlStatement(const SqlStatement&) = delete;
+
+  // Was all of it understood? SQLite refuses most of what isn't, but for statements without tables
+  // and expressions, such as PRAGMA and CREATE TABLE t (...).
+  bool is_whole() const { return is_whole_; }
+  // "SELECT" (also for VALUES), "INSERT" (also for REPLACE), "UPDATE", "DELETE", "CREATE" for a
+  // table or view AS SELECT; or empty.
+  std::string_view verb() const { return verb_; }
+
+  // What SELECT gives. For the other verbs one SELECT with the tables that they see, of which the
+  // first is the target; but a CREATE has its SELECT here.
+  const SqlQuery& query() const { return *query_; }
+  // Of INSERT: the rows that it takes, or null.
+  const SqlQuery* source() const { return source_.get(); }
+  // The names behind the target of INSERT or CREATE.
+  const std::vector<std::string_view>& columns() const { return columns_; }
+  // Of UPDATE, and behind ON CONFLICT. (a, b) = (1, 2) has two columns.
+  struct Set {
+    std::vector<std::string_view> columns;
+    SqlExpression value;
+  };
+  const std::vector<Set>& sets() const { return sets_; }
+
+ private:
+  friend class SqlParser;
+  bool is_whole_ = false;
+  std::string_view verb_;
+  std::shared_ptr<SqlQuery> query_, source_;
+  std::vector<std::string_view> columns_;
+  std::vector<Set> sets_;
+};
+
+// Shows each expression, those of sub-selects too, and one before its parts.
+void visit(const SqlStatement& statement, const std::function<void(const SqlExpression&)>& show);
+
+// The letters of a name that may stand in quotes.
+std::string unquoted(std::string_view name);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_SQL_TREE_H_
