@@ -1,5 +1,5 @@
-// What the server keeps in a store: also when an earlier release has made it, when other programs
-// have changed it, and when a part of it is missing.
+// What the server keeps in a store: also when other programs have changed it, and when a part of it
+// is missing.
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
@@ -80,26 +80,8 @@ class Catalogue : public kob::test::Places {
 
 }  // namespace
 
-TEST_F(Catalogue, OfAnEarlierReleaseIsBroughtUpToDate) {
+TEST_F(Catalogue, TellsItsFormat) {
   insert(1, "POINT (1 1)");
-  {
-    Foreign store(path_);
-    store.run(
-        "DROP VIEW version_history; DROP TABLE kob_formats; ALTER TABLE kob_layers DROP COLUMN "
-        "index_name; DROP TRIGGER kob_update_1; CREATE TRIGGER kob_update_1 AFTER UPDATE ON places "
-        "WHEN OLD.rowid <> NEW.rowid BEGIN SELECT kob_extent(NEW.shape, 0, 1); END");
-  }
-  {
-    const Reader reader(path_);
-    ASSERT_EQ(connect_anew(), GXE_SUCCESS);
-    GX_SPATIAL_INDEXINFO* index = nullptr;
-    ASSERT_EQ(GX_spatial_indexinfo_create(&index), GXE_SUCCESS);
-    EXPECT_EQ(GX_table_describe_spatial_index(handle_, "places", "shape", index), GXE_SUCCESS);
-    GX_spatial_indexinfo_free(index);
-  }
-  ASSERT_EQ(connect_anew(), GXE_SUCCESS);
-  EXPECT_EQ(layer_of("places", "shape"), GXE_SUCCESS);
-  insert(2, "POINT (2 2)");
   int32_t count = 0;
   GX_VERSIONHISTORYINFO** upgrades = nullptr;
   ASSERT_EQ(GX_connection_get_versionhistoryinfo_list(handle_, &upgrades, &count), GXE_SUCCESS);
@@ -109,13 +91,23 @@ TEST_F(Catalogue, OfAnEarlierReleaseIsBroughtUpToDate) {
   // Whoever lets shapes and ids alone needs no functions of ours.
   Foreign store(path_);
   store.run("UPDATE places SET name = 'Hof'");
-  store.run("UPDATE kob_formats SET release = 1000");
-  GX_ERROR_A error{};
-  GX_CONNECTION* none = nullptr;
-  EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
-                                 &error, &none),
-            GXE_RELEASE_UNSUPPORTED);
-  EXPECT_STREQ(error.err_msg2, "the store was made or changed by a later release");
+  const std::string all = "SELECT type || name || sql FROM sqlite_schema WHERE sql NOT NULL";
+  const auto before = store.list(all);
+  for (const auto& [change, why] :
+       {std::pair{"UPDATE kob_formats SET release = 1000",
+                  "the store was made or changed by a later release"},
+        {"UPDATE kob_formats SET release = 1",
+         "the store was made by a build before the first release: take its tables along into a new "
+         "one, and register them there"}}) {
+    store.run(change);
+    GX_ERROR_A error{};
+    GX_CONNECTION* none = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                   &error, &none),
+              GXE_RELEASE_UNSUPPORTED);
+    EXPECT_STREQ(error.err_msg2, why);
+    EXPECT_EQ(store.list(all), before);
+  }
 }
 
 TEST_F(Catalogue, FollowsWhatOthersRename) {

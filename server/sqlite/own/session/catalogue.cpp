@@ -1,5 +1,7 @@
 #include "own/session/catalogue.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <iterator>
 #include <vector>
 
@@ -10,9 +12,9 @@
 namespace kob::store {
 namespace {
 
-// The tables of the first format. Later ones are made of them by the steps below.
+// The tables of the first format. Later ones have the columns below besides.
 constexpr char kFirstTables[] =
-    "CREATE TABLE IF NOT EXISTS kob_layers ("
+    "CREATE TABLE kob_layers ("
     "layer_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL COLLATE NOCASE, "
     "spatial_column TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, "
     "config_keyword TEXT NOT NULL, eflags INTEGER NOT NULL, options INTEGER NOT NULL, "
@@ -24,31 +26,31 @@ constexpr char kFirstTables[] =
     "srtext TEXT NOT NULL, "
     // An extent that an application has stored, or NULL.
     "minx REAL, miny REAL, maxx REAL, maxy REAL, minz REAL, maxz REAL, minm REAL, maxm REAL, "
-    "UNIQUE (table_name, spatial_column));"
+    "index_name TEXT NOT NULL DEFAULT '', UNIQUE (table_name, spatial_column));"
 
-    "CREATE TABLE IF NOT EXISTS kob_registry ("
+    "CREATE TABLE kob_registry ("
     "reg_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL UNIQUE COLLATE NOCASE, "
     "rowid_column TEXT NOT NULL, description TEXT NOT NULL, object_flags INTEGER NOT NULL, "
     "registration_date INTEGER NOT NULL, config_keyword TEXT NOT NULL, "
     "minimum_id INTEGER NOT NULL);"
 
-    "CREATE TABLE IF NOT EXISTS kob_comments ("
+    "CREATE TABLE kob_comments ("
     "table_name TEXT PRIMARY KEY COLLATE NOCASE, comment TEXT NOT NULL);"
 
     // What columns are described with, and the mark that clients give them. Few have either.
-    "CREATE TABLE IF NOT EXISTS kob_columns (table_name TEXT NOT NULL COLLATE NOCASE, "
+    "CREATE TABLE kob_columns (table_name TEXT NOT NULL COLLATE NOCASE, "
     "column_name TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, mark INTEGER NOT NULL, "
     "UNIQUE (table_name, column_name) ON CONFLICT REPLACE);"
 
-    "CREATE TABLE IF NOT EXISTS kob_fulltext (table_name TEXT NOT NULL COLLATE NOCASE, "
+    "CREATE TABLE kob_fulltext (table_name TEXT NOT NULL COLLATE NOCASE, "
     "column_name TEXT NOT NULL COLLATE NOCASE, index_name TEXT NOT NULL COLLATE NOCASE);"
 
-    "CREATE TABLE IF NOT EXISTS kob_metadata (record_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+    "CREATE TABLE kob_metadata (record_id INTEGER PRIMARY KEY AUTOINCREMENT, "
     "table_name TEXT NOT NULL COLLATE NOCASE, object_type INTEGER NOT NULL, "
     "class_name TEXT NOT NULL, property TEXT NOT NULL, value TEXT NOT NULL, "
     "description TEXT NOT NULL, date INTEGER NOT NULL);"
 
-    "CREATE TABLE IF NOT EXISTS kob_spatial_references ("
+    "CREATE TABLE kob_spatial_references ("
     "srid INTEGER PRIMARY KEY AUTOINCREMENT, description TEXT NOT NULL, auth_name TEXT NOT NULL, "
     "auth_srid INTEGER NOT NULL, falsex REAL NOT NULL, falsey REAL NOT NULL, "
     "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
@@ -57,7 +59,7 @@ constexpr char kFirstTables[] =
 
 // One row for each format that the store has had.
 constexpr char kFormats[] =
-    "CREATE TABLE IF NOT EXISTS kob_formats ("
+    "CREATE TABLE kob_formats ("
     "release int32 PRIMARY KEY, description varchar(256) NOT NULL, last_upgraded realdate)";
 
 // A column that a format adds.
@@ -65,16 +67,18 @@ struct NewColumn {
   int32_t format;
   const char *table, *name, *type, *value;
 };
-constexpr NewColumn kNewColumns[] = {{1, "kob_layers", "index_name", "TEXT NOT NULL", "''"}};
+constexpr std::initializer_list<NewColumn> kNewColumns = {};
 
-constexpr int32_t kFormat = std::end(kNewColumns)[-1].format;
+// That of the first release. Builds before it had others.
+constexpr int32_t kFirstFormat = 2;
+constexpr int32_t kFormat = kNewColumns.size() ? std::rbegin(kNewColumns)->format : kFirstFormat;
 
 bool has_table(Session& s, std::string_view name) {
   Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
   return row.bind(1, name).step();
 }
 
-// 0 for a store of the releases that had no number, and for one without the server's tables.
+// 0 without the server's tables.
 int32_t format_of(Session& s) {
   Statement row = ask_catalogue(s, "SELECT max(release) FROM kob_formats");
   return row.ok() && row.step() ? static_cast<int32_t>(row.number(0)) : 0;
@@ -87,19 +91,6 @@ int32_t add_columns(Session& s, int32_t present) {
                             column.name + " " + column.type + " DEFAULT " + column.value;
     if (int32_t status = s.run(sql.c_str())) return status;
   }
-  return GXE_SUCCESS;
-}
-
-// Earlier triggers ran with every change of a row, also in programs that don't know the functions
-// that they call.
-int32_t renew_triggers(Session& s) {
-  std::vector<std::u16string> tables;
-  {
-    Statement row = s.database.prepare("SELECT DISTINCT table_name FROM kob_layers");
-    while (row.step()) tables.push_back(row.text(0));
-  }
-  for (const std::u16string& table : tables)
-    if (int32_t status = make_update_triggers(s, table)) return status;
   return GXE_SUCCESS;
 }
 
@@ -119,10 +110,9 @@ int32_t enter_format(Session& s) {
 int32_t upgrade(Session& s) {
   const int32_t present = format_of(s);  // now that nobody else can upgrade it
   if (present >= kFormat) return GXE_SUCCESS;
-  int32_t status = s.run(kFirstTables);
+  int32_t status = present ? GXE_SUCCESS : s.run(kFirstTables);
+  if (!status && !present) status = s.run(kFormats);
   if (!status) status = add_columns(s, present);
-  if (!status) status = renew_triggers(s);
-  if (!status) status = s.run(kFormats);
   if (!status) status = make_history(s);
   return status ? status : enter_format(s);
 }
@@ -182,9 +172,15 @@ static int32_t open(Session& s) {
   if (present > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
                    u"the store was made or changed by a later release");
-  bool is_ours = present > 0;
-  for (const char* table : kCatalogues) is_ours = is_ours || has_table(s, table);
-  if (!is_ours) return GXE_SUCCESS;
+  if (present < kFirstFormat) {
+    const bool has_others = present || std::ranges::any_of(kCatalogues, [&](auto* table) {
+                              return has_table(s, table);
+                            });
+    return has_others ? s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
+                                u"the store was made by a build before the first release: take its "
+                                u"tables along into a new one, and register them there")
+                      : GXE_SUCCESS;
+  }
   if (s.database.is_read_only() && present < kFormat) return stand_in(s, present);
   if (present < kFormat) {
     const int32_t status = s.alone([&] { return upgrade(s); });

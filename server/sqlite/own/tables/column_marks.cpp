@@ -36,8 +36,8 @@ int place_in(const Names& names, std::u16string_view name) {
   return found == names.end() ? -1 : static_cast<int>(found - names.begin());
 }
 
-// Stores of earlier releases have no such mark. There columns that were only renamed or added stand
-// in their places, and those that were only dropped leave all others their names.
+// Others may have dropped the mark. Then columns that were only renamed or added stand in their
+// places, and those that were only dropped leave all others their names.
 std::optional<Names> follow_places(const Names& old, const Names& present) {
   const auto stays = [&](size_t i) {
     const int place = place_in(present, old[i]);
