@@ -212,6 +212,31 @@ TEST_F(PostgresqlImages, AreWrittenWholeAfterStatementsThatTookTooLong) {
   EXPECT_TRUE(is_there(1, second_));
 }
 
+// Whoever copies the table would lose them.
+TEST_F(PostgresqlImages, ThatCantBeLookedUpAreNotMissing) {
+  ASSERT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
+  ASSERT_EQ(run("SET lock_timeout = 50"), GXE_SUCCESS);
+  for (const char* table : {"kob_rasters", "kob_raster_bands"}) {
+    SCOPED_TRACE(table);
+    GX_CONNECTION* const other = new_connection();
+    ASSERT_EQ(GX_connection_start_transaction(other), GXE_SUCCESS);
+    ASSERT_EQ(run(other, std::string("LOCK TABLE kob_store.") + table), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, image FROM photos"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_LOCK_CONFLICT);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    GX_connection_free(other);
+    EXPECT_TRUE(is_there(1, first_));
+    EXPECT_TRUE(is_there(2, second_));
+  }
+  // What is there and can't be read is no NULL either.
+  store_.psql("SET session_replication_role = replica; DELETE FROM kob_store.kob_rasters");
+  fetch(1);
+  const auto raster = kob::test::new_raster();
+  EXPECT_EQ(GX_stream_get_raster(stream_, 1, raster.get()), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_INVALID_COLUMN_VALUE);
+}
+
 TEST_F(PostgresqlImages, OfADroppedTableAreNobodys) {
   const std::string user = new_user("thief", "SELECT");
   store_.psql("DROP TABLE photos; GRANT CREATE ON SCHEMA public TO " + user);

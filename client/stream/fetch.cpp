@@ -210,11 +210,15 @@ int32_t check_get(Stream& stream, int16_t number, int32_t type, const void* valu
   return GXE_SUCCESS;
 }
 
+}  // namespace
+
 int32_t check_value(Stream& stream, int16_t column) {
   const uint16_t indicator = stream.row.indicators[column];
   if (indicator == kUnfitValue) return tell_unfit(stream, column);
   return indicator == GX_VALUE_PRESENT ? GXE_SUCCESS : GXE_NULL_VALUE;
 }
+
+namespace {
 
 int32_t begin_get(Stream& stream, int16_t column) {
   StreamColumn& info = stream.columns[column];

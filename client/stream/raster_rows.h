@@ -22,6 +22,10 @@ inline const RasterRows* raster_rows = nullptr;
 // The first column that brings a raster, or -1.
 int16_t find_raster(const Stream& stream);
 
+// Is there a value in this column of a fetched row, counted from 0? GXE_NULL_VALUE, or why what is
+// there can't be read.
+int32_t check_value(Stream& stream, int16_t column);
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_STREAM_RASTER_ROWS_H_

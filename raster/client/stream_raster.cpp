@@ -352,7 +352,7 @@ int32_t get_raster(GX_STREAM* handle, int16_t column, Attr* target) {
     const auto index = static_cast<int16_t>(column - 1);
     if (stream.definition(index).kob_type != GX_RASTER_TYPE) return GXE_WRONG_COLUMN_TYPE;
     if (stream.columns[index].bind == StreamColumn::kBound) return GXE_TYPE_MISMATCH;
-    if (stream.row.indicators[index] != GX_VALUE_PRESENT) return GXE_NULL_VALUE;
+    if (int32_t status = check_value(stream, index)) return status;
     if (r.needs(90000)) {  // only the id travels in a row
       const auto& source = *static_cast<const Attr*>(stream.row.buffers[index]);
       GXS_rasterattr_clear(target);

@@ -540,9 +540,15 @@ int32_t TileQuery::next_raw(Stream& stream, Request& r, GX_RASTILEINFO& tile) tr
 
 namespace {
 
-bool has_raster_column(const Stream& stream) {
-  const std::span columns(stream.row.columns, static_cast<size_t>(stream.row.num_columns));
-  return std::ranges::any_of(columns, [](const auto& c) { return c.kob_type == GX_RASTER_TYPE; });
+// Why there is no raster in the row.
+int32_t tell_missing(Stream& stream, Request& r) {
+  int32_t status = r.needs(kTellsBands) ? GXE_RASTER_OUT_OF_RANGE : GXE_NULL_VALUE;
+  for (int16_t i = 0; i < stream.row.num_columns; ++i) {
+    if (stream.definition(i).kob_type != GX_RASTER_TYPE) continue;
+    status = check_value(stream, i);
+    if (status != GXE_NULL_VALUE) return status;
+  }
+  return status;
 }
 
 int32_t start(GX_STREAM* handle, GX_RASCONSTRAINT* constraint) {
@@ -551,9 +557,7 @@ int32_t start(GX_STREAM* handle, GX_RASCONSTRAINT* constraint) {
       if (int32_t status = check(constraint)) return status;
     if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
     const int16_t column = find_raster(stream);
-    if (column < 0)
-      return r.needs(kTellsBands) && !has_raster_column(stream) ? GXE_RASTER_OUT_OF_RANGE
-                                                                : GXE_NULL_VALUE;
+    if (column < 0) return tell_missing(stream, r);
     StreamRaster* state = nullptr;
     if (int32_t status = open_raster(stream, r, &state)) return status;
     return TileQuery::start(stream, r, constraint, *state,

@@ -346,7 +346,7 @@ int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* v
       s,
       "SELECT blob, function_raster, pixel_block FROM kob_rasters WHERE column_id = ? AND "
       "raster_id = ?");
-  if (!row.ok() || !row.bind(1, column).bind(2, raster).step()) return GXE_RASTER_NOT_FOUND;
+  if (!row.ok() || !row.bind(1, column).bind(2, raster).step()) return s.heed(GXE_RASTER_NOT_FOUND);
   if (!row.is_null(0)) {
     const std::string_view blob = row.bytes(0);
     value->raster_blob = new GxRasterBlob(blob.data(), static_cast<int32_t>(blob.size()));
@@ -364,8 +364,9 @@ int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* v
   }
   row.reset();
   std::vector<BandPtr> bands = bands_of(s, column, raster);
-  if (s.has_failed) return s.error_status;
-  if (bands.empty() && !row.step()) return GXE_RASTER_NOT_FOUND;  // it has gone in between
+  const bool has_gone = bands.empty() && !row.step();  // in between
+  if (int32_t status = s.heed(GXE_SUCCESS)) return status;
+  if (has_gone) return GXE_RASTER_NOT_FOUND;
   const auto count = static_cast<int32_t>(bands.size());
   if (!make_band_room(*value, count)) return GXE_OUT_OF_SERVER_MEMORY;
   value->num_bands = count;

@@ -235,13 +235,15 @@ int32_t Cursor::take_raster(Session& s, int16_t column) {
 }
 
 // A value that its column can't carry, such as a text in a column of numbers, does not keep back
-// its row, nor those behind it.
+// its row, nor those behind it. But where an image could not be looked up nobody knows what it is,
+// and the rows end there as those of a query that fails.
 int32_t Cursor::take_row(Session& s) {
   for (int16_t i = 0; i < row.num_columns; ++i) {
     const int32_t status = layers_[i]    ? take_shape(i)
                            : rasters_[i] ? take_raster(s, i)
                                          : take_value(result_.cell(i), i, &row);
-    if (status == GXE_OUT_OF_MEMORY) return status;
+    if (status == GXE_OUT_OF_MEMORY || (rasters_[i] && status && status != GXE_RASTER_NOT_FOUND))
+      return status;
     if (status) row.indicators[i] = kUnfitValue;
   }
   for (int16_t i = 0; i < row.num_masks; ++i)
