@@ -163,6 +163,33 @@ TEST_F(Pool, ManyThreadsShareIt) {
   for (std::thread& thread : threads) thread.join();
 }
 
+// Users who share a full pool don't lose their connections to each other.
+TEST_F(Pool, MakesRoomByTheOneThatWaitsLongest) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 3), GXE_SUCCESS);
+  const char* users[] = {"anna", "bert", "carl", "dora"};
+  const auto connect = [&](const char* user) {
+    GX_CONNECTION* handle = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, "kob:postgresql:host", nullptr, user, "secret", &error_,
+                                   &handle),
+              GXE_SUCCESS);
+    return handle;
+  };
+  std::vector<GX_CONNECTION*> handles;
+  for (int i = 0; i < 3; ++i) handles.push_back(connect(users[i]));
+  for (const int i : {1, 0, 2})
+    ASSERT_EQ(GX_connection_release_to_pool(handles[i]), GXE_SUCCESS) << users[i];
+  handles.push_back(connect(users[3]));
+  GX_CONNPOOLINFO info{};
+  ASSERT_EQ(GX_connpool_get_info(&info), GXE_SUCCESS);
+  EXPECT_EQ(info.num_connections, 3);
+  EXPECT_EQ(info.num_removed, 1);
+  EXPECT_EQ(GX_connection_acquire_from_pool(handles[0]), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_acquire_from_pool(handles[2]), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_acquire_from_pool(handles[1]), GXE_NO_POOLED_CONNECTION);
+  for (GX_CONNECTION* handle : handles) GX_connection_free(handle);
+}
+
 // --- Servers that are down ---
 
 class DownServers : public StandIn {

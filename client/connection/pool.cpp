@@ -30,6 +30,7 @@ struct Entry {
   OpenedWith key;
   uint8_t signature[64] = {};  // tells a password without unpacking
   time_t released = 0;
+  int64_t turn = 0;                    // of its last release, in the order of all
   std::unique_ptr<Connection> parked;  // null while an application has it
 };
 
@@ -140,7 +141,7 @@ class Pool {
     Ended ended;
     const std::lock_guard guard(mutex_);
     if (!exists_ || !is_pooled(connection->dbms_id)) return GXE_SUCCESS;
-    if (counts_.num_connections >= counts_.max_connections) purge(0, &ended);
+    if (counts_.num_connections >= counts_.max_connections) make_room(&ended);
     if (counts_.num_connections >= counts_.max_connections) return GXE_POOL_FULL;
 
     std::list<Entry> made(1);
@@ -220,6 +221,7 @@ class Pool {
     handle->pool_group = entry->group;
     entry->parked = let_go(handle);
     entry->released = std::time(nullptr);
+    entry->turn = ++last_turn_;
     ++counts_.num_released;
     ++counts_.num_idle;
     --counts_.num_active;
@@ -309,24 +311,36 @@ class Pool {
     if (seconds < -1) return GXE_INVALID_PARAMETER;
     if (seconds == -1) seconds = counts_.idle_timeout;
     const time_t now = std::time(nullptr);
-    std::list<Entry> unlinked;
     for (auto entry = entries_.begin(); entry != entries_.end();) {
       const auto next = std::next(entry);
-      if (entry->parked && now - entry->released >= seconds) {
-        entry->parked->pool_id = 0;
-        ended->push_back(std::move(entry->parked));
-        --counts_.num_idle;
-        unlink(entry, &unlinked);
-      }
+      if (entry->parked && now - entry->released >= seconds) end(entry, ended);
       entry = next;
     }
     return GXE_SUCCESS;
+  }
+
+  // Ends the connection that waits longest. Others may be wanted again at once: where several users
+  // share a pool that is full most of the time, each would find his own gone.
+  void make_room(Ended* ended) {
+    auto oldest = entries_.end();
+    for (auto entry = entries_.begin(); entry != entries_.end(); ++entry)
+      if (entry->parked && (oldest == entries_.end() || entry->turn < oldest->turn)) oldest = entry;
+    if (oldest != entries_.end()) end(oldest, ended);
+  }
+
+  void end(std::list<Entry>::iterator parked, Ended* ended) {
+    std::list<Entry> unlinked;
+    parked->parked->pool_id = 0;
+    ended->push_back(std::move(parked->parked));
+    --counts_.num_idle;
+    unlink(parked, &unlinked);
   }
 
   std::mutex mutex_;
   bool exists_ = false;
   GX_CONNPOOLINFO counts_{};
   std::list<Entry> entries_;  // newest first
+  int64_t last_turn_ = 0;
   // Differs from process to process, and never comes again within one.
   int32_t last_id_ =
       static_cast<int32_t>(std::random_device()() % 1000 + std::time(nullptr) % 1000 * 1000);

@@ -221,10 +221,13 @@ void end_old_streams(Request& r) {
     }
   }
 }
+// A result that nobody has closed may be long, and is for the user who asked for it alone.
 void end_resting_streams(GX_CONNECTION* handle) {
-  if (!handle->state->own_pool_size) return;
   Request r(handle);
-  end_old_streams(r);
+  for (GX_STREAM* stream : handle->state->streams)
+    if (is_live(stream) && !stream->state->is_definable())
+      close_stream(*stream->state, r, true, kDropRows);
+  if (handle->state->own_pool_size) end_old_streams(r);
 }
 
 const bool hooks_are_set = [] {

@@ -3,8 +3,9 @@
  * application parks one with GX_connection_release_to_pool in place of freeing it. A later
  * GX_connection_create with the same texts gets it, and GX_connection_acquire_from_pool gives the
  * parked handle a connection again. Whoever gets one finds it as a new one: what the user before
- * him has set, locked or left in an open transaction is gone. Connections to SQLite are never
- * pooled. `max_connections` counts all others, in use or not: one more is GXE_POOL_FULL.
+ * him has set, locked or left in an open transaction is gone, and his streams are closed.
+ * Connections to SQLite are never pooled. `max_connections` counts all others, in use or not: one
+ * more ends the one that has waited longest, and is GXE_POOL_FULL when all are in use.
  *
  * There is a pool from the start when KOB_CONNPOOL_MAXCONNS is set (KOB_CONNPOOL_IDLETIME: seconds,
  * 300 when unset). All functions but the first give GXE_POOL_NOT_FOUND without one.
