@@ -220,4 +220,17 @@ TEST_F(PostgresqlAnswers, TellLoginsWhatProgramsCanActOn) {
   EXPECT_THAT(std::string(error_.err_msg1) + error_.err_msg2, HasSubstr("starting up"));
 }
 
+// Only of a server that doesn't answer clients keep away for some seconds.
+TEST_F(PostgresqlAnswers, ThatEndALoginLetTheNextOneIn) {
+  const kob::test::TempFolder folder;
+  const Between between(server(), folder.path(), [&](std::string& bytes, size_t connection) {
+    // Behind the first statement of the first one: "SET".
+    const bool ends = connection == 0 && bytes.find(std::string("SET\0", 4)) != bytes.npos;
+    if (ends) end_sessions();
+    return !ends;
+  });
+  EXPECT_EQ(connect_by(folder.path()), GXE_DBMS_ERROR);
+  EXPECT_EQ(connect_by(folder.path()), GXE_SUCCESS) << error_.err_msg1;
+}
+
 }  // namespace

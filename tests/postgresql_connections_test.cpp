@@ -304,6 +304,77 @@ TEST_F(PostgresqlConnections, KeepInThePoolWhatIsPrepared) {
   GX_connpool_disable();
 }
 
+// Whatever is known of tables when a connection comes to rest.
+TEST_F(PostgresqlConnections, LearnInThePoolWhatOthersHaveDone) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  store_.psql(
+      "CREATE FUNCTION hide() RETURNS void LANGUAGE plpgsql AS $$ BEGIN CREATE TEMP TABLE t (id "
+      "integer, name varchar(20)); INSERT INTO t VALUES (1, 'hidden'); EXECUTE 'PREPARE p AS "
+      "SELECT 1'; PERFORM set_config('search_path', 'pg_temp', false); END $$; CREATE SCHEMA "
+      "other; "
+      "CREATE TABLE other.t AS SELECT 1 AS id, 'other'::varchar(20) AS name");
+  const auto read_name = [&]() -> std::string {
+    GX_stream_free(stream_);
+    EXPECT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+    GX_connection_free(handle_);
+    handle_ = new_connection();
+    EXPECT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    char table[] = "t", *tables[] = {table}, where[] = "id = 1", name[21] = "";
+    const char* columns[] = {"name"};
+    const GX_SQL_CONSTRUCT_A from = {1, tables, where};
+    int32_t status = GX_stream_query(stream_, 1, columns, &from);
+    if (!status) status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    if (!status) status = GX_stream_get_string(stream_, 1, name);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status ? std::to_string(status) : name;
+  };
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  stream_ = nullptr;
+  const struct {
+    const char *by_others, *by_client, *name;
+  } cases[] = {
+      {"", "", "one"},
+      {"UPDATE t SET name = 'first'", "", "first"},
+      {"ALTER TABLE t RENAME name TO former; ALTER TABLE t ADD name varchar(20) DEFAULT 'new'", "",
+       "new"},
+      {"ALTER TABLE t RENAME TO old; CREATE TABLE t AS SELECT 1 AS id, 'made'::varchar(20) AS name",
+       "", "made"},
+      {"", "SELECT hide()", "made"},
+      {"", "SELECT set_config('search_path', 'other', false)", "made"},
+      {"DROP TABLE t", "", nullptr},
+      {"ALTER TABLE other.t SET SCHEMA public", "", "other"},
+  };
+  for (const auto& [by_others, by_client, name] : cases) {
+    if (*by_others) store_.psql(by_others);
+    if (*by_client) EXPECT_EQ(run(by_client), GXE_SUCCESS);
+    if (name)
+      EXPECT_EQ(read_name(), name) << by_others << by_client;
+    else
+      EXPECT_EQ(read_name(), std::to_string(GXE_TABLE_NOT_FOUND));
+    EXPECT_EQ(number("SELECT count(*) FROM pg_prepared_statements WHERE from_sql"), 0);
+  }
+  GX_connpool_disable();
+}
+
+// A service would keep them for all its users.
+TEST_F(PostgresqlConnections, TakeNoResultsIntoThePool) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  ASSERT_EQ(select("SELECT generate_series(1, 100000)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_acquire_from_pool(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_OUT_OF_SEQUENCE);
+  EXPECT_EQ(run("SELECT 1"), GXE_SUCCESS);
+  GX_connpool_disable();
+}
+
 // Nothing is left at work for a client that has gone, and nobody reads what comes for another.
 TEST_F(PostgresqlConnections, ThatAreLetGoStopTheirWork) {
   GX_connpool_disable();

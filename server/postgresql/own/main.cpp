@@ -7,6 +7,7 @@
 #include "own/session/names_of_session.h"
 #include "own/session/release.h"
 #include "server/common/login.h"
+#include "server/store/database/texts.h"
 #include "server/store/session/session.h"
 #include "server/store/session/transactions.h"
 
@@ -42,13 +43,15 @@ Parameters parameters_of(const GXS_SERVER_ARGUMENTS& arguments, const char* pass
           {"tcp_user_timeout", "60000"}};
 }
 
+// "15.18 (Debian ...)". Null until the server has let somebody in.
+const char* version_of_server(const Session& s) {
+  return PQparameterStatus(s.database.backend().get(), "server_version");
+}
+
 std::u16string name_of_user(Session& s) {
-  kob::store::Statement row =
-      s.database.prepare("SELECT current_user, current_setting('server_version')");
-  if (!row.step()) return u"";
-  const std::u16string version = row.text(1);  // "15.18 (Debian ...)"
-  kob::store::tell_dbms_version(version.substr(0, version.find(u' ')));
-  return row.text(0);
+  std::vector<kob::store::Answer> answers;
+  if (!s.database.backend().run_together("SELECT current_user", &answers)) return u"";
+  return kob::store::from_utf8(PQgetvalue(answers.back().get(), 0, 0));
 }
 
 void run(const GXS_SERVER_ARGUMENTS& arguments) {
@@ -63,12 +66,16 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     session.database.backend().has_client = [end = channel->end] {
       return !end || !end->in || !end->in->is_closed();
     };
-    const auto refuse = [&login](int32_t status, int32_t number, const std::u16string& message) {
+    const auto refuse = [&](int32_t status, int32_t number, const std::u16string& message) {
+      // Somebody has ended this session alone: only of a server that is down clients keep away.
+      if (status == GXE_DBMS_UNREACHABLE && version_of_server(session)) status = GXE_DBMS_ERROR;
       login.refuse(status, number, message, kob::store::state_of(number));
     };
     if (const Failure failure = session.database.open(parameters_of(arguments, login.password())))
       return refuse(kob::store::status_of(failure), failure.number, failure.message);
-    const std::u16string user = name_of_user(session);
+    const std::u16string version = kob::store::from_utf8(version_of_server(session)),
+                         user = name_of_user(session);
+    kob::store::tell_dbms_version(version.substr(0, version.find(u' ')));
     if (!session.presence.enter(session.database, arguments.texts[3] ? arguments.texts[3] : "",
                                 user))
       return refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());

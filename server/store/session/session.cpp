@@ -71,7 +71,9 @@ void Session::forget_stream(int32_t id) {
 
 void Session::forget_client() {
   end_branch_session(*this);  // of the streams, too
-  forget_tables();
+  Kept::forget_tables();      // what PostgreSQL was told of them for this session
+  states.forget_undone();
+  known_edits = {};
   forget_error();
   Kept::forget_client();
   settings.forget_client();

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <string_view>
 
@@ -13,6 +14,10 @@ namespace kob::store {
 namespace {
 
 constexpr int kOften = 200;  // milliseconds between two looks whether the client is still there
+
+// To stop work takes a connection of its own, which is soon made on one machine and takes long on
+// another: the last one tells.
+std::atomic<std::chrono::steady_clock::duration> time_to_stop{std::chrono::milliseconds(5)};
 
 void ignore_notice(void*, const PGresult*) {
 }  // libpq would write it to the program's standard error
@@ -57,6 +62,14 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
     if (socket.revents) variables_->during([&] { state = PQconnectPoll(connection_); });
   }
   return refusal_of(connection_);
+}
+
+// Notices of others are taken, and told by num_heard().
+bool Backend::is_quiet() {
+  pollfd socket{PQsocket(connection_), POLLIN, 0};
+  while (!is_lost() && poll(&socket, 1, 0) > 0)
+    if (!PQconsumeInput(connection_)) return false;
+  return !is_lost();
 }
 
 int64_t Backend::num_heard() {
@@ -117,9 +130,10 @@ bool Backend::begin_trip(Act act, bool only_reads) {
       send(("DEALLOCATE " + name).c_str());
   if (!is_inside_ || act == Act::kCommit || act == Act::kRollback) return true;
   // The mark lies behind all that was done, and before what is done now.
+  if (has_mark_ && is_mark_new_ && act != Act::kSavepoint) return true;
   prepare_marks();
   if (has_mark_) send_prepared("kob_release");
-  has_mark_ = act != Act::kSavepoint;
+  has_mark_ = is_mark_new_ = act != Act::kSavepoint;
   if (has_mark_) send_prepared("kob_savepoint");
   return true;
 }
@@ -127,9 +141,11 @@ bool Backend::begin_trip(Act act, bool only_reads) {
 void Backend::stop() {
   if (std::exchange(has_stopped_, true)) return;
   char ignored[256];
+  const Clock::time_point start = Clock::now();
   PGcancel* cancel = PQgetCancel(connection_);
   PQcancel(cancel, ignored, sizeof ignored);
   PQfreeCancel(cancel);
+  time_to_stop = Clock::now() - start;
 }
 
 void Backend::wait() {
@@ -263,6 +279,7 @@ void Backend::settle() {
 
 bool Backend::run(const std::string& sql, Act act) {
   if (!begin_trip(act)) return false;
+  is_mark_new_ = false;
   PQsendQueryParams(connection_, sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0);
   PQpipelineSync(connection_);
   if (!take_ahead()) return end_trip(), false;
@@ -271,21 +288,34 @@ bool Backend::run(const std::string& sql, Act act) {
 }
 
 // As a text of several statements, which no pipeline takes.
-bool Backend::run_behind_mark(const std::string& sql) {
+bool Backend::run_behind_mark(const std::string& sql, std::vector<Answer>* answers) {
   if (!may_begin(Act::kWork, false)) return false;
   std::string mark;
   if (is_inside_)
     mark = has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
   has_mark_ = is_inside_;
-  const Answer answer(PQexec(connection_, (mark + sql).c_str()));
-  if (PQresultStatus(answer.get()) != PGRES_FATAL_ERROR) return true;
-  failure_ = failure_of(connection_, answer.get());
-  settle();
-  return false;
+  is_mark_new_ = false;
+  Answer last;
+  if (answers) {
+    PQsendQuery(connection_, (mark + sql).c_str());
+    while (Answer answer = take()) {
+      if (last) answers->push_back(std::move(last));
+      last = std::move(answer);
+    }
+  } else {
+    last.reset(PQexec(connection_, (mark + sql).c_str()));
+  }
+  if (PQresultStatus(last.get()) == PGRES_FATAL_ERROR) {
+    failure_ = failure_of(connection_, last.get());
+    settle();
+    return false;
+  }
+  if (answers) answers->push_back(std::move(last));
+  return true;
 }
 
-bool Backend::run_together(const std::string& sql) {
-  if (!run_behind_mark(sql)) return false;
+bool Backend::run_together(const std::string& sql, std::vector<Answer>* answers) {
+  if (!run_behind_mark(sql, answers)) return false;
   settle();
   return !failure_;
 }
@@ -316,6 +346,7 @@ void Backend::keep_plan(bool keeps) {
 
 bool Backend::begin(Tenant& tenant, const Run& run) {
   if (!begin_trip(run.act, run.only_reads)) return false;
+  is_mark_new_ = false;
   if (run.act == Act::kWork && !run.values.starts.empty()) keep_plan(run.keeps_plan);
   PQsendQueryPrepared(connection_, run.name.c_str(), static_cast<int>(run.values.starts.size()),
                       run.values.starts.data(), run.values.lengths.data(),
@@ -346,9 +377,10 @@ void Backend::break_off() {
 }
 
 void Backend::drop_rest(bool only_reads) {
-  // To stop work takes a connection of its own, and most results end sooner.
-  constexpr std::chrono::milliseconds kWorthIt(5);
-  const Clock::time_point end = Clock::now() + kWorthIt;
+  // Most results end sooner than one could stop them.
+  constexpr Clock::duration kLeast = std::chrono::milliseconds(1),
+                            kMost = std::chrono::milliseconds(30);
+  const Clock::time_point end = Clock::now() + std::clamp(time_to_stop.load(), kLeast, kMost);
   if (only_reads) unwanted_from_ = end;
   while (next())
     if (only_reads && Clock::now() > end) stop();

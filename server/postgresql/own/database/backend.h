@@ -82,6 +82,8 @@ class Backend {
   Failure open(const Parameters& parameters, const Backend* like = nullptr);
   PGconn* get() const { return connection_; }
   bool is_lost() const { return PQstatus(connection_) != CONNECTION_OK; }
+  // Has it nothing to say while nobody asks? The end of a connection comes so.
+  bool is_quiet();
   // Asked while the database works for long: its work is stopped when nobody waits for it.
   std::function<bool()> has_client = [] { return true; };
 
@@ -102,8 +104,8 @@ class Backend {
   // Runs a statement whose rows nobody wants.
   bool run(const std::string& sql, Act act);
   // The same for several at once, none of which begins or ends a transaction. One that fails undoes
-  // them all.
-  bool run_together(const std::string& sql);
+  // them all. Their answers come in texts, for whoever wants them.
+  bool run_together(const std::string& sql, std::vector<Answer>* answers = nullptr);
   // Has one prepared. Its description, or null when it is refused. `types` of markers may be given,
   // and are 0 where PostgreSQL shall find them.
   Answer prepare(const std::string& name, const std::string& sql,
@@ -112,6 +114,8 @@ class Backend {
   // (DISCARD ALL), num_purges() is another one.
   void forget(std::string name) { forgotten_.push_back(std::move(name)); }
   int num_purges() const { return num_purges_; }
+  // Somebody else has told PostgreSQL whether it keeps plans (Run::keeps_plan).
+  void note_kept_plans(bool keeps) { keeps_plan_ = keeps; }
 
   struct Run {
     const std::string& name;
@@ -178,7 +182,7 @@ class Backend {
   void send(const char* sql);
   void send_prepared(const char* name);
   void prepare_marks();
-  bool run_behind_mark(const std::string& sql);
+  bool run_behind_mark(const std::string& sql, std::vector<Answer>* answers = nullptr);
   void wait();
   void stop();
   Answer take();
@@ -197,8 +201,9 @@ class Backend {
   bool is_inside_ = false;                  // a transaction, when the trip began
   std::optional<bool> keeps_plan_ = false;  // nothing when it may have been undone
   bool has_mark_ = false, may_have_news_ = false;
-  bool has_row_ = false;  // the last answer
-  bool copies_ = false;   // the tenant
+  bool is_mark_new_ = false;  // nothing was run behind it
+  bool has_row_ = false;      // the last answer
+  bool copies_ = false;       // the tenant
   Failure failure_, last_failure_, noted_, loss_;
   bool is_transaction_lost_ = false, is_in_doubt_ = false;
   bool may_commit_ = false;  // the trip under way

@@ -1,10 +1,12 @@
 #include "own/database/database.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <utility>
 
 #include "own/database/table_path.h"
 #include "server/store/database/sql_tokens.h"
+#include "server/store/database/texts.h"
 
 namespace kob::store {
 namespace {
@@ -16,11 +18,16 @@ constexpr int64_t kRightToChange = 0x6b6f62;
 // read as SQL has them, whatever the database is set to. To compile the long statements of states
 // and branches takes seconds, and to run them mostly less.
 constexpr char kSettings[] =
-    "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10000'), ('TimeZone', "
-    "'UTC'), ('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', "
-    "'hex'), ('extra_float_digits', '1'), ('client_min_messages', 'warning'), ('jit', 'off'), "
-    "('array_nulls', 'on'), ('IntervalStyle', 'postgres'), ('xmloption', 'content')) settings "
-    "(name, value) UNION ALL "
+    "SET lock_timeout = 10000; SET TimeZone = 'UTC'; SET DateStyle = 'ISO, YMD'; SET "
+    "standard_conforming_strings = on; SET bytea_output = 'hex'; SET extra_float_digits = 1; SET "
+    "client_min_messages = warning; SET jit = off; SET array_nulls = on; SET IntervalStyle = "
+    "'postgres'; SET xmloption = content;";
+
+// Work for a program that was killed ends by itself, where the system of the server can tell: that
+// of Windows can't, and the server refuses the setting there.
+constexpr char kLookAfterClient[] = "SET client_connection_check_interval = 5000;";
+
+constexpr char kOwnPath[] =
     // A schema with the name of the user comes first in the usual path. Whoever else has made it,
     // now or while he is there, could put his functions before all others. So it is looked up once.
     "SELECT set_config('search_path', CASE WHEN has_own THEN replace(path, '\"$user\"', "
@@ -37,9 +44,34 @@ constexpr char kSettings[] =
     "quote_ident(nspname)), false) FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON "
     "n.oid = extnamespace WHERE extname = 'postgis' AND nspname <> ALL (current_schemas(true))";
 
+// By what names are understood. Nobody's functions fit better, whatever the path is.
+constexpr char kPresentNames[] =
+    "SELECT pg_catalog.current_setting('search_path'), pg_catalog.current_setting('role'), "
+    "session_user;";
+
+// What DISCARD ALL takes away, but for the statements that the server has prepared: the next client
+// wants them as well. The role comes first, since others may not do the rest.
+constexpr char kForget[] =
+    "RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; CLOSE ALL; UNLISTEN *; DISCARD TEMP; "
+    "DISCARD SEQUENCES;";
+
 std::string_view without_blanks(std::string_view text) {
   const size_t start = text.find_first_not_of("; \t\r\n");
   return start == text.npos ? "" : text.substr(start);
+}
+
+// Means the same whatever a client has set for backslashes.
+std::string literal(std::string_view text) {
+  std::string sql = "E'";
+  for (const char c : text) sql.append(c == '\'' || c == '\\' ? 2 : 1, c);
+  return sql + "'";
+}
+
+std::string value_in(const PGresult* answer, int column) {
+  return PQgetvalue(answer, 0, column);
+}
+Oid type_in(const PGresult* answer, int column) {
+  return static_cast<Oid>(std::strtoul(PQgetvalue(answer, 0, column), nullptr, 10));
 }
 
 }  // namespace
@@ -47,19 +79,22 @@ std::string_view without_blanks(std::string_view text) {
 Failure Database::open(const Parameters& parameters, const Database* like) {
   if (Failure failure = around_.backend.open(parameters, like ? &like->backend() : nullptr))
     return failure;
-  if (Failure failure = set_up()) return failure;
   // libpq takes from the socket what its buffer has room for, and that grows with the longest
   // message and stays so. Long results come with a quarter of the calls then.
-  Statement fact = prepare(
-      "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) FILTER "
-      "(WHERE typname = 'geography'), 0), pg_is_in_recovery(), repeat(' ', 60000) FROM "
-      "pg_catalog.pg_type WHERE "
-      "typname "
-      "IN ('geometry', 'geography') AND typtype = 'b' AND typinput <> 0");
-  if (!fact.step()) return take_failure();
-  around_.shapes = {static_cast<Oid>(fact.number(0)), static_cast<Oid>(fact.number(1))};
-  is_standby_ = fact.number(2) != 0;
-  return {};
+  static const std::string facts =
+      as_own_sql(
+          "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) "
+          "FILTER (WHERE typname = 'geography'), 0), pg_is_in_recovery(), repeat(' ', 60000) FROM "
+          "pg_catalog.pg_type WHERE typname IN ('geometry', 'geography') AND typtype = 'b' AND "
+          "typinput <> 0")
+          .sql;
+  std::vector<Answer> answers;
+  if (!backend().run_together(settings("") + facts, &answers)) return take_failure();
+  const PGresult* const fact = answers.back().get();
+  around_.shapes = {type_in(fact, 0), type_in(fact, 1)};
+  is_standby_ = value_in(fact, 2) == "t";
+  looks_after_client_ = backend().run(kLookAfterClient, Act::kAlone);
+  return backend().is_lost() ? take_failure() : Failure();
 }
 
 Failure Database::open_like(const Database& other) {
@@ -80,13 +115,40 @@ Failure Database::open_like(const Database& other) {
   return open(parameters, &other);
 }
 
-Failure Database::set_up() {
-  if (!prepare(kSettings).run()) return take_failure();  // the next client needs it again
-  // Work for a program that was killed ends by itself, where the system of the server can tell:
-  // that of Windows can't, and the server refuses the setting there.
-  if (backend().run("SET client_connection_check_interval = 5000", Act::kAlone)) return {};
-  const Failure failure = take_failure();
-  return backend().is_lost() ? failure : Failure();
+// With this search path, or the one that is looked up.
+std::string Database::settings(const std::string& path) const {
+  static const std::string own_path = as_own_sql(kOwnPath).sql;
+  return std::string(kSettings) + (looks_after_client_ ? kLookAfterClient : "") +
+         (path.empty()
+              ? own_path
+              : "SELECT pg_catalog.set_config('search_path', " + literal(path) + ", false)") +
+         ";";
+}
+
+static Database::Names names_in(const Answer& answer) {
+  return {value_in(answer.get(), 0), value_in(answer.get(), 1), value_in(answer.get(), 2)};
+}
+
+bool Database::begin_anew(const std::string& sql, Beginning* last) {
+  // To look the path up takes longer than all the rest, and who goes on with a connection for
+  // himself has that of his login for days.
+  constexpr std::chrono::seconds kSoon(1);
+  const auto now = std::chrono::steady_clock::now();
+  const bool knows_path = now - last->path_since < kSoon;
+  std::vector<Answer> answers;
+  const std::string all =
+      // How the client wants his transactions could let this one wait for others.
+      std::string("SET LOCAL TRANSACTION ISOLATION LEVEL READ COMMITTED;") + kPresentNames +
+      kForget + settings(knows_path ? last->names.path : "") + sql +
+      ";SELECT name FROM pg_catalog.pg_prepared_statements WHERE from_sql;" + kPresentNames;
+  if (!backend().run_together(all, &answers)) return false;
+  backend().note_kept_plans(false);
+  *last = {names_in(answers[1]), names_in(answers.back()), knows_path ? last->path_since : now};
+  std::string forgotten;
+  const PGresult* const prepared = answers[answers.size() - 2].get();
+  for (int row = 0; row < PQntuples(prepared); ++row)
+    forgotten += "DEALLOCATE " + quoted(from_utf8(PQgetvalue(prepared, row, 0))) + ";";
+  return forgotten.empty() || backend().run_together(forgotten);
 }
 
 // Calls `use` for one after the other, until it gives false.

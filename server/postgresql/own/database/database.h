@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_DATABASE_H_
 #define KOB_SERVER_POSTGRESQL_OWN_DATABASE_DATABASE_H_
 
+#include <chrono>
 #include <map>
 #include <string>
 #include <utility>
@@ -23,8 +24,18 @@ class Database {
   Failure open(const Parameters& parameters, const Database* like = nullptr);
   // Another connection to the same server, with the same rights.
   Failure open_like(const Database& other);
-  // What each session has set, also after another one has used the connection.
-  Failure set_up();
+  // For the next client, who finds nothing of the one before: neither settings and role, nor
+  // temporary tables, prepared statements, cursors, and locks of PostgreSQL's own. All in one trip,
+  // with `sql` at its end.
+  struct Names {  // by which they are understood: search path, role, and user
+    std::string path, role, user;
+    bool operator==(const Names&) const = default;
+  };
+  struct Beginning {
+    Names left_by_client, names;
+    std::chrono::steady_clock::time_point path_since;  // when it was looked up
+  };
+  bool begin_anew(const std::string& sql, Beginning* last);
   Backend& backend() { return around_.backend; }
   const Backend& backend() const { return around_.backend; }
 
@@ -133,9 +144,12 @@ class Database {
   } store;
 
  private:
+  std::string settings(const std::string& path) const;
+
   Surroundings around_;
   StatementCache cache_{around_};
   bool is_standby_ = false;
+  bool looks_after_client_ = false;  // PostgreSQL, see open()
   int64_t num_heard_ = 0;
 };
 

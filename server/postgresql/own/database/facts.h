@@ -21,6 +21,8 @@ class Looks {
   int64_t number() const { return number_; }  // of the present one
   void begin_command(bool goes_on);
   void end_command() { rests_since_ = Clock::now(); }
+  // What the last one has seen is good for nobody else: names may mean other tables.
+  void end() { began_ = {}; }
 
  private:
   using Clock = std::chrono::steady_clock;

@@ -1,6 +1,7 @@
 // What clients ask of the DBMS behind their connection.
 #include <algorithm>
 #include <array>
+#include <chrono>
 
 #include "own/session/catalogue.h"
 #include "own/session/patience.h"
@@ -112,49 +113,56 @@ void get_session_id(Session& s) {
   s.write(s.presence.place());
 }
 
+// --- The pool ---
+
 // Is the server still there?
 int32_t test_connection(Session& s) {
   return s.run("SELECT");
 }
 
-// Database::changes_of_tables() when the last client had gone. A session has its own thread.
-thread_local int64_t changes_before_client = -1;
+// What was known when the connection came to rest. A session has its own thread.
+thread_local struct {
+  std::chrono::steady_clock::time_point since;
+  int64_t changes_of_tables = -1;  // Database::changes_of_tables()
+  Database::Beginning beginning;
+} rest;
 
-// What DISCARD ALL takes away, but for the statements that the server has prepared: the next client
-// wants them as well, unless this one may have given names another meaning. The role comes first,
-// since others may not do the rest.
-bool forget_settings(Session& s) {
-  if (s.database.changes_of_tables() != changes_before_client) s.database.note_changed_table();
-  changes_before_client = s.database.changes_of_tables();
-  const auto run = [&](const char* sql) { return s.database.backend().run(sql, Act::kAlone); };
-  return std::ranges::all_of(
-      std::array{"RESET SESSION AUTHORIZATION", "RESET ROLE", "RESET ALL", "CLOSE ALL",
-                 "UNLISTEN *", "DISCARD TEMP", "DISCARD SEQUENCES"},
-      run);
+// Whatever he asks next, names mean what they did when he got the connection.
+bool has_kept_names(Session& s, const Database::Names& before) {
+  return s.database.changes_of_tables() == rest.changes_of_tables &&
+         rest.beginning.left_by_client == before && rest.beginning.names == before;
 }
 
-// The connection rests until somebody else takes it, who must find nothing of this user.
+// The connection rests until somebody else takes it, who must find nothing of this user. What is
+// known of tables is good for him, too, unless this one may have given names another meaning.
 int32_t release_connection(Session& s) {
   // Rows that were refused while nobody could be told.
   if (s.loads.failure && !s.database.in_transaction()) return std::exchange(s.loads.failure, 0);
+  const bool has_undone = s.database.in_transaction();
   end_transaction(s);
   // Else they would bring back locks that are free.
   if (!s.lock_changes.are_settled()) return GXE_LOCK_CONFLICT;
   if (int32_t status = s.locks.free_all()) return status;
-  if (!forget_settings(s)) return s.dbms_error();
-  std::string prepared;
-  {
-    Statement row = s.database.prepare(
-        "SELECT '', pg_catalog.pg_advisory_unlock_all() UNION ALL SELECT name, NULL FROM "
-        "pg_catalog.pg_prepared_statements WHERE from_sql");
-    for (row.step(); row.step();) prepared += "DEALLOCATE " + quoted(row.text(0)) + ";";
-    if (!row.is_done()) return s.dbms_error();
-  }
-  if (int32_t status = s.run(prepared.c_str())) return status;
-  if (Failure failure = s.database.set_up()) return s.dbms_error(std::move(failure));
-  if (int32_t status = listen_for_changes(s)) return status;
+  const Database::Names before = rest.beginning.names;
+  const std::string listen = s.database.is_standby() ? "" : "LISTEN kob_store;";
+  if (!s.database.begin_anew(listen + s.presence.hold_again_sql(), &rest.beginning))
+    return s.dbms_error();
+  const bool knows_tables = has_kept_names(s, before);
+  if (!knows_tables) s.database.note_changed_table();
+  if (!knows_tables || has_undone) s.forget_tables();
   s.forget_client();
-  return s.presence.hold_place() ? GXE_SUCCESS : s.dbms_error();
+  s.database.looks().end();
+  rest.changes_of_tables = s.database.changes_of_tables();
+  rest.since = std::chrono::steady_clock::now();
+  return GXE_SUCCESS;
+}
+
+// The database may have gone while nobody looked. Mostly it has said so; where a network was cut it
+// can't.
+int32_t acquire_connection(Session& s) {
+  constexpr std::chrono::seconds kShort(1);
+  const bool has_just_answered = std::chrono::steady_clock::now() - rest.since < kShort;
+  return has_just_answered && s.database.backend().is_quiet() ? GXE_SUCCESS : test_connection(s);
 }
 
 // --- The sessions of others ---
@@ -283,8 +291,7 @@ const Commands kCommands = {
     {Command::GetSessionId, served<get_session_id>},
     {Command::ServerTest, served<test_connection>},
     {Command::ReleaseConnection, served<release_connection>},
-    // The database may have gone while nobody looked.
-    {Command::AcquireConnection, served<test_connection>},
+    {Command::AcquireConnection, served<acquire_connection>},
     {Command::TerminateProcess, served<terminate>},
     {Command::ProcessTermntPriv, served<may_terminate>},
     {Command::TableLockWait, served<lock_in_transaction>},

@@ -1,5 +1,7 @@
 #include "own/session/presence.h"
 
+#include <cstdlib>
+
 namespace kob::store {
 namespace {
 
@@ -31,17 +33,28 @@ std::string Presence::is_there_sql(const std::string& number) {
 bool Presence::enter(Database& database, const std::string& store, std::u16string_view user) {
   database_ = &database;
   store_ = store;
-  Statement row =
-      database.prepare("SELECT pg_backend_pid(), floor(extract(epoch FROM now()))::bigint");
-  if (!row.step()) return false;
-  user_ = describe(row.number(0), user, row.number(1));
-  row.reset();
-  return hold_place();
+  std::vector<Answer> answers;
+  if (!database.backend().run_together(
+          std::string("SELECT pg_catalog.pg_backend_pid(), floor(extract(epoch FROM "
+                      "now()))::bigint, pg_catalog.pg_advisory_lock(") +
+              kSessions + ", pg_catalog.pg_backend_pid())",
+          &answers))
+    return false;
+  const auto number = [&](int column) {
+    return std::atoll(PQgetvalue(answers.back().get(), 0, column));
+  };
+  user_ = describe(number(0), user, number(1));
+  return true;
 }
 
 bool Presence::hold_place() {
   Statement lock = database_->prepare(std::string("SELECT pg_advisory_lock(") + kSessions + ", ?)");
   return lock.bind(1, int64_t{place()}).run();
+}
+
+std::string Presence::hold_again_sql() const {
+  return std::string("SELECT pg_catalog.pg_advisory_unlock_all(), pg_catalog.pg_advisory_lock(") +
+         kSessions + ", " + std::to_string(place()) + ")";
 }
 
 // PostgreSQL tells when somebody has come, and from where, only to himself.

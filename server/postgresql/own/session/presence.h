@@ -22,6 +22,8 @@ class Presence {
   bool enter(Database& database, const std::string& store, std::u16string_view user);
   // Again, after all locks of the connection were freed.
   bool hold_place();
+  // SQL that frees them, and does so.
+  std::string hold_again_sql() const;
   const std::string& store() const { return store_; }
   const GX_INSTANCE_USER& user() const { return user_; }
   int32_t place() const { return user_.server_id; }
