@@ -436,51 +436,6 @@ TEST_F(Results, HaveTheDatesThatSqlHas) {
   }
 }
 
-TEST_F(Results, HaveTheLeastTypeThatHoldsTheirValues) {
-  fill(2000);
-  const struct {
-    const char* sql;
-    int32_t type;
-    double last;
-  } kCases[] = {
-      {"SELECT count(*) FROM t", GX_INT32_TYPE, 2000},
-      {"SELECT ifnull(n, 0) FROM t WHERE n < 4", GX_INT32_TYPE, 3},
-      {"SELECT CASE WHEN n < 3 THEN 0 ELSE 2.5 END FROM t WHERE n < 4", GX_FLOAT64_TYPE, 2.5},
-      {"SELECT n * 10000000 FROM t", GX_INT64_TYPE, 2e10},  // not in the rows that come first
-      {"SELECT n * 1000000000 FROM t WHERE n < 4", GX_INT64_TYPE, 3e9},
-      {"SELECT CASE WHEN n < 3 THEN 'x' ELSE n END FROM t WHERE n < 4", GX_STRING_TYPE, 3},
-  };
-  for (const auto& [sql, type, last] : kCases) {
-    SCOPED_TRACE(sql);
-    GX_COLUMN_DEF_A column{};
-    double value = 0;
-    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
-    ASSERT_EQ(GX_stream_describe_column(stream_, 1, &column), 0);
-    EXPECT_EQ(column.kob_type, type);
-    // The first execution takes the rows that were read for the type, others run the statement.
-    for (int i = 0; i < 2; ++i) {
-      ASSERT_EQ(GX_stream_execute(stream_), 0);
-      int32_t status = 0;
-      while (!(status = GX_stream_fetch(stream_))) {
-        int64_t whole = 0;
-        char text[100] = "";
-        if (type == GX_STRING_TYPE) {
-          EXPECT_EQ(GX_stream_get_string(stream_, 1, text), 0);
-          value = std::strtod(text, nullptr);
-        } else if (type == GX_FLOAT64_TYPE) {
-          EXPECT_EQ(GX_stream_get_double(stream_, 1, &value), 0);
-        } else {
-          EXPECT_EQ(GX_stream_get_int64(stream_, 1, &whole), 0);
-          value = static_cast<double>(whole);
-        }
-      }
-      EXPECT_EQ(status, GXE_STREAM_FINISHED);
-      EXPECT_EQ(value, last);
-    }
-    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
-  }
-}
-
 // --- Three streams against a map ---
 
 namespace {

@@ -75,6 +75,11 @@ const char* why_unfit(int32_t type) {
       return "it is no text, or longer than the column is declared";
     case GX_RASTER_TYPE:
       return "its image is not there, or damaged";
+    case GX_INT16_TYPE:
+    case GX_INT32_TYPE:
+      return "it is no whole number, or needs more bits than the column has: SQL computes with 64 "
+             "in "
+             "CAST(pop AS bigint) * 1000";
     default:
       return "it is no number of the column's type, or has more digits than that";
   }
@@ -303,6 +308,24 @@ int32_t get_int64(GX_STREAM* handle, int16_t number, int64_t* value) {
   });
 }
 
+// A count has 64 bits whoever asks for it, and mostly needs few of them.
+int32_t get_integer(GX_STREAM* handle, int16_t number, int32_t* value) {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
+    const bool is_long = number >= 1 && number <= stream.row.num_columns &&
+                         stream.definition(number - 1).kob_type == GX_INT64_TYPE;
+    const int32_t type = is_long ? GX_INT64_TYPE : GX_INT32_TYPE;
+    if (int32_t status = check_get(stream, number, type, value)) return status;
+    if (int32_t status = begin_get(stream, number - 1)) return status;
+    if (!is_long) return read_value(stream, r, number - 1, StreamColumn::kWide, value);
+    int64_t wide = 0;
+    memcpy(&wide, stream.row.values[number - 1], sizeof wide);
+    const auto low = static_cast<int32_t>(wide);
+    if (low != wide) return GXE_OVERFLOW_32BIT;
+    *value = low;
+    return GXE_SUCCESS;
+  });
+}
+
 int32_t get_date(GX_STREAM* handle, int16_t number, GX_TM* date) {
   if (!date) return get(handle, number, GX_DATE_TYPE, StreamColumn::kWide, nullptr);
   double ole_date = 0;
@@ -364,7 +387,6 @@ int32_t GX_stream_bind_output_column(GX_STREAM* stream, int16_t column, void* da
   }
 KOB_GETTER(GX_stream_get_smallint, "GX_stream_get_smallint", GX_INT16_TYPE, kWide, int16_t,
            short_val)
-KOB_GETTER(GX_stream_get_integer, "GX_stream_get_integer", GX_INT32_TYPE, kWide, int32_t, int_val)
 KOB_GETTER(GX_stream_get_float, "GX_stream_get_float", GX_FLOAT32_TYPE, kWide, float, float_val)
 KOB_GETTER(GX_stream_get_double, "GX_stream_get_double", GX_FLOAT64_TYPE, kWide, double, double_val)
 KOB_GETTER(GX_stream_get_oledate, "GX_stream_get_oledate", GX_DATE_TYPE, kWide, double,
@@ -394,6 +416,9 @@ void GX_stream_free_dynamic_string(WChar* char_val) {
 int32_t GX_stream_get_uuid(GX_STREAM* stream, int16_t column, char* uuid_val) {
   return uuid_val ? get(stream, column, GX_UUID_TYPE, StreamColumn::kNarrow, uuid_val)
                   : GXE_INVALID_PARAMETER;
+}
+int32_t GX_stream_get_integer(GX_STREAM* stream, int16_t column, int32_t* int_val) {
+  return TRACED(get_integer(stream, column, int_val), ADR(stream), IN(column), OUT(int_val));
 }
 int32_t GX_stream_get_int64(GX_STREAM* stream, int16_t column, int64_t* int64_val) {
   return TRACED_AS("GX_stream_get_int64", get_int64(stream, column, int64_val), ADR(stream),

@@ -1,8 +1,10 @@
 #include "client/stream/values.h"
 
 #include <cstring>
+#include <string>
 
 #include "client/base/system/wide_string.h"
+#include "client/trace/value_texts.h"
 
 namespace kob {
 
@@ -88,6 +90,9 @@ int32_t at_column(Stream& stream, int16_t column, int32_t status) {
     default:
       return status;
   }
+  if (status == GXE_WRONG_COLUMN_TYPE && !stream.error.err_msg2[0])
+    explain(stream, std::string("the column has ") +
+                        GXS_get_col_type_str(stream.definition(column).kob_type));
   if (stream.error.err_msg1[0]) return status;
   WChar text[GX_ERROR_TEXT_SIZE];
   GX_error_get_stringW(status, text);

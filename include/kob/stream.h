@@ -571,9 +571,17 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
  * Bound storage is filled by each fetch; getters read the current row. GXE_NULL_VALUE for NULL. A
  * text needs room for the size of its column, which is what the store declares, and a terminator;
  * without W it counts in bytes: GX_stream_get_stringW and GX_stream_get_dynamic_string take all
- * characters. GX_stream_get_int64 takes GX_INT64_TYPE, GX_INT32_TYPE and GX_FLOAT64_TYPE, every
- * other getter its own type alone (GX_NSTRING_TYPE: GX_stream_get_nstring). Buffers of large
- * objects are malloc's, or null to get one; an object is given once for each row.
+ * characters. GX_stream_get_int64 takes GX_INT64_TYPE, GX_INT32_TYPE and GX_FLOAT64_TYPE,
+ * GX_stream_get_integer takes GX_INT32_TYPE and GX_INT64_TYPE (GXE_OVERFLOW_32BIT for a number that
+ * needs more than 32 bits), every other getter its own type alone (GX_NSTRING_TYPE:
+ * GX_stream_get_nstring). Buffers of large objects are malloc's, or null to get one; an object is
+ * given once for each row.
+ *
+ * What SQL computes has a type that follows from its text and the declared columns, whatever the
+ * values are: `SELECT count(*)` and `sum(n)` of whole numbers are GX_INT64_TYPE, `avg(n)` is
+ * GX_FLOAT64_TYPE, `n + 1` and `max(n)` are what n is. Bound storage must have that type:
+ * GX_stream_describe_column tells it, and CAST changes it. `n * 1000` that needs more bits than n
+ * has can't be read; `CAST(n AS bigint) * 1000` can.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,

@@ -1,7 +1,6 @@
 #include "server/store/streams/cursor.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
 #include <utility>
 
@@ -27,13 +26,13 @@ Cursor::~Cursor() {
 
 void Cursor::close() {
   result_.close();
-  result_.forget_ahead();
   GXS_free_row_pointers(&row);
   GXS_free_parameter_pointers(&row);
   std::free(row.parameter_descs);
   std::free(row.entity_flags);
   row = {};
   columns_.clear();
+  computed_.clear();
   layers_.clear();
   shapes_.clear();
   extras_.clear();
@@ -70,7 +69,6 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
 
 int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.close();
-  result_.forget_ahead();
   has_other_tables_ = false;
   names_stamp_ = s.names_stamp;
   statement = s.database.prepare(sql);
@@ -119,11 +117,11 @@ void Cursor::name_column(const Statement& result, int i, bool is_id) {
   put(column.column_name, std::u16string_view(name).substr(0, 128));
   const char* declaration = result.declaration(i);
   if (declaration) declarations_[i] = declaration;
-  const DeclaredType type = is_id            ? DeclaredType{GX_INT64_TYPE, 0}
-                            : name == kClock ? DeclaredType{GX_DATE_TYPE, 0}
-                            : is_count(i)    ? DeclaredType{GX_INT32_TYPE, 0}
-                            : declaration    ? type_of(declaration)
-                                             : computed_type(i);
+  const DeclaredType type = is_id              ? DeclaredType{GX_INT64_TYPE, 0}
+                            : name == kClock   ? DeclaredType{GX_DATE_TYPE, 0}
+                            : is_count(i)      ? DeclaredType{GX_INT32_TYPE, 0}
+                            : computed_type(i) ? *computed_type(i)
+                                               : type_of(declaration ? declaration : "");
   column.kob_type = type.kob_type;
   column.size = type.size;
   column.decimal_digits = type.decimal_digits;
@@ -175,7 +173,10 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
   KnownTable table;
   for (int i = 0; i < count; ++i) {
     name_column(result, i, ends_with_id && i == count - 1);
-    if (int32_t status = take_column(s, result.origin(i), i, &table)) return status;
+    // What several SELECTs have in common is no table's.
+    const bool is_common = computed_type(i) && result.declaration(i);
+    const Origin origin = is_common ? Origin{} : result.origin(i);
+    if (int32_t status = take_column(s, origin, i, &table)) return status;
   }
   row.num_columns = static_cast<int16_t>(count);
   row.columns = columns_.data();
@@ -189,13 +190,17 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
   return GXE_SUCCESS;
 }
 
-// By the values that were read ahead. Where more follow, whole numbers may become large, and the
-// type must not depend on how far one has looked.
-DeclaredType Cursor::computed_type(int column) const {
-  int32_t type = type_ahead(result_, column);
-  if (type == GX_INT32_TYPE && !is_ahead_whole_) type = GX_INT64_TYPE;
-  return type ? DeclaredType{type, type == GX_STRING_TYPE ? 65535 : 0}
-              : DeclaredType{GX_STRING_TYPE, 4000};
+std::vector<DeclaredType> Cursor::find_computed(Session& s) const {
+  std::vector<DeclaredType> markers(static_cast<size_t>(parameter_offset), DeclaredType{0, 0});
+  for (int16_t i = 0; i < row.num_parameters; ++i)
+    markers.push_back({row.parameter_descs[i].kob_type, 0});
+  return computed_types(s, statement, markers, is_own_sql);
+}
+
+// Null for one whose declaration tells its type.
+const DeclaredType* Cursor::computed_type(int column) const {
+  const auto place = static_cast<size_t>(column);
+  return place < computed_.size() && computed_[place].kob_type ? &computed_[place] : nullptr;
 }
 
 // To count rows takes as long as to read them, so that a query must not do it before it is run,
@@ -206,16 +211,8 @@ bool Cursor::is_count(int column) const {
 }
 
 int32_t Cursor::describe_result(Session& s, bool ends_with_id) {
-  bool is_computed = false;
-  for (int i = 0; i < statement.num_columns(); ++i)
-    is_computed |= !statement.declaration(i) && !is_count(i);
-  is_ahead_whole_ = false;
-  // Only what changes nothing may run ahead of its time.
-  if (is_computed && statement.can_run_ahead()) is_ahead_whole_ = result_.look_ahead();
-  const int32_t status = take_columns(s, statement, ends_with_id);
-  if (!is_ahead_whole_ || row.num_parameters > 0) result_.forget_ahead();
-  ahead_since_ = {s.num_commands, std::chrono::steady_clock::now()};
-  return status;
+  computed_ = find_computed(s);
+  return take_columns(s, statement, ends_with_id);
 }
 
 // SQLite would take one of the two values, and lose the other without a word.
@@ -237,9 +234,7 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
   statement = s.database.prepare("SELECT " + list + " FROM " + table);
   if (!statement.ok()) return s.dbms_error();
   ends_with_id_ = !row_id.empty();
-  // As the table is described: SQLite has columns without a type.
   const int32_t status = describe_result(s, ends_with_id_);
-  result_.forget_ahead();
   for (int16_t i = 0; !status && i < row.num_columns; ++i)
     if (layers_[i] && !column_of_extras(*layers_[i]).empty()) extras_.push_back(i);
   return status;

@@ -2,7 +2,6 @@
 #ifndef KOB_SERVER_STORE_STREAMS_CURSOR_H_
 #define KOB_SERVER_STORE_STREAMS_CURSOR_H_
 
-#include <chrono>
 #include <cstring>
 #include <memory>
 #include <string>
@@ -69,7 +68,7 @@ class Cursor {
   // session when SQL refuses it.
   int32_t prepare(Session& s, const std::string& sql);
   int32_t prepare_query(Session& s, Query query, ReadBy reader = ReadBy::kResult);
-  // The columns of a result. One that is computed takes the least type that holds its values.
+  // The columns of a result.
   int32_t describe_result(Session& s, bool ends_with_id = false);
   // The columns of a table that are written, as a query for them gives them.
   // With `row_id`, which SQL calls so, the id of the row is the last of them.
@@ -148,9 +147,9 @@ class Cursor {
   class ResultRows;
 
   int32_t prepare_known(Session& s, const std::string& sql);
-  DeclaredType computed_type(int column) const;
+  std::vector<DeclaredType> find_computed(Session& s) const;
+  const DeclaredType* computed_type(int column) const;
   bool is_count(int column) const;
-  bool is_ahead_fresh(const Session& s) const;
   int32_t check_description(Session& s) const;
   int32_t check_names(Session& s);
   bool means_other_tables(Session& s);
@@ -182,11 +181,6 @@ class Cursor {
 
   Result result_{statement};
   bool has_other_tables_ = false;  // than by its description, as far as one knows
-  bool is_ahead_whole_ = false;    // the rows that were read to describe the result are all of it
-  struct {
-    int64_t command = 0;
-    std::chrono::steady_clock::time_point time;
-  } ahead_since_;
   struct {
     std::u16string name;
     int32_t registration = 0;
@@ -194,6 +188,7 @@ class Cursor {
   int64_t names_stamp_ = 0;  // Session::names_stamp when the statement was right
   std::vector<GX_COLUMN_DEF> columns_;
   std::vector<std::string> declarations_;             // of their types, empty where one is computed
+  std::vector<DeclaredType> computed_;                // see computed_types()
   std::vector<LayerPtr> layers_;                      // of shape columns
   std::vector<std::unique_ptr<ShapeColumn>> shapes_;  // ... and what reads and writes them
   std::string_view shape_value_;                      // that was bound last

@@ -1,6 +1,5 @@
 // The rows that a stream reads, from the database to the channel.
 #include <algorithm>
-#include <chrono>
 #include <optional>
 #include <utility>
 
@@ -66,16 +65,11 @@ int32_t Cursor::run(Session& s) {
   row.num_masks = plan.test.num_masks;
   masks_.assign(static_cast<size_t>(row.num_masks), 0);
   row.masks = masks_.data();
-  int32_t status = GXE_SUCCESS;
-  if (is_ahead_fresh(s)) {
-    result_.take_ahead();
-  } else {
-    // Statements that give no rows have done their work then.
-    status = run_replacing(s, statement, [&] {
-      result_.run();
-      return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
-    });
-  }
+  // Statements that give no rows have done their work then.
+  const int32_t status = run_replacing(s, statement, [&] {
+    result_.run();
+    return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
+  });
   has_other_tables_ |= result_.is_of_other_tables();
   if (has_other_tables_) {
     if (int32_t status = check_description(s)) {
@@ -87,17 +81,12 @@ int32_t Cursor::run(Session& s) {
   return status;
 }
 
-// Rows that were read to describe the result are the result, if nothing can have happened since.
-// But the time of the day, which statements can ask for, must not grow old.
-bool Cursor::is_ahead_fresh(const Session& s) const {
-  constexpr std::chrono::milliseconds kLongest(100);
-  return result_.has_ahead() && s.num_commands <= ahead_since_.command + 1 &&
-         std::chrono::steady_clock::now() - ahead_since_.time < kLongest;
-}
-
 int32_t Cursor::check_description(Session& s) const {
   bool is_same =
       statement.num_columns() == row.num_columns + plan.query.has_row_ids + plan.test.num_columns();
+  const std::vector<DeclaredType> computed = find_computed(s);
+  is_same &=
+      std::ranges::equal(computed, computed_, {}, &DeclaredType::kob_type, &DeclaredType::kob_type);
   for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
     const std::u16string name = statement.column_name(i);
     const char* declaration = statement.declaration(i);

@@ -314,7 +314,7 @@ void fetch_row(Session& s) {
         cursor.prepare(s, StreamTable(s, cursor.settings.sight, table)
                               .selection(s, columns, " WHERE " + key + " = ?1"));
     if (prepared) return prepared;
-    cursor.statement.bind(1, id);  // a computed column is described by its value
+    cursor.statement.bind(1, id);
     const int32_t described = cursor.describe_result(s);
     return described ? described : cursor.run(s);
   };

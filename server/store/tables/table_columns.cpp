@@ -174,9 +174,7 @@ void add_descriptions(Session& s, std::u16string_view table, std::vector<GX_COLU
 }  // namespace
 
 int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor) {
-  // As a query describes them: what has no declared type has that of its values.
   if (int32_t status = cursor->prepare(s, "SELECT * FROM " + quoted_table(table))) return status;
-  const Glance glance(s.database);
   if (int32_t status = cursor->describe_result(s)) return status;
   const std::vector<ColumnOfTable> columns = columns_of(s, table);
   for (size_t i = 0; i < std::min<size_t>(columns.size(), cursor->row.num_columns); ++i)

@@ -19,11 +19,6 @@ inline constexpr int32_t kTypeOfRasterIds = GX_INT32_TYPE;
 // is lost.
 inline constexpr int32_t kDigitsInInt64 = 18;
 
-// PostgreSQL tells the type of each column, also of those that are computed.
-inline int32_t type_ahead(const Result&, int /* column */) {
-  return 0;
-}
-
 // An OLE date, as clients have it, in microseconds since 2000.
 int64_t microseconds_of(double ole_date);
 

@@ -162,14 +162,6 @@ class OneLook {
   OneLook(const OneLook&) = delete;
 };
 
-// While it lives, only the types of rows are wanted. PostgreSQL tells them without any.
-class Glance {
- public:
-  explicit Glance(Database&) {}
-  ~Glance() {}
-  Glance(const Glance&) = delete;
-};
-
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_DATABASE_DATABASE_H_

@@ -48,12 +48,6 @@ class Result {
   // What lies beside the shape of a column, see shape_extras.h.
   std::string_view extras(int column) const { return statement_.extras(column); }
 
-  // PostgreSQL tells the type of each column, so no rows have to be read to find it.
-  bool look_ahead() { return false; }
-  bool has_ahead() const { return false; }
-  void take_ahead() {}
-  void forget_ahead() {}
-
  private:
   void take(bool has_row) {
     while (has_row && passes_ && !passes_(statement_)) has_row = statement_.next();

@@ -244,8 +244,6 @@ class Statement {
   const char* sql() const { return statement_ ? statement_->text.c_str() : nullptr; }
   int num_markers() const { return statement_ ? statement_->num_markers : 0; }
   bool only_reads() const { return statement_ && statement_->effects.only_reads; }
-  // To see what it gives: PostgreSQL tells that without running it.
-  bool can_run_ahead() const { return false; }
   int num_columns() const {
     return statement_ ? static_cast<int>(statement_->columns.size()) - statement_->num_hidden : 0;
   }

@@ -3,7 +3,9 @@
 #define KOB_SERVER_POSTGRESQL_OWN_STREAMS_CLIENT_STATEMENTS_H_
 
 #include <memory>
+#include <vector>
 
+#include "server/store/database/columns.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -11,6 +13,12 @@ namespace kob::store {
 // PostgreSQL prepares no text with more than one statement.
 inline int32_t check_only_statement(Session&, const std::string&, const Statement&) {
   return GXE_SUCCESS;
+}
+// PostgreSQL tells the type of each column, also of those that are computed.
+inline std::vector<DeclaredType> computed_types(Session&, const Statement&,
+                                                const std::vector<DeclaredType>& /* markers */,
+                                                bool /* is_own_sql */) {
+  return {};
 }
 inline void tidy_after(Session&, const char* /* sql */) {}
 // Nobody has to wait for others before he writes.

@@ -289,13 +289,6 @@ int32_t common_type(int32_t type, Cell value) {
   return greater == std::end(kNumbers) ? GX_STRING_TYPE : *greater;
 }
 
-int32_t type_ahead(const Result& result, int column) {
-  int32_t type = 0;
-  for (size_t i = 0; result.ahead() && i < result.ahead()->num_rows(); ++i)
-    type = common_type(type, result.ahead()->cell(i, column));
-  return type;
-}
-
 void bind_text(Statement& statement, int place, const void* text, int32_t length) {
   char16_t first = 0;
   if (length >= 2) memcpy(&first, text, sizeof first);

@@ -20,10 +20,8 @@ inline constexpr int32_t kTypeOfRasterIds = GX_RASTER_TYPE;
 // A column that is declared as something else must not become one of shapes by a slip of the pen.
 bool can_be_shapes(std::string_view declaration);
 // The least type that holds a value as well as those of `type`, which is 0 while there was none: of
-// columns that are computed.
+// columns that nobody has declared.
 int32_t common_type(int32_t type, Cell value);
-// ... for all that a result has read ahead of its time, or 0.
-int32_t type_ahead(const Result& result, int column);
 
 // A text in 16-bit units. Cell::units() lets SQLite convert it, which knows no U+FFFE and U+FFFF.
 std::u16string whole_text(Cell cell);

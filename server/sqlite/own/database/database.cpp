@@ -110,15 +110,8 @@ void Database::work_while(std::function<bool()> has_client) {
 
 void Database::watch_client() {
   constexpr int kSteps = 100'000;  // some milliseconds
-  const auto ends = [](void* self) { return int{static_cast<Database*>(self)->gives_up()}; };
+  const auto ends = [](void* self) { return int{!static_cast<Database*>(self)->has_client_()}; };
   sqlite3_progress_handler(database_, has_client_ ? kSteps : 0, ends, this);  // 0: never
-}
-
-bool Database::gives_up() {
-  if (!has_client_()) return true;
-  if (!patience_ || --patience_) return false;
-  patience_ = kPatience;  // for the next statement
-  return true;
 }
 
 void Database::notice_log() {

@@ -112,11 +112,8 @@ class Database {
   void limit_memory();
   static int begin_commit(void* self);
   void watch_client();
-  bool gives_up();
 
   std::function<bool()> has_client_;
-  static constexpr int kPatience = 1000;
-  int patience_ = 0;  // see Glance; 0 without one
   std::string path_;
   OpenFile file_;
   PageMemory pages_;
@@ -141,22 +138,6 @@ class Database {
   Moment now_;  // while everything is read as of one moment
   bool has_one_look_ = false;
   friend class OneLook;
-  friend class Glance;
-};
-
-// While it lives, a statement that has worked for some seconds fails: only the types of its rows
-// are wanted, and a view may never have any. Steps are counted, so that each machine finds the
-// same.
-class Glance {
- public:
-  explicit Glance(Database& database) : database_(database) {
-    database.patience_ = Database::kPatience;
-  }
-  ~Glance() { database_.patience_ = 0; }
-  Glance(const Glance&) = delete;
-
- private:
-  Database& database_;
 };
 
 // While it lives, everything is read as of one moment and the file is locked once, not for each

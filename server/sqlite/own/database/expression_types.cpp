@@ -5,11 +5,13 @@
 #include <optional>
 #include <utility>
 
+#include "client/protocol/row_values.h"
 #include "kob/layer_attributes.h"
 #include "own/database/columns.h"
 #include "own/database/searched_table.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
+#include "server/store/database/text_values.h"
 #include "server/store/database/texts.h"
 #include "server/store/tables/registered_ids.h"
 
@@ -35,20 +37,27 @@ bool is_whole(int32_t type) {
   return rank > 0 && rank <= 3;
 }
 
+bool has_letters(int32_t type) {
+  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
+}
+
+// With room for all that it may be.
+DeclaredType roomy(int32_t type) {
+  return {type, has_letters(type) ? kAnyText.size : type == GX_UUID_TYPE ? kUuidLength : 0};
+}
+
 // What holds the values of both as well as they do.
 DeclaredType common(DeclaredType a, DeclaredType b) {
   if (!a.kob_type || !b.kob_type) return a.kob_type ? a : b;
   if (a.kob_type == b.kob_type) {
-    const bool is_text = a.kob_type == GX_STRING_TYPE || a.kob_type == GX_NSTRING_TYPE;
-    if (is_text) return {a.kob_type, std::max(a.size, b.size)};
+    if (has_letters(a.kob_type)) return {a.kob_type, std::max(a.size, b.size)};
     return a.size == b.size && a.decimal_digits == b.decimal_digits ? a
                                                                     : DeclaredType{a.kob_type, 0};
   }
   const int first = rank_of(a.kob_type), second = rank_of(b.kob_type);
   if (!first || !second) return kAnyText;
   // A float has fewer digits than the whole numbers.
-  const bool is_short = std::max(a.kob_type, b.kob_type) &&
-                        (a.kob_type == GX_FLOAT32_TYPE || b.kob_type == GX_FLOAT32_TYPE);
+  const bool is_short = a.kob_type == GX_FLOAT32_TYPE || b.kob_type == GX_FLOAT32_TYPE;
   return {is_short ? GX_FLOAT64_TYPE : first > second ? a.kob_type : b.kob_type, 0};
 }
 
@@ -388,7 +397,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     }
     case Kind::kMarker: {
       const auto place = static_cast<size_t>(e.place);
-      return place > 0 && place <= markers.size() ? markers[place - 1] : kNothing;
+      return place > 0 && place <= markers.size() ? roomy(markers[place - 1].kob_type) : kNothing;
     }
     case Kind::kSelect: {
       const Columns& columns = of(*e.query);
@@ -396,16 +405,13 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     }
     case Kind::kCast: {
       const DeclaredType type = type_of(e.word);
-      return type.kob_type == GX_STRING_TYPE || type.kob_type == GX_NSTRING_TYPE
-                 ? DeclaredType{type.kob_type, kAnyText.size}
-                 : type;
+      return has_letters(type.kob_type) ? roomy(type.kob_type) : type;
     }
     default:
       break;
   }
   const TypeRule rule = rule_of(e);
-  if (rule.way == RuleWay::kFixed)
-    return {rule.type, rule.type == GX_STRING_TYPE ? kAnyText.size : 0};
+  if (rule.way == RuleWay::kFixed) return roomy(rule.type);
   std::vector<DeclaredType> types;
   for (const SqlExpression* part : deciding(e, rule.way)) types.push_back(of(*part));
   return decide(rule.way, types);

@@ -163,27 +163,4 @@ void Result::lose() {
   is_lost_ = is_within_transaction_;
 }
 
-// --- Looking ahead
-// --------------------------------------------------------------------------------
-
-bool Result::look_ahead() {
-  ahead_ = std::make_unique<KeptRows>();
-  std::u16string ignored;
-  while (statement_.step()) {
-    if (ahead_->is_full() || ahead_->add(statement_.get(), &ignored)) break;
-  }
-  const bool has_ended = statement_.code() == SQLITE_DONE;
-  // A failure comes again when the statement is run.
-  if (!has_ended && statement_.code() != SQLITE_ROW) statement_.results().take_failure();
-  statement_.reset();
-  return has_ended;
-}
-
-void Result::take_ahead() {
-  close();
-  kept_ = std::move(ahead_);
-  last_code_ = SQLITE_DONE;
-  step();
-}
-
 }  // namespace kob::store

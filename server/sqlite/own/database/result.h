@@ -27,9 +27,6 @@ class KeptRows {
     return is_in_memory() ? cells_[place_ * width_ + column].get()
                           : sqlite3_column_value(read_.get(), column);
   }
-  // Those in memory, from the first row on.
-  size_t num_rows() const { return width_ ? cells_.size() / width_ : 0; }
-  sqlite3_value* cell(size_t row, int column) const { return cells_[row * width_ + column].get(); }
 
  private:
   struct Free {
@@ -37,6 +34,7 @@ class KeptRows {
     void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
     void operator()(sqlite3* database) const { sqlite3_close(database); }
   };
+  size_t num_rows() const { return width_ ? cells_.size() / width_ : 0; }  // in memory
   bool is_in_memory() const { return place_ < num_rows(); }
   int open_file();
   int add_to_file(sqlite3_stmt* row);
@@ -73,15 +71,6 @@ class Result {
     return kept_ ? kept_->cell(column) : sqlite3_column_value(statement_.get(), column);
   }
 
-  // Runs the statement, and keeps the first rows, so that one knows what it gives. False when it
-  // gives more, or fails: then it has to be run again. Else these rows can be its result.
-  bool look_ahead();
-  bool has_ahead() const { return ahead_ != nullptr; }
-  const KeptRows* ahead() const { return ahead_.get(); }
-  // In the place of run().
-  void take_ahead();
-  void forget_ahead() { ahead_.reset(); }
-
   // For Results:
   bool reads_any(const std::vector<std::string>& tables) const;
   void put_aside();
@@ -94,7 +83,7 @@ class Result {
   Statement& statement_;
   int code_ = SQLITE_DONE;
   std::u16string message_;
-  std::unique_ptr<KeptRows> kept_, ahead_;
+  std::unique_ptr<KeptRows> kept_;
   int last_code_ = SQLITE_DONE;  // behind the kept rows
   std::u16string last_message_;
   bool is_within_transaction_ = false, is_lost_ = false, is_of_other_tables_ = false;

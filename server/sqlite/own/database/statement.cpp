@@ -226,6 +226,8 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
 }
 
 void StatementCache::give_back(Prepared* statement) noexcept {
+  // It has the columns of the day when it was prepared.
+  if (statement->schema != results.schema) return delete statement;
   sqlite3_reset(statement->handle);  // it holds back nobody, and frees its values
   sqlite3_clear_bindings(statement->handle);
   if (statements_.size() == kMost) statements_.erase(statements_.begin());

@@ -20,6 +20,7 @@
 namespace kob::store {
 
 class Result;
+struct ResultTypes;
 
 // A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
 // cascades as well.
@@ -39,6 +40,7 @@ struct Prepared {
   bool sets_patience = false;  // how long it waits for others
   bool writes_file = false;    // and not only what is temporary
   int64_t schema = 0;          // by which it was prepared, see Results::schema
+  mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
 };
 
 // The results of which rows are still to be read from SQLite. Each is as it was when its statement
@@ -242,8 +244,6 @@ class Statement {
   const char* sql() const { return sqlite3_sql(get()); }
   int num_markers() const { return sqlite3_bind_parameter_count(get()); }
   bool only_reads() const { return sqlite3_stmt_readonly(get()); }
-  // Before its time, only to see what it gives.
-  bool can_run_ahead() const { return only_reads() && !statement_->loads_extension; }
   int num_columns() const { return sqlite3_column_count(get()); }
   std::u16string column_name(int column) const;
   const char* declaration(int column) const { return sqlite3_column_decltype(get(), column); }

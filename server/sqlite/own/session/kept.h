@@ -54,6 +54,7 @@ struct Kept {
   // they have.
   struct {
     int64_t by_others = -1, tables = -1, by_sql = -1;
+    int64_t stamp = 0;  // another one whenever something was forgotten
     std::map<std::u16string, std::shared_ptr<const NumberTypes>, std::less<>> types;
     std::map<std::u16string, int32_t> of_values;  // by the names of a table and its column
   } numbers;

@@ -2,12 +2,20 @@
 #ifndef KOB_SERVER_SQLITE_OWN_STREAMS_CLIENT_STATEMENTS_H_
 #define KOB_SERVER_SQLITE_OWN_STREAMS_CLIENT_STATEMENTS_H_
 
+#include <vector>
+
+#include "server/store/database/columns.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 
 // Of a text only the first statement is prepared. That the others don't run must be told.
 int32_t check_only_statement(Session& s, const std::string& sql, const Statement& first);
+// The types of its columns that their declarations don't tell: of what is computed, and of what
+// several SELECTs have in common. A kob_type of 0 for all others; nothing when there are none.
+// `markers` has the types of the bound values. Nothing is run for it.
+std::vector<DeclaredType> computed_types(Session& s, const Statement& statement,
+                                         const std::vector<DeclaredType>& markers, bool is_own_sql);
 // What a statement leaves to be done when it has run.
 void tidy_after(Session& s, const char* sql);
 // Must whoever wants to write wait for others?

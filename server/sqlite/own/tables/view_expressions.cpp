@@ -1,5 +1,6 @@
 #include "own/tables/view_expressions.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "own/tables/table_definition.h"
@@ -63,11 +64,27 @@ static const std::vector<ViewExpression>& view_expressions(Session& s) {
       "SELECT name, sql FROM main.sqlite_schema WHERE type = 'view' AND name NOT GLOB 'kob_*'");
   while (row.step()) {
     std::string sql = expression(s, row.text(0), std::string(row.bytes(1)));
-    if (!sql.empty()) views.push_back({row.text(0), std::move(sql)});
+    if (sql.empty()) continue;
+    const bool has_union = unites(sql);
+    views.push_back({row.text(0), std::move(sql), has_union});
   }
   s.views_schema = row.code() == SQLITE_DONE ? version : -1;
   s.views = std::make_shared<const std::vector<ViewExpression>>(std::move(views));
   return *s.views;
+}
+
+bool unites(std::string_view sql) {
+  constexpr std::string_view kWords[] = {"UNION", "EXCEPT", "INTERSECT", "VALUES"};
+  for (Tokens token(sql); token; token.next())
+    if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); })) return true;
+  return false;
+}
+
+bool shows_union(Session& s, const std::vector<std::string>& tables) {
+  return !tables.empty() &&
+         std::ranges::any_of(view_expressions(s), [&](const ViewExpression& view) {
+           return view.has_union && std::ranges::find(tables, to_utf8(view.name)) != tables.end();
+         });
 }
 
 std::string view_expression(Session& s, std::u16string_view view) {

@@ -15,9 +15,15 @@ namespace kob::store {
 struct ViewExpression {
   std::u16string name;
   std::string sql;  // " AS (SELECT ...)"
+  bool has_union = false;
 };
 // " (columns) AS (SELECT ...)", for a view that is in the file. Nothing for another name.
 std::string view_expression(Session& s, std::u16string_view view);
+
+// Does one of these tables show what several SELECTs give together?
+bool shows_union(Session& s, const std::vector<std::string>& tables);
+// Has a text UNION, EXCEPT or INTERSECT, or VALUES, whose rows are no less?
+bool unites(std::string_view sql);
 
 // The table or view that SQL means by a name in its text, as the server calls it. Nothing for what
 // lies elsewhere.

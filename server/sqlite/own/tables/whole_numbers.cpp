@@ -97,7 +97,7 @@ void forget_old_types(Session& s) {
   const int64_t by_others = s.database.commits_of_others(), tables = s.database.version_of_tables();
   if (by_others < 0 || known.by_others != by_others || known.tables != tables ||
       known.by_sql != s.num_sql_writes)
-    known = {by_others, tables, s.num_sql_writes, {}, {}};
+    known = {by_others, tables, s.num_sql_writes, known.stamp + 1, {}, {}};
 }
 
 std::shared_ptr<const NumberTypes> known_types(Session& s, const std::u16string& table) {
@@ -129,6 +129,11 @@ int32_t type_of_values(Session& s, const Origin& origin) {
 }
 
 }  // namespace
+
+int64_t stamp_of_types(Session& s) {
+  forget_old_types(s);
+  return s.numbers.stamp;
+}
 
 DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view declaration) {
   DeclaredType type = type_of(declaration);

@@ -23,6 +23,8 @@ int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view decla
                         int32_t type);
 // The type of any column as clients have it. One that nobody has declared has that of its values.
 DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view declaration);
+// Another number whenever columns may have other types than before.
+int64_t stamp_of_types(Session& s);
 // Does its declaration alone say the type that a column has?
 bool declares_numbers(Session& s, std::u16string_view table, const GX_COLUMN_DEF& column);
 

@@ -1,0 +1,188 @@
+// What SQL computes has the same type in every database, and with any number of rows.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+#include "tests/support/test_store.h"
+
+namespace {
+
+class ResultTypes : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    const std::string date = kob::test::TestStore::is_sqlite() ? "realdate" : "timestamp";
+    ASSERT_EQ(
+        run(("CREATE TABLE p (id integer PRIMARY KEY, pop integer, big bigint, small smallint, "
+             "area double precision, name varchar(40), born " +
+             date + ")")
+                .c_str()),
+        0);
+    ASSERT_EQ(run("CREATE VIEW v AS SELECT id, pop * 2 AS twice, max(born) AS last FROM p GROUP BY "
+                  "id, pop"),
+              0);
+    ASSERT_EQ(run("CREATE VIEW both_kinds AS SELECT pop AS n FROM p UNION ALL SELECT big FROM p"),
+              0);
+  }
+
+  int32_t type_of(const std::string& sql) {
+    GX_COLUMN_DEF_A column{};
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0);
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), 0);
+    return column.kob_type;
+  }
+
+  // Reads all rows of a statement that is defined, by the getter for the type.
+  int32_t read_all(int32_t type) {
+    int32_t status = GX_stream_execute(stream_);
+    while (!status && !(status = GX_stream_fetch(stream_))) {
+      int64_t whole = 0;
+      int16_t small = 0;
+      double real = 0;
+      WChar* text = nullptr;
+      status = type == GX_INT16_TYPE     ? GX_stream_get_smallint(stream_, 1, &small)
+               : type == GX_FLOAT64_TYPE ? GX_stream_get_double(stream_, 1, &real)
+               : type == GX_DATE_TYPE    ? GX_stream_get_oledate(stream_, 1, &real)
+               : type == GX_STRING_TYPE  ? GX_stream_get_dynamic_string(stream_, 1, &text)
+                                         : GX_stream_get_int64(stream_, 1, &whole);
+      GX_stream_free_dynamic_string(text);
+      if (status == GXE_NULL_VALUE) status = 0;
+    }
+    return status;
+  }
+
+  // Binds a value for the next definition.
+  template <class Number>
+  void bind(int32_t type, const Number& value) {
+    static uint16_t present = GX_VALUE_PRESENT;
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, type, sizeof value,
+                                         const_cast<Number*>(&value), &present),
+              0);
+  }
+};
+
+constexpr struct {
+  const char* sql;
+  int32_t type;
+} kComputed[] = {
+    {"SELECT count(*) FROM p", GX_INT64_TYPE},
+    {"SELECT sum(pop) FROM p WHERE id > 0", GX_INT64_TYPE},
+    {"SELECT sum(small) FROM p", GX_INT64_TYPE},
+    {"SELECT sum(big) FROM p", GX_FLOAT64_TYPE},
+    {"SELECT sum(area) FROM p", GX_FLOAT64_TYPE},
+    {"SELECT avg(pop) FROM p", GX_FLOAT64_TYPE},
+    {"SELECT max(pop) FROM p", GX_INT32_TYPE},
+    {"SELECT max(born) FROM p", GX_DATE_TYPE},
+    {"SELECT min(name) FROM p", GX_STRING_TYPE},
+    {"SELECT -small FROM p", GX_INT16_TYPE},
+    {"SELECT pop + 1 FROM p", GX_INT32_TYPE},
+    {"SELECT (pop + 1) * big FROM p", GX_INT64_TYPE},
+    {"SELECT pop / 2.0 FROM p", GX_FLOAT64_TYPE},
+    {"SELECT 3000000000", GX_INT64_TYPE},
+    {"SELECT pop > 3 AND name LIKE 'a%' FROM p", GX_INT32_TYPE},
+    {"SELECT name || '!' FROM p", GX_STRING_TYPE},
+    {"SELECT length(name) FROM p", GX_INT32_TYPE},
+    {"SELECT coalesce(pop, 0) FROM p", GX_INT32_TYPE},
+    {"SELECT coalesce(small, big) FROM p", GX_INT64_TYPE},
+    {"SELECT nullif(pop, 1) FROM p", GX_INT32_TYPE},
+    {"SELECT CASE WHEN pop < 3 THEN 0 ELSE 2.5 END FROM p", GX_FLOAT64_TYPE},
+    {"SELECT CASE pop WHEN 1 THEN NULL ELSE born END FROM p", GX_DATE_TYPE},
+    {"SELECT CAST(pop AS bigint) * 1000000 FROM p", GX_INT64_TYPE},
+    {"SELECT lag(pop) OVER (ORDER BY id) FROM p", GX_INT32_TYPE},
+    {"SELECT row_number() OVER (ORDER BY id) FROM p", GX_INT64_TYPE},
+    {"SELECT (SELECT max(born) FROM p AS q WHERE q.id = p.pop) FROM p", GX_DATE_TYPE},
+    {"SELECT (SELECT p.small + q.big FROM p AS q WHERE q.id = 1) FROM p", GX_INT64_TYPE},
+    {"SELECT total + 1 FROM (SELECT max(pop) AS total, id FROM p GROUP BY id) AS t", GX_INT32_TYPE},
+    {"SELECT t.last FROM (SELECT max(born) AS last FROM p) AS t", GX_DATE_TYPE},
+    {"WITH t (a, b) AS (SELECT pop + 1, max(born) FROM p GROUP BY pop) SELECT b FROM t",
+     GX_DATE_TYPE},
+    {"WITH RECURSIVE i (x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < 9) SELECT x FROM i",
+     GX_INT32_TYPE},
+    {"SELECT twice FROM v", GX_INT32_TYPE},
+    {"SELECT max(last) FROM v AS seen", GX_DATE_TYPE},
+    {"SELECT pop FROM p UNION ALL SELECT big FROM p", GX_INT64_TYPE},
+    {"SELECT small FROM p UNION SELECT area FROM p", GX_FLOAT64_TYPE},
+    {"SELECT n FROM both_kinds", GX_INT64_TYPE},
+    {"SELECT * FROM (SELECT count(*) AS n, 1.5 AS x FROM p) AS t", GX_INT64_TYPE},
+};
+
+TEST_F(ResultTypes, FollowFromTheTextAndTheColumns) {
+  const struct {
+    const char* rows;
+    std::string sql;
+  } kTables[] = {
+      {"no rows", "DELETE FROM p"},
+      {"a row of NULLs", "INSERT INTO p (id) VALUES (1)"},
+      {"many rows",
+       "WITH RECURSIVE i (x) AS (SELECT 2 UNION ALL SELECT x + 1 FROM i WHERE x < 2000) INSERT "
+       "INTO "
+       "p (id, pop, big, small, area, name) SELECT x, x, x, x, x, 'a' FROM i"},
+  };
+  for (const auto& [rows, change] : kTables) {
+    ASSERT_EQ(run(change.c_str()), 0);
+    for (const auto& [sql, type] : kComputed) {
+      SCOPED_TRACE(std::string(sql) + ", " + rows);
+      const int32_t found = type_of(sql);
+      EXPECT_EQ(found, type);
+      EXPECT_EQ(read_all(found), GXE_STREAM_FINISHED);
+      ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    }
+  }
+}
+
+TEST_F(ResultTypes, AreThoseOfBoundValuesToo) {
+  const int32_t number = 5;
+  const int64_t large = 5;
+  const double real = 1.5;
+  const struct {
+    const char* sql;
+    std::function<void()> bind;
+    int32_t type;
+  } kCases[] = {
+      {"SELECT pop + ? FROM p", [&] { bind(GX_INT32_TYPE, number); }, GX_INT32_TYPE},
+      {"SELECT pop + ? FROM p", [&] { bind(GX_INT64_TYPE, large); }, GX_INT64_TYPE},
+      {"SELECT pop + ? FROM p", [&] { bind(GX_FLOAT64_TYPE, real); }, GX_FLOAT64_TYPE},
+      {"SELECT sum(pop) FROM p WHERE id < ?", [&] { bind(GX_FLOAT64_TYPE, real); }, GX_INT64_TYPE},
+  };
+  ASSERT_EQ(run("INSERT INTO p (id, pop) VALUES (1, 7)"), 0);
+  for (const auto& [sql, bind_value, type] : kCases) {
+    SCOPED_TRACE(std::string(sql) + ", " + std::to_string(type));
+    bind_value();
+    EXPECT_EQ(type_of(sql), type);
+    EXPECT_EQ(read_all(type), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+}
+
+TEST_F(ResultTypes, LetCountsBeReadAsIntegers) {
+  int32_t number = 0;
+  ASSERT_EQ(run("INSERT INTO p (id, big) VALUES (1, 3000000000)"), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT count(*), max(big) FROM p"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
+  EXPECT_EQ(number, 1);
+  EXPECT_EQ(GX_stream_get_integer(stream_, 2, &number), GXE_OVERFLOW_32BIT);
+  EXPECT_EQ(number, 1);
+}
+
+// What others commit between the definition and the execution is in the result.
+TEST_F(ResultTypes, ComeWithoutAResultThatGrowsOld) {
+  GX_CONNECTION* const other = new_connection();
+  for (int32_t i = 1; i <= 20; ++i) {
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT max(id) FROM p"), 0);
+    ASSERT_EQ(run(other, "INSERT INTO p (id) VALUES (" + std::to_string(i) + ")"), 0);
+    int32_t last = 0;
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &last), 0);
+    EXPECT_EQ(last, i);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  GX_connection_free(other);
+}
+
+}  // namespace
