@@ -134,6 +134,7 @@ TEST_F(ResultTypes, FollowFromTheTextAndTheColumns) {
 }
 
 TEST_F(ResultTypes, AreThoseOfBoundValuesToo) {
+  KOB_ONLY_SQLITE("PostgreSQL is not told the types of values");
   const int32_t number = 5;
   const int64_t large = 5;
   const double real = 1.5;
