@@ -3,7 +3,7 @@
 
 #include <functional>
 #include <string>
-#include <vector>
+#include <utility>
 
 #include "tests/support/store.h"
 #include "tests/support/test_store.h"
@@ -168,6 +168,59 @@ TEST_F(ResultTypes, LetCountsBeReadAsIntegers) {
   EXPECT_EQ(number, 1);
   EXPECT_EQ(GX_stream_get_integer(stream_, 2, &number), GXE_OVERFLOW_32BIT);
   EXPECT_EQ(number, 1);
+}
+
+// Also a table that SQL makes of a query, where dates stay dates.
+TEST_F(ResultTypes, AreThoseOfTheColumnsThatAreMadeOfThem) {
+  ASSERT_EQ(run("INSERT INTO p (id, pop) VALUES (1, 7)"), 0);
+  for (const std::string kind : {"TABLE", "TEMPORARY TABLE"}) {
+    SCOPED_TRACE(kind);
+    ASSERT_EQ(run(("CREATE " + kind + " made AS SELECT born, pop + 1 AS next, sum(pop) AS total, " +
+                   "name FROM p GROUP BY born, pop, name")
+                      .c_str()),
+              0);
+    for (const auto& [column, type] : {std::pair("born", GX_DATE_TYPE),
+                                       {"next", GX_INT32_TYPE},
+                                       {"total", GX_INT64_TYPE},
+                                       {"name", GX_STRING_TYPE}}) {
+      EXPECT_EQ(type_of(std::string("SELECT ") + column + " FROM made"), type) << column;
+      ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    }
+    EXPECT_EQ(number("SELECT next FROM made"), 8);
+    ASSERT_EQ(run("DROP TABLE made"), 0);
+  }
+}
+
+TEST_F(ResultTypes, KeepShapesInATableThatIsMadeOfThem) {
+  KOB_ONLY_SQLITE("in PostgreSQL such a table is one of another program");
+  ASSERT_EQ(run("CREATE TABLE towns (id INTEGER PRIMARY KEY, n integer)"), 0);
+  ASSERT_EQ(make_layer(u"towns"), 0);
+  ASSERT_EQ(run("INSERT INTO towns (id) VALUES (1)"), 0);
+  ASSERT_EQ(run("CREATE TABLE made AS SELECT id, shape FROM towns"), 0);
+  EXPECT_EQ(type_of("SELECT shape FROM made"), GX_SHAPE_TYPE);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+}
+
+// Statements that rest in the meantime have the old columns.
+TEST_F(ResultTypes, AreThoseThatOthersHaveGivenAColumn) {
+  KOB_ONLY_SQLITE("another user waits for who has read the table");
+  GX_CONNECTION* const other = new_connection();
+  GX_STREAM* second = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &second), 0);
+  const char* sql = "SELECT big FROM p";
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(second, sql), 0);
+  ASSERT_EQ(run(other, "DROP VIEW both_kinds"), 0);
+  ASSERT_EQ(run(other, "ALTER TABLE p DROP COLUMN big"), 0);
+  ASSERT_EQ(run(other, "ALTER TABLE p ADD COLUMN big varchar(20)"), 0);
+  for (GX_STREAM* last : {stream_, second, stream_}) {
+    ASSERT_EQ(GX_stream_close(last, 1), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    EXPECT_EQ(type_of(sql), GX_STRING_TYPE);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+  }
+  GX_stream_free(second);
+  GX_connection_free(other);
 }
 
 // What others commit between the definition and the execution is in the result.

@@ -50,31 +50,34 @@ void answer_statement(Session& s, const std::string& sql) {
   if (statement.ok()) s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
 }
 
-namespace {
-
-int32_t make_view(Session& s, std::u16string_view name, const std::string& query) {
-  return s.run(("CREATE VIEW " + quoted_table(name) + " AS " + query).c_str());
-}
-
-// Columns of shapes are layers like their origin.
-int32_t make_table(Session& s, std::u16string_view name, const std::string& query) {
-  Cursor cursor(s.channel());
-  if (int32_t status = cursor.prepare(s, query)) return status;
-  if (int32_t status = cursor.describe_result(s)) return status;
-  if (int32_t status = copy_result(s, name, cursor)) return status;
-  for (int16_t i = 0; i < cursor.row.num_columns; ++i) {
-    if (cursor.row.columns[i].kob_type != GX_SHAPE_TYPE) continue;
-    const GX_COORDREF* coordref = cursor.coordref_of(i);
+int32_t make_layers_like(Session& s, std::u16string_view table, const Cursor& result) {
+  for (int16_t i = 0; i < result.row.num_columns; ++i) {
+    if (result.row.columns[i].kob_type != GX_SHAPE_TYPE) continue;
+    const GX_COORDREF* coordref = result.coordref_of(i);
     Layer layer;
-    put(layer.info.table, name.substr(0, 159));
-    put(layer.info.spatial_column, view(cursor.row.columns[i].column_name));
-    layer.info.eflags = cursor.row.entity_flags[i];
+    put(layer.info.table, table.substr(0, 159));
+    put(layer.info.spatial_column, view(result.row.columns[i].column_name));
+    layer.info.eflags = result.row.entity_flags[i];
     if (TqCoordRefDuplicate(coordref, layer.info.coordref)) return GXE_OUT_OF_MEMORY;
     // The system is a text, which the copy lacks.
     if (coordref->description) layer.info.coordref->description = strdup(coordref->description);
     if (int32_t status = make_layer(s, layer.info)) return status;
   }
   return GXE_SUCCESS;
+}
+
+namespace {
+
+int32_t make_view(Session& s, std::u16string_view name, const std::string& query) {
+  return s.run(("CREATE VIEW " + quoted_table(name) + " AS " + query).c_str());
+}
+
+int32_t make_table(Session& s, std::u16string_view name, const std::string& query) {
+  Cursor cursor(s.channel());
+  if (int32_t status = cursor.prepare(s, query)) return status;
+  if (int32_t status = cursor.describe_result(s)) return status;
+  const int32_t status = copy_result(s, name, cursor);
+  return status ? status : make_layers_like(s, name, cursor);
 }
 
 }  // namespace

@@ -12,6 +12,9 @@ namespace kob::store {
 const char* function_of_statistic(int32_t type);
 // " AND (...)", or nothing.
 std::string also(const WChar* clause);
+// The columns of shapes of a new table, which has those of a described query, are layers like their
+// origin.
+int32_t make_layers_like(Session& s, std::u16string_view table, const Cursor& result);
 // Gives the client a statement, unless his clauses don't fit into it.
 void answer_statement(Session& s, const std::string& sql);
 

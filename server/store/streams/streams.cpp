@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "client/base/system/names.h"
@@ -226,6 +227,7 @@ int32_t run_statement(Session& s, Cursor& cursor) {
   if (sql && changes_schema(sql)) return change_schema(s, run);
   if (sql && makes_index(sql)) return run_create_index(s, sql, run);
   if (!cursor.statement.ok()) return run();
+  if (const std::optional<int32_t> made = make_table_as(s, cursor)) return *made;
   const Prepared& statement = cursor.statement.prepared();
   if (statement.undoes()) {
     const int32_t status = undo(s, run);

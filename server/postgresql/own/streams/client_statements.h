@@ -3,6 +3,7 @@
 #define KOB_SERVER_POSTGRESQL_OWN_STREAMS_CLIENT_STATEMENTS_H_
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "server/store/database/columns.h"
@@ -19,6 +20,9 @@ inline std::vector<DeclaredType> computed_types(Session&, const Statement&,
                                                 const std::vector<DeclaredType>& /* markers */,
                                                 bool /* is_own_sql */) {
   return {};
+}
+inline std::optional<int32_t> make_table_as(Session&, const Cursor&) {
+  return std::nullopt;
 }
 inline void tidy_after(Session&, const char* /* sql */) {}
 // Nobody has to wait for others before he writes.

@@ -835,8 +835,10 @@ void SqlParser::create() {
     expect("NOT");
     expect("EXISTS");
   }
+  const size_t begin = at_;
   name();
   if (accept(".")) name();
+  statement_.made_ = text_from(begin);
   if (is_at("(")) names(&statement_.columns_);
   expect("AS");
   statement_.query_ = query(nullptr, nullptr);
@@ -871,7 +873,7 @@ SqlStatement::SqlStatement(std::string_view sql) {
   if (is_whole_) return;
   query_ = std::make_shared<SqlQuery>();
   source_.reset();
-  verb_ = {};
+  verb_ = made_ = {};
   columns_.clear();
   sets_.clear();
 }

@@ -118,6 +118,8 @@ class SqlStatement {
   const SqlQuery& query() const { return *query_; }
   // Of INSERT: the rows that it takes, or null.
   const SqlQuery* source() const { return source_.get(); }
+  // Of CREATE: the table or view, as it is named there.
+  std::string_view made() const { return made_; }
   // The names behind the target of INSERT or CREATE.
   const std::vector<std::string_view>& columns() const { return columns_; }
   // Of UPDATE, and behind ON CONFLICT. (a, b) = (1, 2) has two columns.
@@ -130,7 +132,7 @@ class SqlStatement {
  private:
   friend class SqlParser;
   bool is_whole_ = false;
-  std::string_view verb_;
+  std::string_view verb_, made_;
   std::shared_ptr<SqlQuery> query_, source_;
   std::vector<std::string_view> columns_;
   std::vector<Set> sets_;

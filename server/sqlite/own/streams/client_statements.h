@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_STREAMS_CLIENT_STATEMENTS_H_
 #define KOB_SERVER_SQLITE_OWN_STREAMS_CLIENT_STATEMENTS_H_
 
+#include <optional>
 #include <vector>
 
 #include "server/store/database/columns.h"
@@ -16,6 +17,9 @@ int32_t check_only_statement(Session& s, const std::string& sql, const Statement
 // `markers` has the types of the bound values. Nothing is run for it.
 std::vector<DeclaredType> computed_types(Session& s, const Statement& statement,
                                          const std::vector<DeclaredType>& markers, bool is_own_sql);
+// Runs CREATE TABLE ... AS SELECT, whose columns get the types that the query has: SQLite itself
+// would forget what is a date or a shape. Nothing for another statement.
+std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor);
 // What a statement leaves to be done when it has run.
 void tidy_after(Session& s, const char* sql);
 // Must whoever wants to write wait for others?

@@ -1,0 +1,82 @@
+// Tables that clients make of a query.
+#include <algorithm>
+#include <string>
+
+#include "own/database/columns.h"
+#include "own/database/sql_tree.h"
+#include "own/streams/client_statements.h"
+#include "own/tables/view_expressions.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/layers/analyses.h"
+#include "server/store/session/names.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+namespace {
+
+struct NewTable {
+  std::string create, name;  // the words from CREATE to the name; the name with its schema
+  bool is_in_store = false;  // and not temporary, or in another file
+};
+
+// Nothing for a view. SQLite looks among temporary tables first, where it is not told better.
+std::optional<NewTable> new_table(const std::string& sql, std::string_view made) {
+  Tokens word(sql), name(made);
+  word.next();
+  const bool is_temporary = word.is("TEMP") || word.is("TEMPORARY");
+  if (is_temporary) word.next();
+  if (!word.is("TABLE")) return std::nullopt;
+  name.next();
+  const bool has_schema = *name == ".";
+  const auto end = static_cast<size_t>(made.data() + made.size() - sql.data());
+  return NewTable{sql.substr(0, end),
+                  (has_schema     ? ""
+                   : is_temporary ? "temp."
+                                  : "main.") +
+                      std::string(made),
+                  !has_schema && !is_temporary};
+}
+
+// Two of one name get others from SQLite. Nothing for them, nor for what can't be declared.
+std::string declared_columns(const GX_STREAM_ROW& row) {
+  std::string columns;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const GX_COLUMN_DEF& column = row.columns[i];
+    const auto has_name = [&](const GX_COLUMN_DEF& other) {
+      return is_same_name(view(other.column_name), view(column.column_name));
+    };
+    const std::string type = column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(column);
+    if (type.empty() || std::any_of(row.columns, row.columns + i, has_name)) return {};
+    columns += (i ? ", " : "") + quoted(view(column.column_name)) + " " + type;
+  }
+  return columns;
+}
+
+}  // namespace
+
+std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
+  const std::string sql = cursor.statement.sql();
+  if (!Tokens(sql).is("CREATE") || cursor.statement.num_markers()) return std::nullopt;
+  const SqlStatement tree(sql);
+  if (tree.verb() != "CREATE") return std::nullopt;
+  const std::optional<NewTable> table = new_table(sql, tree.made());
+  // IF NOT EXISTS: SQLite does nothing then.
+  if (!table || s.database.prepare("SELECT 1 FROM " + table->name).ok()) return std::nullopt;
+  const std::string query(tree.query().text);
+  Cursor result(s.channel());
+  result.is_own_sql = true;
+  if (result.prepare(s, query) || result.describe_result(s)) return s.error_status;
+  const std::string columns = declared_columns(result.row);
+  if (columns.empty()) return std::nullopt;
+  const auto make = [&] {
+    int32_t status = s.run((table->create + " (" + columns + ")").c_str());
+    if (!status) status = s.run(("INSERT INTO " + table->name + " " + query).c_str());
+    const bool can_have_layers = !status && table->is_in_store;
+    return can_have_layers ? make_layers_like(s, table_name(from_utf8(tree.made())), result)
+                           : status;
+  };
+  // A file that can only be read takes temporary tables.
+  return table->is_in_store ? s.alone(make) : s.whole(make, "BEGIN");
+}
+
+}  // namespace kob::store
