@@ -870,4 +870,24 @@ TEST_F(PostgresqlLayers, HaveTheirShapesCheckedAndRepaired) {
   }
 }
 
+// The trigger is somebody who corrects a shape between its check and its repair.
+TEST_F(PostgresqlLayers, KeepWhatOthersCorrectDuringARepair) {
+  store_.psql(
+      "CREATE TABLE fields (id integer PRIMARY KEY, shape geometry(Geometry,4326)); INSERT INTO "
+      "fields SELECT id, 'SRID=4326;POLYGON ((0 0, 9 9, 9 0, 0 9, 0 0))' FROM generate_series(1, "
+      "3) id; CREATE FUNCTION correct() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN UPDATE fields "
+      "SET shape = ''SRID=4326;POLYGON ((0 0, 5 0, 5 5, 0 0))'' WHERE id = 2; RETURN NULL; END'; "
+      "CREATE TRIGGER correct AFTER UPDATE ON fields FOR EACH ROW WHEN (NEW.id = 1) EXECUTE "
+      "FUNCTION correct()");
+  GX_SHAPESCHECKREPAIRSUMMARY* summary = nullptr;
+  EXPECT_EQ(GX_table_repair_shapes(handle_, u"fields", &summary), GXE_NO_ROWS_UPDATED);
+  ASSERT_EQ(summary->num_infos, 3);
+  for (int i = 0; i < 3; ++i)
+    EXPECT_EQ(summary->infos[i]->repairresult, i == 1 ? GXE_NO_ROWS_UPDATED : GXE_SUCCESS);
+  GX_shapecheckrepairsummary_free(summary);
+  EXPECT_EQ(store_.psql("SELECT string_agg(ST_IsValid(shape) || ' ' || ST_Area(shape), ', ' ORDER "
+                        "BY id) FROM fields"),
+            "true 40.5, true 12.5, true 40.5");
+}
+
 }  // namespace

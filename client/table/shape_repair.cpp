@@ -7,6 +7,8 @@
 #include "client/shape/shape.h"
 #include "client/stream/sql_question.h"
 #include "client/table/shape_check.h"
+#include "kob/shape_editing.h"
+#include "kob/shape_queries.h"
 #include "platform/shape/tq.h"
 
 namespace kob {
@@ -99,14 +101,48 @@ int32_t constructor_of(const CheckedTable& table, const Text& schema, const Text
   return GXE_SUCCESS;
 }
 
+// In PostgreSQL others go on working, and may have corrected the shape since it was read. So it is
+// read and repaired once more. When the same comes of it, the condition holds for the row as long
+// as it keeps the shape.
+int32_t find_same_shape(const CheckedTable& table, const Info& info, const Text& row,
+                        const Text& repaired, Text* condition) {
+  const Text digest = u"pg_catalog.md5(" + table.shape_sql + u"::bytea)",
+             sql = u"SELECT " + digest + u", " + table.shape_sql + u" FROM " + table.table_sql +
+                   u" WHERE " + row;
+  GX_STREAM* made = nullptr;
+  if (int32_t status = GX_stream_create(table.handle, &made)) return status;
+  const OwnStream stream(made);
+  GX_SHAPE* present = nullptr;
+  if (int32_t status = GX_shape_create(info.repairshape->coordref, &present)) return status;
+  const OwnShape shape(present);
+  Text found, text;
+  int32_t is_reordered = 0, is_unchanged = 0;
+  int32_t status = GX_stream_prepare_sqlW(made, sql.c_str());
+  if (!status) status = GX_stream_set_coordref(made, 2, info.repairshape->coordref);
+  if (!status) status = GX_stream_execute(made);
+  if (!status) status = GX_stream_fetch(made);
+  if (!status) status = read_text(made, 1, &found);
+  if (!status) status = GX_stream_get_shape(made, 2, present);
+  if (status == GXE_STREAM_FINISHED || status == GXE_NULL_VALUE) return GXE_NO_ROWS_UPDATED;
+  if (status) return status;
+  GX_shape_test(present, &is_reordered);
+  const bool is_same = !GX_shape_repair(present, &is_unchanged) &&
+                       !text_of(table, present, &text) && text == repaired;
+  *condition = u" AND " + digest + u" = '" + found + u"'";
+  return is_same ? GXE_SUCCESS : GXE_NO_ROWS_UPDATED;
+}
+
 int32_t store_by_text(const CheckedTable& table, const Text& schema, const Info& info,
                       GX_ERROR* error) {
-  Text text, constructor;
+  Text text, constructor, has_same_shape;
   if (int32_t status = text_of(table, info.repairshape, &text)) return status;
   if (int32_t status = constructor_of(table, schema, text, &constructor)) return status;
-  const Text id = id_as_sql(table, info.row_id, view(info.text_id));
+  const Text id = id_as_sql(table, info.row_id, view(info.text_id)),
+             row = table.id_sql + u" = " + id;
+  if (table.dbms == kPostgresql)
+    if (int32_t status = find_same_shape(table, info, row, text, &has_same_shape)) return status;
   const Text sql = u"UPDATE " + table.table_sql + u" SET " + table.shape_sql + u" = " +
-                   constructor + u" WHERE " + table.id_sql + u" = " + id;
+                   constructor + u" WHERE " + row + has_same_shape;
   GX_STREAM* made = nullptr;
   if (int32_t status = GX_stream_create(table.handle, &made)) return status;
   const OwnStream stream(made);

@@ -31,8 +31,8 @@ typedef struct GX_SHAPESCHECKREPAIRSUMMARY {
  * Tests every shape of a table, and lists the rows whose shapes break a rule or have their points
  * in another order than expected. A repair stores what it could mend; in a SQLite store within one
  * transaction, that of the caller when he has begun one. The result is the first failure to store a
- * mended shape. It is 0 also when shapes could not be read or mended: their entries tell it
- * (repairresult). The summary is there when the check came to its end, else null.
+ * mended shape: GXE_NO_ROWS_UPDATED where others have corrected it. Each entry has its own status
+ * (repairresult), also for what can't be read or mended. A check that breaks off gives no summary.
  *
  * Of a table with versions the rows of the base state are tested. While there are other states a
  * repair can't store anything (GXE_STREAM_HAS_NO_STATE).
