@@ -1,6 +1,7 @@
 // Queries by their description, from end to end.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <sstream>
 #include <string>
 #include <thread>
@@ -244,6 +245,40 @@ TEST_F(Queries, JoinTables) {
   EXPECT_EQ(rows(), "12");
 }
 
+// All of them have a column `id`, and the condition means that of the primary table.
+TEST_F(Queries, JoinTheTablesOfABranch) {
+  ASSERT_EQ(run("CREATE TABLE shops (id integer, town integer, name varchar(30))"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO shops VALUES (1, 3, 'Baker'), (2, 1, 'Smith'), (3, 2, 'Tailor')"),
+            GXE_SUCCESS);
+  const auto join = [&](const WChar* where, std::vector<std::array<const WChar*, 3>> tables) {
+    GX_BRANCHJOIN* branch = nullptr;
+    ASSERT_EQ(GX_branchjoin_create(&branch), GXE_SUCCESS);
+    ASSERT_EQ(GX_branchjoin_set_primary_table(branch, u"towns", where), GXE_SUCCESS);
+    for (const auto& [table, primary, joined] : tables)
+      ASSERT_EQ(GX_branchjoin_add_join_table(branch, table, primary, joined), GXE_SUCCESS);
+    ASSERT_EQ(GX_queryinfo_set_branchjoin(query_, branch), GXE_SUCCESS);
+    GX_branchjoin_free(branch);
+  };
+  select({"towns.name"});
+  from({"towns"});
+  join(u"id = 1", {});
+  EXPECT_EQ(rows(), "Uri");
+  select({"towns.name", "shops.name"});
+  ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "ORDER BY 1"), GXE_SUCCESS);
+  join(nullptr, {{u"shops", u"id", u"town"}});
+  EXPECT_EQ(rows(), "Bern Baker, Uri Smith, Zug Tailor");
+  join(u"id > 1 OR towns.name = 'none'", {{u"shops", u"id", u"town"}});
+  EXPECT_EQ(rows(), "Bern Baker, Zug Tailor");
+  join(u"id > 1", {{u"shops", u"id", u"town"}, {u"old roads", u"id", u"town"}});
+  EXPECT_EQ(rows(), "Bern Baker, Bern Baker");
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "\"how long\" > 5"), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "Bern Baker");
+  join(u"id > 1) OR (1 = 1", {{u"old roads", u"id", u"town"}});
+  EXPECT_LT(std::stoi(rows()), 0);
+  join(nullptr, {{u"old roads", u"id", u"village"}});
+  EXPECT_EQ(rows(), std::to_string(GXE_COLUMN_NOT_FOUND));
+}
+
 TEST_F(Queries, ReadBoundValuesWhenTheyRun) {
   select({"name"});
   from({"towns"});
@@ -306,12 +341,6 @@ TEST_F(Queries, TellWhatTheyCantDo) {
   refused(GXE_XPATH_UNSUPPORTED);
   ASSERT_EQ(GX_queryinfo_set_xml_doc_property(query_, "towns", "name", 1), GXE_SUCCESS);
   refused(GXE_XPATH_UNSUPPORTED);
-  GX_BRANCHJOIN* branch = nullptr;
-  ASSERT_EQ(GX_branchjoin_create(&branch), GXE_SUCCESS);
-  ASSERT_EQ(GX_branchjoin_set_primary_table(branch, u"towns", u"id = 1"), GXE_SUCCESS);
-  ASSERT_EQ(GX_queryinfo_set_branchjoin(query_, branch), GXE_SUCCESS);
-  GX_branchjoin_free(branch);
-  refused(GXE_DBMS_UNSUPPORTED);
   ASSERT_EQ(GX_queryinfo_set_logfile(query_, "log"), GXE_SUCCESS);
   refused(GXE_LOGFILE_NOT_FOUND);
   ASSERT_EQ(GX_queryinfo_set_keyset_parameters(query_, 1, "a", "towns", "id"), GXE_SUCCESS);

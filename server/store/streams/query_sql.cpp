@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "own/layers/shape_sql.h"
 #include "own/tables/fulltext.h"
@@ -261,8 +262,7 @@ int32_t check_support(const GX_QUERYINFO& query) {
   const bool walks_further = query.query_type > GX_QUERYTYPE_RECURSIVE ||
                              (query.query_type == GX_QUERYTYPE_RECURSIVE &&
                               (query.cte_filter_type != 0 || !view(query.cte_attribute).empty()));
-  const bool has_branch_join = !view(query.branch_join.primary_table).empty();
-  return walks_further || has_branch_join ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+  return walks_further ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 
 // --- From row to row ---
@@ -286,6 +286,12 @@ std::string also(const WChar* filter) {
   return view(filter).empty() ? "" : " AND (" + piece_of_sql(filter) + ")";
 }
 
+// A table as a question within the statement reads it, under the name that it has there.
+std::string rows_of(const Source& source) {
+  const std::string table = quoted_table(source.table);
+  return source.name == table ? table : table + " AS " + source.name;  // it may have a schema
+}
+
 // Leaves only rows that are reached from the root rows. The filters may call the columns of the
 // table by their names alone, so those of the walk have names that nobody else has.
 int32_t limit_to_walk(Session& s, const GX_QUERYINFO& given, Query* query) {
@@ -295,9 +301,8 @@ int32_t limit_to_walk(Session& s, const GX_QUERYINFO& given, Query* query) {
   if (!fields.source) return GXE_COLUMN_NOT_FOUND;
   std::string key;
   if (int32_t status = find_row_key(s, fields.source->table, &key)) return status;
-  const std::string &row = fields.source->name, table = quoted_table(fields.source->table),
-                    rows = row == table ? table : table + " AS " + row,  // which may have a schema
-      columns = row + "." + key + ", " + row + "." + fields.first;
+  const std::string &row = fields.source->name, rows = rows_of(*fields.source),
+                    columns = row + "." + key + ", " + row + "." + fields.first;
   add_condition(row + "." + key +
                     " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " + columns +
                     " FROM " + rows + " WHERE true" + also(given.root_guids) +
@@ -306,6 +311,51 @@ int32_t limit_to_walk(Session& s, const GX_QUERYINFO& given, Query* query) {
                     also(given.traversal_filter) + ") SELECT kob_reached FROM kob_walk)",
                 query);
   return GXE_SUCCESS;
+}
+
+// --- Branch joins ---
+
+bool has_branch_join(const GX_QUERYINFO& query) {
+  return !view(query.branch_join.primary_table).empty();
+}
+
+const Source* find_table(const Query& query, const WChar* name) {
+  const std::u16string table = table_name(view(name));
+  const auto is_it = [&](const Source& source) { return is_same_name(source.table, table); };
+  const auto found = std::ranges::find_if(query.sources, is_it);
+  return found == query.sources.end() ? nullptr : &*found;
+}
+
+// The client's condition calls the columns of the primary table by their names alone, which joined
+// tables may have, too. So it chooses rows where there is no other table.
+int32_t limit_primary_rows(Session& s, const WChar* where, const Source& primary, Query* query) {
+  const Condition condition(view(where));
+  if (condition.sql().empty()) return GXE_SUCCESS;
+  std::string key;
+  if (int32_t status = find_row_key(s, primary.table, &key)) return status;
+  const std::string id = primary.name + "." + key;
+  add_condition(id + " IN (SELECT " + id + " FROM " + rows_of(primary) + condition.where() +
+                    condition.tail() + ")",
+                query);
+  return GXE_SUCCESS;
+}
+
+int32_t limit_to_joined(Session& s, const GX_BRANCHJOIN& given, Query* query) {
+  const Source* const primary = find_table(*query, given.primary_table);
+  if (!primary) return GXE_TABLE_NOT_FOUND;
+  for (const GX_BRANCH_JOIN_TABLE& join : std::span(given.tables, given.num_tables)) {
+    const Source* const joined = find_table(*query, join.join_table);
+    if (!joined) return GXE_TABLE_NOT_FOUND;
+    if (joined == primary)
+      return s.error(GXE_DBMS_UNSUPPORTED, kMisuse,
+                     u"a branch join has no second name for its primary table");
+    const auto from = find_column(s, *primary, view(join.primary_column)),
+               to = find_column(s, *joined, view(join.join_column));
+    if (!from || !to) return why_not_found(s, GXE_COLUMN_NOT_FOUND);
+    add_condition(primary->name + "." + quoted(*from) + " = " + joined->name + "." + quoted(*to),
+                  query);
+  }
+  return limit_primary_rows(s, given.primary_where, *primary, query);
 }
 
 }  // namespace
@@ -360,6 +410,16 @@ void take_tables(Session& s, const GX_QUERYINFO& given, const Seen& seen, Query*
   const GX_SQL_CONSTRUCT none{}, &construct = given.construct ? *given.construct : none;
   for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
   for (int32_t i = 0; i < given.from_info.num_joins; ++i) from.add(given.from_info.joins[i]);
+  if (has_branch_join(given)) {
+    const GX_BRANCHJOIN& branch = given.branch_join;
+    // The client may have named them already.
+    const auto add = [&](const WChar* table) {
+      if (!find_table(*query, table)) from.add(", ", view(table));
+    };
+    add(branch.primary_table);
+    for (const GX_BRANCH_JOIN_TABLE& join : std::span(branch.tables, branch.num_tables))
+      add(join.join_table);
+  }
   from.give_aliases();
 }
 
@@ -421,6 +481,8 @@ int32_t take_limits(Session& s, const GX_QUERYINFO& given, Query* query) {
     if (int32_t status = limit_to_words(s, view(given.fulltext_queries), query)) return status;
   if (given.query_type == GX_QUERYTYPE_RECURSIVE)
     if (int32_t status = limit_to_walk(s, given, query)) return status;
+  if (has_branch_join(given))
+    if (int32_t status = limit_to_joined(s, given.branch_join, query)) return status;
   if (given.keyset)
     if (int32_t status = limit_to_keys(s, *given.keyset, query)) return status;
   return given.entity_type ? limit_shape_types(s, given.entity_type, query) : GXE_SUCCESS;
