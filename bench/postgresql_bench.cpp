@@ -5,7 +5,7 @@
 #include <bit>
 #include <utility>
 
-#include "bench/store.h"
+#include "bench/cells.h"
 
 namespace {
 
@@ -121,6 +121,23 @@ class LibPq {
     const int64_t count = read(rows);
     end(rows, PGRES_TUPLES_OK, "a window");
     return count;
+  }
+
+  // Squares of two units, as those that the library counts.
+  Totals count_squares(bool wants_mean) {
+    const std::string sql =
+        "SELECT floor((ST_X(shape) + 400) / 2)::integer, floor((ST_Y(shape) + 400) / 2)::integer, "
+        "count(*)" +
+        std::string(wants_mean ? ", avg(number)::float8" : "") + " FROM t GROUP BY 1, 2";
+    PGresult* squares = PQexec(connection_, sql.c_str());
+    Totals all;
+    for (; all.cells < PQntuples(squares); ++all.cells) {
+      const int row = static_cast<int>(all.cells);
+      all.rows += std::atoi(PQgetvalue(squares, row, 2));
+      if (wants_mean) all.means += std::atof(PQgetvalue(squares, row, 3));
+    }
+    end(squares, PGRES_TUPLES_OK, sql.c_str());
+    return all;
   }
 
   // Row by row, in one transaction.
@@ -246,6 +263,18 @@ void compare_windows(Library& ours, LibPq& theirs) {
   expect(our_count == their_count, "finding the same rows");
 }
 
+void compare_cells(Library& ours, LibPq& theirs) {
+  enable_cells(ours);
+  for (const bool wants_mean : {false, true}) {
+    Totals found, by_hand;
+    compare(
+        wants_mean ? "cells with means" : "cells", "GROUP BY by hand",
+        [&] { found = read_cells(ours, wants_mean, nullptr); },
+        [&] { by_hand = theirs.count_squares(wants_mean); });
+    expect(found == by_hand && found.rows > 0, "counting the same rows in the same squares");
+  }
+}
+
 // At the end of a line of states that have changed a fifth of the rows, beside the table itself.
 void compare_states(Library& ours) {
   const int32_t kStates = amount(200), kChanges = kPoints / kStates / 5;
@@ -305,6 +334,7 @@ int main() {
   theirs.run("VACUUM ANALYZE");
   compare_reads("all points", ours, theirs);
   compare_windows(ours, theirs);
+  compare_cells(ours, theirs);
   compare_single_rows(ours, theirs);
   compare_states(ours);
   theirs.run("DROP TRIGGER kob_vbase ON t");  // which keeps the rows of all states

@@ -45,14 +45,19 @@ constexpr int32_t kGrids[] = {GX_BIN_GEOHASH, GX_BIN_FLAT_GEOHEX, GX_BIN_ZIDARIR
 class CellsOfPlaces : public kob::test::Places {
  protected:
   void SetUp() override {
-    if (!kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "there are no cells yet";
     ASSERT_NO_FATAL_FAILURE(Places::SetUp());
-    ASSERT_EQ(run("ALTER TABLE places ADD COLUMN price double"), 0);
-    ASSERT_EQ(run("ALTER TABLE places ADD COLUMN born realdate"), 0);
+    ASSERT_EQ(run(is_sqlite() ? "ALTER TABLE places ADD COLUMN price double"
+                              : "ALTER TABLE places ADD COLUMN price double precision"),
+              0);
+    ASSERT_EQ(run(is_sqlite() ? "ALTER TABLE places ADD COLUMN born realdate"
+                              : "ALTER TABLE places ADD COLUMN born timestamp"),
+              0);
     GX_SHAPE* made = nullptr;
     ASSERT_EQ(GX_shape_create(coordref_, &made), 0);
     cell_.reset(made);
   }
+
+  static bool is_sqlite() { return kob::test::TestStore::is_sqlite(); }
 
   Info describe(int32_t srid = 4326) {
     GX_AGGREGATELODINFO* made = nullptr;
@@ -313,6 +318,72 @@ TEST_F(CellsOfPlaces, FollowTheRows) {
     EXPECT_EQ(total(read({GX_BIN_ZIDARIROZ, 5, u"", u"", wants_mean})), 400);
 }
 
+// As if they were counted from the rows.
+TEST_F(CellsOfPlaces, AreKeptForStaticDescriptions) {
+  fill(1000);
+  const Info info = describe();
+  GX_STAT_DESC statistics[] = {statistic(u"shape", GX_COUNT_STATS),
+                               statistic(u"price", GX_AVERAGE_STATS)},
+               *list = statistics;
+  ASSERT_EQ(GX_aggregatelodinfo_set_stat_descs(info.get(), 2, &list), 0);
+  ASSERT_EQ(GX_aggregatelodinfo_set_static(info.get(), 1), 0);
+  ASSERT_EQ(GX_aggregatelodinfo_set_lods(info.get(), 3, 5), 0);
+  ASSERT_EQ(GX_table_aggregate_enable_lod(handle_, info.get(), u"shape"), 0);
+  const auto are_counted = [&](int32_t level, int32_t type = GX_SUM_STATS) {
+    const GX_STAT_DESC wanted = statistic(u"price", type);
+    int32_t is_dynamic = 9;
+    WChar column[129] = u"";
+    EXPECT_EQ(GX_table_aggregate_query_is_dynamic(handle_, u"places", 3, 4326, level, 0, 1, &wanted,
+                                                  &is_dynamic, column),
+              0);
+    return is_dynamic;
+  };
+  const auto expect_right_cells = [&] {
+    for (const int32_t grid : kGrids) {
+      const Cells counted = read({grid, 4, u"id > 0", u"", true});
+      expect_same(read({grid, 4, u"", u"", true}), counted);
+      EXPECT_EQ(total(read({grid, 4})), total(counted));
+    }
+  };
+  EXPECT_EQ(are_counted(5), is_sqlite());
+  EXPECT_EQ(are_counted(6), 1);
+  EXPECT_EQ(are_counted(5, GX_MAX_STATS), 1);
+  expect_right_cells();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  for (const char* edit :
+       {"UPDATE places SET price = price / 3 WHERE id <= 300", "DELETE FROM places WHERE id <= 100",
+        "UPDATE places SET shape = (SELECT shape FROM places p WHERE p.id = 900) WHERE id <= 200",
+        "UPDATE places SET shape = NULL WHERE id > 950",
+        "INSERT INTO places (id, price, shape) "
+        "SELECT id + 2000, NULL, shape FROM places WHERE id BETWEEN 300 AND 400"}) {
+    ASSERT_EQ(run(edit), 0) << edit;
+    expect_right_cells();
+  }
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(total(read({GX_BIN_ZIDARIROZ, 4})), 1000);
+  ASSERT_EQ(run("DELETE FROM places WHERE id <= 500"), 0);
+  ASSERT_EQ(GX_table_aggregate_update_static_stats(handle_, u"places", u"shape", info.get()), 0);
+  EXPECT_EQ(are_counted(5), is_sqlite());
+  expect_right_cells();
+  if (!is_sqlite()) {
+    // Of these no trigger hears.
+    for (const char* change : {"ALTER TABLE places ALTER price TYPE real USING price + 1",
+                               "TRUNCATE places", "ALTER TABLE places DISABLE TRIGGER USER"}) {
+      ASSERT_EQ(run(change), 0) << change;
+      EXPECT_EQ(are_counted(5), 1);
+      insert(1, "POINT (1 1)");
+      expect_right_cells();
+      ASSERT_EQ(run("ALTER TABLE places ENABLE TRIGGER USER"), 0);
+      ASSERT_EQ(run("DELETE FROM places WHERE id = 1"), 0);
+      ASSERT_EQ(GX_table_aggregate_update_static_stats(handle_, u"places", u"shape", info.get()),
+                0);
+      EXPECT_EQ(are_counted(5), 0);
+    }
+  }
+  ASSERT_EQ(GX_table_aggregate_disable_lod(handle_, u"places"), 0);
+  insert(1, "POINT (1 1)");
+}
+
 // Who has the statement need not be the one who has asked for it.
 TEST_F(CellsOfPlaces, AreThereForOtherConnections) {
   fill(50);
@@ -409,7 +480,11 @@ TEST_F(CellsOfPlaces, HaveStatisticsOfOtherColumns) {
   insert(1, "POINT (1 1)");
   insert(2, "POINT (2 2)");
   enable();
-  ASSERT_EQ(run("UPDATE places SET name = 'n' || id, price = id * 1.5, born = 2451545 + id"), 0);
+  ASSERT_EQ(run("UPDATE places SET name = 'n' || id, price = id * 1.5"), 0);
+  ASSERT_EQ(run(is_sqlite() ? "UPDATE places SET born = 2451545 + id"
+                            : "UPDATE places SET born = TIMESTAMP '2000-01-01' + id * INTERVAL '1 "
+                              "day'"),
+            0);
   const GX_STAT_DESC wanted[] = {
       statistic(u"name", GX_MAX_STATS, u"last name"), statistic(u"price", GX_SUM_STATS),
       statistic(u"price", GX_STDDEV_STATS), statistic(u"born", GX_MIN_STATS, u"first"),

@@ -3,10 +3,10 @@
  * thousand cells with their counts and means in place of millions of shapes. GX_AGGREGATELODINFO
  * (aggregate_lod.h) says which grids, coordinate references, levels and statistics there are.
  *
- * On SQLite cells are counted when they are asked for, where that is enough from the spatial index of
- * the layer alone. So they are never out of date, and a description
- * that calls itself static is served like any other. Statements of SQL see the rows as they lie in
- * the file, also those of a table with versions. Other databases answer GXE_DBMS_UNSUPPORTED.
+ * Cells are counted when they are asked for, and never out of date. PostgreSQL keeps those of a
+ * static description, which follow every edit; SQLite serves it like any other. Statements of SQL
+ * see the rows as they lie in the table, also those of one with versions. Other databases answer
+ * GXE_DBMS_UNSUPPORTED.
  */
 #ifndef KOB_TABLE_CELLS_H
 #define KOB_TABLE_CELLS_H
@@ -16,7 +16,7 @@
 /*
  * The references are that of the layer, by its own number or the code of its system: any other
  * gives GXE_INVALID_PARAMETER. A static description names its levels, up to 10 for geohashes and to
- * 26 for the other grids, and the extended form a table for its cells.
+ * 26 for the other grids. The side table of the extended form is told again, and never made.
  */
 GX_API int32_t GX_table_aggregate_enable_lod(GX_CONNECTION* handle,
                                              const GX_AGGREGATELODINFO* agg_lod,
@@ -29,7 +29,7 @@ GX_API int32_t GX_table_aggregate_disable_lod(GX_CONNECTION* handle, const WChar
 /* Into a live record, which stays as it was after a failure. */
 GX_API int32_t GX_table_aggregate_describe(GX_CONNECTION* handle, const WChar* table_name,
                                            GX_AGGREGATELODINFO* agg_lod);
-/* Computes kept cells anew, after the table has changed. */
+/* Makes maps of kept cells fast again: they take longer with each edit since the last call. */
 GX_API int32_t GX_table_aggregate_update_static_stats(GX_CONNECTION* handle,
                                                       const WChar* table_name,
                                                       const WChar* spat_col,

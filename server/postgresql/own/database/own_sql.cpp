@@ -21,6 +21,8 @@ constexpr std::string_view kOwnNames[] = {
     "kob_branch_edits",
     "kob_branch_tables",
     "kob_branches",
+    "kob_cell_statistics",
+    "kob_cells",
     "kob_changes",
     "kob_clock",
     "kob_columns",

@@ -6,6 +6,7 @@
 
 #include "own/database/dialect.h"
 #include "own/database/own_sql.h"
+#include "own/database/shown_shapes.h"
 
 namespace kob::store {
 
@@ -491,6 +492,9 @@ Statement& Statement::lend_bytes(int place, std::string_view bytes) {
 
 Origin Statement::origin(int column) const {
   const ResultColumn& c = described(column);
+  if (!c.table && c.type == "geometry")
+    if (const std::string_view table = table_of_shapes(statement_->text); !table.empty())
+      return {from_utf8(table), u"shape", {}};
   StatementCache& cache = *statement_.get_deleter().cache;
   return cache.around().origins.find(cache, c.table, c.place);
 }

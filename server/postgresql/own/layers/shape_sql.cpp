@@ -93,6 +93,15 @@ CREATE FUNCTION kob_store.kob_measure(shape geometry, is_least boolean) RETURNS 
 CREATE FUNCTION kob_store.kob_boxes_meet(shape geometry, other geometry) RETURNS boolean
   LANGUAGE sql IMMUTABLE PARALLEL SAFE RETURN
   shape && other AND ST_Intersects(ST_Envelope(shape), ST_Envelope(other));
+CREATE FUNCTION kob_store.kob_transform(shape geometry, srid integer) RETURNS geometry
+  LANGUAGE sql IMMUTABLE STRICT PARALLEL SAFE RETURN ST_Transform(shape, srid);
+CREATE FUNCTION kob_store.kob_transformed(shape geometry, srid integer) RETURNS geometry
+  LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path = pg_catalog, pg_temp AS $$
+  BEGIN
+    RETURN kob_store.kob_transform(shape, srid);
+  EXCEPTION WHEN internal_error OR data_exception THEN
+    RETURN NULL;
+  END $$;
 END IF;
 PERFORM pg_catalog.set_config('search_path', path, true);
 END $kob$;

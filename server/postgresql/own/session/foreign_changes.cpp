@@ -26,6 +26,8 @@ constexpr Named kNamed[] = {{"kob_layers", "spatial_column", "layer_id"},
                             {"kob_comments", "table_id", "ctid"},
                             {"kob_columns", "column_name", "ctid"},
                             {"kob_metadata"},
+                            {"kob_cells", "table_id", "ctid"},
+                            {"kob_cell_statistics"},
                             {"kob_raster_columns", "column_name", "column_id"},
                             {"kob_logfiles"}};
 
@@ -40,6 +42,14 @@ std::string present_name(const char* number = "table_id") {
 constexpr char kPresentRowIds[] =
     "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
     "rowid_place AND NOT attisdropped)";
+
+// Others that name a column, and know its place.
+constexpr struct {
+  const char *table, *column;
+} kNamedPlaces[] = {{"kob_cells", "spatial_column"}, {"kob_cell_statistics", "column_name"}};
+constexpr char kPresentColumn[] =
+    "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
+    "named_place AND NOT attisdropped)";
 
 // Tables whose column of row ids was made anew under the same name: its place has to be found
 // again.
@@ -93,6 +103,9 @@ std::string changed_tables_sql() {
         present_name());
   add(std::string("kob_store.kob_raster_columns c WHERE column_name COLLATE \"C\" <> ") +
       kPresentRasterColumn);
+  for (const auto& [table, column] : kNamedPlaces)
+    add("kob_store." + std::string(table) + " WHERE " + column + " COLLATE \"C\" <> " +
+        kPresentColumn);
   add(kNewRowIds);
   for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes}) add(layers);
   return sql;
@@ -127,6 +140,9 @@ std::string follow_tables_sql() {
             "; UPDATE kob_store.kob_registry SET rowid_column = rowid_column WHERE reg_id IN "
             "(SELECT reg_id FROM " +
             kNewRowIds + chosen + "); ";
+  for (const auto& [table, column] : kNamedPlaces)
+    second += "UPDATE kob_store." + std::string(table) + " SET " + column + " = " + kPresentColumn +
+              " WHERE " + column + " COLLATE \"C\" <> " + kPresentColumn + chosen + "; ";
   take_names(kRenamedShapes);
   take_names(kRestoredShapes);
   second += std::string("DELETE FROM ") + kLostShapes + chosen +

@@ -14,6 +14,7 @@
 #include "own/session/makers.h"
 #include "own/streams/log_tables.h"
 #include "own/tables/fulltext.h"
+#include "own/tables/kept_cells.h"
 #include "own/tables/privileges.h"
 #include "own/tables/retyped_columns.h"
 #include "own/versions/branch_tables.h"
@@ -61,6 +62,12 @@ constexpr char kTables[] =
     "table_name TEXT NOT NULL COLLATE NOCASE, object_type INTEGER NOT NULL, "
     "class_name TEXT NOT NULL, property TEXT NOT NULL, value TEXT NOT NULL, "
     "description TEXT NOT NULL, date INTEGER NOT NULL);"
+
+    "CREATE TABLE kob_cells (table_name TEXT PRIMARY KEY, spatial_column TEXT NOT NULL, "
+    "bin_types TEXT NOT NULL, srids TEXT NOT NULL, is_static INTEGER NOT NULL, "
+    "side_table TEXT NOT NULL, min_lod INTEGER NOT NULL, max_lod INTEGER NOT NULL);"
+    "CREATE TABLE kob_cell_statistics (table_name TEXT NOT NULL, place INTEGER NOT NULL, "
+    "column_name TEXT NOT NULL, stat_type INTEGER NOT NULL, result_name TEXT NOT NULL);"
 
     "CREATE TABLE kob_spatial_references ("
     "srid INTEGER PRIMARY KEY AUTOINCREMENT, description TEXT NOT NULL, auth_name TEXT NOT NULL, "
@@ -201,15 +208,15 @@ constexpr char kLateChanges[] =
 std::string first_format_sql() {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
                     ";" + log_tables_sql(false) + makers_sql() + kFunctions + ";" + kNoteTable;
-  for (const char* table :
-       {"kob_layers", "kob_registry", "kob_comments", "kob_columns", "kob_metadata"})
+  for (const char* table : {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
+                            "kob_metadata", "kob_cells", "kob_cell_statistics"})
     sql += watch_sql(table);
   for (const std::string& part :
        {states_tables_sql(), archives_sql(), raster_tables_sql() + kPlaces,
         fulltext_functions_sql(), shape_data_sql(), entry_rights_sql(), branches_sql(),
         retyped_columns_sql(), access_sql(), store_guards_sql(), given_rights_sql(),
         leftovers_sql(), std::string(kLateChanges), shown_values_sql(), edited_columns_sql(),
-        errands_sql()})
+        errands_sql(), kept_cells_sql()})
     sql += ";" + part;
   return sql;
 }

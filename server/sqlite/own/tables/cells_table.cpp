@@ -197,8 +197,9 @@ class Search {
 
 }  // namespace
 
-const char* column_for_type(int32_t type) {
-  switch (type) {
+const char* column_for(const CellStatistic& statistic) {
+  if (statistic.statistic == GX_COUNT_STATS) return kKinds[0].name;
+  switch (statistic.type) {
     case GX_INT16_TYPE:
     case GX_INT32_TYPE:
     case GX_INT64_TYPE:
@@ -208,14 +209,10 @@ const char* column_for_type(int32_t type) {
       return kKinds[2].name;
     case GX_DATE_TYPE:
       return kKinds[3].name;
-    case GX_STRING_TYPE:
-    case GX_UUID_TYPE:
-    case GX_TIMESTAMP_TZ:
-      return kKinds[4].name;
     case GX_NSTRING_TYPE:
       return kKinds[5].name;
     default:
-      return nullptr;
+      return kKinds[4].name;
   }
 }
 

@@ -21,13 +21,12 @@
 
 #include <string_view>
 
-#include "server/store/session/session.h"
+#include "server/store/tables/cell_queries.h"
 
 namespace kob::store {
 
-constexpr int kMostCellStatistics = 100;
-// By which the column of a statistic begins that holds values of a type (GX_INT32_TYPE), or null.
-const char* column_for_type(int32_t type);
+// By which the column begins that holds the values of a statistic.
+const char* column_for(const CellStatistic& statistic);
 
 // After SQLite's complaint that there is no such table: adds it to the session if it is one of
 // these.
