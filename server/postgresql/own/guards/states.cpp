@@ -46,8 +46,7 @@ BEGIN
     WHERE relname = CASE WHEN has_branches THEN 'kob_b' ELSE 'kob_v' END || reg_id
       -- What lies beside a table may look as if a branch had edits there (kob_concerns).
       AND (NOT has_branches OR reg_id IN (SELECT t.reg_id FROM kob_store.kob_edited_tables t
-          WHERE branch_id BETWEEN states[1] >> 40 AND states[2] >> 40)
-        OR reg_id IN (SELECT t.reg_id FROM kob_store.kob_branch_tables t WHERE NOT notes_edits))
+          WHERE branch_id BETWEEN states[1] >> 40 AND states[2] >> 40))
       AND CASE WHEN has_table_privilege(table_id, 'SELECT')
           AND (fate = 'read' OR has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')) THEN false
         ELSE kob_store.kob_has_changes(reg_id, states) IS DISTINCT FROM false END
