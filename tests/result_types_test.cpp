@@ -170,6 +170,18 @@ TEST_F(ResultTypes, LetCountsBeReadAsIntegers) {
   EXPECT_EQ(number, 1);
 }
 
+// As a double it would be another number.
+TEST_F(ResultTypes, RefuseASumThatTheyCannotHold) {
+  ASSERT_EQ(run("INSERT INTO p (id, big) VALUES (1, 9007199254740992), (2, 1)"), 0);
+  double real = 0;
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT sum(big) FROM p"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_double(stream_, 1, &real), GXE_INVALID_COLUMN_VALUE);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(number("SELECT CAST(sum(big) AS bigint) FROM p"), 9007199254740993);
+}
+
 // Also a table that SQL makes of a query, where dates stay dates.
 TEST_F(ResultTypes, AreThoseOfTheColumnsThatAreMadeOfThem) {
   ASSERT_EQ(run("INSERT INTO p (id, pop) VALUES (1, 7)"), 0);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 #include <string>
+#include <type_traits>
 
 #include "client/base/system/date.h"
 #include "client/base/system/wide_string.h"
@@ -137,6 +138,11 @@ int32_t take_real(sqlite3_value* cell, int type, void* place) {
   const double value = sqlite3_value_double(cell);
   const T number = static_cast<T>(value);
   if (std::isinf(number) && !std::isinf(value)) return GXE_INVALID_COLUMN_VALUE;
+  // The sum of large whole numbers may have more digits than a double: it would be another one.
+  const bool is_rounded =
+      type == SQLITE_INTEGER && std::is_same_v<T, double> &&
+      (value >= 0x1p63 || static_cast<int64_t>(value) != sqlite3_value_int64(cell));
+  if (is_rounded) return GXE_INVALID_COLUMN_VALUE;
   memcpy(place, &number, sizeof number);
   return GXE_SUCCESS;
 }
