@@ -296,7 +296,7 @@ int32_t newest_format() {
 }
 
 int32_t complete_store(Session& s) {
-  return s.whole(
+  const int32_t status = s.whole(
       [&]() -> int32_t {
         if (!s.database.run(kWithoutPatience) || !s.database.keep_others_off() ||
             !s.database.run(in_own_path(kTakeTables).c_str()))
@@ -311,6 +311,14 @@ int32_t complete_store(Session& s) {
         return is_done ? GXE_SUCCESS : s.dbms_error();
       },
       Database::kBeginAlone);
+  const Failure why = {s.error_number, {}};
+  const bool is_in_use = why.is("55P03") || why.is("57014") || why.is("40P01");
+  return status && is_in_use
+             ? s.error(GXE_DBMS_ERROR, s.error_number,
+                       u"the store gets the format of this release, and waits for those who work "
+                       u"there: " +
+                           s.error_message)
+             : status;
 }
 
 }  // namespace kob::store
