@@ -430,6 +430,33 @@ TEST_F(RasterChanges, ValuesThatWereReadCanBeChanged) {
   EXPECT_TRUE(GX_rasbandinfo_has_colormap(band));
 }
 
+// A photograph in the place of a map of classes.
+TEST_F(RasterChanges, NewImagesHaveNothingOfTheFormerOnes) {
+  Picture picture(40, 30);
+  picture.paint(1);
+  const RasterPtr classes = new_raster();
+  Source source(picture);
+  source.describe(classes.get());
+  ASSERT_EQ(GX_rasterattr_set_colormap(classes.get(), GX_COLORMAP_RGB, GX_COLORMAP_DATA_BYTE, 2,
+                                       "rgbRGB"),
+            GXE_SUCCESS);
+  GX_rasterattr_set_mvl_metadata(classes.get(), "classes", 7);
+  ASSERT_EQ(write(classes.get()), GXE_SUCCESS) << why_;
+  const auto has_colormap = [&] {
+    const RasterPtr value = fetched(1);
+    GX_RASBANDINFO* band = nullptr;
+    EXPECT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+    return GX_rasbandinfo_has_colormap(band) != 0;
+  };
+  EXPECT_TRUE(has_colormap());
+  picture.paint(2);
+  ASSERT_EQ(write(Source(picture), 1), GXE_SUCCESS) << why_;
+  EXPECT_FALSE(has_colormap());
+  const void* data = nullptr;
+  EXPECT_THROW(clntRasterAttr::getMvlMetadata(fetched(1).get(), &data), int32_t);
+  EXPECT_EQ(read(1).differences(picture), 0u);
+}
+
 TEST_F(RasterChanges, BandsChangeInTheirOwnRowAlone) {
   Picture picture(100, 90, 2);
   picture.paint(3);

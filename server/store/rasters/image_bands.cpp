@@ -154,18 +154,16 @@ int32_t delete_bands(Session& s, int64_t column, int32_t raster) {
 
 namespace {
 
-// A new image takes the place of the old one. Sizes that are 0 stay as they are.
+// A new image takes the place of the old one, of which nothing is left but the sizes where these
+// are 0: a photograph would be drawn in the colours of a map.
 int32_t replace_band(Session& s, GX_RASTERATTR image, GxRasterBand& band, bool is_first) {
-  constexpr int32_t kObjects =
-      kHasMvlMetadata | kHasTransforms | kHasColormap | kHasGeodataTransform | kHasKeyProperties;
   const auto keep = [](int32_t& size, int32_t former) { size = size ? size : former; };
   keep(image.band_width, band.band_width);
   keep(image.band_height, band.band_height);
   keep(image.tile_width, band.tile_width);
   keep(image.tile_height, band.tile_height);
-  const int32_t kept = band.band_flags & kObjects;
+  drop_objects(band);
   if (int32_t status = describe_image(image, band)) return status;
-  band.band_flags |= kept;
   if (is_first) give_objects(image, band);
   if (int32_t status = update_band(s, band)) return status;
   Statement old = s.database.prepare("DELETE FROM kob_raster_tiles WHERE band_id = ?");

@@ -322,6 +322,10 @@ BandPtr find_band(Session& s, int64_t column, int64_t band) {
   return found.empty() ? nullptr : std::move(found.front());
 }
 
+void drop_objects(GX_RASBANDINFO& band) {
+  for (const BandObject& object : kObjects) object.set(band, {});
+}
+
 std::vector<BandPtr> bands_of(Session& s, int64_t column, int64_t raster) {
   Statement row = ask_bands(s, "column_id = ? AND raster_id = ? ORDER BY band_number");
   if (!row.ok()) return {};

@@ -33,6 +33,9 @@ ImageStamp stamp_of(const std::vector<BandPtr>& bands);
 // Of the bands as they are now. A failure gives another stamp than any image has.
 ImageStamp present_stamp(Session& s, int64_t column, int64_t raster);
 
+// Takes away all that belongs to a band besides its pixels, as its colormap.
+void drop_objects(GX_RASBANDINFO& band);
+
 // Sets the id and the dates.
 int32_t insert_band(Session& s, GxRasterBand& band);
 // Each change has a later time than the one before, by which readers hear of it.
