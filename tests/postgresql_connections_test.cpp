@@ -124,8 +124,8 @@ TEST_F(PostgresqlConnections, ThatHaveEndedLeaveThePool) {
   constexpr int32_t kMost = 3;
   GX_connpool_disable();
   ASSERT_EQ(GX_connpool_enable(300, kMost), GXE_SUCCESS);
-  const auto end_all = [&] {
-    store_.psql(std::string("SELECT pg_terminate_backend(pid)") + kOthers);
+  const auto end_all = [&] {  // and wait until they are gone
+    store_.psql(std::string("SELECT pg_terminate_backend(pid, 5000)") + kOthers);
   };
   const auto works = [](GX_CONNECTION* handle) {
     GX_STREAM* stream = nullptr;

@@ -139,16 +139,25 @@ bool Database::begin_anew(const std::string& sql, Beginning* last) {
   const std::string all =
       // How the client wants his transactions could let this one wait for others.
       std::string("SET LOCAL TRANSACTION ISOLATION LEVEL READ COMMITTED;") + kPresentNames +
-      kForget + settings(knows_path ? last->names.path : "") + sql +
-      ";SELECT name FROM pg_catalog.pg_prepared_statements WHERE from_sql;" + kPresentNames;
+      kForget + settings(knows_path ? last->names.path : "") + sql + ";" + kPresentNames;
   if (!backend().run_together(all, &answers)) return false;
   backend().note_kept_plans(false);
   *last = {names_in(answers[1]), names_in(answers.back()), knows_path ? last->path_since : now};
+  may_have_prepared_ = true;
+  return true;
+}
+
+// To list them takes longer than all that begin_anew() does, since PostgreSQL copies the texts of
+// those that the server has.
+void Database::forget_prepared() {
+  std::vector<Answer> answers;
   std::string forgotten;
-  const PGresult* const prepared = answers[answers.size() - 2].get();
-  for (int row = 0; row < PQntuples(prepared); ++row)
-    forgotten += "DEALLOCATE " + quoted(from_utf8(PQgetvalue(prepared, row, 0))) + ";";
-  return forgotten.empty() || backend().run_together(forgotten);
+  bool is_done = backend().run_together(
+      "SELECT name FROM pg_catalog.pg_prepared_statements WHERE from_sql", &answers);
+  for (int row = 0; is_done && row < PQntuples(answers.back().get()); ++row)
+    forgotten += "DEALLOCATE " + quoted(from_utf8(PQgetvalue(answers.back().get(), row, 0))) + ";";
+  if (!forgotten.empty()) is_done = backend().run_together(forgotten);
+  if (!is_done) note(backend().failure());
 }
 
 // Calls `use` for one after the other, until it gives false.

@@ -25,8 +25,8 @@ class Database {
   // Another connection to the same server, with the same rights.
   Failure open_like(const Database& other);
   // For the next client, who finds nothing of the one before: neither settings and role, nor
-  // temporary tables, prepared statements, cursors, and locks of PostgreSQL's own. All in one trip,
-  // with `sql` at its end.
+  // temporary tables, cursors, and locks of PostgreSQL's own. All in one trip, with `sql` at its
+  // end. Statements that were prepared by SQL are found by SQL alone: they go when there is some.
   struct Names {  // by which they are understood: search path, role, and user
     std::string path, role, user;
     bool operator==(const Names&) const = default;
@@ -60,7 +60,10 @@ class Database {
   // Who names a table has looked at it (facts.h).
   void notice_changed_tables() {}
   // A client's own statement names tables that nobody has looked at.
-  void doubt(std::string_view sql) { cache_.doubt(sql); }
+  void doubt(std::string_view sql) {
+    if (std::exchange(may_have_prepared_, false)) forget_prepared();
+    cache_.doubt(sql);
+  }
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
   int64_t commits_of_others() { return moment().others; }
@@ -145,11 +148,13 @@ class Database {
 
  private:
   std::string settings(const std::string& path) const;
+  void forget_prepared();
 
   Surroundings around_;
   StatementCache cache_{around_};
   bool is_standby_ = false;
   bool looks_after_client_ = false;  // PostgreSQL, see open()
+  bool may_have_prepared_ = false;   // a client before
   int64_t num_heard_ = 0;
 };
 
