@@ -46,9 +46,8 @@ void free_connection(GX_CONNECTION* handle) {
     end_handle(handle);
     return;
   }
-  const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
+  const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle, ConnectionLock::kEnd);
   if (lock.status()) return;
-  end_requests_of_others(handle);
   if (handle->state && connection_hooks.before_end) connection_hooks.before_end(handle);
   if (kept_answer_hooks.before_free) kept_answer_hooks.before_free(handle);
   ended = let_go(handle);
@@ -59,10 +58,9 @@ int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
   if (!error) return GXE_NULL_POINTER;
   std::memset(static_cast<void*>(error), 0, sizeof *error);
   if (!handle) return remember_failure(error, GXE_NULL_POINTER);
-  const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
+  const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle, ConnectionLock::kEnd);
   if (lock.status()) return remember_failure(error, lock.status());
   if (handle->state) {
-    end_requests_of_others(handle);
     if (connection_hooks.before_end) connection_hooks.before_end(handle);
     const std::unique_ptr<Connection> old = let_go(handle);
     handle->opened_with = std::move(old->opened_with);
@@ -226,7 +224,7 @@ void trace_connection(const char* name, const GX_CONNECTION* value, uint32_t dir
                       const char* user) {
   using namespace kob::trace;
   const ConnectionLock lock(const_cast<GX_CONNECTION*>(value), kAnyConnection,
-                            ConnectionLock::kAlways);
+                            ConnectionLock::kLook);
   if (value && lock.status()) direction = kInputAddress;
   if (!begin_record("GX_CONNECTION", name, value, direction)) return;
   const Connection& c = *value->state;
@@ -370,7 +368,7 @@ int32_t GX_connection_get_transaction_autocommit(GX_CONNECTION* handle, int32_t*
 
 int32_t GX_connection_get_releaseW(GX_CONNECTION* handle, GX_RELEASE* release) {
   if (!release) return GXE_NULL_POINTER;
-  const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kAlways);
+  const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kLook);
   if (lock.status()) return lock.status();
   *release = handle->state->release;
   return GXE_SUCCESS;

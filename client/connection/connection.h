@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -70,12 +71,12 @@ struct ServerFacts {
   int32_t session_id = 0;
 };
 
-// The requests of a connection that have not ended, one within another, since functions ask
-// questions on their way. They are all of one thread. Where no policy keeps threads apart, one that
-// comes meanwhile is refused here: both would write into one channel, and take each other's
-// answers. Who ends the connection all the same waits for that thread (end_requests_of_others in
-// handles.h).
-class OpenRequests {
+// The calls of a connection that have not ended, one within another, since functions ask questions
+// on their way. They are all of one thread. Where no policy keeps threads apart, one that comes
+// meanwhile is refused here: both would write into one channel, and take each other's answers. It
+// lies in the handle, since the connection may end while a thread comes. See ConnectionLock in
+// handles.h.
+class OpenCalls {
  public:
   // Whether this thread may go on. Then it ends what it has begun.
   bool begin() {
@@ -86,40 +87,19 @@ class OpenRequests {
     count_ = 1;
     return true;
   }
-  // The last thing that a request does with its connection.
+  // The last thing that a call does with its connection.
   void end() {
     if (--count_ == 0) thread_.store(0, std::memory_order_release);
   }
   bool is_of_this_thread() const {
     return thread_.load(std::memory_order_relaxed) == pthread_self();
   }
-  bool are_of_another_thread() const {
-    return thread_.load(std::memory_order_acquire) != 0 && !is_of_this_thread();
-  }
+  // For who has begun one: whether that is within another.
+  bool is_question() const { return count_ > 1; }
 
  private:
   std::atomic<pthread_t> thread_{0};  // 0 is none in Linux
   int32_t count_ = 0;                 // for that thread alone
-};
-
-// One of them, for as long as it lives.
-class OpenRequest {
- public:
-  explicit OpenRequest(OpenRequests& all)
-      : all_(all), is_question_(all.is_of_this_thread()), is_open_(all.begin()) {}
-  ~OpenRequest() {
-    if (is_open_) all_.end();
-  }
-  OpenRequest(const OpenRequest&) = delete;
-
-  // GXE_CONNECTION_BUSY: another thread is at work, and nothing of the connection may be touched.
-  int32_t status() const { return is_open_ ? GXE_SUCCESS : GXE_CONNECTION_BUSY; }
-  // Within another request.
-  bool is_question() const { return is_question_; }
-
- private:
-  OpenRequests& all_;
-  bool is_question_, is_open_;
 };
 
 class NoServerDriver;  // no_server.h
@@ -165,7 +145,6 @@ class Connection : public LeftByUser {
 
   // Marks that stay: the channel, or the DBMS behind it, is lost.
   bool channel_lost = false, dbms_broken = false;
-  OpenRequests open_requests;
   bool is_in_transfer = false;    // pixels follow a row: no other command may come between them
   int64_t last_command_time = 0;  // by steady_seconds(); 0 after a failure
 
@@ -229,6 +208,8 @@ struct GX_CONNECTION {
   std::unique_ptr<kob::OpenedWith> opened_with;  // after a reconnect that failed
   int32_t pool_id = 0, pool_group = 0;           // of the connection that was parked
   kob::Concurrency concurrency;
+  kob::OpenCalls open_calls;
+  std::mutex moving;  // held by who takes the connection out, or looks at it beside its calls
 
   // What threads may ask that have no right to the connection.
   std::atomic<uint32_t> kind{kob::kEmptyHandle};

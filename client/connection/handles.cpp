@@ -26,7 +26,9 @@ class Handles {
 
   GX_CONNECTION* take() {
     const std::lock_guard guard(mutex_);
-    if (!spare_.empty()) {
+    // A thread may still come with the handle that another has just freed.
+    constexpr size_t kResting = 64;
+    if (spare_.size() > kResting) {
       GX_CONNECTION* handle = spare_.front();
       spare_.pop_front();
       return handle;
@@ -122,15 +124,6 @@ std::unique_ptr<Connection> let_go(GX_CONNECTION* handle) {
   return std::move(handle->state);
 }
 
-void end_requests_of_others(GX_CONNECTION* handle) {
-  Connection* connection = handle->state.get();
-  if (!connection || !connection->open_requests.are_of_another_thread()) return;
-  close_link(connection->channel());
-  while (connection->open_requests.are_of_another_thread())
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  connection->channel_lost = true;
-}
-
 bool end_handle(GX_CONNECTION* handle) {
   uint32_t life = handle->life.load();
   if (!is_alive(life) || !handle->life.compare_exchange_strong(life, life + 1)) return false;
@@ -158,7 +151,8 @@ int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds) {
   return check_kind(*handle, kinds);
 }
 
-ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Wait wait) : handle_(handle) {
+ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Purpose purpose)
+    : handle_(handle) {
   if (!Handles::of_process().knows(handle)) {
     status_ = GXE_BAD_CONNECTION;
     return;
@@ -175,16 +169,49 @@ ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Wait wait)
   const bool may_come = status_ == GXE_BAD_CONNECTION && is_alive(life) &&
                         handle->concurrency.policy() == GX_LOCK_POLICY;
   if (status_ && !may_come) return;
-  if (wait == kAlways) {
-    handle->concurrency.wait(&locked_);
-  } else if (int32_t status = handle->concurrency.enter(&locked_)) {
-    status_ = status;
-  }
-  if (locked_) status_ = check();
+  status_ = enter(purpose);
+  if (!status_) status_ = check();
+  if (!status_ && purpose == kEnd && !is_open_) end_call_of_other();
   // A callback that gives pixels runs in the middle of its row's exchange, on a thread that has the
   // lock. It may neither use the connection nor end it.
-  if (!status_ && wait == kByPolicy && handle->state && handle->state->is_in_transfer)
+  if (!status_ && purpose == kCall && handle->state && handle->state->is_in_transfer)
     status_ = GXE_CONNECTION_BUSY;
+}
+
+ConnectionLock::~ConnectionLock() {
+  if (is_open_) handle_->open_calls.end();
+  if (locked_) handle_->concurrency.leave();
+}
+
+int32_t ConnectionLock::enter(Purpose purpose) {
+  OpenCalls& calls = handle_->open_calls;
+  const bool is_question = calls.is_of_this_thread();
+  if (purpose == kLook) {
+    // Who ends the connection waits for this thread's call.
+    if (!is_question) moving_ = std::unique_lock(handle_->moving);
+    return GXE_SUCCESS;
+  }
+  if (purpose == kCallOfAnyThread) {
+    handle_->concurrency.wait(&locked_);
+  } else if (int32_t status = handle_->concurrency.enter(&locked_)) {
+    return status;
+  }
+  if (purpose == kEnd) {
+    if (is_question) return GXE_CONNECTION_BUSY;  // a callback: the call goes on behind it
+    moving_ = std::unique_lock(handle_->moving);
+  }
+  is_open_ = calls.begin();
+  return is_open_ || purpose == kEnd ? GXE_SUCCESS : GXE_CONNECTION_BUSY;
+}
+
+// Only who holds `moving` takes a connection out, so that it is there while this thread waits.
+void ConnectionLock::end_call_of_other() {
+  const bool is_empty = handle_->kind.load(std::memory_order_acquire) == kEmptyHandle;
+  Connection* const connection = is_empty ? nullptr : handle_->state.get();
+  if (connection) close_link(connection->channel());
+  while (!(is_open_ = handle_->open_calls.begin()))
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  if (connection) connection->channel_lost = true;
 }
 
 }  // namespace kob

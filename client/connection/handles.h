@@ -6,6 +6,8 @@
 #ifndef KOB_CLIENT_CONNECTION_HANDLES_H_
 #define KOB_CLIENT_CONNECTION_HANDLES_H_
 
+#include <mutex>
+
 #include "client/connection/connection.h"
 
 namespace kob {
@@ -18,32 +20,39 @@ std::unique_ptr<Connection> let_go(GX_CONNECTION* handle);
 // Ends a handle that its application has freed. False when another thread was faster.
 bool end_handle(GX_CONNECTION* handle);
 
-// To be called before a connection is ended or let go. Where no policy keeps threads apart, another
-// one may still wait for the server: its request ends with GXE_NETWORK_IO.
-void end_requests_of_others(GX_CONNECTION* handle);
-
 // The connections of the process. Only when no other thread uses one any more may they all end.
 int32_t count_connections();
 void end_all_connections();
 
-// A handle's lock as its policy wants it, for as long as this object lives. With a status other
-// than 0 there is nothing to use: the handle is none, or has ended while this thread waited, holds
-// a connection of another kind, or its policy keeps the thread out.
+// The right to use what is behind a handle, for as long as this object lives. Each call begins with
+// it, before it looks at anything of the connection. With a status other than 0 there is nothing to
+// use: the handle is none, or has ended while this thread waited, holds a connection of another
+// kind, its policy keeps the thread out, or another thread is at work.
 class ConnectionLock {
  public:
-  enum Wait { kByPolicy, kAlways };  // kAlways: also where the policy would keep the thread out
+  enum Purpose {
+    kCall,
+    kCallOfAnyThread,  // also where the policy would keep the thread out
+    // What stays the same for as long as the connection is open. Waits for no call of others.
+    kLook,
+    // The connection is ended or taken out of the handle. Where no policy keeps threads apart,
+    // another one may still wait for the server: its call ends with GXE_NETWORK_IO.
+    kEnd
+  };
 
-  ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Wait wait = kByPolicy);
-  ~ConnectionLock() {
-    if (locked_) handle_->concurrency.leave();
-  }
+  ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Purpose purpose = kCall);
+  ~ConnectionLock();
   ConnectionLock(const ConnectionLock&) = delete;
 
   int32_t status() const { return status_; }
 
  private:
+  int32_t enter(Purpose purpose);
+  void end_call_of_other();
+
   GX_CONNECTION* handle_;
-  bool locked_ = false;
+  bool locked_ = false, is_open_ = false;
+  std::unique_lock<std::mutex> moving_;
   int32_t status_;
 };
 

@@ -194,10 +194,9 @@ class Pool {
       const std::lock_guard guard(mutex_);
       if (!exists_) return GXE_POOL_NOT_FOUND;
     }
-    const ConnectionLock lock(handle, kAnyConnection);
+    const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kEnd);
     if (lock.status()) return lock.status();
-    if (handle->state->pool_id < 1) return GXE_BAD_CONNECTION;
-    end_requests_of_others(handle);
+    if (handle->state->pool_id < 1) return refuse(handle->state.get());
     // Rows that streams still hold are stored before anybody else gets the connection.
     if (connection_hooks.before_commit) {
       if (int32_t status = connection_hooks.before_commit(handle)) {
@@ -228,8 +227,18 @@ class Pool {
     return GXE_SUCCESS;
   }
 
+  // Its application may take it for gone, and nobody would ever close it.
+  static int32_t refuse(Connection* connection) {
+    GX_ERROR& error = connection->error;
+    clear(&error);
+    error.kob_error = GXE_BAD_CONNECTION;
+    put(error.err_msg2, u"this connection is not pooled, and stays open: GX_connection_free it");
+    keep_error(connection, GXE_BAD_CONNECTION);
+    return GXE_BAD_CONNECTION;
+  }
+
   int32_t acquire(GX_CONNECTION* handle) {
-    const ConnectionLock lock(handle, kEmptyHandle, ConnectionLock::kAlways);
+    const ConnectionLock lock(handle, kEmptyHandle, ConnectionLock::kCallOfAnyThread);
     std::unique_ptr<Connection> taken;
     ConnectionTexts texts;
     int32_t unreadable = GXE_SUCCESS;

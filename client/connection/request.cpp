@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <ctime>
+#include <new>
 
 #include "platform/shape/tq.h"
 
@@ -22,7 +23,11 @@ void clear(GX_ERROR* error) {
 void add_refusal(GX_ERROR* error, int32_t status) {
   char reason[256] = "";
   if (error->err_msg2[0] || TqsGetReason(status, reason, sizeof reason)) return;
-  put(error->err_msg2, widen(reason).value_or(Text()));
+  try {
+    put(error->err_msg2, widen(reason).value_or(Text()));
+  } catch (const std::bad_alloc&) {
+    // A call ends, and must do so without memory, too: the reason is missing then.
+  }
 }
 
 int64_t steady_seconds() {
@@ -54,17 +59,14 @@ void keep_error(Connection* connection, int32_t status) {
   add_refusal(&error, status);
 }
 
-RecordFrame::RecordFrame(GX_CONNECTION* handle, Record record)
-    : open_(handle->state->open_requests), handle_(handle) {
-  if (open_.status()) return;
+RecordFrame::RecordFrame(GX_CONNECTION* handle, Record record) : handle_(handle) {
   Connection& connection = *handle->state;
-  if ((open_.is_question() || record == kOldRecord) && connection.error.kob_error)
+  if ((handle->open_calls.is_question() || record == kOldRecord) && connection.error.kob_error)
     before_ = connection.error;
   clear(&connection.error);
 }
 
 RecordFrame::~RecordFrame() {
-  if (open_.status()) return;
   Connection& connection = *handle_->state;
   GX_ERROR& error = connection.error;
   if (status_ < 0) {

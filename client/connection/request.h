@@ -212,12 +212,9 @@ void keep_error(Connection* connection, int32_t status);
 enum Record { kNewRecord, kOldRecord };  // kOldRecord: it stays as it was unless the request fails
 class RecordFrame {
  public:
-  RecordFrame(GX_CONNECTION* handle, Record record);
+  RecordFrame(GX_CONNECTION* handle, Record record);  // with the connection's lock
   ~RecordFrame();
   RecordFrame(const RecordFrame&) = delete;
-
-  // Other than 0: another thread is at work, so there is no request.
-  int32_t refusal() const { return open_.status(); }
 
   int32_t end(int32_t status, bool tells_anyway) {
     tells_anyway_ = tells_anyway;
@@ -225,7 +222,6 @@ class RecordFrame {
   }
 
  private:
-  const OpenRequest open_;  // ends last
   GX_CONNECTION* handle_;
   std::optional<GX_ERROR> before_;
   int32_t status_ = GXE_OUT_OF_MEMORY;  // when an exception ends the body
@@ -245,9 +241,7 @@ template <class AskDriver, class... Arguments>
 int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* error,
                        AskDriver&& ask_driver, Command which, const Arguments&... arguments) {
   Connection& connection = *handle->state;
-  const OpenRequest asks(connection.open_requests);
   *error = known;
-  if (asks.status()) return asks.status();
   int32_t failure = GXE_SUCCESS;
   if (known.kob_error != GXE_SUCCESS && connection.driver) {
     clear(error);
@@ -290,7 +284,6 @@ int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer
   const ConnectionLock lock(handle, kinds);
   if (lock.status()) return lock.status();
   RecordFrame frame(handle, record);
-  if (frame.refusal()) return frame.refusal();
   Request r(handle);
   const int32_t status = r.end(body(r));
   return frame.end(status, r.tells_anyway());

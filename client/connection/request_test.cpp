@@ -110,11 +110,10 @@ TEST(Request, CountsTheQuestionWhatWentWrong) {
     GX_connection_get_ext_errorW(connection.handle(), &error);
   });
   wait(has_asked);
-  EXPECT_TRUE(connection.state().open_requests.are_of_another_thread());
   EXPECT_EQ(request(connection.handle(), [](Request&) { return 0; }), GXE_CONNECTION_BUSY);
   may_answer = true;
   other.join();
-  EXPECT_FALSE(connection.state().open_requests.are_of_another_thread());
+  EXPECT_EQ(request(connection.handle(), [](Request&) { return 0; }), 0);
 }
 
 }  // namespace

@@ -147,7 +147,6 @@ int32_t free_stream(GX_STREAM* handle) {
   if (lock.status()) return lock.status();
   if (!find_stream_of(connection, handle)) return GXE_STREAM_NOT_FOUND;
   RecordFrame frame(connection, kOldRecord);
-  if (frame.refusal()) return frame.refusal();
   Request r(connection);
   return frame.end(give_back(handle, r), false);
 }
@@ -203,7 +202,7 @@ void keep_refusal(GX_STREAM* handle, int32_t status) {
 trace::ShownStream shown(const GX_STREAM* handle) {
   GX_CONNECTION* connection = connection_of(handle);
   if (!connection) return {};
-  const ConnectionLock lock(connection, kAnyConnection, ConnectionLock::kAlways);
+  const ConnectionLock lock(connection, kAnyConnection, ConnectionLock::kCallOfAnyThread);
   const Stream* stream = lock.status() ? nullptr : find_stream_of(connection, handle);
   if (!stream) return {};
   return {stream->id,         stream->operation,      stream->status,      stream->row.num_columns,

@@ -216,8 +216,6 @@ int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer
   if (lock.status()) return lock.status();
   Stream* stream = find_stream_of(connection, handle);
   if (!stream) return GXE_STREAM_NOT_FOUND;
-  const OpenRequest open(connection->state->open_requests);
-  if (open.status()) return open.status();
   clear(&stream->error);
   struct End {
     Stream* stream;

@@ -4,6 +4,7 @@
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/handles.h"
 #include "client/layer/registration.h"
 #include "client/stream/sql_question.h"
 #include "kob/connection_names.h"
@@ -87,7 +88,8 @@ int32_t GXS_split_column_name(GX_CONNECTION* handle, const WChar* name, const WC
     return GXE_NULL_POINTER;
   if (database) *database = 0;
   *owner = *table = 0;
-  const int32_t dbms = check_handle(handle, kAnyConnection) ? kUnknownDbms : handle->state->dbms_id;
+  const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kLook);
+  const int32_t dbms = lock.status() ? kUnknownDbms : handle->state->dbms_id;
   // Cut to its room, also when capitals take more of it. In quotes the letters have their case.
   const auto put_cut = [dbms](WChar* to, TextView text, size_t limit) {
     const Text whole =

@@ -89,7 +89,8 @@ int32_t get_modified_ids(GX_CONNECTION* handle, int32_t branch, double moment, u
                          int32_t* count) {
   empty_list(count, list);
   if (!list || !count) return told_by(handle, GXE_NULL_POINTER);
-  if (int32_t status = check_handle(handle)) return status;
+  const ConnectionLock lock(handle, kWithServer);
+  if (lock.status()) return lock.status();
   clear(&handle->state->error);
   if (int32_t status = check_moment(handle, branch, moment)) return status;
   WChar table[420];

@@ -4,8 +4,11 @@
  * GX_connection_create with the same texts gets it, and GX_connection_acquire_from_pool gives the
  * parked handle a connection again. Whoever gets one finds it as a new one: what the user before
  * him has set, locked or left in an open transaction is gone, and his streams are closed.
- * Connections to SQLite are never pooled. `max_connections` counts all others, in use or not: one
- * more ends the one that has waited longest, and is GXE_POOL_FULL when all are in use.
+ * `max_connections` counts all, in use or not: one more ends the one that has waited longest, and is
+ * GXE_POOL_FULL when all are in use.
+ *
+ * Connections to SQLite are never pooled. To park one is GXE_BAD_CONNECTION: it stays open, and is
+ * to be freed with GX_connection_free.
  *
  * There is a pool from the start when KOB_CONNPOOL_MAXCONNS is set (KOB_CONNPOOL_IDLETIME: seconds,
  * 300 when unset). All functions but the first give GXE_POOL_NOT_FOUND without one.
