@@ -58,7 +58,16 @@ class ByHand {
         "CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT, number INTEGER, shape BLOB);"
         "CREATE VIRTUAL TABLE i USING rtree(id, minx, maxx, miny, maxy)");
   }
+  // One that is there, for another thread.
+  explicit ByHand(const std::string& path) {
+    expect(!sqlite3_open_v2(path.c_str(), &database_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX,
+                            nullptr),
+           "open");
+    sqlite3_busy_timeout(database_, 10'000);
+    run("PRAGMA synchronous=NORMAL");
+  }
   ~ByHand() { sqlite3_close(database_); }
+  std::string path() const { return sqlite3_db_filename(database_, "main"); }
   void run(const char* sql) { expect(!sqlite3_exec(database_, sql, 0, 0, 0), sql); }
   sqlite3_stmt* prepare(const char* sql) {
     sqlite3_stmt* statement = nullptr;
@@ -119,9 +128,10 @@ struct Instance {
 
 class Library {
  public:
+  enum Store { kNew, kKnown };  // kKnown: another one has made it
   explicit Library(const char* name = "kob-bench.db")
       : Library(Instance{"kob:sqlite:" + store_path(name)}) {}
-  explicit Library(const Instance& instance) {
+  explicit Library(const Instance& instance, Store store = kNew) {
     GX_ERROR_A error{};
     check(GX_connection_create(nullptr, instance.text.c_str(), nullptr, nullptr, nullptr, &error,
                                &connection_));
@@ -129,6 +139,7 @@ class Library {
     check(GX_coordref_create(&coordref_));
     check(GX_coordref_set_xy(coordref_, -400, -400, 1e6));
     check(GX_shape_create(coordref_, &shape_));
+    if (store == kKnown) return;
     run("CREATE TABLE t (id INTEGER PRIMARY KEY, name varchar(20), number integer)");
     GX_LAYERINFO layer{};
     memcpy(layer.tag, "LaY", 4);

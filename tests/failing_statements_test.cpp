@@ -81,6 +81,9 @@ class FailingStatements : public kob::test::Parcels {
     fs::copy_file(from, path_, fs::copy_options::overwrite_existing);
   }
 
+  // Before the library, which would have SQLite count no memory.
+  [[maybe_unused]] static inline const int counts_memory_ = sqlite3_initialize();
+
   // What goes wrong during a call, at one place after the other.
   enum Harm { kNone, kRefused, kStopped, kNoMemory, kNoRoom };
   static constexpr const char* kHarms[] = {"nothing", "refused", "stopped", "memory", "room"};

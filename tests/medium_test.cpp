@@ -92,6 +92,20 @@ TEST_F(Medium, AFullDiskKeepsNobodyFromReading) {
   close(ready[1]);
 }
 
+// The locks lie in a file of their own, which finds no room, either.
+TEST_F(Medium, WhoFoundNoRoomForALockCanTryAgain) {
+  const std::string filler = folder_.path() + "/filler";
+  std::ofstream(filler) << std::string(2 << 20, 'x') << std::flush;
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(GX_table_lock(handle_, "places", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_DATABASE_FULL);
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+    EXPECT_TRUE(std::string_view(error.err_msg1).starts_with("the disk is full")) << error.err_msg1;
+  }
+  unlink(filler.c_str());
+  EXPECT_EQ(GX_table_lock(handle_, "places", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_SUCCESS);
+}
+
 // A block is written when all its rows are there: none of them is to blame.
 TEST_F(Medium, RowsThatFindNoRoomAreTold) {
   const char* columns[] = {"id"};

@@ -194,9 +194,9 @@ class Pool {
       const std::lock_guard guard(mutex_);
       if (!exists_) return GXE_POOL_NOT_FOUND;
     }
+    if (is_never_parked(handle)) return refuse(handle);
     const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kEnd);
     if (lock.status()) return lock.status();
-    if (handle->state->pool_id < 1) return refuse(handle->state.get());
     // Rows that streams still hold are stored before anybody else gets the connection.
     if (connection_hooks.before_commit) {
       if (int32_t status = connection_hooks.before_commit(handle)) {
@@ -227,13 +227,20 @@ class Pool {
     return GXE_SUCCESS;
   }
 
+  // Beside the calls of others, which end only for one that can be parked.
+  static bool is_never_parked(GX_CONNECTION* handle) {
+    const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kLook);
+    return !lock.status() && handle->state->pool_id < 1;
+  }
   // Its application may take it for gone, and nobody would ever close it.
-  static int32_t refuse(Connection* connection) {
-    GX_ERROR& error = connection->error;
+  static int32_t refuse(GX_CONNECTION* handle) {
+    const ConnectionLock lock(handle, kAnyConnection);
+    if (lock.status()) return lock.status();
+    GX_ERROR& error = handle->state->error;
     clear(&error);
     error.kob_error = GXE_BAD_CONNECTION;
     put(error.err_msg2, u"this connection is not pooled, and stays open: GX_connection_free it");
-    keep_error(connection, GXE_BAD_CONNECTION);
+    keep_error(handle->state.get(), GXE_BAD_CONNECTION);
     return GXE_BAD_CONNECTION;
   }
 

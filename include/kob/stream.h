@@ -343,7 +343,7 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
  *
  * A query for 100 ids ("id IN (...)") is 7 times as fast as 100 calls of GX_stream_fetch_row64. In
  * a SQLite store a result that isn't read to its end keeps what others write meanwhile in
- * `STORE-wal`, which grows until the stream is closed.
+ * `STORE-wal`, which grows until the stream is closed. A later commit makes it short again.
  */
 GX_API int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes,
                                 const WChar* const* columns, const GX_SQL_CONSTRUCT* construct);

@@ -118,7 +118,9 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
       return login.refuse(GXE_DBMS_ERROR, SQLITE_IOERR_LOCK, u"others can't see the session");
     teach_sql(session);
     if (int32_t status = kob::store::open_catalogue(session))
-      return login.refuse(status, session.error_number, session.error_message);
+      return login.refuse(status, session.error_number,
+                          session.error_message + session.database.doubt(session.error_number));
+    session.database.trust_log();
     // Joined before the answer: the client reads from the channel as soon as it has that.
     CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
     if (!login.accept(u"main")) return;

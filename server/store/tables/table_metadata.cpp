@@ -228,8 +228,9 @@ int32_t create(Session& s, const NewTable& table) {
 
 int32_t default_as_number(Session& s, std::u16string_view table, int place, int32_t type,
                           std::string* sql) {
-  const std::u16string present =
-      details_of_columns(s, table).at(static_cast<size_t>(place)).default_value;
+  const auto columns = details_of_columns(s, table);
+  if (static_cast<size_t>(place) >= columns.size()) return why_not_found(s, GXE_COLUMN_NOT_FOUND);
+  const std::u16string& present = columns[place].default_value;
   if (present.empty()) return why_not_found(s, GXE_SUCCESS);
   const auto text = value_of(present);
   if (!text && !default_literal(GX_FLOAT64_TYPE, present)) return GXE_SUCCESS;

@@ -4,11 +4,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <thread>
 #include <utility>
 
+#include "own/database/left_log.h"
 #include "own/database/store_files.h"
 
 namespace kob::store {
@@ -49,6 +51,13 @@ int has_moved(sqlite3* database) {
   return has_moved;
 }
 
+// SQLite counts the memory that it takes under one lock for all threads, and they would queue there
+// for each page. It takes this setting only before its first work in a process, so that a program
+// which uses it by itself keeps its own.
+void count_no_memory() {
+  [[maybe_unused]] static const int is_set = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+}
+
 // Whoever begins a store has read its file already, and two who do it at once would wait for each
 // other. So SQLite gives up here at once, whatever its timeout is.
 bool begin_log(Database& database) {
@@ -73,6 +82,7 @@ Database::~Database() {
 }
 
 bool Database::open(const std::string& path) {
+  count_no_memory();
   path_ = path;
   const std::string uri = is_on_read_only_medium(path) ? unchanging(path) : path;
   if (sqlite3_open_v2(
@@ -82,13 +92,12 @@ bool Database::open(const std::string& path) {
     return false;
   }
   watch_client();
-  is_inherited_ = !file_.enter(sqlite3_db_filename(database_, "main"));
-  if (is_inherited_) return false;
+  const char* const store = sqlite3_db_filename(database_, "main");
+  is_inherited_ = !file_.enter(store);
+  if (is_inherited_ || (file_.is_first() && !doubt_log(store))) return false;
   sqlite3_commit_hook(database_, begin_commit, this);
-  const auto wait = [](void* queue, int times) {
-    return int{static_cast<Queue*>(queue)->wait(times)};
-  };
-  sqlite3_busy_handler(database_, wait, &queue_);
+  sqlite3_wal_hook(database_, end_commit, this);
+  wait_in_queue();
   cache_.results.queue = &queue_;
   // Otherwise a misspelt column in quotes is a text, and a condition with it holds for every row.
   sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
@@ -101,6 +110,21 @@ bool Database::open(const std::string& path) {
   notice_log();
   rollback_ = prepare("ROLLBACK");
   return rollback_.ok();
+}
+
+bool Database::doubt_log(const std::string& store) {
+  if (!has_left_log(store)) return true;
+  is_log_doubtful_ = true;
+  sqlite3_db_config(database_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  is_log_foreign_ = file && !fits_left_log(store, file);
+  return !is_log_foreign_;
+}
+
+void Database::trust_log() {
+  if (std::exchange(is_log_doubtful_, false))
+    sqlite3_db_config(database_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
 }
 
 void Database::work_while(std::function<bool()> has_client) {
@@ -194,6 +218,38 @@ int Database::begin_commit(void* self) {
   return has_moved(database.get());
 }
 
+// Behind a commit that finds a thousand pages in the log, SQLite writes them into the store, and
+// begins the log anew once nobody reads there. While requests overlap that never comes, and the log
+// would grow for ever. So whoever finds it long waits for those who read in it just now. All others
+// read in the store meanwhile, and only who writes waits as well: not for long, and not often,
+// since a result that stays open would keep us waiting in vain.
+int Database::end_commit(void* self, sqlite3* database, const char* name, int pages) {
+  using std::chrono::steady_clock;
+  constexpr int kPagesToWrite = 1000, kLong = 4000, kPatience = 50;  // milliseconds
+  constexpr std::chrono::seconds kPause{1};
+  static std::atomic<steady_clock::time_point> next_try;
+  Database& session = *static_cast<Database*>(self);
+  if (pages < kPagesToWrite || session.is_log_doubtful_) return SQLITE_OK;
+  const auto now = steady_clock::now();
+  auto when = next_try.load();
+  // A client who has said how long he waits for others keeps that.
+  const bool begins_anew = pages >= kLong && session.cache_.results.queue && now >= when &&
+                           next_try.compare_exchange_strong(when, now + kPause);
+  if (begins_anew) sqlite3_busy_timeout(database, kPatience);
+  sqlite3_wal_checkpoint_v2(database, name,
+                            begins_anew ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE,
+                            nullptr, nullptr);
+  if (begins_anew) session.wait_in_queue();
+  return SQLITE_OK;  // whatever came of it, the rows are committed
+}
+
+void Database::wait_in_queue() {
+  const auto wait = [](void* queue, int times) {
+    return int{static_cast<Queue*>(queue)->wait(times)};
+  };
+  sqlite3_busy_handler(database_, wait, &queue_);
+}
+
 void Database::see_others() {
   if (in_transaction()) return;  // which has one look at all
   const uint32_t commits = num_commits();
@@ -241,16 +297,26 @@ Database::KeyColumn Database::key_column(std::u16string_view table,
 
 int Database::number() const {
   if (!database_) return SQLITE_NOMEM;
+  if (is_log_foreign_) return SQLITE_CORRUPT;
   return is_inherited_ ? SQLITE_CANTOPEN : failure_number(database_);
 }
 
 std::u16string Database::message() const {
   if (!database_) return u"out of memory";
+  if (is_log_foreign_)
+    return from_utf8(path_ + "-wal was not written for " + path_) + doubt(SQLITE_CORRUPT);
   // SQLite itself has opened such a file.
   return is_inherited_ ? from_utf8(sqlite3_errstr(SQLITE_CANTOPEN) + (": " + path_) +
                                    " was open in the process that forked this one; close it "
                                    "before the fork")
-                       : failure_of(database_, path_).message;
+                       : failure_of(database_, path_).message + doubt(number());
+}
+
+std::u16string Database::doubt(int number) const {
+  const int kind = number & 0xff;
+  if (!is_log_doubtful_ || (kind != SQLITE_CORRUPT && kind != SQLITE_NOTADB)) return {};
+  return from_utf8(". If a backup has taken the place of the store, remove " + path_ + "-wal and " +
+                   path_ + "-shm, which are not its own");
 }
 
 Failure Database::take_failure() {

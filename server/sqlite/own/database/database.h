@@ -21,6 +21,11 @@ class Database {
   // Opens the file, or makes it. A path may also be a URI as SQLite has them, "file:/data/x.db?..."
   // False with an error that number() and message() tell.
   bool open(const std::string& path);
+  // Nothing of a log that was left behind gets into the file when this session ends, before the
+  // store has proved to be one.
+  void trust_log();
+  // What else may be wrong with a store that is damaged, behind the message of a failure.
+  std::u16string doubt(int number) const;
   // Nobody waits any more for a statement whose client has gone: it ends, with its locks, however
   // long it would run. Without a function it is never asked.
   void work_while(std::function<bool()> has_client);
@@ -106,19 +111,23 @@ class Database {
   bool is_read_only() const { return sqlite3_db_readonly(database_, "main") == 1; }
 
  private:
+  bool doubt_log(const std::string& store);
   bool prepare_writing();
   void notice_log();
   void begin_log_for_writer();
   void limit_memory();
   static int begin_commit(void* self);
+  static int end_commit(void* self, sqlite3* database, const char* name, int pages);
+  void wait_in_queue();
   void watch_client();
 
   std::function<bool()> has_client_;
   std::string path_;
   OpenFile file_;
   PageMemory pages_;
-  int64_t memory_limit_ = 0;   // as it was set last, in SQLite's way
-  bool is_inherited_ = false;  // see open_files.h
+  int64_t memory_limit_ = 0;                               // as it was set last, in SQLite's way
+  bool is_inherited_ = false;                              // see open_files.h
+  bool is_log_doubtful_ = false, is_log_foreign_ = false;  // see left_log.h
   // A file of other programs keeps their journal until somebody writes here: in a folder that they
   // may not write to they could not read one with a log any more.
   bool is_foreign_ = false;

@@ -47,6 +47,7 @@ bool OpenFile::enter(const char* path) {
            other.process != mine.process;
   });
   if (is_inherited) return false;
+  is_first_ = std::ranges::find(entries, mine) == entries.end();
   entries.push_back(mine);
   device_ = mine.device;
   inode_ = mine.inode;

@@ -21,11 +21,14 @@ class OpenFile {
   // False when the process that forked this one had the file open at that time. A path that leads
   // nowhere is that of a database without a file.
   bool enter(const char* path);
+  // No other session of this process had it open then.
+  bool is_first() const { return is_first_; }
 
  private:
   dev_t device_ = 0;
   ino_t inode_ = 0;
   pid_t process_ = 0;  // 0: not on the list
+  bool is_first_ = false;
 };
 
 }  // namespace kob::store

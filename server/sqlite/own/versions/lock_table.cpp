@@ -82,6 +82,7 @@ bool LockTable::make_file() {
   const auto end = steady_clock::now() + kBusy;
   while (!prepare("PRAGMA journal_mode = WAL").run()) {
     if (!is_busy() || steady_clock::now() > end) return false;
+    cache_.results.take_failure();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return prepare("PRAGMA synchronous = OFF").run() && prepare(kTable).run() &&
@@ -105,7 +106,8 @@ int32_t LockTable::open() {
   const std::lock_guard guard(only_one);
   if (!in_memory && !make_beside_for_sqlite(path(), presence_->store())) return refuse(errno);
   const std::string file = in_memory ? ":memory:" : path();
-  const bool is_open = sqlite3_open_v2(file.c_str(), &database_, kFlags, store_files()) == SQLITE_OK;
+  const bool is_open =
+      sqlite3_open_v2(file.c_str(), &database_, kFlags, store_files()) == SQLITE_OK;
   if (database_) sqlite3_busy_timeout(database_, kBusy.count());  // not without memory
   if (is_open && make_file()) {
     add_function<is_there>(database_, "is_there", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, presence_);
@@ -117,9 +119,11 @@ int32_t LockTable::open() {
   return status;
 }
 
-int32_t LockTable::failure() const {
-  if (is_busy()) return GXE_LOCK_CONFLICT;
-  Failure why = failure_of(database_, path());
+// What was noted first says why: behind it nothing is written, and SQLite has no error of its own.
+int32_t LockTable::failure() {
+  Failure why = cache_.results.take_failure();
+  if (!why) why = failure_of(database_, path());
+  if (why.kind() == SQLITE_BUSY) return GXE_LOCK_CONFLICT;
   // That there is such a file, though not for this user, is no sign that there are no locks.
   if (why.kind() == SQLITE_READONLY) why.number = SQLITE_PERM;
   return explain_(std::move(why));

@@ -26,7 +26,7 @@ class LockTable {
   // After the session has entered its store. `explain` takes the reason of each failure, and gives
   // the status for it.
   void begin(Presence& presence, std::function<int32_t(Failure)> explain);
-  int32_t failure() const;
+  int32_t failure();
 
  protected:
   int32_t open();
