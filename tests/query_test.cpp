@@ -584,6 +584,40 @@ TEST_F(Queries, FilterByMoreThanAShape) {
   EXPECT_EQ(find(SM_CBM, 0, "FF*FF****", true), "12");
 }
 
+// An expression has commas of its own.
+TEST_F(Queries, TellMasksBesideWhatIsComputed) {
+  insert(1, "POINT (1 1)");
+  insert(2, "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))");
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "places");
+  strcpy(filter.column, "shape");
+  filter.filter_type = GX_ID_FILTER;
+  filter.id = 2;
+  strcpy(filter.id_table, "places");
+  filter.method = SM_AI;
+  filter.truth = 1;
+  const std::initializer_list<const char*> lists[] = {{"id", "shape"},
+                                                      {"coalesce(id, 0)", "shape"},
+                                                      {"round(id, 0)", "id", "shape"},
+                                                      {"nullif(coalesce(id, 0), 7)", "id"},
+                                                      {"shape", "coalesce(id, 0, 1)"}};
+  for (const auto& columns : lists) {
+    const testing::ScopedTrace trace(__FILE__, __LINE__, *columns.begin());
+    select(columns);
+    from({"places"});
+    ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "id = 1"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_query_with_info(stream_, query_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 1, 1, &filter), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    int32_t mask = 0;
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_spatial_masks(stream_, &mask), GXE_SUCCESS);
+    EXPECT_EQ(mask, 0x10);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
 // One area on the map, for threads that each have a connection.
 TEST_F(Queries, ShareAFilterBetweenThreads) {
   insert(1, "POINT (1 1)");

@@ -113,9 +113,11 @@ int shape_in_select(const Query& query, const Layer& layer, const std::string& s
   const auto is_shape = [&](std::string_view selected) {
     return selected == shape || (query.sources.size() == 1 && selected == name);
   };
-  int column = 0;
+  int column = 0, depth = 0;  // what stands in parentheses or brackets has commas of its own
   size_t begin = sizeof "SELECT";
   for (Tokens token(query.select); token; token.next()) {
+    depth += (*token == "(" || *token == "[") - (*token == ")" || *token == "]");
+    if (depth > 0) continue;
     if (*token == "*") return -1;
     if (*token != ",") continue;
     if (is_shape(query.select.substr(begin, token.begin() - begin))) return column;
@@ -213,6 +215,12 @@ int32_t find_ids(Session& s, const StreamSettings& stream, std::string* ids) {
   return GXE_SUCCESS;
 }
 
+bool has_shapes(const Statement& statement, int column) {
+  if (column >= statement.num_columns()) return false;
+  const std::string_view type = statement.declaration(column);
+  return type == "geometry" || type == "geography";
+}
+
 }  // namespace
 
 int32_t add_filters(Session& s, StreamSettings& stream, ReadBy reader, QueryPlan* plan,
@@ -276,6 +284,8 @@ int32_t RowTest::begin(Session& s, StreamSettings& stream, Statement& statement,
     if (masks.empty()) return GXE_SUCCESS;
   }
   const int column = has_own_shape ? statement.num_columns() - 1 : shape;
+  if (!has_shapes(statement, column))
+    return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged, u"the column of the layer has no shapes");
   if (has_one_plan && statement.origin(column).is_stored) statement.keep_plan();
   result.test_rows([this, &filters, column](const Statement& row) {
     return let_pass(filters, row.cell(column), &masks);
