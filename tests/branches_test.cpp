@@ -439,6 +439,59 @@ TEST_F(Branches, ChangeManyRowsByAClause) {
   EXPECT_EQ(GX_log_close(handle_, log), 0);
 }
 
+// The index has the words of the default branch.
+TEST_F(Branches, AreSearchedByTheirOwnWords) {
+  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN name varchar(20)"), 0);
+  std::vector<int32_t> ids;
+  for (int32_t i = 1; i <= 4; ++i) ids.push_back(insert(0, {i, 10.0 * i}));
+  const char* const names[] = {"an oak", "an elm", "an elm", "an ash"};
+  for (size_t i = 0; i < 4; ++i)
+    ASSERT_EQ(run(("UPDATE parcels SET name = '" + std::string(names[i]) +
+                   "' WHERE id = " + std::to_string(ids[i]))
+                      .c_str()),
+              0);
+  GX_FULLTEXTINDEXINFO* index = nullptr;
+  const WChar *columns[] = {u"name"}, *search = u"name: elm";
+  ASSERT_EQ(GX_fulltextindexinfo_create(&index), 0);
+  ASSERT_EQ(GX_fulltextindexinfo_set_index_name(index, u"words"), 0);
+  ASSERT_EQ(GX_fulltextindexinfo_set_columns(index, 1, columns), 0);
+  ASSERT_EQ(GX_table_create_fulltext_index_with_info(handle_, u"parcels", index), 0);
+  GX_fulltextindexinfo_free(index);
+  give_branches();
+  const GX_BRANCHINFO draft = make_branch(u"draft");
+  ASSERT_EQ(work_in(draft.branch_id), 0);
+  const auto rename = [&](int32_t id, const char* name) {
+    const char* changed[] = {"name"};
+    const std::string where = "id = " + std::to_string(id);
+    EXPECT_EQ(GX_stream_update_table(stream_, "parcels", 1, changed, where.c_str()), 0);
+    EXPECT_EQ(GX_stream_set_string(stream_, 1, name), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  };
+  rename(ids[0], "elm and oak");
+  rename(ids[1], "an oak");
+  WChar* condition = nullptr;
+  ASSERT_EQ(GX_table_get_fulltext_sql(handle_, u"parcels", search, &condition), 0);
+  const std::u16string wide = condition;
+  const std::string where(wide.begin(), wide.end());
+  GX_table_free_fulltext_sql(condition);
+  const auto numbers = [&](const Rows& rows) {
+    std::vector<int32_t> all;
+    for (const auto& [id, parcel] : rows) all.push_back(parcel.n);
+    return all;
+  };
+  using Numbers = std::vector<int32_t>;
+  where_ = where.c_str();
+  EXPECT_EQ(numbers(read(0)), (Numbers{1, 3}));
+  EXPECT_EQ(numbers(read_default()), (Numbers{2, 3}));
+  EXPECT_EQ(numbers(read_branch(draft.branch_id, draft.ancestor_moment, draft.ancestor_moment)),
+            (Numbers{2, 3}));
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "parcels", where_), 0);
+  where_ = nullptr;
+  EXPECT_EQ(numbers(read(0)), (Numbers{2, 4}));
+  EXPECT_EQ(numbers(read_default()), (Numbers{1, 2, 3, 4}));
+}
+
 // What a session has read went by what the branch had then: older values are no answer.
 TEST_F(Branches, SessionsFromBeforeATrimMustBeSetAnew) {
   const int32_t a = insert(0, {1, 10});

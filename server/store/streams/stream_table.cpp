@@ -4,6 +4,7 @@
 #include <map>
 #include <utility>
 
+#include "own/tables/fulltext.h"
 #include "own/tables/row_key.h"
 #include "own/tables/view_expressions.h"
 #include "server/store/database/condition.h"
@@ -226,7 +227,15 @@ class Expressions {
     size_t copied = 0;
     for (const NamedTable& named : tables_in(text)) {
       if (named.table.starts_with("kob_")) continue;
-      const std::u16string table = table_in_sql(named.schema, named.table);
+      const std::u16string table = known_name(table_in_sql(named.schema, named.table)),
+                           searched = searched_table(session_, table);
+      if (!searched.empty() && has_other_rows(known_name(searched))) {
+        if (view_has_others) *view_has_others = true;
+        sql.append(text, copied, named.begin - copied);
+        copied = named.end;
+        sql += search_among(session_, searched, own_name(known_name(searched)), text, &copied);
+        continue;
+      }
       if (table.empty() || !has_other_rows(table)) continue;
       if (view_has_others) *view_has_others = true;
       sql.append(text, copied, named.begin - copied);
@@ -239,9 +248,7 @@ class Expressions {
         add_once(table, bare);
         copied = named.begin;
       } else {
-        const std::string name = "kob_rows_" + std::to_string(known_.find(table)->second.number);
-        add_once(table, name);
-        sql += name + (named.wants_alias ? " AS " + called : "");
+        sql += own_name(table) + (named.wants_alias ? " AS " + called : "");
       }
     }
     return sql.append(text, copied);
@@ -277,6 +284,18 @@ class Expressions {
     }
     known_[table].rows = std::move(rows);
     return !known_[table].rows.empty();
+  }
+  // A text may write one name with other capitals each time.
+  std::u16string known_name(const std::u16string& table) const {
+    for (const auto& [name, known] : known_)
+      if (is_same_name(name, table)) return name;
+    return table;
+  }
+  // A name of its rows that nobody else has.
+  std::string own_name(const std::u16string& table) {
+    const std::string name = "kob_rows_" + std::to_string(known_.find(table)->second.number);
+    add_once(table, name);
+    return name;
   }
   // Without an alias.
   std::string name_in_statement(const std::u16string& table) const {

@@ -33,6 +33,15 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
 // What the server's schema has for them.
 std::string fulltext_functions_sql();
 
+// A search looks at the texts of the rows that it is asked about, whichever they are.
+inline std::u16string searched_table(Session&, std::u16string_view) {
+  return {};
+}
+inline std::string search_among(Session&, std::u16string_view, const std::string&, std::string_view,
+                                size_t*) {
+  return {};
+}
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_TABLES_FULLTEXT_H_

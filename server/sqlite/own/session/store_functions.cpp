@@ -5,6 +5,7 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_editing.h"
 #include "own/database/sql_function.h"
+#include "own/tables/text_search.h"
 #include "own/tables/xml_text.h"
 #include "platform/shape/tq.h"
 #include "server/store/database/documents.h"
@@ -96,6 +97,7 @@ void add_store_functions(Session& s) {
                          [](void* validity) { delete static_cast<Validity*>(validity); });
   add_function<hash>(database, "kob_hash", -1, kFlags);
   add_function<words>(database, "kob_words", 1, kFlags);
+  add_text_search(database);
   add_function<is_in_transaction>(database, "kob_in_transaction", 0,
                                   SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
 }

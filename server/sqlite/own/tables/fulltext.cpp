@@ -5,10 +5,12 @@
 #include <vector>
 
 #include "own/database/columns.h"
+#include "own/database/dialect.h"
 #include "own/session/catalogue.h"
 #include "own/tables/schema_changes.h"
 #include "own/tables/table_definition.h"
 #include "server/common/records.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 
 namespace kob::store {
@@ -235,6 +237,38 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
   if (!trial.ok() || !trial.bind(1, query).run()) *status = s.dbms_error();
   return called + ".rowid IN (SELECT rowid FROM " + index + " WHERE " + index + " MATCH " +
          as_value(query) + ")";
+}
+
+std::u16string searched_table(Session& s, std::u16string_view index) {
+  const std::u16string prefix = index_table(u"");
+  if (!is_same_word(index.substr(0, prefix.size()), prefix)) return {};
+  const std::u16string table = table_name(index.substr(prefix.size()));
+  return find_fulltext_index(s, table).columns.empty() ? u"" : table;
+}
+
+std::string search_among(Session& s, std::u16string_view table, const std::string& rows,
+                         std::string_view text, size_t* end) {
+  const std::string index = quoted(index_table(table));
+  Tokens token(text.substr(*end));
+  const auto takes = [&](bool is_it) {
+    if (is_it) token.next();
+    return is_it;
+  };
+  // Who asks the index for anything else would get the words of the wrong rows.
+  if (!takes(token.is("WHERE")) || !takes(is_same_quoted(*token, index)) ||
+      !takes(token.is("MATCH")) || !(*token).starts_with('\''))
+    return quoted(u"the full-text index of " + std::u16string(table) +
+                  u", which has what the default branch shows now,");
+  const std::string query(*token), stored = stored_table(table);
+  *end += token.end();
+  const std::vector<std::u16string> columns = find_fulltext_index(s, table).columns;
+  std::string is_same = "b.rowid = r.rowid";
+  for (const std::u16string& column : columns)
+    is_same += " AND b." + quoted(column) + " IS r." + quoted(column);
+  return "(SELECT r.rowid AS rowid FROM " + rows + " r WHERE CASE WHEN EXISTS (SELECT 1 FROM " +
+         stored + " b WHERE " + is_same + ") THEN r.rowid IN (SELECT rowid FROM main." + index +
+         " WHERE " + index + " MATCH " + query + ") ELSE kob_finds(" + query + ", " +
+         as_value(from_utf8(list(columns))) + ", " + values(s, table, columns, "r.") + ") END)";
 }
 
 int32_t create_fulltext_index(Session& s, const TableName& table,

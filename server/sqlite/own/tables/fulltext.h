@@ -34,6 +34,14 @@ int32_t renew_fulltext(Session& s);
 std::string fulltext_condition(Session& s, std::u16string_view table, const std::string& called,
                                std::u16string_view query, int32_t* status);
 
+// The table whose index this is, or an empty name.
+std::u16string searched_table(Session& s, std::u16string_view index);
+// A stream may see other rows of that table than the index has. `text` goes on behind the name of
+// the index, as fulltext_condition() writes it. Gives what takes the place of the search, and moves
+// `end` behind it: what says the same as in the table is found by the index, the rest by its texts.
+std::string search_among(Session& s, std::u16string_view table, const std::string& rows,
+                         std::string_view text, size_t* end);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_TABLES_FULLTEXT_H_
