@@ -236,8 +236,10 @@ TEST_F(Analysis, JoinsTellOfEachRowWhatMeetsIt) {
   EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
   EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 2, &list), 0);
   EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
-  for (const auto& [clause, result] : {std::pair{u"", "east 2 25, none 0 -, west 1 10"},
-                                       std::pair{u"id > 2", "east 1 30, none 0 -, west 0 -"}}) {
+  ASSERT_EQ(run("INSERT INTO zones (name) VALUES ('open')"), GXE_SUCCESS);  // without a shape
+  for (const auto& [clause, result] :
+       {std::pair{u"", "east 2 25, none 0 -, open 0 -, west 1 10"},
+        std::pair{u"id > 2", "east 1 30, none 0 -, open 0 -, west 0 -"}}) {
     EXPECT_EQ(GX_dbspatialjoininfo_set_join_where_clause(info, clause), 0);
     WChar* sql = nullptr;
     ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_SUCCESS);
@@ -282,6 +284,21 @@ TEST_F(Analysis, JoinsTakeTheTargetsThatAreWanted) {
     GX_spatial_analysis_free_sql(&sql);
     EXPECT_EQ(rows(u"SELECT name, CAST(id AS text) FROM (" + statement + u") joined"), c.result);
   }
+}
+
+TEST_F(Analysis, JoinsTellWhatTheyLack) {
+  GX_DBSPATIALJOININFO* info = nullptr;
+  ASSERT_EQ(GX_dbspatialjoininfo_create(&info), GXE_SUCCESS);
+  const Owned<GX_DBSPATIALJOININFO> owner(info, GX_dbspatialjoininfo_free);
+  const WChar* columns[] = {u"name"};
+  GX_STAT_DESC count = {u"id", GX_COUNT_STATS, u"id"}, *list = &count;
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 1, &list), 0);
+  WChar* sql = nullptr;
+  EXPECT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_INVALID_PARAMETER);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg2).find("tgt_geom_id"), std::string::npos) << error.err_msg2;
 }
 
 TEST_F(Analysis, ColumnsAreComputed) {

@@ -120,6 +120,13 @@ TEST_F(Clauses, ReachNothingBeyondTheirPlace) {
     }
 }
 
+// As people end a statement.
+TEST_F(Clauses, MayEndWithASemicolon) {
+  EXPECT_EQ(query(u"n > 3;", u"ORDER BY n ; "), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_from_tableW(stream_, u"towns", u"n > 3;\n"), GXE_SUCCESS);
+  EXPECT_EQ(sum(), 6);
+}
+
 // SQLite would call what lies at that address, with the next table for words.
 TEST_F(Clauses, BringNoCode) {
   KOB_ONLY_SQLITE("PostgreSQL has no such function");

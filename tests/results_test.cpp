@@ -131,6 +131,22 @@ TEST_F(Results, AreAsTheyWereAtTheExecution) {
   GX_stream_free(writer);
 }
 
+// Whose name a statement writes with other capitals, and of which it reads no column.
+TEST_F(Results, StayWhenAJoinedTableChanges) {
+  fill(3000);
+  ASSERT_EQ(run("CREATE TABLE other (n integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO other VALUES (1)"), 0);
+  GX_STREAM* writer = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &writer), 0);
+  Rows rows;
+  ASSERT_EQ(begin(stream_, "SELECT t.id, t.n FROM t CROSS JOIN OTHER"), 0);
+  ASSERT_EQ(read(stream_, &rows, 1), 0);
+  EXPECT_EQ(GX_stream_delete_from_table(writer, "other", nullptr), 0);
+  EXPECT_EQ(read(stream_, &rows), GXE_STREAM_FINISHED);
+  EXPECT_EQ(rows.size(), 3000u);
+  EXPECT_EQ(GX_stream_free(writer), 0);
+}
+
 // Also what no memory holds: 20 MB are put aside here.
 TEST_F(Results, CanBeLongAndHaveObjects) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, b blob)"), 0);

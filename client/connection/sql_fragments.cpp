@@ -13,6 +13,7 @@
 #include "client/connection/quiet_request.h"
 #include "client/protocol/analysis_record.h"
 #include "client/trace/traced.h"
+#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {
@@ -229,6 +230,10 @@ int32_t check_analysis(const Request& r, const GX_DBANALYSISINFO* info) {
 int32_t check_join(const Request& r, const GX_DBSPATIALJOININFO* info) {
   if (!info || std::memcmp(info->tag, "DbJ", 4)) return GXE_BAD_DBSPATIALJOININFO;
   if (!info->tgt_column_list || !info->join_columns) return GXE_NULL_POINTER;
+  if (!*info->tgt_id_column)
+    TqsSetReason(GXE_INVALID_PARAMETER,
+                 "the join needs a column that tells the rows of its target apart: "
+                 "GX_dbspatialjoininfo_set_tgt_geom_id_column_name");
   if (int32_t status = check_names(r, {{info->join_table_name, info->join_column_name},
                                        {info->tgt_table_name, info->tgt_column_name},
                                        {info->tgt_table_name, info->tgt_id_column}})) {

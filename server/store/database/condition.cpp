@@ -30,8 +30,11 @@ struct Pieces {
 
 // A sound text, up to the first word that ends a condition, and from there on.
 Pieces divide(std::u16string_view text, bool is_condition) {
-  const std::string sql = to_utf8(text);
+  std::string sql = to_utf8(text);
   if (sql.empty() && !text.empty()) return {kMistake, ""};  // half a character
+  // People end what they write as if it were a statement.
+  const size_t last = sql.find_last_not_of(" \t\r\n");
+  if (last != sql.npos && last > 0 && sql[last] == ';') sql.resize(last);
   size_t first = sql.npos, marker = sql.npos;
   int depth = 0;
   Tokens token(sql);

@@ -136,7 +136,10 @@ bool Result::reads_any(const std::vector<std::string>& tables) const {
   const Prepared& statement = statement_.prepared();
   return statement.schema != statement_.results().schema ||
          std::ranges::any_of(tables, [&](const std::string& table) {
-           return std::ranges::find(statement.reads, table) != statement.reads.end();
+           // SQLite tells a table of which no column is read as the text has it.
+           return std::ranges::any_of(statement.reads, [&](const std::string& read) {
+             return is_same_word(read, std::string_view(table));
+           });
          });
 }
 

@@ -147,8 +147,8 @@ void join(Session& s, GX_DBSPATIALJOININFO* info) {
   answer_statement(
       s, "SELECT " + columns + " FROM " + chosen.from + " LEFT JOIN " + joined.table +
              " AS kob_joined ON kob_joined.rowid IN (SELECT i.id FROM (SELECT " +
-             taken_sql(target, joined, 0, u"") +
-             " AS shape LIMIT 1) kob_near CROSS JOIN kob_index_" + joined.id + " i WHERE " +
+             taken_sql(target, joined, 0, u"") + " AS shape WHERE " + target.shape +
+             " IS NOT NULL LIMIT 1) kob_near CROSS JOIN kob_index_" + joined.id + " i WHERE " +
              window_sql(joined) + " AND EXISTS (SELECT 1 FROM " + joined.table + " WHERE " +
              joined.table + ".rowid = i.id AND " +
              relation_sql("kob_near.shape", joined.shape, joined, info->join_operation) +
