@@ -43,7 +43,7 @@ TEST_F(Admin, ThereIsNoInstanceToConfigure) {
 TEST(Instance, TellsItsReleaseWithoutAConnection) {
   GX_INSTANCE_STATUS_A status{};
   ASSERT_EQ(GX_instance_status("", "kob:sqlite:/nowhere/city.db", &status), GXE_SUCCESS);
-  EXPECT_EQ(status.version.release, 109504);
+  EXPECT_EQ(status.version.release, 109505);
   EXPECT_EQ(status.system_mode, GX_INSTANCE_ACCEPTING);
   EXPECT_EQ(GX_instance_status("", "kob:informix:x", &status), GXE_DBMS_CLIENT_NOT_LOADED);
   GX_SERVERINFO info;

@@ -4,8 +4,8 @@
 #include "client/connection/request.h"
 #include "client/layer/name_checks.h"
 #include "client/protocol/construct_record.h"
-#include "client/protocol/query_record.h"
 #include "client/stream/construct.h"
+#include "client/stream/parameters.h"
 #include "client/stream/query_info.h"
 #include "client/stream/stream.h"
 #include "client/trace/traced.h"
@@ -99,8 +99,9 @@ int32_t of_stream(GX_STREAM* handle, const GX_QUERYINFO* query, GX_ENVELOPE* env
     if (int32_t status = check_query(query)) return status;
     if (int32_t status = need(envelope)) return status;
     if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
-    return r.call(Command::StreamCalcLayerEnvelope, stream.id,
-                  sent([&](CHANLSYS* channel) { return CH_write_query_info(channel, query); }),
+    ParameterValues values;
+    if (int32_t status = values.gather(parameters_of(*query))) return status;
+    return r.call(Command::StreamCalcLayerEnvelope, stream.id, values.question(query),
                   received_envelope(envelope), received_numbers({minz, maxz}));
   });
 }

@@ -8,7 +8,7 @@
 #include "client/layer/name_checks.h"
 #include "client/protocol/extent_stats_record.h"
 #include "client/protocol/layer_stats_record.h"
-#include "client/protocol/query_record.h"
+#include "client/stream/parameters.h"
 #include "client/stream/query_info.h"
 #include "client/stream/stream.h"
 #include "client/trace/traced.h"
@@ -35,17 +35,15 @@ int32_t check_query(const Stream& stream, const GX_QUERYINFO* query) {
   return has_table ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
 }
 
-auto sent_query(const GX_QUERYINFO* query) {
-  return sent([=](CHANLSYS* channel) { return CH_write_query_info(channel, query); });
-}
-
 int32_t of_query(GX_STREAM* handle, const GX_QUERYINFO* query, GX_LAYER_STATS* stats) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = GXS_query_info_ok(query)) return status;
     if (!stats) return GXE_NULL_POINTER;
     if (int32_t status = check_query(stream, query)) return status;
+    ParameterValues values;
+    if (int32_t status = values.gather(parameters_of(*query))) return status;
     return r.call(
-        Command::StreamCalcLayerStats, stream.id, sent_query(query),
+        Command::StreamCalcLayerStats, stream.id, values.question(query),
         received([&](CHANLSYS* channel) { return CH_read_gx_layer_stats(channel, stats); }));
   });
 }
@@ -61,9 +59,11 @@ int32_t of_extents(GX_STREAM* handle, const GX_QUERYINFO* query, uint32_t flags,
     if (int32_t status = check_query(stream, query)) return status;
     *count = 0;
     *extents = nullptr;
+    ParameterValues values;
+    if (int32_t status = values.gather(parameters_of(*query))) return status;
     int32_t size = 0;
     if (int32_t status =
-            r.call(Command::StreamCalcExtentStats, stream.id, sent_query(query),
+            r.call(Command::StreamCalcExtentStats, stream.id, values.question(query),
                    static_cast<int32_t>(flags), num_searched, sent([&](CHANLSYS* channel) {
                      return CH_write_extent_stats_envp_list(channel, searched, num_searched);
                    }),

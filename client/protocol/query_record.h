@@ -10,4 +10,11 @@
 GX_API int32_t CH_write_query_info(CHANLSYS* channel, const GX_QUERYINFO* query);
 GX_API int32_t CH_read_query_info(CHANLSYS* channel, GX_QUERYINFO* query);
 
+namespace kob {
+// Since this release a server takes the values of a query that it answers at once. They stand
+// behind its description, whose markers say so by a flag: other clients have bound none.
+constexpr int32_t kValuesOfQuestions = 109505;
+constexpr int32_t kValueFollows = 1 << 30;
+}  // namespace kob
+
 #endif  // KOB_CLIENT_PROTOCOL_QUERY_RECORD_H_

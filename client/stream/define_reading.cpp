@@ -131,15 +131,6 @@ int32_t check_support(Request& r, const GX_QUERYINFO& query) {
                                                           : GXE_SUCCESS;
 }
 
-void take_parameters(const GX_QUERYINFO& query, Stream& stream) {
-  stream.parameters.clear();
-  for (int16_t i = 0; i < query.num_markers; ++i) {
-    const GX_PARAMETER_SLOT slot = query.bound_values ? query.bound_values[i] : GX_PARAMETER_SLOT{};
-    stream.parameters.push_back(
-        {query.markers[i], slot.value, slot.indicator, slot.use_alternative != 0});
-  }
-}
-
 int32_t define_query(Stream& stream, Request& r, const GX_QUERYINFO& query) {
   if (r.driver()) return query_with_driver(stream, *r.driver(), query);
   const auto record = sent([&](CHANLSYS* channel) { return CH_write_query_info(channel, &query); });
@@ -164,7 +155,7 @@ int32_t query_with_info(GX_STREAM* handle, const GX_QUERYINFO* query) {
           if (!query->bound_values || !query->bound_values[i].indicator)
             return GXE_COLUMN_NOT_BOUND;
         if (int32_t status = define_query(stream, r, *query)) return status;
-        take_parameters(*query, stream);
+        stream.parameters = parameters_of(*query);
         return GXE_SUCCESS;
       },
       kAnyConnection);

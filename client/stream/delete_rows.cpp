@@ -2,6 +2,7 @@
 // clause or of a log file.
 #include "client/protocol/commands.h"
 #include "client/stream/define.h"
+#include "client/stream/parameters.h"
 #include "client/trace/traced.h"
 
 namespace kob {
@@ -57,10 +58,22 @@ int32_t delete_row(GX_STREAM* handle, const WChar* table, int64_t id) {
       });
 }
 
+// A deletion with values is one that the stream executes, here at once. It may go on with others.
+int32_t delete_with_values(Stream& stream, Request& r, const WChar* table, const WChar* where) {
+  ParameterValues values;
+  if (int32_t status = values.gather(stream)) return status;
+  if (int32_t status = r.call(Command::StreamDeleteTable, stream.id, table, dynamic(where)))
+    return status;
+  stream.operation = kDeleteTable;
+  const int32_t status = r.call(Command::ExecuteDeleteTable, stream.id, values.first_part(stream));
+  return status == GXE_NO_ROWS_DELETED ? int32_t{GXE_SUCCESS} : status;
+}
+
 int32_t delete_where(GX_STREAM* handle, const WChar* table, const WChar* where) {
   return define(
       handle, [&](Request&) { return check_table(table, 419); },
       [&](Stream& stream, Request& r) {
+        if (!stream.parameters.empty()) return delete_with_values(stream, r, table, where);
         return mark_deletion(stream,
                              r.call(Command::StreamDeleteWhere, stream.id, table, dynamic(where)));
       });

@@ -8,6 +8,7 @@
 #include "client/base/system/date.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
+#include "client/protocol/query_record.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
 #include "client/stream/define.h"
@@ -22,11 +23,22 @@ int32_t check_markers(const Stream& stream) {
   return are_bound ? GXE_SUCCESS : GXE_COLUMN_NOT_BOUND;
 }
 
-std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream) {
+static std::vector<GX_INPUT_DESC> descriptions_of(const std::vector<StreamParameter>& parameters) {
   std::vector<GX_INPUT_DESC> descriptions;
-  for (const StreamParameter& parameter : stream.parameters)
-    descriptions.push_back(parameter.description);
+  for (const StreamParameter& parameter : parameters) descriptions.push_back(parameter.description);
   return descriptions;
+}
+std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream) {
+  return descriptions_of(stream.parameters);
+}
+
+std::vector<StreamParameter> parameters_of(const GX_QUERYINFO& query) {
+  std::vector<StreamParameter> parameters;
+  for (int16_t i = 0; i < query.num_markers; ++i) {
+    const GX_PARAMETER_SLOT slot = query.bound_values ? query.bound_values[i] : GX_PARAMETER_SLOT{};
+    parameters.push_back({query.markers[i], slot.value, slot.indicator, slot.use_alternative != 0});
+  }
+  return parameters;
 }
 
 int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream) {
@@ -37,14 +49,14 @@ int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream) {
 
 // --- Values for an execution ---
 
-int32_t ParameterValues::gather(const Stream& stream) {
-  const size_t count = stream.parameters.size();
-  descriptions_ = parameter_descriptions(stream);
+int32_t ParameterValues::gather(const std::vector<StreamParameter>& parameters) {
+  const size_t count = parameters.size();
+  descriptions_ = descriptions_of(parameters);
   slots_.assign(count, {});
   texts_.resize(count);
   dates_.resize(count);
   for (size_t i = 0; i < count; ++i) {
-    const StreamParameter& parameter = stream.parameters[i];
+    const StreamParameter& parameter = parameters[i];
     if (!parameter.indicator) return GXE_COLUMN_NOT_BOUND;
     slots_[i].value = parameter.value;
     slots_[i].indicator = parameter.indicator;
@@ -91,6 +103,17 @@ int32_t ParameterValues::write(const Stream& stream, CHANLSYS* channel) const {
   if (is_first && has_descriptions)
     if (int32_t status = write_parameter_descriptions(channel, stream)) return status;
   return stream.parameters.empty() ? GXE_SUCCESS : GXS_write_parameter_data(channel, &row_);
+}
+
+int32_t ParameterValues::write_question(const GX_QUERYINFO& query, CHANLSYS* channel) const {
+  if (!row_.num_parameters || channel->release < kValuesOfQuestions)
+    return CH_write_query_info(channel, &query);
+  GX_QUERYINFO told = query;
+  std::vector<GX_INPUT_DESC> markers = descriptions_;
+  for (GX_INPUT_DESC& marker : markers) marker.flags |= kValueFollows;
+  told.markers = markers.data();
+  const int32_t status = CH_write_query_info(channel, &told);
+  return status ? status : GXS_write_parameter_data(channel, &row_);
 }
 
 // --- Binding ---

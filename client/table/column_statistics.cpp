@@ -9,8 +9,8 @@
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/record_list.h"
 #include "client/protocol/construct_record.h"
-#include "client/protocol/query_record.h"
 #include "client/stream/construct.h"
+#include "client/stream/parameters.h"
 #include "client/stream/query_info.h"
 #include "client/stream/stream.h"
 #include "client/trace/traced.h"
@@ -199,10 +199,10 @@ int32_t of_stream(GX_STREAM* handle, const WChar* column, int32_t mask, const GX
     if (int32_t status = GXS_query_info_ok(query)) return status;
     if (int32_t status = check_construct(query->construct)) return status;
     if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
-    const auto record =
-        sent([query](CHANLSYS* channel) { return CH_write_query_info(channel, query); });
+    ParameterValues values;
+    if (int32_t status = values.gather(parameters_of(*query))) return status;
     return ask(r, mask, stats, Command::StreamCalcAttributeStats, stream.id, dynamic(column), mask,
-               record, max_distinct);
+               values.question(query), max_distinct);
   });
 }
 

@@ -14,6 +14,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
+#include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {
@@ -86,7 +87,7 @@ int32_t keep_result(Session& s, const Text& query, const TableName& name, int16_
   if (int32_t status = check_new_table(name)) return status;
   if (exists(s, name)) return GXE_TABLE_EXISTS;
   const std::string sql = piece_of_sql(query);
-  const Statement statement = s.database.prepare(sql);
+  const Statement statement = prepare_clause(s, sql);
   if (!statement.ok()) return s.dbms_error();
   if (!statement.only_reads() || !statement.num_columns()) return GXE_INVALID_PARAMETER;
   return s.alone([&] { return as_view ? make_view(s, name, sql) : make_table(s, name, sql); });
@@ -125,7 +126,7 @@ void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
   const std::string sql = "UPDATE " + table + " SET " +
                           quoted(column_name(s, name, view(info->tgt_column_name))) + " = (" +
                           piece_of_sql(view(info->expression)) + ")" + from + where;
-  Statement statement = s.database.prepare(sql);
+  Statement statement = prepare_clause(s, sql);
   s.answer(statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error());
 }
 

@@ -142,8 +142,8 @@ void get_layer_extent(Session& s, const ShownLayer& layer, int32_t by_index,
   }
   const Condition condition(view(construct.where));
   Statement row =
-      s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + quoted_table(table) +
-                         other_tables(construct, table) + condition.where() + condition.tail());
+      prepare_clause(s, "SELECT " + shape_column(*layer) + " FROM " + quoted_table(table) +
+                            other_tables(construct, table) + condition.where() + condition.tail());
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
 }
@@ -159,9 +159,9 @@ void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& constr
   ListedRows listed;
   if (int32_t status = make_condition(s, log, log.table, table, &listed)) return s.answer(status);
   condition.also(listed.sql);
-  Statement row =
-      s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
-                         other_tables(construct, log.table) + condition.where() + condition.tail());
+  Statement row = prepare_clause(s, "SELECT " + shape_column(*layer) + " FROM " + table +
+                                        other_tables(construct, log.table) + condition.where() +
+                                        condition.tail());
   Extent x;
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
@@ -171,16 +171,14 @@ void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& constr
 void get_stream_extent(Session& s) {
   Cursor& cursor = cursor_of(s);
   OwnQuery given;
-  s.pass(CH_read_query_info, &given);
-  cursor.close();
+  read_question(s, cursor, &given);
   Query query;
   int32_t status = take_query(s, given, cursor.settings.sight.seen, &query);
   LayerPtr layer;
   ask_instead(view(given.prefixclause), first_layer(s, query, &layer), &query);
   if (!limits_rows(query.tail)) query.tail.clear();
   if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
-  if (!status) status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
-  if (!status) status = check_markers(s, cursor.statement, 0);
+  if (!status) status = prepare_question(s, cursor, std::move(query));
   Extent x;
   if (!status) status = measure(s, cursor.statement, layer, &x);
   cursor.close();
@@ -191,8 +189,8 @@ void get_stream_extent(Session& s) {
 // type, and a column has one reference.
 void get_query_extent(Session& s, const Text& query, const Text& column, int32_t /* type */,
                       int32_t /* srid */) {
-  Statement row = s.database.prepare("SELECT " + quoted(new_column_name(u"", column)) + " FROM (" +
-                                     piece_of_sql(query) + "\n) given");
+  Statement row = prepare_clause(s, "SELECT " + quoted(new_column_name(u"", column)) + " FROM (" +
+                                        piece_of_sql(query) + "\n) given");
   if (!row.ok()) return s.answer(s.dbms_error());
   const Origin origin = row.origin(0);
   const LayerPtr layer = origin ? find_layer(s, origin.table, origin.column) : nullptr;

@@ -129,8 +129,7 @@ void answer(Session& s, int32_t status, const Count* count) {
 // Leaves the cursor with a query for the shapes of its first layer.
 int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   OwnQuery given;
-  s.pass(CH_read_query_info, &given);
-  cursor.close();
+  read_question(s, cursor, &given);
   Query query;
   int32_t status = take_query(s, given, cursor.settings.sight.seen, &query);
   const std::string column = first_layer(s, query, layer);
@@ -140,8 +139,7 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   ask_instead(view(given.prefixclause),
               column + ", " + id_sql(s, table, view((*layer)->info.table)), &query);
   if (!limits_rows(query.tail)) query.tail.clear();
-  status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
-  return status ? status : check_markers(s, cursor.statement, 0);
+  return prepare_question(s, cursor, std::move(query));
 }
 
 // --- Cells ---

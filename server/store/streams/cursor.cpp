@@ -15,6 +15,7 @@
 #include "own/tables/whole_numbers.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/session.h"
+#include "server/store/streams/streams.h"
 #include "server/store/tables/declared_columns.h"
 #include "server/store/tables/relations.h"
 
@@ -71,7 +72,7 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.close();
   has_other_tables_ = false;
   names_stamp_ = s.names_stamp;
-  statement = s.database.prepare(sql);
+  statement = prepare_for(s, sql, marker_types(*this));
   ask_for_extras(s, &statement);
   if (statement.ok()) return GXE_SUCCESS;
   // A text that holds nothing but a comment prepares to nothing.

@@ -6,12 +6,14 @@
 #include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
 #include "own/database/columns.h"
+#include "own/streams/client_statements.h"
 #include "own/streams/replaced_rows.h"
 #include "server/store/layers/anno_text.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/streams/streams.h"
 #include "server/store/tables/declared_columns.h"
 #include "server/store/tables/registered_ids.h"
 #include "server/store/tables/relations.h"
@@ -26,6 +28,7 @@ GX_BLOB_INFO as_object(std::string_view bytes) {
 }  // namespace
 
 int32_t Cursor::bind_parameters(Statement& to) const {
+  if (row.num_parameters) tell_types(to, marker_types(*this));
   for (int16_t i = 0; i < row.num_parameters; ++i) {
     const GX_PARAMETER_SLOT& slot = row.parameters[i];
     const int place = i + 1 + parameter_offset;

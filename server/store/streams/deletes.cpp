@@ -86,6 +86,7 @@ void delete_where(Session& s) {
   const Condition condition(s.read_dynamic_text());
   s.answer(change_rows(s, cursor.settings.sight, table, [&] {
     Statement statement = s.database.prepare(deletion_sql(s, table, condition));
+    if (int32_t status = check_markers(s, statement, 0)) return status;
     return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
   }));
 }

@@ -107,6 +107,37 @@ int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
   return s.error(GXE_COLUMN_NOT_BOUND, kNotBound, from_utf8(text));
 }
 
+void read_question(Session& s, Cursor& cursor, GX_QUERYINFO* given) {
+  s.pass(CH_read_query_info, given);
+  cursor.close();
+  if (given->num_markers < 1 || !(given->markers[0].flags & kValueFollows)) return;
+  // Values of an unknown type have an unknown length: nothing behind them can be read.
+  s.check(take_parameters(cursor, given->num_markers, std::exchange(given->markers, nullptr)));
+  s.check(read_values(s, cursor));
+}
+
+int32_t prepare_question(Session& s, Cursor& cursor, Query query) {
+  int32_t status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
+  if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
+  return status ? status : cursor.bind_parameters(cursor.statement);
+}
+
+Statement prepare_clause(Session& s, const std::string& sql, int own_markers) {
+  Statement statement = s.database.prepare(sql);
+  if (statement.num_markers() <= own_markers) return statement;
+  s.database.note({kNotBound, u"a marker can have no value here: write that into the clause"});
+  return {};
+}
+
+MarkerTypes marker_types(const Cursor& cursor) {
+  const GX_STREAM_ROW& row = cursor.row;
+  if (!row.num_parameters) return {};
+  MarkerTypes types(static_cast<size_t>(cursor.parameter_offset + row.num_parameters));
+  for (int16_t i = 0; i < row.num_parameters; ++i)
+    types[static_cast<size_t>(cursor.parameter_offset + i)] = row.parameter_descs[i].kob_type;
+  return types;
+}
+
 void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what) {
   const Together together(s.channel());
   s.answer(status);

@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_STORE_STREAMS_STREAMS_H_
 #define KOB_SERVER_STORE_STREAMS_STREAMS_H_
 
+#include "server/store/database/marker_types.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
 
@@ -19,6 +20,15 @@ int32_t read_searched(Session& s, Cursor& cursor);
 // GXE_COLUMN_NOT_BOUND when the statement has more markers than `known`: they would be NULL, and
 // with NULL nothing is found.
 int32_t check_markers(Session& s, const Statement& statement, int32_t known);
+// The same for a clause where nobody can bind a value: what it stands in is prepared, or refused
+// like a mistake of SQL when it has more markers than the server's own.
+Statement prepare_clause(Session& s, const std::string& sql, int own_markers = 0);
+// What the client binds to the markers of his statement, as far as he has told.
+MarkerTypes marker_types(const Cursor& cursor);
+// A query of which the server counts or measures the rows at once: its description with the values
+// of its markers, in place of what the stream had defined; and its statement, ready to run.
+void read_question(Session& s, Cursor& cursor, GX_QUERYINFO* given);
+int32_t prepare_question(Session& s, Cursor& cursor, Query query);
 // For a failure of which the client hears with a later request, and for that request.
 Refusal refusal(const Session& s, int32_t status);
 int32_t tell(Session& s, const Refusal& refusal);

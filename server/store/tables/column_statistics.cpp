@@ -11,6 +11,7 @@
 #include "client/protocol/release_query.h"
 #include "kob/statistics.h"
 #include "own/database/columns.h"
+#include "own/streams/client_statements.h"
 #include "server/store/database/summary.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
@@ -162,10 +163,13 @@ int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summa
 // The frequencies of the values tell all the rest as well.
 int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
   const std::string query = cursor.statement.sql();
-  Statement row = s.database.prepare("WITH kob_values(value) AS (" + query +
-                                     ") SELECT value, count(*) FROM kob_values WHERE value IS NOT "
-                                     "NULL GROUP BY 1 ORDER BY 1");
+  Statement row = prepare_for(s,
+                              "WITH kob_values(value) AS (" + query +
+                                  ") SELECT value, count(*) FROM kob_values WHERE value IS NOT "
+                                  "NULL GROUP BY 1 ORDER BY 1",
+                              marker_types(cursor));
   if (!row.ok()) return s.dbms_error();
+  if (int32_t status = cursor.bind_parameters(row)) return status;
   MostFrequent distinct(asked.most);
   while (row.step()) {
     const Cell cell = row.cell(0);
@@ -186,8 +190,7 @@ int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) 
   if (status) return status;
   ask_instead(view(asked.query.prefixclause),
               asked.column.empty() ? "1" : column_to_read(s, query.sources, asked.column), &query);
-  status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
-  if (!status) status = check_markers(s, cursor.statement, 0);
+  status = prepare_question(s, cursor, std::move(query));
   if (!status) status = cursor.describe_result(s);
   if (status) return status;
   const int32_t type = cursor.row.columns[0].kob_type;
@@ -265,9 +268,8 @@ void calculate_of_stream(Session& s) {
   Asked asked;
   asked.column = s.read_dynamic_text();
   asked.mask = s.read<int32_t>();
-  s.pass(CH_read_query_info, &asked.query);
+  read_question(s, cursor, &asked.query);
   asked.most = s.read<int32_t>();
-  cursor.close();
   answer(s, cursor, asked);
 }
 

@@ -5,6 +5,7 @@
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/more_tables.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {
@@ -149,7 +150,7 @@ void list_locators(Session& s, const Text& clause) {
   if (!ask_catalogue(s, "SELECT 1 FROM kob_locators").ok())
     return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
   Statement row =
-      s.database.prepare(kSelect + condition.where() + condition.tail_or_order("locator_id"));
+      prepare_clause(s, kSelect + condition.where() + condition.tail_or_order("locator_id"));
   if (!row.ok()) return s.answer(s.dbms_error());
   std::vector<Locator> locators;
   while (row.step()) locators.emplace_back().read(s, row);

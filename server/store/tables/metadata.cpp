@@ -7,6 +7,7 @@
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
+#include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {
@@ -194,9 +195,11 @@ int32_t delete_table_metadata_where(Session& s, const TableName& table, const Te
   return s.alone([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement statement =
-        s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +
+        prepare_clause(s,
+                       "DELETE FROM kob_metadata WHERE " + object.sql() +
                            " AND record_id IN (SELECT record_id FROM (" + select_told_entries(s) +
-                           ") chosen" + condition.where() + condition.tail() + ")");
+                           ") chosen" + condition.where() + condition.tail() + ")",
+                       1);
     if (!statement.ok() || !statement.bind(1, object.table).run()) return s.dbms_error();
     return GXE_SUCCESS;
   });
@@ -222,8 +225,8 @@ void get_metadata_by_id(Session& s, int32_t id) {
 void list_metadata(Session& s, const Text& clause) {
   const Condition condition = Condition::on_names(clause);
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
-  Statement row = s.database.prepare(select_told_entries(s) + condition.where() +
-                                     condition.tail_or_order("record_id"));
+  Statement row = prepare_clause(
+      s, select_told_entries(s) + condition.where() + condition.tail_or_order("record_id"));
   answer_list(s, row);
 }
 

@@ -56,7 +56,9 @@ class Database {
   bool run(const char* sql);
   // The server's own definitions, in one trip. Behind the last one stands no question.
   bool define(const std::string& sql);
-  Statement prepare(std::string_view sql) { return {&cache_, sql}; }
+  Statement prepare(std::string_view sql, const MarkerTypes& bound = {}) {
+    return {&cache_, sql, bound};
+  }
   // Who names a table has looked at it (facts.h).
   void notice_changed_tables() {}
   // A client's own statement names tables that nobody has looked at.

@@ -28,7 +28,8 @@ Origin Origins::find(StatementCache& ask, Oid table, int place) {
                      "pg_catalog.pg_attribute ON attrelid = c.oid LEFT JOIN LATERAL "
                      "regexp_match(array_to_string(attoptions, ','), "
                      "'n_distinct_inherited=([0-9]{1,4})[.]([0-9]{1,4})(,|$)') AS digits ON true "
-                     "WHERE c.oid = ? AND attnum > 0");
+                     "WHERE c.oid = ? AND attnum > 0",
+                     {});
     column.bind(1, int64_t{table});
     while (column.step()) {
       if (found->name.empty()) found->name = TablePath{column.text(0), column.text(1)}.name();

@@ -33,7 +33,7 @@ Prepared::~Prepared() {
   if (purges_ == around_.backend.num_purges()) around_.backend.forget(std::move(name_));
 }
 
-bool Prepared::prepare(Failure* failure) {
+bool Prepared::prepare(const MarkerTypes& bound, Failure* failure) {
   OwnSql own = as_own_sql(text);
   if (own.sql.empty()) return false;
   sql_ = std::move(own.sql);
@@ -42,13 +42,70 @@ bool Prepared::prepare(Failure* failure) {
   is_transaction = effects.act >= Act::kBegin && effects.act <= Act::kReturn;
   is_commit = effects.act == Act::kCommit;
   if (!effects.writes.empty()) writes = {effects.writes};
-  if (prepare_again()) return true;
+  told_ = bound;
+  if (prepare_for_bound()) return true;
   *failure = failure_;
   return false;
 }
 
-// Under another name, since no statement can take the place of one.
+void Prepared::tell(const MarkerTypes& bound) {
+  told_ = bound;
+  prepare_for_bound();  // where it fails, it is as it was
+  failure_ = {};
+}
+
+bool Prepared::prepare_for_bound() {
+  const std::vector<Oid> types = types_of_bound(told_, markers_);
+  const auto takes = [&](std::vector<Oid> given, size_t marker) {
+    given.resize(std::max(given.size(), types.size()));
+    given[marker] = types[marker];
+    return take_types(std::move(given));
+  };
+  if (take_types(without_compared(types, sql_))) {
+    for (size_t i = 0; i < std::min(types.size(), types_.size()); ++i)
+      if (types[i] && types_[i] == kText) takes(given_types_, i);  // "? < ?"
+  } else {
+    const Failure refusal = failure_;
+    if (!is_about_types(refusal) || types.empty()) return false;
+    // There is no left(text, bigint), and the like. So PostgreSQL finds the types of some itself.
+    if (!take_types({})) return failure_ = refusal, false;
+    for (size_t i = 0; i < types.size(); ++i)
+      if (types[i]) takes(given_types_, i);
+  }
+  usual_ = {given_types_, types_};
+  has_unusual_types_ = false;
+  failure_ = {};
+  return true;
+}
+
+// False when PostgreSQL refuses these types of markers: then all is as it was.
+bool Prepared::take_types(std::vector<Oid> types) {
+  const std::string before = name_;
+  const int purges = purges_;
+  given_types_.swap(types);
+  if (prepare_again()) {
+    if (purges == around_.backend.num_purges()) around_.backend.forget(before);
+    return true;
+  }
+  given_types_.swap(types);
+  name_ = before;
+  purges_ = purges;
+  return false;
+}
+
+// "? IS NULL" says nothing of a type, and any will do.
 bool Prepared::prepare_again() {
+  while (!prepare_now()) {
+    const size_t marker = undetermined_marker(failure_);
+    if (!marker || (marker <= given_types_.size() && given_types_[marker - 1])) return false;
+    given_types_.resize(std::max(given_types_.size(), marker));
+    given_types_[marker - 1] = kText;
+  }
+  return true;
+}
+
+// Under another name, since no statement can take the place of one.
+bool Prepared::prepare_now() {
   static std::atomic<int64_t> last{0};
   name_ = "kob_" + std::to_string(++last);
   const Answer description = around_.backend.prepare(name_, sql_, given_types_);
@@ -173,29 +230,24 @@ int Prepared::run_first_step() {
 }
 
 // In "id = ?" PostgreSQL takes the marker for what the column is, and refuses a number that is too
-// large for it. But that is only one that no row has.
+// large for it, or has a fraction. But that is only one that no row has. No index helps to compare
+// whole numbers with fractions, so the next value gets the usual type again.
 void Prepared::make_room_for_numbers() {
-  constexpr Oid kInt16 = 21, kInt32 = 23, kInt64 = 20;
   std::vector<Oid> types;  // mostly none: this is done for each execution
   for (size_t i = 0; i < values_.size(); ++i) {
-    const int64_t number = values_[i].kind == BoundValue::kWhole ? values_[i].whole : 0;
-    const bool has_room = types_[i] == kInt16   ? std::in_range<int16_t>(number)
-                          : types_[i] == kInt32 ? std::in_range<int32_t>(number)
-                                                : true;
-    if (has_room) continue;
-    if (types.empty()) types = given_types_;
+    const Oid usual = usual_.found[i], type = values_[i].type_for(usual);
+    if (type == usual) continue;
+    if (types.empty()) types = usual_.given;
     types.resize(values_.size());
-    types[i] = kInt64;
+    types[i] = type;
   }
-  if (types.empty()) return;
-  const std::string before = name_;
-  const int purges = purges_;
-  given_types_.swap(types);
-  if (prepare_again()) return around_.backend.forget(before);
-  // What stands around the marker takes no other number: then the value is refused.
-  given_types_.swap(types);
-  name_ = before;
-  purges_ = purges;
+  if (types.empty() && !has_unusual_types_) return;
+  if (types.empty()) types = usual_.given;
+  // What stands around the marker may take no other number: then the value is refused.
+  if (types != given_types_ && !take_types(std::move(types))) failure_ = {};
+  has_unusual_types_ =
+      std::ranges::count(given_types_, kFloat64) > std::ranges::count(usual_.given, kFloat64);
+  if (!has_unusual_types_) usual_ = {given_types_, types_};
 }
 
 int Prepared::begin() {
@@ -370,12 +422,12 @@ void Prepared::note_ids(const std::string& id) {
 
 // --- Those that rest ----------------------------------------------------------------------------
 
-Prepared* StatementCache::take(std::string_view sql, Failure* failure) {
+Prepared* StatementCache::take(std::string_view sql, const MarkerTypes& bound, Failure* failure) {
   *failure = {};
   const int64_t now = around_.changes_of_tables;
   // Those that are wanted again and again have come last.
   const auto found = std::find_if(statements_.rbegin(), statements_.rend(), [&](const auto& s) {
-    return s->made_for == now && s->text == sql;
+    return s->made_for == now && s->text == sql && (bound.empty() || s->told() == bound);
   });
   if (found != statements_.rend()) {
     Prepared* statement = found->release();
@@ -383,7 +435,7 @@ Prepared* StatementCache::take(std::string_view sql, Failure* failure) {
     return statement;
   }
   auto made = std::make_unique<Prepared>(around_, sql);
-  return made->prepare(failure) ? made.release() : nullptr;
+  return made->prepare(bound, failure) ? made.release() : nullptr;
 }
 
 void StatementCache::give_back(Prepared* statement) noexcept {
@@ -405,9 +457,9 @@ void StatementCache::doubt(std::string_view sql) {
 
 // --- Statements ---------------------------------------------------------------------------------
 
-Statement::Statement(StatementCache* cache, std::string_view sql) {
+Statement::Statement(StatementCache* cache, std::string_view sql, const MarkerTypes& bound) {
   Failure failure;
-  statement_ = {cache->take(sql, &failure), {cache}};
+  statement_ = {cache->take(sql, bound, &failure), {cache}};
   code_ = failure.number;
   if (failure && !is_mistake(code_)) cache->around().backend.note(std::move(failure));
 }

@@ -14,6 +14,7 @@
 #include "own/database/origins.h"
 #include "own/database/own_sql.h"
 #include "own/database/result_column.h"
+#include "own/database/told_types.h"
 #include "own/database/values.h"
 #include "own/streams/copy_in.h"
 #include "server/store/database/texts.h"
@@ -47,8 +48,12 @@ class Prepared final : public Tenant {
   ~Prepared();
   Prepared(const Prepared&) = delete;
 
-  // Has PostgreSQL prepare it. False when it is refused, or says nothing.
-  bool prepare(Failure* failure);
+  // Has PostgreSQL prepare it, for what is bound to its markers. False when it is refused, or says
+  // nothing.
+  bool prepare(const MarkerTypes& bound, Failure* failure);
+  // The same again once this is known, or another one.
+  void tell(const MarkerTypes& bound);
+  const MarkerTypes& told() const { return told_; }
 
   // --- Its values, by their place ---
   // The value at a place that there is, else one that nobody needs and a failure.
@@ -114,6 +119,9 @@ class Prepared final : public Tenant {
  private:
   int run_first_step();
   bool prepare_again();
+  bool prepare_now();
+  bool prepare_for_bound();
+  bool take_types(std::vector<Oid> types);
   void make_room_for_numbers();
   int take(Answer row);
   // False when a value can't be of its type.
@@ -132,9 +140,14 @@ class Prepared final : public Tenant {
   bool is_binary_ = false, keeps_plan_ = false;
   std::vector<int> markers_;  // see OwnSql
   std::vector<BoundValue> values_;
-  BoundValue unwanted_;           // what was bound where there is no marker
+  BoundValue unwanted_;  // what was bound where there is no marker
+  MarkerTypes told_;
   std::vector<Oid> types_;        // of the markers
   std::vector<Oid> given_types_;  // those that PostgreSQL is told, or 0
+  struct {
+    std::vector<Oid> given, found;
+  } usual_;  // the same while no value needs others
+  bool has_unusual_types_ = false;
   std::unique_ptr<CopyIn> copy_;
   bool notes_ids_ = false;
   std::vector<int64_t> noted_ids_;
@@ -157,7 +170,7 @@ class StatementCache {
   explicit StatementCache(Surroundings& around) : around_(around) { statements_.reserve(kMost); }
   StatementCache(const StatementCache&) = delete;
   // Null with a failure when it is refused, and without one when it says nothing.
-  Prepared* take(std::string_view sql, Failure* failure);
+  Prepared* take(std::string_view sql, const MarkerTypes& bound, Failure* failure);
   void give_back(Prepared* statement) noexcept;
   void clear() { statements_.clear(); }
   // Forgets the one with this text, unless it was prepared in this look.
@@ -182,11 +195,15 @@ struct GiveBack {
 class Statement {
  public:
   Statement() = default;
-  Statement(StatementCache* cache, std::string_view sql);
+  Statement(StatementCache* cache, std::string_view sql, const MarkerTypes& bound);
 
   bool ok() const { return statement_ != nullptr; }
   Prepared* get() const { return statement_.get(); }
 
+  // What the client binds, before it is bound.
+  void tell(const MarkerTypes& bound) {
+    if (statement_ && statement_->told() != bound) statement_->tell(bound);
+  }
   // A value that can't be bound lets the statement fail when it is run.
   Statement& bind(int place, int64_t value);
   Statement& bind(int place, double value);

@@ -1,15 +1,43 @@
 #include "own/database/values.h"
 
 #include <charconv>
+#include <cmath>
+#include <utility>
 
+#include "own/database/told_types.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
 
+namespace {
+
+bool is_whole(uint32_t type) {
+  return type == kInt16 || type == kInt32 || type == kInt64;
+}
+bool has_room(uint32_t type, int64_t number) {
+  return type == kInt16   ? std::in_range<int16_t>(number)
+         : type == kInt32 ? std::in_range<int32_t>(number)
+                          : true;
+}
+// Without a fraction, and within 64 bits.
+bool is_whole_number(double number) {
+  return number == std::trunc(number) && number >= -0x1p63 && number < 0x1p63;
+}
+
+}  // namespace
+
+uint32_t BoundValue::type_for(uint32_t type) const {
+  if (kind == kWhole) return has_room(type, whole) ? type : kInt64;
+  if (kind != kReal || !is_whole(type)) return type;
+  return is_whole_number(real) && has_room(type, static_cast<int64_t>(real)) ? type : kFloat64;
+}
+
 const char* BoundValue::as_text(uint32_t type) {
   if (kind == kMoment && whole == kEndOfTimes && type == kTimeType) return "24:00";
   if (kind == kWhole) own = digits_of(whole);
-  if (kind == kReal) own = digits_of(real);
+  if (kind == kReal)  // "1e+06" is no whole number to PostgreSQL
+    own = is_whole(type) && is_whole_number(real) ? digits_of(static_cast<int64_t>(real))
+                                                  : digits_of(real);
   if (kind == kMoment) own = text_of_moment(whole);
   return own.c_str();
 }

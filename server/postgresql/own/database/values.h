@@ -21,6 +21,8 @@ struct BoundValue {
 
   // With a zero behind it, for a marker of this type, if that is known. Bytes stay what they are.
   const char* as_text(uint32_t type = 0);
+  // That of a marker which takes this value, where it usually has `type`.
+  uint32_t type_for(uint32_t type) const;
 };
 
 // As values travel: the highest byte comes first.

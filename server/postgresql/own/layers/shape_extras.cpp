@@ -159,7 +159,7 @@ void ask_for_extras(Session& s, Statement* statement) {
   if (shapes.empty()) return;
   const std::string sql = with_extras(statement->sql(), shapes);
   if (sql.empty()) return;
-  Statement whole = s.database.prepare(sql);
+  Statement whole = s.database.prepare(sql, statement->prepared().told());
   if (whole.ok() && whole.num_columns() == statement->num_columns()) *statement = std::move(whole);
   s.database.forget_failure();
 }

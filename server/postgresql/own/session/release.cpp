@@ -1,7 +1,9 @@
 #include "own/session/release.h"
 
+#include <algorithm>
 #include <iterator>
 
+#include "client/protocol/query_record.h"
 #include "client/protocol/release.h"
 
 namespace kob::store {
@@ -20,7 +22,7 @@ std::u16string dbms_version() {
 }
 
 GX_RELEASE server_release() {
-  GX_RELEASE release{13, 7, 0, {}, kOurServer, 0};
+  GX_RELEASE release{13, 7, 0, {}, std::max(kOurServer, kValuesOfQuestions), 0};
   const std::u16string description = u"POSTGRESQL " + dbms_version();
   description.copy(release.desc, std::size(release.desc) - 1);
   return release;

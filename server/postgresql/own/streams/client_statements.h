@@ -24,6 +24,13 @@ inline std::vector<DeclaredType> computed_types(Session&, const Statement&,
 inline std::optional<int32_t> make_table_as(Session&, const Cursor&) {
   return std::nullopt;
 }
+// With the types that a client has bound, if they are known: else they are told when they are.
+inline Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& types) {
+  return s.database.prepare(sql, types);
+}
+inline void tell_types(Statement& statement, const MarkerTypes& types) {
+  statement.tell(types);
+}
 inline void tidy_after(Session&, const char* /* sql */) {}
 // Nobody has to wait for others before he writes.
 inline bool others_write(Session&) {

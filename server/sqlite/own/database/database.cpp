@@ -280,6 +280,10 @@ bool Database::run(const char* sql) {
     if (rest.empty()) return true;
     Statement first = prepare(rest);
     if (!first.ok()) return first.code() == SQLITE_OK;  // a comment
+    if (first.num_markers()) {  // SQLite would take NULL, with which anything may be changed
+      note({kNotBound, u"a marker can have no value here"});
+      return false;
+    }
     if (!first.run()) return false;
     rest.remove_prefix(std::strlen(sqlite3_sql(first.get())));
   }

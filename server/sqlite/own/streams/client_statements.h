@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "server/store/database/columns.h"
+#include "server/store/database/marker_types.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -20,6 +21,11 @@ std::vector<DeclaredType> computed_types(Session& s, const Statement& statement,
 // Runs CREATE TABLE ... AS SELECT, whose columns get the types that the query has: SQLite itself
 // would forget what is a date or a shape. Nothing for another statement.
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor);
+// Each value brings its type along.
+inline Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&) {
+  return s.database.prepare(sql);
+}
+inline void tell_types(Statement&, const MarkerTypes&) {}
 // What a statement leaves to be done when it has run.
 void tidy_after(Session& s, const char* sql);
 // Must whoever wants to write wait for others?
