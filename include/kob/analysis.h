@@ -90,7 +90,8 @@ GX_FIELD_AT(GX_AGGREGATELODINFO, stats, 1992);
 /*
  * An analysis that the server has under a name; of a path only the last part counts. The stream
  * then gives its rows, once it is executed, as a query does, or takes some: each execution hands
- * one over that was set into it. GXE_DBMS_UNSUPPORTED on SQLite.
+ * one over that was set into it. SQLite and PostgreSQL have no such analyses
+ * (GXE_DBMS_UNSUPPORTED).
  *
  * `data` has a pointer for each input value: to a number, a text, a GX_TM, a GX_BLOB_INFO or a
  * GX_SHAPE, of the types GX_INT16_TYPE to GX_SHAPE_TYPE and GX_NSTRING_TYPE. The function without W

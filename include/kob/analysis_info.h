@@ -6,6 +6,21 @@
  * 0 envelopes intersect, 1 buffer, 2 intersects, 3 touches, 4 overlaps, 5 crosses, 6 within, 7
  * contains; GXE_UNSUPPORTED for one that does not fit. In the clauses of a join a column that both
  * tables have needs its table in front.
+ *
+ * A join gives each row of the target table ("tgt") once, with statistics of the rows of the other
+ * one ("join") that lie so to it: "within" is the target's part. For each town the zones in which
+ * it lies, counted:
+ *
+ *   GX_dbspatialjoininfo_set_tgt_table_name(join, u"towns");
+ *   GX_dbspatialjoininfo_set_tgt_column_name(join, u"shape");
+ *   GX_dbspatialjoininfo_set_tgt_geom_id_column_name(join, u"id");  // which tells its rows apart
+ *   GX_dbspatialjoininfo_set_tgt_column_list(join, 1, towns_name);  // {u"name"}
+ *   GX_dbspatialjoininfo_set_join_table_name(join, u"zones");
+ *   GX_dbspatialjoininfo_set_join_column_name(join, u"shape");
+ *   GX_dbspatialjoininfo_set_join_spatial_operation(join, 6);
+ *   GX_STAT_DESC wanted = {u"id", GX_COUNT_STATS, u"num_zones"}, *first = &wanted;
+ *   GX_dbspatialjoininfo_set_aggregated_join_cols(join, 1, &first);
+ *   GX_connection_get_spatial_join_sql(connection, join, &sql);     // gives name, num_zones
  */
 #ifndef KOB_ANALYSIS_INFO_H
 #define KOB_ANALYSIS_INFO_H
@@ -50,6 +65,8 @@ GX_API int32_t GX_dbcalculatefieldinfo_set_join_table_name(GX_DBCALCULATEFIELDIN
                                                            const WChar* name);
 GX_API int32_t GX_dbcalculatefieldinfo_set_join_where_clause(GX_DBCALCULATEFIELDINFO* info,
                                                              const WChar* clause);
+/* Rows belong together where these two columns are equal: the first is one of the table that is
+ * changed, the second one of the joined table. */
 GX_API int32_t GX_dbcalculatefieldinfo_set_join_primary_key(GX_DBCALCULATEFIELDINFO* info,
                                                             const WChar* name);
 GX_API int32_t GX_dbcalculatefieldinfo_set_join_foreign_key(GX_DBCALCULATEFIELDINFO* info,

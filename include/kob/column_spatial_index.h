@@ -71,6 +71,7 @@ GX_API int32_t GX_table_create_spatial_index(GX_CONNECTION* handle, const char* 
                                              const char* column, int32_t eflags,
                                              GX_COORDREF* coordref, const GX_ENVELOPE* xy_envp,
                                              const GX_ZM_RANGE* zm_extent, const double* grid_size);
+/* GXE_DBMS_UNSUPPORTED in SQLite and PostgreSQL, which have one kind of index. */
 GX_API int32_t GX_table_alter_spatial_index(GX_CONNECTION* handle, const WChar* table,
                                             const WChar* column, int32_t indexType);
 GX_API int32_t GX_table_rebuild_spatial_indexW(GX_CONNECTION* handle, const WChar* table,

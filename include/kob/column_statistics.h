@@ -18,7 +18,8 @@
  * GX_NSTRING_TYPE are always wide. Those without 64 refuse a count beyond 32 bits with
  * GXE_OVERFLOW_32BIT.
  *
- * On a stream its spatial filters and its state hold. It must be free: GXE_STREAM_IN_PROGRESS.
+ * On a stream its spatial filters and its state hold, and markers take the values that the
+ * description has bound. It must be free: GXE_STREAM_IN_PROGRESS.
  */
 GX_API int32_t GX_stream_calculate_table_statistics64W(GX_STREAM* stream, const WChar* column,
                                                        int32_t mask, const GX_QUERYINFO* query_info,

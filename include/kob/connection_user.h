@@ -7,6 +7,8 @@
 #include "kob/connection.h"
 
 /*
+ * SQLite and PostgreSQL refuse this (GXE_DBMS_UNSUPPORTED): connect as the other user there.
+ *
  * From now on the connection acts as another user, given by a name or by a distinguished name
  * (exactly one of them, else GXE_INVALID_PROXY_SWITCH), until the primary session is restored. A
  * pooled connection leaves the pool for good.

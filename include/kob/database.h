@@ -14,6 +14,8 @@ GX_API int32_t GX_database_list(GX_CONNECTION* handle, int32_t* num_databases, c
 GX_API int32_t GX_database_listW(GX_CONNECTION* handle, int32_t* num_databases, WChar*** databases);
 GX_API void GX_database_free_list(int32_t num_databases, char** databases);
 GX_API void GX_database_free_listW(int32_t num_databases, WChar** databases);
+/* SQLite and PostgreSQL take only the database in use, and give GXE_DBMS_UNSUPPORTED for another
+ * one, which needs a connection of its own. */
 GX_API int32_t GX_database_use(GX_CONNECTION* handle, const char* database);
 GX_API int32_t GX_database_useW(GX_CONNECTION* handle, const WChar* database);
 

@@ -32,7 +32,8 @@ GX_API int32_t GX_layer_get_si_statisticsW(GX_CONNECTION* handle, const WChar* t
 GX_API int32_t GX_layer_get_si_statistics(GX_CONNECTION* handle, const char* table,
                                           const char* column, GX_SI_STATS_32_A* stats);
 
-/* Statistics of the rows that a query selects. Its tables must be named. */
+/* Statistics of the rows that a query selects, with the values that its description has bound. Its
+ * tables must be named. */
 GX_API int32_t GX_stream_calculate_layer_statistics64(GX_STREAM* stream,
                                                       const GX_QUERYINFO* query_info,
                                                       GX_LAYER_STATS* stats);

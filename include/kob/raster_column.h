@@ -80,7 +80,8 @@ GX_API int32_t GX_rastercolumn_get_info_by_name(GX_CONNECTION* handle, const cha
 GX_API int32_t GX_rastercolumn_get_info_list(GX_CONNECTION* handle, GX_RASCOLINFO*** list,
                                              int32_t* count_addr);
 GX_API void GX_rastercolumn_free_info_list(int32_t count, GX_RASCOLINFO** list);
-/* To where the storage parameters of a keyword say. */
+/* To where the storage parameters of a keyword say. SQLite and PostgreSQL have one storage
+ * (GXE_DBMS_UNSUPPORTED). */
 GX_API int32_t GX_rastercolumn_migrate_storageW(GX_CONNECTION* handle, const WChar* table,
                                                 const WChar* column, const WChar* config_keyword);
 GX_API int32_t GX_rastercolumn_migrate_storage(GX_CONNECTION* handle, const char* table,

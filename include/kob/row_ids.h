@@ -9,6 +9,10 @@
  * A block of ids that nobody else gets: `id_count` of them from `start_id` on, which may be fewer
  * than were asked for when others draw some at that moment. What is not used may be given back.
  * With 32 bits ids that don't fit give GXE_OVERFLOW_32BIT.
+ *
+ * Each stream that writes rows has such a block, so ids don't tell which row came first: "all since
+ * id N" misses rows of others. Who follows a table gives it an archive, and asks for its
+ * differences (kob/archive.h).
  */
 GX_API int32_t GX_table_get_ids64W(GX_CONNECTION* handle, const WChar* table, int64_t num_ids,
                                    int64_t* start_id, int64_t* id_count);

@@ -41,7 +41,8 @@ GX_API int32_t GX_connection_get_spatial_type_ZM_support(GX_CONNECTION* connecti
 GX_API int32_t GX_connection_get_wkt2_support(GX_CONNECTION* connection, int32_t spatial_type,
                                               const WChar* config_keyword, int32_t sref_function,
                                               int32_t* wkt2_supported, int32_t* max_srtext_len);
-/* The SQL of a function on shapes; room for 129 units. */
+/* The SQL of a function on shapes; room for 129 units. SQLite and PostgreSQL have none to tell
+ * (GXE_DBMS_UNSUPPORTED): kob/sql_fragments.h has conditions for both. */
 GX_API int32_t GX_connection_get_spatial_function(GX_CONNECTION* connection, int32_t spatial_func,
                                                   int32_t spatial_type, int32_t eflags,
                                                   WChar* sql_expression);

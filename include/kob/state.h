@@ -166,8 +166,9 @@ GX_API int32_t GX_state_lock64(GX_CONNECTION* handle, int64_t state_id);
 GX_API int32_t GX_state_lock(GX_CONNECTION* handle, int32_t state_id);
 GX_API int32_t GX_state_free_lock64(GX_CONNECTION* handle, int64_t state_id);
 GX_API int32_t GX_state_free_lock(GX_CONNECTION* handle, int32_t state_id);
-/* Puts the edits up to a state into the base tables. In a SQLite store GX_state_compress_tree does
- * that with what all versions have in common, and these give GXE_DBMS_UNSUPPORTED. */
+/* Puts the edits up to a state into the base tables. In SQLite and PostgreSQL
+ * GX_state_compress_tree does that with what all versions have in common, and these give
+ * GXE_DBMS_UNSUPPORTED. */
 GX_API int32_t GX_state_save_to_base64(GX_CONNECTION* handle, int64_t high_state_id,
                                        int32_t commit_each_table);
 GX_API int32_t GX_state_save_to_base(GX_CONNECTION* handle, int32_t high_state_id,

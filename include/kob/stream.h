@@ -199,7 +199,9 @@ GX_API int32_t GX_connection_set_stream_spec(GX_CONNECTION* handle, const GX_STR
  * Definitions. Rows are inserted one with each execution; GX_stream_update_row... updates the row
  * whose id the variable holds then. The id of the last row that was inserted, into a registered
  * table whose ids the engine gives, is told until the stream is closed. Ids begin with 1: rows with
- * lower ones, which other programs make, are found and changed by a where clause.
+ * lower ones, which other programs make, are found and changed by a where clause. Each stream has
+ * ids of its own in reserve, so they don't tell which row came first: who follows a table gives it
+ * an archive, and asks for its differences (archive.h).
  */
 GX_API int32_t GX_stream_insert_tableW(GX_STREAM* stream, const WChar* table,
                                        int16_t num_attributes, const WChar* const* columns);
@@ -306,10 +308,11 @@ GX_API int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, in
 GX_API int32_t GX_stream_delete_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id);
 
 /*
- * Rows that a where clause finds; null means all. GX_stream_delete_table and the log files' rows
- * wait for GX_stream_execute, with values for the markers of the clause. It may go on with an order
- * and a limit. A log file of another table is refused (GXE_INVALID_PARAMETER): other rows have the
- * same ids.
+ * Rows that a where clause finds; null means all. The clause may have markers, which take the
+ * values of GX_stream_set_dynamic_bind, and go on with an order and a limit. GX_stream_delete_table
+ * and the log files' rows wait for GX_stream_execute; the values of GX_stream_delete_from_table are
+ * bound before, and stay bound until the stream is closed. A log file of another table is refused
+ * (GXE_INVALID_PARAMETER): other rows have the same ids.
  */
 GX_API int32_t GX_stream_delete_from_table(GX_STREAM* stream, const char* table,
                                            const char* where_clause);
@@ -358,6 +361,8 @@ GX_API int32_t GX_stream_query_logfile(GX_STREAM* stream, const char* logfile,
 GX_API int32_t GX_stream_query_with_info(GX_STREAM* stream, const GX_QUERYINFO* query_info);
 GX_API int32_t GX_stream_prepare_sqlW(GX_STREAM* stream, const WChar* sql_stmt);
 GX_API int32_t GX_stream_prepare_sql(GX_STREAM* stream, const char* sql_stmt);
+/* A query that the server keeps under a number. Those for SQLite and PostgreSQL keep none
+ * (GXE_DBMS_UNSUPPORTED). */
 GX_API int32_t GX_stream_query_using_predefinedW(GX_STREAM* stream, int32_t num_tables,
                                                  const WChar* const* tables, int32_t query_id);
 GX_API int32_t GX_stream_query_using_predefined(GX_STREAM* stream, int32_t num_tables,

@@ -97,7 +97,7 @@ GX_API void GX_table_free_rowlocks_listW(int32_t num_locks, int32_t* row_id, WCh
 GX_API void GX_table_free_rowlocks_list(int32_t num_locks, int32_t* row_id, char** user_name);
 
 /* What a stream does with locks while it reads and writes; the bits of the mask are the server's.
- */
+ * Those for SQLite and PostgreSQL know none (GXE_DBMS_UNSUPPORTED). */
 GX_API int32_t GX_stream_set_rowlocking(GX_STREAM* stream, int32_t rowlock_actions);
 
 #endif

@@ -4,7 +4,8 @@
 
 #include "kob/table_metadata.h"
 
-/* Moves a column of binary values to the storage that the keyword names. */
+/* Moves a column of binary values to the storage that the keyword names. SQLite and PostgreSQL have
+ * one storage (GXE_DBMS_UNSUPPORTED). */
 GX_API int32_t GX_table_migrate_attribute_binaryW(GX_CONNECTION* handle, const WChar* table,
                                                   const WChar* column, const WChar* config_keyword);
 GX_API int32_t GX_table_migrate_attribute_binary(GX_CONNECTION* handle, const char* table,
