@@ -112,6 +112,12 @@ bool are_rows_of_one(const std::vector<Lock>& locks) {
          });
 }
 
+// Each row is looked up by itself. Without the OFFSET PostgreSQL compares all of them with all
+// locks on the table, since it takes for granted that there are hardly any.
+constexpr char kIsLocked[] =
+    " EXISTS (SELECT 1 FROM @locks WHERE kind = ?1 AND object = ?2 AND @row = id";
+constexpr char kForEachRow[] = " LIMIT 1 OFFSET 0) ORDER BY nth LIMIT 1";
+
 }  // namespace
 
 // In place of a single row. @rows has the id of each, and which one of the list it is.
@@ -133,8 +139,7 @@ int32_t LockStore::take_rows(const std::vector<Lock>& rows, size_t* failed) {
   if (failed) *failed = 0;
   if (int32_t status = find_conflict_with(claimed(rows[0]))) return status;
   Statement of_others = prepare(
-      {"SELECT nth FROM @rows CROSS JOIN @locks WHERE kind = ?1 AND object = ?2 AND @row = id AND "
-       "@place <> ?4 AND @is_there ORDER BY nth LIMIT 1"});
+      {"SELECT nth FROM @rows WHERE", kIsLocked, " AND @place <> ?4 AND @is_there", kForEachRow});
   if (int32_t status = find_first(std::move(of_others), rows, GXE_LOCK_CONFLICT, failed))
     return status;
   Statement entries = prepare({kInsertLock, kOfEachRow, kOrReplace});
@@ -142,13 +147,11 @@ int32_t LockStore::take_rows(const std::vector<Lock>& rows, size_t* failed) {
 }
 
 int32_t LockStore::free_rows(const std::vector<Lock>& rows, size_t* failed) {
-  Statement missing = prepare(
-      {"SELECT nth FROM @rows WHERE NOT EXISTS (SELECT 1 FROM @locks WHERE kind = ?1 AND object = "
-       "?2 AND @row = id AND @place = ?4) ORDER BY nth LIMIT 1"});
+  Statement missing =
+      prepare({"SELECT nth FROM @rows WHERE NOT", kIsLocked, " AND @place = ?4", kForEachRow});
   if (int32_t status = find_first(std::move(missing), rows, GXE_NO_LOCKS, failed)) return status;
   Statement entries = prepare(
-      {"DELETE FROM @locks WHERE kind = ?1 AND object = ?2 AND @place = ?4 AND @row IN (SELECT id "
-       "FROM @rows)"});
+      {"DELETE FROM @locks WHERE kind = ?1 AND object = ?2 AND @place = ?4 AND @row @is_given"});
   if (int32_t status = run(bind_rows(bind(entries, rows[0]), rows))) return status;
   if (num_changed() == static_cast<int64_t>(rows.size())) return GXE_SUCCESS;
   // One that is given twice is free the second time.

@@ -18,6 +18,7 @@ std::string LockTable::word(std::string_view word) {
   if (word == "is_there") return Presence::is_there_sql("session::oid");
   if (word == "detail") return "table_id";
   if (word == "its_detail") return "to_regclass(?12)";
+  if (word == "is_given") return "= ANY (?3::bigint[])";
   return "pg_catalog.unnest(?3::bigint[]) WITH ORDINALITY given (id, nth)";  // rows
 }
 

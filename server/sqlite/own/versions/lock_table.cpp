@@ -54,6 +54,7 @@ std::string LockTable::word(std::string_view word) const {
   if (word == "is_there") return "is_there(place, 0)";
   if (word == "detail") return "session";
   if (word == "its_detail") return std::to_string(presence_->user().server_id);
+  if (word == "is_given") return "IN (SELECT value FROM json_each(?3))";
   if (word == "rows") return "(SELECT value AS id, key + 1 AS nth FROM json_each(?3))";
   return std::string(word);  // locks, row and place
 }
