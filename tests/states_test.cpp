@@ -417,14 +417,20 @@ TEST_F(States, GetUuids) {
   EXPECT_EQ(insert(0, {5, 50}), GXE_STREAM_HAS_NO_STATE);
 }
 
-// By hand, or by a fault of the disk.
+// By hand, or by a fault of the disk. PostgreSQL refuses it.
 TEST_F(States, MayStandInACircle) {
   give_versions();
   const int64_t first = edit(0), second = edit(first);
-  ASSERT_EQ(run(("UPDATE kob_states SET parent_state_id = " + std::to_string(second) +
-                 " WHERE state_id = " + std::to_string(first))
-                    .c_str()),
-            0);
+  const auto put_under = [&](int64_t parent) {
+    return run(("UPDATE kob_states SET parent_state_id = " + std::to_string(parent) +
+                " WHERE state_id = " + std::to_string(first))
+                   .c_str());
+  };
+  if (!kob::test::TestStore::is_sqlite()) {
+    for (const int64_t parent : {first, second, int64_t{-1}}) EXPECT_NE(put_under(parent), 0);
+    return;
+  }
+  ASSERT_EQ(put_under(second), 0);
   EXPECT_EQ(GX_state_get_info64(handle_, second, state_), 0);
   EXPECT_EQ(read(second), Rows());
   EXPECT_EQ(GX_state_delete_range64(handle_, first, second), GXE_STATE_HAS_CHILDREN);
@@ -540,7 +546,11 @@ TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
       EXPECT_EQ(read(here, from), inside);
     } else if (what < 17 && here != there) {
       const int32_t type = below(6) + 1;
-      EXPECT_EQ(read(here, -1, there, type), model.differences(here, there, type)) << type;
+      Rows differing = model.differences(here, there, type);
+      EXPECT_EQ(read(here, -1, there, type), differing) << type;
+      const double from = below(100);
+      std::erase_if(differing, [&](const auto& row) { return row.second.x < from; });
+      EXPECT_EQ(count(here, from, there, type), differing.size()) << type;
     } else if (what < 19 && here != there && !open.contains(there)) {
       Rows conflicts;
       for (const int32_t type : {3, 4, 6}) conflicts.merge(model.differences(here, there, type));

@@ -150,6 +150,21 @@ class Parcels : public Store {
     return rows;
   }
 
+  // How many these are, by the count of the database.
+  size_t count(int64_t state, double from, int64_t other = -1, int32_t differences = 0) {
+    EXPECT_EQ(see(state, other, differences), 0);
+    const char *columns[] = {"count(*)"}, *tables[] = {"parcels"};
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), const_cast<char*>(where_)};
+    EXPECT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+    EXPECT_EQ(set_window(from), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    int32_t count = 0;
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &count), 0);
+    GX_stream_close(stream_, 1);
+    return static_cast<size_t>(count);
+  }
+
   // Gives a column of the parcels another declaration.
   int32_t declare(const std::string& column, int32_t type, int32_t size = 0,
                   bool nulls_allowed = true) {

@@ -73,7 +73,7 @@ LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   here := '{}';
   there := '{}';
-  WHILE one <> other LOOP
+  WHILE one <> other AND greatest(one, other) > 0 LOOP  -- somebody may ask with what is no state
     IF one > other THEN
       here := here || one;
       one := coalesce((SELECT parent_state_id FROM kob_store.kob_states
@@ -278,6 +278,10 @@ CREATE OR REPLACE TRIGGER kob_check_maker BEFORE INSERT ON kob_store.kob_states
   FOR EACH ROW WHEN (NEW.state_id > 0) EXECUTE FUNCTION kob_store.kob_check_maker();
 -- Each state begins one lineage at most. Behind the greatest number of all nobody could begin another one.
 ALTER TABLE kob_store.kob_states ADD CONSTRAINT kob_own_lineage CHECK (state_id < 1 OR lineage_name <= state_id);
+-- Lines end at the base, which is 0. In a circle, or below it, whoever follows one would never come to an end.
+ALTER TABLE kob_store.kob_states ADD CONSTRAINT kob_older_parent
+  CHECK (state_id < 1 OR parent_state_id >= 0 AND parent_state_id < state_id);
+ALTER TABLE kob_store.kob_versions ADD CONSTRAINT kob_is_state CHECK (state_id >= 0);
 ALTER TABLE kob_store.kob_versions ADD CONSTRAINT kob_one_default CHECK (version_id = 1 OR lower(name) <> 'default');
 ALTER TABLE kob_store.kob_branches ADD CONSTRAINT kob_one_default CHECK (branch_id = 0 OR lower(name) <> 'default');
 )";

@@ -200,9 +200,14 @@ int32_t find_ids(Session& s, const StreamSettings& stream, std::string* ids) {
   const Layer& layer = *filters.layer();
   const RowKey key = key_of(s, layer, "");
   const std::string shape = quoted(view(layer.info.spatial_column));
-  Statement row = s.database.prepare("SELECT " + key.sql + ", " + plane_sql(layer, shape) +
-                                     " FROM " + rows_seen(s, stream.sight, view(layer.info.table)) +
-                                     " WHERE " + windows_sql(s, filters, shape, 1));
+  // Where the query looks: rows that differ from another state need not be there in this one.
+  const std::u16string_view table = view(layer.info.table);
+  const OtherRows others = other_rows(s, stream.sight.seen, table);
+  const std::string rows =
+      others ? "(" + others.select(stream.sight) + ") seen" : rows_seen(s, stream.sight, table);
+  Statement row =
+      s.database.prepare("SELECT " + key.sql + ", " + plane_sql(layer, shape) + " FROM " + rows +
+                         " WHERE " + windows_sql(s, filters, shape, 1));
   if (!row.ok()) return s.dbms_error();
   bind_windows(filters, 1, row);
   std::string found;
