@@ -617,7 +617,7 @@ TEST_F(PostgresqlVersions, TakeNoValuesForColumnsThatTheyDoNotHave) {
     store_.psql(sql);
     {
       const As user(*this, editor);
-      EXPECT_EQ(count(value), is_read ? 0 : GXE_DBMS_ERROR) << sql;
+      EXPECT_EQ(count(value), is_read ? 0 : GXE_RELEASE_UNSUPPORTED) << sql;
       EXPECT_NE(update(state, a, {3, 30}), 0) << sql;
       GX_ERROR_A why{};
       GX_stream_get_ext_error(stream_, &why);

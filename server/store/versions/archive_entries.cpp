@@ -5,6 +5,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
@@ -70,6 +71,7 @@ int32_t write_differences(Session& s, const ArchivedTable& table, const std::str
         if (!failed) failed = run_in_table(s, table.registration, sql);
       return failed;
     });
+  if (!status) status = test_put_off(s, table.registration);
   if (status || !has_foreign_triggers(s, table.history)) return status;
   // They may leave out what nobody will know any more once the states are tidied.
   const std::vector<int64_t> row = numbers_in_table(

@@ -6,12 +6,20 @@
 
 namespace kob::store {
 
+std::string names_in_changes(const VersionedTable& table) {
+  std::string names;
+  for (const ColumnOfTable& column : table.columns)
+    if (!column.is_computed && table.has_in_changes(column)) add_to(names, quoted(column.name));
+  return names;
+}
+
 std::string has_same_values(const VersionedTable& table, const std::string& a,
                             const std::string& b) {
   std::string sql = a + "." + quoted(table.row_id) + " = " + b + "." + quoted(table.row_id);
   for (const ColumnOfTable& column : table.columns) {
     const std::string name = "." + quoted(column.name);
-    if (!column.is_computed) sql += " AND " + has_same_value(a + name, b + name);
+    if (!column.is_computed && table.has_in_changes(column))
+      sql += " AND " + has_same_value(a + name, b + name);
   }
   return sql;
 }
@@ -96,13 +104,16 @@ class BaseWriter {
         id_(quoted(table.row_id)),
         from_changes_(" FROM " + table.changes() + " v WHERE (" + condition + ")"),
         unique_(unique_indexes(s, table.name)),
-        has_key_(has_key_of_ids(s, table.name, table.row_id)) {}
+        has_key_(has_key_of_ids(s, table.name, table.row_id)),
+        columns_(names_in_changes(table)),
+        has_new_columns_(columns_ != names_of_stored(table.columns)) {}
 
   int32_t write() {
     if (int32_t status = count()) return status;
     const BaseIsOpen open(s_, table_);
-    if (int32_t status = take_out()) return status;
-    return num_there_ ? put_in() : GXE_SUCCESS;
+    int32_t status = take_out();
+    if (!status && num_there_) status = put_in();
+    return status ? status : test_put_off(s_, table_.registration);
   }
 
  private:
@@ -117,11 +128,19 @@ class BaseWriter {
     return GXE_SUCCESS;
   }
 
+  int32_t wait_for_owner() {
+    return s_.error(
+        GXE_RELEASE_UNSUPPORTED, kMisuse,
+        u"the table has new columns, which its versions or branches don't have yet: its "
+        u"owner must connect once");
+  }
+
   // Rows that are gone. Two that have changed their values with each other must both be out of the
   // way, too, before one is written. And where other programs have taken the key away, no statement
   // knows which rows are there.
   int32_t take_out() {
     const bool takes_all = !has_key_ || !unique_.empty();
+    if (takes_all && has_new_columns_) return wait_for_owner();  // nobody else has their values
     const int64_t num_going = takes_all ? num_gone_ + num_there_ : num_gone_;
     if (!num_going) return GXE_SUCCESS;
     const std::string going = name_ + " WHERE " + id_ + " IN (SELECT v." + id_ + from_changes_ +
@@ -140,14 +159,17 @@ class BaseWriter {
   }
 
   int32_t put_in() {
-    const std::string columns = names_of_stored(table_.columns),
-                      there = from_changes_ + " AND v.kob_gone = 0";
+    const std::string there = from_changes_ + " AND v.kob_gone = 0";
+    int64_t num_updated = 0, count = 0;
+    int32_t status = has_new_columns_ ? update_rows(&num_updated) : GXE_SUCCESS;
     // With an alias, since a table may be called `excluded`, too.
-    int64_t count = 0;
-    const int32_t status = run_in_table(s_, table_.registration,
-                                        "INSERT INTO " + name_ + " AS base (" + columns +
-                                            ") SELECT " + columns + there + or_update(),
-                                        {}, &count);
+    if (!status)
+      status = run_in_table(s_, table_.registration,
+                            "INSERT INTO " + name_ + " AS base (" + columns_ + ") SELECT " +
+                                columns_ + there + or_update(),
+                            {}, &count);
+    count += num_updated;
+    if (status && has_new_columns_ && refuses_row(s_.error_number)) return wait_for_owner();
     if (status && s_.error_number == kIsNotUnique)
       return s_.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s_.error_number,
                       s_.error_message + u", by the index " + unique_);
@@ -157,14 +179,30 @@ class BaseWriter {
                           " d WHERE " + has_same_values(table_, "d", "v") + ")");
   }
 
-  // What becomes of a row that is in the table already.
-  std::string or_update() const {
-    if (!has_key_)
-      return " AND NOT EXISTS (SELECT 1 FROM " + name_ + " d WHERE d." + id_ + " = v." + id_ + ")";
+  std::string set_sql(const std::string& from) const {
     std::string set;
     for (const ColumnOfTable& column : table_.columns)
-      if (!column.is_computed && !table_.is_row_id(column.name))
-        add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
+      if (!column.is_computed && !table_.is_row_id(column.name) && table_.has_in_changes(column))
+        add_to(set, quoted(column.name) + " = " + from + "." + quoted(column.name));
+    return set;
+  }
+
+  // By itself, since a new row may need a value in a new column, which these have.
+  int32_t update_rows(int64_t* count) {
+    const std::string set = set_sql("v");
+    if (set.empty()) return GXE_SUCCESS;
+    return run_in_table(s_, table_.registration,
+                        "UPDATE " + name_ + " AS base SET " + set + " FROM (SELECT " + columns_ +
+                            from_changes_ + " AND v.kob_gone = 0) v WHERE base." + id_ + " = v." +
+                            id_,
+                        {}, count);
+  }
+
+  // What becomes of a row that is in the table already.
+  std::string or_update() const {
+    if (!has_key_ || has_new_columns_)
+      return " AND NOT EXISTS (SELECT 1 FROM " + name_ + " d WHERE d." + id_ + " = v." + id_ + ")";
+    const std::string set = set_sql("excluded");
     return " ON CONFLICT (" + id_ + ") DO " + (set.empty() ? "NOTHING" : "UPDATE SET " + set);
   }
 
@@ -173,6 +211,8 @@ class BaseWriter {
   const std::string name_, id_, from_changes_;
   const std::u16string unique_;  // the indexes besides that of the ids
   const bool has_key_;
+  const std::string columns_;
+  const bool has_new_columns_;
   int64_t num_gone_ = 0, num_there_ = 0;
 };
 

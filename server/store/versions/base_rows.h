@@ -26,7 +26,15 @@ int32_t refuse_unique(Session& s, const std::u16string& indexes);
 // there.
 bool has_key_of_ids(Session& s, std::u16string_view table, std::u16string_view ids);
 
-// Have two rows the same values?
+// Tests what the table's owner lets wait until the commit, such as a UNIQUE, also for its edits and
+// its history. So it fails where only this table is at work, and not with all that others do.
+int32_t test_put_off(Session& s, int32_t registration);
+
+// The columns that the table and its changes both have, without computed ones. In some databases
+// others add columns to a table, which the changes get when its owner comes.
+std::string names_in_changes(const VersionedTable& table);
+
+// Have two rows the same values there?
 std::string has_same_values(const VersionedTable& table, const std::string& a,
                             const std::string& b);
 

@@ -10,6 +10,7 @@
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/streams.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/branch_rows.h"
 #include "server/store/versions/branches.h"
 #include "server/store/versions/held_states.h"
@@ -304,7 +305,7 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
   if (int32_t status = take_branch_lines(s, sight.seen)) return status;
   const auto with_tables = [&](const std::string& sql) { return with_states(s, sight, sql); };
   const std::string id = quoted(table.row_id), name = quoted_table(table.name),
-                    columns = names_of_stored(table.columns), entries = table.changes(),
+                    columns = names_in_changes(table), entries = table.changes(),
                     edit = std::to_string(s.branch.edit);
   std::vector<int64_t> ids;
   const std::string where = condition.where() + condition.tail();

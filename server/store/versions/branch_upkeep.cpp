@@ -10,6 +10,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/branch_rows.h"
 #include "server/store/versions/held_states.h"
 
@@ -102,7 +103,7 @@ int32_t delete_branch_rows(Session& s, const VersionedTable& table, const Branch
   if (!status) status = lift_moment(s, branch, &moment);
   if (!status) status = enter_edit(s, branch.id(), moment, user, &edit);
   if (status) return status;
-  const std::string columns = names_of_stored(table.columns);
+  const std::string columns = names_in_changes(table);
   status = s.run(("INSERT INTO " + table.changes() + " (kob_state, kob_gone, " + columns +
                   ") SELECT " + std::to_string(edit) + ", 1, " + columns + " FROM (" +
                   rows_on_line(table, 0, 0) + ") seen" + most)

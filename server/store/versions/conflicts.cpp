@@ -3,6 +3,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
@@ -65,12 +66,12 @@ void settle(Session& s, Needs needs, Change&& change) {
 // A row becomes what it is on a line, also gone. Where nobody on the line has changed it, that is
 // what the table has; a row that is not there either is gone, in whatever state it was made.
 std::string take_over_sql(const VersionedTable& table, int64_t state, const std::string& sees) {
-  const std::string id = quoted(table.row_id), columns = names_of_stored(table.columns),
+  const std::string id = quoted(table.row_id), columns = names_in_changes(table),
                     number = std::to_string(state), changes = table.changes(),
                     base = stored_table(table.name);
   std::string set = "kob_gone = excluded.kob_gone";
   for (const ColumnOfTable& column : table.columns)
-    if (!column.is_computed)
+    if (!column.is_computed && table.has_in_changes(column))
       set += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
   const std::string found = changes + " WHERE " + id + " = ?1 AND " + sees;
   return "INSERT INTO " + changes + " (kob_state, kob_gone, " + columns + ") SELECT " + number +

@@ -17,6 +17,7 @@
 #include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/state_tree.h"
 
 namespace kob::store {
@@ -212,7 +213,7 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
   if (has_conflicts(s)) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
   if (int32_t status = make_state(s, parent, merged)) return status;
   const int32_t status = for_each_multiversion(s, [&](const VersionedTable& table) {
-    const std::string columns = names_of_stored(table.columns), from = table.changes();
+    const std::string columns = names_in_changes(table), from = table.changes();
     return run_in_table(s, table.registration,
                         "INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
                             std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +

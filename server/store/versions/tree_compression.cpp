@@ -141,6 +141,20 @@ int32_t find_kept_edits(Session& s, const Tree& tree, KeptEdits* kept) {
   return GXE_SUCCESS;
 }
 
+// What the owner of a table demands of its edits may refuse these. Then the chain stays as it is,
+// and the others go on.
+int32_t join_chain(Session& s, const Chain& chain, Tidied* tidied) {
+  const int32_t status =
+      s.whole([&] { return join_states(s, chain.ids, chain.parent, tidied->kept); });
+  tidied->has_done |= !status;
+  if (!status || !refuses_row(s.error_number)) return status;
+  if (!tidied->kept.why) tidied->kept.why = {s.error_number, s.error_message};
+  tidied->has_left = true;
+  s.has_failed = false;
+  s.forget_error();
+  return GXE_SUCCESS;
+}
+
 // To take the states away may last, and nobody who wants a lock shall wait for it: only to choose
 // them is one transaction with the locks.
 int32_t tidy(Session& s, Tidied* tidied) {
@@ -160,13 +174,13 @@ int32_t tidy(Session& s, Tidied* tidied) {
     Line all = choice->unused;
     for (const Chain& chain : choice->chains)
       all.insert(all.end(), chain.ids.begin(), chain.ids.end() - 1);
-    tidied->has_done |= !all.empty();
     return lose_locks(s, LockKind::kState, all);
   });
   if (status) return status;
   if (!choice->unused.empty()) status = drop_states(s, choice->unused);
+  tidied->has_done |= !status && !choice->unused.empty();
   for (const Chain& chain : choice->chains)
-    if (!status) status = join_states(s, chain.ids, chain.parent, tidied->kept);
+    if (!status) status = join_chain(s, chain, tidied);
   return status;
 }
 

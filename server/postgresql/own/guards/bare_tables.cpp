@@ -103,7 +103,8 @@ BEGIN
 END $$;
 
 -- Has what lies beside a table the columns that the server has given it, as the table has them? For
--- one that is missing its name would call a function, and for other types another operator may fit.
+-- one that is missing its name would call a function, and for other types another operator may fit. Edits
+-- may lack columns that are new in the table, which nobody names there then (kob_has_named).
 CREATE OR REPLACE FUNCTION kob_store.kob_is_as_made(relation oid) RETURNS boolean
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -115,6 +116,8 @@ BEGIN
     AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives a USING (reg_id),
       LATERAL (SELECT attname::text COLLATE "C", atttypid FROM pg_attribute
           WHERE attrelid = table_id AND attnum > 0 AND NOT attisdropped
+            AND (relation = changes_id AND changes_places[1] = table_id::oid::bigint
+              AND attnum <> ALL (changes_places[2:])) IS NOT TRUE
         UNION ALL SELECT name COLLATE "C", type::regtype FROM (VALUES (changes_id, 'kob_state', 'bigint'),
             (changes_id, 'kob_gone', 'integer'), (history_id, from_column, 'timestamp'),
             (history_id, to_column, 'timestamp'), (history_id, a.rowid_column, 'bigint')) own (id, name, type)

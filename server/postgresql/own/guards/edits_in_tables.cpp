@@ -121,6 +121,9 @@ BEGIN
     RETURN false;
   ELSIF strange <> '' THEN
     RAISE insufficient_privilege USING MESSAGE = strange;
+  ELSIF NOT kob_store.kob_is_as_made(changes) THEN
+    RAISE SQLSTATE 'KB008' USING MESSAGE = format('columns of %s were changed by SQL, and its versions or '
+      'branches still have the former ones: its owner must connect once', users);
   ELSIF NOT may_change THEN
     RAISE insufficient_privilege USING MESSAGE =
       format('there are edits of %s, which this user may not change', users);
@@ -133,6 +136,48 @@ BEGIN
         kob_store.kob_strange_part(users, NOT has_branches), 'functions'));
   END IF;
   RETURN true;
+END $$;
+
+-- Do the edits have the columns that a statement is about to name? A name that they lack would call a
+-- function with the row. From here on nobody changes them (kob_concerns).
+CREATE FUNCTION kob_store.kob_has_named(registration bigint, names text[]) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE users regclass;
+BEGIN
+  SELECT table_id INTO users FROM kob_store.kob_registry WHERE reg_id = registration
+    AND EXISTS (SELECT unnest(names) EXCEPT SELECT attname::text FROM pg_attribute
+      WHERE attrelid = changes_id AND attnum > 0 AND NOT attisdropped);
+  IF FOUND THEN
+    RAISE object_not_in_prerequisite_state USING MESSAGE =
+      format('columns of %s were changed by SQL just now: try again', users);
+  END IF;
+  RETURN true;
+END $$;
+
+-- What the owner of a table has put off until the commit is tested now, for the table, its edits and its
+-- history: then it keeps nobody from all else that his transaction does.
+CREATE FUNCTION kob_store.kob_test_put_off(registration bigint) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  relation regclass;
+  owner name;
+  put_off text;
+BEGIN
+  FOR relation, owner, put_off IN
+    SELECT c.oid, pg_get_userbyid(relowner), string_agg(format('%I.%I', nspname, conname), ', ')
+      FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+      JOIN pg_class c ON c.oid IN (table_id, changes_id, history_id)
+      JOIN pg_constraint ON conrelid = c.oid AND condeferred AND contype IN ('u', 'p', 'x', 'f')
+      JOIN pg_namespace n ON n.oid = connamespace WHERE reg_id = registration GROUP BY c.oid
+  LOOP
+    BEGIN
+      EXECUTE format('SET CONSTRAINTS %s IMMEDIATE', put_off);
+      EXECUTE format('SET CONSTRAINTS %s DEFERRED', put_off);
+    EXCEPTION WHEN integrity_constraint_violation OR wrong_object_type THEN
+      RAISE EXCEPTION USING ERRCODE = SQLSTATE,
+        MESSAGE = format('%s, which belongs to %s, refuses its rows: %s', relation, owner, SQLERRM);
+    END;
+  END LOOP;
 END $$;
 )";
 }

@@ -176,8 +176,8 @@ int32_t need_shape_functions(Session& s) {
     return made ? made : s.run(kShapeFunctions);
   });
   if (!status && are_there()) return GXE_SUCCESS;
-  return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
-                 u"the store lacks functions for shapes, which its owner adds by opening it");
+  return s.error(GXE_RELEASE_UNSUPPORTED, kUnsupported,
+                 u"the store lacks functions for shapes: its owner must connect once");
 }
 
 std::string type_sql(const Layer* layer, const std::string& shape) {

@@ -30,6 +30,8 @@ int32_t status_of(const Failure& failure) {
       {"KB006", GXE_NO_BRANCH_SESSION},
       // And what decides about the rights of others (guards.cpp).
       {"KB007", GXE_TRANSACTION_IN_PROGRESS},
+      // "Its owner must connect once", as he must to a store of an earlier format.
+      {"KB008", GXE_RELEASE_UNSUPPORTED},
       {"22008", GXE_INVALID_DATE},    // that PostgreSQL doesn't have
       {"2200H", GXE_OVERFLOW_32BIT},  // a sequence of ids has come to its end
   };

@@ -161,7 +161,8 @@ BEGIN
     IF follows AND is_given THEN PERFORM kob_store.kob_check_former_owner(registration); END IF;
     EXIT WHEN NOT follows OR known = (
       SELECT array_agg(ROW(attname, format_type(atttypid, atttypmod))::text ORDER BY attnum)
-      FROM pg_attribute WHERE attrelid = entries AND attnum > 3 AND NOT attisdropped);
+      FROM pg_attribute WHERE attrelid = entries AND attnum > 3 AND NOT attisdropped)
+      OR kob_store.kob_has_all_columns(registration);
     IF i = 2 THEN
       RAISE object_not_in_prerequisite_state USING MESSAGE =
         format('the branches of %s can''t be given its columns', shared);

@@ -46,7 +46,8 @@ BEGIN
     IF places[1] = shared::oid::bigint AND former IS DISTINCT FROM (
       SELECT coalesce(string_agg(place::text, ',' ORDER BY place), '') FROM (
           SELECT attname, atttypid, atttypmod, places[1 + row_number() OVER (ORDER BY attnum)] AS place
-            FROM pg_attribute WHERE attrelid = changes AND attnum > own AND NOT attisdropped) k
+            FROM pg_attribute WHERE attrelid = changes AND attnum > own AND NOT attisdropped
+              AND attname !~ '^kob_kept_') k
         LEFT JOIN pg_attribute p ON p.attrelid = shared AND p.attnum = place AND NOT p.attisdropped
         WHERE p.attname IS DISTINCT FROM k.attname OR (p.atttypid, p.atttypmod) <> (k.atttypid, k.atttypmod)
           AND format_type(p.atttypid, p.atttypmod) <> format_type(k.atttypid, k.atttypmod))

@@ -252,8 +252,19 @@ int32_t check_takes_edits(Session& s, const VersionedTable& table) {
       "'others that inherit from it, whose rows could be there twice' END FROM "
       "pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
   if (!row.bind(1, quoted_table(table.name)).step()) return s.heed(GXE_TABLE_NOT_FOUND);
-  if (row.is_null(0)) return GXE_SUCCESS;
-  return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse, u"the table has " + row.text(0));
+  if (!row.is_null(0))
+    return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse, u"the table has " + row.text(0));
+  row.reset();
+  if (!table.has_branches || table.new_columns.empty()) return GXE_SUCCESS;
+  // Its triggers give new columns to the edits, with the rights of the owner, but not while a
+  // statement reads these.
+  const BaseIsOpen open(s, table);
+  return run_in_table(s, table.registration,
+                      "DELETE FROM " + stored_table(table.name) + " WHERE false");
+}
+
+int32_t test_put_off(Session& s, int32_t registration) {
+  return s.run(("SELECT kob_store.kob_test_put_off(" + std::to_string(registration) + ")").c_str());
 }
 
 void note_hidden_rows(Session& s, std::u16string_view table) {

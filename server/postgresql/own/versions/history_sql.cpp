@@ -239,6 +239,7 @@ DECLARE
   row_id name;
   c record;
   place int;
+  kept name;
   back text[] := '{}';
   has_new_ids boolean;
   comes_back boolean;
@@ -249,7 +250,7 @@ BEGIN
     WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;  -- without row ids nothing is written any more
   PERFORM kob_store.kob_keep_written(registration, archive.history_id);
-  PERFORM kob_store.kob_check_paths(registration, true);
+  PERFORM kob_store.kob_check_paths(registration, true), kob_store.kob_keep_type(archive.history_id);
   IF archive.copied_from IS DISTINCT FROM shared::oid THEN
     archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
         WHEN archive.to_column THEN -2 WHEN archive.rowid_column THEN -3
@@ -274,20 +275,30 @@ BEGIN
       WHERE attrelid = shared AND attnum = copy AND NOT attisdropped) THEN copy ELSE 0 END::smallint
     FROM unnest(archive.copies) WITH ORDINALITY copied (copy, at) ORDER BY at);
 
-  -- Other types. Texts that become numbers have to be told so; what doesn't fit is refused.
+  -- Other types. Texts that become numbers have to be told so, and so have shapes; what doesn't fit is refused.
   FOR c IN SELECT h.attnum, h.attname, format_type(t.atttypid, t.atttypmod) AS type,
       format_type(h.atttypid, h.atttypmod) AS old_type,
       (SELECT typcategory FROM pg_type WHERE oid = h.atttypid) = 'S'
-      AND (SELECT typcategory FROM pg_type WHERE oid = t.atttypid) = 'N' AS is_read
+        AND (SELECT typcategory FROM pg_type WHERE oid = t.atttypid) = 'N'
+        OR format_type(h.atttypid, h.atttypmod) LIKE '%.geometry%' AS is_read
     FROM pg_attribute h JOIN pg_attribute t ON t.attrelid = shared AND t.attnum > 0
       AND t.attnum = archive.copies[h.attnum] AND NOT t.attisdropped
     WHERE h.attrelid = archive.history_id AND h.attnum > 0 AND NOT h.attisdropped
       AND format_type(h.atttypid, h.atttypmod) <> format_type(t.atttypid, t.atttypmod)
   LOOP
     BEGIN
-      EXECUTE format('ALTER TABLE %s ALTER COLUMN %I TYPE %s%s', archive.history_id, c.attname,
-        c.type, CASE WHEN c.is_read OR c.old_type LIKE '%.geometry%' THEN
-          ' USING ' || kob_store.kob_retyped(c.attname, c.old_type, c.type) END);
+      BEGIN
+        EXECUTE format('ALTER TABLE %s ALTER COLUMN %I TYPE %s USING %s', archive.history_id, c.attname,
+          c.type, CASE WHEN c.is_read THEN kob_store.kob_retyped(c.attname, c.old_type, c.type)
+            ELSE quote_ident(c.attname) END);
+      EXCEPTION WHEN feature_not_supported THEN
+        kept := left(c.attname, 50) || '_' || c.attnum;
+        PERFORM kob_store.kob_keep_column(archive.history_id, c.attname, kept, c.type,
+          CASE WHEN c.is_read THEN kob_store.kob_retyped(kept, c.old_type, c.type) ELSE quote_ident(kept) END);
+        SELECT attnum INTO place FROM pg_attribute WHERE attrelid = archive.history_id AND attname = c.attname;
+        archive.copies[place] := archive.copies[c.attnum];
+        archive.copies[c.attnum] := 0;
+      END;
     EXCEPTION
       -- Another time they may fit.
       WHEN lock_not_available OR transaction_rollback OR insufficient_resources THEN RAISE;

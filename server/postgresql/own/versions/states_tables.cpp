@@ -1,5 +1,6 @@
 // What the database itself has for tables with versions.
 #include "own/session/entry_rights.h"
+#include "own/versions/kept_columns.h"
 #include "own/versions/versioned_tables.h"
 
 namespace kob::store {
@@ -136,19 +137,21 @@ DECLARE
   row_id record;
   has_new_ids boolean;
   has_edits boolean;
-  change text;
+  altering text;
+  change record;
 BEGIN
   SELECT table_id, changes_id, changes_places, relname = 'kob_b' || reg_id
     INTO base, changes, places, has_branches
     FROM kob_store.kob_registry JOIN pg_class c ON c.oid = changes_id WHERE reg_id = registration;
   own := CASE WHEN has_branches THEN 3 ELSE 2 END;
+  altering := format('ALTER TABLE %s ', changes);
   IF NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = changes), 'USAGE')
     OR NOT kob_store.kob_hold_safe(base, false, false)
     OR NOT kob_store.kob_hold_safe(changes, true, false)
   THEN
     RETURN;
   END IF;
-  PERFORM kob_store.kob_check_paths(registration, true);
+  PERFORM kob_store.kob_check_paths(registration, true), kob_store.kob_keep_type(changes);
   SELECT attnum AS place, attname AS name INTO row_id FROM kob_store.kob_registry JOIN pg_attribute
     ON attrelid = table_id AND attnum = rowid_place AND NOT attisdropped WHERE reg_id = registration;
   IF NOT FOUND THEN  -- without it nobody would know the rows that were edited
@@ -159,7 +162,7 @@ BEGIN
     SELECT base::oid::bigint || array_agg(coalesce(b.attnum, -1)::bigint ORDER BY c.attnum) INTO places
       FROM pg_attribute c LEFT JOIN pg_attribute b
         ON b.attrelid = base AND b.attname = c.attname AND NOT b.attisdropped
-      WHERE c.attrelid = changes AND c.attnum > own AND NOT c.attisdropped;
+      WHERE c.attrelid = changes AND c.attnum > own AND NOT c.attisdropped AND c.attname !~ '^kob_kept_';
   END IF;
   has_new_ids := cardinality(places) > 1 AND row_id.place <> ALL (places[2:]);
   IF has_new_ids THEN
@@ -177,62 +180,91 @@ BEGIN
   END IF;
   FOR change IN
     WITH present AS (
-      SELECT attnum, attname, format_type(atttypid, atttypmod) AS type, attnotnull, attgenerated,
+      SELECT attnum, attname, format_type(atttypid, atttypmod) AS type, attnotnull, attgenerated <> '' AS is_computed,
           atthasdef AND NOT atthasmissing OR attidentity <> '' AS has_own_values,
+          CASE WHEN atthasmissing THEN quote_literal((attmissingval::text::text[])[1]) END AS constant,
           CASE WHEN attidentity <> ''
             THEN format('nextval(%L::text)', pg_get_serial_sequence(base::text, attname))
             ELSE replace(pg_get_expr(adbin, adrelid), '::regclass)', '::text)') END AS value
         FROM pg_attribute LEFT JOIN pg_attrdef ON adrelid = attrelid AND adnum = attnum
         WHERE attrelid = base AND attnum > 0 AND NOT attisdropped),
     known AS (
-      SELECT attname, format_type(atttypid, atttypmod) AS type, attnotnull,
-          places[1 + row_number() OVER (ORDER BY attnum)] AS place
-        FROM pg_attribute WHERE attrelid = changes AND attnum > own AND NOT attisdropped),
+      SELECT attname, format_type(atttypid, atttypmod) AS type, attnotnull, attgenerated = '' AS is_stored,
+          places[1 + row_number() OVER (ORDER BY attnum)] AS place,
+          format('kob_kept_%s_%s', attrelid::oid, attnum) AS kept
+        FROM pg_attribute WHERE attrelid = changes AND attnum > own AND NOT attisdropped
+          AND attname !~ '^kob_kept_'),
+    new AS (SELECT * FROM present WHERE attnum <> ALL (places[2:])),
+    retyped AS (
+      SELECT p.*, k.type AS old_type, kept FROM known k JOIN present p ON attnum = place WHERE k.type <> p.type),
+    -- Rows get other values, of which no condition is asked meanwhile.
+    changed AS (
+      SELECT EXISTS (SELECT 1 FROM new) OR EXISTS (SELECT 1 FROM known k LEFT JOIN present p ON attnum = place
+        WHERE k.type IS DISTINCT FROM p.type) AS is_anew),
+    known_checks AS (SELECT conname FROM pg_constraint WHERE contype = 'c' AND conrelid = changes),
     checks AS (
-      SELECT conrelid, conname, oid::bigint AS place, pg_get_expr(conbin, conrelid) AS condition
-        FROM pg_constraint WHERE contype = 'c' AND (conrelid = changes
-          OR conrelid = base AND (NOT has_branches OR kob_store.kob_has_own_paths('pg_constraint'::regclass, oid)))
-      UNION ALL SELECT base, 'kob_there_' || attnum, attnum, format('%I IS NOT NULL', attname)
-        FROM present WHERE attnotnull AND has_branches)
-    SELECT CASE step WHEN 7 THEN sql ELSE format('ALTER TABLE %s %s', changes, sql) END FROM (
-      SELECT 1 AS step, place, format('DROP COLUMN %I', attname) AS sql
+      SELECT conname, oid::bigint AS place, pg_get_expr(conbin, conrelid) AS condition
+        FROM pg_constraint WHERE contype = 'c' AND conrelid = base
+          AND (NOT has_branches OR kob_store.kob_has_own_paths('pg_constraint'::regclass, oid))
+      UNION ALL SELECT 'kob_there_' || attnum, attnum, format('%I IS NOT NULL', attname)
+        FROM present p WHERE attnotnull AND (has_branches OR cardinality(places) > 1
+          AND NOT EXISTS (SELECT 1 FROM known k WHERE place = attnum AND k.attnotnull)))
+    SELECT step, name, kept, type, value, CASE step WHEN 11 THEN sql ELSE altering || sql END AS sql FROM (
+      SELECT 1 AS step, false AS is_later, 0 AS place, conname AS name, NULL AS kept, NULL AS type, NULL AS value,
+          format('DROP CONSTRAINT %I', conname) AS sql
+        FROM known_checks, changed WHERE is_anew OR conname NOT IN (SELECT conname FROM checks)
+      -- What is computed of others goes before them.
+      UNION ALL SELECT 2, is_stored, place, attname, kept, '', '', format('DROP COLUMN %I', attname)
         FROM known WHERE place NOT IN (SELECT attnum FROM present)
-      UNION ALL SELECT 2, place, format('RENAME COLUMN %I TO kob_renamed_%s', k.attname, place)
+      UNION ALL SELECT 3, false, place, k.attname, NULL, NULL, NULL,
+          format('RENAME COLUMN %I TO kob_renamed_%s', k.attname, place)
         FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
-      UNION ALL SELECT 3, place, format('RENAME COLUMN kob_renamed_%s TO %I', place, p.attname)
+      UNION ALL SELECT 4, false, place, p.attname, NULL, NULL, NULL,
+          format('RENAME COLUMN kob_renamed_%s TO %I', place, p.attname)
         FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
-      UNION ALL SELECT 4, place, CASE WHEN attgenerated = '' THEN
-            format('ALTER COLUMN %I DROP DEFAULT, %s', p.attname,
-              coalesce(format('ALTER COLUMN %I SET DEFAULT ', p.attname) || value || ', ', ''))
-          ELSE '' END || format('ALTER COLUMN %I TYPE %s USING %s', p.attname, p.type,
-          kob_store.kob_retyped(p.attname, k.type, p.type))
-        FROM known k JOIN present p ON attnum = place WHERE k.type <> p.type
-      UNION ALL SELECT 5, place, format('ALTER COLUMN %I DROP NOT NULL', p.attname)
+      UNION ALL SELECT 5, false, attnum, attname, NULL, NULL, NULL, format('ALTER COLUMN %I DROP DEFAULT', attname)
+        FROM retyped WHERE NOT is_computed
+      UNION ALL SELECT 6, is_computed, attnum, attname, kept,
+          type || CASE WHEN is_computed THEN ' GENERATED ALWAYS AS (' || value || ') STORED' ELSE '' END,
+          CASE WHEN is_computed THEN '' ELSE kob_store.kob_retyped(kept, old_type, type) END,
+          format('ALTER COLUMN %I TYPE %s USING %s', attname, type, kob_store.kob_retyped(attname, old_type, type))
+        FROM retyped
+      UNION ALL SELECT 7, false, attnum, attname, NULL, NULL, NULL,
+          format('ALTER COLUMN %I SET DEFAULT %s', attname, value)
+        FROM retyped WHERE NOT is_computed AND value <> ''
+      UNION ALL SELECT 8, false, place, p.attname, NULL, NULL, NULL,
+          format('ALTER COLUMN %I DROP NOT NULL', p.attname)
         FROM known k JOIN present p ON attnum = place WHERE k.attnotnull AND NOT p.attnotnull
-      UNION ALL SELECT 6, attnum, format('ADD COLUMN %I %s', attname, type)
-          || CASE WHEN attgenerated <> '' THEN ' GENERATED ALWAYS AS (' || value || ') STORED'
-            ELSE coalesce(' DEFAULT ' || value, '') END
-          || CASE WHEN attnotnull AND NOT has_branches THEN ' NOT NULL' ELSE '' END
-        FROM present WHERE attnum <> ALL (places[2:])
-      UNION ALL SELECT 7, attnum, format('UPDATE %1$s v SET %2$I = given.%2$I FROM (SELECT '
+      UNION ALL SELECT 9, is_computed, attnum, attname, NULL, NULL, NULL, format('ADD COLUMN %I %s', attname, type)
+          || CASE WHEN is_computed THEN ' GENERATED ALWAYS AS (' || value || ') STORED'
+            ELSE coalesce(' DEFAULT ' || coalesce(constant, value), '') END
+          || CASE WHEN attnotnull AND NOT has_branches AND cardinality(places) = 1 THEN ' NOT NULL' ELSE '' END
+        FROM new
+      -- New rows may have another default by now than those that were there, or none.
+      UNION ALL SELECT 10, false, attnum, attname, NULL, NULL, NULL,
+          format('ALTER COLUMN %I ', attname) || coalesce('SET DEFAULT ' || value, 'DROP DEFAULT')
+        FROM new WHERE constant <> '' AND NOT is_computed
+      UNION ALL SELECT 11, false, attnum, attname, NULL, NULL, NULL,
+          format('UPDATE %1$s v SET %2$I = given.%2$I FROM (SELECT '
             'DISTINCT ON (%3$I) %3$I, %2$I FROM (SELECT 0 AS kob_rank, 0 AS kob_state, %3$I, %2$I '
             'FROM %4$s WHERE %3$I IN (SELECT %3$I FROM %1$s) UNION ALL SELECT 1, kob_state, %3$I, %2$I '
             'FROM %1$s) known ORDER BY %3$I, kob_rank, kob_state) given WHERE given.%3$I = v.%3$I AND '
             'ROW(given.%2$I)::record *<> ROW(v.%2$I)::record%5$s', changes, attname, row_id.name, base,
           CASE WHEN NOT has_own_values THEN ' AND v.kob_state > 0' END)
-        FROM present WHERE attnum <> ALL (places[2:]) AND attgenerated = '' AND cardinality(places) > 1
-          AND NOT has_new_ids
-      UNION ALL SELECT 8, place, format('DROP CONSTRAINT IF EXISTS %I', conname)
-        FROM checks c WHERE conrelid = changes
-          AND NOT EXISTS (SELECT 1 FROM checks b WHERE b.conrelid = base AND b.conname = c.conname)
-      UNION ALL SELECT 9, place, format('ADD CONSTRAINT %I CHECK (%s%s) NOT VALID', conname,
-          CASE WHEN has_branches THEN 'kob_gone = 1 OR kob_state < 0 OR ' END, condition)
-        FROM checks b WHERE conrelid = base
-          AND NOT EXISTS (SELECT 1 FROM checks c WHERE c.conrelid = changes AND c.conname = b.conname)
-      ) steps ORDER BY step, place
+        FROM new WHERE NOT is_computed AND cardinality(places) > 1 AND NOT has_new_ids
+      UNION ALL SELECT 12, false, place, conname, NULL, NULL, NULL,
+          format('ADD CONSTRAINT %I CHECK (%s%s) NOT VALID', conname, CASE WHEN has_branches
+            THEN 'kob_gone = 1 OR kob_state < 0 OR ' WHEN conname ~ '^kob_there_' THEN 'kob_gone = 1 OR ' END, condition)
+        FROM checks, changed WHERE is_anew OR conname NOT IN (SELECT conname FROM known_checks)
+      ) steps ORDER BY step, is_later, place
   LOOP
     BEGIN
-      EXECUTE change;
+      BEGIN
+        EXECUTE change.sql;
+      EXCEPTION WHEN feature_not_supported OR dependent_objects_still_exist THEN
+        IF change.kept IS NULL THEN RAISE; END IF;
+        PERFORM kob_store.kob_keep_column(changes, change.name, change.kept, change.type, change.value);
+      END;
     EXCEPTION WHEN OTHERS THEN
       RAISE EXCEPTION USING ERRCODE = SQLSTATE, MESSAGE = format('versions or branches have edits of '
         '%s that don''t fit its columns%s', base,
@@ -260,7 +292,8 @@ END $$;
 }  // namespace
 
 std::string states_tables_sql() {
-  return std::string(kTables) + kRights + kLine + kFunctions + kCheckBase + kFollow + kTellStates;
+  return std::string(kTables) + kRights + kLine + kFunctions + kCheckBase + kept_columns_sql() +
+         kFollow + kTellStates;
 }
 
 // A version is chosen by its name, or by "owner.name", either in double quotes or not.

@@ -15,9 +15,13 @@
 #include "own/tables/privileges.h"
 #include "own/versions/branch_tables.h"
 #include "own/versions/edited_columns.h"
+#include "server/store/session/names.h"
 #include "server/store/versions/held_states.h"
 
 namespace kob::store {
+
+// The owner of a table brings to what lies beside it what others have made of the table.
+static constexpr char kWaitsForOwner[] = "KB008";
 
 // --- Lines --------------------------------------------------------------------------------------
 
@@ -99,10 +103,14 @@ constexpr char kLine2[] =
 // When it fails nobody touches the table, and the failure that is noted undoes the whole command.
 bool is_no_concern(Session& s, const VersionedTable& table, const std::string& changes) {
   const std::string id = std::to_string(table.registration);
+  std::string named;
+  for (const ColumnOfTable& column : table.columns)
+    if (table.has_in_changes(column)) add_to(named, as_value(column.name), ", ");
   Statement row =
       s.database.prepare("SELECT CASE WHEN kob_store.kob_concerns(" + id + ", " + changes +
-                         "::bigint[]) THEN kob_store.kob_hold_names(" + id + ", ?1, ?2)" + " AND " +
-                         table.has_columns_sql() + " ELSE false END");
+                         "::bigint[]) THEN kob_store.kob_hold_names(" + id + ", ?1, ?2) AND " +
+                         table.has_columns_sql() + " AND kob_store.kob_has_named(" + id +
+                         ", ARRAY[" + named + "]::text[]) ELSE false END");
   return !row.bind(1, quoted_table(table.name)).bind(2, table.changes()).step() || !row.number(0);
 }
 // One statement looks into the table and reads it: between two of them its owner could change it.
@@ -130,7 +138,7 @@ int32_t find_kept_edits(Session& s, const VersionedTable& table, const Line& sta
   is_no_concern(s, table, "'" + as_array(states) + "'");
   if (!s.database.has_failure()) return GXE_SUCCESS;
   const Failure why = s.database.take_failure();
-  if (!why.is("42501") && !why.is("55000")) return s.dbms_error(why);
+  if (!why.is("42501") && !why.is("55000") && !why.is(kWaitsForOwner)) return s.dbms_error(why);
   if (!kept->why) kept->why = why;
   kept->tables.insert(table.registration);
   // Nobody knows them where functions would run that read the table.
@@ -288,14 +296,7 @@ std::vector<Behind> tables_behind(Session& s, bool own) {
           kIsUnderWay + " END), " + is_safe_sql(s, "table_id", false) + " AND " +
           is_safe_sql(s, "changes_id", true) +
           " FROM kob_registry WHERE reg_id = ANY (?::bigint[]) AND " + present +
-          " IS NOT NULL AND (" + present + " IS DISTINCT FROM " + known +
-          // After a dump they are known by their names only, until somebody looks for their places.
-          " OR changes_places[1] <> table_id::oid::bigint"
-          // One that was dropped and added again is another one.
-          " OR changes_places[1] = table_id::oid::bigint AND changes_places[2:]::text <> "
-          "(SELECT array_agg(attnum::bigint ORDER BY attnum)::text FROM pg_catalog.pg_attribute "
-          "WHERE attrelid = "
-          "table_id AND attnum > 0 AND NOT attisdropped))");
+          " IS NOT NULL AND kob_store.kob_has_all_columns(reg_id) IS NOT TRUE");
   if (row.ok()) row.bind(1, std::string_view(differing));
   while (row.ok() && row.step())
     behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0,
@@ -377,10 +378,10 @@ static void leave_former_ids(Session& s) {
     const auto table = std::make_shared<VersionedTable>(*known);
     s.database.unfit_edits().try_emplace(
         table->changes(),
-        Failure{sqlstate("55000"), u"the ids of rows in column " + table->row_id + u" of " +
-                                       table->name +
-                                       u" are new ones, which its owner brings to its versions or "
-                                       u"branches by opening the store"});
+        Failure{sqlstate(kWaitsForOwner),
+                u"the ids of rows in column " + table->row_id + u" of " + table->name +
+                    u" are new ones, which its versions or branches don't have yet: its owner must "
+                    u"connect once"});
     table->row_id = kFormerIds;
     known = table;
   }
@@ -399,7 +400,8 @@ static bool leave_former_columns(Session& s) {
       "format_type(atttypid, atttypmod) AS type, attnotnull, changes_places[1 + row_number() OVER "
       "(PARTITION BY reg_id ORDER BY attnum)] AS place FROM kob_registry JOIN pg_catalog.pg_class "
       "c ON c.oid = changes_id JOIN pg_catalog.pg_attribute ON attrelid = changes_id AND NOT "
-      "attisdropped AND attnum > CASE WHEN relname = 'kob_b' || reg_id::text THEN 3 ELSE 2 END "
+      "attisdropped AND attname !~ '^kob_kept_' AND attnum > CASE WHEN relname = 'kob_b' || "
+      "reg_id::text THEN 3 ELSE 2 END "
       "WHERE changes_places[1] = table_id::oid::bigint) SELECT reg_id, p.attname, k.attname, "
       "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attname = "
       "k.attname AND o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND "
@@ -428,7 +430,7 @@ static bool leave_former_columns(Session& s) {
     if (is_as_known) continue;
     s.database.unfit_edits().try_emplace(
         table->changes(),
-        Failure{sqlstate("55000"),
+        Failure{sqlstate(kWaitsForOwner),
                 u"columns of " + table->name +
                     u" were changed by SQL, and its versions or branches still have the former "
                     u"ones: its owner must connect once"});
@@ -457,7 +459,7 @@ static bool leave_strange_schemas(Session& s) {
     table->changes_sql = found->second;
     s.database.unfit_edits().try_emplace(
         table->changes(),
-        Failure{sqlstate("55000"),
+        Failure{sqlstate(kWaitsForOwner),
                 table->name + u" was moved here from a schema of somebody else, where its versions "
                               u"or branches still are: its owner must connect once"});
     known = table;

@@ -460,6 +460,10 @@ int32_t check_takes_edits(Session&, const VersionedTable&) {
   return GXE_SUCCESS;
 }
 void check_hides_none(Session&, const VersionedTable&) {}
+// A store has one owner, whose own fault it is wherever it shows.
+int32_t test_put_off(Session&, int32_t) {
+  return GXE_SUCCESS;
+}
 
 BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable& table)
     : session_(s),
