@@ -16,7 +16,8 @@
  *
  * Rows have ids, by which they are read, changed and deleted. In a SQLite store a column that is
  * declared as INTEGER PRIMARY KEY holds them; where the library shall give them, and for versions,
- * archives and row locks, the table is registered (registration.h).
+ * archives and row locks, the table is registered (registration.h). Who makes a table by SQL
+ * declares dates as realdate in a SQLite store, and as timestamp in a PostgreSQL one.
  *
  * Several people who edit for days without seeing each other's half-done work take versions
  * (state.h), where one edit can grow from another and be merged with any; or branches (branch.h),

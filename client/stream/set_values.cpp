@@ -126,6 +126,9 @@ int32_t set_value(Stream& stream, int16_t column, int32_t type, const void* valu
       GX_error_get_stringW(GXE_COLUMN_NOT_A_LAYER, stream.error.err_msg1);
     if (type == GX_INT64_TYPE && found == GX_INT32_TYPE)
       explain(stream, "it has 32 bits. GX_table_alter_column with GX_INT64_TYPE gives it 64");
+    if (type == GX_DATE_TYPE && found == GX_STRING_TYPE)
+      explain(stream,
+              "it holds texts. SQL declares dates as realdate in SQLite, as timestamp else");
     return GXE_WRONG_COLUMN_TYPE;
   }
   StreamColumn& info = stream.columns[column];

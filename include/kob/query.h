@@ -230,7 +230,13 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   ORDER BY area      NULLs come first             NULLs come last, unless it says NULLS FIRST
  *   ORDER BY name      "Zug" before "bern"          as the language of the database has them
  *   name LIKE 'b%'     finds "Bern", too            only small letters; ILIKE finds both
+ *   name LIKE 'ä%'     not "Ärmel": see below       the same; ILIKE finds both
  *   Name = 'x'         any column called so         the column name; "Name" only in double quotes
+ *
+ * In SQLite LIKE, lower() and upper() know the capitals of a to z alone. What finds all of them is
+ * "name = 'ÄRMEL' COLLATE icufoldcase", and "substr(name, 1, 1) = 'ä' COLLATE icufoldcase".
+ *
+ * Dates are '2021-01-31' or '2021-01-31 12:30:00' in both, and are compared as moments.
  */
 GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WChar* where_clause);
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);
