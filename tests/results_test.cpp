@@ -287,7 +287,7 @@ TEST_F(Results, ArriveWithValuesThatDoNotFit) {
             0);
   ASSERT_EQ(
       run("INSERT INTO loose VALUES (1, 1, 1, 1, 'one', 2451545, '{}'), ('x', 5000000000, "
-          "1.5, 'x', 'longer than five', 'x', 'no uuid that has more than 38 characters'), "
+          "1.5, 'x', 'longer than five', lower('x'), 'no uuid that has more than 38 characters'), "
           "(70000, 'x', 'x', x'00', 'three', x'00', '{}'), (1, 1, 1, 1, 'one', 2451545, '{}')"),
       0);
   for (const bool alone : {false, true}) {

@@ -6,6 +6,7 @@
 
 #include "client/base/system/path.h"
 #include "client/base/system/wide_string.h"
+#include "own/database/dates.h"
 #include "own/database/expression_types.h"
 #include "own/layers/geopackage.h"
 #include "own/layers/layer_functions.h"
@@ -16,6 +17,7 @@
 #include "own/session/left_stores.h"
 #include "own/session/release.h"
 #include "own/session/store_functions.h"
+#include "own/streams/dates_in_sql.h"
 #include "own/streams/query_filters.h"
 #include "own/tables/cells_table.h"
 #include "own/tables/row_id_column.h"
@@ -79,6 +81,10 @@ void teach_sql(Session& session) {
   session.database.add_missing_tables([&session](std::string_view complaint) {
     return kob::store::add_stand_ins(session.database.get(), complaint) ||
            kob::store::add_missing_cells(session, complaint);
+  });
+  kob::store::add_date_functions(session.database.get());
+  session.database.word_statements([&session](const kob::store::Prepared& statement) {
+    return kob::store::wording_of(session, statement);
   });
 }
 

@@ -14,6 +14,7 @@
 #include "kob/status.h"
 #include "kob/xml.h"
 #include "own/database/database.h"
+#include "own/database/dates.h"
 #include "server/store/database/moments.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"
@@ -26,7 +27,6 @@ constexpr int32_t kLongestText = 65535;
 // hold them in capitals. Earlier releases declared columns as "uuid", which hold and compare them
 // as they were sent: capitals there would be lost to programs that ask with small letters.
 constexpr char kUuids[] = "uuid(38)";
-constexpr double kOleEpoch = 2415018.5;  // 1899-12-30 as a Julian day number
 
 bool is_text(int32_t type) {
   return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
@@ -110,18 +110,6 @@ bool is_number_type(int type) {
   return type == SQLITE_INTEGER || type == SQLITE_FLOAT;
 }
 
-// As SQLite's own functions write dates, such as datetime('now'), and time('now') for a time alone.
-int32_t read_date(const WChar* text, int32_t size, double* ole_date) {
-  GX_TM date{};
-  int32_t milliseconds = 0;
-  const bool is_date = text && !GXS_ISO8601_date_to_kob_date(text, &date, &milliseconds);
-  const bool is_time = text && !is_date && size == GX_SIZE_TIME_ONLY &&
-                       !GXS_ISO8601_time_to_kob_date(text, &date, &milliseconds);
-  if (!is_date && !is_time) return GXE_INVALID_COLUMN_VALUE;
-  GXS_OleDateFromTm(&date, milliseconds, ole_date);
-  return GXE_SUCCESS;
-}
-
 template <class T>
 int32_t take_integer(sqlite3_value* cell, int type, void* place) {
   if (!is_whole_number(cell, type)) return GXE_INVALID_COLUMN_VALUE;
@@ -147,26 +135,15 @@ int32_t take_real(sqlite3_value* cell, int type, void* place) {
   return GXE_SUCCESS;
 }
 
-// What a column or a marker has of a date that it holds only half of. So equal days are equal in
-// SQL, and equal times.
-double half_of(double ole_date, int32_t size) {
-  constexpr double kMilliseconds = 86'400'000;  // of a day
-  const double day = std::trunc(ole_date);
-  if (size == GX_SIZE_DATE_ONLY) return day;
-  if (size != GX_SIZE_TIME_ONLY) return ole_date;
-  return std::fmod(std::round(std::fabs(ole_date - day) * kMilliseconds), kMilliseconds) /
-         kMilliseconds;
-}
-
 int32_t take_date(sqlite3_value* cell, int type, int32_t size, void* place) {
   double ole_date = 0;
   if (is_number_type(type)) {
-    ole_date = ole_of(sqlite3_value_double(cell));
-  } else if (int32_t status = read_date(static_cast<const WChar*>(sqlite3_value_text16(cell)), size,
-                                        &ole_date)) {
-    return status;
+    ole_date = ole_date_of(sqlite3_value_double(cell), size);
+  } else {  // as SQLite's own functions write dates, such as datetime('now')
+    const auto day = date_in(Cell(cell).bytes(), size);
+    if (!day) return GXE_INVALID_COLUMN_VALUE;
+    ole_date = ole_date_of(*day, size);
   }
-  ole_date = half_of(ole_date, size);
   memcpy(place, &ole_date, sizeof ole_date);
   return GXE_SUCCESS;
 }
@@ -203,15 +180,6 @@ int32_t named_type(std::string_view declaration) {
 }
 
 }  // namespace
-
-double julian_of(double ole_date) {
-  const double day = std::trunc(ole_date);
-  return day + std::fabs(ole_date - day) + kOleEpoch;
-}
-double ole_of(double julian_day) {
-  const double days = julian_day - kOleEpoch, day = std::floor(days);
-  return day < 0 ? day - (days - day) : days;
-}
 
 DeclaredType type_of(std::string_view declaration) {
   const int32_t type = named_type(declaration);
@@ -350,11 +318,6 @@ constexpr Clock kClocks[] = {{"CURRENT_TIMESTAMP", "julianday('now')"},
                              {"CURRENT_DATE", "julianday('now', 'start of day')"},
                              {"CURRENT_TIME", "julianday('1899-12-30 ' || time('now'))"}};
 
-// SQLite has no others: a function gives NULL for one, and what is no number is stored as that.
-bool is_known(double julian_day) {
-  return julian_day >= 0 && julian_day < 5373484.5;  // until the end of 9999
-}
-
 }  // namespace
 
 std::optional<std::string> held_default(std::u16string_view date, int32_t size) {
@@ -365,9 +328,8 @@ std::optional<std::string> held_default(std::u16string_view date, int32_t size) 
                                                     : clock;
     return "(" + std::string(half.sql) + ")";
   }
-  double ole_date = 0;
-  if (read_date(std::u16string(date).c_str(), size, &ole_date)) return std::nullopt;
-  return digits_of(julian_of(half_of(ole_date, size)));
+  const std::optional<double> day = date_in(to_utf8(date), size);
+  return day ? std::optional(digits_of(*day)) : std::nullopt;
 }
 
 std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size) {
@@ -380,7 +342,7 @@ std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size
     return std::nullopt;
   GX_TM date{};
   int32_t milliseconds = 0;
-  GXS_TmFromOleDate(half_of(ole_of(julian_day), size), &milliseconds, &date);
+  GXS_TmFromOleDate(ole_date_of(julian_day, size), &milliseconds, &date);
   char day[40], time[40], part[8] = "";
   snprintf(day, sizeof day, "%04d-%02d-%02d", date.tm_year + 1900, date.tm_mon + 1, date.tm_mday);
   if (milliseconds) snprintf(part, sizeof part, ".%03d", milliseconds);
@@ -394,12 +356,22 @@ std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration)
   return is_same_word(declaration, kUuids) ? in_capitals(uuid) : std::u16string(uuid);
 }
 
+// Between dates a text is one, too.
+static int32_t bind_date(Statement& statement, const DateMarker& marker, const WChar* value) {
+  const std::string text = to_utf8(value);
+  const auto date =
+      marker.kob_type == GX_TIMESTAMP_TZ ? moment_in(text) : date_in(text, marker.size);
+  if (!date) return GXE_INVALID_DATE;
+  statement.bind(marker.place, *date);
+  return GXE_SUCCESS;
+}
+
 int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                    std::string_view declaration) {
   if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
   switch (column.kob_type) {
     case GX_DATE_TYPE: {
-      const double day = julian_of(half_of(value_at<double>(value), column.size));
+      const double day = held_day(value_at<double>(value), column.size);
       if (!is_known(day)) return GXE_INVALID_DATE;
       statement.bind(place, day);
       break;
@@ -409,6 +381,8 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       break;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
+      if (const DateMarker* date = statement.date_at(place))
+        return bind_date(statement, *date, static_cast<const WChar*>(value));
       bind_text(statement, place, value,
                 static_cast<int32_t>(2 * GXS_wstrlen(static_cast<const WChar*>(value))));
       break;
@@ -417,6 +391,8 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       WChar text[41];
       const auto moment = value_at<GX_DBTIMESTAMPTZINFO>(value);
       if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return GXE_INVALID_DATE;
+      if (const DateMarker* date = statement.date_at(place))
+        return bind_date(statement, *date, text);
       statement.bind(place, std::u16string_view(text));
       break;
     }

@@ -285,7 +285,7 @@ bool Database::run(const char* sql) {
       return false;
     }
     if (!first.run()) return false;
-    rest.remove_prefix(std::strlen(sqlite3_sql(first.get())));
+    rest.remove_prefix(std::strlen(first.sql()));
   }
 }
 

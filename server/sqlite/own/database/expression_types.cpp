@@ -412,8 +412,13 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   }
   const TypeRule rule = rule_of(e);
   if (rule.way == RuleWay::kFixed) return roomy(rule.type);
+  const std::vector<const SqlExpression*> parts = deciding(e, rule.way);
   std::vector<DeclaredType> types;
-  for (const SqlExpression* part : deciding(e, rule.way)) types.push_back(of(*part));
+  for (const SqlExpression* part : parts) types.push_back(of(*part));
+  // Beside a date, '2021-01-31' is one.
+  if (std::ranges::find(types, GX_DATE_TYPE, &DeclaredType::kob_type) != types.end())
+    for (size_t i = 0; i < parts.size(); ++i)
+      if (parts[i]->kind == Kind::kText) types[i] = kNothing;
   return decide(rule.way, types);
 }
 

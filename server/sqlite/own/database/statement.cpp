@@ -192,29 +192,20 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   *code = SQLITE_OK;
   if (std::exchange(is_distrusted_, false)) clear();
   // Those that are wanted again and again have come last.
-  const auto found = std::find_if(statements_.rbegin(), statements_.rend(), [sql](const auto& s) {
-    return is_text(sqlite3_sql(s->handle), sql);
-  });
+  const auto found = std::find_if(statements_.rbegin(), statements_.rend(),
+                                  [sql](const auto& s) { return is_text(s->sql(), sql); });
   if (found != statements_.rend()) {
-    Prepared* statement = found->release();
+    std::unique_ptr<Prepared> statement = std::move(*found);
     statements_.erase(std::next(found).base());
-    return statement;
+    const bool is_right =
+        statement->unless.empty() || !Statement(database, this, statement->unless).step();
+    if (is_right) return statement.release();
   }
-  if (!std::exchange(is_listening_, true)) sqlite3_set_authorizer(database, listen, this);
   auto made = std::make_unique<Prepared>();
-  made->schema = results.schema;
-  prepared_now_ = made.get();
-  int tries = 0;
-  do {
-    *code = sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()),
-                               SQLITE_PREPARE_PERSISTENT, &made->handle, nullptr);
-  } while (*code == SQLITE_SCHEMA && ++tries < kMostTries);
-  prepared_now_ = nullptr;
-  if (results.queue) results.queue->end();
-  if (made->sets_patience) results.queue = nullptr;  // SQLite has taken the time while it prepared
-  if (std::exchange(has_missed_some_, false)) throw std::bad_alloc();
+  *code = prepare(database, sql, made.get());
   if (*code == SQLITE_ERROR && add_missing && add_missing(sqlite3_errmsg(database)))
     return take(database, sql, code);
+  if (made->handle && word) *code = reword(database, &made);
   if (*code && (*code & 0xff) != SQLITE_ERROR) results.note(database, *code);
   if (!made->handle) return nullptr;
   // VACUUM and some pragmas write, though SQLite tells of no table.
@@ -223,6 +214,42 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   made->says_replace =
       !made->writes.empty() && sqlite3_strlike("%replace%", sqlite3_sql(made->handle), 0) == 0;
   return made.release();
+}
+
+int StatementCache::prepare(sqlite3* database, std::string_view sql, Prepared* statement) {
+  if (!std::exchange(is_listening_, true)) sqlite3_set_authorizer(database, listen, this);
+  statement->schema = results.schema;
+  prepared_now_ = statement;
+  int code = SQLITE_OK, tries = 0;
+  do {
+    code = sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()),
+                              SQLITE_PREPARE_PERSISTENT, &statement->handle, nullptr);
+  } while (code == SQLITE_SCHEMA && ++tries < kMostTries);
+  prepared_now_ = nullptr;
+  if (results.queue) results.queue->end();
+  // SQLite has taken the time while it prepared.
+  if (statement->sets_patience) results.queue = nullptr;
+  if (std::exchange(has_missed_some_, false)) throw std::bad_alloc();
+  return code;
+}
+
+int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* statement) {
+  Wording wording = word(**statement);
+  if (wording.refused) {
+    *statement = std::make_unique<Prepared>();
+    results.note(std::move(wording.refused));
+    return SQLITE_ERROR;
+  }
+  int code = SQLITE_OK;
+  if (!wording.sql.empty()) {
+    auto made = std::make_unique<Prepared>();
+    made->asked = sqlite3_sql((*statement)->handle);
+    code = prepare(database, wording.sql, made.get());
+    *statement = std::move(made);
+  }
+  (*statement)->dates = std::move(wording.dates);
+  (*statement)->unless = std::move(wording.unless);
+  return code;
 }
 
 void StatementCache::give_back(Prepared* statement) noexcept {

@@ -4,6 +4,7 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -22,11 +23,27 @@ namespace kob::store {
 class Result;
 struct ResultTypes;
 
+// A marker that stands where a date is wanted. A text that is bound to it becomes one.
+struct DateMarker {
+  int place = 0;
+  int32_t kob_type = 0, size = 0;  // of the column that it meets
+};
+
+// A statement that SQLite gets in other words than the one who has asked for it.
+struct Wording {
+  std::string sql;  // empty: the words stay
+  std::vector<DateMarker> dates;
+  std::string unless;  // a question: the words are right as long as it finds no row
+  Failure refused;     // why it can't be run at all
+};
+
 // A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
 // cascades as well.
 struct Prepared {
   ~Prepared() { sqlite3_finalize(handle); }
   bool undoes() const { return is_transaction && changes_everything; }  // a rollback, or a part
+  // As it was asked for.
+  const char* sql() const { return asked.empty() ? sqlite3_sql(handle) : asked.c_str(); }
 
   sqlite3_stmt* handle = nullptr;
   std::vector<std::string> reads, writes;
@@ -41,6 +58,9 @@ struct Prepared {
   bool writes_file = false;    // and not only what is temporary
   int64_t schema = 0;          // by which it was prepared, see Results::schema
   mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
+  std::string asked;                                 // where SQLite got other words
+  std::vector<DateMarker> dates;
+  std::string unless;  // see Wording
 };
 
 // The results of which rows are still to be read from SQLite. Each is as it was when its statement
@@ -111,8 +131,12 @@ class StatementCache {
   Results results;
   // Is asked when SQLite complains that there is no such table, and adds it if it can.
   std::function<bool(std::string_view complaint)> add_missing;
+  // Is asked for the words of a statement that SQLite has understood.
+  std::function<Wording(const Prepared&)> word;
 
  private:
+  int prepare(sqlite3* database, std::string_view sql, Prepared* statement);
+  int reword(sqlite3* database, std::unique_ptr<Prepared>* statement);
   static constexpr size_t kMost = 40;
   std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
   Prepared* prepared_now_ = nullptr;
@@ -241,7 +265,13 @@ class Statement {
   bool is_null(int column) const { return sqlite3_column_type(get(), column) == SQLITE_NULL; }
 
   // What it says, or null.
-  const char* sql() const { return sqlite3_sql(get()); }
+  const char* sql() const { return statement_ ? statement_->sql() : nullptr; }
+  // Not null for a marker that wants a date.
+  const DateMarker* date_at(int place) const {
+    if (!statement_ || statement_->dates.empty()) return nullptr;
+    const auto found = std::ranges::find(statement_->dates, place, &DateMarker::place);
+    return found == statement_->dates.end() ? nullptr : &*found;
+  }
   int num_markers() const { return sqlite3_bind_parameter_count(get()); }
   bool only_reads() const { return sqlite3_stmt_readonly(get()); }
   int num_columns() const { return sqlite3_column_count(get()); }

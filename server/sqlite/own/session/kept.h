@@ -19,6 +19,7 @@ class ChangedRows;
 struct NumberTypes;
 struct ReplacedTable;
 struct RowIdColumn;
+struct TablesWithDates;
 struct VersionedTable;
 struct ViewExpression;
 
@@ -71,6 +72,7 @@ struct Kept {
   std::shared_ptr<const std::vector<ViewExpression>> views;
   int64_t views_schema = -1;
   bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)
+  std::shared_ptr<TablesWithDates> dates;
   // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
   std::unordered_map<int64_t, int64_t> given_numbers;
 };

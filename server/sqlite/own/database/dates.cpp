@@ -1,0 +1,202 @@
+#include "own/database/dates.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <new>
+#include <string>
+
+#include "client/base/system/date.h"
+#include "kob/column.h"
+#include "own/database/sql_function.h"
+#include "own/database/statement.h"
+#include "server/store/database/columns.h"
+#include "server/store/database/moments.h"
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+namespace {
+
+constexpr double kOleEpoch = 2415018.5;        // 1899-12-30 as a Julian day number
+constexpr int64_t kMilliseconds = 86'400'000;  // of a day
+constexpr double kParts = kMilliseconds;
+
+// What a column or a marker has of a date that it holds only half of. So equal days are equal in
+// SQL, and equal times.
+double half_of(double ole_date, int32_t size) {
+  const double day = std::trunc(ole_date);
+  if (size == GX_SIZE_DATE_ONLY) return day;
+  if (size != GX_SIZE_TIME_ONLY) return ole_date;
+  return std::fmod(std::round(std::fabs(ole_date - day) * kParts), kParts) / kParts;
+}
+
+}  // namespace
+
+double julian_of(double ole_date) {
+  const double day = std::trunc(ole_date);
+  return day + std::fabs(ole_date - day) + kOleEpoch;
+}
+double ole_of(double julian_day) {
+  const double days = julian_day - kOleEpoch, day = std::floor(days);
+  return day < 0 ? day - (days - day) : days;
+}
+
+bool is_known(double julian_day) {
+  return julian_day >= 0 && julian_day < 5373484.5;  // until the end of 9999
+}
+
+double held_day(double ole_date, int32_t size) {
+  return std::round(julian_of(half_of(ole_date, size)) * kParts) / kParts;
+}
+
+// A Julian day is up to 20 microseconds off: by that a full hour would lie in the one before.
+double ole_date_of(double held_day, int32_t size) {
+  if (!is_known(held_day)) return half_of(ole_of(held_day), size);
+  const int64_t time = std::llround((held_day - kOleEpoch) * kParts);
+  const int64_t day = time / kMilliseconds - (time % kMilliseconds < 0);
+  const double part = static_cast<double>(time - day * kMilliseconds) / kParts;
+  return half_of(static_cast<double>(day) + (day < 0 ? -part : part), size);
+}
+
+namespace {
+
+// strftime('%J') and the like give Julian days as texts. A year by itself is none.
+std::optional<double> number_in(std::string_view text) {
+  constexpr double kLeast = 100'000;
+  double day = 0;
+  const auto read = std::from_chars(text.data(), text.data() + text.size(), day);
+  const bool is_day = read.ec == std::errc() && read.ptr == text.data() + text.size() &&
+                      day >= kLeast && is_known(day);
+  return is_day ? std::optional(day) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<double> date_in(std::string_view text, int32_t size) {
+  if (const auto day = number_in(text)) return day;
+  const std::u16string wide = from_utf8(text);
+  GX_TM date{};
+  int32_t milliseconds = 0;
+  const bool is_date = !GXS_ISO8601_date_to_kob_date(wide.c_str(), &date, &milliseconds);
+  const bool is_time = !is_date && size == GX_SIZE_TIME_ONLY &&
+                       !GXS_ISO8601_time_to_kob_date(wide.c_str(), &date, &milliseconds);
+  if (!is_date && !is_time) return std::nullopt;
+  double ole_date = 0;
+  GXS_OleDateFromTm(&date, milliseconds, &ole_date);
+  return held_day(ole_date, size);
+}
+
+namespace {
+
+// The number in a text of digits, or -1.
+int part_of(std::string_view text, size_t begin, size_t length) {
+  int number = 0;
+  const char *start = text.data() + begin, *end = start + length;
+  const auto read = std::from_chars(start, end, number);
+  return read.ec == std::errc() && read.ptr == end ? number : -1;
+}
+
+// As the engine writes them, "2024-01-31T12:00:00.500+01:00", which sorting reads again and again.
+std::optional<int64_t> read_own_moment(std::string_view text) {
+  constexpr std::string_view kForm = "0000-00-00T00:00:00.000+00:00";
+  if (text.size() != kForm.size() || text[10] != 'T' || text[19] != '.' || text[26] != ':')
+    return std::nullopt;
+  const int year = part_of(text, 0, 4), month = part_of(text, 5, 2), day = part_of(text, 8, 2),
+            hour = part_of(text, 11, 2), minute = part_of(text, 14, 2),
+            second = part_of(text, 17, 2), part = part_of(text, 20, 3),
+            zone_hours = part_of(text, 24, 2), zone_minutes = part_of(text, 27, 2);
+  if (std::min({year, month, day, hour, minute, second, part, zone_hours, zone_minutes}) < 0)
+    return std::nullopt;
+  const std::chrono::year_month_day date{std::chrono::year(year),
+                                         std::chrono::month(static_cast<unsigned>(month)),
+                                         std::chrono::day(static_cast<unsigned>(day))};
+  if (!date.ok()) return std::nullopt;
+  constexpr int64_t kMidnightOf1970 = 210'866'760'000'000;  // as a Julian day, in milliseconds
+  const int64_t days = std::chrono::sys_days(date).time_since_epoch().count();
+  const int64_t zone = int64_t{zone_hours} * 60 + zone_minutes;
+  const int64_t minutes = int64_t{hour} * 60 + minute - (text[23] == '-' ? -zone : zone);
+  return kMidnightOf1970 + days * kMilliseconds + (minutes * 60 + second) * 1000 + part;
+}
+
+}  // namespace
+
+std::optional<double> moment_in(std::string_view text) {
+  if (const auto time = read_own_moment(text)) return static_cast<double>(*time) / kParts;
+  GX_DBTIMESTAMPTZINFO moment{};
+  if (read_moment(from_utf8(text), &moment)) return std::nullopt;
+  double ole_date = 0;
+  GXS_timestamptz_to_UTC(&moment, &ole_date);
+  return held_day(ole_date, 0);
+}
+
+// --- Functions of SQL ---------------------------------------------------------------------------
+
+namespace {
+
+template <bool kKeepsOthers>
+void give_date(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (value.type() != SQLITE_TEXT) return sqlite3_result_value(context, value.get());
+  const auto day = date_in(value.bytes(), sqlite3_value_int(arguments[1]));
+  if (day) return sqlite3_result_double(context, *day);
+  if (kKeepsOthers) sqlite3_result_value(context, value.get());
+}
+
+void give_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (value.is_number()) return sqlite3_result_value(context, value.get());
+  const auto moment = value.is_null() ? std::nullopt : moment_in(value.bytes());
+  if (moment) sqlite3_result_double(context, *moment);
+}
+
+// Years have four digits in these texts: what lies beyond is less than all of them, or greater.
+void give_day(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell moment(arguments[0]);
+  if (!moment.is_number()) return;
+  GX_TM date{};
+  int32_t milliseconds = 0;
+  GXS_TmFromOleDate(ole_of(moment.real() + sqlite3_value_double(arguments[1])), &milliseconds,
+                    &date);
+  const int year = date.tm_year + 1900;
+  char text[40] = "";
+  if (year > 9999) {
+    snprintf(text, sizeof text, ":");
+  } else if (year >= 0) {
+    snprintf(text, sizeof text, "%04d-%02d-%02d", year, date.tm_mon + 1, date.tm_mday);
+  }
+  sqlite3_result_text(context, text, -1, SQLITE_TRANSIENT);
+}
+
+// Texts that are no moments come last, in the order of their bytes.
+int compare_moments(std::string_view a, std::string_view b) {
+  const auto first = moment_in(a), second = moment_in(b);
+  if (first && second) return (*first > *second) - (*first < *second);
+  if (first || second) return first ? -1 : 1;
+  const int order = a.compare(b);
+  return (order > 0) - (order < 0);
+}
+
+int compare_held_moments(void*, int a_bytes, const void* a, int b_bytes, const void* b) {
+  const std::string_view first(static_cast<const char*>(a), static_cast<size_t>(a_bytes)),
+      second(static_cast<const char*>(b), static_cast<size_t>(b_bytes));
+  try {
+    return compare_moments(first, second);
+  } catch (const std::bad_alloc&) {  // must not pass through SQLite
+    return first.compare(second);
+  }
+}
+
+}  // namespace
+
+void add_date_functions(sqlite3* database) {
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
+  add_function<give_date<false>>(database, "kob_date", 2, kFlags);
+  add_function<give_date<true>>(database, "kob_new_date", 2, kFlags);
+  add_function<give_moment>(database, "kob_utc", 1, kFlags);
+  add_function<give_day>(database, "kob_day", 2, kFlags);
+  sqlite3_create_collation(database, "kob_moments", SQLITE_UTF8, nullptr, compare_held_moments);
+}
+
+}  // namespace kob::store

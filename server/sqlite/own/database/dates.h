@@ -1,0 +1,38 @@
+// Dates as SQLite has them: it knows none. Columns of GX_DATE_TYPE hold Julian day numbers in whole
+// milliseconds, as its function julianday() gives them, and texts where somebody else has written
+// one. Columns of GX_TIMESTAMP_TZ hold texts, "2024-01-31T12:00:00.500+01:00".
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_DATES_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_DATES_H_
+
+#include <sqlite3.h>
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace kob::store {
+
+// `size` is that of the column: GX_SIZE_DATE_ONLY, GX_SIZE_TIME_ONLY, or another for both.
+
+// Of an OLE date, and back.
+double held_day(double ole_date, int32_t size);
+double ole_date_of(double held_day, int32_t size);
+// SQLite has no others: a function gives NULL for one, and what is no number is stored as that.
+bool is_known(double julian_day);
+
+// What a column of dates holds for a text: "2021-01-31 12:30", "12:30" for a time alone, or a
+// Julian day in digits. Nothing for any other text.
+std::optional<double> date_in(std::string_view text, int32_t size);
+// The moment of a GX_TIMESTAMP_TZ, in UTC.
+std::optional<double> moment_in(std::string_view text);
+
+// kob_date(value, size): what a column of dates holds for a value; NULL for a text that is no date.
+// kob_new_date(value, size): the same for a value that is written, which leaves such a text as it
+// is. kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment,
+// days): so many days later, as the beginning of such texts has it. "kob_moments" is their order, a
+// collation.
+void add_date_functions(sqlite3* database);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_DATES_H_

@@ -1,0 +1,656 @@
+#include "own/streams/dates_in_sql.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+#include <utility>
+
+#include "own/database/columns.h"
+#include "own/database/dates.h"
+#include "own/database/expression_types.h"
+#include "own/database/sql_tree.h"
+#include "own/streams/former_rows.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+namespace {
+
+using Kind = SqlExpression::Kind;
+using Columns = TablesWithDates::Columns;
+
+bool is_date(int32_t type) {
+  return type == GX_DATE_TYPE || type == GX_TIMESTAMP_TZ;
+}
+bool is_number(int32_t type) {
+  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
+         type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
+}
+
+// --- Tables -------------------------------------------------------------------------------------
+
+std::shared_ptr<const Columns> ask_for_dates(Session& s, const std::string& table) {
+  auto dates = std::make_shared<Columns>();
+  Statement view = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ?1 COLLATE NOCASE");
+  const bool is_view = view.bind(1, std::string_view(table)).step();
+  Statement columns = s.database.prepare("SELECT name, type FROM pragma_table_info(?)");
+  for (columns.bind(1, std::string_view(table)); columns.step();) {
+    const DeclaredType type = type_of(columns.bytes(1));
+    const bool is_computed = is_view && columns.bytes(1).empty();  // it may be anything
+    if (is_date(type.kob_type) || is_computed)
+      dates->push_back({std::string(columns.bytes(0)), type.kob_type, type.size});
+  }
+  if (dates->empty()) return dates;
+  Statement indexes = s.database.prepare(
+      "SELECT of_index.name, seqno FROM pragma_index_list(?) AS list, pragma_index_info(list.name) "
+      "AS of_index");
+  for (indexes.bind(1, std::string_view(table)); indexes.step();)
+    for (TablesWithDates::Column& column : *dates)
+      if (column.name == indexes.bytes(0))
+        column.index =
+            std::max(column.index, indexes.number(1) ? column.kBehindOthers : column.kFirst);
+  return dates;
+}
+
+const Columns& dates_of(Session& s, const std::string& table) {
+  const auto found = s.dates->tables.find(table);
+  if (found != s.dates->tables.end()) return *found->second;
+  return *(s.dates->tables[table] = ask_for_dates(s, table));
+}
+
+// The server compares what it keeps with numbers.
+bool is_servers(std::string_view table) {
+  return table.starts_with("kob_");
+}
+bool is_sqlites(std::string_view table) {
+  return table.starts_with("sqlite_") || table.starts_with("pragma_");
+}
+
+// --- A statement --------------------------------------------------------------------------------
+
+// What an expression has of dates: a type for which is_date() holds, or none.
+struct Dated {
+  int32_t type = 0, size = 0;
+  explicit operator bool() const { return type != 0; }
+  bool is_moment() const { return type == GX_TIMESTAMP_TZ; }
+};
+using Expressions = std::vector<const SqlExpression*>;
+
+// What stands behind EXPLAIN, whose plan is that of the statement as SQLite gets it.
+std::string_view explained(std::string_view sql) {
+  Tokens token(sql);
+  if (token.is("EXPLAIN")) token.next();
+  if (token.is("QUERY")) token.next();
+  if (token.is("PLAN")) token.next();
+  return sql.substr(std::min(token.begin(), sql.size()));
+}
+
+class DatesInSql {
+ public:
+  DatesInSql(Session& s, std::string_view sql, std::vector<std::string> tables)
+      : s_(s),
+        sql_(sql),
+        tables_(std::move(tables)),
+        statement_(explained(sql)),
+        types_(s, statement_) {}
+  Wording word();
+
+ private:
+  // --- What there is
+  void find_queries(const SqlQuery& query);
+  void find_names();
+  bool may_be_dated(const SqlExpression& e) const;
+  Dated dated(const SqlExpression& e);
+  Dated first_dated(const Expressions& all);
+  const TablesWithDates::Column* column(std::string_view name) const;
+  bool may_hold_text(std::string_view name);
+  bool is_view() const { return statement_.verb() == "CREATE"; }
+
+  // --- What is compared
+  void look_at(const SqlExpression& e);
+  void look_at_comparison(const SqlExpression& e);
+  void look_at_function(const SqlExpression& e);
+  void refuse_pattern(const SqlExpression& e);
+  void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
+  void meet(const Expressions& all);
+  void narrow(const SqlExpression& e);
+
+  // --- What becomes a date
+  enum class For { kComparison, kWriting };
+  void convert(const SqlExpression& e, Dated to, For what);
+  void convert_text(const SqlExpression& e, Dated to, For what);
+  void convert_column(const SqlQuery& query, size_t column, Dated to, For what);
+  void convert_held(const SqlExpression& name);
+  void convert_markers();
+  void wrap(const SqlExpression& e, Dated to, For what);
+  void surround(std::string_view text, std::string before, std::string behind) {
+    edits_.push_back({text.data(), false, std::move(before)});
+    edits_.push_back({text.data() + text.size(), true, std::move(behind)});
+  }
+
+  // --- What is put in order, and written
+  void order(const SqlQuery& query);
+  void order_by(const SqlExpression& term, const SqlExpression& value);
+  void write();
+  void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
+  void write_all(const SqlQuery& rows, const std::vector<Dated>& columns);
+
+  void refuse(const std::string& why) {
+    if (!wording_.refused) wording_.refused = {kWrongSql, from_utf8(why)};
+  }
+  void keep_names();
+  std::string text() const;
+
+  Session& s_;
+  const std::string_view sql_;
+  const std::vector<std::string> tables_;  // that have dates
+  const SqlStatement statement_;
+  ExpressionTypes types_;
+  std::vector<const SqlQuery*> queries_;
+  std::vector<const char*> names_;  // that may be those of dates: where they begin
+  struct Edit {
+    const char* place;
+    bool is_end;
+    std::string text;
+  };
+  std::vector<Edit> edits_;  // those of an expression come before those of its parts
+  struct Marker {
+    const SqlExpression* e;
+    Dated to;
+    For what;
+  };
+  std::vector<Marker> markers_;
+  Wording wording_;
+};
+
+Wording DatesInSql::word() {
+  if (!statement_.is_whole()) return {};
+  find_queries(statement_.query());
+  if (statement_.source()) find_queries(*statement_.source());
+  visit(statement_, [this](const SqlExpression& e) {
+    if (e.kind == Kind::kSelect) find_queries(*e.query);
+  });
+  find_names();
+  for (const SqlQuery* query : queries_) order(*query);
+  write();
+  visit(statement_, [this](const SqlExpression& e) { look_at(e); });
+  convert_markers();
+  keep_names();
+  if (!wording_.refused && !edits_.empty()) wording_.sql = text();
+  return std::move(wording_);
+}
+
+// --- What there is ------------------------------------------------------------------------------
+
+// Those of columns, and those that the statement itself gives.
+void DatesInSql::find_names() {
+  std::vector<std::string> given;
+  for (const SqlQuery* query : queries_) {
+    for (const SqlQuery::Named& named : query->named)
+      for (const std::string_view name : named.columns) given.push_back(unquoted(name));
+    for (const auto& select : query->selects)
+      for (const SqlSelect::Item& item : select->items)
+        if (!item.name.empty()) given.push_back(unquoted(item.name));
+  }
+  for (Tokens token(sql_); token; token.next()) {
+    const std::string name = unquoted(*token);
+    const auto is_this = [&](const std::string& one) { return is_same_word(one, name); };
+    if (column(name) || std::ranges::any_of(given, is_this))
+      names_.push_back(sql_.data() + token.begin());
+  }
+}
+
+void DatesInSql::find_queries(const SqlQuery& query) {
+  queries_.push_back(&query);
+  for (const SqlQuery::Named& named : query.named) find_queries(*named.query);
+  for (const auto& select : query.selects)
+    for (const SqlTable& table : select->tables)
+      if (table.query) find_queries(*table.query);
+}
+
+bool DatesInSql::may_be_dated(const SqlExpression& e) const {
+  const auto first = std::ranges::lower_bound(names_, e.text.data());
+  return first != names_.end() && *first < e.text.data() + e.text.size();
+}
+
+const TablesWithDates::Column* DatesInSql::column(std::string_view name) const {
+  const std::string last = unquoted(name.substr(name.rfind('.') + 1));
+  for (const std::string& table : tables_)
+    for (const TablesWithDates::Column& column : dates_of(s_, table))
+      if (is_same_word(column.name, last)) return &column;
+  return nullptr;
+}
+
+// What may be the value of a CASE, or of a function that chooses one of its arguments.
+Expressions choices(const SqlExpression& e) {
+  Expressions found;
+  if (e.kind == Kind::kCase) {
+    for (size_t i = 2; i < e.parts.size(); i += 2) found.push_back(&e.parts[i]);
+    if (e.parts.size() % 2 == 0) found.push_back(&e.parts.back());
+  }
+  constexpr std::string_view kChoosing[] = {"coalesce", "ifnull", "iif", "min", "max"};
+  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  if (e.kind == Kind::kFunction && e.parts.size() > 1 && std::ranges::any_of(kChoosing, is))
+    for (size_t i = is("iif"); i < e.parts.size(); ++i) found.push_back(&e.parts[i]);
+  return found;
+}
+
+Dated DatesInSql::dated(const SqlExpression& e) {
+  if (!may_be_dated(e)) return {};
+  const DeclaredType type = types_.of(e);
+  if (is_date(type.kob_type)) return {type.kob_type, type.size};
+  if (const Dated chosen = first_dated(choices(e))) return chosen;
+  if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {  // so many days later
+    const Dated first = dated(e.parts[0]), second = dated(e.parts[1]);
+    if (first && !second) return first;
+    if (second && !first && e.is("+")) return second;
+  }
+  return {};
+}
+
+Dated DatesInSql::first_dated(const Expressions& all) {
+  Dated found;
+  for (const SqlExpression* e : all) {
+    const Dated is = dated(*e);
+    if (is && (!found || is.is_moment())) found = is;
+  }
+  return found;
+}
+
+// Whoever writes dates by another program may leave texts among them. An index finds these at once,
+// and without one each row is looked at anyway.
+bool DatesInSql::may_hold_text(std::string_view name) {
+  const std::string wanted = unquoted(name.substr(name.rfind('.') + 1));
+  std::string questions;
+  for (const std::string& table : tables_) {
+    if (is_servers(table)) continue;
+    for (const TablesWithDates::Column& date : dates_of(s_, table)) {
+      if (date.kob_type != GX_DATE_TYPE || !is_same_word(date.name, wanted)) continue;
+      if (date.index == date.kNone) return true;
+      if (date.index == date.kFirst)
+        add_to(questions,
+               "EXISTS (SELECT 1 FROM " + quoted(from_utf8(table)) + " WHERE " +
+                   quoted(from_utf8(date.name)) + " >= '')",
+               " OR ");
+    }
+  }
+  if (questions.empty()) return false;
+  const std::string question = "SELECT 1 WHERE " + questions;
+  if (s_.database.prepare(question).step()) return true;
+  if (wording_.unless.find(questions) == wording_.unless.npos)
+    wording_.unless += (wording_.unless.empty() ? "SELECT 1 WHERE " : " OR ") + questions;
+  return false;
+}
+
+// --- What is compared ---------------------------------------------------------------------------
+
+void DatesInSql::look_at(const SqlExpression& e) {
+  if (!may_be_dated(e)) return;
+  if (e.kind == Kind::kOperator) look_at_comparison(e);
+  if (e.kind == Kind::kFunction) look_at_function(e);
+  if (e.kind == Kind::kCase && e.parts[0].kind != Kind::kNone) {
+    Expressions all = {&e.parts[0]};
+    for (size_t i = 1; i + 1 < e.parts.size(); i += 2) all.push_back(&e.parts[i]);
+    meet(all);
+  }
+  const Expressions chosen = choices(e);
+  if (first_dated(chosen).type == GX_DATE_TYPE) meet(chosen);
+}
+
+void DatesInSql::look_at_comparison(const SqlExpression& e) {
+  constexpr std::string_view kComparisons[] = {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"};
+  if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
+    narrow(e);
+    meet(e.parts[0], e.parts[1], e.is("IN"));
+  } else if (e.is("BETWEEN")) {
+    meet({&e.parts[0], &e.parts[1], &e.parts[2]});
+  } else if (e.is("LIKE") || e.is("GLOB") || e.is("REGEXP")) {
+    refuse_pattern(e);
+  }
+}
+
+void DatesInSql::look_at_function(const SqlExpression& e) {
+  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  if (is("nullif") && e.parts.size() == 2) meet({&e.parts[0], &e.parts[1]});
+  if ((is("min") || is("max")) && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
+  for (const SqlExpression& term : e.others)  // of a window
+    if (term.kind == Kind::kName) order_by(term, term);
+}
+
+// The digits of a Julian day are no text that anybody looks for.
+void DatesInSql::refuse_pattern(const SqlExpression& e) {
+  if (e.parts[0].kind != Kind::kName || dated(e.parts[0]).type != GX_DATE_TYPE) return;
+  const std::string name(e.parts[0].text), word(e.word);
+  refuse(name + " holds dates, and " + word + " compares texts: write date(" + name + ") " + word +
+         " '2021-01-%'");
+}
+
+void DatesInSql::meet(const SqlExpression& a, const SqlExpression& b, bool is_in) {
+  const bool is_row = a.kind == Kind::kList;
+  if (b.kind == Kind::kSelect && (is_in || is_row)) {
+    for (size_t i = 0; i < (is_row ? a.parts.size() : 1); ++i) {
+      const SqlExpression& part = is_row ? a.parts[i] : a;
+      const Dated is = dated(part), to = is || is_row ? is : dated(b);
+      if (!to) continue;
+      convert(part, to, For::kComparison);
+      convert_column(*b.query, i, to, For::kComparison);
+    }
+  } else if (is_row && b.kind == Kind::kList) {  // column by column
+    for (size_t i = 0; i < std::min(a.parts.size(), b.parts.size()); ++i)
+      meet(a.parts[i], b.parts[i], false);
+  } else {
+    Expressions all = {&a};
+    if (b.kind != Kind::kList) all.push_back(&b);
+    for (const SqlExpression& part : b.parts)
+      if (b.kind == Kind::kList) all.push_back(&part);
+    meet(all);
+  }
+}
+
+void DatesInSql::meet(const Expressions& all) {
+  const Dated to = first_dated(all);
+  const auto is_null = [](const SqlExpression* e) {
+    return e->kind == Kind::kConstant && is_same_word(e->word, "NULL");
+  };
+  if (!to || std::ranges::count_if(all, is_null) + 1 == std::ssize(all)) return;
+  const bool are_all = std::ranges::all_of(all, [&](const auto* e) { return bool{dated(*e)}; });
+  for (const SqlExpression* e : all) {
+    convert(*e, to, For::kComparison);
+    if (!are_all && e->kind == Kind::kName) convert_held(*e);
+  }
+}
+
+// An index of texts still finds moments: their clocks are no more than a day away from UTC. Where a
+// row has a number it is less than all texts.
+void DatesInSql::narrow(const SqlExpression& e) {
+  const bool is_turned = e.parts[0].kind != Kind::kName;
+  const SqlExpression &name = e.parts[is_turned], &value = e.parts[!is_turned];
+  const bool is_value = value.kind == Kind::kText || value.kind == Kind::kMarker;
+  if (name.kind != Kind::kName || !is_value || is_view() || !dated(name).is_moment()) return;
+  const TablesWithDates::Column* known = column(name.word);
+  if (!known || known->index == known->kNone || e.word.find_first_of("<>=") == e.word.npos) return;
+  if (e.is("<>")) return;
+  const std::string column(name.word);
+  const std::string moment =
+      "kob_utc(" + (value.place ? "?" + std::to_string(value.place) : std::string(value.text)) +
+      ")";
+  const char before = is_turned ? '>' : '<';
+  std::string conditions;
+  if (e.is("=") || e.word[0] == before)
+    conditions += " AND " + column + " < kob_day(" + moment + ", 2)";
+  if (e.is("=") || e.word[0] != before)
+    conditions += " AND (" + column + " >= kob_day(" + moment + ", -1) OR " + column + " < '')";
+  surround(e.text, "(", conditions + ")");
+}
+
+// --- What becomes a date ------------------------------------------------------------------------
+
+void DatesInSql::wrap(const SqlExpression& e, Dated to, For what) {
+  if (is_view()) {
+    const bool is_time = to.size == GX_SIZE_TIME_ONLY;
+    surround(e.text, is_time ? "julianday('1899-12-30 ' || time(" : "julianday(",
+             is_time ? "))" : ")");
+  } else if (to.is_moment()) {
+    surround(e.text, "kob_utc(", ")");
+  } else {
+    surround(e.text, what == For::kWriting ? "kob_new_date(" : "kob_date(",
+             ", " + std::to_string(to.size) + ")");
+  }
+}
+
+void DatesInSql::convert(const SqlExpression& e, Dated to, For what) {
+  switch (e.kind) {
+    case Kind::kNumber:
+    case Kind::kBlob:
+    case Kind::kNone:
+      return;
+    case Kind::kText:
+      return convert_text(e, to, what);
+    case Kind::kMarker:
+      return markers_.push_back({&e, to, what});
+    case Kind::kConstant:
+      if (is_same_word(e.word, "NULL")) return;
+      break;
+    default:
+      break;
+  }
+  if (const Dated is = dated(e)) {
+    if (is.is_moment()) wrap(e, what == For::kComparison ? is : to, what);
+  } else if (!is_number(types_.of(e).kob_type)) {
+    wrap(e, to, what);
+  }
+}
+
+void DatesInSql::convert_text(const SqlExpression& e, Dated to, For what) {
+  const std::string text = unquoted(e.word);
+  const auto date = to.is_moment() ? moment_in(text) : date_in(text, to.size);
+  if (!date) refuse("'" + text + "' is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
+  wrap(e, to, what);
+}
+
+void DatesInSql::convert_column(const SqlQuery& query, size_t column, Dated to, For what) {
+  for (const auto& select : query.selects) {
+    if (column >= select->items.size()) continue;
+    const SqlExpression& value = select->items[column].value;
+    if (value.kind != Kind::kStar) convert(value, to, what);
+  }
+}
+
+// A text in a column of dates.
+void DatesInSql::convert_held(const SqlExpression& name) {
+  const Dated is = dated(name);
+  if (is.type != GX_DATE_TYPE || is_view() || !may_hold_text(name.word)) return;
+  const std::string word(name.word);
+  surround(name.text,
+           "(CASE WHEN " + word + " >= '' THEN kob_date(" + word + ", " + std::to_string(is.size) +
+               ") ELSE ",
+           " END)");
+}
+
+// A text that is bound becomes a date by itself, unless it also stands where it is none.
+void DatesInSql::convert_markers() {
+  if (markers_.empty()) return;
+  std::map<int, int> uses;
+  visit(statement_, [&](const SqlExpression& e) { uses[e.place] += e.kind == Kind::kMarker; });
+  for (const Marker& marker : markers_) {
+    const int place = marker.e->place;
+    const auto is_same = [&](const Marker& other) {
+      return other.e->place == place && other.to.type == marker.to.type &&
+             other.to.size == marker.to.size;
+    };
+    if (std::ranges::count_if(markers_, is_same) != uses[place]) {
+      wrap(*marker.e, marker.to, marker.what);
+    } else if (std::ranges::find(wording_.dates, place, &DateMarker::place) ==
+               wording_.dates.end()) {
+      wording_.dates.push_back({place, marker.to.type, marker.to.size});
+    }
+  }
+}
+
+// --- Orders -------------------------------------------------------------------------------------
+
+void DatesInSql::order(const SqlQuery& query) {
+  const std::vector<SqlSelect::Item>& items = query.selects.front()->items;
+  for (const SqlExpression& term : query.order) {
+    size_t place = 0;  // "ORDER BY 2"
+    if (term.kind == Kind::kNumber)
+      std::from_chars(term.text.data(), term.text.data() + term.text.size(), place);
+    order_by(term, place > 0 && place <= items.size() ? items[place - 1].value : term);
+  }
+}
+
+void DatesInSql::order_by(const SqlExpression& term, const SqlExpression& value) {
+  if (!dated(value).is_moment() || term.is("COLLATE")) return;
+  if (!is_view()) return surround(term.text, "", " COLLATE kob_moments");
+  if (term.kind == Kind::kName) wrap(term, {GX_TIMESTAMP_TZ, 0}, For::kComparison);
+}
+
+// --- What is written ----------------------------------------------------------------------------
+
+// What columns of a table hold.
+template <class Names>
+std::vector<Dated> held_by(const Columns& dates, const Names& names) {
+  std::vector<Dated> held;
+  for (const auto& name : names) {
+    const auto found = std::ranges::find_if(dates, [&](const TablesWithDates::Column& date) {
+      return date.kob_type == GX_DATE_TYPE && is_same_word(date.name, unquoted(name));
+    });
+    held.push_back(found == dates.end() ? Dated{} : Dated{found->kob_type, found->size});
+  }
+  return held;
+}
+
+void DatesInSql::write() {
+  if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
+  const std::string table = unquoted(statement_.query().selects[0]->tables[0].name);
+  const Columns& dates = dates_of(s_, table);
+  for (const SqlStatement::Set& set : statement_.sets()) {
+    const std::vector<Dated> columns = held_by(dates, set.columns);
+    if (columns.size() == 1) {
+      if (columns[0]) convert(set.value, columns[0], For::kWriting);
+    } else if (set.value.kind == Kind::kSelect) {
+      write_rows(*set.value.query, columns);
+    } else {
+      for (size_t i = 0; i < std::min(columns.size(), set.value.parts.size()); ++i)
+        if (columns[i]) convert(set.value.parts[i], columns[i], For::kWriting);
+    }
+  }
+  if (!statement_.source()) return;
+  if (!statement_.columns().empty())
+    return write_rows(*statement_.source(), held_by(dates, statement_.columns()));
+  std::vector<std::string> names;
+  Statement all = s_.database.prepare("SELECT name FROM pragma_table_info(?)");
+  for (all.bind(1, std::string_view(table)); all.step();) names.emplace_back(all.bytes(0));
+  write_rows(*statement_.source(), held_by(dates, names));
+}
+
+// Rows of a query, or VALUES.
+void DatesInSql::write_rows(const SqlQuery& rows, const std::vector<Dated>& columns) {
+  const auto has_star = [](const auto& select) {
+    return std::ranges::any_of(select->items,
+                               [](const auto& item) { return item.value.kind == Kind::kStar; });
+  };
+  if (std::ranges::any_of(rows.selects, has_star)) return write_all(rows, columns);
+  for (size_t i = 0; i < columns.size(); ++i)
+    if (columns[i]) convert_column(rows, i, columns[i], For::kWriting);
+}
+
+// "SELECT * FROM imported": the columns get names, by which those of dates are found.
+void DatesInSql::write_all(const SqlQuery& rows, const std::vector<Dated>& columns) {
+  const Statement given = s_.database.prepare(rows.text);
+  std::string names, values;
+  bool has_texts = false;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const char* declaration = given.ok() ? given.declaration(static_cast<int>(i)) : nullptr;
+    const bool is_text = columns[i] && !(declaration && is_date(type_of(declaration).kob_type));
+    const std::string name = "c" + std::to_string(i);
+    add_to(names, name);
+    add_to(values,
+           is_text ? "kob_new_date(" + name + ", " + std::to_string(columns[i].size) + ")" : name);
+    has_texts |= is_text;
+  }
+  if (has_texts)
+    surround(rows.text, "WITH kob_given (" + names + ") AS (",
+             ") SELECT " + values + " FROM kob_given WHERE true");
+}
+
+// SQLite calls what is computed by its text.
+void DatesInSql::keep_names() {
+  std::vector<Edit> names;
+  for (const SqlQuery* query : queries_) {
+    if (Tokens(query->text).is("VALUES")) continue;
+    for (const SqlSelect::Item& item : query->selects.front()->items) {
+      const std::string_view text = item.value.text;
+      const char* const end = text.data() + text.size();
+      const bool is_changed = std::ranges::any_of(
+          edits_, [&](const Edit& edit) { return edit.place >= text.data() && edit.place <= end; });
+      if (is_changed && item.name.empty())
+        names.push_back({end, true, " AS " + quoted(from_utf8(text))});
+    }
+  }
+  edits_.insert(edits_.begin(), names.begin(), names.end());  // they end last
+}
+
+std::string DatesInSql::text() const {
+  // What ends at a place comes before what begins there, and the innermost ends first.
+  std::vector<const Edit*> order;
+  for (const Edit& edit : edits_) order.push_back(&edit);
+  std::ranges::sort(order, [](const Edit* a, const Edit* b) {
+    if (a->place != b->place) return a->place < b->place;
+    if (a->is_end != b->is_end) return a->is_end;
+    return a->is_end ? a > b : a < b;
+  });
+  std::string all;
+  const char* copied = sql_.data();
+  for (const Edit* edit : order) {
+    all.append(copied, edit->place).append(edit->text);
+    copied = edit->place;
+  }
+  return all.append(copied, sql_.data() + sql_.size());
+}
+
+// --- Which statements
+// -----------------------------------------------------------------------------
+
+// Of what a statement reads and writes, the tables that have dates.
+void add_tables(Session& s, const std::vector<std::string>& named, bool has_text,
+                std::vector<std::string>* tables) {
+  for (const std::string& table : named) {
+    // Only the text of a client compares what the server keeps with a text.
+    const bool counts = !is_sqlites(table) && (has_text || !is_servers(table));
+    if (counts && !dates_of(s, table).empty()) tables->push_back(table);
+  }
+}
+
+std::vector<std::string> tables_of(Session& s, const Prepared& statement, std::string_view sql) {
+  std::vector<std::string> tables;
+  const bool has_text = sql.find('\'') != sql.npos;
+  if (!statement.changes_everything) {
+    add_tables(s, statement.reads, has_text, &tables);
+    add_tables(s, statement.writes, has_text, &tables);
+  } else if (const SqlStatement view(sql); view.is_whole()) {
+    // SQLite itself looks at the tables of a view only when it is read.
+    const Statement shown = s.database.prepare(view.query().text);
+    if (shown.ok()) add_tables(s, shown.prepared().reads, has_text, &tables);
+  }
+  return tables;
+}
+
+// What others do to tables is noticed before each definition (Results::schema). What this session
+// is about to do is looked for until it is done.
+void forget_old(Session& s, const Prepared& statement) {
+  TablesWithDates& known = *s.dates;
+  bool is_old = std::exchange(known.schema, statement.schema) != statement.schema;
+  if (known.may_change || statement.changes_everything) {
+    const int64_t version = s.database.version_of_tables();
+    const bool has_changed = std::exchange(known.version, version) != version || version < 0;
+    is_old |= has_changed;
+    known.may_change = statement.changes_everything || !has_changed;
+  }
+  if (is_old) known.tables.clear();
+}
+
+}  // namespace
+
+Wording wording_of(Session& s, const Prepared& statement) {
+  if (statement.is_transaction) return {};
+  if (!s.dates) s.dates = std::make_shared<TablesWithDates>();
+  if (std::exchange(s.dates->is_at_work, true)) return {};
+  struct End {
+    ~End() { is_at_work = false; }
+    bool& is_at_work;
+  } const end{s.dates->is_at_work};
+  forget_old(s, statement);
+  const std::string_view sql = statement.sql();
+  const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
+  const std::string former = writes ? update_by_former_rows(s, sql) : "";
+  std::vector<std::string> tables = tables_of(s, statement, sql);
+  Wording wording;
+  if (!tables.empty())
+    wording = DatesInSql(s, former.empty() ? sql : former, std::move(tables)).word();
+  if (wording.sql.empty()) wording.sql = former;
+  return wording;
+}
+
+}  // namespace kob::store

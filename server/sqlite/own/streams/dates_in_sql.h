@@ -1,0 +1,50 @@
+// What SQLite must be told of dates in a statement, since it has none (own/database/dates.h).
+//
+// To SQLite each number is less than each text: "seen < '2021-01-01'" would hold for all rows of a
+// column of dates. Texts of a GX_TIMESTAMP_TZ begin with the clock of their zone. So where a date
+// meets a text, or a moment meets anything, both become numbers that can be compared:
+//
+//   seen < '2021-01-01'        seen < kob_date('2021-01-01', 0)
+//   seen >= ?                  as it is: a text that is bound there becomes a date
+//   t < '2021-01-01 03:00+02'  kob_utc(t) < kob_utc('2021-01-01 03:00+02')
+//   ORDER BY t, max(t)         ORDER BY t COLLATE kob_moments, max(t COLLATE kob_moments)
+//   SET seen = '2021-01-01'    SET seen = kob_new_date('2021-01-01', 0)
+//
+// A view keeps its text, which other programs read, too: it has julianday() in their place.
+#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_DATES_IN_SQL_H_
+#define KOB_SERVER_SQLITE_OWN_STREAMS_DATES_IN_SQL_H_
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "own/database/statement.h"
+
+namespace kob::store {
+
+class Session;
+
+// What is known of the tables that have dates, so that a statement on others costs a look.
+struct TablesWithDates {
+  struct Column {
+    std::string name;
+    int32_t kob_type = 0, size = 0;
+    enum Index { kNone, kBehindOthers, kFirst } index = kNone;
+  };
+  using Columns = std::vector<Column>;
+
+  int64_t schema = -1, version = -1;  // Results::schema, Database::version_of_tables()
+  bool may_change = false;            // by a statement of this session
+  std::map<std::string, std::shared_ptr<const Columns>, std::less<>> tables;
+  bool is_at_work = false;  // what is prepared meanwhile needs no look
+};
+
+// For a statement that SQLite has understood as it stands.
+Wording wording_of(Session& s, const Prepared& statement);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_DATES_IN_SQL_H_

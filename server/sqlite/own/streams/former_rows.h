@@ -1,0 +1,24 @@
+// Sub-selects that see a table as it was before the statement that changes it.
+#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_FORMER_ROWS_H_
+#define KOB_SERVER_SQLITE_OWN_STREAMS_FORMER_ROWS_H_
+
+#include <string>
+#include <string_view>
+
+namespace kob::store {
+
+class Session;
+
+// SQLite changes row after row, and a sub-select that it runs for each of them finds the new values
+// of those before. So the values come first, for all rows, and then they are written:
+//
+//   UPDATE p SET n = (SELECT sum(q.n) FROM p q WHERE q.id <= p.id) WHERE n > 0
+//   UPDATE p SET n = kob_former.c0 FROM (SELECT _rowid_ AS kob_id, (SELECT ...) AS c0 FROM p
+//     WHERE n > 0) AS kob_former WHERE p._rowid_ = kob_former.kob_id
+//
+// Empty where that changes nothing.
+std::string update_by_former_rows(Session& s, std::string_view sql);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_FORMER_ROWS_H_

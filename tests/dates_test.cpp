@@ -1,0 +1,308 @@
+// What SQL computes with dates, with the same expectations for each database.
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <string>
+
+#include "tests/support/parcels.h"
+#include "tests/support/store.h"
+
+namespace {
+
+class Dates : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    const GX_COLUMN_DEF_A columns[] = {{"id", GX_INT32_TYPE, 0, 0, 0, 0},
+                                       {"seen", GX_DATE_TYPE, 0, 0, 1, 0},
+                                       {"day", GX_DATE_TYPE, GX_SIZE_DATE_ONLY, 0, 1, 0},
+                                       {"hour", GX_DATE_TYPE, GX_SIZE_TIME_ONLY, 0, 1, 0}};
+    ASSERT_EQ(GX_table_create(handle_, "visits", 4, columns, nullptr), GXE_SUCCESS);
+    ASSERT_EQ(run("ALTER TABLE visits ADD COLUMN t timestamptz"), GXE_SUCCESS);
+    // In the order of `t`: 3, 1, 2.
+    ASSERT_EQ(run("INSERT INTO visits VALUES "
+                  "(1, '2020-12-31 23:59:59', '2020-12-31', '08:30', '2021-01-01 02:00:00+02'), "
+                  "(2, '2021-01-01', '2021-01-01', '12:00', '2021-01-01 01:30:00+00'), "
+                  "(3, '2021-06-15 12:30:07.125', '2021-06-15', '23:15:01', "
+                  "'2021-01-01 03:30:00+05'), "
+                  "(4, NULL, NULL, NULL, NULL)"),
+              GXE_SUCCESS);
+  }
+  // The ids that a statement gives, or its status.
+  std::string ids(const std::string& sql) {
+    std::string all;
+    int32_t id = 0, status = GX_stream_prepare_sql(stream_, sql.c_str());
+    if (!status) status = GX_stream_execute(stream_);
+    while (!status && !(status = GX_stream_fetch(stream_))) {
+      status = GX_stream_get_integer(stream_, 1, &id);
+      all += std::to_string(id);
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status == GXE_STREAM_FINISHED ? all : std::to_string(status);
+  }
+  std::string ids_where(const std::string& condition) {
+    return ids("SELECT id FROM visits WHERE " + condition + " ORDER BY id");
+  }
+  std::string left() { return ids("SELECT id FROM visits ORDER BY id"); }
+  // With SQLite itself, which knows nothing of dates.
+  void run_elsewhere(const char* sql) const {
+    const std::string path = store_.instance().substr(sizeof "kob:sqlite:" - 1);
+    sqlite3* database = nullptr;
+    ASSERT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(database, sql, nullptr, nullptr, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(database);
+    sqlite3_close(database);
+  }
+};
+
+struct Case {
+  const char *condition, *ids;
+};
+
+constexpr Case kConditions[] = {
+    {"seen < '2021-01-01'", "1"},
+    {"seen <= '2021-01-01'", "12"},
+    {"seen >= '2021-01-01 00:00:00'", "23"},
+    {"'2021-01-01' < seen", "3"},
+    {"seen = '2021-06-15 12:30:07.125'", "3"},
+    {"seen <> '2021-01-01'", "13"},
+    {"NOT seen > '2021-01-01'", "12"},
+    {"seen BETWEEN '2021-01-01' AND '2021-12-31'", "23"},
+    {"seen NOT BETWEEN '2021-01-01' AND '2021-12-31'", "1"},
+    {"seen IN ('2021-01-01', '2020-12-31 23:59:59')", "12"},
+    {"seen IS NOT DISTINCT FROM '2021-01-01'", "2"},
+    {"seen = date('2021-01-01')", "2"},
+    {"seen < CURRENT_DATE AND seen < CURRENT_TIMESTAMP", "123"},
+    {"day = '2021-01-01' OR day > '2021-06-01'", "23"},
+    {"hour < '12:00' OR hour = '23:15:01'", "13"},
+    {"seen >= day", "123"},
+    {"CASE seen WHEN '2021-01-01' THEN 1 ELSE 0 END = 1", "2"},
+    {"CASE WHEN seen < '2021-01-01' THEN 1 ELSE 0 END = 1", "1"},
+    {"coalesce(seen, '2021-03-01') > '2021-02-01'", "34"},
+    {"nullif(seen, '2021-01-01') IS NULL", "24"},
+    {"(id, seen) = (2, '2021-01-01')", "2"},
+    {"seen = (SELECT max(v.seen) FROM visits v WHERE v.seen < '2021-06-01')", "2"},
+    {"seen IN (SELECT v.seen FROM visits v WHERE v.day >= '2021-01-01')", "23"},
+    {"EXISTS (SELECT 1 FROM visits v WHERE v.id > visits.id AND v.seen < '2021-01-02')", "1"},
+    {"id IN (SELECT x.id FROM (SELECT id, seen AS s FROM visits) x WHERE x.s < '2021-01-01')", "1"},
+    {"id IN (WITH x (i, s) AS (SELECT id, seen FROM visits) SELECT i FROM x WHERE s > "
+     "'2021-01-01')",
+     "3"},
+    {"t < '2021-01-01 03:00:00+02'", "13"},
+    {"t >= '2021-01-01 03:00:00+02'", "2"},
+    {"t = '2020-12-31 22:30:00+00'", "3"},
+    {"'2021-01-01 00:00:00+00' = t", "1"},
+    {"t BETWEEN '2020-12-31 22:00+00' AND '2021-01-01 00:00+00'", "13"},
+    {"t IN ('2021-01-01 00:00:00+00', '2021-01-01 00:30:00-01')", "12"},
+    {"t IN (SELECT v.t FROM visits v WHERE v.id > 1)", "23"},
+    {"seen IS NULL OR t IS NULL", "4"},
+    {"t = (SELECT min(v.t) FROM visits v)", "3"},
+    {"t = (SELECT max(v.t) FROM visits v)", "2"},
+    {"t <= (SELECT v.t FROM visits v WHERE v.id = 1)", "13"},
+};
+
+TEST_F(Dates, AreComparedAsMoments) {
+  for (const Case& c : kConditions) EXPECT_EQ(ids_where(c.condition), c.ids) << c.condition;
+  EXPECT_EQ(ids("SELECT id FROM visits WHERE t IS NOT NULL ORDER BY t"), "312");
+  EXPECT_EQ(ids("SELECT id, t AS m FROM visits WHERE id < 4 ORDER BY m DESC"), "213");
+  EXPECT_EQ(ids("SELECT id, t FROM visits WHERE id < 4 ORDER BY 2"), "312");
+  EXPECT_EQ(ids("SELECT min(id) FROM visits GROUP BY day HAVING max(seen) < '2021-01-01'"), "1");
+  // An index must not change that.
+  ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE INDEX by_t ON visits (t)"), GXE_SUCCESS);
+  for (const Case& c : kConditions) EXPECT_EQ(ids_where(c.condition), c.ids) << c.condition;
+}
+
+TEST_F(Dates, MeetBoundValues) {
+  char day[] = "2021-01-01";
+  double date = 44197;  // the same day
+  GX_DBTIMESTAMPTZINFO moment{"TtZ", 44197.125, 2, 0};
+  uint16_t indicator = GX_VALUE_PRESENT;
+  const struct {
+    const char* condition;
+    int32_t type, length;
+    void* value;
+    const char* ids;
+  } cases[] = {
+      {"seen < ?", GX_STRING_TYPE, 11, day, "1"},
+      {"seen = ?", GX_STRING_TYPE, 11, day, "2"},
+      {"seen >= ?", GX_DATE_TYPE, 8, &date, "23"},
+      {"day IN (?, '2020-12-31')", GX_STRING_TYPE, 11, day, "12"},
+      {"seen BETWEEN ? AND '2021-07-01'", GX_STRING_TYPE, 11, day, "23"},
+      {"t < ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "13"},
+      {"t >= ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "2"},
+  };
+  for (const auto& c : cases) {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, c.type, c.length, c.value, &indicator), 0);
+    EXPECT_EQ(ids_where(c.condition), c.ids) << c.condition;
+  }
+  day[5] = 'x';
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 11, day, &indicator), 0);
+  EXPECT_LT(std::stoi(ids_where("seen < ?")), 0);
+}
+
+// A condition that holds for too many rows takes them away.
+TEST_F(Dates, ChooseTheRowsThatChange) {
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "visits", "seen < '2021-01-01'"), GXE_SUCCESS);
+  EXPECT_EQ(left(), "234");
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "visits", "t < '2021-01-01 01:00+02'"),
+            GXE_SUCCESS);
+  EXPECT_EQ(left(), "24");
+  const char* columns[] = {"id"};
+  const int32_t id = 7;
+  ASSERT_EQ(GX_stream_update_table(stream_, "visits", 1, columns, "seen <= '2021-01-01'"),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(left(), "47");
+  EXPECT_EQ(run("DELETE FROM visits WHERE day > '2021-01-01'"), GXE_SUCCESS);
+  EXPECT_EQ(left(), "47");
+}
+
+// Streams read what SQL has written, and so does a view.
+TEST_F(Dates, AreWrittenAsTexts) {
+  ASSERT_EQ(run("UPDATE visits SET seen = '2022-02-02', day = date('2022-02-03') WHERE id = 1"), 0);
+  ASSERT_EQ(run("INSERT INTO visits (seen, id) SELECT '2022-02-04 06:00:00', 5"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO visits SELECT * FROM visits WHERE id = 5"), GXE_SUCCESS);
+  char day[] = "2022-02-05";
+  uint16_t indicator = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 11, day, &indicator), 0);
+  ASSERT_EQ(run("INSERT INTO visits (id, seen) VALUES (6, ?)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE VIEW late AS SELECT id, seen FROM visits WHERE seen >= '2022-01-01'"), 0);
+  EXPECT_EQ(ids("SELECT id FROM late WHERE seen < '2022-02-05' ORDER BY id"), "155");
+  const struct {
+    const char* sql;
+    double date;
+  } cases[] = {{"SELECT seen FROM visits WHERE id = 1", 44594},
+               {"SELECT day FROM visits WHERE id = 1", 44595},
+               {"SELECT seen FROM visits WHERE id = 5", 44596.25},
+               {"SELECT seen FROM visits WHERE id = 6", 44597}};
+  for (const auto& c : cases) {
+    double date = 0;
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, c.sql), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &date), GXE_SUCCESS) << c.sql;
+    EXPECT_EQ(date, c.date) << c.sql;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
+// Sub-selects see the rows as they were before the statement.
+TEST_F(Dates, AndOtherValuesChangeAllAtOnce) {
+  ASSERT_EQ(run("UPDATE visits SET id = (SELECT sum(v.id) FROM visits v WHERE v.id <= visits.id)"),
+            GXE_SUCCESS);
+  EXPECT_EQ(left(), "13610");
+  ASSERT_EQ(run("UPDATE visits SET id = 0 WHERE EXISTS "
+                "(SELECT 1 FROM visits v WHERE v.id > 0 AND v.id < visits.id)"),
+            GXE_SUCCESS);
+  EXPECT_EQ(left(), "0001");
+}
+
+// Full hours stay in their hour.
+TEST_F(Dates, AreWholeMilliseconds) {
+  const char* columns[] = {"seen"};
+  for (int hour = 0; hour < 240; ++hour) {
+    const double date = 44000 + hour / 24 + hour % 24 / 24.0;
+    double read = 0;
+    ASSERT_EQ(GX_stream_update_table(stream_, "visits", 1, columns, "id = 1"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &date), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT seen FROM visits WHERE id = 1"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_oledate(stream_, 1, &read), GXE_SUCCESS);
+    ASSERT_EQ(read, date) << hour;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
+TEST_F(Dates, RefuseWhatIsNone) {
+  EXPECT_EQ(ids_where("seen < 'never'"), std::to_string(GXE_DBMS_ERROR));
+  EXPECT_EQ(ids_where("seen LIKE '2021-%'"), std::to_string(GXE_DBMS_ERROR));
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "visits", "seen < '2021'"), GXE_DBMS_ERROR);
+  EXPECT_EQ(run("UPDATE visits SET seen = 'never'"), GXE_DBMS_ERROR);
+  EXPECT_EQ(ids_where("id > 0"), "1234");
+}
+
+TEST_F(Dates, MayBeTextsOfOtherPrograms) {
+  KOB_ONLY_SQLITE("a column of PostgreSQL holds dates alone");
+  run_elsewhere("INSERT INTO visits (id, seen) VALUES (5, '2020-05-05'), (6, '2022-02-02 10:00')");
+  const auto check = [&] {
+    EXPECT_EQ(ids_where("seen < '2021-01-01'"), "15");
+    EXPECT_EQ(ids_where("seen >= '2021-01-01'"), "236");
+    EXPECT_EQ(ids_where("seen = '2022-02-02 10:00:00'"), "6");
+  };
+  check();
+  ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
+  check();
+}
+
+TEST_F(Dates, LeaveNamesOfColumnsAlone) {
+  KOB_ONLY_SQLITE("PostgreSQL has other names");
+  EXPECT_EQ(ids_where("seen IN (VALUES ('2021-01-01'), ('2021-01-02'))"), "2");
+  EXPECT_EQ(ids_where("seen IN (SELECT '2021-01-01')"), "2");
+  for (const char* expression : {"max(t)", "seen < '2021-01-01'", "(SELECT min(t) FROM visits)"}) {
+    GX_COLUMN_DEF_A column{};
+    const std::string sql = "SELECT " + std::string(expression) + " FROM visits";
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
+    EXPECT_STREQ(column.column_name, expression);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
+TEST_F(Dates, AreFoundByIndexes) {
+  KOB_ONLY_SQLITE("PostgreSQL compares them itself");
+  ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE INDEX by_t ON visits (t)"), GXE_SUCCESS);
+  const Case cases[] = {
+      {"seen >= '2021-01-01' AND seen < '2021-02-01'", "by_seen (seen>? AND seen<?)"},
+      {"seen = date('2021-01-01')", "by_seen (seen=?)"},
+      {"seen IN ('2021-01-01', '2021-01-02')", "by_seen (seen=?)"},
+      {"t < '2021-01-01 00:00+02'", "by_t (t<?)"},
+      {"t > '2021-01-01 00:00+02'", "by_t (t>?)"},
+  };
+  for (const Case& c : cases) {
+    std::string plan;
+    char line[200];
+    const std::string sql =
+        "EXPLAIN QUERY PLAN SELECT * FROM visits WHERE " + std::string(c.condition);
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    while (!GX_stream_fetch(stream_))
+      if (!GX_stream_get_string(stream_, 4, line)) plan += line;
+    EXPECT_NE(plan.find(c.ids), plan.npos) << plan;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
+// Rows at a state come from several tables.
+class DatesAtAState : public kob::test::Parcels {};
+
+TEST_F(DatesAtAState, AreComparedAsMoments) {
+  const GX_COLUMN_DEF_A seen{"seen", GX_DATE_TYPE, 0, 0, 1, 0};
+  ASSERT_EQ(GX_table_add_column(handle_, "parcels", &seen), GXE_SUCCESS);
+  const int32_t first = insert(0, {1, 1}), second = insert(0, {2, 2}), third = insert(0, {3, 3});
+  ASSERT_EQ(run("UPDATE parcels SET seen = '2020-05-05'"), GXE_SUCCESS);
+  give_versions();
+  const int64_t state = edit(0);
+  const char* columns[] = {"seen"};
+  const double later = 44197.5;
+  ASSERT_EQ(see(state), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_update_table(stream_, "parcels", 1, columns, "n > 1"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &later), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  where_ = "seen >= '2021-01-01' AND seen < '2021-01-02'";
+  EXPECT_EQ(read(state), (kob::test::Rows{{second, {2, 2}}, {third, {3, 3}}}));
+  EXPECT_EQ(read(0), kob::test::Rows());
+  where_ = nullptr;
+  ASSERT_EQ(see(state), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_delete_from_table(stream_, "parcels", "seen > '2021-01-01'"), GXE_SUCCESS);
+  EXPECT_EQ(read(state), (kob::test::Rows{{first, {1, 1}}}));
+  EXPECT_EQ(read(0).size(), 3u);
+}
+
+}  // namespace
