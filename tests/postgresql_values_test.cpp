@@ -323,4 +323,16 @@ TEST_F(PostgresqlValues, StayWhatTheyAreInVersions) {
             2);
 }
 
+// Programs for psql begin with it.
+TEST_F(PostgresqlValues, StayLettersWhateverEncodingIsSet) {
+  store_.psql("CREATE TABLE t (name text)");
+  for (const char* sql : {"SET client_encoding = 'LATIN1'", "SET NAMES 'WIN1252'",
+                          "SELECT set_config('client_encoding', 'LATIN1', false)"}) {
+    ASSERT_EQ(run(sql), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t VALUES ('Köln')"), GXE_SUCCESS);
+    EXPECT_EQ(first_text("SELECT name FROM t"), "Köln") << sql;
+    EXPECT_EQ(store_.psql("DELETE FROM t RETURNING name"), "Köln") << sql;
+  }
+}
+
 }  // namespace

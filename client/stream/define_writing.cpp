@@ -139,7 +139,7 @@ int32_t last_inserted_id(GX_STREAM* handle, int64_t* id) {
     if (!stream.registration_id) return GXE_TABLE_NOT_REGISTERED;
     const std::span columns(stream.row.columns, stream.row.num_columns);
     if (std::ranges::none_of(columns, has_reserved_ids)) return GXE_NO_MANAGED_ROW_ID;
-    if (!stream.next_id) return GXE_OUT_OF_SEQUENCE;
+    if (!stream.next_id || stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;  // no row yet
     // What is told must hold, also for a row that still waits in its block.
     if (stream.buffered_write && !stream.tells_ids) {
       const int32_t status = r.call(Command::SetWriteMode, stream.id, int32_t{kBlocksWithToldIds});

@@ -170,18 +170,24 @@ void close_stream(Session& s) {
   Cursor& cursor = cursor_of(s);
   const bool reset = s.read<int32_t>() != 0;
   const bool copied = cursor.copies;
+  const std::u16string filled = filled_with_ids(cursor);
   cursor.close();
   if (reset) cursor.settings.reset(s);
-  s.answer(copied ? end_copy(s) : GXE_SUCCESS);
+  const int32_t status = copied ? end_copy(s) : GXE_SUCCESS;
+  count_on(s, filled);
+  s.answer(status);
 }
 
 void delete_stream(Session& s) {
   const auto id = s.read<int32_t>();
   const auto found = s.cursors.find(id);
   const bool is_there = found != s.cursors.end(), copied = is_there && found->second->copies;
+  const std::u16string filled = is_there ? filled_with_ids(*found->second) : u"";
   s.forget_stream(id);
   if (is_there) s.free_cursors.push_back(id);
-  s.answer(copied ? end_copy(s) : GXE_SUCCESS);
+  const int32_t status = copied ? end_copy(s) : GXE_SUCCESS;
+  count_on(s, filled);
+  s.answer(status);
 }
 
 // The sizes are not the client's to choose here; they are kept for him.

@@ -418,6 +418,7 @@ void flush_rows(Session& s) {
     const std::vector<LostRows> lost = take_unsettled(s, cursor);
     if (!lost.empty()) s.error(ended, s.has_failed ? s.error_number : 0, text_of(lost));
   }
+  count_on(s, filled_with_ids(cursor));
   s.answer(status ? status : ended);
 }
 

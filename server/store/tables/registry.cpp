@@ -136,9 +136,14 @@ int32_t check_width(Session& s, const GX_REGINFO& r) {
 
 int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool shows_others) {
   if (!(r.object_flags & kRowId) || shows_others) return GXE_SUCCESS;
-  const int32_t status = make_row_id_column(
-      s, std::u16string(view(r.table_name)), std::u16string(view(r.rowid_column)),
-      (r.object_flags & kMaintained) != 0, static_cast<int64_t>(r.minimum_id));
+  const std::u16string table(view(r.table_name)), column(view(r.rowid_column));
+  const bool counts = (r.object_flags & kMaintained) != 0;
+  // Where the type of the column tells how long its ids are, it has to have room for them.
+  const bool needs_room =
+      !kLongIds && (r.object_flags & kRowId64) && (counts || find_column(s, table, column));
+  int32_t status = needs_room ? mark_long_ids(s, table, column) : GXE_SUCCESS;
+  if (!status)
+    status = make_row_id_column(s, table, column, counts, static_cast<int64_t>(r.minimum_id));
   return status ? status : check_width(s, r);
 }
 

@@ -39,7 +39,12 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
   put(column.column_name, column_name(s, table, view(column.column_name)));
   const int place = place_of(columns_of(s, table), view(column.column_name));
   if (place < 0 || place >= cursor.row.num_columns) return GXE_COLUMN_NOT_FOUND;
-  const GX_COLUMN_DEF& present = cursor.row.columns[place];
+  GX_COLUMN_DEF present = cursor.row.columns[place];
+  // Ids that are registered with 64 bits are told as such, whatever their column has room for.
+  const bool has_own_type = !kLongIds && present.row_id_type >= GX_ROWID_ENGINE_64;
+  if (const auto own =
+          has_own_type ? declaration_in(s, table, view(present.column_name)) : std::nullopt)
+    present.kob_type = type_of(to_utf8(*own)).kob_type;
   if (!present.nulls_allowed == !column.nulls_allowed && present.kob_type == column.kob_type &&
       declaration_of(present) == declaration_of(column) &&
       (!is_number(present.kob_type) || has_same_digits(present, column)) &&

@@ -1,8 +1,10 @@
 #include "server/store/session/transactions.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "own/layers/bulk_index.h"
+#include "own/streams/client_statements.h"
 #include "own/versions/branch_tables.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/streams.h"
@@ -32,11 +34,17 @@ void commit_at_interval(Session& s, int64_t changes_before) {
 
 }  // namespace
 
+// Streams that write rows with ids stay open.
+static void count_on_in_all(Session& s) {
+  for (const auto& [id, cursor] : s.cursors) count_on(s, filled_with_ids(*cursor));
+}
+
 int32_t commit(Session& s, const std::function<int32_t()>& run) {
   const int32_t status = run();
   // A constraint that is checked only now has undone all of it.
   if (status && s.database.has_lost_transaction()) s.database.roll_back();
   status ? s.forget_undone() : settle_rows_of_all(s);
+  if (!status) count_on_in_all(s);
   return status;
 }
 
@@ -83,6 +91,7 @@ void get_autocommit(Session& s) {
 void end_transaction(Session& s) {
   s.database.roll_back();
   s.lock_changes.settle(s);
+  count_on_in_all(s);
 }
 
 // Commands with which a load goes on. Its end may fail, and who asks for an error means the one
@@ -117,10 +126,18 @@ static bool goes_on(Command command) {
   }
 }
 
+// Texts go to and fro in UTF-8, whatever SQL of the client has set. A result tells of it at its
+// end.
+static void keep_encoding(Session& s) {
+  const char* encoding = PQparameterStatus(s.database.backend().get(), "client_encoding");
+  if (encoding && std::string_view(encoding) != "UTF8") s.run("SET client_encoding = 'UTF8'");
+}
+
 void serve_within_transaction(Session& s, Command command, Serve serve) {
   s.has_failed = false;
   s.database.forget_failure();
   s.database.listen();
+  keep_encoding(s);
   // Nobody changes a table into which rows are copied, and a look would end that.
   if (!loads(command) || !s.database.backend().is_copying())
     s.database.looks().begin_command(goes_on(command));

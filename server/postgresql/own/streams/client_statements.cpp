@@ -1,8 +1,14 @@
 #include "own/streams/client_statements.h"
 
+#include <algorithm>
+#include <span>
+
 #include "own/session/names_of_session.h"
+#include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
+#include "own/versions/versioned_tables.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 
@@ -27,6 +33,51 @@ void keep_last_id(Session& s, const Cursor& cursor) {
     return;
   }
   s.row_ids.last.erase(to_utf8(cursor.target));
+}
+
+std::u16string filled_with_ids(const Cursor& cursor) {
+  const std::span columns(cursor.row.columns, cursor.row.num_columns);
+  const bool has_callers_ids =
+      cursor.new_ids.column < 0 && std::ranges::any_of(columns, [](const GX_COLUMN_DEF& column) {
+        return column.row_id_type == GX_ROWID_ENGINE || column.row_id_type == GX_ROWID_ENGINE_64;
+      });
+  return has_callers_ids ? cursor.target : u"";
+}
+
+namespace {
+
+// The table's own rows count_from() finds, if he may read them: of those that he has sent some may
+// have been refused.
+int32_t count_behind_rows(Session& s, const RowIdColumn& ids, int64_t last) {
+  int64_t greatest = permissions_on(s, ids.table) & GX_SELECT_PRIVILEGE ? 0 : last;
+  if (const VersionedPtr versions = versioned_table(s, ids.table); versions && !greatest) {
+    Statement row =
+        s.database.prepare("SELECT max(" + quoted(ids.name) + ") FROM " + versions->changes());
+    greatest = row.step() ? row.number(0) : 0;
+  }
+  return count_from(s, ids.table, ids.name, std::min(greatest, INT64_MAX - 1) + 1);
+}
+
+}  // namespace
+
+// The rows are there, and nobody hears that their ids can't be counted: who may fill only some
+// columns doesn't set the sequence.
+void count_on(Session& s, const std::u16string& table) {
+  const auto last = s.row_ids.last.find(to_utf8(table));
+  if (table.empty() || last == s.row_ids.last.end() || s.database.has_lost_transaction()) return;
+  const bool had_failed = s.has_failed;
+  const Refusal told{s.error_status, s.error_number, s.error_message};
+  const RowIdColumn ids = row_id_column(s, table);
+  if (ids.is_maintained() && count_behind_rows(s, ids, last->second)) {
+    const bool lacks_right = s.database.backend().last_failure().is("42501");
+    s.database.forget_failure();
+    if (lacks_right && let_rights_follow(s, table)) count_behind_rows(s, ids, last->second);
+  }
+  s.database.forget_failure();
+  s.has_failed = had_failed;
+  s.error_status = told.status;
+  s.error_number = told.number;
+  s.error_message = told.message;
 }
 
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column) {

@@ -50,6 +50,11 @@ class InsertedRow {
 
 // Keeps the id of a row that a stream has put into the table itself.
 void keep_last_id(Session& s, const Cursor& cursor);
+// The table in which a stream gives new rows their ids, though it could do so itself. Or nothing.
+std::u16string filled_with_ids(const Cursor& cursor);
+// No sequence hears of such ids. When they are written it goes on behind them: else the next row of
+// another program gets one that is taken.
+void count_on(Session& s, const std::u16string& table);
 // The last one that this session has given in the column, or 0.
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
 

@@ -2,6 +2,7 @@
 
 #include "own/database/columns.h"
 #include "own/tables/retyped_columns.h"
+#include "own/tables/row_id_column.h"
 #include "own/versions/history_table.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/names.h"
@@ -123,6 +124,10 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
       from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
   if (!can_become) return GXE_INVALID_COLUMN_TYPE;
   const ColumnOfTable known = columns_of(s, table)[static_cast<size_t>(place)];
+  // The ids of a table that grows need more room, and all of them have it then.
+  const bool grows = is_whole_number(from) && from != to && to == GX_INT64_TYPE;
+  if (grows && (known.is_key || present.row_id_type != GX_ROWID_NONE))
+    return mark_long_ids(s, table, known.name);
   if (known.is_key || known.is_computed) return GXE_INVALID_COLUMN_TYPE;
   const std::string name = quoted(known.name), type = type_without_mark(column);
   const VersionedPtr versions = versioned_table(s, table);

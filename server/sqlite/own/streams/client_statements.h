@@ -49,6 +49,11 @@ class InsertedRow {
 
 // Keeps the id of a row that a stream has put into the table itself.
 void keep_last_id(Session& s, const Cursor& cursor);
+// SQLite counts behind the ids that clients give new rows themselves.
+inline std::u16string filled_with_ids(const Cursor&) {
+  return {};
+}
+inline void count_on(Session&, const std::u16string& /* table */) {}
 // The last one that this session has given in the column, or 0.
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
 
