@@ -565,6 +565,63 @@ TEST_F(Layers, WithoutShapesNeedNoIdsForAnotherReference) {
   GX_layerinfo_free(layer);
 }
 
+// Who only describes a layer may make the record himself, as for a new one.
+TEST_F(Layers, KeepWhatARecordDoesNotName) {
+  ASSERT_EQ(run("CREATE TABLE towns (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  GX_COORDREF* degrees = nullptr;
+  ASSERT_EQ(GX_coordref_create(&degrees), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"towns", GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK, degrees),
+            GXE_SUCCESS);
+  GX_SHAPE* berlin = nullptr;
+  ASSERT_EQ(GX_shape_create(degrees, &berlin), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT (13.405 52.52)", berlin), GXE_SUCCESS);
+  const char* columns[] = {"shape"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "towns", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, berlin), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  GX_LAYERINFO* made = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &made), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(made, "towns", "shape"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(made, GX_POINT_TYPE_MASK), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_description(made, "capitals"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_alter(handle_, made), GXE_SUCCESS);
+
+  GX_LAYERINFO* read = nullptr;
+  GX_COORDREF* kept = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &read), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_create(&kept), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "towns", "shape", read), GXE_SUCCESS);
+  char description[65] = "";
+  EXPECT_EQ(GX_layerinfo_get_description(read, description), GXE_SUCCESS);
+  EXPECT_STREQ(description, "capitals");
+  ASSERT_EQ(GX_layerinfo_get_coordref(read, kept), GXE_SUCCESS);
+  int32_t system = 0;
+  EXPECT_EQ(GX_coordref_get_id(kept, &system), GXE_SUCCESS);
+  EXPECT_EQ(system, 4326);
+  EXPECT_EQ(kept->xyunits, degrees->xyunits);
+  EXPECT_EQ(kept->falsex, degrees->falsex);
+  ASSERT_EQ(GX_stream_fetch_row(stream_, "towns", 1, 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_shape(stream_, 1, berlin), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  char text[100] = "";
+  ASSERT_EQ(GX_shape_as_text(berlin, sizeof text, text), GXE_SUCCESS);
+  EXPECT_NE(std::string(text).find("13.405"), std::string::npos) << text;
+
+  // Another system would move them.
+  GX_COORDREF* metres = nullptr;
+  ASSERT_EQ(GX_coordref_create(&metres), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(metres, 25833), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_coordref(made, metres), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_alter(handle_, made), GXE_INCOMPATIBLE_COORDREFS);
+  for (GX_COORDREF* coordref : {degrees, kept, metres}) GX_coordref_free(coordref);
+  GX_shape_free(berlin);
+  GX_layerinfo_free(made);
+  GX_layerinfo_free(read);
+}
+
 TEST_F(Layers, GoOnToTakeTheShapesThatTheyHave) {
   insert(1, "LINESTRING (0 0, 2 2)");
   insert(2, "MULTIPOINT (0 0, 2 2)");

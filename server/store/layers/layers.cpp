@@ -183,7 +183,8 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
 int32_t check_shapes(Session& s, const LayerPtr& layer, uint32_t eflags) {
   constexpr uint32_t kChecked = GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
                                 GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK |
-                                GX_MULTIPART_TYPE_MASK | GX_3D_MASK | GX_MEASURE_MASK;
+                                GX_MULTIPART_TYPE_MASK | GX_3D_MASK | GX_MEASURE_MASK |
+                                GX_ANNO_MASK | GX_CAD_MASK;
   if (!(layer->info.eflags & ~eflags & kChecked)) return GXE_SUCCESS;
   const std::u16string_view table = view(layer->info.table);
   const std::string column = quoted(view(layer->info.spatial_column)),
@@ -202,6 +203,30 @@ int32_t check_shapes(Session& s, const LayerPtr& layer, uint32_t eflags) {
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
+bool has_system(const GX_COORDREF& coordref) {
+  return coordref.coordsys || *text_of(coordref);
+}
+
+// Who describes a layer by a record that he has made for it, and not read, means neither to round
+// its coordinates to whole numbers nor to take its system away. So a reference without a system
+// changes only the axes on which it is no longer as a new one.
+int32_t complete_coordref(const Layer& layer, const GX_COORDREF& given, OwnCoordref* coordref) {
+  const GX_COORDREF& from = has_system(given) ? given : *layer.info.coordref;
+  if (int32_t status = copy_coordref(&from, *coordref)) return status;
+  GX_COORDREF* made = coordref->get();
+  made->description = strdup(text_of(from));
+  if (!made->description) return GXE_OUT_OF_MEMORY;
+  if (&from == &given) return GXE_SUCCESS;
+  if (given.falsex != 0 || given.falsey != 0 || given.xyunits != 1)
+    TqCoordRefSetXY(made, given.falsex, given.falsey, given.xyunits);
+  if (given.falsez != 0 || given.zunits != 1) TqCoordRefSetZ(made, given.falsez, given.zunits);
+  if (given.falsem != 0 || given.munits != 1) TqCoordRefSetM(made, given.falsem, given.munits);
+  for (double GX_COORDREF::*tolerance :
+       {&GX_COORDREF::xy_cluster_tol, &GX_COORDREF::z_cluster_tol, &GX_COORDREF::m_cluster_tol})
+    if (given.*tolerance != 0) made->*tolerance = given.*tolerance;
+  return GXE_SUCCESS;
+}
+
 // Nothing projects the shapes: by another system they would be elsewhere. And its grid may be so
 // coarse that they could not be brought back.
 int32_t check_system(Session& s, const Layer& layer, const GX_LAYERINFO& info) {
@@ -211,9 +236,11 @@ int32_t check_system(Session& s, const Layer& layer, const GX_LAYERINFO& info) {
   if (int32_t status = copy_with_system(*info.coordref, &wanted)) return status;
   if (!old->coordsys || !wanted->coordsys || ku_coordsys_eq(old->coordsys, wanted->coordsys))
     return GXE_SUCCESS;
-  Statement shape =
-      s.database.prepare("SELECT 1 FROM " + quoted_table(view(info.table)) + " WHERE " +
-                         quoted(view(info.spatial_column)) + " IS NOT NULL LIMIT 1");
+  const std::string there = " WHERE " + quoted(view(info.spatial_column)) + " IS NOT NULL";
+  std::string shapes = "SELECT 1 FROM " + quoted_table(view(info.table)) + there;
+  if (const VersionedPtr versions = versioned_table(s, view(info.table)))
+    shapes += " UNION ALL SELECT 1 FROM " + versions->changes() + there;
+  Statement shape = s.database.prepare(shapes + " LIMIT 1");
   if (shape.step())
     return s.error(
         GXE_INCOMPATIBLE_COORDREFS, 0,
@@ -221,17 +248,19 @@ int32_t check_system(Session& s, const Layer& layer, const GX_LAYERINFO& info) {
   return shape.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
-int32_t alter(Session& s, const GX_LAYERINFO& info) {
+int32_t alter(Session& s, GX_LAYERINFO info) {
   const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
   if (!old || !is_registered(*old)) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  OwnCoordref coordref;
+  if (int32_t status = complete_coordref(*old, *info.coordref, &coordref)) return status;
+  info.coordref = coordref.get();
   const VersionedPtr versions = versioned_table(s, view(info.table));
   if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
   if (int32_t status = check_shapes(s, old, info.eflags)) return status;
   if (int32_t status = check_system(s, *old, info)) return status;
-  GX_LAYERINFO changed = info;
-  changed.creation_date = old->info.creation_date;
-  if (int32_t status = store(s, changed, old->id())) return status;
-  if (int32_t status = change_shape_column(s, *old, changed)) return status;
+  info.creation_date = old->info.creation_date;
+  if (int32_t status = store(s, info, old->id())) return status;
+  if (int32_t status = change_shape_column(s, *old, info)) return status;
   if (versions)
     if (int32_t status = follow_versioned_tables(s)) return status;
   if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
