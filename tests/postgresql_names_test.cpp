@@ -239,6 +239,77 @@ TEST_F(PostgresqlNames, AreNeverCut) {
   }
 }
 
+// The client writes these statements itself. What is called by the beginning of a name is another.
+TEST_F(PostgresqlNames, AreNeverCutWhereTheClientWritesSql) {
+  const std::string fits(63, 'n'),
+      cut = fits + "x", role = store_.database() + std::string(63, 'r'), other = role.substr(0, 63);
+  const char *column = cut.c_str(), *id = "id";
+  store_.psql("CREATE TABLE \"" + fits + "\" (id int, \"" + fits +
+              "\" int DEFAULT 1); CREATE TABLE "
+              "t (id int, \"" +
+              fits + "\" int DEFAULT 1, CONSTRAINT \"" + fits +
+              "\" CHECK (id > 0)); CREATE ROLE \"" + other + "\"");
+  const std::u16string wide(cut.begin(), cut.end());
+  const std::pair<const char*, int32_t> refusals[] = {
+      {"drop", GX_table_delete_constraint(handle_, "t", column)},
+      {"drop in a table", GX_table_delete_constraint(handle_, column, "c")},
+      {"check", GX_table_create_check_constraintW(handle_, u"t", wide.c_str(), u"id > 1")},
+      {"unique", GX_table_create_unique_constraint(handle_, "t", 1, &column, "c", "")},
+      {"key", GX_table_create_primarykey_constraint(handle_, "t", 1, &id, column, "")},
+      {"default", GX_table_set_column_default_value(handle_, u"t", wide.c_str(), u"2")},
+      {"default in a table", GX_table_set_column_default_value(handle_, wide.c_str(), u"id", u"2")},
+      {"new role", GX_connection_create_role(handle_, (role + "x").c_str(), nullptr)},
+      {"no role", GX_connection_drop_role(handle_, role.c_str())}};
+  for (const auto& [what, status] : refusals)  // letters are counted before bytes
+    EXPECT_TRUE(status == GXE_IRREGULAR_NAME || status == GXE_INVALID_PARAMETER) << what << status;
+  const char* grantee = role.c_str();
+  EXPECT_EQ(GX_connection_grant_role(handle_, "pg_monitor", 1, &grantee, 0), GXE_IRREGULAR_NAME);
+  EXPECT_EQ(store_.psql("SELECT count(*), min(conname) FROM pg_constraint WHERE conrelid IN "
+                        "('t'::regclass, '" +
+                        fits + "'::regclass)"),
+            "1|" + fits);
+  EXPECT_EQ(store_.psql("SELECT string_agg(pg_get_expr(adbin, adrelid), ',') FROM pg_attrdef WHERE "
+                        "adrelid IN ('t'::regclass, '" +
+                        fits + "'::regclass)"),
+            "1,1");
+  EXPECT_EQ(store_.psql("SELECT pg_has_role('" + other +
+                        "', 'pg_monitor', 'MEMBER'); DROP ROLE \"" + other + "\""),
+            "f");
+}
+
+// A database is called by any user, and may have capitals.
+TEST_F(PostgresqlNames, OfDatabasesAreThoseWithTheseLettersFirst) {
+  const std::string small = store_.database() + "_kataster",
+                    capitals = store_.database() + "_KATASTER",
+                    host = store_.instance().substr(0, store_.instance().rfind(':'));
+  const auto database = [&](const std::string& name) -> std::string {
+    GX_ERROR_A error{};
+    GX_CONNECTION* handle = nullptr;
+    if (GX_connection_create(nullptr, host.c_str(), name.c_str(), nullptr, nullptr, &error,
+                             &handle))
+      return "none";
+    char text[200] = "";
+    GX_STREAM* stream = nullptr;
+    EXPECT_EQ(GX_stream_create(handle, &stream), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_prepare_sql(stream, "SELECT current_database()::text"), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_string(stream, 1, text), GXE_SUCCESS);
+    GX_stream_free(stream);
+    GX_connection_free(handle);
+    return text;
+  };
+  store_.psql("CREATE DATABASE " + small);
+  EXPECT_EQ(database(capitals), small);
+  store_.psql("CREATE DATABASE \"" + capitals + "\"");
+  EXPECT_EQ(database(capitals), capitals);
+  EXPECT_EQ(database(small), small);
+  EXPECT_EQ(database(capitals + "x"), "none");
+  store_.psql("DROP DATABASE " + small + " WITH (FORCE)");
+  EXPECT_EQ(database(small), "none");
+  store_.psql("DROP DATABASE \"" + capitals + "\" WITH (FORCE)");
+}
+
 // A layer, row ids and states go by names, too.
 TEST_F(PostgresqlNames, TellTheColumnsOfTheEngineFromOthers) {
   store_.psql(

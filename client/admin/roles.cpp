@@ -5,6 +5,7 @@
 
 #include "client/admin/role_sql.h"
 #include "client/base/system/dbms.h"
+#include "client/base/system/names.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/stream/stream.h"
@@ -67,7 +68,7 @@ int32_t check_name(const WChar* role) {
 int32_t check(Request& r, const WChar* role, RoleSql* sql) {
   if (int32_t status = check_name(role)) return status;
   if (int32_t status = GXS_get_dbms_id(r.handle(), &sql->dbms)) return status;
-  return sql->is_known() ? GXE_SUCCESS : GXE_NOT_IMPLEMENTED;
+  return sql->is_known() ? check_identifiers(role, sql->dbms) : GXE_NOT_IMPLEMENTED;
 }
 
 int32_t create(GX_CONNECTION* connection, const WChar* role, const WChar* options) {
@@ -125,6 +126,8 @@ int32_t change(GX_CONNECTION* connection, const WChar* role, int32_t count,
     RoleSql sql{};
     if (int32_t status = check_grantees(count, grantees, &list)) return status;
     if (int32_t status = check(r, role, &sql)) return status;
+    for (const TextView grantee : list)
+      if (int32_t status = check_identifiers(grantee, sql.dbms)) return status;
     if (int32_t status = read_version(r, &sql)) return status;
     for (const Text& statement : statements(sql, list)) {
       const int32_t status = run(r, statement);

@@ -57,6 +57,7 @@ TEST(ConnectionNames, NamesAreStoredInTheCaseOfTheDbms) {
   } cases[] = {{kOracle, 0, 0, u"CITY"},
                {kPostgresql, 1 << 25, 0, u"city"},
                {kPostgresql, 1 << 25, 0, u"gis.\"Big Towns\".id", u"GIS.\"Big Towns\".Id"},
+               {kPostgresql, 1 << 25, 0, u"Ämter", u"Ämter"},
                {kOracle, 0, 0, u"\"Big\".TOWNS\"", u"\"Big\".Towns\""},
                {kSqlite, 1 << 4, 0, u"City"},
                {kSqlServer, 0, 1, u"City"},

@@ -4,6 +4,7 @@
 
 #include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
+#include "client/base/system/folded_name.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
@@ -124,7 +125,7 @@ int32_t make_case(GX_CONNECTION* handle, const WChar* name, WChar* result, int32
     if (int32_t status = r.call(Command::GetDbmsInfo, out(&dbms), out(&properties))) return status;
     if (!(properties & kKeepsCase)) {
       if (properties & kLowerCase) {
-        text = fold(text, lower);
+        text = fold(text, dbms == kPostgresql ? folded : lower);
       } else if (dbms != kSqlServer || kind != kKeptBySqlServer) {
         text = fold(text, upper);
       }

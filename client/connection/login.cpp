@@ -8,6 +8,7 @@
 
 #include "client/base/system/config_lines.h"
 #include "client/base/system/environment.h"
+#include "client/base/system/folded_name.h"
 #include "client/base/system/host.h"
 #include "client/base/system/password.h"
 #include "client/base/system/wide_string.h"
@@ -80,7 +81,7 @@ ConnectionTexts with_defaults(const ConnectionTexts& texts, const ConnectString&
   if (result.password.empty()) result.password = variable("KOBPASSWORD");
   // In quotes a name has its very letters, as everywhere in SQL.
   if (parts.dbms == "postgresql" && !result.user.starts_with(u'"'))
-    result.user = lower(result.user);
+    result.user = folded(result.user);
   return result;
 }
 

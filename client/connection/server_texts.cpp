@@ -135,11 +135,7 @@ Text database_text(const ConnectString& parts, const Place& place, const Connect
   if (!place.port.empty() && (postgresql || !place.service.empty()))
     result.append(u",").append(place.port);
   if (!result.empty()) result += u'^';
-  if (!place.owner.empty()) {
-    result += place.owner;
-  } else {
-    result += postgresql ? lower(texts.database) : texts.database;
-  }
+  result += place.owner.empty() ? texts.database : place.owner;
   if (postgresql) return result;
   const size_t options = texts.server.find(kOption);
   if (options != Text::npos) result.append(texts.server, options);

@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/folded_name.h"
 #include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
 #include "client/stream/sql_question.h"
 #include "kob/table_metadata.h"
 
@@ -13,7 +13,7 @@ namespace kob {
 namespace {
 
 bool has_capitals(TextView name) {
-  return lower(name) != name;
+  return folded(name) != name;
 }
 
 // As the catalogue has it, in quotes.
@@ -24,7 +24,7 @@ Text find_column(const GX_TABLE_METADATA& table, TextView written) {
     return std::any_of(table.columns, table.columns + table.num_columns,
                        [name](const auto& column) { return view(column.column_name) == name; });
   };
-  for (const Text& name : {part.letters, lower(part.letters)}) {
+  for (const Text& name : {part.letters, folded(part.letters)}) {
     NamePart found;
     found.letters = name;
     found.is_exact = true;
@@ -39,15 +39,17 @@ int32_t find_names(GX_CONNECTION* handle, int32_t dbms, TextView table,
                    const std::vector<TextView>& columns, FoundNames* names) {
   names->table = table;
   names->columns.assign(columns.begin(), columns.end());
-  if (dbms != kPostgresql || !(has_capitals(table) || std::ranges::any_of(columns, has_capitals)))
-    return GXE_SUCCESS;
+  if (dbms != kPostgresql) return GXE_SUCCESS;
+  int32_t status = check_identifiers(table, dbms);
+  for (const TextView column : columns)
+    if (!status) status = check_identifiers(column, dbms);
+  if (status || !(has_capitals(table) || std::ranges::any_of(columns, has_capitals))) return status;
   GX_TABLE_METADATA* made = nullptr;
-  if (int32_t status = GX_table_metadata_create(&made)) return status;
+  if ((status = GX_table_metadata_create(&made))) return status;
   const std::unique_ptr<GX_TABLE_METADATA, decltype(&GX_table_metadata_free)> found(
       made, GX_table_metadata_free);
   WChar name[kMaxTableName + 1] = u"";
-  int32_t status =
-      GX_table_metadata_getW(handle, names->table.c_str(), GX_TABLE_METADATA_COLUMNS, made);
+  status = GX_table_metadata_getW(handle, names->table.c_str(), GX_TABLE_METADATA_COLUMNS, made);
   if (!status) status = GX_table_metadata_get_nameW(made, name);
   // Of a table that isn't there the DBMS says so itself.
   if (status) return is_no_answer(status) ? status : GXE_SUCCESS;

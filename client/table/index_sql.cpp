@@ -1,5 +1,6 @@
 // Indexes that only SQL can make: of some rows, or in an order of their own.
 #include "client/base/system/dbms.h"
+#include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
@@ -80,6 +81,7 @@ int32_t create_all(GX_CONNECTION* handle, const WChar* table, int16_t count,
         columns.push_back(view(indexes[i]->column_names[j]));
       FoundNames names;
       status = find_names(handle, dbms, view(table), columns, &names);
+      if (!status) status = check_identifiers(view(indexes[i]->index_name), dbms);
       if (!status)
         status = run_question(handle, statement(dbms, names, *indexes[i]).c_str(), &stream);
     }

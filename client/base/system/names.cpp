@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/folded_name.h"
 #include "client/base/system/wide_string.h"
 
 namespace kob {
@@ -136,6 +137,14 @@ constexpr std::u16string_view kReserved[] = {
 };
 static_assert(std::ranges::is_sorted(kReserved));
 
+// PostgreSQL cuts a longer name, and then means whatever is called by its beginning.
+bool is_cut(TextView name, int32_t dbms) {
+  constexpr size_t kMostBytes = 63;
+  size_t bytes = 0;  // in UTF-8, where half a character has two
+  for (const WChar c : name) bytes += c < 0x80 ? 1 : c < 0x800 || (c & 0xF800) == 0xD800 ? 2 : 3;
+  return dbms == kPostgresql && bytes > kMostBytes;
+}
+
 // `escape` stands before each `end` within, and before itself.
 Text enclosed(WChar begin, TextView text, WChar end, WChar escape) {
   Text result(1, begin);
@@ -184,12 +193,13 @@ NamePart::NamePart(TextView written, int32_t dbms) : NamePart(written) {
 }
 
 Text as_identifier(const NamePart& part, int32_t dbms) {
+  if (is_cut(part.letters, dbms)) return u"\"\"";  // no name, and refused wherever it stands
   if (dbms != kSqlite && !part.is_exact && is_regular(part.letters, dbms)) {
     if (dbms != kPostgresql) return part.letters;
     // In quotes it must have the case that it would get without them.
-    const Text folded = lower(part.letters);
-    return std::ranges::binary_search(kReserved, TextView(folded)) ? u'"' + folded + u'"'
-                                                                   : part.letters;
+    const Text word = folded(part.letters);
+    return std::ranges::binary_search(kReserved, TextView(word)) ? u'"' + word + u'"'
+                                                                 : part.letters;
   }
   switch (dbms) {
     case kSqlServer:
@@ -213,7 +223,8 @@ int32_t check_identifiers(TextView name, int32_t dbms) {
   int32_t status = GXE_SUCCESS;
   for_each_part(name, dbms, [&](TextView written, TextView) {
     const NamePart part(written);
-    if (dbms == kInformix && (part.is_exact || !is_regular(part.letters, dbms)))
+    const bool needs_quotes = part.is_exact || !is_regular(part.letters, dbms);
+    if ((dbms == kInformix && needs_quotes) || is_cut(part.letters, dbms))
       status = GXE_IRREGULAR_NAME;
   });
   return status;

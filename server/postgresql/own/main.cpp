@@ -1,5 +1,7 @@
 // The entry of the server library.
 #include <cstdio>
+#include <string>
+#include <utility>
 
 #include "own/database/table_path.h"
 #include "own/session/catalogue.h"
@@ -27,8 +29,9 @@ std::string login_name(std::string_view user) {
 }
 
 // What is empty libpq takes from the environment, from its service file or ~/.pgpass.
-Parameters parameters_of(const GXS_SERVER_ARGUMENTS& arguments, const char* password) {
-  const kob::store::LoginPlace place(arguments.texts[3] ? arguments.texts[3] : "");
+Parameters parameters_of(const std::string& store, const GXS_SERVER_ARGUMENTS& arguments,
+                         const char* password) {
+  const kob::store::LoginPlace place(store);
   return {{"host", place.host},
           {"port", place.port},
           {"dbname", place.database},
@@ -46,6 +49,23 @@ Parameters parameters_of(const GXS_SERVER_ARGUMENTS& arguments, const char* pass
 // "15.18 (Debian ...)". Null until the server has let somebody in.
 const char* version_of_server(const Session& s) {
   return PQparameterStatus(s.database.backend().get(), "server_version");
+}
+
+// To the database with these very letters. Whoever has made it by SQL without quotes, and calls it
+// so, finds it in small ones. `store` is the place, and names the database that was found.
+Failure log_in(Session& s, const GXS_SERVER_ARGUMENTS& arguments, const char* password,
+               std::string* store) {
+  using namespace kob::store;
+  Failure refusal = s.database.open(parameters_of(*store, arguments, password));
+  if (!refusal.is("3D000")) return refusal;
+  const std::string written = LoginPlace(*store).database,
+                    folded = to_utf8(letters_of_part(from_utf8(written), Capitals::kFolded));
+  if (folded == written) return refusal;
+  std::string other = store->substr(0, store->size() - written.size()) + folded;
+  Failure second = s.database.open(parameters_of(other, arguments, password));
+  if (second.is("3D000")) return refusal;
+  *store = std::move(other);
+  return second;
 }
 
 std::u16string name_of_user(Session& s) {
@@ -71,13 +91,13 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
       if (status == GXE_DBMS_UNREACHABLE && version_of_server(session)) status = GXE_DBMS_ERROR;
       login.refuse(status, number, message, kob::store::state_of(number));
     };
-    if (const Failure failure = session.database.open(parameters_of(arguments, login.password())))
+    std::string store = arguments.texts[3] ? arguments.texts[3] : "";
+    if (const Failure failure = log_in(session, arguments, login.password(), &store))
       return refuse(kob::store::status_of(failure), failure.number, failure.message);
     const std::u16string version = kob::store::from_utf8(version_of_server(session)),
                          user = name_of_user(session);
     kob::store::tell_dbms_version(version.substr(0, version.find(u' ')));
-    if (!session.presence.enter(session.database, arguments.texts[3] ? arguments.texts[3] : "",
-                                user))
+    if (!session.presence.enter(session.database, store, user))
       return refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     session.locks.begin(session.database, session.presence);
     session.activity.enter(session.presence.store(), session.presence.user().server_id);

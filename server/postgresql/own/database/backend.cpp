@@ -7,6 +7,7 @@
 #include <atomic>
 #include <charconv>
 #include <string_view>
+#include <utility>
 
 #include "server/store/database/texts.h"
 
@@ -39,6 +40,7 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
   }
   names.push_back(nullptr);
   values.push_back(nullptr);
+  PQfinish(std::exchange(connection_, nullptr));  // of an earlier try
   variables_ = like ? like->variables_ : std::make_shared<const ConnectVariables>();
   variables_->during([&] { connection_ = PQconnectStartParams(names.data(), values.data(), 0); });
   if (!connection_) return {kNoMemory, u"out of memory"};
