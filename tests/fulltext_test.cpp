@@ -262,6 +262,7 @@ TEST_F(Fulltext, FindsTheWordsOfDocumentsInAnyCharacterSet) {
   const std::u16string wide = u"\ufeff<?xml version='1.0' encoding='UTF-16'?><a>Z\u00fcrich</a>";
   const std::string documents[] = {
       "<?xml version='1.0' encoding='UTF-8'?><a>Z\xc3\xbcrich</a>",
+      "\xef\xbb\xbf<?xml version='1.0'?><a>Z\xc3\xbcrich</a>",
       "<?xml version='1.0' encoding='ISO-8859-1'?><a>Z\xfcrich</a>",
       "<?xml version='1.0' encoding='windows-1252'?><a>Z\xfcrich \x80</a>",
       {reinterpret_cast<const char*>(wide.data()), wide.size() * sizeof(char16_t)}};
@@ -284,7 +285,22 @@ TEST_F(Fulltext, FindsTheWordsOfDocumentsInAnyCharacterSet) {
   }
   GX_xmldoc_free(document);
   GX_stream_free(stream);
-  EXPECT_THAT(find(u"z\u00fcrich", u"maps"), ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(find(u"z\u00fcrich", u"maps"), ElementsAre(1, 2, 3, 4, 5));
+}
+
+// Whatever the language of the database: in C it knows no letters and signs beyond ASCII.
+TEST_F(Fulltext, FindsWordsOfAllLanguages) {
+  ASSERT_EQ(run("CREATE TABLE words (n int32, body text)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO words VALUES (1, '„Haus“ МОСКВА—Οδός «Preis»… €strasse×')"),
+            GXE_SUCCESS);
+  ASSERT_EQ(create(u"words", {u"body"}), GXE_SUCCESS);
+  std::vector<const WChar*> words = {u"haus",   u"HAUS", u"москва", u"Москва",
+                                     u"МОСКВА", u"οδός", u"preis",  u"strasse"};
+  // SQLite takes the letter at the end of Greek words for another one.
+  if (!kob::test::TestStore::is_sqlite()) words.insert(words.end(), {u"ΟΔΟΣ", u"οδοσ"});
+  for (const WChar* word : words)
+    EXPECT_THAT(find(word, u"words"), ElementsAre(1))
+        << testing::PrintToString(std::u16string(word));
 }
 
 // The store is locked while a text is read, and whoever writes it chooses what it says.

@@ -327,7 +327,8 @@ TEST_F(Rows, HoldDocuments) {
   const std::u16string wide = u"\ufeff<?xml version=\"1.0\" encoding=\"UTF-16\"?><a>ü</a>";
   for (const char* text : {"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<a>ü</a>",
                            "<?xml version='1.0' encoding='ISO-8859-1'?><a>\xfc</a>",
-                           "<?xml version='1.0' encoding='us-ascii'?>\n\n<a/>"})
+                           "<?xml version='1.0' encoding='us-ascii'?>\n\n<a/>",
+                           "\xef\xbb\xbf<?xml version='1.0'?>\n<a>ü</a>\n", "\xef\xbb\xbf<a/>"})
     texts.emplace_back(text);
   texts.emplace_back(reinterpret_cast<const char*>(wide.data()), 2 * wide.size());
   GX_XMLDOC* document = nullptr;

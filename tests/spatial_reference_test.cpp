@@ -122,6 +122,29 @@ TEST_F(SpatialReferences, AreListedAlteredAndDeleted) {
   EXPECT_EQ(GX_spatialref_get_info(handle_, srid, info_), GXE_SPATIALREF_NOT_FOUND);
 }
 
+// Other programs may write there, too.
+TEST_F(SpatialReferences, AreListedThoughOneIsDamaged) {
+  for (const int32_t id : {4326, 25832}) {
+    describe(id, 1000, "good");
+    ASSERT_EQ(GX_spatialref_create(handle_, info_), 0);
+  }
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &stream), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream,
+                                  "UPDATE kob_spatial_references SET srtext = 'PROJCS[' "
+                                  "WHERE srid = 1"),
+            0);
+  ASSERT_EQ(GX_stream_execute(stream), 0);
+  GX_stream_free(stream);
+  GX_SPATIALREFINFO** list = nullptr;
+  int32_t count = 0, id = 0;
+  ASSERT_EQ(GX_spatialref_get_info_list(handle_, &list, &count), 0);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(GX_coordref_get_id(list[1]->coordref, &id), 0);
+  EXPECT_EQ(id, 25832);
+  GX_spatialref_free_info_list(count, list);
+}
+
 TEST_F(SpatialReferences, KeepTheirLimits) {
   EXPECT_EQ(GX_spatialrefinfo_set_description(info_, std::string(64, 'x').c_str()), 0);
   EXPECT_EQ(GX_spatialrefinfo_set_description(info_, std::string(65, 'x').c_str()),

@@ -66,6 +66,17 @@ TEST_F(TableIndexes, AreMadeAndDescribed) {
   EXPECT_EQ(GX_table_describe_indexes(handle_, "missing", &count, &list), GXE_TABLE_NOT_FOUND);
 }
 
+// A client has room for the beginning of a longer name.
+TEST_F(TableIndexes, AreDescribedWhateverTheirColumnsAreCalled) {
+  KOB_ONLY_SQLITE("names in PostgreSQL are shorter");
+  const std::string name(200, 'n');
+  ASSERT_EQ(run(("CREATE TABLE t (" + name + " int32)").c_str()), GXE_SUCCESS);
+  ASSERT_EQ(run(("CREATE INDEX i ON t (" + name + ")").c_str()), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_THAT(indexes("t"), ElementsAre("i(" + name.substr(0, 128) + ")"));
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+}
+
 TEST_F(TableIndexes, CanLeaveRowsOutAndIgnoreCase) {
   GX_INDEXINFO* index = nullptr;
   ASSERT_EQ(GX_indexinfo_create(&index), GXE_SUCCESS);

@@ -70,6 +70,16 @@ TEST(Coordref, NeedsNoMoreThanItsSystem) {
             "MULTIPOINT ((-180 -90), (180 90))");
 }
 
+// ETRS89 / UTM zone 32N + DHHN92 height.
+TEST(Coordref, TakesThePartForXAndYOfASystemWithHeights) {
+  const Coordref r = made(), plane = made();
+  ASSERT_EQ(GX_coordref_set_by_id(r.get(), 5555), 0);
+  ASSERT_EQ(GX_coordref_set_by_id(plane.get(), 25832), 0);
+  EXPECT_TRUE(TqCoordRefIsEqual(r.get(), plane.get()));
+  EXPECT_EQ(r->id, 25832);
+  EXPECT_NE(GX_coordref_set_by_id(r.get(), 5783), 0);  // heights alone
+}
+
 TEST(Coordref, KeepsWhatTheCallerHasSet) {
   const Coordref r = made(), stored = coordref();
   const GX_ENVELOPE earth{-180, -90, 180, 90};

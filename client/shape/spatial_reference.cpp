@@ -180,7 +180,9 @@ int32_t get_list(GX_CONNECTION* handle, GX_SPATIALREFINFO*** result, int32_t* co
     if (int32_t status = r.receive(received(read))) return status;
     if (records != size) return GXE_NETWORK_IO;
     for (int32_t i = 0; i < size; ++i) {
-      if (int32_t status = GXS_rebuild_transmitted_coordsys(list.get()[i]->coordref)) return status;
+      const int32_t status = GXS_rebuild_transmitted_coordsys(list.get()[i]->coordref);
+      // One that nobody understands comes without its system, and the others as they are.
+      if (status && status != GXE_INVALID_COORDSYS_DESCRIPTION) return status;
     }
     *result = list.release();
     *count = size;

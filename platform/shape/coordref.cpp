@@ -290,10 +290,13 @@ int32_t TqCoordRefGetId(const GX_COORDREF* coordref, int32_t* id) {
 int32_t TqCoordRefSetById(GX_COORDREF* coordref, int32_t id) {
   if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
   KU_COORDSYS* coordsys = ku_factory_coordsys(id);
+  // Of a system with heights, such as EPSG 5555, the part for x and y.
+  if (!coordsys && id > 0)
+    coordsys = ku_horizontal_from_string(("EPSG:" + std::to_string(id)).c_str());
   if (!coordsys) return refuse_id(id);
   ku_coordsys_del(coordref->coordsys);
   coordref->coordsys = coordsys;
-  coordref->id = id;
+  coordref->id = code_of(coordsys);
   return 0;
 }
 

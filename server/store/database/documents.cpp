@@ -12,6 +12,10 @@ namespace {
 
 constexpr char kUtf8[] = "UTF-8";
 
+// Some programs begin a document in UTF-8 with a mark, too. PostgreSQL takes none there, so that it
+// waits in a comment at the end.
+constexpr std::string_view kMark = "\xef\xbb\xbf", kMarkAtEnd = "<!--\xef\xbb\xbf-->";
+
 // The line without its end, or nothing.
 std::string_view first_line(std::string_view document) {
   constexpr std::string_view kBegin = "<?xml", kBlanks = " \t\r\n";
@@ -75,12 +79,16 @@ std::optional<std::string> convert(std::string_view text, const char* from, cons
 }  // namespace
 
 std::string document_in_utf8(std::string_view document) {
+  if (document.starts_with(kMark))
+    return std::string(document.substr(kMark.size())).append(kMarkAtEnd);
   const std::string set = other_set(document);
   const auto text = set.empty() ? std::nullopt : convert(document, set.c_str(), kUtf8);
   return text.value_or(std::string(document));
 }
 
 std::string document_of(std::string_view stored) {
+  if (stored.ends_with(kMarkAtEnd))
+    return std::string(kMark).append(stored.substr(0, stored.size() - kMarkAtEnd.size()));
   const std::string set = other_set(stored);
   if (set.empty()) return std::string(stored);
   if (auto document = convert(stored, kUtf8, set.c_str())) return *std::move(document);

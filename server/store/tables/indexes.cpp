@@ -58,10 +58,14 @@ std::string ordered_list(Session& s, std::u16string_view table, std::u16string_v
 // --- Descriptions ---
 
 int32_t write(CHANLSYS* channel, std::vector<Index>& indexes) {
+  constexpr size_t kMostTold = 128;  // of a column's name, as in results
   std::vector<GX_INDEX_DEF> records(indexes.size());
   std::vector<std::vector<WChar*>> names(indexes.size());
   for (size_t i = 0; i < indexes.size(); ++i) {
-    for (std::u16string& column : indexes[i].columns) names[i].push_back(column.data());
+    for (std::u16string& column : indexes[i].columns) {
+      column.resize(std::min(column.size(), kMostTold));
+      names[i].push_back(column.data());
+    }
     records[i].num_columns = static_cast<int16_t>(names[i].size());
     records[i].column_names = names[i].data();
     put(records[i].index_name, std::u16string_view(indexes[i].name).substr(0, 302));

@@ -141,7 +141,9 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
 
 // What becomes of a text before it is divided into words, so that these are the same as in every
 // store. PostgreSQL takes "rivers/lakes" for a file, "lakes.ch" for an address and "<by>" for a
-// tag, and finds no Zürich for who writes Zurich.
+// tag, and finds no Zürich for who writes Zurich. And where the database has the language C it
+// knows no letters beyond ASCII: then Москва is another word than москва, and „Haus“ has its quotes
+// in it. Greek has a letter of its own for the end of words, which others are to find, too.
 //
 // Of a document it is the texts between its tags, with blanks between them. xpath() writes them as
 // XML: signs that mean something there by reference, and what stands as it is between marks.
@@ -149,8 +151,11 @@ std::string fulltext_functions_sql() {
   return R"(
 CREATE FUNCTION kob_store.kob_words(words text) RETURNS text LANGUAGE sql IMMUTABLE STRICT
 PARALLEL SAFE RETURN pg_catalog.regexp_replace(
-  pg_catalog.regexp_replace(pg_catalog.normalize(words, 'NFD'), '[\u0300-\u036f]+', '', 'g'),
-  '[!-/:-@[-`{-~]+', ' ', 'g');
+  pg_catalog.regexp_replace(pg_catalog.normalize(pg_catalog.translate(
+    pg_catalog.lower(words COLLATE pg_catalog."und-x-icu"), pg_catalog.chr(962),
+    pg_catalog.chr(963)), 'NFD'), '[\u0300-\u036f]+', '', 'g'),
+  '[[:punct:]!-/:-@[-`{-~\u0080-\u00a9\u00ab-\u00b1\u00b4\u00b6-\u00b8\u00bb\u00bf\u00d7\u00f7'
+  '\u2000-\u206f\u20a0-\u20cf\u2190-\u245f\u2500-\u2bff\u3000-\u3004\u3008-\u3020]+', ' ', 'g');
 CREATE FUNCTION kob_store.kob_words(document xml) RETURNS text LANGUAGE sql IMMUTABLE STRICT
 PARALLEL SAFE RETURN kob_store.kob_words(pg_catalog.regexp_replace(pg_catalog.array_to_string(
   pg_catalog.xpath('//text()', CASE WHEN document IS DOCUMENT THEN document
