@@ -141,8 +141,9 @@ int32_t check_can_have_archive(Session& s, std::u16string_view table) {
     return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
   if (permissions_on(s, table) == GX_SELECT_PRIVILEGE) return GXE_NOT_ON_A_VIEW;
   if (multibranch_table(s, table)) return GXE_NOT_ON_MULTIVERSION;  // it has its own history
-  // Rasters go with the last row of their table.
-  return raster_columns_of(s, table).empty() ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED;
+  if (raster_columns_of(s, table).empty()) return GXE_SUCCESS;
+  return s.error(GXE_DBMS_UNSUPPORTED, kMisuse,
+                 u"the table has images, which go with its rows: it can have no archive");
 }
 
 // The table with its history, whose names the client may have left to the server.
