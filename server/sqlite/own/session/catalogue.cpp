@@ -172,15 +172,15 @@ static int32_t open(Session& s) {
   if (present > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
                    u"the store was made or changed by a later release");
-  if (present < kFirstFormat) {
-    const bool has_others = present || std::ranges::any_of(kCatalogues, [&](auto* table) {
-                              return has_table(s, table);
-                            });
-    return has_others ? s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
-                                u"the store was made by a build before the first release: take its "
-                                u"tables along into a new one, and register them there")
-                      : GXE_SUCCESS;
-  }
+  if (present < kFirstFormat && (present || has_table(s, "kob_layers")))
+    return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
+                   u"the store was made by a build before the first release: take its tables along "
+                   u"into a new one, and register them there");
+  // Log files and others make their tables with the first entry, also where nothing is registered.
+  const bool is_ours = present || std::ranges::any_of(kCatalogues, [&](const char* table) {
+                         return has_table(s, table);
+                       });
+  if (!is_ours) return GXE_SUCCESS;
   if (s.database.is_read_only() && present < kFormat) return stand_in(s, present);
   if (present < kFormat) {
     const int32_t status = s.alone([&] { return upgrade(s); });
