@@ -57,11 +57,7 @@ GX_API int32_t GX_shape_union(const GX_SHAPE* primary_shape, const GX_SHAPE* sec
 /* Arrays of results are null when there is none, and given back with GX_shape_free_array. */
 GX_API int32_t GX_shape_intersect(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                   int32_t* num_shapes, GX_SHAPE*** new_shapes);
-/*
- * What both share, and what each has alone. An area is divided by a line so: close the line around
- * one side, outside of the area, and make a second area of it. What both share is the one part,
- * `primary_remainder` the other. An overlay with the line itself leaves the area whole.
- */
+/* What both share, and what each has alone. */
 GX_API int32_t GX_shape_overlay(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                 int32_t* num_common_shapes, GX_SHAPE* primary_remainder,
                                 GX_SHAPE*** common_shapes, GX_SHAPE* secondary_remainder);
