@@ -238,23 +238,26 @@ int32_t plain_buffer(const GX_SHAPE& source, double distance, int segments, int3
 
 }  // namespace
 
+void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places) {
+  if (!places->empty()) {
+    const double degree = M_PI / 180 / earth.unit();
+    const GX_POINT from = places->back();
+    const double longest = std::max(std::abs(end.x - from.x), std::abs(end.y - from.y));
+    const int steps = static_cast<int>(std::min(std::ceil(longest / degree), 1000.0));
+    for (int step = 1; step < steps; ++step) {
+      const double share = static_cast<double>(step) / steps;
+      places->push_back({std::lerp(from.x, end.x, share), std::lerp(from.y, end.y, share)});
+    }
+  }
+  places->push_back(end);
+}
+
 std::vector<GX_POINT> places_along(const GX_SHAPE& shape, Range line, const Earth& earth) {
   const Axis x = x_axis(*shape.coordref), y = y_axis(*shape.coordref);
-  const double degree = M_PI / 180 / earth.unit();
   std::vector<GX_POINT> places;
-  for (int32_t i = line.first; i < line.end(); ++i) {
-    const GX_POINT to{x.to_plane(shape.points[i].x), y.to_plane(shape.points[i].y)};
-    if (!places.empty()) {
-      const GX_POINT from = places.back();
-      const double longest = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
-      const int steps = static_cast<int>(std::min(std::ceil(longest / degree), 1000.0));
-      for (int step = 1; step < steps; ++step) {
-        const double share = static_cast<double>(step) / steps;
-        places.push_back({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)});
-      }
-    }
-    places.push_back(to);
-  }
+  for (int32_t i = line.first; i < line.end(); ++i)
+    add_places_up_to({x.to_plane(shape.points[i].x), y.to_plane(shape.points[i].y)}, earth,
+                     &places);
   return places;
 }
 

@@ -1,26 +1,27 @@
 // How far shapes are from each other.
 #include <cmath>
 
-#include "platform/shape/geos.h"
 #include "platform/shape/local_plane.h"
+#include "platform/shape/nearest.h"
+#include "platform/shape/outline.h"
 
 namespace kob::shape {
 namespace {
 
-// The nearest points of two shapes with the same reference, or false when GEOS finds none.
+// Does one of them reach into an area, where it may be far from all edges?
+bool reach_into(const GX_SHAPE& first, const GX_SHAPE& second, const Edges& a, const Edges& b) {
+  return (base_type(first) == GX_AREA || base_type(second) == GX_AREA) &&
+         boxes_meet(a.box(), b.box()) && meet(Outline(first, b.box()), Outline(second, a.box()));
+}
+
+// The nearest points of two shapes with the same reference, or false when there are none.
 bool nearest(const GX_SHAPE& first, const GX_SHAPE& second, bool inside_test, GX_POINT ends[2]) {
-  const GX_SYSTEM_POINT offset = geos::offset_of(first, second);
-  const auto form = [&](const GX_SHAPE& shape) {
-    return !inside_test && base_type(shape) == GX_AREA ? geos::linework(shape, offset)
-                                                       : geos::make(shape, offset);
-  };
-  const geos::Geometry a = form(first), b = form(second);
-  if (!a || !b || !geos::nearest(a.get(), b.get(), ends)) return false;
+  const Edges a(first), b(second);
+  if (!find_nearest(a, b, ends)) return false;
+  if (inside_test && reach_into(first, second, a, b)) ends[1] = ends[0];
   const GX_COORDREF& c = *first.coordref;
-  for (GX_POINT* end : {&ends[0], &ends[1]}) {
-    *end = {c.falsex + (end->x + static_cast<double>(offset.x)) / c.xyunits,
-            c.falsey + (end->y + static_cast<double>(offset.y)) / c.xyunits};
-  }
+  for (GX_POINT* end : {&ends[0], &ends[1]})
+    *end = {c.falsex + end->x / c.xyunits, c.falsey + end->y / c.xyunits};
   return true;
 }
 
@@ -39,55 +40,128 @@ int32_t distance_of(const GX_SHAPE* first, const GX_SHAPE* second, int32_t insid
 
 // --- On the earth ---
 
-// A shape's lines and points as places; of an area its border.
-using Lines = std::vector<std::vector<GX_POINT>>;
-Lines lines_of(const GX_SHAPE& shape, const Earth& earth) {
-  Lines lines;
-  const auto add = [&](Range line) { lines.push_back(places_along(shape, line, earth)); };
-  for_each_part(shape, [&](Range part) {
-    base_type(shape) == GX_AREA ? for_each_ring(shape, part, add) : add(part);
-  });
-  return lines;
-}
+// Finds the edges of two shapes that can be nearest, by their boxes in degrees.
+class Neighbours {
+ public:
+  Neighbours(const GX_COORDREF& coordref, const Earth& earth)
+      : unit_(earth.unit() / coordref.xyunits),
+        equator_(-coordref.falsey * coordref.xyunits),
+        radius_(earth.least_radius()) {}
 
-geos::Geometry enter(const Lines& lines, const LocalPlane& plane) {
+  // The edges from which it may be no farther to the others than so many metres.
+  Edges within(double metres, const Edges& edges, const Edges& others) const {
+    const double angle = metres / (2 * radius_);
+    Search search{*this, edges, others, angle < M_PI / 2 ? square_of_sine(angle) : 1, {}};
+    search.take_below(edges.tree().num_levels() - 1, 0);
+    return Edges(std::move(search.found));
+  }
+
+ private:
+  static double square_of_sine(double angle) { return std::pow(std::sin(angle), 2); }
+
+  // The haversine of the shortest way that there can be, on a sphere within the earth.
+  double least(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) const {
+    const auto gap = [](int64_t a_min, int64_t a_max, int64_t b_min, int64_t b_max) {
+      return static_cast<double>(std::max({int64_t{0}, a_min - b_max, b_min - a_max}));
+    };
+    const double up = gap(a.miny, a.maxy, b.miny, b.maxy) * unit_;
+    // The way around the other side may be the shorter one, and longitudes go on beyond 180.
+    const double middles = static_cast<double>(a.minx + a.maxx - b.minx - b.maxx) / 2 * unit_,
+                 widths = static_cast<double>(a.maxx - a.minx + b.maxx - b.minx) / 2 * unit_,
+                 across = std::max(std::abs(std::remainder(middles, 2 * M_PI)) - widths, 0.0);
+    const auto narrowest = [this](const GX_SYSTEM_ENVELOPE& box) {
+      const double north = static_cast<double>(box.maxy) - equator_,
+                   south = equator_ - static_cast<double>(box.miny);
+      return std::cos(std::min(std::max(north, south) * unit_, M_PI / 2));
+    };
+    return square_of_sine(up / 2) +
+           (across > 0 ? narrowest(a) * narrowest(b) * square_of_sine(across / 2) : 0);
+  }
+
+  struct Search {
+    const Neighbours& on_earth;
+    const Edges &edges, &others;
+    const double most;
+    std::vector<Edges::Edge> found;
+
+    void take_below(size_t level, size_t i) {
+      const BoxTree& tree = edges.tree();
+      if (!has_other_near(tree.box(level, i), others.tree().num_levels() - 1, 0)) return;
+      if (level == 0) return found.push_back(edges.list()[i]);
+      take_below(level - 1, 2 * i);
+      if (2 * i + 1 < tree.size(level - 1)) take_below(level - 1, 2 * i + 1);
+    }
+    bool has_other_near(const GX_SYSTEM_ENVELOPE& box, size_t level, size_t i) const {
+      const BoxTree& tree = others.tree();
+      if (on_earth.least(box, tree.box(level, i)) > most) return false;
+      return level == 0 || has_other_near(box, level - 1, 2 * i) ||
+             (2 * i + 1 < tree.size(level - 1) && has_other_near(box, level - 1, 2 * i + 1));
+    }
+  };
+
+  const double unit_, equator_, radius_;
+};
+
+// Where edges that are straight in degrees lie in a plane, in whole parts of a metre.
+constexpr double kPartsOfMetre = 1e7;
+Edges enter(const Edges& edges, const GX_COORDREF& coordref, const LocalPlane& plane,
+            const Earth& earth) {
   // Near the other end of the earth a short way is a long one in the plane, and may lead right
   // through its middle. There the points alone are enough: they are at most a degree apart.
-  constexpr double kLongest = 3e6;
-  std::vector<GEOSGeometry*> members;
-  std::vector<double> values;
-  const auto finish = [&] {
-    if (values.size() == 2) values.insert(values.end(), {values[0], values[1]});
-    const auto count = static_cast<unsigned>(values.size() / 2);
-    members.push_back(GEOSGeom_createLineString_r(
-        geos::context(),
-        GEOSCoordSeq_copyFromBuffer_r(geos::context(), values.data(), count, 0, 0)));
-    values.clear();
+  constexpr double kLongest = 3e6 * kPartsOfMetre;
+  const Axis x = x_axis(coordref), y = y_axis(coordref);
+  std::vector<Edges::Edge> entered;
+  const GX_SYSTEM_POINT* last = nullptr;
+  GX_SYSTEM_POINT from{};
+  const auto enter_place = [&](const GX_POINT& place) {
+    const GX_POINT p = plane.enter(place);
+    return GX_SYSTEM_POINT{std::llrint(p.x * kPartsOfMetre), std::llrint(p.y * kPartsOfMetre)};
   };
-  for (const std::vector<GX_POINT>& line : lines) {
-    for (const GX_POINT& place : line) {
-      const GX_POINT p = plane.enter(place);
-      const size_t size = values.size();
-      if (size && std::hypot(p.x - values[size - 2], p.y - values[size - 1]) > kLongest) finish();
-      values.insert(values.end(), {p.x, p.y});
+  std::vector<GX_POINT> places;
+  for (const Edges::Edge& edge : edges.list()) {
+    places = {{x.to_plane(edge.a.x), y.to_plane(edge.a.y)}};
+    if (!last || !(*last == edge.a)) from = enter_place(places[0]);
+    last = &edge.b;
+    if (edge.a == edge.b)
+      entered.push_back({from, from});
+    else
+      add_places_up_to({x.to_plane(edge.b.x), y.to_plane(edge.b.y)}, earth, &places);
+    for (size_t i = 1; i < places.size(); ++i) {
+      const GX_SYSTEM_POINT to = enter_place(places[i]);
+      const bool is_short = std::hypot(to.x - from.x, to.y - from.y) <= kLongest;
+      if (is_short)
+        entered.push_back({from, to});
+      else
+        entered.insert(entered.end(), {{from, from}, {to, to}});
+      from = to;
     }
-    finish();
   }
-  return geos::collect(GEOS_MULTILINESTRING, members);
+  return Edges(std::move(entered));
 }
 
 // The nearest places are looked for in a plane around one of them, where distances are true; what
-// is found there is the next middle, by turns on each of the shapes.
-double distance_on_earth(const GX_SHAPE& first, const GX_SHAPE& second, const Earth& earth) {
-  const Lines a = lines_of(first, earth), b = lines_of(second, earth);
-  GX_POINT middle = a[0][0];
-  double shortest = HUGE_VAL;
+// is found there is the next middle, by turns on each of the shapes. It begins with the places that
+// are nearest in degrees.
+double distance_on_earth(const GX_SHAPE& first, const GX_SHAPE& second, const Earth& earth,
+                         const GX_POINT nearest[2]) {
+  const GX_COORDREF& coordref = *first.coordref;
+  const Neighbours neighbours(coordref, earth);
+  Edges a(first), b(second);
+  GX_POINT middle = nearest[0];
+  double shortest = earth.metres(nearest[0], nearest[1]), looked_within = HUGE_VAL;
   for (int round = 0, vain = 0; vain < 2; ++round) {
+    if (shortest < 0.9 * looked_within) {
+      looked_within = shortest;
+      const double most =
+          shortest * (1 + 1e-9) + 1e-3;  // the nearest ones must not be rounded away
+      a = neighbours.within(most, a, b);
+      b = neighbours.within(most, b, a);
+    }
     const LocalPlane plane(earth, middle);
     GX_POINT ends[2];
-    const geos::Geometry from = enter(a, plane), to = enter(b, plane);
-    if (!from || !to || !geos::nearest(from.get(), to.get(), ends)) return -1;
-    for (GX_POINT& end : ends) end = plane.leave(end);
+    if (!find_nearest(enter(a, coordref, plane, earth), enter(b, coordref, plane, earth), ends))
+      return shortest;
+    for (GX_POINT& end : ends) end = plane.leave({end.x / kPartsOfMetre, end.y / kPartsOfMetre});
     const double distance = earth.metres(ends[0], ends[1]);
     vain = distance < shortest * (1 - 1e-6) ? 0 : vain + 1;
     shortest = std::min(shortest, distance);
@@ -125,8 +199,7 @@ int32_t TqShapeCalculateDistanceLU(const GX_SHAPE* first, const GX_SHAPE* second
     const bool single = first->num_points == 1 && second->num_points == 1;
     // What is nearest in degrees is not so on the earth, unless the shapes meet.
     if (earth.is_geographic() && !single && !(ends[0] == ends[1])) {
-      metres = distance_on_earth(*first, *second, earth);
-      if (metres < 0) return TQ_INVALID_SHAPE;
+      metres = distance_on_earth(*first, *second, earth, ends);
     }
     *distance = metres / factor;
     return 0;

@@ -31,6 +31,8 @@ class Earth {
   bool is_geographic() const { return axis_ > 0; }
   double unit() const { return unit_; }  // radians or metres; 1 without a system
   double axis() const { return axis_; }
+  // No line on the spheroid is more curved: that of a meridian at the equator.
+  double least_radius() const { return axis_ * (1 - e2_); }
 
   // On the spheroid for a geographic system, in the plane otherwise. The azimuth, clockwise from
   // north, is that at the first point, and only known on the spheroid.

@@ -141,6 +141,45 @@ TEST(OnEarth, DistancesOfAreasAreThoseOfTheirNearestPlaces) {
   }
 }
 
+// Paths of many short edges, also across the 180th meridian and beside a pole.
+TEST(OnEarth, DistancesOfLongPathsAreThoseOfTheirNearestCorners) {
+  std::mt19937 random(9);
+  const TestShape reference = empty(1e6, 4326);
+  const Earth earth(*reference->coordref);
+  constexpr double kStep = 0.01, kLongestStep = 1600;  // degrees, metres
+  std::uniform_real_distribution<double> step(-kStep, kStep);
+  const auto path = [&](GX_POINT place) {
+    std::vector<GX_POINT> corners;
+    for (int i = 0; i < 300; ++i) {
+      corners.push_back(place);
+      place.x += step(random) / std::cos(place.y * M_PI / 180);
+      place.y = std::min(place.y + step(random), 89.99);
+    }
+    return corners;
+  };
+  const auto line = [](const std::vector<GX_POINT>& corners) {
+    TestShape made = empty(1e6, 4326);
+    EXPECT_EQ(TqShapeGenerateLine(static_cast<int32_t>(corners.size()), 1, nullptr, corners.data(),
+                                  nullptr, nullptr, made.get()),
+              0);
+    return made;
+  };
+  for (const auto& [from, to] :
+       std::vector<std::pair<GX_POINT, GX_POINT>>{{{5, 50}, {5.5, 50.2}},
+                                                  {{179.9, -17}, {-179.6, -17.2}},
+                                                  {{0, 89.5}, {170, 89.5}},
+                                                  {{5, 0}, {120, 60}},
+                                                  {{-540, 10}, {179, 10.5}}}) {
+    const std::vector<GX_POINT> a = path(from), b = path(to);
+    double found = 0, shortest = HUGE_VAL;
+    ASSERT_EQ(TqShapeCalculateDistanceLU(line(a).get(), line(b).get(), "m", &found, 1), 0);
+    for (const GX_POINT& p : a)
+      for (const GX_POINT& q : b) shortest = std::min(shortest, earth.metres(p, q));
+    EXPECT_LE(found, shortest + 1) << from.x;
+    EXPECT_GT(found, shortest - 2 * kLongestStep) << from.x;
+  }
+}
+
 TEST(OnEarth, BuffersHoldWhatTheySurround) {
   std::vector<std::string> texts = {
       "POINT (10 89.9)", "POINT (0 90)", "POINT (-170 -89.95)", "POINT (179.9 10)",

@@ -81,17 +81,6 @@ Geometry collect(int type, std::vector<GEOSGeometry*>& members) {
   return nullptr;
 }
 
-bool nearest(const GEOSGeometry* first, const GEOSGeometry* second, GX_POINT ends[2]) {
-  // The prepared form crashes on lines without a length.
-  GEOSCoordSequence* points = GEOSNearestPoints_r(context(), first, second);
-  if (!points) return false;
-  for (unsigned i = 0; i < 2; ++i) {
-    GEOSCoordSeq_getXY_r(context(), points, i, &ends[i].x, &ends[i].y);
-  }
-  GEOSCoordSeq_destroy_r(context(), points);
-  return true;
-}
-
 Geometry make(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
   std::vector<GEOSGeometry*> members;
   for_each_part(shape, [&](Range part) { members.push_back(member(shape, part, offset)); });

@@ -33,9 +33,6 @@ Geometry linework(const GX_SHAPE& shape, GX_SYSTEM_POINT offset);
 
 // A collection that takes its members over. Null when one of them is.
 Geometry collect(int type, std::vector<GEOSGeometry*>& members);
-// Where two geometries come nearest to each other.
-bool nearest(const GEOSGeometry* first, const GEOSGeometry* second, GX_POINT ends[2]);
-
 // The lower left corner of the first or of both shapes.
 GX_SYSTEM_POINT offset_of(const GX_SHAPE& shape);
 GX_SYSTEM_POINT offset_of(const Points& points);

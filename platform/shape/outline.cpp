@@ -14,31 +14,6 @@ bool is_before(const GX_SYSTEM_POINT& p, const GX_SYSTEM_POINT& q) {
   return p.x != q.x ? p.x < q.x : p.y < q.y;
 }
 
-// Parts come in any order, but a tree wants neighbours side by side: the bits of x and y in turn
-// bring them together.
-std::vector<Range> parts_by_place(const GX_SHAPE& shape) {
-  std::vector<Range> parts = parts_of(shape);
-  constexpr size_t kFew = 8;
-  if (parts.size() < kFew) return parts;
-  uint64_t all = 0;
-  for (const Range& part : parts) all |= shape.points[part.first].x | shape.points[part.first].y;
-  const int lowest = std::max(static_cast<int>(std::bit_width(all)) - 32, 0);
-  const auto key = [&](const Range& part) {
-    uint64_t mixed = 0;
-    for (int bit = lowest + 31; bit >= lowest; --bit) {
-      const GX_SYSTEM_POINT& p = shape.points[part.first];
-      mixed = mixed << 2 | (p.x >> bit & 1) << 1 | (p.y >> bit & 1);
-    }
-    return mixed;
-  };
-  std::vector<std::pair<uint64_t, int32_t>> order;
-  for (size_t i = 0; i < parts.size(); ++i) order.emplace_back(key(parts[i]), i);
-  std::ranges::sort(order);
-  std::vector<Range> sorted;
-  for (const auto& [place, i] : order) sorted.push_back(parts[i]);
-  return sorted;
-}
-
 // What two edges have in common.
 struct Common {
   enum Kind { kNothing, kCrossing, kPoint, kStretch } kind = kNothing;
@@ -279,6 +254,30 @@ bool is_on(const Common& stretch, const Edge& e, const Edge& f) {
 }
 
 }  // namespace
+
+// The bits of x and y in turn bring neighbours together.
+std::vector<Range> parts_by_place(const GX_SHAPE& shape) {
+  std::vector<Range> parts = parts_of(shape);
+  constexpr size_t kFew = 8;
+  if (parts.size() < kFew) return parts;
+  uint64_t all = 0;
+  for (const Range& part : parts) all |= shape.points[part.first].x | shape.points[part.first].y;
+  const int lowest = std::max(static_cast<int>(std::bit_width(all)) - 32, 0);
+  const auto key = [&](const Range& part) {
+    uint64_t mixed = 0;
+    for (int bit = lowest + 31; bit >= lowest; --bit) {
+      const GX_SYSTEM_POINT& p = shape.points[part.first];
+      mixed = mixed << 2 | (p.x >> bit & 1) << 1 | (p.y >> bit & 1);
+    }
+    return mixed;
+  };
+  std::vector<std::pair<uint64_t, int32_t>> order;
+  for (size_t i = 0; i < parts.size(); ++i) order.emplace_back(key(parts[i]), i);
+  std::ranges::sort(order);
+  std::vector<Range> sorted;
+  for (const auto& [place, i] : order) sorted.push_back(parts[i]);
+  return sorted;
+}
 
 Outline::Outline(const GX_SHAPE& shape, const GX_SYSTEM_ENVELOPE& near)
     : shape_(shape), dimension_(-1) {

@@ -13,6 +13,9 @@
 
 namespace kob::shape {
 
+// Parts come in any order, but a tree wants neighbours side by side.
+std::vector<Range> parts_by_place(const GX_SHAPE& shape);
+
 // The points, lines or borders of a shape, which must live as long.
 class Outline {
  public:
