@@ -60,14 +60,24 @@ TEST_F(RasterImages, ComeBackFromPixelsOfSeveralBands) {
       source.by_pixel = true;
       source.stored_by_pixel = c.stored_by_pixel;
       source.lines_at_once = 7;
-      const RasterPtr raster = new_raster();
-      source.describe(raster.get());
       // It is enough to say how they shall be stored.
-      if (c.stored_by_pixel && way == Source::kLines)
-        EXPECT_EQ(GX_rasterattr_set_interleave(raster.get(), 1, GX_INTERLEAVE_BSQ), GXE_SUCCESS);
-      ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+      source.tells_order = !c.stored_by_pixel || way == Source::kBlocks;
+      ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
       EXPECT_EQ(read(++id).differences(picture), 0u);
     }
+}
+
+// Whole bands have lengths that fit lines of all three, too. Blocks have each band by itself.
+TEST_F(RasterImages, OfBandsAfterEachOtherAreNotStoredSideBySide) {
+  Picture picture(150, 99, 3);
+  picture.paint(1);
+  Source blocks(picture, Source::kBlocks), lines(picture);
+  blocks.stored_by_pixel = lines.stored_by_pixel = true;
+  lines.lines_at_once = picture.height;
+  ASSERT_EQ(write(blocks), GXE_SUCCESS) << why_;
+  EXPECT_EQ(write(lines), GXE_INVALID_PARAMETER);
+  EXPECT_NE(why_.find("can't be stored side by side"), std::string::npos) << why_;
+  EXPECT_EQ(read(1).differences(picture), 0u);
 }
 
 TEST_F(RasterImages, ComeBackNearlyFromJpeg) {

@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "client/trace/traced.h"
+#include "kob/raster_query.h"
 #include "raster/client/attributes.h"
 #include "raster/data/attributes.h"
 #include "raster/data/band.h"
@@ -34,8 +35,11 @@ int32_t set_interleave(Attr* attr, int32_t selector, int32_t interleave) {
   if (int32_t status = check(attr)) return status;
   // Bands by line are not offered, and more than two bits would reach other flags.
   if (interleave != 0 && interleave != 1) return GXE_INVALID_PARAMETER;
-  const int32_t shift = selector ? 3 : 5;
-  attr->flags = (attr->flags & ~(3 << shift)) | interleave << shift;
+  const int32_t at = selector ? kSourceInterleaveAt : kStoredInterleaveAt;
+  attr->flags = (attr->flags & ~(3 << at)) | interleave << at;
+  if (selector)
+    attr->flags = interleave == GX_INTERLEAVE_BSQ ? attr->flags | kGivesBandAfterBand
+                                                  : attr->flags & ~kGivesBandAfterBand;
   return GXE_SUCCESS;
 }
 

@@ -97,7 +97,7 @@ const char* why_no_pyramid(const Attr& image) {
 
 // Sizes of 0 are those that the raster has already.
 bool fits_tiles(const Attr& image) {
-  const int32_t stored_interleave = image.flags >> 5 & 3;
+  const int32_t stored_interleave = image.flags >> kStoredInterleaveAt & 3;
   return image.tile_width == 0 || image.tile_height == 0 ||
          tile_size(image.pixel_type << 16 | stored_interleave << 8, image.tile_width,
                    image.tile_height) > 0;

@@ -6,6 +6,7 @@
 #include "raster/client/attributes.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/codec/raster_codec.h"
+#include "raster/data/attributes.h"
 #include "raster/data/band.h"
 #include "raster/data/bitmap.h"
 #include "raster/data/bits.h"
@@ -69,10 +70,11 @@ Placement place(const GX_RASTERATTR& image, const GX_RASBANDINFO& band) {
 enum Interleave { kByBand = 0, kByPixel = 1, kByLine = 2 };
 
 int32_t source_interleave(const GX_RASTERATTR& image) {
-  return image.flags >> 3 & 3;
+  return image.flags >> kSourceInterleaveAt & 3;
 }
 int32_t stored_interleave(const GX_RASTERATTR& image, const GX_RASBANDINFO& band) {
-  return image.mosaic_mode ? PixelWord(band.band_types).conversion() : image.flags >> 5 & 3;
+  return image.mosaic_mode ? PixelWord(band.band_types).conversion()
+                           : image.flags >> kStoredInterleaveAt & 3;
 }
 
 int64_t ceiling(int64_t size, int64_t step) {
@@ -179,6 +181,11 @@ class LineSource : public PixelSource {
  public:
   LineSource(const GX_RASTERATTR& image, std::span<const GX_RASBANDINFO> bands)
       : PixelSource(image, bands) {
+    // A tile of all bands would need the last one before the first is done.
+    if (samples_ > 1 && image.flags & kGivesBandAfterBand)
+      fail(GXE_INVALID_PARAMETER,
+           "Bands that come one after the other can't be stored side by side: GX_INTERLEAVE_BIP "
+           "for both, or GX_INTERLEAVE_BSQ for the store.");
     initCopyPixels(bits_ * samples_, group_);
     pixel_stride = bits_ / 8 * group_;
   }

@@ -9,7 +9,17 @@
 namespace kob::raster {
 
 // The flags of a raster's record.
-enum : int32_t { kSkipsLevel1 = 0x1, kImageOriginSet = 0x2, kAutomaticLevels = 0x4 };
+enum : int32_t {
+  kSkipsLevel1 = 0x1,
+  kImageOriginSet = 0x2,
+  kAutomaticLevels = 0x4,
+  // Two bits each, GX_INTERLEAVE_...: how the source gives the bands, and how they are stored.
+  kSourceInterleaveAt = 3,
+  kStoredInterleaveAt = 5,
+  // The application has said that its source gives one band after the other. Who says nothing has
+  // the same interleave.
+  kGivesBandAfterBand = 0x80
+};
 
 // Deletes the objects of a raster's record. The bands are not among them.
 GX_CLASS void release_objects(GX_RASTERATTR& raster);

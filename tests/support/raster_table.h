@@ -55,7 +55,7 @@ class Source {
     EXPECT_EQ(GX_rasterattr_set_compression_type(raster, compression), GXE_SUCCESS);
     if (quality)
       EXPECT_EQ(GX_rasterattr_set_compression_property(raster, "quality", &quality), GXE_SUCCESS);
-    EXPECT_EQ(GX_rasterattr_set_interleave(raster, 1, by_pixel), GXE_SUCCESS);
+    if (tells_order) EXPECT_EQ(GX_rasterattr_set_interleave(raster, 1, by_pixel), GXE_SUCCESS);
     EXPECT_EQ(GX_rasterattr_set_interleave(raster, 0, stored_by_pixel), GXE_SUCCESS);
     EXPECT_EQ(GX_rasterattr_set_mask_mode(raster, masked && way == kLines), GXE_SUCCESS);
     if (way == kBlocks) {
@@ -72,7 +72,7 @@ class Source {
   int32_t tile = 64;
   int32_t compression = GX_COMPRESSION_LZ77;
   int32_t lines_at_once = 1;
-  bool by_pixel = false, stored_by_pixel = false;
+  bool by_pixel = false, stored_by_pixel = false, tells_order = true;
   bool masked = false;
   int32_t quality = 0;
   int32_t fails_at = -1;  // the call with which the program has no more, and what it says then
