@@ -1,6 +1,9 @@
 #include "raster/data/resampling.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <type_traits>
 
 #include "raster/data/array.h"
 #include "raster/data/bits.h"
@@ -9,7 +12,8 @@
 // The four children are one image, the mosaic, of twice their width and height. Its rows are taken
 // apart into samples of their own type, with a byte for each pixel that says whether it is valid,
 // so that everything that follows is simple loops: neither the edges between children nor packed
-// pixels show there. Samples without a value are zeros, so that sums may take them along.
+// pixels show there. Samples without a value are zeros, so that sums may take them along. What is
+// no number has no value either, whatever the mask says: many elevations come without one.
 
 namespace kob::raster {
 namespace {
@@ -124,11 +128,14 @@ class Mosaic {
         continue;
       }
       Format::read(child.data, first * samples, width * samples, values);
-      if (child.size == shape_.pixels_size()) {
-        memset(valid, 1, width);
+      const bool has_mask = child.size != shape_.pixels_size();
+      has_mask ? unpack_bits(child.mask, first, width, valid) : void(memset(valid, 1, width));
+      if constexpr (std::is_floating_point_v<Value>) {
+        static_assert(samples == 1);
+        for (int32_t x = 0; x < width; ++x) valid[x] &= !std::isnan(values[x]);
+      } else if (!has_mask) {
         continue;
       }
-      unpack_bits(child.mask, first, width, valid);
       if (!memchr(valid, 0, width)) continue;
       row.is_full = false;
       for (int32_t x = 0; x < width; ++x)

@@ -33,7 +33,8 @@ struct TileShape {
 // Fills `parent` from its children: top left, top right, bottom left, bottom right. All tiles have
 // the same shape. The parent's pixels come as zeros and its mask with all bits set; pixels that get
 // no value stay 0 and lose their bit. Its size says whether there are any, or that a child is
-// missing. A child whose size is none of the three counts as missing.
+// missing. A child whose size is none of the three counts as missing, and so does a pixel that is
+// no number.
 void resample(Resampling method, const TileShape& shape, const RasterTileData* children,
               RasterTileData& parent);
 

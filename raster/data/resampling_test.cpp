@@ -189,6 +189,31 @@ TEST(Resampling, EveryPixelIsWhatItsNeighboursMakeIt) {
       }
 }
 
+// Elevations often come without a mask, and NaN where nobody has measured.
+TEST(Resampling, WhatIsNoNumberHasNoValue) {
+  std::mt19937 random(3);
+  for (const int type : {PixelType::real32, PixelType::real64})
+    for (const auto& [width, height] : {std::pair(16, 8), std::pair(7, 5)})
+      for (const auto method :
+           {Resampling::kNearest, Resampling::kBilinear, Resampling::kBicubic}) {
+        SCOPED_TRACE(testing::Message() << type << " " << width << " " << int(method));
+        Family given(width, height, type), masked(width, height, type);
+        for (int y = 0; y < 2 * height; ++y)
+          for (int x = 0; x < 2 * width; ++x) {
+            const double value = random() % 1000;
+            const bool is_missing = random() % 3 == 0 || (x < 4 && y < 4);
+            given.set(x, y, is_missing ? std::nan("") : value);
+            masked.set(x, y, value);
+            if (is_missing) masked.hide(x, y);
+          }
+        given.make(method);
+        masked.make(method);
+        EXPECT_EQ(given.parent.view.size, masked.parent.view.size);
+        EXPECT_EQ(given.parent.data, masked.parent.data);
+        EXPECT_EQ(given.parent.mask, masked.parent.mask);
+      }
+}
+
 TEST(Resampling, SplineKeepsWhatIsEven) {
   for (const int type : {64, 128, 258}) {
     Family family(6, 4, type);

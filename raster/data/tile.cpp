@@ -23,14 +23,14 @@ void each_pixel(int count, Bytes byte_at, F f) {
   }
 }
 
-// The bin of a value that is not rounded. What is no number goes into the first.
+// The bin of a value that is not rounded.
 int bin(double value, int bins) {
   return value >= bins ? bins - 1 : value >= 1 ? static_cast<int>(value) : 0;
 }
 
 // One of 256 bins, the low byte of the value's whole part.
 int byte_bin(double value) {
-  const bool is_in_range = std::abs(value) < 2147483648.0;  // not so for what is no number
+  const bool is_in_range = std::abs(value) < 2147483648.0;
   return is_in_range ? static_cast<int>(value) & 255 : 0;
 }
 
@@ -39,12 +39,15 @@ void check_kind(int kind, int last) {
   if (kind == 5 || kind > last) throw int{RasterTile::kBadLength};
 }
 
-// What statistics leave out belongs into no histogram of theirs either.
+// What statistics leave out belongs into no histogram of theirs either: values that they were told,
+// and cells that are no number, which have none.
 class Ignored {
  public:
   explicit Ignored(GxStatistics& stats)
       : begin_(stats.getIgnoreValues()), end_(begin_ + stats.getNumIgnoreValues()) {}
-  bool has(double value) const { return std::find(begin_, end_, value) != end_; }
+  bool has(double value) const {
+    return std::isnan(value) || std::find(begin_, end_, value) != end_;
+  }
 
  private:
   const double *begin_, *end_;
@@ -199,7 +202,6 @@ void RasterTile::getHistogram(GxStatistics& stats, double* histogram, double* ed
         entry = byte_bin(value - low);
         break;
       case GxStatistics::BinFunction_EXPLICIT:
-        if (std::isnan(value)) return;
         entry = static_cast<int>(std::upper_bound(edges, edges + bins - 1, value) - edges);
         break;
       case GxStatistics::BinFunction_LINEAR:

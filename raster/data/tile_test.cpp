@@ -119,10 +119,10 @@ TEST(RasterTile, CountsInBins) {
     std::vector<double> counts;
   };
   const double kNone = std::nan("");
-  for (const Case& c : {Case{GxStatistics::BinFunction_LINEAR, {2, 1, 0, 2}},
+  for (const Case& c : {Case{GxStatistics::BinFunction_LINEAR, {1, 1, 0, 2}},
                         Case{GxStatistics::BinFunction_EXPLICIT, {1, 1, 1, 1}},
-                        Case{GxStatistics::BinFunction_DIRECT, {2, 0, 0, 0}},
-                        Case{GxStatistics::BinFunction_AUTO, {5, 0, 0, 0}}}) {
+                        Case{GxStatistics::BinFunction_DIRECT, {1, 0, 0, 0}},
+                        Case{GxStatistics::BinFunction_AUTO, {4, 0, 0, 0}}}) {
     SmallTile small(PixelType::real64);
     small.set<double>({0, 10, 39, 40, kNone, 12}, std::string("\xfc\0\0", 3));
     GxStatistics stats;

@@ -114,9 +114,9 @@ inline double get_pixel(const char* data, size_t index, int32_t type) {
       return read(double{});
   }
 }
-// Over zeros where pixels share a byte. What has no value stays as it is.
+// Over zeros where pixels share a byte. What has no value stays as it is, but for floats.
 inline void set_pixel(char* data, size_t index, int32_t type, double pixel) {
-  if (std::isnan(pixel)) return;
+  if (std::isnan(pixel) && type != GX_PIXEL_REAL32 && type != GX_PIXEL_REAL64) return;
   const auto write = [&](auto value) {
     std::memcpy(data + index * sizeof value, &value, sizeof value);
   };
