@@ -274,11 +274,13 @@ TEST_F(RasterChanges, StatisticsAreFoundWithTheirBins) {
   struct Case {
     int32_t type;
     bool by_pixel = false;
+    bool masked = true;  // else floats without a value are NaN
   };
-  for (const auto& [type, by_pixel] :
+  for (const auto& [type, by_pixel, masked] :
        {Case{GX_PIXEL_UINT8}, Case{GX_PIXEL_INT8}, Case{GX_PIXEL_1BIT}, Case{GX_PIXEL_INT16},
-        Case{GX_PIXEL_REAL32}, Case{GX_PIXEL_UINT8, true}, Case{GX_PIXEL_INT8, true}}) {
-    SCOPED_TRACE(testing::Message() << type << " " << by_pixel);
+        Case{GX_PIXEL_REAL32}, Case{GX_PIXEL_REAL32, false, false}, Case{GX_PIXEL_UINT8, true},
+        Case{GX_PIXEL_INT8, true}}) {
+    SCOPED_TRACE(testing::Message() << type << " " << by_pixel << " " << masked);
     const bool is_byte = type <= GX_PIXEL_INT8;
     Picture picture(300, 200, 3, type);
     picture.paint(3);
@@ -286,7 +288,7 @@ TEST_F(RasterChanges, StatisticsAreFoundWithTheirBins) {
       for (int32_t band = 0; band < 3; ++band) picture.at(band, i, i) = Picture::kNone;
     Source source(picture);
     source.by_pixel = source.stored_by_pixel = by_pixel;
-    source.masked = true;
+    source.masked = masked;
     const RasterPtr raster = new_raster();
     source.describe(raster.get());
     const int32_t function = is_byte ? GX_BIN_FUNCTION_DIRECT : GX_BIN_FUNCTION_LINEAR;
@@ -376,6 +378,16 @@ TEST_F(RasterChanges, WhatBelongsToAnImageIsReplacedWithoutPixels) {
             GXE_SUCCESS);
   change = new_raster();
   ASSERT_EQ(GX_rasterattr_set_rasterband_info_list(change.get(), &changed, 1), GXE_SUCCESS);
+  // Its levels have colours that the map doesn't know.
+  EXPECT_EQ(write(change.get(), 1), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(GX_rasterband_alter(handle_, changed), GXE_INVALID_COLUMN_VALUE);
+  const RasterPtr nearest = new_raster();
+  GX_rasterattr_set_pyramid_info(nearest.get(), 2, 0, GX_INTERPOLATION_NEAREST);
+  ASSERT_EQ(write(nearest.get(), 1), GXE_SUCCESS) << why_;
+  value = fetched(1);
+  ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+  changed->band_flags = (changed->band_flags & ~7) | (band->band_flags & 7);
+  ASSERT_EQ(GX_rasterattr_set_rasterband_info_list(change.get(), &changed, 1), GXE_SUCCESS);
   GX_rasbandinfo_free(changed);
   ASSERT_EQ(write(change.get(), 1), GXE_SUCCESS) << why_;
 
@@ -410,6 +422,14 @@ TEST_F(RasterChanges, ValuesThatWereReadCanBeChanged) {
   EXPECT_EQ(GX_rasterattr_get_extent(value.get(), &extent), GXE_SUCCESS);
   GX_rasterattr_set_mvl_metadata(value.get(), "cloudy", 6);
   GX_rasterattr_set_pyramid_info(value.get(), 2, 0, GX_INTERPOLATION_BILINEAR);
+  ASSERT_EQ(write(value.get(), 1), GXE_SUCCESS) << why_;
+  value = fetched(1);
+  ASSERT_EQ(
+      GX_rasterattr_set_colormap(value.get(), GX_COLORMAP_RGB, GX_COLORMAP_DATA_BYTE, 2, "rgbRGB"),
+      GXE_SUCCESS);
+  EXPECT_EQ(write(value.get(), 1), GXE_INVALID_COLUMN_VALUE);
+  value = fetched(1);
+  GX_rasterattr_set_pyramid_info(value.get(), 2, 0, GX_INTERPOLATION_NEAREST);
   ASSERT_EQ(write(value.get(), 1), GXE_SUCCESS) << why_;
 
   value = fetched(1);

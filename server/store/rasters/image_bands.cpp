@@ -51,14 +51,9 @@ int32_t take_levels(const GX_RASTERATTR& image, GxRasterBand& band) {
 
 }  // namespace
 
-// The mean of two numbers of colours is another colour.
 int32_t change_levels(Session& s, const GX_RASTERATTR& image, GxRasterBand& band) {
-  if (int32_t status = take_levels(image, band)) return status;
-  const bool has_means = (band.band_flags & kInterpolationBits) > GX_INTERPOLATION_NEAREST;
-  return has_means && band.band_flags & kHasColormap
-             ? s.error(GXE_INVALID_COLUMN_VALUE, kMisuse,
-                       u"levels of an image with a colormap are made by GX_INTERPOLATION_NEAREST")
-             : GXE_SUCCESS;
+  const int32_t status = take_levels(image, band);
+  return status ? status : check_colormap(s, band);
 }
 
 namespace {
@@ -76,7 +71,7 @@ int32_t take_levels_of_mosaic(Session& s, const GX_RASTERATTR& image, GxRasterBa
 // What all bands of an image have in common. They must agree in it to the last bit.
 int32_t describe_image(const GX_RASTERATTR& image, GxRasterBand& band) {
   const int32_t compression = image.compression == -1 ? 0 : image.compression;
-  const int32_t interleave = image.flags >> 5 & 3;
+  const int32_t interleave = image.flags >> kStoredInterleaveAt & 3;
   band.band_types = image.pixel_type << 16 | (compression & 63) << 10 | interleave << 8;
   band.band_flags = image.flags & kImageOriginSet ? kOriginSet : 0;
   band.band_width = image.band_width;
@@ -235,6 +230,8 @@ int32_t extend_band(Session& s, const GX_RASTERATTR& image, GxRasterBand& band, 
   *keeps_levels &= (band.band_flags & kOriginSet || first_tile(band) == first) &&
                    (band.band_flags & kLevelFlags) == levels;
   if (is_first) give_objects(image, band);
+  if (image.colormap)
+    if (int32_t status = check_colormap(s, band)) return status;
   return update_band(s, band);
 }
 

@@ -6,6 +6,7 @@
 #include "client/protocol/raster_objects.h"
 #include "client/protocol/raster_record.h"
 #include "kob/raster_band.h"
+#include "kob/raster_value.h"
 #include "raster/data/colormap.h"
 #include "raster/data/transforms.h"
 #include "raster/records/band_info.h"
@@ -186,7 +187,8 @@ void create(Session& s) {
       if (!find_raster_column(s, band.column_id))
         return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
       keep_objects(band);
-      return insert_band(s, band);
+      const int32_t status = check_colormap(s, band);
+      return status ? status : insert_band(s, band);
     });
     s.answer(status, band.band_id);
   });
@@ -350,6 +352,15 @@ ImageStamp present_stamp(Session& s, int64_t column, int64_t raster) {
   return stamp;
 }
 
+// The mean of two numbers of colours is another colour.
+int32_t check_colormap(Session& s, const GX_RASBANDINFO& band) {
+  const bool has_means = (band.band_flags & kInterpolationBits) > GX_INTERPOLATION_NEAREST;
+  return has_means && band.band_flags & kHasColormap
+             ? s.error(GXE_INVALID_COLUMN_VALUE, kMisuse,
+                       u"levels of an image with a colormap are made by GX_INTERPOLATION_NEAREST")
+             : GXE_SUCCESS;
+}
+
 int32_t insert_band(Session& s, GxRasterBand& band) {
   band.creation_date = band.modification_date = static_cast<int32_t>(std::time(nullptr));
   std::string markers = "?";
@@ -441,6 +452,8 @@ int32_t alter_band(Session& s, const GX_RASBANDINFO& changed) {
   band->envelope = changed.envelope;
   band->update_mask = changed.update_mask;
   keep_objects(*band);
+  if (changed.update_mask & kNewColormap || pyramid_of(*band) != old_pyramid)
+    if (int32_t status = check_colormap(s, *band)) return status;
   if (changed.update_mask & kComputeStatistics && changed.statistics && !band->statistics)
     if (int32_t status = compute_statistics(s, *band, *changed.statistics)) return status;
   if (pyramid_of(*band) != old_pyramid)

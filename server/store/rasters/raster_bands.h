@@ -36,6 +36,10 @@ ImageStamp present_stamp(Session& s, int64_t column, int64_t raster);
 // Takes away all that belongs to a band besides its pixels, as its colormap.
 void drop_objects(GX_RASBANDINFO& band);
 
+// For whoever brings a colormap, or levels of another kind: those of an image with a colormap are
+// made by GX_INTERPOLATION_NEAREST. Stores of earlier releases have others, which may stay.
+int32_t check_colormap(Session& s, const GX_RASBANDINFO& band);
+
 // Sets the id and the dates.
 int32_t insert_band(Session& s, GxRasterBand& band);
 // Each change has a later time than the one before, by which readers hear of it.

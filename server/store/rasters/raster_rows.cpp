@@ -157,6 +157,8 @@ int32_t change_properties(Session& s, const GX_RASTERATTR& image, int64_t column
   if (s.has_failed) return s.error_status;
   if (bands.empty()) return GXE_RASTER_NOT_FOUND;
   give_objects(image, *bands[0]);
+  if (image.colormap)
+    if (int32_t status = check_colormap(s, *bands[0])) return status;
   for (const BandPtr& band : bands)
     if (int32_t status = image.max_level_set ? change_levels(s, image, *band) : GXE_SUCCESS)
       return status;
