@@ -1,12 +1,17 @@
 #include "client/files/mobile_rows.h"
 
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
+#include "client/base/system/date.h"
+#include "client/base/system/text.h"
 #include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/shape.h"
 #include "client/stream/input_shape.h"
+#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {
@@ -22,6 +27,19 @@ size_t size_of(const GX_COLUMN_DEF& column) {
     default:
       return fixed_size(column.kob_type);
   }
+}
+
+// The server would refuse the row, and with it the copy. Files count days up to the year 290,000,
+// and Spark writes such where somebody meant "for ever".
+bool is_far_off(const GX_COLUMN_DEF& column, const void* value) {
+  if (column.kob_type == GX_TIMESTAMP_TZ)
+    return !GXS_timestamptz_is_valid(static_cast<const GX_DBTIMESTAMPTZINFO*>(value));
+  if (column.kob_type != GX_DATE_TYPE) return false;
+  constexpr double kFirst = -2415018.5, kEnd = 2958466;  // Julian day 0, and the year 10,000
+  double date;
+  std::memcpy(&date, value, sizeof date);
+  const double day = std::trunc(date), moment = day + std::fabs(date - day);
+  return !(moment >= kFirst && moment < kEnd);
 }
 
 }  // namespace
@@ -120,12 +138,17 @@ int32_t BoundRow::allocate(std::span<const GX_COLUMN_DEF> columns, const GX_COOR
   return GXE_SUCCESS;
 }
 
-int BoundRow::clear_unfit() {
+int BoundRow::clear_unfit(int64_t row) {
   int cleared = 0;
   for (size_t i = 0; i < columns_.size(); ++i) {
-    if (indicators_[i] != kUnfitValue) continue;
+    const bool is_far = indicators_[i] == GX_VALUE_PRESENT && is_far_off(columns_[i], values_[i]);
+    if (indicators_[i] != kUnfitValue && !is_far) continue;
     indicators_[i] = GX_VALUE_NULL;
-    ++cleared;
+    if (cleared++ || !is_far) continue;  // the file has told why the others can't be had
+    const std::string column = narrow(view(columns_[i].column_name)).value_or("");
+    TqsSetReason(
+        GXE_INVALID_COLUMN_VALUE,
+        ("row " + std::to_string(row) + ", " + column + ": a day that no store has").c_str());
   }
   return cleared;
 }

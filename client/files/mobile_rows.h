@@ -49,8 +49,9 @@ class BoundRow {
     return indicators_[column] == GX_VALUE_NULL ? nullptr : static_cast<GX_SHAPE*>(values_[column]);
   }
   void set_null(int column) { indicators_[column] = GX_VALUE_NULL; }
-  // Null in the place of values that can't be had. Gives their number.
-  int clear_unfit();
+  // Null in the place of values that can't be had, and of days that no store has. Gives their
+  // number; the first is told as the reason for GXE_INVALID_COLUMN_VALUE, with the row's.
+  int clear_unfit(int64_t row);
   // To a column of a stream, by its number from 1 on.
   int32_t bind_output(GX_STREAM* query, int16_t number, int column) const;
   int32_t bind_input(GX_STREAM* insert, int16_t number, int column) const;

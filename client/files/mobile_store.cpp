@@ -110,9 +110,9 @@ class Faults {
   }
   Faults(const Faults&) = delete;
 
-  // Of the row that was just fetched.
-  void add(int count) {
-    ++row_;
+  // Clears them in the row that was just fetched.
+  void take(BoundRow* row) {
+    const int count = row->clear_unfit(++row_);
     if (count && !count_) TqsGetReason(GXE_INVALID_COLUMN_VALUE, first_, sizeof first_);
     count_ += count;
   }
@@ -305,7 +305,7 @@ int32_t MobileCopy::pass_rows(GX_STREAM* query, GX_STREAM* insert, BoundRow* row
     const int32_t fetched = fetch_row(query);
     if (fetched && fetched != GXE_STREAM_FINISHED) reason_ = reason_of(fetched);
     if (fetched) return fetched == GXE_STREAM_FINISHED ? GXE_SUCCESS : fetched;
-    faults.add(row->clear_unfit());
+    faults.take(row);
     if (!take_shapes(row, &faults)) continue;
     if (table_->cell_column() != MobileColumns::kNone)
       if (int32_t status = set_cell(insert, row->shape(table_->columns().shape))) return status;

@@ -215,6 +215,22 @@ TEST_F(MobileStore, KeepsTheIdsThatTheFileBrings) {
   EXPECT_EQ(store.ask("SELECT min(id), max(id) FROM kob_index_1"), "951 1000");
 }
 
+// Spark writes the last day that it knows where somebody means "for ever".
+TEST_F(MobileStore, HasNoDaysThatNoStoreHas) {
+  constexpr double kLast = 2958465.75, kYear290000 = 103'000'000, kFirst = -2415018;
+  const double days[] = {45000, kYear290000, kLast, kLast + 1, kFirst, kFirst - 1};
+  write({column("day", GX_DATE_TYPE), column("place", GX_SHAPE_TYPE)}, std::size(days),
+        [&](int n) { EXPECT_EQ(GX_stream_set_oledate(stream_, 1, &days[n]), 0); });
+  const std::string path = folder_.file("days");
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(copy(path), 0);
+  const std::string told = testing::internal::GetCapturedStderr();
+  EXPECT_NE(told.find("3 values"), told.npos) << told;
+  EXPECT_NE(told.find("row 2, day: "), told.npos) << told;
+  EXPECT_EQ(Plain(path).ask("SELECT date(day) FROM places"),
+            "2023-03-15 NULL 9999-12-31 NULL -4713-11-25 NULL");
+}
+
 TEST_F(MobileStore, TakesShapesOfOneKind) {
   use(KOB_TESTDATA "/lines.parquet");  // tells no kind
   ASSERT_EQ(copy(folder_.file("lines")), 0);
