@@ -2,10 +2,12 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <cstring>
 #include <string>
 
 #include "tests/support/parcels.h"
 #include "tests/support/store.h"
+#include "tests/support/test_store.h"
 
 namespace {
 
@@ -96,6 +98,21 @@ constexpr Case kConditions[] = {
     {"t IN ('2021-01-01 00:00:00+00', '2021-01-01 00:30:00-01')", "12"},
     {"t IN (SELECT v.t FROM visits v WHERE v.id > 1)", "23"},
     {"seen IS NULL OR t IS NULL", "4"},
+    {"(day, id) IN (('2021-01-01', 2), ('2021-01-01', 3), ('2020-12-31', 1))", "12"},
+    {"(day, id) NOT IN (('2021-01-01', 2), ('2021-01-01', 3), ('2020-12-31', 1))", "34"},
+    {"(day, id) IN (('2021-01-01', 2))", "2"},
+    {"seen > CURRENT_DATE - 30 OR day > CURRENT_DATE - 30", ""},
+    {"day + 30 > '2021-01-31'", "3"},
+    {"CAST(seen AS date) = '2021-06-15'", "3"},
+    {"seen = CAST('2021-01-01' AS date)", "2"},
+    {"seen > CAST('2021-01-01' AS timestamp)", "3"},
+    {"date(seen) = '2021-06-15'", "3"},
+    {"CAST(seen AS varchar(30)) = '2021-06-15 12:30:07.125'", "3"},
+    {"day || '' = '2021-01-01'", "2"},
+    {"id IN (SELECT q.id FROM (SELECT id, coalesce(day, CURRENT_DATE) AS x FROM visits) q WHERE "
+     "x < '2021-01-31')",
+     "12"},
+    {"seen IN (SELECT v.seen FROM visits v WHERE v.id = 1 UNION ALL SELECT '2021-01-01')", "12"},
     {"t = (SELECT min(v.t) FROM visits v)", "3"},
     {"t = (SELECT max(v.t) FROM visits v)", "2"},
     {"t <= (SELECT v.t FROM visits v WHERE v.id = 1)", "13"},
@@ -129,6 +146,8 @@ TEST_F(Dates, MeetBoundValues) {
       {"seen >= ?", GX_DATE_TYPE, 8, &date, "23"},
       {"day IN (?, '2020-12-31')", GX_STRING_TYPE, 11, day, "12"},
       {"seen BETWEEN ? AND '2021-07-01'", GX_STRING_TYPE, 11, day, "23"},
+      {"date(seen) = ?", GX_DATE_TYPE, 8, &date, "2"},
+      {"date(seen) = ?", GX_STRING_TYPE, 11, day, "2"},
       {"t < ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "13"},
       {"t >= ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "2"},
   };
@@ -189,6 +208,66 @@ TEST_F(Dates, AreWrittenAsTexts) {
   }
 }
 
+TEST_F(Dates, KeepWhatTheirColumnHas) {
+  ASSERT_EQ(run("ALTER TABLE visits ADD COLUMN name varchar(40)"), GXE_SUCCESS);
+  double date = 44228.5;
+  uint16_t indicator = GX_VALUE_PRESENT;
+  const struct {
+    const char *set, *condition;
+  } cases[] = {
+      {"day = seen", "day = '2021-06-15'"},
+      {"day = ?", "day = '2021-02-01'"},
+      {"seen = CURRENT_DATE + 1", "seen > CURRENT_DATE AND seen < CURRENT_DATE + 2"},
+      {"seen = '2021-06-15 12:30:07.125'", "seen > '2021-06-15 12:30'"},
+      {"name = seen", "name = '2021-06-15 12:30:07.125'"},
+      {"t = seen", "t > '2021-06-15 00:00:00+00' AND t < '2021-06-16 00:00:00+00'"},
+  };
+  for (const auto& c : cases) {
+    if (strchr(c.set, '?'))
+      ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &date, &indicator), 0);
+    EXPECT_EQ(run(("UPDATE visits SET " + std::string(c.set) + " WHERE id = 3").c_str()), 0)
+        << c.set;
+    EXPECT_EQ(ids_where(c.condition), "3") << c.set;
+  }
+}
+
+// What the database keeps compares dates whenever rows are written or read.
+TEST_F(Dates, AreComparedWithinDefinitions) {
+  const std::string date = kob::test::TestStore::is_sqlite() ? "realdate" : "timestamp";
+  ASSERT_EQ(run(("CREATE TABLE plans (id integer, d " + date +
+                 " DEFAULT '2021-05-05' CHECK (d > '2020-01-01'), late integer GENERATED ALWAYS AS "
+                 "(CASE WHEN d > '2021-01-31' THEN 1 ELSE 0 END) STORED, CHECK (d < '2030-01-01'))")
+                    .c_str()),
+            GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO plans (id, d) VALUES (1, '2020-06-01'), (2, '2021-06-01')"), 0);
+  EXPECT_EQ(run("INSERT INTO plans (id) VALUES (3)"), GXE_SUCCESS);
+  EXPECT_NE(run("INSERT INTO plans (id, d) VALUES (4, '2019-06-01')"), GXE_SUCCESS);
+  EXPECT_NE(run("INSERT INTO plans (id, d) VALUES (4, '2031-06-01')"), GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM plans WHERE late = 1 ORDER BY id"), "23");
+  EXPECT_EQ(ids("SELECT id FROM plans WHERE d = '2021-05-05'"), "3");
+  ASSERT_EQ(run("CREATE UNIQUE INDEX late_ones ON plans (late) WHERE d > '2021-05-31'"), 0);
+  EXPECT_EQ(run("INSERT INTO plans (id, d) VALUES (5, '2021-05-30')"), GXE_SUCCESS);
+  EXPECT_NE(run("INSERT INTO plans (id, d) VALUES (6, '2021-06-02')"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE VIEW ends AS SELECT id, coalesce(day, '2021-01-31') AS m, "
+                "CASE WHEN id = 4 THEN '2021-01-31' ELSE day END AS n FROM visits"),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM ends WHERE m < '2021-01-31' ORDER BY id"), "12");
+  EXPECT_EQ(ids("SELECT id FROM ends WHERE n >= '2021-01-31' ORDER BY id"), "34");
+}
+
+TEST_F(Dates, AreComparedByTriggers) {
+  KOB_ONLY_SQLITE("PostgreSQL has functions for them");
+  ASSERT_EQ(run("CREATE TABLE log (id integer, d realdate)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TRIGGER late AFTER UPDATE ON visits FOR EACH ROW WHEN new.seen > "
+                "'2021-01-31' BEGIN INSERT INTO log VALUES (new.id, '2021-02-02'); "
+                "UPDATE log SET id = 0 WHERE new.seen > '2022-01-01' AND d < '2021-02-03'; END"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE visits SET day = day"), GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM log WHERE d = '2021-02-02'"), "3");
+  ASSERT_EQ(run("UPDATE visits SET seen = '2022-02-02' WHERE id = 1"), GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM log"), "00");
+}
+
 // Sub-selects see the rows as they were before the statement.
 TEST_F(Dates, AndOtherValuesChangeAllAtOnce) {
   ASSERT_EQ(run("UPDATE visits SET id = (SELECT sum(v.id) FROM visits v WHERE v.id <= visits.id)"),
@@ -224,6 +303,9 @@ TEST_F(Dates, RefuseWhatIsNone) {
   EXPECT_EQ(ids_where("seen LIKE '2021-%'"), std::to_string(GXE_DBMS_ERROR));
   EXPECT_EQ(GX_stream_delete_from_table(stream_, "visits", "seen < '2021'"), GXE_DBMS_ERROR);
   EXPECT_EQ(run("UPDATE visits SET seen = 'never'"), GXE_DBMS_ERROR);
+  EXPECT_NE(run("UPDATE visits SET seen = '2021-02-30'"), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO visits (id, seen) VALUES (5, 2021)"), GXE_DBMS_ERROR);
+  EXPECT_EQ(ids_where("seen > 2021"), std::to_string(GXE_DBMS_ERROR));
   EXPECT_EQ(ids_where("id > 0"), "1234");
 }
 

@@ -88,7 +88,7 @@ class Mistakes : public kob::test::Store {
 TEST_F(Mistakes, AreNamed) {
   KOB_ONLY_SQLITE("the texts are SQLite's own");
   ASSERT_EQ(run("CREATE TABLE loose (n integer, d realdate)"), 0);
-  ASSERT_EQ(run("INSERT INTO loose VALUES ('many', 0); -- and nothing more"), 0);
+  ASSERT_EQ(run("INSERT INTO loose VALUES ('many', NULL); -- and nothing more"), 0);
   const struct {
     const char* what;
     std::function<int32_t()> make;

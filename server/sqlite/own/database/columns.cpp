@@ -371,7 +371,9 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
   if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
   switch (column.kob_type) {
     case GX_DATE_TYPE: {
-      const double day = held_day(value_at<double>(value), column.size);
+      const DateMarker* date = statement.date_at(place);
+      const double day =
+          held_day(value_at<double>(value), date && date->is_written ? date->size : column.size);
       if (!is_known(day)) return GXE_INVALID_DATE;
       statement.bind(place, day);
       break;

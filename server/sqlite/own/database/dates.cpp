@@ -83,6 +83,10 @@ std::optional<double> date_in(std::string_view text, int32_t size) {
   const bool is_time = !is_date && size == GX_SIZE_TIME_ONLY &&
                        !GXS_ISO8601_time_to_kob_date(wide.c_str(), &date, &milliseconds);
   if (!is_date && !is_time) return std::nullopt;
+  const std::chrono::year_month_day day{std::chrono::year(date.tm_year + 1900),
+                                        std::chrono::month(static_cast<unsigned>(date.tm_mon + 1)),
+                                        std::chrono::day(static_cast<unsigned>(date.tm_mday))};
+  if (is_date && !day.ok()) return std::nullopt;  // the 30th of February
   double ole_date = 0;
   GXS_OleDateFromTm(&date, milliseconds, &ole_date);
   return held_day(ole_date, size);
@@ -135,13 +139,56 @@ std::optional<double> moment_in(std::string_view text) {
 
 namespace {
 
-template <bool kKeepsOthers>
 void give_date(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (value.type() != SQLITE_TEXT) return sqlite3_result_value(context, value.get());
   const auto day = date_in(value.bytes(), sqlite3_value_int(arguments[1]));
+  if (day) sqlite3_result_double(context, *day);
+}
+
+void give_new_date(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  const int32_t size = sqlite3_value_int(arguments[1]);
+  std::optional<double> day;
+  if (value.type() == SQLITE_TEXT) day = date_in(value.bytes(), size);
+  const bool is_half = size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY;
+  if (is_half && value.is_number() && is_known(value.real()))
+    day = held_day(ole_date_of(value.real(), size), size);
   if (day) return sqlite3_result_double(context, *day);
-  if (kKeepsOthers) sqlite3_result_value(context, value.get());
+  sqlite3_result_value(context, value.get());
+}
+
+// As PostgreSQL writes them, "2021-01-31 12:30:00.5".
+void give_text(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (!value.is_number() || !is_known(value.real()))
+    return sqlite3_result_value(context, value.get());
+  const int32_t size = sqlite3_value_int(arguments[1]);
+  GX_TM date{};
+  int32_t milliseconds = 0;
+  GXS_TmFromOleDate(ole_date_of(value.real(), size), &milliseconds, &date);
+  char text[80];
+  int length = snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", date.tm_year + 1900,
+                        date.tm_mon + 1, date.tm_mday, date.tm_hour, date.tm_min, date.tm_sec);
+  if (milliseconds) {
+    length += snprintf(text + length, sizeof text - length, ".%03d", milliseconds);
+    while (text[length - 1] == '0') --length;
+  }
+  constexpr int kDay = 10;
+  const int begin = size == GX_SIZE_TIME_ONLY ? kDay + 1 : 0;
+  const int end = size == GX_SIZE_DATE_ONLY ? kDay : length;
+  sqlite3_result_text(context, text + begin, end - begin, SQLITE_TRANSIENT);
+}
+
+// What a column of GX_TIMESTAMP_TZ holds for a date without a zone.
+void give_new_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (!value.is_number() || !is_known(value.real()))
+    return sqlite3_result_value(context, value.get());
+  const GX_DBTIMESTAMPTZINFO moment{"TtZ", ole_date_of(value.real(), 0), 0, 0};
+  WChar text[41];
+  GXS_timestamptz_to_ISO8601_date(&moment, text);
+  sqlite3_result_text16(context, text, -1, SQLITE_TRANSIENT);
 }
 
 void give_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -192,8 +239,10 @@ int compare_held_moments(void*, int a_bytes, const void* a, int b_bytes, const v
 
 void add_date_functions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
-  add_function<give_date<false>>(database, "kob_date", 2, kFlags);
-  add_function<give_date<true>>(database, "kob_new_date", 2, kFlags);
+  add_function<give_date>(database, "kob_date", 2, kFlags);
+  add_function<give_new_date>(database, "kob_new_date", 2, kFlags);
+  add_function<give_text>(database, "kob_date_text", 2, kFlags);
+  add_function<give_new_moment>(database, "kob_new_moment", 1, kFlags);
   add_function<give_moment>(database, "kob_utc", 1, kFlags);
   add_function<give_day>(database, "kob_day", 2, kFlags);
   sqlite3_create_collation(database, "kob_moments", SQLITE_UTF8, nullptr, compare_held_moments);

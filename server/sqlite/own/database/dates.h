@@ -27,10 +27,13 @@ std::optional<double> date_in(std::string_view text, int32_t size);
 std::optional<double> moment_in(std::string_view text);
 
 // kob_date(value, size): what a column of dates holds for a value; NULL for a text that is no date.
-// kob_new_date(value, size): the same for a value that is written, which leaves such a text as it
-// is. kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment,
-// days): so many days later, as the beginning of such texts has it. "kob_moments" is their order, a
-// collation.
+// kob_new_date(value, size): the same for a value that is written. It leaves such a text as it is,
+// and of a date it keeps the half that the column has.
+// kob_date_text(date, size): the text that PostgreSQL makes of a date.
+// kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC.
+// kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare.
+// kob_day(moment, days): so many days later, as the beginning of such texts has it.
+// "kob_moments" is their order, a collation.
 void add_date_functions(sqlite3* database);
 
 }  // namespace kob::store

@@ -320,6 +320,36 @@ struct NoRows {
   static void tell(int, sqlite3_context*) {}
 };
 
+// Beside a date, '2021-01-31' is one.
+bool can_be_date(const SqlExpression& e) {
+  return e.kind == Kind::kText || is_written_date(e) ||
+         (e.kind == Kind::kFunction && is_same_word(e.word, "julianday"));
+}
+void let_be_dates(const std::vector<const SqlExpression*>& parts,
+                  std::vector<DeclaredType>* types) {
+  if (std::ranges::find(*types, GX_DATE_TYPE, &DeclaredType::kob_type) == types->end()) return;
+  for (size_t i = 0; i < parts.size(); ++i)
+    if (can_be_date(*parts[i])) (*types)[i] = kNothing;
+}
+
+// "CURRENT_DATE - 30" is a date, and so is each date so many days later.
+DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>& types) {
+  if (types.size() != 2 || !(e.is("+") || e.is("-"))) return kNothing;
+  const auto is_date = [&](size_t i) {
+    return types[i].kob_type == GX_DATE_TYPE || types[i].kob_type == GX_TIMESTAMP_TZ ||
+           can_be_date(e.parts[i]);
+  };
+  const bool is_first = is_date(0);
+  if (is_first == is_date(1) || (!is_first && e.is("-"))) return kNothing;
+  const SqlExpression& date = e.parts[is_first ? 0 : 1];
+  const DeclaredType &type = types[is_first ? 0 : 1], &days = types[is_first ? 1 : 0];
+  if (!is_written_date(date) && type.kob_type != GX_DATE_TYPE && type.kob_type != GX_TIMESTAMP_TZ)
+    return kNothing;
+  if (days.kob_type && !rank_of(days.kob_type)) return kNothing;
+  const bool is_day = type.size == GX_SIZE_DATE_ONLY && is_whole(days.kob_type);
+  return {GX_DATE_TYPE, is_day ? GX_SIZE_DATE_ONLY : 0};
+}
+
 std::string name_of(const SqlSelect::Item& item) {
   if (!item.name.empty()) return unquoted(item.name);
   if (item.value.kind != Kind::kName) return std::string(item.value.text);
@@ -333,6 +363,19 @@ bool is_within(std::string_view part, std::string_view text) {
 
 }  // namespace
 
+bool is_written_date(const SqlExpression& e) {
+  const auto is = [&](std::string_view word) { return is_same_word(e.word, word); };
+  return (e.kind == Kind::kConstant && (is("CURRENT_DATE") || is("CURRENT_TIMESTAMP"))) ||
+         (e.kind == Kind::kFunction && (is("date") || is("datetime")));
+}
+
+DeclaredType date_of_cast(const SqlExpression& e) {
+  if (e.kind != Kind::kCast) return kNothing;
+  if (is_same_word(e.word, "date")) return {GX_DATE_TYPE, GX_SIZE_DATE_ONLY};
+  const bool is_date = is_same_word(e.word, "timestamp") || is_same_word(e.word, "datetime");
+  return is_date ? DeclaredType{GX_DATE_TYPE, 0} : kNothing;
+}
+
 bool add_stand_ins(sqlite3* database, std::string_view complaint) {
   return complaint == "no such table: kob_types" &&
          SearchedTable<NoRows>::add(database, "kob_types", {}, "SELECT c0 FROM kob_types");
@@ -344,6 +387,7 @@ struct ExpressionTypes::Known {
   struct Column {
     std::string name;
     DeclaredType type;
+    const SqlExpression* value = nullptr;  // where it is no "*"
   };
   using Columns = std::vector<Column>;
   using Views = std::map<std::u16string, Columns>;
@@ -404,6 +448,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
       return columns.empty() ? kNothing : columns[0].type;
     }
     case Kind::kCast: {
+      if (const DeclaredType date = date_of_cast(e); date.kob_type) return date;
       const DeclaredType type = type_of(e.word);
       return has_letters(type.kob_type) ? roomy(type.kob_type) : type;
     }
@@ -415,10 +460,11 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   const std::vector<const SqlExpression*> parts = deciding(e, rule.way);
   std::vector<DeclaredType> types;
   for (const SqlExpression* part : parts) types.push_back(of(*part));
-  // Beside a date, '2021-01-31' is one.
-  if (std::ranges::find(types, GX_DATE_TYPE, &DeclaredType::kob_type) != types.end())
-    for (size_t i = 0; i < parts.size(); ++i)
-      if (parts[i]->kind == Kind::kText) types[i] = kNothing;
+  if (rule.way == RuleWay::kCounted) {
+    if (const DeclaredType date = date_of_sum(e, types); date.kob_type) return date;
+  } else {
+    let_be_dates(parts, &types);
+  }
   return decide(rule.way, types);
 }
 
@@ -429,7 +475,7 @@ auto ExpressionTypes::Known::of(const SqlSelect& select) -> Columns {
   Columns columns;
   for (const SqlSelect::Item& item : select.items) {
     if (item.value.kind != Kind::kStar) {
-      columns.push_back({name_of(item), of(item.value)});
+      columns.push_back({name_of(item), of(item.value), &item.value});
       continue;
     }
     for (Column& column : all_of(select, item.value.text)) columns.push_back(std::move(column));
@@ -444,8 +490,13 @@ auto ExpressionTypes::Known::of(const SqlQuery& query) -> const Columns& {
   for (size_t i = 0; is_new && i < query.selects.size(); ++i) {
     Columns more = of(*query.selects[i]);
     if (i == 0) columns = std::move(more);
-    for (size_t j = 0; i > 0 && j < std::min(columns.size(), more.size()); ++j)
-      columns[j].type = common(columns[j].type, more[j].type);
+    for (size_t j = 0; i > 0 && j < std::min(columns.size(), more.size()); ++j) {
+      std::vector<DeclaredType> types = {columns[j].type, more[j].type};
+      if (columns[j].value && more[j].value)
+        let_be_dates({columns[j].value, more[j].value}, &types);
+      if (types[0].kob_type != columns[j].type.kob_type) columns[j].value = more[j].value;
+      columns[j].type = common(types[0], types[1]);
+    }
   }
   return columns;
 }
@@ -497,7 +548,7 @@ auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view st
   const Statement all = s.database.prepare(sql);
   Columns columns;
   for (int i = 0; all.ok() && i < all.num_columns(); ++i)
-    columns.push_back({to_utf8(all.column_name(i)), told_type(all, i)});
+    columns.push_back({to_utf8(all.column_name(i)), told_type(all, i), nullptr});
   return columns;
 }
 

@@ -2,18 +2,20 @@
 // never from rows or values: so it is the same with no row and with a million, and the one that
 // PostgreSQL has for the same text.
 //
-// | Expression                                   | Type |
-// |----------------------------------------------|--------------------------------------------------|
-// | a column                                     | as declared; of a view as the expression there |
-// | 5; from 2147483648 on; 1.5; 'a'; x'00'       | int32; int64; float64; text; blob | | NULL, a
-// marker that nobody has bound         | none: the others decide                          | | + - *
-// / %                                    | the wider; texts and dates count as float64      | |
-// comparisons, AND, OR, NOT, IN, LIKE, EXISTS  | int32                                            |
-// | CASE, coalesce, UNION, max(a, b)             | the widest number; equal types; else text | |
-// min, max, abs, lag, first_value              | as their argument, dates too                     |
-// | sum                                          | int64 of int16 and int32, else float64 | |
-// (SELECT x ...)                               | as x                                             |
-// | any other function                           | text; CAST says what it is |
+// | Expression                                   | Type                                   |
+// |----------------------------------------------|----------------------------------------|
+// | a column                                     | as declared; of a view as it says      |
+// | 5; from 2147483648 on; 1.5; 'a'; x'00'       | int32; int64; float64; text; blob      |
+// | NULL, a marker that nobody has bound         | none: the others decide                |
+// | + - * / %                                    | the wider; texts and dates are float64 |
+// | a date + or - a number                       | a date                                 |
+// | comparisons, AND, OR, NOT, IN, LIKE, EXISTS  | int32                                  |
+// | CASE, coalesce, UNION, max(a, b)             | the widest number; equal types; a date |
+// |                                              | with texts that say one; else text     |
+// | min, max, abs, lag, first_value              | as their argument, dates too           |
+// | sum                                          | int64 of int16 and int32, else float64 |
+// | (SELECT x ...)                               | as x                                   |
+// | any other function                           | text; CAST says what it is             |
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_EXPRESSION_TYPES_H_
 #define KOB_SERVER_SQLITE_OWN_DATABASE_EXPRESSION_TYPES_H_
 
@@ -47,6 +49,12 @@ class ExpressionTypes {
   struct Known;
   std::unique_ptr<Known> known_;
 };
+
+// CURRENT_DATE, CURRENT_TIMESTAMP, date(x), datetime(x): texts for SQLite, but they mean dates.
+bool is_written_date(const SqlExpression& expression);
+// Of CAST(x AS date), and of "timestamp" and "datetime", for which SQLite would make a number of
+// the year. A kob_type of 0 for any other.
+DeclaredType date_of_cast(const SqlExpression& expression);
 
 // SQLite complains that there is no such table when it is first asked for one with a column of each
 // type. Adds that; false for another complaint.

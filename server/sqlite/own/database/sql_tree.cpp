@@ -846,6 +846,10 @@ void SqlParser::create() {
 
 void SqlParser::read() {
   SqlQuery& query = *(statement_.query_ = std::make_shared<SqlQuery>());
+  if (statement_.around_) {
+    query.around = statement_.around_.get();
+    query.outer = query.around->selects.front().get();
+  }
   const size_t begin = at_;
   with(&query);
   if (is_at("SELECT") || is_at("VALUES")) {
@@ -868,7 +872,13 @@ void SqlParser::read() {
   statement_.is_whole_ = !has_failed_ && is_at_end();
 }
 
-SqlStatement::SqlStatement(std::string_view sql) {
+SqlStatement::SqlStatement(std::string_view sql, std::string_view rows) {
+  if (!rows.empty()) {
+    around_ = std::make_shared<SqlQuery>();
+    around_->selects.push_back(std::make_unique<SqlSelect>());
+    around_->selects.back()->query = around_.get();
+    around_->selects.back()->from.push_back(rows);
+  }
   SqlParser(sql, this).read();
   if (is_whole_) return;
   query_ = std::make_shared<SqlQuery>();

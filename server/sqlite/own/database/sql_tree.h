@@ -103,7 +103,9 @@ struct SqlQuery {
 
 class SqlStatement {
  public:
-  explicit SqlStatement(std::string_view sql);
+  // `rows` are those around it that it sees, too, as they stand behind FROM: a statement within a
+  // trigger has "visits AS new, visits AS old". They must stay as well.
+  explicit SqlStatement(std::string_view sql, std::string_view rows = {});
   SqlStatement(const SqlStatement&) = delete;
 
   // Was all of it understood? SQLite refuses most of what isn't, but for statements without tables
@@ -133,7 +135,7 @@ class SqlStatement {
   friend class SqlParser;
   bool is_whole_ = false;
   std::string_view verb_, made_;
-  std::shared_ptr<SqlQuery> query_, source_;
+  std::shared_ptr<SqlQuery> around_, query_, source_;
   std::vector<std::string_view> columns_;
   std::vector<Set> sets_;
 };

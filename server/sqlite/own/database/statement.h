@@ -27,6 +27,7 @@ struct ResultTypes;
 struct DateMarker {
   int place = 0;
   int32_t kob_type = 0, size = 0;  // of the column that it meets
+  bool is_written = false;         // there: of a date it keeps the half that the column has
 };
 
 // A statement that SQLite gets in other words than the one who has asked for it.

@@ -8,6 +8,7 @@
 #include "own/database/columns.h"
 #include "own/database/dates.h"
 #include "own/database/expression_types.h"
+#include "own/database/sql_definitions.h"
 #include "own/database/sql_tree.h"
 #include "own/streams/former_rows.h"
 #include "server/store/database/sql_tokens.h"
@@ -72,7 +73,10 @@ bool is_sqlites(std::string_view table) {
 // What an expression has of dates: a type for which is_date() holds, or none.
 struct Dated {
   int32_t type = 0, size = 0;
+  bool is_text = false;  // as CURRENT_DATE and date(x) are for SQLite
   explicit operator bool() const { return type != 0; }
+  bool is_held() const { return type == GX_DATE_TYPE && !is_text; }  // as a Julian day
+  bool is_half() const { return size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY; }
   bool is_moment() const { return type == GX_TIMESTAMP_TZ; }
 };
 using Expressions = std::vector<const SqlExpression*>;
@@ -88,15 +92,21 @@ std::string_view explained(std::string_view sql) {
 
 class DatesInSql {
  public:
-  DatesInSql(Session& s, std::string_view sql, std::vector<std::string> tables)
+  // What the file keeps has functions that other programs know, too.
+  enum class For { kNow, kKeeping };
+  DatesInSql(Session& s, std::string_view sql, std::vector<std::string> tables,
+             For purpose = For::kNow, std::string_view rows_around = {})
       : s_(s),
         sql_(sql),
         tables_(std::move(tables)),
-        statement_(explained(sql)),
+        statement_(explained(sql), rows_around),
+        is_kept_(purpose == For::kKeeping || statement_.verb() == "CREATE"),
         types_(s, statement_) {}
   Wording word();
 
  private:
+  enum class Use { kComparison, kChoice, kWriting };
+
   // --- What there is
   void find_queries(const SqlQuery& query);
   void find_names();
@@ -105,7 +115,6 @@ class DatesInSql {
   Dated first_dated(const Expressions& all);
   const TablesWithDates::Column* column(std::string_view name) const;
   bool may_hold_text(std::string_view name);
-  bool is_view() const { return statement_.verb() == "CREATE"; }
 
   // --- What is compared
   void look_at(const SqlExpression& e);
@@ -113,17 +122,21 @@ class DatesInSql {
   void look_at_function(const SqlExpression& e);
   void refuse_pattern(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
-  void meet(const Expressions& all);
+  void meet(const Expressions& all, Use what = Use::kComparison);
+  void look_at_sum(const SqlExpression& e);
+  void unite(const SqlQuery& query);
   void narrow(const SqlExpression& e);
 
   // --- What becomes a date
-  enum class For { kComparison, kWriting };
-  void convert(const SqlExpression& e, Dated to, For what);
-  void convert_text(const SqlExpression& e, Dated to, For what);
-  void convert_column(const SqlQuery& query, size_t column, Dated to, For what);
+  void convert(const SqlExpression& e, Dated to, Use what);
+  void refuse_number(const SqlExpression& e, Use what);
+  void convert_text(const SqlExpression& e, Dated to, Use what);
+  void convert_column(const SqlQuery& query, size_t column, Dated to, Use what);
   void convert_held(const SqlExpression& name);
   void convert_markers();
-  void wrap(const SqlExpression& e, Dated to, For what);
+  void convert_cast(const SqlExpression& e);
+  void convert_to_text(const SqlExpression& e);
+  void wrap(const SqlExpression& e, Dated to, Use what);
   void surround(std::string_view text, std::string before, std::string behind) {
     edits_.push_back({text.data(), false, std::move(before)});
     edits_.push_back({text.data() + text.size(), true, std::move(behind)});
@@ -133,6 +146,8 @@ class DatesInSql {
   void order(const SqlQuery& query);
   void order_by(const SqlExpression& term, const SqlExpression& value);
   void write();
+  std::vector<Dated> held_by(const std::string& table, const std::vector<std::string_view>& names);
+  void write_value(const SqlExpression& value, Dated column);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
   void write_all(const SqlQuery& rows, const std::vector<Dated>& columns);
 
@@ -146,6 +161,7 @@ class DatesInSql {
   const std::string_view sql_;
   const std::vector<std::string> tables_;  // that have dates
   const SqlStatement statement_;
+  const bool is_kept_;
   ExpressionTypes types_;
   std::vector<const SqlQuery*> queries_;
   std::vector<const char*> names_;  // that may be those of dates: where they begin
@@ -158,7 +174,7 @@ class DatesInSql {
   struct Marker {
     const SqlExpression* e;
     Dated to;
-    For what;
+    Use what;
   };
   std::vector<Marker> markers_;
   Wording wording_;
@@ -172,7 +188,10 @@ Wording DatesInSql::word() {
     if (e.kind == Kind::kSelect) find_queries(*e.query);
   });
   find_names();
-  for (const SqlQuery* query : queries_) order(*query);
+  for (const SqlQuery* query : queries_) {
+    order(*query);
+    unite(*query);
+  }
   write();
   visit(statement_, [this](const SqlExpression& e) { look_at(e); });
   convert_markers();
@@ -182,6 +201,13 @@ Wording DatesInSql::word() {
 }
 
 // --- What there is ------------------------------------------------------------------------------
+
+// Words by which SQL itself makes dates.
+bool names_date(std::string_view word) {
+  constexpr std::string_view kWords[] = {"CURRENT_DATE", "CURRENT_TIMESTAMP", "date", "datetime",
+                                         "timestamp"};
+  return std::ranges::any_of(kWords, [&](auto one) { return is_same_word(one, word); });
+}
 
 // Those of columns, and those that the statement itself gives.
 void DatesInSql::find_names() {
@@ -196,7 +222,7 @@ void DatesInSql::find_names() {
   for (Tokens token(sql_); token; token.next()) {
     const std::string name = unquoted(*token);
     const auto is_this = [&](const std::string& one) { return is_same_word(one, name); };
-    if (column(name) || std::ranges::any_of(given, is_this))
+    if (names_date(*token) || column(name) || std::ranges::any_of(given, is_this))
       names_.push_back(sql_.data() + token.begin());
   }
 }
@@ -238,22 +264,17 @@ Expressions choices(const SqlExpression& e) {
 
 Dated DatesInSql::dated(const SqlExpression& e) {
   if (!may_be_dated(e)) return {};
+  if (is_written_date(e)) return {GX_DATE_TYPE, 0, true};
   const DeclaredType type = types_.of(e);
   if (is_date(type.kob_type)) return {type.kob_type, type.size};
-  if (const Dated chosen = first_dated(choices(e))) return chosen;
-  if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {  // so many days later
-    const Dated first = dated(e.parts[0]), second = dated(e.parts[1]);
-    if (first && !second) return first;
-    if (second && !first && e.is("+")) return second;
-  }
-  return {};
+  return first_dated(choices(e));
 }
 
 Dated DatesInSql::first_dated(const Expressions& all) {
   Dated found;
   for (const SqlExpression* e : all) {
     const Dated is = dated(*e);
-    if (is && (!found || is.is_moment())) found = is;
+    if (is && (!found || is.is_moment() || (found.is_text && !is.is_text))) found = is;
   }
   return found;
 }
@@ -289,13 +310,14 @@ void DatesInSql::look_at(const SqlExpression& e) {
   if (!may_be_dated(e)) return;
   if (e.kind == Kind::kOperator) look_at_comparison(e);
   if (e.kind == Kind::kFunction) look_at_function(e);
+  if (e.kind == Kind::kCast) convert_cast(e);
   if (e.kind == Kind::kCase && e.parts[0].kind != Kind::kNone) {
     Expressions all = {&e.parts[0]};
     for (size_t i = 1; i + 1 < e.parts.size(); i += 2) all.push_back(&e.parts[i]);
     meet(all);
   }
   const Expressions chosen = choices(e);
-  if (first_dated(chosen).type == GX_DATE_TYPE) meet(chosen);
+  if (first_dated(chosen).is_held()) meet(chosen, Use::kChoice);
 }
 
 void DatesInSql::look_at_comparison(const SqlExpression& e) {
@@ -307,6 +329,39 @@ void DatesInSql::look_at_comparison(const SqlExpression& e) {
     meet({&e.parts[0], &e.parts[1], &e.parts[2]});
   } else if (e.is("LIKE") || e.is("GLOB") || e.is("REGEXP")) {
     refuse_pattern(e);
+  } else if (e.is("||")) {
+    for (const SqlExpression& part : e.parts) convert_to_text(part);
+  } else if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
+    look_at_sum(e);
+  }
+}
+
+// SQLite counts with the year of a text.
+void DatesInSql::look_at_sum(const SqlExpression& e) {
+  const auto is_no_number = [&](const SqlExpression& part) {
+    const Dated is = dated(part);
+    return is.is_text || is.is_moment();
+  };
+  if (std::ranges::none_of(e.parts, is_no_number)) return;
+  // Whoever reads a view has to learn that this is a date.
+  if (is_kept_ && dated(e)) surround(e.text, "CAST(", " AS realdate)");
+  for (const SqlExpression& part : e.parts)
+    if (is_no_number(part)) convert(part, dated(part), Use::kComparison);
+}
+
+// SELECTs whose rows come together: what is a date in one of them is one in all.
+void DatesInSql::unite(const SqlQuery& query) {
+  const size_t count = query.selects.front()->items.size();
+  const auto is_other = [&](const auto& select) {
+    return select->items.size() != count ||
+           std::ranges::any_of(select->items,
+                               [](const auto& item) { return item.value.kind == Kind::kStar; });
+  };
+  if (query.selects.size() < 2 || std::ranges::any_of(query.selects, is_other)) return;
+  for (size_t i = 0; i < count; ++i) {
+    Expressions all;
+    for (const auto& select : query.selects) all.push_back(&select->items[i].value);
+    if (first_dated(all).is_held()) meet(all, Use::kChoice);
   }
 }
 
@@ -331,10 +386,20 @@ void DatesInSql::meet(const SqlExpression& a, const SqlExpression& b, bool is_in
   if (b.kind == Kind::kSelect && (is_in || is_row)) {
     for (size_t i = 0; i < (is_row ? a.parts.size() : 1); ++i) {
       const SqlExpression& part = is_row ? a.parts[i] : a;
-      const Dated is = dated(part), to = is || is_row ? is : dated(b);
-      if (!to) continue;
-      convert(part, to, For::kComparison);
-      convert_column(*b.query, i, to, For::kComparison);
+      const Dated is = dated(part), to = is.is_text && !is_row && dated(b) ? dated(b)
+                                         : is || is_row                    ? is
+                                                                           : dated(b);
+      if (!to || to.is_text) continue;
+      convert(part, to, Use::kComparison);
+      convert_column(*b.query, i, to, Use::kComparison);
+    }
+  } else if (is_row && is_in && b.kind == Kind::kList && !b.parts.empty() &&
+             b.parts[0].kind == Kind::kList) {
+    for (size_t i = 0; i < a.parts.size(); ++i) {
+      Expressions all = {&a.parts[i]};
+      for (const SqlExpression& row : b.parts)
+        if (i < row.parts.size()) all.push_back(&row.parts[i]);
+      meet(all);
     }
   } else if (is_row && b.kind == Kind::kList) {  // column by column
     for (size_t i = 0; i < std::min(a.parts.size(), b.parts.size()); ++i)
@@ -348,15 +413,40 @@ void DatesInSql::meet(const SqlExpression& a, const SqlExpression& b, bool is_in
   }
 }
 
-void DatesInSql::meet(const Expressions& all) {
+// How many characters a text of a date has here: 10 for a day alone, 19 with a time, or 0.
+size_t form_of(const SqlExpression& e) {
+  const auto is = [&](std::string_view word) { return is_same_word(e.word, word); };
+  if (is_written_date(e)) return is("CURRENT_DATE") || is("date") ? 10 : 19;
+  const size_t length = e.kind == Kind::kText ? unquoted(e.word).size() : 0;
+  return length == 10 || length == 19 ? length : 0;
+}
+
+// Texts of one form are compared as they stand, which an index of date(x) helps.
+bool must_be_dates(const Expressions& all) {
+  size_t form = 0;
+  for (const SqlExpression* e : all) {
+    if (e->kind == Kind::kMarker) return true;
+    const size_t is = form_of(*e);
+    if (is && form && is != form) return true;
+    form = std::max(form, is);
+  }
+  return false;
+}
+
+void DatesInSql::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
   const auto is_null = [](const SqlExpression* e) {
     return e->kind == Kind::kConstant && is_same_word(e->word, "NULL");
   };
   if (!to || std::ranges::count_if(all, is_null) + 1 == std::ssize(all)) return;
-  const bool are_all = std::ranges::all_of(all, [&](const auto* e) { return bool{dated(*e)}; });
+  if (to.is_text && !must_be_dates(all)) return;
+  const auto is_held = [&](const SqlExpression* e) {
+    const Dated is = dated(*e);
+    return is && !is.is_text;
+  };
+  const bool are_all = std::ranges::all_of(all, is_held);
   for (const SqlExpression* e : all) {
-    convert(*e, to, For::kComparison);
+    convert(*e, to, what);
     if (!are_all && e->kind == Kind::kName) convert_held(*e);
   }
 }
@@ -367,7 +457,7 @@ void DatesInSql::narrow(const SqlExpression& e) {
   const bool is_turned = e.parts[0].kind != Kind::kName;
   const SqlExpression &name = e.parts[is_turned], &value = e.parts[!is_turned];
   const bool is_value = value.kind == Kind::kText || value.kind == Kind::kMarker;
-  if (name.kind != Kind::kName || !is_value || is_view() || !dated(name).is_moment()) return;
+  if (name.kind != Kind::kName || !is_value || is_kept_ || !dated(name).is_moment()) return;
   const TablesWithDates::Column* known = column(name.word);
   if (!known || known->index == known->kNone || e.word.find_first_of("<>=") == e.word.npos) return;
   if (e.is("<>")) return;
@@ -386,22 +476,49 @@ void DatesInSql::narrow(const SqlExpression& e) {
 
 // --- What becomes a date ------------------------------------------------------------------------
 
-void DatesInSql::wrap(const SqlExpression& e, Dated to, For what) {
-  if (is_view()) {
-    const bool is_time = to.size == GX_SIZE_TIME_ONLY;
-    surround(e.text, is_time ? "julianday('1899-12-30 ' || time(" : "julianday(",
-             is_time ? "))" : ")");
+void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
+  if (is_kept_) {
+    if (to.size == GX_SIZE_TIME_ONLY)
+      return surround(e.text, "julianday('1899-12-30 ' || time(", "))");
+    if (to.size == GX_SIZE_DATE_ONLY) return surround(e.text, "julianday(date(", "))");
+    surround(e.text, "julianday(", ")");
   } else if (to.is_moment()) {
     surround(e.text, "kob_utc(", ")");
   } else {
-    surround(e.text, what == For::kWriting ? "kob_new_date(" : "kob_date(",
+    surround(e.text, what == Use::kWriting ? "kob_new_date(" : "kob_date(",
              ", " + std::to_string(to.size) + ")");
   }
 }
 
-void DatesInSql::convert(const SqlExpression& e, Dated to, For what) {
+// SQLite would take the year for the number that it wants.
+void DatesInSql::convert_cast(const SqlExpression& e) {
+  const SqlExpression& value = e.parts[0];
+  if (const DeclaredType date = date_of_cast(e); date.kob_type) {
+    const Dated to{date.kob_type, date.size};
+    if (value.kind == Kind::kText) return convert_text(value, to, Use::kComparison);
+    if (is_kept_) return wrap(value, to, Use::kWriting);
+    surround(value.text, "kob_new_date(kob_date(", ", 0), " + std::to_string(to.size) + ")");
+  } else if (const int32_t type = type_of(e.word).kob_type;
+             type == GX_STRING_TYPE || type == GX_NSTRING_TYPE) {
+    convert_to_text(value);
+  }
+}
+
+void DatesInSql::convert_to_text(const SqlExpression& e) {
+  const Dated is = dated(e);
+  if (!is.is_held()) return;
+  if (!is_kept_) return surround(e.text, "kob_date_text(", ", " + std::to_string(is.size) + ")");
+  surround(e.text,
+           is.size == GX_SIZE_DATE_ONLY   ? "date("
+           : is.size == GX_SIZE_TIME_ONLY ? "time("
+                                          : "datetime(",
+           ")");
+}
+
+void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
   switch (e.kind) {
     case Kind::kNumber:
+      return refuse_number(e, what);
     case Kind::kBlob:
     case Kind::kNone:
       return;
@@ -416,20 +533,31 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, For what) {
       break;
   }
   if (const Dated is = dated(e)) {
-    if (is.is_moment()) wrap(e, what == For::kComparison ? is : to, what);
+    const bool is_cut = what == Use::kWriting && to.is_half() && is.size != to.size;
+    if (is.is_text || is_cut) return wrap(e, to, what);
+    if (is.is_moment()) wrap(e, what == Use::kWriting ? to : is, what);
   } else if (!is_number(types_.of(e).kob_type)) {
     wrap(e, to, what);
   }
 }
 
-void DatesInSql::convert_text(const SqlExpression& e, Dated to, For what) {
+// A Julian day may stand there, but the year 2021 would be one of 4707 before Christ.
+void DatesInSql::refuse_number(const SqlExpression& e, Use what) {
+  constexpr double kLeast = 100'000;
+  double day = 0;
+  std::from_chars(e.word.data(), e.word.data() + e.word.size(), day);
+  if (what != Use::kChoice && (day < kLeast || day > 5'373'485))
+    refuse(std::string(e.word) + " is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
+}
+
+void DatesInSql::convert_text(const SqlExpression& e, Dated to, Use what) {
   const std::string text = unquoted(e.word);
   const auto date = to.is_moment() ? moment_in(text) : date_in(text, to.size);
   if (!date) refuse("'" + text + "' is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
   wrap(e, to, what);
 }
 
-void DatesInSql::convert_column(const SqlQuery& query, size_t column, Dated to, For what) {
+void DatesInSql::convert_column(const SqlQuery& query, size_t column, Dated to, Use what) {
   for (const auto& select : query.selects) {
     if (column >= select->items.size()) continue;
     const SqlExpression& value = select->items[column].value;
@@ -440,7 +568,7 @@ void DatesInSql::convert_column(const SqlQuery& query, size_t column, Dated to, 
 // A text in a column of dates.
 void DatesInSql::convert_held(const SqlExpression& name) {
   const Dated is = dated(name);
-  if (is.type != GX_DATE_TYPE || is_view() || !may_hold_text(name.word)) return;
+  if (is.type != GX_DATE_TYPE || is_kept_ || !may_hold_text(name.word)) return;
   const std::string word(name.word);
   surround(name.text,
            "(CASE WHEN " + word + " >= '' THEN kob_date(" + word + ", " + std::to_string(is.size) +
@@ -463,7 +591,8 @@ void DatesInSql::convert_markers() {
       wrap(*marker.e, marker.to, marker.what);
     } else if (std::ranges::find(wording_.dates, place, &DateMarker::place) ==
                wording_.dates.end()) {
-      wording_.dates.push_back({place, marker.to.type, marker.to.size});
+      wording_.dates.push_back(
+          {place, marker.to.type, marker.to.size, marker.what == Use::kWriting});
     }
   }
 }
@@ -482,47 +611,54 @@ void DatesInSql::order(const SqlQuery& query) {
 
 void DatesInSql::order_by(const SqlExpression& term, const SqlExpression& value) {
   if (!dated(value).is_moment() || term.is("COLLATE")) return;
-  if (!is_view()) return surround(term.text, "", " COLLATE kob_moments");
-  if (term.kind == Kind::kName) wrap(term, {GX_TIMESTAMP_TZ, 0}, For::kComparison);
+  if (!is_kept_) return surround(term.text, "", " COLLATE kob_moments");
+  if (term.kind == Kind::kName) wrap(term, {GX_TIMESTAMP_TZ, 0}, Use::kComparison);
 }
 
 // --- What is written ----------------------------------------------------------------------------
 
-// What columns of a table hold.
-template <class Names>
-std::vector<Dated> held_by(const Columns& dates, const Names& names) {
-  std::vector<Dated> held;
-  for (const auto& name : names) {
-    const auto found = std::ranges::find_if(dates, [&](const TablesWithDates::Column& date) {
-      return date.kob_type == GX_DATE_TYPE && is_same_word(date.name, unquoted(name));
-    });
-    held.push_back(found == dates.end() ? Dated{} : Dated{found->kob_type, found->size});
+// What columns of a table hold: dates, and texts that dates may become.
+std::vector<Dated> DatesInSql::held_by(const std::string& table,
+                                       const std::vector<std::string_view>& names) {
+  std::vector<Dated> held(names.size());
+  Statement columns = s_.database.prepare("SELECT name, type FROM pragma_table_info(?)");
+  for (columns.bind(1, std::string_view(table)); columns.step();) {
+    const DeclaredType type = type_of(columns.bytes(1));
+    for (size_t i = 0; i < names.size(); ++i)
+      if (is_same_word(columns.bytes(0), unquoted(names[i]))) held[i] = {type.kob_type, type.size};
   }
   return held;
+}
+
+void DatesInSql::write_value(const SqlExpression& value, Dated column) {
+  if (column.type == GX_DATE_TYPE) return convert(value, column, Use::kWriting);
+  const bool is_text = column.type == GX_STRING_TYPE || column.type == GX_NSTRING_TYPE;
+  if (is_text) return convert_to_text(value);
+  if (column.is_moment() && !is_kept_ && dated(value).is_held())
+    surround(value.text, "kob_new_moment(", ")");
 }
 
 void DatesInSql::write() {
   if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
   const std::string table = unquoted(statement_.query().selects[0]->tables[0].name);
-  const Columns& dates = dates_of(s_, table);
   for (const SqlStatement::Set& set : statement_.sets()) {
-    const std::vector<Dated> columns = held_by(dates, set.columns);
+    const std::vector<Dated> columns = held_by(table, set.columns);
     if (columns.size() == 1) {
-      if (columns[0]) convert(set.value, columns[0], For::kWriting);
+      write_value(set.value, columns[0]);
     } else if (set.value.kind == Kind::kSelect) {
       write_rows(*set.value.query, columns);
     } else {
       for (size_t i = 0; i < std::min(columns.size(), set.value.parts.size()); ++i)
-        if (columns[i]) convert(set.value.parts[i], columns[i], For::kWriting);
+        write_value(set.value.parts[i], columns[i]);
     }
   }
   if (!statement_.source()) return;
   if (!statement_.columns().empty())
-    return write_rows(*statement_.source(), held_by(dates, statement_.columns()));
+    return write_rows(*statement_.source(), held_by(table, statement_.columns()));
   std::vector<std::string> names;
   Statement all = s_.database.prepare("SELECT name FROM pragma_table_info(?)");
   for (all.bind(1, std::string_view(table)); all.step();) names.emplace_back(all.bytes(0));
-  write_rows(*statement_.source(), held_by(dates, names));
+  write_rows(*statement_.source(), held_by(table, {names.begin(), names.end()}));
 }
 
 // Rows of a query, or VALUES.
@@ -532,18 +668,21 @@ void DatesInSql::write_rows(const SqlQuery& rows, const std::vector<Dated>& colu
                                [](const auto& item) { return item.value.kind == Kind::kStar; });
   };
   if (std::ranges::any_of(rows.selects, has_star)) return write_all(rows, columns);
-  for (size_t i = 0; i < columns.size(); ++i)
-    if (columns[i]) convert_column(rows, i, columns[i], For::kWriting);
+  for (const auto& select : rows.selects)
+    for (size_t i = 0; i < std::min(columns.size(), select->items.size()); ++i)
+      write_value(select->items[i].value, columns[i]);
 }
 
 // "SELECT * FROM imported": the columns get names, by which those of dates are found.
 void DatesInSql::write_all(const SqlQuery& rows, const std::vector<Dated>& columns) {
+  if (is_kept_) return;  // a trigger has no WITH
   const Statement given = s_.database.prepare(rows.text);
   std::string names, values;
   bool has_texts = false;
   for (size_t i = 0; i < columns.size(); ++i) {
     const char* declaration = given.ok() ? given.declaration(static_cast<int>(i)) : nullptr;
-    const bool is_text = columns[i] && !(declaration && is_date(type_of(declaration).kob_type));
+    const bool is_text =
+        columns[i].type == GX_DATE_TYPE && !(declaration && is_date(type_of(declaration).kob_type));
     const std::string name = "c" + std::to_string(i);
     add_to(names, name);
     add_to(values,
@@ -590,8 +729,66 @@ std::string DatesInSql::text() const {
   return all.append(copied, sql_.data() + sql_.size());
 }
 
-// --- Which statements
-// -----------------------------------------------------------------------------
+// --- Definitions --------------------------------------------------------------------------------
+
+// Whatever a definition names may be a table.
+std::vector<std::string> tables_in(Session& s, std::string_view sql) {
+  std::vector<std::string> tables;
+  for (Tokens token(sql); token; token.next()) {
+    const std::string name = unquoted(*token);
+    const bool is_new = std::ranges::find(tables, name) == tables.end();
+    if (is_new && !is_sqlites(name) && !is_servers(name) && !dates_of(s, name).empty())
+      tables.push_back(name);
+  }
+  return tables;
+}
+
+std::string default_of(const DefinedExpression& e) {
+  const DeclaredType column = type_of(e.rows);
+  if (column.kob_type != GX_DATE_TYPE) return {};
+  return held_default(from_utf8(unquoted(e.text)), column.size).value_or("");
+}
+
+// A trigger, an index, a table or a column with conditions on dates.
+Wording wording_of_definition(Session& s, std::string_view sql) {
+  Wording all;
+  const std::vector<DefinedExpression> expressions = defined_expressions(sql);
+  if (expressions.empty()) return all;
+  const std::vector<std::string> tables = tables_in(s, sql);
+  const char* copied = sql.data();
+  for (const DefinedExpression& e : expressions) {
+    std::string instead;
+    if (e.kind == DefinedExpression::kDefault) {
+      instead = default_of(e);
+    } else {
+      const bool is_value = e.kind == DefinedExpression::kValue;
+      const std::string before = is_value ? "SELECT * FROM " + e.rows + " WHERE " : "";
+      const std::string statement = before + std::string(e.text);
+      Wording one = DatesInSql(s, statement, tables, DatesInSql::For::kKeeping,
+                               is_value ? "" : std::string_view(e.rows))
+                        .word();
+      if (one.refused) return one;
+      if (!one.sql.empty()) instead = one.sql.substr(before.size());
+    }
+    if (instead.empty()) continue;
+    all.sql.append(copied, e.text.data()).append(instead);
+    copied = e.text.data() + e.text.size();
+  }
+  if (!all.sql.empty()) all.sql.append(copied, sql.data() + sql.size());
+  return all;
+}
+
+// --- Which statements ---------------------------------------------------------------------------
+
+// Does it make dates by itself, which need no table? Looked for in each statement, so that this
+// takes no tokens.
+bool makes_dates(std::string_view sql) {
+  constexpr std::string_view kWords[] = {"current_", "as date", "as timestamp"};
+  const auto is_same = [](char a, char b) { return (a | 0x20) == (b | 0x20); };
+  return std::ranges::any_of(kWords, [&](std::string_view word) {
+    return !std::ranges::search(sql, word, is_same).empty();
+  });
+}
 
 // Of what a statement reads and writes, the tables that have dates.
 void add_tables(Session& s, const std::vector<std::string>& named, bool has_text,
@@ -647,7 +844,8 @@ Wording wording_of(Session& s, const Prepared& statement) {
   const std::string former = writes ? update_by_former_rows(s, sql) : "";
   std::vector<std::string> tables = tables_of(s, statement, sql);
   Wording wording;
-  if (!tables.empty())
+  if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
+  if (!tables.empty() || (wording.sql.empty() && makes_dates(sql)))
     wording = DatesInSql(s, former.empty() ? sql : former, std::move(tables)).word();
   if (wording.sql.empty()) wording.sql = former;
   return wording;

@@ -1,0 +1,30 @@
+// The expressions within CREATE TABLE, CREATE INDEX, CREATE TRIGGER and ALTER TABLE ... ADD, which
+// sql_tree.h leaves out: conditions, what computed columns hold, defaults and what triggers do.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_SQL_DEFINITIONS_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_SQL_DEFINITIONS_H_
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kob::store {
+
+struct DefinedExpression {
+  enum Kind {
+    kValue,      // a condition, or what a column holds
+    kDefault,    // one word or text behind DEFAULT
+    kStatement,  // of a trigger
+  };
+  Kind kind = kValue;
+  std::string_view text;  // part of the definition
+  // What stands behind FROM for the rows that it sees: "visits AS new, visits AS old". A table that
+  // is just being made has its columns there. Of a default the declaration of its column.
+  std::string rows;
+};
+
+// Nothing for any other statement, nor for what the server defines ("kob_..."): that has numbers.
+std::vector<DefinedExpression> defined_expressions(std::string_view sql);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_SQL_DEFINITIONS_H_
