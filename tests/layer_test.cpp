@@ -14,18 +14,19 @@ class Layers : public kob::test::Places {
  protected:
   static bool is_sqlite() { return kob::test::TestStore::is_sqlite(); }
   // The ids of the rows that a filter finds.
-  std::vector<int32_t> find(const char* filter, int32_t method, int32_t truth = 1) {
+  std::vector<int32_t> find(const char* filter, int32_t method, int32_t truth = 1,
+                            std::u16string table = u"places") {
     EXPECT_EQ(GX_shape_generate_from_text(filter, shape_), GXE_SUCCESS);
     GX_FILTER f{};
-    memcpy(f.table, u"places", 14);
+    table.copy(f.table, table.size());
     memcpy(f.column, u"shape", 12);
     f.filter_type = GX_SHAPE_FILTER;
     f.shape = shape_;
     f.method = method;
     f.truth = truth;
     const WChar* columns[] = {u"id", u"shape"};
-    WChar table[] = u"places", where[] = u"";
-    WChar* tables[] = {table};
+    WChar where[] = u"";
+    WChar* tables[] = {table.data()};
     const GX_SQL_CONSTRUCT construct{1, tables, where};
     EXPECT_EQ(GX_stream_queryW(stream_, 2, columns, &construct), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_set_spatial_constraints64W(stream_, 2, 0, 1, &f), GXE_SUCCESS);
@@ -563,6 +564,53 @@ TEST_F(Layers, WithoutShapesNeedNoIdsForAnotherReference) {
   ASSERT_EQ(GX_layerinfo_set_coordref(layer, coordref_), GXE_SUCCESS);
   EXPECT_EQ(GX_layer_alter(handle_, layer), GXE_SUCCESS);
   GX_layerinfo_free(layer);
+}
+
+// What is straight in degrees is a curve in metres, and lies up to nine kilometres from the line
+// between the corners of this window.
+TEST_F(Layers, AreSearchedByLargeWindowsInAnotherSystem) {
+  GX_COORDREF* metres = nullptr;
+  GX_SHAPE* tree = nullptr;
+  ASSERT_EQ(GX_coordref_create(&metres), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(metres, 25832), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(metres, &tree), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE trees (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"trees", GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK, metres), GXE_SUCCESS);
+  const char* columns[] = {"id", "shape"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "trees", 2, columns), GXE_SUCCESS);
+  std::vector<int32_t> within;
+  int32_t id = 0;
+  const auto plant = [&](double x, double y, bool is_within) {
+    if (++id; is_within) within.push_back(id);
+    const std::string place = "POINT (" + std::to_string(x) + " " + std::to_string(y) + ")";
+    ASSERT_EQ(GX_shape_generate_from_text(place.c_str(), shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_change_coordref(shape_, metres, nullptr, tree), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 2, tree), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  };
+  constexpr double kFewMetres = 5e-5;
+  for (double part = 0.01; part < 1; part += 0.07) {
+    for (const bool is_within : {true, false}) {
+      const double in = is_within ? kFewMetres : -kFewMetres, x = 5.5 + 10 * part,
+                   y = 47 + 8 * part;
+      plant(x, 47 + in, is_within);
+      plant(x, 55 - in, is_within);
+      plant(5.5 + in, y, is_within);
+      plant(15.5 - in, y, is_within);
+    }
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  const char* window = "POLYGON ((5.5 47, 15.5 47, 15.5 55, 5.5 55, 5.5 47))";
+  for (const int32_t method : {SM_AI, SM_SC})
+    EXPECT_EQ(find(window, method, 1, u"trees"), within) << method;
+  // With a hole, and in two parts.
+  EXPECT_EQ(find("MULTIPOLYGON (((5.5 47, 15.5 47, 15.5 55, 5.5 55, 5.5 47), (5.6 47.1, 5.6 54.9, "
+                 "15.4 54.9, 15.4 47.1, 5.6 47.1)), ((20 47, 21 47, 21 48, 20 47)))",
+                 SM_AI, 1, u"trees"),
+            within);
+  GX_shape_free(tree);
+  GX_coordref_free(metres);
 }
 
 // Who only describes a layer may make the record himself, as for a new one.

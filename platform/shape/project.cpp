@@ -1,14 +1,70 @@
-// Shapes in another coordinate reference.
+#include "platform/shape/project.h"
+
 #include <algorithm>
 #include <cmath>
 
 #include "platform/projection/ku.h"
 #include "platform/shape/earth.h"
 #include "platform/shape/geometry.h"
+#include "platform/shape/projected_ring.h"
 #include "platform/shape/reason.h"
 
 namespace kob::shape {
 namespace {
+
+enum class Way { kOfCorners, kOfEdges };
+
+// The corners of a shape, and behind which of them there is an edge.
+struct CornersAndEdges {
+  std::vector<Place> places;
+  std::vector<bool> begins_edge;
+
+  CornersAndEdges(const Points& points, const GX_COORDREF& coordref) {
+    const Axis x = x_axis(coordref), y = y_axis(coordref);
+    const auto end_line = [&] {
+      if (!begins_edge.empty()) begins_edge.back() = false;
+    };
+    auto ring = points.rings.begin();
+    for (size_t i = 0; i < points.size(); ++i) {
+      const GX_SYSTEM_POINT& point = points.xy[i];
+      const bool begins_ring = ring != points.rings.end() && *ring == static_cast<int32_t>(i);
+      if (begins_ring) ++ring;
+      if (begins_ring || is_separator(point)) end_line();
+      if (is_separator(point)) continue;
+      places.push_back({{x.to_plane(point.x), y.to_plane(point.y)}, {}, static_cast<double>(i)});
+      begins_edge.push_back(true);
+    }
+    end_line();
+  }
+};
+
+// The height or measure at a place, by its part of the edge behind a corner.
+int64_t value_at(const std::vector<int64_t>& values, size_t corner, double part) {
+  if (part == 0) return values[corner];
+  const int64_t a = values[corner], b = values[corner + 1];
+  if (a == TQ_NO_MEASURE || b == TQ_NO_MEASURE) return TQ_NO_MEASURE;
+  return std::llrint(std::lerp(static_cast<double>(a), static_cast<double>(b), part));
+}
+
+// What `corners` becomes with places on its edges. None of them has its x and y yet.
+Points with_places(const Points& corners, const std::vector<Place>& places) {
+  Points points;
+  auto ring = corners.rings.begin();
+  for (const Place& place : places) {
+    const auto corner = static_cast<int32_t>(place.at);
+    const double part = place.at - corner;
+    if (part == 0 && corner > 0 && is_separator(corners.xy[corner - 1]))
+      points.add_separator(corners.has_z(), corners.has_m());
+    if (part == 0 && ring != corners.rings.end() && *ring == corner) {
+      points.begin_ring();
+      ++ring;
+    }
+    points.xy.push_back({});
+    if (corners.has_z()) points.z.push_back(value_at(corners.z, corner, part));
+    if (corners.has_m()) points.m.push_back(value_at(corners.m, corner, part));
+  }
+  return points;
+}
 
 // The way from one reference to another.
 class Move {
@@ -33,10 +89,12 @@ class Move {
                : 0;
   }
 
-  int32_t run(const GX_SHAPE& source, Points* points) const {
+  int32_t run(const GX_SHAPE& source, Way way, Points* points) const {
     points->add(source, {0, source.num_points});
     if (base_type(source) == GX_AREA) find_rings(points);
-    if (int32_t code = move_xy(points)) return code;
+    const bool follows =
+        way == Way::kOfEdges && projects_ && fits_ && base_type(source) != GX_POINT_SHAPE;
+    if (int32_t code = follows ? follow_edges(points) : move_xy(points)) return code;
     if (int32_t code = rescale(z_axis(from_), z_axis(to_), points->xy, false, &points->z)) {
       return code;
     }
@@ -67,6 +125,23 @@ class Move {
       if (!is_separator(point)) plane.push_back({x.to_plane(point.x), y.to_plane(point.y)});
     }
     if (int32_t code = project(static_cast<int32_t>(plane.size()), plane.data())) return code;
+    return take_places(plane, points);
+  }
+
+  int32_t follow_edges(Points* points) const {
+    CornersAndEdges corners(*points, from_);
+    if (int32_t code =
+            project_edges(from_, to_, geogtran_, std::move(corners.begins_edge), &corners.places))
+      return code;
+    *points = with_places(*points, corners.places);
+    std::vector<GX_POINT> plane;
+    plane.reserve(corners.places.size());
+    for (const Place& place : corners.places) plane.push_back(place.there);
+    return take_places(plane, points);
+  }
+
+  // Puts the points, in their order, where they are in the new plane.
+  int32_t take_places(const std::vector<GX_POINT>& plane, Points* points) const {
     const double limit = system_limit(to_);
     const GX_POINT* next = plane.data();
     for (GX_SYSTEM_POINT& point : points->xy) {
@@ -141,7 +216,7 @@ struct FreeMoved {
 };
 
 int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEOGTRAN* geogtran,
-               GX_SHAPE* target) {
+               Way way, GX_SHAPE* target) {
   // Built apart: the target, which keeps its content after a failure, may be the source, and its
   // reference the one that is asked for.
   GX_SHAPE* made = nullptr;
@@ -153,7 +228,7 @@ int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEO
   } else if (!TqShapeIsNil(&source)) {
     if (!source.points) return TQ_INVALID_SHAPE;
     Points points;
-    if (int32_t code = move.run(source, &points)) return code;
+    if (int32_t code = move.run(source, way, &points)) return code;
     int32_t entity_type = source.entity_type;
     if (!move.is_exact()) {
       if (int32_t code = settle(source, &points, &entity_type)) return code;
@@ -184,24 +259,32 @@ int32_t metres_along_y(const KU_COORDSYS* system, const GX_POINT& place, double*
 }  // namespace
 }  // namespace kob::shape
 
-int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordref,
-                              const KU_GEOGTRAN* geogtran, GX_SHAPE* target) {
-  using namespace kob::shape;
+using namespace kob::shape;
+
+static int32_t change_checked(const GX_SHAPE* source, const GX_COORDREF* coordref,
+                              const KU_GEOGTRAN* geogtran, Way way, GX_SHAPE* target) {
   if (int32_t code = check_source(source)) return code;
   if (int32_t code = check_target(target)) return code;
   if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
-  return guarded([&] { return change(*source, *coordref, geogtran, target); });
+  return guarded([&] { return change(*source, *coordref, geogtran, way, target); });
+}
+
+int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordref,
+                              const KU_GEOGTRAN* geogtran, GX_SHAPE* target) {
+  return change_checked(source, coordref, geogtran, Way::kOfCorners, target);
+}
+
+int32_t TqsProjectWithEdges(const GX_SHAPE* source, const GX_COORDREF* coordref, GX_SHAPE* target) {
+  return change_checked(source, coordref, nullptr, Way::kOfEdges, target);
 }
 
 int32_t TqsProjectPoints(const GX_COORDREF* from, const GX_COORDREF* to,
                          const KU_GEOGTRAN* geogtran, int32_t count, GX_POINT* points) {
-  using namespace kob::shape;
   if (!TqsCoordRefIsActive(from) || !TqsCoordRefIsActive(to)) return TQ_BAD_COORDREF;
   return guarded([&] { return Move(*from, *to, geogtran).project(count, points); });
 }
 
 int32_t TqsMetresAlongY(const GX_COORDREF* coordref, const GX_POINT* place, double* metres) {
-  using namespace kob::shape;
   if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
   return guarded([&] { return metres_along_y(coordref->coordsys, *place, metres); });
 }

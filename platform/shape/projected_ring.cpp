@@ -9,13 +9,11 @@
 namespace kob::shape {
 namespace {
 
-// A place in both planes.
-struct Place {
-  GX_POINT here, there;
-};
-
 GX_POINT between(const GX_POINT& a, const GX_POINT& b, double part) {
   return {a.x + part * (b.x - a.x), a.y + part * (b.y - a.y)};
+}
+Place between(const Place& a, const Place& b, double part) {
+  return {between(a.here, b.here, part), {}, a.at + part * (b.at - a.at)};
 }
 
 double distance(const GX_POINT& point, const GX_POINT& a, const GX_POINT& b) {
@@ -30,12 +28,12 @@ double distance(const GX_POINT& point, const GX_POINT& a, const GX_POINT& b) {
 class Projection {
  public:
   Projection(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
-             const Ring& ring)
+             const std::vector<Place>& corners)
       : from_(from), to_(to), geogtran_(geogtran) {
-    const auto count = static_cast<double>(ring.size());
-    for (const GX_POINT& corner : ring) {
-      middle_.x += corner.x / count;
-      middle_.y += corner.y / count;
+    const auto count = static_cast<double>(corners.size());
+    for (const Place& corner : corners) {
+      middle_.x += corner.here.x / count;
+      middle_.y += corner.here.y / count;
     }
   }
 
@@ -82,11 +80,11 @@ double equator_of(const KU_COORDSYS* system) {
   return ku_projcs_p(system) ? kEquator / unit : 2 * M_PI / unit;
 }
 
-// How far edges may lie beside their curves: less than is seen on a map of the whole ring, and some
-// 40 metres at most, or a large cell would lose rows to its neighbour. A pole that is almost
-// infinitely far away makes a ring long, but not broad.
-double tolerance(const std::vector<Place>& corners, const GX_COORDREF& to) {
-  constexpr double kParts = 1024, kPartsOfEquator = 1 << 20;
+// How far edges may lie beside their curves: less than is seen on a map of the whole ring, and no
+// more than a part of the equator, or a large area would lose rows to its neighbour. A pole that is
+// almost infinitely far away makes a ring long, but not broad.
+double tolerance(const std::vector<Place>& corners, const GX_COORDREF& to, int parts_of_equator) {
+  constexpr double kParts = 1024;
   const auto [left, right] =
       std::ranges::minmax(corners, {}, [](const Place& place) { return place.there.x; });
   const auto [low, high] =
@@ -94,58 +92,81 @@ double tolerance(const std::vector<Place>& corners, const GX_COORDREF& to) {
   const double width = right.there.x - left.there.x, height = high.there.y - low.there.y;
   const double size =
       std::min(width, height) > 0 ? std::min(width, height) : std::max(width, height);
-  const double most = to.coordsys ? equator_of(to.coordsys) / kPartsOfEquator : size;
+  const double most = to.coordsys ? equator_of(to.coordsys) / parts_of_equator : size;
   return std::max(std::min(size / kParts, most), 1 / to.xyunits);
+}
+
+// Halves the edges behind which a curve may lie, each of them as often as it takes. `is_open` names
+// them by their first points. How far the others are off is noted in `farthest`.
+int32_t bend(const Projection& projection, double most, int most_halvings,
+             std::vector<bool> is_open, std::vector<Place>* line, double* farthest) {
+  constexpr double kProbes[] = {0.25, 0.5, 0.75};
+  constexpr size_t kNumProbes = std::size(kProbes), kMiddle = 1;
+  for (int i = 0; i < most_halvings && std::ranges::find(is_open, true) != is_open.end(); ++i) {
+    std::vector<Place> probes, finer;
+    for (size_t j = 0; j < line->size(); ++j)
+      for (const double part : kProbes)
+        if (is_open[j]) probes.push_back(between((*line)[j], (*line)[j + 1], part));
+    if (int32_t code = projection.run(&probes)) return code;
+    std::vector<bool> is_finer_open;
+    const Place* probe = probes.data();
+    for (size_t j = 0; j < line->size(); ++j) {
+      double off = 0;
+      for (size_t k = 0; is_open[j] && k < kNumProbes; ++k)
+        off = std::max(off, distance(probe[k].there, (*line)[j].there, (*line)[j + 1].there));
+      const bool is_curved = off > most;
+      finer.push_back((*line)[j]);
+      is_finer_open.push_back(is_curved);
+      if (is_curved) {
+        finer.push_back(probe[kMiddle]);
+        is_finer_open.push_back(true);
+      } else {
+        *farthest = std::max(*farthest, off);
+      }
+      if (is_open[j]) probe += kNumProbes;
+    }
+    line->swap(finer);
+    is_open.swap(is_finer_open);
+  }
+  return 0;
 }
 
 }  // namespace
 
 int32_t project_ring(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
                      Ring* ring, double* error) {
-  constexpr int kMostHalvings = 7;
-  constexpr double kProbes[] = {0.25, 0.5, 0.75};
-  constexpr size_t kNumProbes = std::size(kProbes), kMiddle = 1;
-  const Projection projection(from, to, geogtran, *ring);
+  constexpr int kMostHalvings = 7, kPartsOfEquator = 1 << 20;  // some 40 metres
   std::vector<Place> line;
-  for (const GX_POINT& corner : *ring) line.push_back({corner, {}});
+  for (const GX_POINT& corner : *ring) line.push_back({corner, {}, 0});
+  const Projection projection(from, to, geogtran, line);
   line.push_back(line.front());
   if (int32_t code = projection.run(&line)) return code;
-  const double most = tolerance(line, to);
+  std::vector<bool> begins_edge(line.size(), true);
+  begins_edge.back() = false;
   double farthest = 0;
-  // Edges behind which a curve may lie, by their first points.
-  std::vector<bool> is_open(line.size(), true);
-  is_open.back() = false;
-  for (int i = 0; i < kMostHalvings && std::ranges::find(is_open, true) != is_open.end(); ++i) {
-    std::vector<Place> probes, finer;
-    for (size_t j = 0; j < line.size(); ++j)
-      for (const double part : kProbes)
-        if (is_open[j]) probes.push_back({between(line[j].here, line[j + 1].here, part), {}});
-    if (int32_t code = projection.run(&probes)) return code;
-    std::vector<bool> is_finer_open;
-    const Place* probe = probes.data();
-    for (size_t j = 0; j < line.size(); ++j) {
-      double off = 0;
-      for (size_t k = 0; is_open[j] && k < kNumProbes; ++k)
-        off = std::max(off, distance(probe[k].there, line[j].there, line[j + 1].there));
-      const bool is_curved = off > most;
-      finer.push_back(line[j]);
-      is_finer_open.push_back(is_curved);
-      if (is_curved) {
-        finer.push_back(probe[kMiddle]);
-        is_finer_open.push_back(true);
-      } else {
-        farthest = std::max(farthest, off);
-      }
-      if (is_open[j]) probe += kNumProbes;
-    }
-    line.swap(finer);
-    is_open.swap(is_finer_open);
-  }
+  if (int32_t code = bend(projection, tolerance(line, to, kPartsOfEquator), kMostHalvings,
+                          std::move(begins_edge), &line, &farthest))
+    return code;
   if (error) *error = farthest;
   line.pop_back();
   ring->clear();
   for (const Place& place : line) ring->push_back(place.there);
   return 0;
+}
+
+int32_t project_edges(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
+                      std::vector<bool> begins_edge, std::vector<Place>* line) {
+  constexpr int kMostHalvings = 12, kPartsOfEquator = 1 << 25;
+  if (line->empty()) return 0;
+  std::vector<GX_POINT> corners;
+  for (const Place& place : *line) corners.push_back(place.here);
+  if (int32_t code = TqsProjectPoints(&from, &to, geogtran, static_cast<int32_t>(corners.size()),
+                                      corners.data()))
+    return code;
+  for (size_t i = 0; i < corners.size(); ++i) (*line)[i].there = corners[i];
+  double farthest = 0;
+  return bend(Projection(from, to, geogtran, *line), tolerance(*line, to, kPartsOfEquator),
+              kMostHalvings, std::move(begins_edge), line, &farthest);
 }
 
 namespace {

@@ -18,6 +18,18 @@ using Ring = std::vector<GX_POINT>;
 int32_t project_ring(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
                      Ring* ring, double* error = nullptr);
 
+// A place in both planes. `at` counts the corners before it; its fraction tells how far along the
+// edge behind them it lies.
+struct Place {
+  GX_POINT here, there;
+  double at;
+};
+
+// The same for all lines and rings of a shape at once, true to a thousandth of its size and about a
+// metre. All corners must have a place there; `begins_edge` tells behind which there is an edge.
+int32_t project_edges(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
+                      std::vector<bool> begins_edge, std::vector<Place>* line);
+
 // What lies of a convex ring in a box. It may be nothing.
 void cut(const GX_ENVELOPE& box, Ring* ring);
 // The places that can be stored.

@@ -11,6 +11,7 @@
 #include "client/stream/input_shape.h"
 #include "kob/shape_relations.h"
 #include "own/tables/row_key.h"
+#include "platform/shape/project.h"
 #include "platform/shape/tq.h"
 
 namespace kob::store {
@@ -46,14 +47,26 @@ int32_t ReferenceChange::set(const GX_COORDREF& from, const GX_COORDREF& to) {
   return status ? status : copy_with_system(to, &own_to_);
 }
 
-int32_t ReferenceChange::take(const GX_SHAPE& shape, GX_SHAPE* target) const {
+template <class Take>
+int32_t ReferenceChange::take_with(const GX_SHAPE& shape, GX_SHAPE* target, Take&& take) const {
   if (!own_to_) return GX_shape_duplicate(&shape, target);
   GX_SHAPE source = shape;  // with its reference lent
   source.coordref = own_from_.get();
-  const int32_t status = GX_shape_change_coordref(&source, own_to_.get(), nullptr, target);
-  if (status) return status;
+  if (int32_t status = take(&source, own_to_.get())) return status;
   // As the shapes have it that are compared with it.
   return GXS_map_shape_error_to_kob(TqCoordRefDuplicate(to_, target->coordref));
+}
+
+int32_t ReferenceChange::take(const GX_SHAPE& shape, GX_SHAPE* target) const {
+  return take_with(shape, target, [&](const GX_SHAPE* source, const GX_COORDREF* to) {
+    return GX_shape_change_coordref(source, to, nullptr, target);
+  });
+}
+
+int32_t ReferenceChange::take_filter(const GX_SHAPE& shape, GX_SHAPE* target) const {
+  return take_with(shape, target, [&](const GX_SHAPE* source, const GX_COORDREF* to) {
+    return GXS_map_shape_error_to_kob(TqsProjectWithEdges(source, to, target));
+  });
 }
 
 int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
@@ -61,6 +74,13 @@ int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COOR
   ReferenceChange change;
   const int32_t status = change.set(from, to);
   return status ? status : change.take(shape, target);
+}
+
+int32_t take_filter(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
+                    GX_SHAPE* target) {
+  ReferenceChange change;
+  const int32_t status = change.set(from, to);
+  return status ? status : change.take_filter(shape, target);
 }
 
 int32_t make_roomy(const GX_COORDREF& layer, OwnCoordref* roomy) {

@@ -46,14 +46,22 @@ class ReferenceChange {
   int32_t set(const GX_COORDREF& from, const GX_COORDREF& to);
   // A copy of a shape.
   int32_t take(const GX_SHAPE& shape, GX_SHAPE* target) const;
+  // The same for a shape that is to find the rows within: its edges get points where they are
+  // curves there.
+  int32_t take_filter(const GX_SHAPE& shape, GX_SHAPE* target) const;
 
  private:
+  template <class Take>
+  int32_t take_with(const GX_SHAPE& shape, GX_SHAPE* target, Take&& take) const;
+
   const GX_COORDREF* to_ = nullptr;
   OwnCoordref own_from_, own_to_;  // with their systems; none when nothing changes
 };
 
 int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
                    GX_SHAPE* target);
+int32_t take_filter(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
+                    GX_SHAPE* target);
 
 // The reference of a layer with room on all sides. Shapes are compared in one reference, and that
 // of the layer holds no window that is larger than all that its rows can be. This one does, and

@@ -35,7 +35,7 @@ int32_t take_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer&
   if (!row.bind(1, filter.id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
   StoredShape shape(s, layer);
   const int32_t status = shape.read(row, 0);
-  return status ? status : take_shape(*shape.shape(), *layer->info.coordref, to, target);
+  return status ? status : take_filter(*shape.shape(), *layer->info.coordref, to, target);
 }
 
 }  // namespace
@@ -71,7 +71,7 @@ int32_t SpatialFilter::take(Session& s, Sight& sight, const GX_FILTER& filter, c
   if (int32_t status = GX_shape_create(&to, &shape_)) return status;
   return filter.filter_type == GX_ID_FILTER
              ? take_row(s, sight, filter, layer, to, shape_)
-             : take_shape(*filter.shape, *filter.shape->coordref, to, shape_);
+             : take_filter(*filter.shape, *filter.shape->coordref, to, shape_);
 }
 
 int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer) {
