@@ -582,8 +582,8 @@ TEST_F(Layers, AreSearchedByLargeWindowsInAnotherSystem) {
   int32_t id = 0;
   const auto plant = [&](double x, double y, bool is_within) {
     if (++id; is_within) within.push_back(id);
-    const std::string place = "POINT (" + std::to_string(x) + " " + std::to_string(y) + ")";
-    ASSERT_EQ(GX_shape_generate_from_text(place.c_str(), shape_), GXE_SUCCESS);
+    const GX_POINT place{x, y};
+    ASSERT_EQ(GX_shape_generate_point(1, &place, nullptr, nullptr, shape_), GXE_SUCCESS);
     ASSERT_EQ(GX_shape_change_coordref(shape_, metres, nullptr, tree), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_shape(stream_, 2, tree), GXE_SUCCESS);

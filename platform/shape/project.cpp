@@ -2,12 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
+#include <set>
+#include <span>
+#include <vector>
 
 #include "platform/projection/ku.h"
 #include "platform/shape/earth.h"
 #include "platform/shape/geometry.h"
 #include "platform/shape/projected_ring.h"
+#include "platform/shape/reach.h"
 #include "platform/shape/reason.h"
+#include "platform/shape/unroll.h"
 
 namespace kob::shape {
 namespace {
@@ -24,6 +30,7 @@ struct CornersAndEdges {
     const auto end_line = [&] {
       if (!begins_edge.empty()) begins_edge.back() = false;
     };
+    places.reserve(points.size());
     auto ring = points.rings.begin();
     for (size_t i = 0; i < points.size(); ++i) {
       const GX_SYSTEM_POINT& point = points.xy[i];
@@ -66,6 +73,18 @@ Points with_places(const Points& corners, const std::vector<Place>& places) {
   return points;
 }
 
+// A ring around a place that the plane has infinitely far away holds there what lay outside of it.
+bool is_turned_out(const Points& points, const std::vector<Place>& places) {
+  bool is_turned = false;
+  int32_t separators = 0;
+  for_each_known_ring(points, [&](Range ring, bool is_shell) {
+    if (is_shell && ring.first > 0) ++separators;
+    const std::span line(places.data() + ring.first - separators, static_cast<size_t>(ring.count));
+    is_turned |= area_of(line, &Place::here) * area_of(line, &Place::there) < 0;
+  });
+  return is_turned;
+}
+
 // The way from one reference to another.
 class Move {
  public:
@@ -92,9 +111,10 @@ class Move {
   int32_t run(const GX_SHAPE& source, Way way, Points* points) const {
     points->add(source, {0, source.num_points});
     if (base_type(source) == GX_AREA) find_rings(points);
-    const bool follows =
-        way == Way::kOfEdges && projects_ && fits_ && base_type(source) != GX_POINT_SHAPE;
-    if (int32_t code = follows ? follow_edges(points) : move_xy(points)) return code;
+    const bool projects_edges = projects_ && base_type(source) != GX_POINT_SHAPE;
+    if (int32_t code = projects_edges && way == Way::kOfEdges ? project_lines(way, points)
+                                                              : move_xy(projects_edges, points))
+      return code;
     if (int32_t code = rescale(z_axis(from_), z_axis(to_), points->xy, false, &points->z)) {
       return code;
     }
@@ -117,26 +137,43 @@ class Move {
     return ku_geogcs_eq(base(a), base(b));
   }
 
-  int32_t move_xy(Points* points) const {
+  int32_t move_xy(bool projects_edges, Points* points) const {
     std::vector<GX_POINT> plane;
     plane.reserve(points->size());
     const Axis x = x_axis(from_), y = y_axis(from_);
     for (const GX_SYSTEM_POINT& point : points->xy) {
       if (!is_separator(point)) plane.push_back({x.to_plane(point.x), y.to_plane(point.y)});
     }
+    const auto reaches_around = [&](const GX_COORDREF& coordref) {
+      return projects_edges && may_reach_around(coordref, width_of(plane, &GX_POINT::x));
+    };
+    const bool begins_wide = reaches_around(from_);
     if (int32_t code = project(static_cast<int32_t>(plane.size()), plane.data())) return code;
-    return take_places(plane, points);
+    return begins_wide || reaches_around(to_) ? project_lines(Way::kOfCorners, points)
+                                              : take_places(plane, points);
   }
 
-  int32_t follow_edges(Points* points) const {
+  int32_t project_lines(Way way, Points* points) const {
+    if (!fits_) return TQ_NOT_PROJECTED;
     CornersAndEdges corners(*points, from_);
-    if (int32_t code =
-            project_edges(from_, to_, geogtran_, std::move(corners.begins_edge), &corners.places))
-      return code;
-    *points = with_places(*points, corners.places);
+    std::vector<Place>& places = corners.places;
+    if (way == Way::kOfCorners) {
+      if (int32_t code = project_corners(from_, to_, geogtran_, &places)) return code;
+    } else {
+      if (int32_t code =
+              project_edges(from_, to_, geogtran_, std::move(corners.begins_edge), &places))
+        return code;
+      *points = with_places(*points, places);
+    }
+    std::set<double> other_sides;
+    if (int32_t code = unroll(from_, to_, geogtran_, points, &places, &other_sides)) return code;
+    if (way == Way::kOfEdges) {
+      if (is_turned_out(*points, places)) return TQ_NOT_PROJECTED;
+      if (!other_sides.empty()) add_other_sides(other_sides, points, &places);
+    }
     std::vector<GX_POINT> plane;
-    plane.reserve(corners.places.size());
-    for (const Place& place : corners.places) plane.push_back(place.there);
+    plane.reserve(places.size());
+    for (const Place& place : places) plane.push_back(place.there);
     return take_places(plane, points);
   }
 
@@ -198,15 +235,43 @@ int32_t move_curve(const GX_SHAPE& source, GX_SHAPE* target) {
   }
 }
 
+// The area within all rings, and how long these are.
+struct Measure {
+  double area = 0, girth = 0;
+
+  explicit Measure(const Points& areas) {
+    for_each_known_ring(areas, [&](Range range, bool is_shell) {
+      const std::span ring(areas.xy.data() + range.first, static_cast<size_t>(range.count));
+      area += (is_shell ? 1 : -1) * std::abs(twice_area(ring)) / 2;
+      for (size_t i = 1; i < ring.size(); ++i)
+        girth += std::hypot(ring[i].x - ring[i - 1].x, ring[i].y - ring[i - 1].y);
+    });
+  }
+};
+
+// Rounding moves a border by a unit. Where long edges stay straight that should be curves, one may
+// also come to cross another that runs beside it. That much is not seen on a map.
+bool is_same_area(const Measure& before, const Measure& after) {
+  constexpr double kParts = 1024;
+  return std::abs(after.area - before.area) <= 2 * before.girth + before.area / kParts;
+}
+
 // Moved points fall on whole units, by which lines collapse and areas come to cross themselves.
-// What was valid stays valid; what was not is handed on as it is.
+// What was valid stays valid, or is refused when it would become another area; what was not is
+// handed on as it is.
 int32_t settle(const GX_SHAPE& source, Points* points, int32_t* entity_type) {
   const int32_t type = base_type(source);
   if (type == GX_POINT_SHAPE) return 0;
   const int32_t fault = check_points(type, points);
   bool ignored = false;
   if (!is_rule(fault) || check_geometry(source, &ignored)) return is_rule(fault) ? 0 : fault;
-  if (int32_t code = type == GX_AREA ? mend_areas(points) : mend_lines(type, points)) return code;
+  if (type == GX_AREA) {
+    const Measure before(*points);
+    if (int32_t code = mend_areas(points)) return code;
+    if (!is_same_area(before, Measure(*points))) return fault;
+  } else if (int32_t code = mend_lines(type, points)) {
+    return code;
+  }
   *entity_type = entity_type_of(type, *points);
   return type == GX_AREA ? check_points(type, points) : 0;
 }
@@ -231,7 +296,10 @@ int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEO
     if (int32_t code = move.run(source, way, &points)) return code;
     int32_t entity_type = source.entity_type;
     if (!move.is_exact()) {
-      if (int32_t code = settle(source, &points, &entity_type)) return code;
+      if (int32_t code = settle(source, &points, &entity_type)) {
+        locate_refusal(&coordref);
+        return code;
+      }
     }
     if (int32_t code = set_points(made, entity_type, points)) return code;
   }
@@ -275,7 +343,14 @@ int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordre
 }
 
 int32_t TqsProjectWithEdges(const GX_SHAPE* source, const GX_COORDREF* coordref, GX_SHAPE* target) {
-  return change_checked(source, coordref, nullptr, Way::kOfEdges, target);
+  if (int32_t code = check_source(source)) return code;
+  if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
+  return guarded([&] {
+    Reached reached;
+    if (int32_t code = cut_to_reach(*source, *coordref, &reached)) return code;
+    return change_checked(reached ? reached.get() : source, coordref, nullptr, Way::kOfEdges,
+                          target);
+  });
 }
 
 int32_t TqsProjectPoints(const GX_COORDREF* from, const GX_COORDREF* to,

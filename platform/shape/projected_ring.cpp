@@ -154,16 +154,23 @@ int32_t project_ring(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GE
   return 0;
 }
 
+int32_t project_corners(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
+                        std::vector<Place>* corners) {
+  std::vector<GX_POINT> points;
+  points.reserve(corners->size());
+  for (const Place& corner : *corners) points.push_back(corner.here);
+  if (int32_t code = TqsProjectPoints(&from, &to, geogtran, static_cast<int32_t>(points.size()),
+                                      points.data()))
+    return code;
+  for (size_t i = 0; i < points.size(); ++i) (*corners)[i].there = points[i];
+  return 0;
+}
+
 int32_t project_edges(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
                       std::vector<bool> begins_edge, std::vector<Place>* line) {
   constexpr int kMostHalvings = 12, kPartsOfEquator = 1 << 25;
   if (line->empty()) return 0;
-  std::vector<GX_POINT> corners;
-  for (const Place& place : *line) corners.push_back(place.here);
-  if (int32_t code = TqsProjectPoints(&from, &to, geogtran, static_cast<int32_t>(corners.size()),
-                                      corners.data()))
-    return code;
-  for (size_t i = 0; i < corners.size(); ++i) (*line)[i].there = corners[i];
+  if (int32_t code = project_corners(from, to, geogtran, line)) return code;
   double farthest = 0;
   return bend(Projection(from, to, geogtran, *line), tolerance(*line, to, kPartsOfEquator),
               kMostHalvings, std::move(begins_edge), line, &farthest);

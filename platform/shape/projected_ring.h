@@ -25,8 +25,11 @@ struct Place {
   double at;
 };
 
-// The same for all lines and rings of a shape at once, true to a thousandth of its size and about a
-// metre. All corners must have a place there; `begins_edge` tells behind which there is an edge.
+// All corners must have a place there.
+int32_t project_corners(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
+                        std::vector<Place>* corners);
+// As project_ring() for all lines and rings of a shape at once, true to a thousandth of its size
+// and about a metre. `begins_edge` tells behind which corners there is an edge.
 int32_t project_edges(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
                       std::vector<bool> begins_edge, std::vector<Place>* line);
 

@@ -1,0 +1,157 @@
+// Shapes stay what they are on the earth, also where planes end.
+#include "platform/shape/project.h"
+
+#include <cmath>
+#include <random>
+
+#include "platform/shape/earth.h"
+#include "platform/shape/test_shapes.h"
+
+namespace kob::shape {
+namespace {
+
+TestShape in_system(int32_t system, const std::string& text = "") {
+  TestShape made = empty(1, system);
+  const bool is_geographic = ku_geogcs_p(made->coordref->coordsys);
+  const double room = is_geographic ? 1000 : 1e9;
+  TqCoordRefSetXY(made->coordref, -room, -room, is_geographic ? 1e9 : 1e5);
+  if (!text.empty()) EXPECT_EQ(TqShapeFromText(0, text.c_str(), nullptr, made.get()), 0) << text;
+  return made;
+}
+
+std::string number(double value) {
+  return std::to_string(static_cast<int64_t>(std::llrint(value)));
+}
+
+// A ring of points that lie so many metres from a place in the plane.
+std::string circle(double x, double y, double radius) {
+  std::string text;
+  for (int degree = 0; degree <= 360; ++degree) {
+    const double angle = degree % 360 * M_PI / 180;
+    text += (degree ? ", " : "(") + number(x + radius * std::cos(angle)) + " " +
+            number(y + radius * std::sin(angle));
+  }
+  return text + ")";
+}
+
+double square_kilometres(const TestShape& shape) {
+  double area = 0;
+  EXPECT_EQ(TqShapeGetAreaLU(shape.get(), "km", &area), 0);
+  return area;
+}
+
+// Some planes keep areas as they are: 3410 and 6933 are cylinders, 3409 and 6932 look at the South
+// Pole, 3408 and 6931 at the North Pole.
+TEST(Projecting, KeepsAreasAcrossTheEdgeOfAMap) {
+  const struct {
+    int32_t from, to;
+    std::string rings;
+    double area, width;  // in degrees
+  } cases[] = {
+      // 200 m in Fiji, on the 180th meridian.
+      {3460, 4326,
+       "(2133000 3998700, 2133200 3998700, 2133200 3998900, 2133000 3998900, 2133000 3998700)",
+       0.04, 0.01},
+      {6932, 4326, circle(0, 0, 2e6), 12.566e6, 360.001},
+      {6932, 4326, circle(1e6, 0, 2e6) + ", " + circle(0, -5e5, 1e5), 12.535e6, 360.001},
+      {6931, 4326, circle(0, 1e6, 2e6), 12.566e6, 360.001},
+      {6931, 6933, circle(0, 1e6, 2e6), 12.566e6, 360.001},
+      {6931, 4326, circle(0, 3e6, 2e6), 12.566e6, 90},
+      {6931, 4326, circle(0, -3e6, 2e6), 12.566e6, 90},
+      {6933, 4326,
+       "(-17367530 -7314540, 17367530 -7314540, 17367530 7314540, -17367530 7314540, -17367530 "
+       "-7314540)",
+       508.14e6, 360.001},
+  };
+  for (const auto& c : cases) {
+    const TestShape moved = in_system(c.to), from = in_system(c.from, "POLYGON (" + c.rings + ")");
+    ASSERT_EQ(TqShapeChangeCoordRef(from.get(), moved->coordref, nullptr, moved.get()), 0)
+        << c.from << c.rings;
+    EXPECT_EQ(TqShapeTest(moved.get(), nullptr), 0) << text_of(moved);
+    EXPECT_NEAR(square_kilometres(moved), c.area, c.area * 1e-3) << c.from << text_of(moved);
+    if (c.to != 4326) continue;
+    GX_ENVELOPE e{};
+    ASSERT_EQ(TqShapeGetExtent(moved.get(), 0, &e), 0);
+    EXPECT_LE(e.maxx - e.minx, c.width) << c.from << text_of(moved);
+  }
+}
+
+TEST(Projecting, LeadsLinesOnBeyondTheEdgeOfAMap) {
+  const TestShape line = in_system(3832, "LINESTRING (3300000 0, 3400000 100000, 3300000 200000)"),
+                  degrees = in_system(4326), web = in_system(3857);
+  double there = 0, here = 0;
+  ASSERT_EQ(TqShapeGetLengthLU(line.get(), "km", &here), 0);
+  for (const TestShape* target : {&degrees, &web}) {
+    const TestShape& moved = *target;
+    ASSERT_EQ(TqShapeChangeCoordRef(line.get(), moved->coordref, nullptr, moved.get()), 0);
+    ASSERT_EQ(TqShapeGetLengthLU(moved.get(), "km", &there), 0);
+    EXPECT_NEAR(there, here, 3) << text_of(moved);
+  }
+}
+
+// The lower edge of the shell is a curve there, and the hole lies behind its chord.
+TEST(Projecting, RefusesWhatWouldBeAnotherArea) {
+  const TestShape from = in_system(
+      4326,
+      "POLYGON ((0 50, 40 50, 40 60, 0 60, 0 50), (15 50.1, 15 50.6, 25 50.6, 25 50.1, 15 50.1))");
+  const TestShape moved = in_system(3035, "POINT (7 7)");
+  EXPECT_LT(TqShapeChangeCoordRef(from.get(), moved->coordref, nullptr, moved.get()), 0);
+  EXPECT_EQ(text_of(moved), "POINT (7 7)");
+  ASSERT_EQ(TqsProjectWithEdges(from.get(), moved->coordref, moved.get()), 0);
+  EXPECT_NEAR(square_kilometres(moved), square_kilometres(from), square_kilometres(from) * 1e-3);
+}
+
+// A window finds the points that lie within it, whatever the map does to its edges.
+TEST(Projecting, WindowsHoldTheSamePlaces) {
+  const struct {
+    GX_ENVELOPE window;  // degrees
+    std::vector<int32_t> maps;
+  } cases[] = {
+      {{5.5, 47, 15.5, 55}, {25832, 3035, 3857, 2154, 4258}},
+      {{-30, 30, 50, 75}, {25832, 3035, 3857, 3995}},
+      {{-180, -90, 180, 90}, {25832, 3035, 2154, 3857, 3832, 4258}},
+      {{-179, -80, 179, 80}, {25832, 3035, 3832, 3031}},
+      {{170, -30, 190, -10}, {3460, 3832, 3857, 3031}},
+  };
+  std::mt19937 random(4);
+  for (const auto& c : cases) {
+    const GX_ENVELOPE& w = c.window;
+    const TestShape window = in_system(4326);
+    GX_ENVELOPE corners = w;
+    ASSERT_EQ(TqShapeGenerateRectangle(&corners, window.get()), 0);
+    for (const int32_t map : c.maps) {
+      const TestShape filter = in_system(map), point = in_system(4326), row = in_system(map);
+      ASSERT_EQ(TqsProjectWithEdges(window.get(), filter->coordref, filter.get()), 0)
+          << map << " " << w.minx;
+      GX_ENVELOPE places{-M_PI, -1.48, M_PI, 1.48};
+      ku_projcs_places(filter->coordref->coordsys, nullptr, &places);
+      std::uniform_real_distribution<double> x(places.minx, places.maxx),
+          y(places.miny, places.maxy), little(-0.01, 0.01);
+      for (int i = 0; i < 400; ++i) {
+        GX_POINT place{x(random) * 180 / M_PI, y(random) * 180 / M_PI};
+        if (i % 4 == 1) place.x = w.minx + little(random);
+        if (i % 4 == 2) place.y = w.maxy + little(random);
+        if (place.x * M_PI / 180 < places.minx || place.x * M_PI / 180 > places.maxx ||
+            place.y * M_PI / 180 > places.maxy)
+          continue;
+        const double turned = place.x < w.minx ? place.x + 360 : place.x;
+        constexpr double kNear = 5e-5;
+        if (std::min({std::abs(turned - w.minx), std::abs(turned - w.maxx),
+                      std::abs(place.y - w.miny), std::abs(place.y - w.maxy)}) < kNear)
+          continue;
+        const bool is_within =
+            turned > w.minx && turned < w.maxx && place.y > w.miny && place.y < w.maxy;
+        ASSERT_EQ(TqShapeGeneratePoint(1, &place, nullptr, nullptr, point.get()), 0);
+        if (TqShapeChangeCoordRef(point.get(), row->coordref, nullptr, row.get())) {
+          EXPECT_FALSE(is_within) << map << " " << place.x << " " << place.y;
+          continue;  // no row can lie there
+        }
+        EXPECT_EQ(!TqShapeIsDisjoint(filter.get(), row.get()), is_within)
+            << map << " " << w.minx << " " << place.x << " " << place.y;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kob::shape

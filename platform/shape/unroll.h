@@ -1,0 +1,52 @@
+// Lines that pass the meridian at which a plane ends, and rings around a pole.
+#ifndef KOB_PLATFORM_SHAPE_UNROLL_H_
+#define KOB_PLATFORM_SHAPE_UNROLL_H_
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <set>
+#include <span>
+#include <vector>
+
+#include "platform/shape/geometry.h"
+#include "platform/shape/projected_ring.h"
+
+namespace kob::shape {
+
+// How wide things are, by the x of each.
+template <class X>
+double width_of(const auto& things, X&& x) {
+  double left = HUGE_VAL, right = -HUGE_VAL;
+  for (const auto& thing : things) {
+    left = std::min<double>(left, std::invoke(x, thing));
+    right = std::max<double>(right, std::invoke(x, thing));
+  }
+  return right - left;
+}
+
+// Could something so wide reach around the earth? Hardly anything does, so this costs nothing.
+// Where neither of two planes says yes there is nothing to unroll.
+bool may_reach_around(const GX_COORDREF& coordref, double width);
+
+// Degrees and maps that roll a cylinder around the earth begin again where they end, and each point
+// that is projected by itself lands on one side or the other. Here the longitudes of a line or ring
+// go on beyond the end, as far as it leads. A ring that holds a pole doesn't come back to its first
+// longitude: it gets three points more, which lead it along the pole.
+//
+// `places` are those of all points but the separators. TQ_NOT_PROJECTED where a pole is needed that
+// the plane does not have. `other_sides`, or null, gets how far the shape has to be moved along x
+// to lie also where the points have landed: other shapes may have stayed there.
+int32_t unroll(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
+               Points* points, std::vector<Place>* places, std::set<double>* other_sides);
+
+// Adds the shape once more for each of them.
+void add_other_sides(const std::set<double>& other_sides, Points* points,
+                     std::vector<Place>* places);
+
+// Of a closed ring in one of its planes; negative when it runs clockwise.
+double area_of(std::span<const Place> ring, GX_POINT Place::*plane);
+
+}  // namespace kob::shape
+
+#endif  // KOB_PLATFORM_SHAPE_UNROLL_H_
