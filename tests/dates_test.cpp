@@ -102,6 +102,11 @@ constexpr Case kConditions[] = {
     {"(day, id) NOT IN (('2021-01-01', 2), ('2021-01-01', 3), ('2020-12-31', 1))", "34"},
     {"(day, id) IN (('2021-01-01', 2))", "2"},
     {"seen > CURRENT_DATE - 30 OR day > CURRENT_DATE - 30", ""},
+    {"day > (SELECT CURRENT_DATE) - 30", ""},
+    {"id IN (WITH q AS (SELECT CURRENT_DATE AS today) SELECT v.id FROM visits v, q WHERE v.day > "
+     "today - 30)",
+     ""},
+    {"(day, id) BETWEEN ('2021-01-01', 2) AND ('2021-06-15', 3)", "23"},
     {"day + 30 > '2021-01-31'", "3"},
     {"CAST(seen AS date) = '2021-06-15'", "3"},
     {"seen = CAST('2021-01-01' AS date)", "2"},
@@ -299,13 +304,17 @@ TEST_F(Dates, AreWholeMilliseconds) {
 }
 
 TEST_F(Dates, RefuseWhatIsNone) {
+  ASSERT_EQ(run("ALTER TABLE visits ADD COLUMN name varchar(40)"), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE visits SET name = '2020-12-31 23:59:59'"), GXE_SUCCESS);
   EXPECT_EQ(ids_where("seen < 'never'"), std::to_string(GXE_DBMS_ERROR));
   EXPECT_EQ(ids_where("seen LIKE '2021-%'"), std::to_string(GXE_DBMS_ERROR));
   EXPECT_EQ(GX_stream_delete_from_table(stream_, "visits", "seen < '2021'"), GXE_DBMS_ERROR);
   EXPECT_EQ(run("UPDATE visits SET seen = 'never'"), GXE_DBMS_ERROR);
   EXPECT_NE(run("UPDATE visits SET seen = '2021-02-30'"), GXE_SUCCESS);
   EXPECT_EQ(run("INSERT INTO visits (id, seen) VALUES (5, 2021)"), GXE_DBMS_ERROR);
-  EXPECT_EQ(ids_where("seen > 2021"), std::to_string(GXE_DBMS_ERROR));
+  for (const char* condition : {"seen > 2021", "seen > id", "seen = name"})
+    EXPECT_EQ(ids_where(condition), std::to_string(GXE_DBMS_ERROR)) << condition;
+  EXPECT_EQ(ids_where("seen > CAST(name AS timestamp)"), "23");
   EXPECT_EQ(ids_where("id > 0"), "1234");
 }
 

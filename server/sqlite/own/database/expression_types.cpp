@@ -22,6 +22,9 @@ using Kind = SqlExpression::Kind;
 
 constexpr DeclaredType kNothing{0, 0};
 constexpr DeclaredType kAnyText{GX_STRING_TYPE, 65535};  // SQLite cuts none
+// No text has decimal digits: so this goes wherever the type goes.
+constexpr int16_t kMeansDate = -1;
+constexpr DeclaredType kTextOfDate{GX_STRING_TYPE, 65535, kMeansDate};
 
 // --- Types that meet ----------------------------------------------------------------------------
 
@@ -320,33 +323,34 @@ struct NoRows {
   static void tell(int, sqlite3_context*) {}
 };
 
+bool is_function(const SqlExpression& e, std::string_view name) {
+  return e.kind == Kind::kFunction && is_same_word(e.word, name);
+}
+
 // Beside a date, '2021-01-31' is one.
-bool can_be_date(const SqlExpression& e) {
-  return e.kind == Kind::kText || is_written_date(e) ||
-         (e.kind == Kind::kFunction && is_same_word(e.word, "julianday"));
+bool can_be_date(const SqlExpression& e, const DeclaredType& type) {
+  return e.kind == Kind::kText || is_text_of_date(type) || is_function(e, "julianday");
 }
 void let_be_dates(const std::vector<const SqlExpression*>& parts,
                   std::vector<DeclaredType>* types) {
   if (std::ranges::find(*types, GX_DATE_TYPE, &DeclaredType::kob_type) == types->end()) return;
   for (size_t i = 0; i < parts.size(); ++i)
-    if (can_be_date(*parts[i])) (*types)[i] = kNothing;
+    if (can_be_date(*parts[i], (*types)[i])) (*types)[i] = kNothing;
 }
 
-// "CURRENT_DATE - 30" is a date, and so is each date so many days later.
+// "CURRENT_DATE - 30" is a date, and so is each date so many days later. Two of them have a number
+// of days between them.
 DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>& types) {
   if (types.size() != 2 || !(e.is("+") || e.is("-"))) return kNothing;
-  const auto is_date = [&](size_t i) {
-    return types[i].kob_type == GX_DATE_TYPE || types[i].kob_type == GX_TIMESTAMP_TZ ||
-           can_be_date(e.parts[i]);
+  const auto is_date = [&](const DeclaredType& type) {
+    return type.kob_type == GX_DATE_TYPE || type.kob_type == GX_TIMESTAMP_TZ ||
+           is_text_of_date(type);
   };
-  const bool is_first = is_date(0);
-  if (is_first == is_date(1) || (!is_first && e.is("-"))) return kNothing;
-  const SqlExpression& date = e.parts[is_first ? 0 : 1];
-  const DeclaredType &type = types[is_first ? 0 : 1], &days = types[is_first ? 1 : 0];
-  if (!is_written_date(date) && type.kob_type != GX_DATE_TYPE && type.kob_type != GX_TIMESTAMP_TZ)
-    return kNothing;
-  if (days.kob_type && !rank_of(days.kob_type)) return kNothing;
-  const bool is_day = type.size == GX_SIZE_DATE_ONLY && is_whole(days.kob_type);
+  const bool is_turned = !is_date(types[0]) && e.is("+");  // "30 + CURRENT_DATE"
+  const DeclaredType &date = types[is_turned], &days = types[!is_turned];
+  if (!is_date(date) || (days.kob_type && !rank_of(days.kob_type))) return kNothing;
+  if (is_function(e.parts[!is_turned], "julianday")) return kNothing;
+  const bool is_day = date.size == GX_SIZE_DATE_ONLY && is_whole(days.kob_type);
   return {GX_DATE_TYPE, is_day ? GX_SIZE_DATE_ONLY : 0};
 }
 
@@ -367,6 +371,10 @@ bool is_written_date(const SqlExpression& e) {
   const auto is = [&](std::string_view word) { return is_same_word(e.word, word); };
   return (e.kind == Kind::kConstant && (is("CURRENT_DATE") || is("CURRENT_TIMESTAMP"))) ||
          (e.kind == Kind::kFunction && (is("date") || is("datetime")));
+}
+
+bool is_text_of_date(const DeclaredType& type) {
+  return type.kob_type == GX_STRING_TYPE && type.decimal_digits == kMeansDate;
 }
 
 DeclaredType date_of_cast(const SqlExpression& e) {
@@ -455,6 +463,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     default:
       break;
   }
+  if (is_written_date(e)) return kTextOfDate;
   const TypeRule rule = rule_of(e);
   if (rule.way == RuleWay::kFixed) return roomy(rule.type);
   const std::vector<const SqlExpression*> parts = deciding(e, rule.way);
@@ -651,7 +660,7 @@ DeclaredType ExpressionTypes::of(const SqlExpression& expression) {
 std::vector<DeclaredType> ExpressionTypes::of_result() {
   std::vector<DeclaredType> types;
   for (const Known::Column& column : known_->of(known_->statement.query()))
-    types.push_back(column.type);
+    types.push_back(is_text_of_date(column.type) ? kAnyText : column.type);
   return types;
 }
 

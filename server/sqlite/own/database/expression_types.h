@@ -40,7 +40,7 @@ class ExpressionTypes {
   ~ExpressionTypes();
 
   // The type of an expression where it stands. A kob_type of 0 when nothing tells it, as for NULL.
-  // SQLite is asked for the columns, but nothing is run.
+  // SQLite is asked for the columns, but nothing is run. See is_text_of_date().
   DeclaredType of(const SqlExpression& expression);
   // The types of the columns that the statement gives.
   std::vector<DeclaredType> of_result();
@@ -52,6 +52,8 @@ class ExpressionTypes {
 
 // CURRENT_DATE, CURRENT_TIMESTAMP, date(x), datetime(x): texts for SQLite, but they mean dates.
 bool is_written_date(const SqlExpression& expression);
+// Has an expression such a text, by whatever names it comes from there?
+bool is_text_of_date(const DeclaredType& type);
 // Of CAST(x AS date), and of "timestamp" and "datetime", for which SQLite would make a number of
 // the year. A kob_type of 0 for any other.
 DeclaredType date_of_cast(const SqlExpression& expression);

@@ -28,6 +28,11 @@ bool is_number(int32_t type) {
          type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
 }
 
+// Of words in a text, where signs that are no letters hardly matter.
+bool is_same_letter(char a, char b) {
+  return (a | 0x20) == (b | 0x20);
+}
+
 // --- Tables -------------------------------------------------------------------------------------
 
 std::shared_ptr<const Columns> ask_for_dates(Session& s, const std::string& table) {
@@ -110,7 +115,8 @@ class DatesInSql {
   // --- What there is
   void find_queries(const SqlQuery& query);
   void find_names();
-  bool may_be_dated(const SqlExpression& e) const;
+  bool may_be_dated(std::string_view text) const;
+  bool may_be_dated(const SqlExpression& e) const { return may_be_dated(e.text); }
   Dated dated(const SqlExpression& e);
   Dated first_dated(const Expressions& all);
   const TablesWithDates::Column* column(std::string_view name) const;
@@ -129,6 +135,8 @@ class DatesInSql {
 
   // --- What becomes a date
   void convert(const SqlExpression& e, Dated to, Use what);
+  std::string told_declaration(const SqlExpression& name);
+  void refuse_column(const SqlExpression& name);
   void refuse_number(const SqlExpression& e, Use what);
   void convert_text(const SqlExpression& e, Dated to, Use what);
   void convert_column(const SqlQuery& query, size_t column, Dated to, Use what);
@@ -146,7 +154,8 @@ class DatesInSql {
   void order(const SqlQuery& query);
   void order_by(const SqlExpression& term, const SqlExpression& value);
   void write();
-  std::vector<Dated> held_by(const std::string& table, const std::vector<std::string_view>& names);
+  std::vector<Dated> held_by(const std::string& table, const std::vector<std::string_view>& names,
+                             std::string_view values);
   void write_value(const SqlExpression& value, Dated column);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
   void write_all(const SqlQuery& rows, const std::vector<Dated>& columns);
@@ -235,9 +244,9 @@ void DatesInSql::find_queries(const SqlQuery& query) {
       if (table.query) find_queries(*table.query);
 }
 
-bool DatesInSql::may_be_dated(const SqlExpression& e) const {
-  const auto first = std::ranges::lower_bound(names_, e.text.data());
-  return first != names_.end() && *first < e.text.data() + e.text.size();
+bool DatesInSql::may_be_dated(std::string_view text) const {
+  const auto first = std::ranges::lower_bound(names_, text.data());
+  return first != names_.end() && *first < text.data() + text.size();
 }
 
 const TablesWithDates::Column* DatesInSql::column(std::string_view name) const {
@@ -264,8 +273,8 @@ Expressions choices(const SqlExpression& e) {
 
 Dated DatesInSql::dated(const SqlExpression& e) {
   if (!may_be_dated(e)) return {};
-  if (is_written_date(e)) return {GX_DATE_TYPE, 0, true};
   const DeclaredType type = types_.of(e);
+  if (is_text_of_date(type)) return {GX_DATE_TYPE, 0, true};
   if (is_date(type.kob_type)) return {type.kob_type, type.size};
   return first_dated(choices(e));
 }
@@ -326,7 +335,9 @@ void DatesInSql::look_at_comparison(const SqlExpression& e) {
     narrow(e);
     meet(e.parts[0], e.parts[1], e.is("IN"));
   } else if (e.is("BETWEEN")) {
-    meet({&e.parts[0], &e.parts[1], &e.parts[2]});
+    if (e.parts[0].kind != Kind::kList) return meet({&e.parts[0], &e.parts[1], &e.parts[2]});
+    meet(e.parts[0], e.parts[1], false);
+    meet(e.parts[0], e.parts[2], false);
   } else if (e.is("LIKE") || e.is("GLOB") || e.is("REGEXP")) {
     refuse_pattern(e);
   } else if (e.is("||")) {
@@ -515,6 +526,38 @@ void DatesInSql::convert_to_text(const SqlExpression& e) {
            ")");
 }
 
+// Nothing for what a sub-select or a view gives, where a date may have become a text.
+std::string DatesInSql::told_declaration(const SqlExpression& name) {
+  if (name.kind != Kind::kName || !name.scope) return {};
+  const std::vector<SqlTable>& tables = name.scope->tables;
+  if (std::ranges::any_of(tables, [](const SqlTable& table) { return bool{table.query}; }))
+    return {};
+  Statement column = s_.database.prepare(
+      "SELECT of_table.type FROM sqlite_schema AS made, pragma_table_info(made.name) AS of_table "
+      "WHERE made.type = 'table' AND made.name = ?1 COLLATE NOCASE AND of_table.name = ?2 COLLATE "
+      "NOCASE");
+  const std::string last = unquoted(name.word.substr(name.word.rfind('.') + 1));
+  for (const SqlTable& table : tables) {
+    column.reset();
+    const std::string of_table = unquoted(table.name);
+    if (column.bind(1, std::string_view(of_table)).bind(2, std::string_view(last)).step())
+      return std::string(column.bytes(0));
+  }
+  return {};
+}
+
+// Other columns are no dates, as in PostgreSQL: an id would be less than all of them. One that is
+// declared as "timestamp" holds texts here, but these are dates.
+void DatesInSql::refuse_column(const SqlExpression& name) {
+  const std::string declaration = told_declaration(name), column(name.text);
+  const auto has = [&](std::string_view part) {
+    return !std::ranges::search(declaration, part, is_same_letter).empty();
+  };
+  if (has("char") || has("text"))
+    refuse(column + " holds texts: write CAST(" + column + " AS timestamp)");
+  if (has("int")) refuse(column + " holds whole numbers, which are no dates");
+}
+
 void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
   switch (e.kind) {
     case Kind::kNumber:
@@ -536,9 +579,10 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
     const bool is_cut = what == Use::kWriting && to.is_half() && is.size != to.size;
     if (is.is_text || is_cut) return wrap(e, to, what);
     if (is.is_moment()) wrap(e, what == Use::kWriting ? to : is, what);
-  } else if (!is_number(types_.of(e).kob_type)) {
-    wrap(e, to, what);
+    return;
   }
+  if (what == Use::kComparison) refuse_column(e);
+  if (!is_number(types_.of(e).kob_type)) wrap(e, to, what);
 }
 
 // A Julian day may stand there, but the year 2021 would be one of 4707 before Christ.
@@ -619,13 +663,20 @@ void DatesInSql::order_by(const SqlExpression& term, const SqlExpression& value)
 
 // What columns of a table hold: dates, and texts that dates may become.
 std::vector<Dated> DatesInSql::held_by(const std::string& table,
-                                       const std::vector<std::string_view>& names) {
+                                       const std::vector<std::string_view>& names,
+                                       std::string_view values) {
   std::vector<Dated> held(names.size());
+  const auto hold = [&](std::string_view column, int32_t type, int32_t size) {
+    for (size_t i = 0; i < names.size(); ++i)
+      if (is_same_word(column, unquoted(names[i]))) held[i] = {type, size};
+  };
+  for (const TablesWithDates::Column& date : dates_of(s_, table))
+    hold(date.name, date.kob_type, date.size);
+  if (!may_be_dated(values)) return held;
   Statement columns = s_.database.prepare("SELECT name, type FROM pragma_table_info(?)");
   for (columns.bind(1, std::string_view(table)); columns.step();) {
     const DeclaredType type = type_of(columns.bytes(1));
-    for (size_t i = 0; i < names.size(); ++i)
-      if (is_same_word(columns.bytes(0), unquoted(names[i]))) held[i] = {type.kob_type, type.size};
+    hold(columns.bytes(0), type.kob_type, type.size);
   }
   return held;
 }
@@ -642,7 +693,7 @@ void DatesInSql::write() {
   if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
   const std::string table = unquoted(statement_.query().selects[0]->tables[0].name);
   for (const SqlStatement::Set& set : statement_.sets()) {
-    const std::vector<Dated> columns = held_by(table, set.columns);
+    const std::vector<Dated> columns = held_by(table, set.columns, set.value.text);
     if (columns.size() == 1) {
       write_value(set.value, columns[0]);
     } else if (set.value.kind == Kind::kSelect) {
@@ -654,11 +705,13 @@ void DatesInSql::write() {
   }
   if (!statement_.source()) return;
   if (!statement_.columns().empty())
-    return write_rows(*statement_.source(), held_by(table, statement_.columns()));
+    return write_rows(*statement_.source(),
+                      held_by(table, statement_.columns(), statement_.source()->text));
   std::vector<std::string> names;
   Statement all = s_.database.prepare("SELECT name FROM pragma_table_info(?)");
   for (all.bind(1, std::string_view(table)); all.step();) names.emplace_back(all.bytes(0));
-  write_rows(*statement_.source(), held_by(table, {names.begin(), names.end()}));
+  write_rows(*statement_.source(),
+             held_by(table, {names.begin(), names.end()}, statement_.source()->text));
 }
 
 // Rows of a query, or VALUES.
@@ -784,9 +837,8 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
 // takes no tokens.
 bool makes_dates(std::string_view sql) {
   constexpr std::string_view kWords[] = {"current_", "as date", "as timestamp"};
-  const auto is_same = [](char a, char b) { return (a | 0x20) == (b | 0x20); };
   return std::ranges::any_of(kWords, [&](std::string_view word) {
-    return !std::ranges::search(sql, word, is_same).empty();
+    return !std::ranges::search(sql, word, is_same_letter).empty();
   });
 }
 
