@@ -82,6 +82,7 @@ duckdb_state duckdb_append_varchar(duckdb_appender appender, const char* text);
 duckdb_state duckdb_append_varchar_length(duckdb_appender appender, const char* text, idx_t length);
 duckdb_state duckdb_append_blob(duckdb_appender appender, const void* bytes, idx_t length);
 duckdb_state duckdb_appender_end_row(duckdb_appender appender);
+duckdb_state duckdb_appender_flush(duckdb_appender appender);  // puts the rows into the table
 duckdb_state duckdb_appender_close(duckdb_appender appender);
 duckdb_state duckdb_appender_destroy(duckdb_appender* appender);
 }

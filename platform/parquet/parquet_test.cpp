@@ -207,6 +207,35 @@ TEST_F(Parquet, HasAllRowsButThoseThatWereRefused) {
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
 }
 
+// They don't wait in memory until the file is closed.
+TEST_F(Parquet, KeepsPhotographsInTheirOrder) {
+  constexpr int32_t kPhotos = 150, kSize = 1 << 20;
+  const GX_COLUMN_DEF_A photo = column("photo", GX_BLOB_TYPE);
+  const char* names[] = {"photo"};
+  ASSERT_EQ(GX_file_create(file_, 1, &photo), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 1, names), 0);
+  std::string bytes(kSize, '\0');
+  for (int32_t n = 0; n < kPhotos; ++n) {
+    bytes.assign(kSize, static_cast<char>(n));
+    const GX_BLOB_INFO blob = {kSize, bytes.data()};
+    ASSERT_EQ(GX_stream_set_blob(stream_, 1, &blob), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  query({"photo"});
+  for (int32_t n = 0; n < kPhotos; ++n) {
+    GX_BLOB_INFO blob{};
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    ASSERT_EQ(GX_stream_get_blob(stream_, 1, &blob), 0);
+    const std::string_view got(blob.blob_buffer, blob.blob_length);
+    EXPECT_EQ(got.size(), size_t{kSize});
+    EXPECT_EQ(got.find_first_not_of(static_cast<char>(n)), got.npos) << n;
+    GX_blob_free(&blob);
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
 // DuckDB gives up the instance in which an odd file showed a fault of its own.
 TEST_F(Parquet, IsNotLostWithAnOddOne) {
   constexpr int32_t kRows = 210'000;  // more than wait in one piece

@@ -125,8 +125,9 @@ class Writer : public OpenFile {
   std::string table_, metadata_;
   duckdb_appender rows_ = nullptr;
   int64_t num_rows_ = 0, num_bytes_ = 0;
-  bool has_failed_ = false;  // a row may be there in part
-  OwnShape shape_;           // used for one row after the other
+  int64_t flushed_bytes_ = 0;  // of these, in the table already
+  bool has_failed_ = false;    // a row may be there in part
+  OwnShape shape_;             // used for one row after the other
 };
 
 Writer::~Writer() {
@@ -323,6 +324,12 @@ int32_t Writer::write_row(const GX_FILEINFO& info, const GX_STREAM_ROW& row) {
     num_bytes_ += size_of(column.definition, column.value);
   }
   has_failed_ |= duckdb_appender_end_row(rows_) == DuckDBError;
+  // By itself the appender waits for some 200,000 rows, which photographs would make of any size.
+  constexpr int64_t kMostWaiting = 64 << 20;
+  if (num_bytes_ - flushed_bytes_ >= kMostWaiting) {
+    has_failed_ |= duckdb_appender_flush(rows_) == DuckDBError;
+    flushed_bytes_ = num_bytes_;
+  }
   return has_failed_ ? GXE_FAILED : GXE_SUCCESS;
 }
 
