@@ -54,11 +54,11 @@ std::string counted_sql(Session& s, const CellsQuery& query, const GridSql& grid
   const std::string kept = kept_cells_of(s, query, grid);
   Condition condition = given;
   if (!kept.empty()) condition.also("NOT " + has_kept_cells(*query.layer));
-  const std::string places = "(SELECT kob_store.kob_once(@@ " +
-                             plane_sql(*query.layer, quoted(view(layer.spatial_column))) +
-                             "::box) AS kob_at" + columns + " FROM " +
-                             quoted_table(view(layer.table)) + condition.where() +
-                             condition.tail() + ") kob_places",
+  const std::string places = "(SELECT kob_store.kob_once(" +
+                             place_of_shape(
+                                 plane_sql(*query.layer, quoted(view(layer.spatial_column)))) +
+                             ") AS kob_at" + columns + " FROM " + quoted_table(view(layer.table)) +
+                             condition.where() + condition.tail() + ") kob_places",
                     counted = "SELECT kob_x, kob_y" + statistics + " FROM " +
                               in_cells(grid, places, names) + " GROUP BY 1, 2";
   return "(" + (kept.empty() ? counted : kept + " UNION ALL " + counted) + ") kob_counted";

@@ -13,6 +13,10 @@ std::string float_sql(double value) {
   return "'" + digits_of(value) + "'::float8";
 }
 
+std::string place_of_shape(const std::string& shape) {
+  return "@@ (" + shape + "::box # box(point(1e30, 1e30), point(-1e30, -1e30)))";
+}
+
 namespace {
 
 std::string point_sql(double x, double y) {

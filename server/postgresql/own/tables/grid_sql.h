@@ -11,6 +11,10 @@ namespace kob::store {
 
 std::string float_sql(double value);
 
+// The centre of what a shape covers, NULL where that lies beyond all maps: other programs store
+// such shapes, and PostgreSQL would fail to reckon with them.
+std::string place_of_shape(const std::string& shape);
+
 // How SQL finds the cell of a row, and says what it is.
 struct GridSql {
   // `kob_at`, the centre of a row's shape, as the grid has it. Rows without one lie nowhere.

@@ -56,6 +56,9 @@ ALTER TABLE kob_store.kob_cells ADD COLUMN named_place smallint
   GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, spatial_column)) STORED;
 ALTER TABLE kob_store.kob_cell_statistics ADD COLUMN named_place smallint
   GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, column_name)) STORED;
+-- Everybody looks through them all when he logs in. A query has no more columns than these.
+ALTER TABLE kob_store.kob_cell_statistics ADD UNIQUE (table_id, place),
+  ADD CHECK (place BETWEEN 1 AND 1600);
 CREATE TABLE kob_store.kob_kept_cells (
   table_id regclass NOT NULL REFERENCES kob_store.kob_cells (table_id) ON DELETE CASCADE,
   grid bigint NOT NULL, level bigint NOT NULL, x double precision, y double precision,
@@ -72,7 +75,8 @@ CREATE POLICY kob_write ON kob_store.kob_kept_cells
 // everybody who edits a table, so nothing in it may call a function of others: shapes are PostGIS's
 // own, and other columns are only read where they are plain numbers. Decimals add up to nothing
 // again, where floating numbers would leave a rest.
-constexpr char kCountingFunctions[] = R"(
+std::string counting_functions_sql() {
+  return R"(
 CREATE FUNCTION kob_store.kob_counting_sql(relation regclass, added text, deleted text)
 RETURNS text LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
@@ -101,7 +105,8 @@ BEGIN
     INTO numbers, counts, sums FROM kob_store.kob_cell_statistics s
     LEFT JOIN pg_attribute ON attrelid = relation AND attname = column_name::name AND attnum > 0
       AND NOT attisdropped WHERE s.table_id = relation;
-  place_of := format(' AS sign, @@ %I::box AS place%s FROM ', shape, numbers);
+  place_of := format(' AS sign, )" +
+         place_of_shape("%I") + R"( AS place%s FROM ', shape, numbers);
   RETURN format('INSERT INTO kob_store.kob_kept_cells SELECT * FROM (SELECT %s::oid::regclass, 0, 0, '
     'place[0], place[1], sum(sign) AS num_rows, ARRAY[%s]::bigint[] AS counts, '
     'ARRAY[%s]::numeric[] AS sums FROM (%s) edited WHERE place IS NOT NULL GROUP BY 4, 5) edited '
@@ -114,6 +119,12 @@ SET search_path = pg_catalog, pg_temp AS $$
 DECLARE edit CONSTANT text := kob_store.kob_counting_sql(TG_RELID,
   CASE WHEN TG_OP <> 'DELETE' THEN 'kob_new' END, CASE WHEN TG_OP <> 'INSERT' THEN 'kob_old' END);
 BEGIN
+  -- In a trigger without transition tables these would be temporary views of whoever works. What the
+  -- catalogue says of the trigger doesn't tell: it can be renamed while it waits for its turn.
+  IF to_regclass('pg_temp.kob_new') IS NOT NULL OR to_regclass('pg_temp.kob_old') IS NOT NULL THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'cells can''t be counted beside a temporary table called kob_new or kob_old';
+  END IF;
   IF edit IS NOT NULL THEN EXECUTE edit; END IF;
   RETURN NULL;
 END $$;
@@ -183,6 +194,7 @@ BEGIN
   END LOOP;
 END $$;
 )";
+}
 
 // The table, as its number in SQL.
 std::string number_of(const Layer& layer) {
@@ -253,7 +265,7 @@ std::string sum_sql(const CellStatistic& wanted, size_t place) {
 }  // namespace
 
 std::string kept_cells_sql() {
-  return std::string(kGridFunctions) + kKeptCellsTable + kCountingFunctions;
+  return std::string(kGridFunctions) + kKeptCellsTable + counting_functions_sql();
 }
 
 std::string has_kept_cells(const Layer& layer) {
