@@ -1,4 +1,6 @@
 // Images in a PostgreSQL database: who may see and change them, and several sessions at once.
+#include <gmock/gmock.h>
+
 #include <future>
 #include <utility>
 
@@ -99,6 +101,60 @@ TEST_F(PostgresqlImages, HaveTheRightsOfTheirTable) {
     EXPECT_EQ(count("kob_raster_tiles WHERE band_id = 2") > 0, user.changes != 0);
   }
   GX_rasbandinfo_free(band);
+}
+
+// Who stores an image sees it at once, and who may read a table its images. Whoever may only change
+// the table makes them neither new nor those of his own.
+TEST_F(PostgresqlImages, AreNotShownToWhoMayOnlyChangeTheTable) {
+  const std::string role = new_user("painter", "UPDATE");
+  store_.psql("CREATE SCHEMA p AUTHORIZATION " + role);
+  const std::string as_painter = "SET SESSION AUTHORIZATION " + role + "; ";
+  store_.psql(as_painter +
+              "CREATE TABLE p.own (image int); INSERT INTO kob_store.kob_raster_columns "
+              "(table_name, column_name, description, config_keyword, minimum_id, next_raster, "
+              "column_mask, creation_date) VALUES ('p.own', 'image', '', '', 1, 1, 0, 0)");
+  for (const char* change :
+       {"UPDATE kob_store.kob_rasters SET made = pg_current_xact_id(), begun = now()",
+        "UPDATE kob_store.kob_raster_bands SET column_id = (SELECT max(column_id) FROM "
+        "kob_store.kob_raster_columns), raster_id = 1",
+        "UPDATE kob_store.kob_rasters SET column_id = (SELECT max(column_id) FROM "
+        "kob_store.kob_raster_columns)",
+        "UPDATE kob_store.kob_raster_tiles SET band_id = 2"}) {
+    const std::string said =
+        store_.psql("\\set ON_ERROR_STOP 0\n" + as_painter + "BEGIN; " + change +
+                    "; SELECT 'seen' FROM kob_store.kob_raster_tiles; ROLLBACK");
+    EXPECT_THAT(said, testing::HasSubstr("ERROR")) << change;
+    EXPECT_THAT(said, testing::Not(testing::HasSubstr("seen"))) << change;
+  }
+  EXPECT_TRUE(is_there(1, first_));
+  store_.psql("DROP OWNED BY " + role + " CASCADE");
+}
+
+// A name that means something to format() could say what is asked of the table, as the owner of the
+// store. The second column is the one that "%1$s" would become.
+TEST_F(PostgresqlImages, GoWhateverTheirColumnIsCalled) {
+  const std::string role = new_user("author", "");
+  store_.psql("CREATE SCHEMA a AUTHORIZATION " + role);
+  for (const std::string name : {"%1$s", "%", "%s $1", "%%2$s"})
+    EXPECT_EQ(store_.psql("SET SESSION AUTHORIZATION " + role + "; CREATE TABLE a.own (\"" + name +
+                          R"(" int, "a.own" int); INSERT INTO a.own VALUES (1, 2);
+      GRANT ALL ON a.own TO PUBLIC;
+      INSERT INTO kob_store.kob_raster_columns (table_name, column_name, description,
+        config_keyword, minimum_id, next_raster, column_mask, creation_date)
+        VALUES ('a.own', ')" +
+                          name + R"(', '', '', 1, 1, 0, 0);
+      INSERT INTO kob_store.kob_rasters (column_id, raster_id) SELECT column_id, id
+        FROM kob_store.kob_raster_columns, unnest('{1,2}'::int[]) id WHERE table_name = 'a.own';
+      DO $$ BEGIN
+        PERFORM kob_store.kob_end_unused(column_id, raster_id) FROM kob_store.kob_rasters;
+      END $$;
+      SELECT raster_id FROM kob_store.kob_rasters;
+      DELETE FROM kob_store.kob_rasters;
+      DELETE FROM kob_store.kob_raster_columns WHERE table_name = 'a.own';
+      DROP TABLE a.own)"),
+              "1")
+        << name;
+  store_.psql("DROP OWNED BY " + role + " CASCADE");
 }
 
 // Who deletes rows through a view may have no right to their table.

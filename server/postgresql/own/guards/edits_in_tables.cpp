@@ -6,13 +6,14 @@ namespace kob::store {
 
 std::string asked_tables_sql() {
   return R"(
--- Numbers from a table, which the question calls %s. NULL when nobody can know them without running
+-- Numbers from a table. The question is a form: %s is the table, and %2$s are the numbers given. NULL when nobody can know them without running
 -- what is in it. Nothing stays locked, or whoever asks could keep its owner from altering it.
 CREATE OR REPLACE FUNCTION kob_store.kob_ask_table(relation regclass, question text,
   numbers bigint[], is_of_states boolean DEFAULT false)
 RETURNS bigint[] LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
 SET constraint_exclusion = off AS $$  -- or the planner would compute conditions
 DECLARE
+  asked text;
   answer bigint[];
   is_safe boolean;
 BEGIN
@@ -26,14 +27,14 @@ BEGIN
     AND kob_store.kob_tells_states(relation);
   IF is_safe AND (kob_store.kob_is_caller_trusted() OR NOT kob_store.kob_computes_for_plans(relation))
   THEN
+    asked := format(question, relation, format('%L::bigint[]', numbers));
     IF kob_store.kob_needs_errand(relation)
       -- He may have taken his own rights away.
       AND has_table_privilege((SELECT relowner FROM pg_class WHERE oid = relation), relation, 'SELECT')
     THEN
-      answer := kob_store.kob_run_errand(relation,
-        replace(format(question, relation), '$1', format('(%L::bigint[])', numbers)), '{}', '', true);
+      answer := kob_store.kob_run_errand(relation, asked, '{}', '', true);
     ELSE
-      EXECUTE format(question, relation) INTO answer USING numbers;
+      EXECUTE asked INTO answer;
     END IF;
     answer := coalesce(answer, '{}');
   END IF;
@@ -52,8 +53,8 @@ DECLARE
   changes regclass;
   chosen text;
 BEGIN
-  SELECT changes_id, CASE relname WHEN 'kob_b' || reg_id THEN 'BETWEEN $1[1] AND $1[2]'
-      ELSE '= ANY ($1)' END INTO changes, chosen
+  SELECT changes_id, CASE relname WHEN 'kob_b' || reg_id THEN 'BETWEEN (%2$s)[1] AND (%2$s)[2]'
+      ELSE '= ANY (%2$s)' END INTO changes, chosen
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration;
   IF NOT FOUND OR cardinality(states) = 0 THEN RETURN false; END IF;
   RETURN cardinality(kob_store.kob_ask_table(changes,
@@ -65,7 +66,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_changed_in(registration bigint, states 
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN (SELECT kob_store.kob_ask_table(changes_id, 'SELECT array_agg(DISTINCT kob_state) FROM ONLY %s '
-      'WHERE kob_state = ANY ($1)', states, true)
+      'WHERE kob_state = ANY (%2$s)', states, true)
     FROM kob_store.kob_registry WHERE reg_id = registration);
 END $$;
 

@@ -22,6 +22,19 @@ BEGIN
   END IF;
   RETURN NEW;
 END $$;
+
+-- Whoever may change a table but not read it could else take the images to his own.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_band() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF NOT kob_store.kob_owns_store() THEN
+    RAISE insufficient_privilege USING MESSAGE = 'a band stays in its image';
+  END IF;
+  RETURN NEW;
+END $$;
+CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE ON kob_store.kob_raster_bands FOR EACH ROW
+  WHEN ((OLD.band_id, OLD.column_id, OLD.raster_id) <> (NEW.band_id, NEW.column_id, NEW.raster_id))
+  EXECUTE FUNCTION kob_store.kob_check_band();
 )";
 }
 

@@ -184,7 +184,9 @@ BEGIN
     AND EXISTS (SELECT 1 FROM pg_attribute
       WHERE attrelid = place.users AND attname = place.column_name AND atttypid IN (20, 21, 23))
     AND kob_store.kob_ask_table(place.users,
-    format('SELECT ARRAY[1] FROM %%s WHERE %I = $1[1] LIMIT 1', place.column_name), ARRAY[image]) = '{}'
+    -- The question is a form itself, in which a name may have signs of its own.
+    format('SELECT ARRAY[1] FROM %%s WHERE %s = (%%2$s)[1] LIMIT 1',
+      replace(quote_ident(place.column_name), '%', '%%')), ARRAY[image]) = '{}'
   THEN
     DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
   ELSE

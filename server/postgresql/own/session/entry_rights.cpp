@@ -188,7 +188,9 @@ DO $$ DECLARE own record; BEGIN
       string_agg(quote_ident(attname), ', ') FILTER (WHERE NOT is_ours) AS columns
     FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_class c ON c.oid = attrelid,
       LATERAL (SELECT attidentity <> '' AND relname NOT IN ('kob_archives', 'kob_archived_states',
-          'kob_branch_tables') OR attname IN ('made_by', 'taken')) own (is_ours)
+          'kob_branch_tables') OR attname IN ('made_by', 'taken')
+          -- By these an image is known to be new, and shown to who has made it.
+          OR relname = 'kob_rasters' AND attname IN ('made', 'begun')) own (is_ours)
     WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r' AND attnum > 0
       AND NOT attisdropped
     GROUP BY attrelid HAVING bool_or(is_ours)
@@ -199,6 +201,8 @@ DO $$ DECLARE own record; BEGIN
 END $$;
 GRANT INSERT (state_id) ON kob_store.kob_states TO PUBLIC;  -- guards.cpp
 REVOKE UPDATE ON kob_store.kob_logfile_data FROM PUBLIC;
+REVOKE UPDATE ON kob_store.kob_raster_tiles FROM PUBLIC;  -- a tile stays in its band
+GRANT UPDATE (pixels, data) ON kob_store.kob_raster_tiles TO PUBLIC;
 REVOKE UPDATE (session) ON kob_store.kob_locks FROM PUBLIC;  -- a lock stays in the one that took it
 REVOKE UPDATE, DELETE ON kob_store.kob_edited_tables FROM PUBLIC;
 )";

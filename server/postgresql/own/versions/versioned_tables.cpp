@@ -118,7 +118,8 @@ bool is_changed(Session& s, const VersionedTable& table, const std::string& wher
   Statement row = ask_catalogue(
       s,
       "SELECT pg_catalog.cardinality(kob_store.kob_ask_table(changes_id, 'SELECT ARRAY[1] FROM "
-      "ONLY %s WHERE ' || ?1::text || ' LIMIT 1', NULL)) > 0 FROM kob_registry WHERE reg_id = ?2");
+      "ONLY %s WHERE ' || pg_catalog.replace(?1::text, '%', '%%') || ' LIMIT 1', NULL)) > 0 FROM "
+      "kob_registry WHERE reg_id = ?2");
   return row.ok() &&
          row.bind(1, std::string_view(as_own_sql(where).sql))
              .bind(2, int64_t{table.registration})
