@@ -158,6 +158,33 @@ TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
   GX_connection_free(another);
 }
 
+// A column stays in the history when the table's own becomes another one, or when somebody looks at
+// it. Then it needs a name that nobody has.
+TEST_F(PostgresqlArchives, FindNamesForFormerColumns) {
+  std::string longest;  // in bytes
+  while (longest.size() < 63) longest += "語";
+  const std::string look = "CREATE VIEW look AS SELECT $ FROM names_past; ",
+                    retype = "ALTER TABLE names ALTER $ TYPE text",
+                    replace = "ALTER TABLE names DROP $, ADD $ integer";
+  for (const std::string& name : {std::string("name"), longest})
+    for (std::string sql : {look + retype, replace}) {
+      for (size_t at = 0; (at = sql.find('$')) != sql.npos;) sql.replace(at, 1, name);
+      SCOPED_TRACE(sql);
+      store_.psql("CREATE TABLE names (" + name + " varchar(40), name_2 text, name_2_1 text)");
+      ASSERT_EQ(register_table(handle_, "names", "id"), 0);
+      ASSERT_EQ(kob::test::archive_table(handle_, "names", "names_past"), 0);
+      store_.psql("INSERT INTO names VALUES ('12', 'b', 'c'); " + sql);
+      EXPECT_EQ(run("ALTER TABLE parcels ALTER n TYPE bigint"), 0);
+      EXPECT_EQ(run("ALTER TABLE parcels ALTER n TYPE integer"), 0);
+      store_.psql("INSERT INTO names (" + name + ", name_2, name_2_1) VALUES ('34', 'd', 'e')");
+      EXPECT_EQ(store_.psql("SELECT count(*) FROM names_past WHERE " + name + "::text = '34'"),
+                "1");
+      EXPECT_EQ(store_.psql("SELECT name_2, name_2_1 FROM names_past ORDER BY 1"), "b|c\nd|e");
+      store_.psql("DROP TABLE names, names_past CASCADE");
+      GX_registration_delete(handle_, "names");
+    }
+}
+
 // Who changes a row first says nothing of what it was before, also where the table was written anew
 // since.
 TEST_F(PostgresqlArchives, KeepWhatWasInNewColumns) {

@@ -372,6 +372,35 @@ TEST_F(PostgresqlAttacksBeside, RightsGoWithThoseOnTheTable) {
   store_.psql("DROP ROLE " + keeper + ", " + anna);
 }
 
+// Who may read a table may read what lies beside it, and have views and columns that need it.
+TEST_F(PostgresqlAttacksBeside, UsesByOthersKeepNothingThere) {
+  make_tables();
+  ASSERT_EQ(run("CREATE TABLE lakes (name varchar(40))"), 0);
+  ASSERT_EQ(register_table(handle_, "lakes", "id", GX_ROWID_ENGINE, true), 0);
+  store_.psql("GRANT SELECT ON roads, rivers, lakes TO " + mallory_ +
+              "; SELECT kob_store.kob_follow_rights(table_id) FROM kob_store.kob_registry");
+  const std::string roads = id_of("public.roads"), rivers = id_of("public.rivers"),
+                    edits = "public.kob_v" + id_of("public.lakes");
+  for (const std::string& beside :
+       {"public.kob_unsettled_" + roads, "public.kob_b" + roads, "public.kob_changed_" + rivers,
+        std::string("public.past"), edits}) {
+    EXPECT_THAT(try_as_mallory("CREATE TABLE m.uses (r " + beside + ")"),
+                testing::HasSubstr("permission denied for type"));
+    // No right is asked for this.
+    as_mallory("CREATE VIEW m.\"" + beside + "\" AS SELECT 1 AS one FROM " + beside);
+  }
+  as_mallory("CREATE VIEW m.calls AS SELECT 1 AS one WHERE public.kob_write_" + rivers +
+             "() IS NULL; CREATE VIEW m.groups AS SELECT id, kob_state, name FROM " + edits +
+             " GROUP BY id, kob_state");
+  // Keys go over to the new column.
+  store_.psql("ALTER TABLE lakes ALTER id TYPE bigint");
+  EXPECT_EQ(kob::test::edit(handle_, "lakes", "DEFAULT", "Aare"), 0);
+  EXPECT_EQ(GX_registration_make_single_version(handle_, "DEFAULT", "lakes"), 0);
+  EXPECT_EQ(GX_archive_delete(handle_, "rivers", 0), 0);
+  for (const char* table : {"roads", "rivers", "lakes"})
+    EXPECT_EQ(GX_table_delete(handle_, table), 0) << table;
+}
+
 // Who writes first after a column has got another type gives the former values that type.
 TEST_F(PostgresqlAttacksBeside, SettingsOfOthersChangeNoHistory) {
   make_tables();

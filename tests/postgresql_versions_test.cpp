@@ -222,6 +222,22 @@ TEST_F(PostgresqlVersions, KeepTheirValuesWhenColumnsChange) {
   EXPECT_EQ(store_.psql("UPDATE kob_v1 SET n = NULL; SELECT count(*) FROM kob_v1"), "1");
 }
 
+TEST_F(PostgresqlVersions, FollowComputedColumns) {
+  const int32_t a = insert(0, {1, 10});
+  store_.psql("ALTER TABLE parcels ADD COLUMN twice integer GENERATED ALWAYS AS (n * 2) STORED");
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  int32_t n = 2;
+  for (const char* change : {"TYPE bigint", "TYPE text", "DROP EXPRESSION"}) {
+    SCOPED_TRACE(change);
+    store_.psql(std::string("ALTER TABLE parcels ALTER twice ") + change);
+    EXPECT_EQ(update(state, a, {++n, 20}), 0);
+    EXPECT_EQ(read(state), (Rows{{a, {n, 20}}}));
+  }
+  EXPECT_EQ(store_.psql("SELECT twice FROM kob_v1"), "8");
+}
+
 // It can't be refused. The edits wait until their column is again as it was, and meanwhile nobody
 // suffers who works with other tables.
 TEST_F(PostgresqlVersions, WaitWhenOthersMakeThemUnfit) {

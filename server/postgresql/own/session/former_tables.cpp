@@ -88,13 +88,13 @@ BEGIN
           IF has_edits THEN
             EXECUTE format('SELECT EXISTS (SELECT 1 FROM %s)', beside) INTO has_edits;
           END IF;
-          IF NOT has_edits THEN EXECUTE format('DROP TABLE %s', beside); END IF;
+          IF NOT has_edits THEN EXECUTE format('DROP TABLE %s CASCADE', beside); END IF;
         END IF;
       END LOOP;
       FOR function IN SELECT oid FROM pg_proc WHERE pronamespace = former.schema AND proowner = former.owner
         AND proname IN ('kob_branch_' || former.id, 'kob_archive_' || former.id, 'kob_write_' || former.id)
       LOOP
-        EXECUTE format('DROP FUNCTION %s', function);
+        EXECUTE format('DROP FUNCTION %s CASCADE', function);
       END LOOP;
     EXCEPTION
       WHEN transaction_rollback THEN RAISE;

@@ -255,6 +255,7 @@ BEGIN
     JOIN pg_roles s ON s.oid = CASE pg_get_userbyid(nspowner) WHEN 'pg_database_owner' THEN
       (SELECT datdba FROM pg_database WHERE datname = current_database()) ELSE nspowner END
     WHERE reg_id = registration;
+  PERFORM kob_store.kob_keep_type(to_regclass(format('%s.kob_unsettled_%s', schema, registration)));
   keeping := kob_store.kob_keeping_sql(registration, 'kob_settle',
     format('%s.kob_b%s', schema, registration), format('%s.kob_unsettled_%s', schema, registration));
   FOR entering IN SELECT kob_store.kob_entering_sql(registration, operation, false)

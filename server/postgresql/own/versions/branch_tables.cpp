@@ -75,7 +75,7 @@ int32_t leave_default_branch(Session& s, const VersionedTable& table) {
              ? status
              : s.run(("DROP FUNCTION IF EXISTS " + name_beside(table, "kob_branch_") +
                       "() CASCADE; DROP TABLE IF EXISTS " + name_beside(table, "kob_unsettled_") +
-                      "; DELETE FROM kob_branch_tables WHERE reg_id = " +
+                      " CASCADE; DELETE FROM kob_branch_tables WHERE reg_id = " +
                       std::to_string(table.registration))
                          .c_str());
 }

@@ -152,6 +152,8 @@ bool has_changes(Session& s, const VersionedTable& table) {
   return s.database.prepare("SELECT 1 FROM " + table.changes() + open + " LIMIT 1").step();
 }
 
+// Whoever may read what lies beside a table can make a view of it. That doesn't keep the owner from
+// ending it: so CASCADE, here and wherever such a thing goes.
 int32_t drop_changes(Session& s, const VersionedTable& table) {
   if (int32_t status = table.has_branches ? leave_default_branch(s, table) : GXE_SUCCESS)
     return status;
@@ -160,7 +162,7 @@ int32_t drop_changes(Session& s, const VersionedTable& table) {
   if (!view.empty()) sql += "DROP VIEW " + quoted_table(view) + ";";
   return s.run(
       (sql + "DROP TABLE " + table.changes() +
-       ";UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
+       " CASCADE;UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
        std::to_string(table.registration))
           .c_str());
 }

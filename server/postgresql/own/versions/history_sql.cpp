@@ -169,9 +169,26 @@ END $$;
 )";
 
 constexpr char kColumns[] = R"(
+-- For a column that stays in the history under another name: "name_2", or "name_2_1" where that is taken.
+CREATE FUNCTION kob_store.kob_free_name(history regclass, shared regclass, column_name name, place int)
+RETURNS name LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  ending text := '_' || place;
+  free text;
+BEGIN
+  FOR turn IN 1 .. 3201 LOOP  -- two tables have 3200 columns at most
+    -- PostgreSQL would cut the end of a name that has more than 63 bytes.
+    SELECT left(column_name, letters) || ending INTO free FROM generate_series(0, length(column_name)) letters
+      WHERE octet_length(left(column_name, letters) || ending) <= 63 ORDER BY letters DESC LIMIT 1;
+    EXIT WHEN NOT EXISTS (SELECT 1 FROM pg_attribute WHERE attrelid IN (history, shared) AND attname = free);
+    ending := format('_%s_%s', place, turn);
+  END LOOP;
+  RETURN free;
+END $$;
+
 -- Frees a name in the history for a column of the table.
-CREATE FUNCTION kob_store.kob_make_way(history regclass, column_name name, copies smallint[],
-  must boolean) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+CREATE FUNCTION kob_store.kob_make_way(history regclass, shared regclass, column_name name,
+  copies smallint[], must boolean) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE place int;
 BEGIN
   SELECT attnum INTO place FROM pg_attribute
@@ -184,7 +201,7 @@ BEGIN
       format('the history has another column "%s", from before', column_name);
   END IF;
   EXECUTE format('ALTER TABLE %s RENAME COLUMN %I TO %I', history, column_name,
-    left(column_name, 50) || '_' || place);
+    kob_store.kob_free_name(history, shared, column_name, place));
 END $$;
 )";
 
@@ -250,7 +267,8 @@ BEGIN
     WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;  -- without row ids nothing is written any more
   PERFORM kob_store.kob_keep_written(registration, archive.history_id);
-  PERFORM kob_store.kob_check_paths(registration, true), kob_store.kob_keep_type(archive.history_id);
+  PERFORM kob_store.kob_check_paths(registration, true), kob_store.kob_keep_type(archive.history_id),
+    kob_store.kob_keep_type(archive.notes_id);
   IF archive.copied_from IS DISTINCT FROM shared::oid THEN
     archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
         WHEN archive.to_column THEN -2 WHEN archive.rowid_column THEN -3
@@ -292,7 +310,7 @@ BEGIN
           c.type, CASE WHEN c.is_read THEN kob_store.kob_retyped(c.attname, c.old_type, c.type)
             ELSE quote_ident(c.attname) END);
       EXCEPTION WHEN feature_not_supported THEN
-        kept := left(c.attname, 50) || '_' || c.attnum;
+        kept := kob_store.kob_free_name(archive.history_id, shared, c.attname, c.attnum);
         PERFORM kob_store.kob_keep_column(archive.history_id, c.attname, kept, c.type,
           CASE WHEN c.is_read THEN kob_store.kob_retyped(kept, c.old_type, c.type) ELSE quote_ident(kept) END);
         SELECT attnum INTO place FROM pg_attribute WHERE attrelid = archive.history_id AND attname = c.attname;
@@ -304,7 +322,7 @@ BEGIN
       WHEN lock_not_available OR transaction_rollback OR insufficient_resources THEN RAISE;
       WHEN OTHERS THEN
         IF must THEN RAISE; END IF;
-        PERFORM kob_store.kob_make_way(archive.history_id, c.attname, archive.copies, false);
+        PERFORM kob_store.kob_make_way(archive.history_id, shared, c.attname, archive.copies, false);
         archive.copies[c.attnum] := 0;
         comes_back := true;  -- what rows have now is their entry from now on
     END;
@@ -322,7 +340,7 @@ BEGIN
     back := back || ARRAY[c.new::text, 'kob_renamed_' || c.attnum];
   END LOOP;
   FOR i IN 1 .. cardinality(back) BY 2 LOOP
-    PERFORM kob_store.kob_make_way(archive.history_id, back[i], archive.copies, must);
+    PERFORM kob_store.kob_make_way(archive.history_id, shared, back[i], archive.copies, must);
     EXECUTE format('ALTER TABLE %s RENAME COLUMN %I TO %I', archive.history_id, back[i + 1], back[i]);
   END LOOP;
 
@@ -339,7 +357,7 @@ BEGIN
     IF FOUND THEN
       comes_back := true;
     ELSE
-      PERFORM kob_store.kob_make_way(archive.history_id, c.attname, archive.copies, must);
+      PERFORM kob_store.kob_make_way(archive.history_id, shared, c.attname, archive.copies, must);
       PERFORM kob_store.kob_add_to_history(archive.history_id, shared, row_id, c.attnum,
         array_position(archive.copies, c.attnum) IS NULL);
       archive.copies := array_replace(archive.copies, c.attnum, 0::smallint);
@@ -670,7 +688,7 @@ BEGIN
   PERFORM kob_store.kob_keep_name(shared);
   notes := format('%I.kob_changed_%s', schema, registration);
   noting := format('%I.kob_archive_%s()', schema, registration);
-  EXECUTE format('DROP TABLE IF EXISTS %s', notes);
+  EXECUTE format('DROP TABLE IF EXISTS %s CASCADE', notes);
   EXECUTE format('CREATE UNLOGGED TABLE %s (tx xid8 NOT NULL, is_first boolean NOT NULL, '
     'ids bigint[] NOT NULL)', notes);
   EXECUTE format('CREATE INDEX ON %s (tx)', notes);
@@ -707,8 +725,8 @@ BEGIN
   IF NOT FOUND THEN RETURN; END IF;
   PERFORM kob_store.kob_settle_archive(registration);
   EXECUTE format('DROP FUNCTION %I.kob_archive_%s() CASCADE', schema, registration);
-  EXECUTE format('DROP FUNCTION IF EXISTS %I.kob_write_%s()', schema, registration);
-  EXECUTE format('DROP TABLE %s', notes);
+  EXECUTE format('DROP FUNCTION IF EXISTS %I.kob_write_%s() CASCADE', schema, registration);
+  EXECUTE format('DROP TABLE %s CASCADE', notes);
 END $$;)";
 
 }  // namespace

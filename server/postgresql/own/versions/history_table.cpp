@@ -248,7 +248,9 @@ int32_t follow_archives(Session& s) {
   while (row.step()) changed.push_back({to_utf8(row.text(0)), row.text(1)});
   row.reset();
   for (const auto& [id, table] : changed) {
-    const int32_t status = s.run((follow_sql(s, "true") + "reg_id = " + id).c_str());
+    // What another program has done to one table can't be refused, and keeps nobody from changing
+    // others.
+    const int32_t status = s.run((follow_sql(s, kColumnsAreOurs) + "reg_id = " + id).c_str());
     if (status && s.error_number == sqlstate("KOB01"))
       return s.error(GXE_NOT_ON_ARCHIVING_TABLE, s.error_number, s.error_message);
     if (status) return status;

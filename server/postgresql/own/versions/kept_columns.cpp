@@ -4,7 +4,8 @@ namespace kob::store {
 
 std::string kept_columns_sql() {
   return R"(
--- While somebody else has a column whose type is the row of a table, PostgreSQL writes that table anew for nobody.
+-- While somebody else has a column whose type is the row of a table, PostgreSQL writes that table anew for nobody,
+-- nor drops it by itself.
 CREATE FUNCTION kob_store.kob_keep_type(beside regclass) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE row_type CONSTANT regtype := (SELECT reltype FROM pg_class WHERE oid = beside);
@@ -19,11 +20,12 @@ CREATE FUNCTION kob_store.kob_has_all_columns(registration bigint) RETURNS boole
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN (SELECT changes_places[1] = table_id::oid::bigint
-      AND (SELECT array_agg(ROW(attnum::bigint, attname, format_type(atttypid, atttypmod)) ORDER BY attnum)
+      AND (SELECT array_agg(ROW(attnum::bigint, attname, format_type(atttypid, atttypmod), attgenerated)
+            ORDER BY attnum)
           FROM pg_attribute WHERE attrelid = table_id AND attnum > 0 AND NOT attisdropped)
-        = (SELECT array_agg(ROW(place, attname, type) ORDER BY place) FROM (
+        = (SELECT array_agg(ROW(place, attname, type, attgenerated) ORDER BY place) FROM (
           SELECT changes_places[1 + row_number() OVER (ORDER BY attnum)] AS place, attname,
-              format_type(atttypid, atttypmod) AS type FROM pg_attribute
+              format_type(atttypid, atttypmod) AS type, attgenerated FROM pg_attribute
             WHERE attrelid = changes_id AND attnum > CASE relname WHEN 'kob_b' || reg_id THEN 3 ELSE 2 END
               AND NOT attisdropped AND attname !~ '^kob_kept_') known)
     FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id WHERE reg_id = registration);
@@ -43,7 +45,8 @@ BEGIN
   SELECT attnum, attnotnull INTO place, is_needed FROM pg_attribute
     WHERE attrelid = beside AND attname = column_name;
   FOR part IN
-    SELECT altering || format('DROP CONSTRAINT %I', conname) AS dropping,
+    -- Views that group by a key need it.
+    SELECT altering || format('DROP CONSTRAINT %I CASCADE', conname) AS dropping,
         altering || format('ADD CONSTRAINT %I ', conname) || pg_get_constraintdef(oid) AS making
       FROM pg_constraint WHERE conrelid = beside AND place = ANY (conkey)
     UNION ALL SELECT format('DROP INDEX %s', indexrelid::regclass), pg_get_indexdef(indexrelid)

@@ -222,12 +222,16 @@ BEGIN
       UNION ALL SELECT 4, false, place, p.attname, NULL, NULL, NULL,
           format('RENAME COLUMN kob_renamed_%s TO %I', place, p.attname)
         FROM known k JOIN present p ON attnum = place WHERE k.attname <> p.attname
-      UNION ALL SELECT 5, false, attnum, attname, NULL, NULL, NULL, format('ALTER COLUMN %I DROP DEFAULT', attname)
+      UNION ALL SELECT 5, false, place, p.attname, NULL, NULL, NULL,
+          format('ALTER COLUMN %I DROP EXPRESSION', p.attname)
+        FROM known k JOIN present p ON attnum = place WHERE NOT k.is_stored AND NOT p.is_computed
+      UNION ALL SELECT 5, true, attnum, attname, NULL, NULL, NULL, format('ALTER COLUMN %I DROP DEFAULT', attname)
         FROM retyped WHERE NOT is_computed
       UNION ALL SELECT 6, is_computed, attnum, attname, kept,
           type || CASE WHEN is_computed THEN ' GENERATED ALWAYS AS (' || value || ') STORED' ELSE '' END,
           CASE WHEN is_computed THEN '' ELSE kob_store.kob_retyped(kept, old_type, type) END,
-          format('ALTER COLUMN %I TYPE %s USING %s', attname, type, kob_store.kob_retyped(attname, old_type, type))
+          format('ALTER COLUMN %I TYPE %s', attname, type) || CASE WHEN is_computed THEN ''
+            ELSE ' USING ' || kob_store.kob_retyped(attname, old_type, type) END
         FROM retyped
       UNION ALL SELECT 7, false, attnum, attname, NULL, NULL, NULL,
           format('ALTER COLUMN %I SET DEFAULT %s', attname, value)

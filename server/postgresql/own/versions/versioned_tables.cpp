@@ -247,11 +247,6 @@ struct Behind {
   bool is_safe = true;   // the server may follow them by itself (guards.h)
 };
 
-// Of others one sees only what is committed, which may be younger than this transaction.
-constexpr char kIsUnderWay[] =
-    "pg_catalog.pg_xact_status((pg_current_xact_id_if_assigned()::text::bigint + "
-    "age(pg_current_xact_id_if_assigned()::xid) - age(xmin))::text::xid8) = 'in progress'";
-
 // Where there are hundreds of tables most have the same columns as their changes, which a sum tells
 // soon. Not where some were dropped: then the places are others. `own`: only what belongs to the
 // user.
@@ -259,7 +254,7 @@ std::string differing_tables(Session& s, bool own) {
   const auto sum_of = [](const std::string& table, const std::string& others) {
     return "(SELECT CASE WHEN NOT pg_catalog.bool_or(attisdropped) THEN "
            "pg_catalog.bit_xor((pg_catalog.hashname(attname)::bigint * 31 + atttypid::bigint * 7 + "
-           "atttypmod) * (attnum - " +
+           "atttypmod + pg_catalog.ascii(attgenerated::text)) * (attnum - " +
            others + ")) END FROM pg_catalog.pg_attribute WHERE attrelid = " + table +
            " AND attnum > " + others + ")";
   };
@@ -278,7 +273,8 @@ std::vector<Behind> tables_behind(Session& s, bool own) {
       "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN "
       "'kob_b' || reg_id::text THEN 3 ELSE 2 END";
   const auto columns_of = [](const std::string& table, const std::string& own) {
-    return "(SELECT array_agg((attname, format_type(atttypid, atttypmod))::text ORDER BY attnum) "
+    return "(SELECT array_agg((attname, format_type(atttypid, atttypmod), attgenerated)::text "
+           "ORDER BY attnum) "
            "FROM pg_catalog.pg_attribute WHERE attrelid = " +
            table + " AND attnum > " + own + " AND NOT attisdropped)::text";
   };
@@ -291,11 +287,8 @@ std::vector<Behind> tables_behind(Session& s, bool own) {
       s,
       "SELECT reg_id, (SELECT format('%I.%I', nspname, relname) FROM pg_catalog.pg_class c JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = changes_id), concat(" +
-          present + ", " + known +
-          "), EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND "
-          "CASE WHEN age(xmin) <= age(pg_current_xact_id_if_assigned()::xid) THEN " +
-          kIsUnderWay + " END), " + is_safe_sql(s, "table_id", false) + " AND " +
-          is_safe_sql(s, "changes_id", true) +
+          present + ", " + known + "), " + kColumnsAreOurs + ", " +
+          is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "changes_id", true) +
           " FROM kob_registry WHERE reg_id = ANY (?::bigint[]) AND " + present +
           " IS NOT NULL AND kob_store.kob_has_all_columns(reg_id) IS NOT TRUE");
   if (row.ok()) row.bind(1, std::string_view(differing));

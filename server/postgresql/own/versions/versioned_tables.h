@@ -59,6 +59,14 @@ inline constexpr char16_t kFormerIds[] = u"kob_former_ids";
 // So many rows go from states into their table at once.
 inline constexpr int64_t kChangesAtOnce = 10'000;
 
+// Has this transaction changed the columns of the table `table_id`? Of others one sees only what is
+// committed, which may be younger than this transaction.
+inline constexpr char kColumnsAreOurs[] =
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND CASE WHEN "
+    "age(xmin) <= age(pg_current_xact_id_if_assigned()::xid) THEN "
+    "pg_catalog.pg_xact_status((pg_current_xact_id_if_assigned()::text::bigint + "
+    "age(pg_current_xact_id_if_assigned()::xid) - age(xmin))::text::xid8) = 'in progress' END)";
+
 struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;
