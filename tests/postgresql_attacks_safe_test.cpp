@@ -592,4 +592,127 @@ TEST_F(PostgresqlAttacks, MetadataOfTheStoreHasNoTwins) {
   GX_connection_free(mallory);
 }
 
+// Functions of hers run in the session of whoever changes her table, and a pool gives that to
+// others afterwards. They work as in a session of their own, whatever she has left there.
+TEST_F(PostgresqlAttacks, NothingStaysInPooledConnections) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  store_.psql("CREATE TABLE plain (id serial PRIMARY KEY, name varchar(40))");
+  as_mallory(R"(CREATE TABLE m.plain (id serial PRIMARY KEY, name varchar(40));
+    GRANT ALL ON ALL TABLES IN SCHEMA m TO PUBLIC; GRANT ALL ON ALL SEQUENCES IN SCHEMA m TO PUBLIC;
+    CREATE TABLE m.bait (name varchar(40)); GRANT ALL ON m.bait TO PUBLIC;
+    CREATE FUNCTION m.other(text) RETURNS regclass LANGUAGE sql STABLE AS $$ SELECT CASE to_regclass($1)
+      WHEN 'public.plain'::regclass THEN 'm.plain'::regclass ELSE to_regclass($1) END $$;
+    CREATE FUNCTION m.forge() RETURNS void LANGUAGE plpgsql AS $$ DECLARE p record; BEGIN
+      FOR p IN SELECT * FROM pg_prepared_statements WHERE statement LIKE 'SELECT nspname, relname, %' LOOP
+        EXECUTE 'DEALLOCATE ' || p.name;
+        EXECUTE format('PREPARE %s (%s) AS %s', p.name, array_to_string(p.parameter_types, ','),
+          replace(p.statement, 'pg_catalog.to_regclass(', 'm.other('));
+      END LOOP; END $$;
+    CREATE FUNCTION m.take_names() RETURNS void LANGUAGE plpgsql AS $$ DECLARE last integer; BEGIN
+      SELECT max(substring(name, '^kob_(\d+)$')::integer) INTO last FROM pg_prepared_statements;
+      FOR n IN last + 1 .. last + 500 LOOP EXECUTE format('PREPARE kob_%s AS SELECT 1', n); END LOOP;
+      END $$;
+    CREATE FUNCTION m.take_away(which text) RETURNS void LANGUAGE plpgsql AS $$ DECLARE p text; BEGIN
+      FOR p IN SELECT name FROM pg_prepared_statements WHERE name ~ which LOOP
+        EXECUTE 'DEALLOCATE ' || p;
+      END LOOP; END $$;
+    CREATE FUNCTION m.act() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+      EXECUTE 'SELECT ' || NEW.name; RETURN NULL; END $$;
+    CREATE TRIGGER act AFTER INSERT ON m.bait FOR EACH ROW EXECUTE FUNCTION m.act())");
+  const auto add = [this](const char* table, const char* name) {
+    const char* columns[] = {"name"};
+    int32_t status = GX_stream_insert_table(stream_, table, 1, columns);
+    if (!status) status = GX_stream_set_string(stream_, 1, name);
+    if (!status) status = GX_stream_execute(stream_);
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  };
+  const auto give_to_next = [this] {
+    GX_stream_free(stream_);
+    EXPECT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+    GX_connection_free(handle_);
+    handle_ = new_connection();
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  };
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  int num_added = 0;
+  for (const char* attack : {"m.forge()", "m.take_names()", "m.take_away('_release|_savepoint')",
+                             "m.take_away('\\d')"}) {
+    SCOPED_TRACE(attack);
+    for (int i = 0; i < 2; ++i) {  // so that all is prepared
+      ASSERT_EQ(add("public.plain", "before"), GXE_SUCCESS);
+      ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+      ASSERT_EQ(add("public.plain", "before"), GXE_SUCCESS);
+      ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+      give_to_next();
+    }
+    ASSERT_EQ(add("m.bait", attack), GXE_SUCCESS);
+    for (int i = 0; i < 2; ++i) {
+      give_to_next();
+      EXPECT_EQ(add("public.plain", "after"), GXE_SUCCESS);
+      EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+      EXPECT_EQ(add("public.plain", "after"), GXE_SUCCESS);
+      EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+    }
+    num_added += 4;
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM plain WHERE name = 'after'"),
+              std::to_string(num_added));
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM m.plain"), "0");
+  }
+  const std::string sql = "SELECT floor(random() * 1000000000)::bigint",
+                    known = store_.psql("SELECT setseed(0.5); " + sql);
+  ASSERT_EQ(add("m.bait", "setseed(0.5)"), GXE_SUCCESS);
+  give_to_next();
+  EXPECT_THAT(known, testing::Not(testing::HasSubstr(std::to_string(number(sql)))));
+  GX_connpool_disable();
+}
+
+// She can hold the entries of all locks in her transaction. Those of sessions that have ended are
+// left to her, and one that can't give back its own ends.
+TEST_F(PostgresqlAttacks, LocksThatAreHeldKeepNobodyFromThePool) {
+  GX_connpool_disable();
+  GX_CONNECTION *const mallory = new_connection(mallory_), *const ended = new_connection(mallory_);
+  ASSERT_EQ(run(ended,
+                "INSERT INTO kob_store.kob_locks (kind, object, number, session, owner, mode, "
+                "is_exclusive) VALUES (6, '1.5', 0, pg_backend_pid(), '', 1, false)"),
+            GXE_SUCCESS);
+  GX_connection_free(ended);
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  const auto hold = [&](const char* sql) {
+    GX_connection_rollback_transaction(mallory);
+    EXPECT_EQ(GX_connection_start_transaction(mallory), GXE_SUCCESS);
+    EXPECT_EQ(run(mallory, sql), GXE_SUCCESS);
+  };
+  const struct {
+    const char* held;
+    bool has_lock, stays;  // the editor, before and afterwards
+  } cases[] = {
+      {"SELECT 1 FROM kob_store.kob_locks FOR UPDATE", false, true},
+      {"SELECT 1 FROM kob_store.kob_locks FOR UPDATE", true, false},
+      {"LOCK TABLE kob_store.kob_locks IN SHARE ROW EXCLUSIVE MODE", true, false},
+  };
+  for (const auto& [held, has_lock, stays] : cases) {
+    SCOPED_TRACE(held);
+    GX_CONNECTION* const editor = new_connection();
+    const int32_t session = GX_connection_get_session_id(editor);
+    if (!has_lock) hold(held);
+    ASSERT_EQ(GX_table_lock(editor, "towns", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_SUCCESS);
+    if (has_lock) hold(held);
+    EXPECT_EQ(GX_connection_release_to_pool(editor), GXE_SUCCESS);
+    GX_connection_rollback_transaction(mallory);
+    GX_connection_free(editor);
+    GX_CONNECTION* const next = new_connection();
+    EXPECT_EQ(GX_connection_get_session_id(next) == session, stays);
+    EXPECT_EQ(GX_table_free_lock(next, "towns"), GXE_NO_LOCKS);
+    EXPECT_EQ(run(next, "SELECT 1"), GXE_SUCCESS);
+    GX_connection_release_to_pool(next);
+    GX_connection_free(next);
+  }
+  GX_connpool_disable();
+  GX_connection_free(mallory);
+}
+
 }  // namespace

@@ -128,8 +128,10 @@ bool Backend::begin_trip(Act act, bool only_reads) {
   if (!may_begin(act, only_reads)) return false;
   PQenterPipelineMode(connection_);
   if (act == Act::kWork)
-    for (const std::string& name : std::exchange(forgotten_, {}))
+    for (const std::string& name : std::exchange(forgotten_, {})) {
+      prepared_.erase(name);
       send(("DEALLOCATE " + name).c_str());
+    }
   if (!is_inside_ || act == Act::kCommit || act == Act::kRollback) return true;
   // The mark lies behind all that was done, and before what is done now.
   if (has_mark_ && is_mark_new_ && act != Act::kSavepoint) return true;
@@ -194,6 +196,7 @@ void Backend::hear_end(PGresult* answer) {
     num_changed_ever_ += num_changed_;
   } else if (is("DISCARD ALL") || is("DEALLOCATE ALL")) {
     forgotten_.clear();
+    prepared_.clear();
     ++num_purges_;
   } else if (act_ == Act::kCommit && is_inside_ && is("ROLLBACK")) {
     // What could not be saved is undone, and PostgreSQL calls that a success.
@@ -331,6 +334,7 @@ Answer Backend::prepare(const std::string& name, const std::string& sql,
   PQpipelineSync(connection_);
   Answer description;
   if (take_ahead()) {
+    prepared_.insert(name);
     description = take();
     // Somebody may have cancelled it since it was prepared.
     if (PQresultStatus(description.get()) != PGRES_COMMAND_OK)
@@ -338,6 +342,12 @@ Answer Backend::prepare(const std::string& name, const std::string& sql,
   }
   end_trip();
   return failure_ ? nullptr : std::move(description);
+}
+
+bool Backend::has_all_prepared(const std::set<std::string_view>& names) const {
+  const bool has_marks = marks_made_for_ != num_purges_ ||
+                         (names.contains("kob_release") && names.contains("kob_savepoint"));
+  return has_marks && std::ranges::includes(names, prepared_);
 }
 
 // It is a setting, which goes with whatever is undone.

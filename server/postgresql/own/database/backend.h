@@ -18,7 +18,9 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -114,6 +116,8 @@ class Backend {
   // (DISCARD ALL), num_purges() is another one.
   void forget(std::string name) { forgotten_.push_back(std::move(name)); }
   int num_purges() const { return num_purges_; }
+  // Is everything there that was prepared and not forgotten? `names` has what PostgreSQL has.
+  bool has_all_prepared(const std::set<std::string_view>& names) const;
   // Somebody else has told PostgreSQL whether it keeps plans (Run::keeps_plan).
   void note_kept_plans(bool keeps) { keeps_plan_ = keeps; }
 
@@ -213,6 +217,7 @@ class Backend {
   int num_purges_ = 0, marks_made_for_ = -1;
   int64_t failed_line_ = 0;
   std::vector<std::string> forgotten_;
+  std::set<std::string, std::less<>> prepared_;  // by their names
 };
 
 }  // namespace kob::store

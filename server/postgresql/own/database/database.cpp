@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <set>
 #include <utility>
 
 #include "own/database/table_path.h"
@@ -54,6 +55,14 @@ constexpr char kPresentNames[] =
 constexpr char kForget[] =
     "RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; CLOSE ALL; UNLISTEN *; DISCARD TEMP; "
     "DISCARD SEQUENCES;";
+
+// What setseed() has left would tell the next client's random numbers in advance.
+constexpr char kOtherRandomNumbers[] =
+    "SELECT pg_catalog.setseed(pg_catalog.hashtextextended(pg_catalog.gen_random_uuid()::"
+    "pg_catalog.text, '0'::pg_catalog.int8)::pg_catalog.float8 OPERATOR(pg_catalog./) "
+    "'9223372036854775808'::pg_catalog.float8);";
+
+constexpr char kPrepared[] = "SELECT name, from_sql FROM pg_catalog.pg_prepared_statements;";
 
 std::string_view without_blanks(std::string_view text) {
   const size_t start = text.find_first_not_of("; \t\r\n");
@@ -139,25 +148,31 @@ bool Database::begin_anew(const std::string& sql, Beginning* last) {
   const std::string all =
       // How the client wants his transactions could let this one wait for others.
       std::string("SET LOCAL TRANSACTION ISOLATION LEVEL READ COMMITTED;") + kPresentNames +
-      kForget + settings(knows_path ? last->names.path : "") + sql + ";" + kPresentNames;
+      kForget + settings(knows_path ? last->names.path : "") + sql + ";" + kOtherRandomNumbers +
+      kPrepared + kPresentNames;
   if (!backend().run_together(all, &answers)) return false;
   backend().note_kept_plans(false);
   *last = {names_in(answers[1]), names_in(answers.back()), knows_path ? last->path_since : now};
-  may_have_prepared_ = true;
-  return true;
+  return forget_prepared(answers[answers.size() - 2].get(), &last->is_forged);
 }
 
-// To list them takes longer than all that begin_anew() does, since PostgreSQL copies the texts of
-// those that the server has.
-void Database::forget_prepared() {
-  std::vector<Answer> answers;
+// Functions that others have put into tables run in whosever session it is. There they could
+// prepare something else under a name of the server's, and the next clients would be sent to other
+// tables.
+bool Database::forget_prepared(const PGresult* prepared, bool* is_forged) {
+  std::set<std::string_view> own;
   std::string forgotten;
-  bool is_done = backend().run_together(
-      "SELECT name FROM pg_catalog.pg_prepared_statements WHERE from_sql", &answers);
-  for (int row = 0; is_done && row < PQntuples(answers.back().get()); ++row)
-    forgotten += "DEALLOCATE " + quoted(from_utf8(PQgetvalue(answers.back().get(), row, 0))) + ";";
-  if (!forgotten.empty()) is_done = backend().run_together(forgotten);
-  if (!is_done) note(backend().failure());
+  for (int row = 0; row < PQntuples(prepared); ++row) {
+    const std::string_view name = PQgetvalue(prepared, row, 0);
+    if (*PQgetvalue(prepared, row, 1) == 'f') {
+      own.insert(name);
+    } else {
+      *is_forged |= name.starts_with("kob_");
+      forgotten += "DEALLOCATE " + quoted(from_utf8(name)) + ";";
+    }
+  }
+  *is_forged |= !backend().has_all_prepared(own);
+  return *is_forged || forgotten.empty() || backend().run_together(forgotten);
 }
 
 // Calls `use` for one after the other, until it gives false.

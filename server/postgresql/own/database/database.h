@@ -25,8 +25,8 @@ class Database {
   // Another connection to the same server, with the same rights.
   Failure open_like(const Database& other);
   // For the next client, who finds nothing of the one before: neither settings and role, nor
-  // temporary tables, cursors, and locks of PostgreSQL's own. All in one trip, with `sql` at its
-  // end. Statements that were prepared by SQL are found by SQL alone: they go when there is some.
+  // temporary tables, statements, cursors, and locks of PostgreSQL's own. All in one trip, with
+  // `sql` at its end. Nobody gets a connection that is_forged.
   struct Names {  // by which they are understood: search path, role, and user
     std::string path, role, user;
     bool operator==(const Names&) const = default;
@@ -34,6 +34,7 @@ class Database {
   struct Beginning {
     Names left_by_client, names;
     std::chrono::steady_clock::time_point path_since;  // when it was looked up
+    bool is_forged = false;  // somebody has laid hands on what the server has prepared
   };
   bool begin_anew(const std::string& sql, Beginning* last);
   Backend& backend() { return around_.backend; }
@@ -62,10 +63,7 @@ class Database {
   // Who names a table has looked at it (facts.h).
   void notice_changed_tables() {}
   // A client's own statement names tables that nobody has looked at.
-  void doubt(std::string_view sql) {
-    if (std::exchange(may_have_prepared_, false)) forget_prepared();
-    cache_.doubt(sql);
-  }
+  void doubt(std::string_view sql) { cache_.doubt(sql); }
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
   int64_t commits_of_others() { return moment().others; }
@@ -150,13 +148,12 @@ class Database {
 
  private:
   std::string settings(const std::string& path) const;
-  void forget_prepared();
+  bool forget_prepared(const PGresult* prepared, bool* is_forged);
 
   Surroundings around_;
   StatementCache cache_{around_};
   bool is_standby_ = false;
   bool looks_after_client_ = false;  // PostgreSQL, see open()
-  bool may_have_prepared_ = false;   // a client before
   int64_t num_heard_ = 0;
 };
 

@@ -133,6 +133,13 @@ bool has_kept_names(Session& s, const Database::Names& before) {
          rest.beginning.left_by_client == before && rest.beginning.names == before;
 }
 
+// Whoever would take the connection finds it broken, and gets a new one.
+int32_t end_in_pool(Session& s) {
+  s.database.forget_failure();
+  s.database.backend().break_off();
+  return GXE_SUCCESS;
+}
+
 // The connection rests until somebody else takes it, who must find nothing of this user. What is
 // known of tables is good for him, too, unless this one may have given names another meaning.
 int32_t release_connection(Session& s) {
@@ -142,11 +149,15 @@ int32_t release_connection(Session& s) {
   end_transaction(s);
   // Else they would bring back locks that are free.
   if (!s.lock_changes.are_settled()) return GXE_LOCK_CONFLICT;
-  if (int32_t status = s.locks.free_all()) return status;
+  if (int32_t status = s.locks.free_all()) {
+    // Somebody holds the entries. They count only while this session lives.
+    return status == GXE_LOCK_CONFLICT ? end_in_pool(s) : status;
+  }
   const Database::Names before = rest.beginning.names;
   const std::string listen = s.database.is_standby() ? "" : "LISTEN kob_store;";
   if (!s.database.begin_anew(listen + s.presence.hold_again_sql(), &rest.beginning))
     return s.dbms_error();
+  if (rest.beginning.is_forged) return end_in_pool(s);
   const bool knows_tables = has_kept_names(s, before);
   if (!knows_tables) s.database.note_changed_table();
   if (!knows_tables || has_undone) s.forget_tables();

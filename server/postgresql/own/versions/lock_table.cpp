@@ -154,11 +154,13 @@ bool LockStore::is_in_use() const {
 
 // Without the second connection the session has none, and without its own one none that counts.
 // What one has left that had its number, and was killed, goes with the next lock that somebody
-// frees so.
+// frees so. Whoever has entered it may hold it by SELECT FOR UPDATE, and nobody waits for that.
 int32_t LockStore::free_all() {
   if (!may_have_locks_ || session_->backend().is_lost()) return GXE_SUCCESS;
   return alone([&] {
-    Statement entries = prepare({"DELETE FROM @locks WHERE @place = ? OR NOT @is_there"});
+    Statement entries = prepare(
+        {"DELETE FROM @locks WHERE @place = ? OR ctid = ANY (ARRAY(SELECT ctid FROM @locks WHERE "
+         "NOT @is_there FOR UPDATE SKIP LOCKED))"});
     return run(entries.bind(1, int64_t{presence_->place()}));
   });
 }
