@@ -54,6 +54,9 @@ TEST(Projecting, KeepsAreasAcrossTheEdgeOfAMap) {
        0.04, 0.01},
       {6932, 4326, circle(0, 0, 2e6), 12.566e6, 360.001},
       {6932, 4326, circle(1e6, 0, 2e6) + ", " + circle(0, -5e5, 1e5), 12.535e6, 360.001},
+      // Holes on the meridian where the shell begins, and around the pole themselves.
+      {6931, 4326, circle(0, 0, 2e6) + ", " + circle(1.5e6, 0, 4e5), 12.064e6, 360.001},
+      {6931, 4326, circle(0, 0, 2e6) + ", " + circle(3e5, 2e5, 1e6), 9.425e6, 360.001},
       {6931, 4326, circle(0, 1e6, 2e6), 12.566e6, 360.001},
       {6931, 6933, circle(0, 1e6, 2e6), 12.566e6, 360.001},
       {6931, 4326, circle(0, 3e6, 2e6), 12.566e6, 90},

@@ -62,6 +62,47 @@ std::vector<Line> lines_of(const Points& points) {
   return lines;
 }
 
+using PlacedRing = std::vector<Place>;
+
+// What lies of a closed ring on one side of a meridian, along which it is closed again.
+PlacedRing side_of(double meridian, bool is_east, const PlacedRing& ring) {
+  const auto stays = [&](const Place& place) {
+    return is_east ? place.there.x >= meridian : place.there.x <= meridian;
+  };
+  PlacedRing kept;
+  for (size_t i = 1; i < ring.size(); ++i) {
+    const Place &a = ring[i - 1], &b = ring[i];
+    if (stays(a)) kept.push_back(a);
+    if (stays(a) == stays(b)) continue;
+    const double part = (meridian - a.there.x) / (b.there.x - a.there.x);
+    kept.push_back({{std::lerp(a.here.x, b.here.x, part), std::lerp(a.here.y, b.here.y, part)},
+                    {meridian, std::lerp(a.there.y, b.there.y, part)},
+                    a.at});
+  }
+  if (!kept.empty()) kept.push_back(Place(kept.front()));
+  return kept;
+}
+
+// Makes areas of rings whose places know by `at` from which point they have their height and
+// measure.
+struct Builder {
+  const Points& source;
+  Points made{};
+  std::vector<Place> places{};
+
+  void add(const PlacedRing& ring, bool is_shell) {
+    if (is_shell && made.size()) made.add_separator(source.has_z(), source.has_m());
+    made.begin_ring();
+    for (const Place& place : ring) {
+      const auto point = static_cast<size_t>(place.at);
+      made.xy.push_back({});
+      if (source.has_z()) made.z.push_back(source.z[point]);
+      if (source.has_m()) made.m.push_back(source.m[point]);
+      places.push_back(place);
+    }
+  }
+};
+
 class Unrolling {
  public:
   Unrolling(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
@@ -81,11 +122,33 @@ class Unrolling {
     }
   }
 
+  // Makes the shape anew if there are rings that hold a pole.
   int32_t close_around_poles(const std::vector<Line>& lines, Points* points,
                              std::vector<Place>* places) const {
-    if (points->rings.empty()) return 0;
-    for (size_t i = lines.size(); i-- > 0;)  // from the last one on, since they grow
-      if (int32_t code = close(lines[i], points, places)) return code;
+    const auto ring_of = [&](const Line& line) {
+      return std::span<const Place>(places->data() + line.place, static_cast<size_t>(line.count));
+    };
+    if (points->rings.empty() ||
+        std::ranges::none_of(lines, [&](const Line& line) { return holds_pole(ring_of(line)); }))
+      return 0;
+    Builder builder{*points};
+    double seam = HUGE_VAL;  // where the shell begins and ends that goes around the earth
+    for (const Line& line : lines) {
+      PlacedRing ring(ring_of(line).begin(), ring_of(line).end());
+      for (size_t i = 0; i < ring.size(); ++i) ring[i].at = line.point + static_cast<double>(i);
+      const bool is_around = holds_pole(ring);
+      if (is_around)
+        if (int32_t code = lead_along_pole(&ring)) return code;
+      const bool is_shell = line.point == 0 || is_separator(points->xy[line.point - 1]);
+      if (is_shell) seam = is_around ? extent_of(ring).left : HUGE_VAL;
+      if (is_shell || seam == HUGE_VAL) {
+        builder.add(ring, is_shell);
+      } else {
+        for (const PlacedRing& part : cut_at(seam, ring)) builder.add(part, false);
+      }
+    }
+    *points = std::move(builder.made);
+    *places = std::move(builder.places);
     return 0;
   }
 
@@ -135,32 +198,33 @@ class Unrolling {
     for (Place& place : line) place.there.x += turns * turn_.length;
   }
 
-  // Leads a ring along the pole that it holds.
-  int32_t close(const Line& line, Points* points, std::vector<Place>* places) const {
-    const Place first = (*places)[line.place], last = (*places)[line.place + line.count - 1];
-    const bool is_closed = first.here == last.here;
-    if (!is_closed || std::abs(last.there.x - first.there.x) < turn_.length / 2) return 0;
+  bool holds_pole(std::span<const Place> ring) const {
+    const Place &first = ring.front(), &last = ring.back();
+    return first.here == last.here && std::abs(last.there.x - first.there.x) > turn_.length / 2;
+  }
+
+  int32_t lead_along_pole(PlacedRing* ring) const {
+    const Place first = ring->front(), last = ring->back();
     const bool leads_east = last.there.x > first.there.x;
-    const std::span ring(places->data() + line.place, static_cast<size_t>(line.count));
-    const bool is_counter_clockwise = area_of(ring, &Place::here) > 0;
+    const bool is_counter_clockwise = area_of(*ring, &Place::here) > 0;
     double y = 0;
     if (int32_t code = find_pole(leads_east == is_counter_clockwise, &y)) return code;
-    constexpr int32_t kMore = 3;
-    const GX_POINT way[kMore] = {{last.there.x, y}, {first.there.x, y}, first.there};
-    const int32_t end = line.place + line.count, end_point = line.point + line.count;
-    for (int32_t i = 0; i < kMore; ++i)
-      places->insert(places->begin() + end + i, Place{first.here, way[i], first.at});
-    const auto repeat = [&](auto* values) {
-      if (values->empty()) return;
-      const auto value = (*values)[end_point - 1];
-      values->insert(values->begin() + end_point, kMore, value);
-    };
-    repeat(&points->xy);
-    repeat(&points->z);
-    repeat(&points->m);
-    for (int32_t& ring : points->rings)
-      if (ring >= end_point) ring += kMore;
+    for (const GX_POINT& there : {GX_POINT{last.there.x, y}, {first.there.x, y}, first.there})
+      ring->push_back({first.here, there, first.at});
     return 0;
+  }
+
+  // Holes lie where their shell does: what is beyond its end goes to its beginning.
+  std::vector<PlacedRing> cut_at(double seam, const PlacedRing& hole) const {
+    std::vector<PlacedRing> parts;
+    for (const int turns : {-1, 0, 1}) {
+      const double left = seam + turns * turn_.length;
+      PlacedRing part = side_of(left + turn_.length, false, side_of(left, true, hole));
+      if (part.size() < 4) continue;
+      move_by_turns(part, -turns);
+      parts.push_back(std::move(part));
+    }
+    return parts;
   }
 
   int32_t find_pole(bool is_north, double* y) const {

@@ -32,7 +32,8 @@ bool may_reach_around(const GX_COORDREF& coordref, double width);
 // Degrees and maps that roll a cylinder around the earth begin again where they end, and each point
 // that is projected by itself lands on one side or the other. Here the longitudes of a line or ring
 // go on beyond the end, as far as it leads. A ring that holds a pole doesn't come back to its first
-// longitude: it gets three points more, which lead it along the pole.
+// longitude: it gets three points more, which lead it along the pole, and its holes are cut where
+// it begins and ends.
 //
 // `places` are those of all points but the separators. TQ_NOT_PROJECTED where a pole is needed that
 // the plane does not have. `other_sides`, or null, gets how far the shape has to be moved along x
