@@ -108,6 +108,7 @@ constexpr Case kConditions[] = {
      ""},
     {"(day, id) BETWEEN ('2021-01-01', 2) AND ('2021-06-15', 3)", "23"},
     {"day + 30 > '2021-01-31'", "3"},
+    {"day - '2021-01-01' = 0", "2"},
     {"CAST(seen AS date) = '2021-06-15'", "3"},
     {"seen = CAST('2021-01-01' AS date)", "2"},
     {"seen > CAST('2021-01-01' AS timestamp)", "3"},
@@ -223,6 +224,7 @@ TEST_F(Dates, KeepWhatTheirColumnHas) {
       {"day = seen", "day = '2021-06-15'"},
       {"day = ?", "day = '2021-02-01'"},
       {"seen = CURRENT_DATE + 1", "seen > CURRENT_DATE AND seen < CURRENT_DATE + 2"},
+      {"seen = CURRENT_TIMESTAMP", "seen > CURRENT_DATE AND seen <= CURRENT_TIMESTAMP"},
       {"seen = '2021-06-15 12:30:07.125'", "seen > '2021-06-15 12:30'"},
       {"name = seen", "name = '2021-06-15 12:30:07.125'"},
       {"t = seen", "t > '2021-06-15 00:00:00+00' AND t < '2021-06-16 00:00:00+00'"},
@@ -312,7 +314,10 @@ TEST_F(Dates, RefuseWhatIsNone) {
   EXPECT_EQ(run("UPDATE visits SET seen = 'never'"), GXE_DBMS_ERROR);
   EXPECT_NE(run("UPDATE visits SET seen = '2021-02-30'"), GXE_SUCCESS);
   EXPECT_EQ(run("INSERT INTO visits (id, seen) VALUES (5, 2021)"), GXE_DBMS_ERROR);
-  for (const char* condition : {"seen > 2021", "seen > id", "seen = name"})
+  EXPECT_EQ(run("UPDATE visits SET seen = id"), GXE_DBMS_ERROR);
+  EXPECT_EQ(run("UPDATE visits SET id = seen"), GXE_DBMS_ERROR);
+  for (const char* condition :
+       {"seen > 2021", "seen > -5", "seen > id", "seen = name", "id < CURRENT_DATE"})
     EXPECT_EQ(ids_where(condition), std::to_string(GXE_DBMS_ERROR)) << condition;
   EXPECT_EQ(ids_where("seen > CAST(name AS timestamp)"), "23");
   EXPECT_EQ(ids_where("id > 0"), "1234");

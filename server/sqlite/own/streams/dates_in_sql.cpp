@@ -130,14 +130,15 @@ class DatesInSql {
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void meet(const Expressions& all, Use what = Use::kComparison);
   void look_at_sum(const SqlExpression& e);
+  void look_at_difference(const SqlExpression& e);
   void unite(const SqlQuery& query);
   void narrow(const SqlExpression& e);
 
   // --- What becomes a date
   void convert(const SqlExpression& e, Dated to, Use what);
   std::string told_declaration(const SqlExpression& name);
-  void refuse_column(const SqlExpression& name);
-  void refuse_number(const SqlExpression& e, Use what);
+  void refuse_column(const SqlExpression& name, Use what);
+  void refuse_number(const SqlExpression& e);
   void convert_text(const SqlExpression& e, Dated to, Use what);
   void convert_column(const SqlQuery& query, size_t column, Dated to, Use what);
   void convert_held(const SqlExpression& name);
@@ -344,6 +345,7 @@ void DatesInSql::look_at_comparison(const SqlExpression& e) {
     for (const SqlExpression& part : e.parts) convert_to_text(part);
   } else if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
     look_at_sum(e);
+    if (e.is("-")) look_at_difference(e);
   }
 }
 
@@ -358,6 +360,13 @@ void DatesInSql::look_at_sum(const SqlExpression& e) {
   if (is_kept_ && dated(e)) surround(e.text, "CAST(", " AS realdate)");
   for (const SqlExpression& part : e.parts)
     if (is_no_number(part)) convert(part, dated(part), Use::kComparison);
+}
+
+// "day - '2021-01-31'" are days.
+void DatesInSql::look_at_difference(const SqlExpression& e) {
+  for (const size_t i : {0, 1})
+    if (const Dated other = dated(e.parts[1 - i]); other && e.parts[i].kind == Kind::kText)
+      convert_text(e.parts[i], other, Use::kComparison);
 }
 
 // SELECTs whose rows come together: what is a date in one of them is one in all.
@@ -450,7 +459,11 @@ void DatesInSql::meet(const Expressions& all, Use what) {
     return e->kind == Kind::kConstant && is_same_word(e->word, "NULL");
   };
   if (!to || std::ranges::count_if(all, is_null) + 1 == std::ssize(all)) return;
-  if (to.is_text && !must_be_dates(all)) return;
+  if (to.is_text && !must_be_dates(all)) {
+    for (const SqlExpression* e : all)
+      if (!dated(*e)) refuse_column(*e, Use::kWriting);
+    return;
+  }
   const auto is_held = [&](const SqlExpression* e) {
     const Dated is = dated(*e);
     return is && !is.is_text;
@@ -488,6 +501,9 @@ void DatesInSql::narrow(const SqlExpression& e) {
 // --- What becomes a date ------------------------------------------------------------------------
 
 void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
+  // The text has no milliseconds: what was written just now would be later.
+  const bool is_now = e.kind == Kind::kConstant && is_same_word(e.word, "CURRENT_TIMESTAMP");
+  if (is_now && !to.is_half()) return surround(e.text, "coalesce(julianday('now'), ", ")");
   if (is_kept_) {
     if (to.size == GX_SIZE_TIME_ONLY)
       return surround(e.text, "julianday('1899-12-30 ' || time(", "))");
@@ -547,21 +563,37 @@ std::string DatesInSql::told_declaration(const SqlExpression& name) {
 }
 
 // Other columns are no dates, as in PostgreSQL: an id would be less than all of them. One that is
-// declared as "timestamp" holds texts here, but these are dates.
-void DatesInSql::refuse_column(const SqlExpression& name) {
+// declared as "timestamp" holds texts here, but these are dates; and those of imported tables,
+// which are written into dates, may be.
+void DatesInSql::refuse_column(const SqlExpression& name, Use what) {
   const std::string declaration = told_declaration(name), column(name.text);
   const auto has = [&](std::string_view part) {
     return !std::ranges::search(declaration, part, is_same_letter).empty();
   };
-  if (has("char") || has("text"))
+  if (what == Use::kComparison && (has("char") || has("text")))
     refuse(column + " holds texts: write CAST(" + column + " AS timestamp)");
   if (has("int")) refuse(column + " holds whole numbers, which are no dates");
+}
+
+// A Julian day may stand beside a date, but the year 2021 would be one of 4707 before Christ.
+bool is_small_number(const SqlExpression& e) {
+  constexpr double kLeast = 100'000, kMost = 5'373'485;
+  if (e.kind == Kind::kNumber) {
+    double day = 0;
+    std::from_chars(e.word.data(), e.word.data() + e.word.size(), day);
+    return day < kLeast || day > kMost;
+  }
+  if (e.kind == Kind::kConstant)
+    return is_same_word(e.word, "TRUE") || is_same_word(e.word, "FALSE");
+  return e.kind == Kind::kOperator && !e.parts.empty() &&
+         std::ranges::all_of(e.parts, is_small_number);
 }
 
 void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
   switch (e.kind) {
     case Kind::kNumber:
-      return refuse_number(e, what);
+      if (what != Use::kChoice && is_small_number(e)) refuse_number(e);
+      return;
     case Kind::kBlob:
     case Kind::kNone:
       return;
@@ -581,17 +613,13 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
     if (is.is_moment()) wrap(e, what == Use::kWriting ? to : is, what);
     return;
   }
-  if (what == Use::kComparison) refuse_column(e);
+  if (what != Use::kChoice) refuse_column(e, what);
+  if (what != Use::kChoice && is_small_number(e)) refuse_number(e);
   if (!is_number(types_.of(e).kob_type)) wrap(e, to, what);
 }
 
-// A Julian day may stand there, but the year 2021 would be one of 4707 before Christ.
-void DatesInSql::refuse_number(const SqlExpression& e, Use what) {
-  constexpr double kLeast = 100'000;
-  double day = 0;
-  std::from_chars(e.word.data(), e.word.data() + e.word.size(), day);
-  if (what != Use::kChoice && (day < kLeast || day > 5'373'485))
-    refuse(std::string(e.word) + " is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
+void DatesInSql::refuse_number(const SqlExpression& e) {
+  refuse(std::string(e.text) + " is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
 }
 
 void DatesInSql::convert_text(const SqlExpression& e, Dated to, Use what) {
@@ -685,6 +713,10 @@ void DatesInSql::write_value(const SqlExpression& value, Dated column) {
   if (column.type == GX_DATE_TYPE) return convert(value, column, Use::kWriting);
   const bool is_text = column.type == GX_STRING_TYPE || column.type == GX_NSTRING_TYPE;
   if (is_text) return convert_to_text(value);
+  const bool is_whole =
+      column.type == GX_INT16_TYPE || column.type == GX_INT32_TYPE || column.type == GX_INT64_TYPE;
+  if (is_whole && dated(value))
+    refuse(std::string(value.text) + " is a date, and is written into a column of whole numbers");
   if (column.is_moment() && !is_kept_ && dated(value).is_held())
     surround(value.text, "kob_new_moment(", ")");
 }
