@@ -30,7 +30,8 @@
  *             others read it, and stays there, but for names that begin with PG: in
  *             "kob:postgresql:host;PGDATABASE=city" they are for this connection only. Take no
  *             instance from strangers, since DUZEDAR there chooses what is loaded.
- *             PostgreSQL's library takes any server for the right one, unless it is told to make sure:
+ *             PostgreSQL's library takes any server for the right one, unless it is told to make
+ * sure:
  *             ";PGSSLMODE=verify-full", with the certificate that PGSSLROOTCERT names
  *   database, username, password   where the DBMS wants them, else KOBDATABASE and the like. A user
  *             is written as in SQL: one with a blank or, on PostgreSQL, with capitals in the name

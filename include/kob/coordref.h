@@ -58,6 +58,7 @@ GX_RECORD_SIZE(TqGeoShapeInfo, 16);
  *
  *   GX_coordref_set_by_id(ref, 4326);                       degrees of longitude and latitude
  *   GX_coordref_set_by_id(ref, 32633);                      metres, here of UTM zone 33
+ *                                                           (5555 and its like: their x and y)
  *   GX_table_get_coordref(connection, table, column, 0, ref);   that of a layer that is there
  *
  * A layer takes only shapes of its own reference; GX_shape_change_coordref fits others to it.

@@ -2,6 +2,8 @@
  * Files outside the store: rows go into them and come back by the usual calls of streams.
  *
  * An export file holds one table with its shapes, for any store of any database to take in again.
+ * Its dates have whole seconds: fractions are lost, and a day or a time alone comes back as a full
+ * date. Columns of GX_TIMESTAMP_TZ and of rasters are refused (GXE_INVALID_COLUMN_TYPE).
  * Parquet files are read by everybody; they need the Parquet plug-in (see the README).
  *
  *   GX_fileinfo_create(&file);

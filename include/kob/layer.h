@@ -190,6 +190,8 @@ GX_API int32_t GX_layerinfo_set_spatial_column(GX_LAYERINFO* layer, const char* 
  */
 GX_API int32_t GX_layer_create(GX_CONNECTION* handle, const GX_LAYERINFO* layer_ptr,
                                int32_t initialf, int32_t avg_points);
+/* What the record doesn't name stays as it is, as the coordinate system of one that was made
+ * without any. Another system is refused while the layer has shapes. */
 GX_API int32_t GX_layer_alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer);
 GX_API int32_t GX_layer_deleteW(GX_CONNECTION* handle, const WChar* table_name,
                                 const WChar* column_name);

@@ -29,6 +29,7 @@ GX_API int32_t GX_rasconstraint_set_level(GX_RASCONSTRAINT* handle, int32_t leve
 /* A tile doesn't own its pixels. */
 GX_API int32_t GX_rastileinfo_create(GX_RASTILEINFO** tile);
 GX_API void GX_rastileinfo_free(GX_RASTILEINFO* tile);
+/* The id that the band has in the store, as GX_rasbandinfo_get_id tells it, and not its number. */
 GX_API int32_t GX_rastileinfo_get_band_id(const GX_RASTILEINFO* tile, int32_t* band_id);
 GX_API int32_t GX_rastileinfo_get_level(const GX_RASTILEINFO* tile, int32_t* level);
 /* The pixels row by row, then a bitmap of the valid ones unless all are. Null for an empty tile. */

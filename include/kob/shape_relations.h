@@ -57,7 +57,11 @@ GX_API int32_t GX_shape_union(const GX_SHAPE* primary_shape, const GX_SHAPE* sec
 /* Arrays of results are null when there is none, and given back with GX_shape_free_array. */
 GX_API int32_t GX_shape_intersect(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                   int32_t* num_shapes, GX_SHAPE*** new_shapes);
-/* What both share, and what each has alone. */
+/*
+ * What both share, and what each has alone. An area is divided by a line so: close the line around
+ * one side, outside of the area, and make a second area of it. What both share is the one part,
+ * `primary_remainder` the other. An overlay with the line itself leaves the area whole.
+ */
 GX_API int32_t GX_shape_overlay(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                 int32_t* num_common_shapes, GX_SHAPE* primary_remainder,
                                 GX_SHAPE*** common_shapes, GX_SHAPE* secondary_remainder);
@@ -101,9 +105,10 @@ GX_API int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE
  * geographic system to the other; null leaves the choice open. Text height and offsets of an
  * annotation are made the same size on the earth. CAD data can't be projected: GXE_SHAPE_HAS_CAD.
  * Valid areas stay valid: where coarser units let a border touch itself, an area may get other
- * points and fall into parts. The target stays as it was when nothing is left of an area
- * (GXE_SHELL_HAS_NO_AREA) or of a line (GXE_TOO_FEW_POINTS). A leader line of which nothing is left
- * is dropped.
+ * points and fall into parts; one that would become another area is refused. Where a shape crosses
+ * the 180th meridian, longitudes go on beyond it. The target stays as it was when nothing is left
+ * of an area (GXE_SHELL_HAS_NO_AREA) or of a line (GXE_TOO_FEW_POINTS). A leader line of which
+ * nothing is left is dropped.
  */
 GX_API int32_t GX_shape_change_coordref(const GX_SHAPE* src_shape, const GX_COORDREF* coord_ref,
                                         const KU_GEOGTRAN* geog_tran, GX_SHAPE* tgt_shape);

@@ -34,8 +34,8 @@ GX_API int32_t GX_stable_add_shape(GX_STABLE* sHandle, GX_SHAPE* shape, int32_t 
 GX_API int32_t GX_stable_delete_shape64(GX_STABLE* sHandle, int64_t user_id);
 GX_API int32_t GX_stable_delete_shape(GX_STABLE* sHandle, int32_t user_id);
 /*
- * Lends the table's shape, which can't be changed and lives until it is deleted; one that is deleted
- * within a search, until the outermost search has ended.
+ * Lends the table's shape, which can't be changed and lives until it is deleted; one that is
+ * deleted within a search, until the outermost search has ended.
  */
 GX_API int32_t GX_stable_get_shape64(GX_STABLE* sHandle, int64_t user_id, GX_SHAPE** shape_ptr,
                                      void** associatedptr);

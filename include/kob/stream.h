@@ -580,7 +580,8 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
  * GX_stream_get_integer takes GX_INT32_TYPE and GX_INT64_TYPE (GXE_OVERFLOW_32BIT for a number that
  * needs more than 32 bits), every other getter its own type alone (GX_NSTRING_TYPE:
  * GX_stream_get_nstring). Buffers of large objects are malloc's, or null to get one; an object is
- * given once for each row.
+ * given once for each row. After GX_stream_get_shape the caller's shape has the system of the
+ * layer: a window that is made in it next has its coordinates in that.
  *
  * What SQL computes has a type that follows from its text and the declared columns, whatever the
  * values are: `SELECT count(*)` and `sum(n)` of whole numbers are GX_INT64_TYPE, `avg(n)` is

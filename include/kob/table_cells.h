@@ -56,8 +56,8 @@ GX_API int32_t GX_table_aggregate_get_field_lod_stats(
  * the centre of its envelope. Rows beyond the grid have one of their own, without code and outline.
  *
  * Clause and filter, as GX_connection_get_spatial_filter_sql writes it, leave out rows; together
- * they may have one marker. GX_shape_extend_to_bin lets a window grow to whole cells, and for another
- * map GX_stream_set_output_coordref projects the outlines, which end where that map does.
+ * they may have one marker. GX_shape_extend_to_bin lets a window grow to whole cells, and for
+ * another map GX_stream_set_output_coordref projects the outlines, which end where that map does.
  */
 GX_API int32_t GX_table_aggregate_generate_lod_query(
     GX_CONNECTION* handle, const WChar* table_name, int32_t bin_type, int32_t srid,

@@ -426,8 +426,8 @@ GX_API int32_t TqShapeRepair(const GX_SHAPE* source, GX_SHAPE* target);
 
 // Moves the shape into another reference, projecting it when the systems differ; without a system
 // at either end the plane coordinates are taken as they are. The number of points stays the same,
-// and heights and measures are only rescaled. A transformation that leads neither from one system
-// to the other nor back gives TQ_NOT_PROJECTED.
+// but for areas that hold a pole or are mended, and heights and measures are only rescaled. A
+// transformation that leads neither from one system to the other nor back gives TQ_NOT_PROJECTED.
 GX_API int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordref,
                                      const KU_GEOGTRAN* geogtran, GX_SHAPE* target);
 // Moves plane points as those of a shape, and rounds nothing.

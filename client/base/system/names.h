@@ -48,7 +48,8 @@ struct NamePart {
 // since in quotes some databases tell their letters' case.
 Text as_identifier(const NamePart& part, int32_t dbms);
 Text as_identifiers(TextView name, int32_t dbms);  // each part by itself
-// GXE_IRREGULAR_NAME for Informix and a name that needs quotes: those of its SQL make texts.
+// GXE_IRREGULAR_NAME for Informix and a name that needs quotes: those of its SQL make texts. Also
+// for PostgreSQL and a part of more than 63 bytes, which it would cut, and mean something else.
 int32_t check_identifiers(TextView name, int32_t dbms);
 
 // A text in single quotes. Without a kind of database a backslash is a letter like others.
