@@ -1,6 +1,7 @@
 // Writing. The rows wait in a table of DuckDB's until the file is closed: how it begins depends on
-// the last one. All values of a row are converted before the first of them goes there, so that a
-// row that is refused leaves nothing behind.
+// the last one. DuckDB takes 2,048 rows of a table at a time, and these may be gigabytes of
+// photographs: so long rows have several tables. All values of a row are converted before the first
+// of them goes there, so that a row that is refused leaves nothing behind.
 #include <algorithm>
 #include <cstring>
 #include <limits>
@@ -20,6 +21,8 @@
 
 namespace kob::parquet {
 namespace {
+
+constexpr int64_t kChunk = 2048;  // rows that DuckDB takes at a time
 
 // Null for what no file holds.
 const char* declaration(int32_t type) {
@@ -110,7 +113,9 @@ class Writer : public OpenFile {
     Value value;
     int16_t place = 0;  // in the row before, and most likely in the next one
   };
-  int32_t make_table();
+  int32_t begin_table();
+  bool end_table();
+  bool make_room();
   static bool find(const GX_STREAM_ROW& row, Column* column);
   int32_t describe(const GX_LAYERINFO& layer);
   int32_t convert(const GX_FILEINFO& info, const GX_COLUMN_DEF& column, const void* source,
@@ -122,17 +127,18 @@ class Writer : public OpenFile {
   NewFile file_;
   Connection connection_{Use::kWriting};
   std::vector<Column> columns_;
-  std::string table_, metadata_;
+  std::vector<std::string> tables_;  // the last one takes the rows
+  std::string metadata_;
   duckdb_appender rows_ = nullptr;
   int64_t num_rows_ = 0, num_bytes_ = 0;
-  int64_t flushed_bytes_ = 0;  // of these, in the table already
-  bool has_failed_ = false;    // a row may be there in part
-  OwnShape shape_;             // used for one row after the other
+  int64_t bytes_in_table_ = 0, bytes_waiting_ = 0;  // those of the last table, and for it
+  bool has_failed_ = false;                         // a row may be there in part
+  OwnShape shape_;                                  // used for one row after the other
 };
 
 Writer::~Writer() {
   if (rows_) duckdb_appender_destroy(&rows_);
-  if (!table_.empty()) connection_.run("DROP TABLE IF EXISTS " + table_);
+  for (const std::string& table : tables_) connection_.run("DROP TABLE IF EXISTS " + table);
 }
 
 int32_t Writer::create(const GX_FILEINFO& info) {
@@ -148,20 +154,37 @@ int32_t Writer::create(const GX_FILEINFO& info) {
   }
   if (int32_t status = describe(info.layer)) return status;
   if (int32_t status = file_.begin(name)) return status;
-  return make_table();
+  return begin_table();
 }
 
-int32_t Writer::make_table() {
+int32_t Writer::begin_table() {
   std::string columns;
   for (const Column& column : columns_)
     columns += (columns.empty() ? "" : ", ") + quoted(column.name) + " " +
                declaration(column.definition.kob_type);
-  const std::string name = "rows_" + std::to_string(reinterpret_cast<uintptr_t>(this));
+  const std::string name = "rows_" + std::to_string(reinterpret_cast<uintptr_t>(this)) + "_" +
+                           std::to_string(tables_.size());
   if (!connection_.run("CREATE TABLE " + name + " (" + columns + ")")) return GXE_FAILED;
-  table_ = name;
+  tables_.push_back(name);
+  bytes_in_table_ = 0;
   return duckdb_appender_create(connection_.get(), nullptr, name.c_str(), &rows_) == DuckDBError
              ? GXE_FAILED
              : GXE_SUCCESS;
+}
+
+bool Writer::end_table() {
+  const bool is_whole = duckdb_appender_close(rows_) != DuckDBError;
+  duckdb_appender_destroy(&rows_);
+  return is_whole;
+}
+
+// By itself the appender holds some 200,000 rows back, however long they are. One statement names
+// all tables in the end, so they grow with the file: a terabyte has some 200.
+bool Writer::make_room() {
+  const bool is_full = rows_in_group() < kChunk && bytes_in_table_ >= num_bytes_ / 32;
+  bytes_waiting_ = 0;
+  return is_full ? end_table() && begin_table() == GXE_SUCCESS
+                 : duckdb_appender_flush(rows_) != DuckDBError;
 }
 
 // What readers must know of the shapes, and which columns have ids of the rows.
@@ -321,30 +344,33 @@ int32_t Writer::write_row(const GX_FILEINFO& info, const GX_STREAM_ROW& row) {
   ++num_rows_;
   for (const Column& column : columns_) {
     has_failed_ |= append(column.definition, column.value) == DuckDBError;
-    num_bytes_ += size_of(column.definition, column.value);
+    const int64_t size = size_of(column.definition, column.value);
+    num_bytes_ += size;
+    bytes_in_table_ += size;
+    bytes_waiting_ += size;
   }
   has_failed_ |= duckdb_appender_end_row(rows_) == DuckDBError;
-  // By itself the appender waits for some 200,000 rows, which photographs would make of any size.
   constexpr int64_t kMostWaiting = 64 << 20;
-  if (num_bytes_ - flushed_bytes_ >= kMostWaiting) {
-    has_failed_ |= duckdb_appender_flush(rows_) == DuckDBError;
-    flushed_bytes_ = num_bytes_;
-  }
+  if (!has_failed_ && bytes_waiting_ >= kMostWaiting) has_failed_ = !make_room();
   return has_failed_ ? GXE_FAILED : GXE_SUCCESS;
 }
 
 // Whoever writes or reads a file has a whole group of rows in memory, so long ones come in smaller
 // groups.
 int64_t Writer::rows_in_group() const {
-  constexpr int64_t kFewest = 2048, kMost = 60 * kFewest, kBytes = 128 << 20;
-  const int64_t bytes_of_row = num_bytes_ / std::max<int64_t>(num_rows_, 1) + 1;
-  return std::clamp(kBytes / bytes_of_row / kFewest * kFewest, kFewest, kMost);
+  constexpr int64_t kMost = 60 * kChunk, kBytes = 128 << 20;
+  const int64_t bytes_of_row = num_bytes_ / std::max<int64_t>(num_rows_, 1) + 1,
+                rows = std::clamp<int64_t>(kBytes / bytes_of_row, 1, kMost);
+  return rows < kChunk ? rows : rows / kChunk * kChunk;
 }
 
 int32_t Writer::close() {
-  if (has_failed_ || duckdb_appender_close(rows_) == DuckDBError) return GXE_FAILED;
+  if (has_failed_ || !end_table()) return GXE_FAILED;
+  std::string rows;
+  for (const std::string& table : tables_)
+    rows += (rows.empty() ? "FROM " : " UNION ALL FROM ") + table;
   const std::string options = metadata_.empty() ? "" : ", KV_METADATA {" + metadata_ + "}";
-  return connection_.run("COPY " + table_ + " TO " + target_literal(file_.path()) +
+  return connection_.run("COPY (" + rows + ") TO " + target_literal(file_.path()) +
                          " (FORMAT parquet, COMPRESSION zstd, USE_TMP_FILE false, ROW_GROUP_SIZE " +
                          std::to_string(rows_in_group()) + options + ")")
              ? file_.finish()
