@@ -301,7 +301,7 @@ TEST_F(PostgresqlAttacksBeside, EditorsStayOutOfSchemasThatTablesHaveLeft) {
   GX_CONNECTION* const editor = new_connection(anna);
   EXPECT_EQ(kob::test::edit(editor, "m.lakes"), 0);
   store_.psql("ALTER TABLE m.lakes SET SCHEMA public");
-  EXPECT_EQ(kob::test::edit(editor, "public.lakes"), GXE_DBMS_ERROR);
+  EXPECT_EQ(kob::test::edit(editor, "public.lakes"), GXE_RELEASE_UNSUPPORTED);
   GX_connection_free(new_connection());
   EXPECT_EQ(kob::test::edit(editor, "public.lakes"), 0);
   GX_connection_free(editor);

@@ -176,6 +176,7 @@ TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
   ASSERT_EQ(edit(mallory, "m.lakes"), GXE_SUCCESS);
   ASSERT_EQ(edit(anna, "a.lakes", hers), GXE_SUCCESS);
   ASSERT_EQ(edit(anna, "a.lakes", shown), GXE_SUCCESS);
+  ASSERT_EQ(edit(mallory, "m.lakes"), GXE_SUCCESS);  // states grow from earlier ones
   int64_t secret = 0, known = 0, present = 0;
   ASSERT_EQ(state_of(anna, hers, &secret), GXE_SUCCESS);
   ASSERT_EQ(state_of(anna, shown, &known), GXE_SUCCESS);
