@@ -19,7 +19,8 @@
  * GXE_STREAM_FINISHED, GX_file_close. Record and file stay, for one thread at a time, as long as a
  * stream is defined on them. To make a table of the rows take the columns of GX_file_describe but
  * for the shapes; these come with GX_layer_create and what GX_fileinfo_get_layerinfo gives.
- * A new file gets its name when it is closed, and lies in a folder NAME_work until then. What a
+ * A new file gets its name when it is closed, and lies in a folder NAME_work until then. To close a
+ * Parquet file takes two to three times the size of its rows as memory. What a
  * killed process left there goes with the next file of that name.
  *
  * What the columns of a Parquet file are:
@@ -183,8 +184,9 @@ GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinf
  * first shape in having heights or measures; shapes in another coordinate system than the first are
  * copied as well-known binary.
  *
- * Values that can't be had are null. Standard error gets their number and what is wrong with the
- * first, the number of shapes that are left out, and the reason when the copy fails.
+ * Values that can't be had are null, as are days beyond the year 9999. Standard error gets their
+ * number and what is wrong with the first, the number of shapes that are left out, and the reason
+ * when the copy fails.
  */
 GX_API int32_t GX_fileinfo_copy_to_mmvl(GX_FILEINFO* fileinfo, const WChar* destination_path,
                                         const WChar* table_name);
