@@ -866,7 +866,8 @@ void SqlParser::read() {
   } else {
     fail();
   }
-  if (query.text.empty()) query.text = text_from(begin);
+  SqlQuery& found = *statement_.query_;  // CREATE has another one
+  if (found.text.empty()) found.text = text_from(begin);
   while (accept(";")) {
   }
   statement_.is_whole_ = !has_failed_ && is_at_end();
