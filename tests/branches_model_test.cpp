@@ -169,7 +169,7 @@ class RandomWork : public Branches {
   double newest_edit(int32_t branch) {
     constexpr double kFirstDay = 2415018.5;  // of clients, as the store counts
     const std::string schema = TestStore::is_sqlite() ? "" : "kob_store.",
-                      sql = "SELECT max(moment) FROM " + schema +
+                      sql = "SELECT CAST(max(moment) AS double precision) FROM " + schema +
                             "kob_branch_edits WHERE branch_id = " + std::to_string(branch);
     double day = 0;
     GX_stream_close(stream_, 1);

@@ -360,7 +360,8 @@ class RepairTransaction {
     if (table.dbms != kSqlite) return GXE_SUCCESS;
     OwnStream stream;
     int32_t is_open = 0;
-    int32_t status = run_question(table.handle, u"SELECT kob_in_transaction()", &stream);
+    int32_t status =
+        run_question(table.handle, u"SELECT CAST(kob_in_transaction() AS integer)", &stream);
     if (!status) status = GX_stream_fetch(stream.get());
     if (!status) status = GX_stream_get_integer(stream.get(), 1, &is_open);
     stream.reset();

@@ -285,11 +285,10 @@ void run_query(Session& s) {
   int32_t status = read_values(s, cursor);
   if (!status && cursor.settings.log) status = log_result(s, cursor);
   if (!status && cursor.settings.log && cursor.settings.only_logs) return s.answer(GXE_SUCCESS);
-  const char* sql = cursor.statement.sql();
   const InsertedRow inserted(s, cursor.statement);
   if (!status) status = run_statement(s, cursor);
   if (!status) inserted.keep();
-  if (!status) tidy_after(s, sql);
+  if (!status) tidy_after(s, cursor.statement.sql());  // it may have been prepared anew
   s.answer(status);
   if (!status) cursor.read_ahead(s);
 }

@@ -23,7 +23,10 @@ int32_t run_and_settle(Session& s, const Statement& statement, const std::functi
 // Runs such a statement, and settles what it has replaced. All of it is done or nothing.
 template <class Run>
 int32_t run_replacing(Session& s, const Statement& statement, Run&& run) {
-  return can_replace(s, statement) ? run_and_settle(s, statement, run) : run();
+  const bool can = can_replace(s, statement);
+  // What failed before the statement would else be told as its failure, when its rows are there.
+  if (s.database.has_failure()) return s.heed(GXE_SUCCESS);
+  return can ? run_and_settle(s, statement, run) : run();
 }
 
 }  // namespace kob::store
