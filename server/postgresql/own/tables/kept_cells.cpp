@@ -7,6 +7,7 @@
 #include "own/database/dialect.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/catalogue.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {

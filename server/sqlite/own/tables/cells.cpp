@@ -12,6 +12,7 @@
 #include "own/tables/cells_table.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/layers/analyses.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {
