@@ -136,7 +136,7 @@ class Mosaic {
       } else if (!has_mask) {
         continue;
       }
-      if (!memchr(valid, 0, width)) continue;
+      if (std::find(valid, valid + width, 0) == valid + width) continue;
       row.is_full = false;
       for (int32_t x = 0; x < width; ++x)
         if (!valid[x]) std::fill_n(values + x * samples, samples, Value{});
