@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "bench/cells.h"
+#include "bench/server.h"
 
 namespace {
 
@@ -13,21 +14,6 @@ using namespace kob::bench;
 
 const int32_t kPoints = amount(1'000'000), kPolygons = amount(100'000), kWindows = amount(1'000),
               kSingle = amount(50'000), kChanged = amount(20'000);
-
-void run_program(const std::string& command) {
-  expect(std::system(command.c_str()) == 0, command.c_str());
-}
-
-class Server {
- public:
-  Server() { run_program(KOB_CLUSTER " start " + folder_); }
-  ~Server() { run_program(KOB_CLUSTER " stop " + folder_); }
-  Server(const Server&) = delete;
-  std::string host() const { return std::filesystem::canonical(folder_); }
-
- private:
-  const std::string folder_ = store_path("postgresql");
-};
 
 // The highest byte comes first.
 template <class Bits>

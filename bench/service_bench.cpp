@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "bench/store.h"
+#include "bench/server.h"
 #include "kob/connection_pool.h"
 
 namespace {
@@ -17,21 +17,6 @@ using namespace kob::bench;
 
 constexpr int kThreads = 16;
 const int32_t kPoints = amount(100'000), kRequests = amount(200);  // of each thread
-
-void run_program(const std::string& command) {
-  expect(std::system(command.c_str()) == 0, command.c_str());
-}
-
-class Server {
- public:
-  Server() { run_program(KOB_CLUSTER " start " + folder_); }
-  ~Server() { run_program(KOB_CLUSTER " stop " + folder_); }
-  Server(const Server&) = delete;
-  std::string host() const { return std::filesystem::canonical(folder_); }
-
- private:
-  const std::string folder_ = store_path("service");
-};
 
 // Where some 100 points are.
 GX_ENVELOPE window(int i) {
@@ -65,19 +50,7 @@ class Request {
   }
 
   void read_window(const GX_ENVELOPE& window, GX_SHAPE* shape) {
-    const WChar* columns[] = {u"id", u"name", u"number", u"shape"};
-    WChar table[] = u"t";
-    WChar* tables[] = {table};
-    const GX_SQL_CONSTRUCT construct{1, tables, nullptr};
-    Library::check(GX_stream_queryW(stream_, 4, columns, &construct));
-    GX_FILTER filter{};
-    filter.table[0] = u't';
-    memcpy(filter.column, u"shape", sizeof u"shape");
-    filter.filter_type = GX_SHAPE_FILTER;
-    filter.truth = 1;
-    filter.shape = shape;
-    Library::check(GX_shape_generate_rectangle(&window, shape));
-    Library::check(GX_stream_set_spatial_constraints64W(stream_, 1, 0, 1, &filter));
+    Library::query(stream_, &window, shape);
     Library::check(GX_stream_execute(stream_));
     while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
       int32_t id = 0;

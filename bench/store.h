@@ -276,24 +276,28 @@ class Library {
     }
     return rows;
   }
-  // All rows, or those whose shapes touch the window.
-  int64_t read(const GX_ENVELOPE* window) {
+  // Defines a query for all rows, or for those whose shapes touch the window, which `shape`
+  // becomes.
+  static void query(GX_STREAM* stream, const GX_ENVELOPE* window, GX_SHAPE* shape) {
     const WChar* columns[] = {u"id", u"name", u"number", u"shape"};
     WChar table[] = u"t";
     WChar* tables[] = {table};
     const GX_SQL_CONSTRUCT construct{1, tables, nullptr};
+    check(GX_stream_queryW(stream, 4, columns, &construct));
+    if (!window) return;
+    GX_FILTER filter{};
+    filter.table[0] = u't';
+    memcpy(filter.column, u"shape", sizeof u"shape");
+    filter.filter_type = GX_SHAPE_FILTER;
+    filter.truth = 1;
+    filter.shape = shape;
+    check(GX_shape_generate_rectangle(window, shape));
+    check(GX_stream_set_spatial_constraints64W(stream, 1, 0, 1, &filter));
+  }
+  // How many there are.
+  int64_t read(const GX_ENVELOPE* window) {
     check(GX_stream_set_state64(stream_, state, -1, 0));
-    check(GX_stream_queryW(stream_, 4, columns, &construct));
-    if (window) {
-      GX_FILTER filter{};
-      filter.table[0] = u't';
-      memcpy(filter.column, u"shape", sizeof u"shape");
-      filter.filter_type = GX_SHAPE_FILTER;
-      filter.truth = 1;
-      filter.shape = shape_;
-      check(GX_shape_generate_rectangle(window, shape_));
-      check(GX_stream_set_spatial_constraints64W(stream_, 1, 0, 1, &filter));
-    }
+    query(stream_, window, shape_);
     int32_t id = 0, number = 0;
     char name[21];
     uint16_t indicators[4];

@@ -1,7 +1,5 @@
 #include "own/session/foreign_changes.h"
 
-#include <functional>
-#include <set>
 #include <utility>
 
 #include "own/guards/guards.h"
@@ -9,13 +7,11 @@
 #include "own/layers/shape_sql.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
-#include "own/session/entry_rights.h"
-#include "own/versions/history_sql.h"
 
 namespace kob::store {
 namespace {
 
-// Those with the name of a table, which watch_sql() follows, and the format that has brought them.
+// Those with the name of a table, which watch_sql() follows.
 // Some have one entry for a table, or for a column: `key`, of which the first is the one with the
 // least `age`.
 struct Named {
@@ -255,8 +251,7 @@ void notice_other_names(Session& s, std::u16string_view table) {
              " AND table_id = to_regclass(?2)"
              " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE table_id = "
              "to_regclass(?2) AND column_name COLLATE \"C\" <> " +
-             kPresentRasterColumn;
-  changed += std::string(" UNION ALL SELECT 1 FROM ") + kRenamedShapes +
+             kPresentRasterColumn + " UNION ALL SELECT 1 FROM " + kRenamedShapes +
              " WHERE table_id = to_regclass(?2)";
   Statement row = s.database.prepare(changed + " LIMIT 1");
   const bool has_changed = row.bind(1, table).bind(2, quoted_table(table)).step();
@@ -273,12 +268,11 @@ int32_t look_for_foreign_changes(Session& s) {
 
 int32_t follow_foreign_changes(Session& s) {
   if (!has_catalogue(s)) return GXE_SUCCESS;
-  std::string changed =
+  const std::string changed =
       changed_tables_sql() +
       " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND object COLLATE "
       "\"C\" IS DISTINCT FROM " +
-      present_name();
-  changed +=
+      present_name() +
       " UNION ALL SELECT history_id FROM kob_store.kob_archives WHERE history_table COLLATE "
       "\"C\" IS DISTINCT FROM " +
       present_name("history_id");
