@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "tests/support/places.h"
 #include "tests/support/store.h"
 #include "tests/support/test_store.h"
 
@@ -249,6 +250,45 @@ TEST_F(ResultTypes, ComeWithoutAResultThatGrowsOld) {
     ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   }
   GX_connection_free(other);
+}
+
+class ShapesOfResults : public kob::test::Places {
+ protected:
+  // Where the first shape of a table lies, or the status.
+  double x_in(const std::string& table) {
+    GX_ENVELOPE place{};
+    int32_t status = GX_stream_prepare_sql(stream_, ("SELECT shape FROM " + table).c_str());
+    if (!status) status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    if (!status) status = GX_stream_get_shape(stream_, 1, shape_);
+    if (!status) status = GX_shape_get_extent(shape_, 0, &place);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status ? status : place.minx;
+  }
+};
+
+TEST_F(ShapesOfResults, AreShapesInTemporaryTables) {
+  insert(1, "POINT (1.5 2)");
+  ASSERT_EQ(run("CREATE TEMP TABLE made AS SELECT id, shape FROM places"), GXE_SUCCESS);
+  EXPECT_DOUBLE_EQ(x_in("made"), 1.5);
+  ASSERT_EQ(run("ALTER TABLE made RENAME TO moved"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TEMPORARY TABLE again AS SELECT * FROM moved"), GXE_SUCCESS);
+  ASSERT_EQ(run("DROP TABLE moved"), GXE_SUCCESS);
+  EXPECT_DOUBLE_EQ(x_in("again"), 1.5);
+  ASSERT_EQ(run("CREATE TABLE kept AS SELECT * FROM again"), GXE_SUCCESS);
+  EXPECT_DOUBLE_EQ(x_in("kept"), 1.5);
+}
+
+// A name may be that of a table in the store, whose layer has another reference.
+TEST_F(ShapesOfResults, AreThoseOfTheirOwnTable) {
+  KOB_ONLY_SQLITE("there it has another schema");
+  insert(1, "POINT (1.5 2)");
+  ASSERT_EQ(run("CREATE TABLE other (id integer)"), GXE_SUCCESS);
+  ASSERT_EQ(make_layer(u"other"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE temp.other AS SELECT id, shape FROM places"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE main.kept AS SELECT id, shape FROM places"), GXE_SUCCESS);
+  EXPECT_DOUBLE_EQ(x_in("other"), 1.5);
+  EXPECT_DOUBLE_EQ(x_in("kept"), 1.5);
 }
 
 }  // namespace

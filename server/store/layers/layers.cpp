@@ -123,14 +123,18 @@ bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
 
 }  // namespace
 
+bool has_same_reference(const Layer& a, const Layer& b) {
+  return has_same_grid(*a.info.coordref, *b.info.coordref) &&
+         std::strcmp(text_of(*a.info.coordref), text_of(*b.info.coordref)) == 0;
+}
+
 bool has_moved(Session& s, const Layer& known) {
   forget_if_changed(s);
   const LayerPtr now = layer_by_id(s, known.id());
   if (now.get() == &known) return false;
   const bool has_name =
       known.is_of_view || (now && is_same_name(view(now->info.table), view(known.info.table)));
-  return !now || !has_name || !has_same_grid(*now->info.coordref, *known.info.coordref) ||
-         std::strcmp(text_of(*now->info.coordref), text_of(*known.info.coordref)) != 0;
+  return !now || !has_name || !has_same_reference(*now, known);
 }
 
 namespace {

@@ -48,6 +48,8 @@ template <>
 ShownLayer Session::read<ShownLayer>();
 
 LayerPtr layer_by_id(Session& s, int64_t id);
+// Have shapes the same coordinates in both?
+bool has_same_reference(const Layer& a, const Layer& b);
 // Has a layer that somebody knows another reference or another table by now, or is it gone? True,
 // too, when nobody can know; then the session has an error.
 bool has_moved(Session& s, const Layer& known);

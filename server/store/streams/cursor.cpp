@@ -10,6 +10,7 @@
 #include "client/protocol/layer_record.h"
 #include "client/protocol/row_transfer.h"
 #include "own/database/columns.h"
+#include "own/layers/layer_index.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/whole_numbers.h"
@@ -131,12 +132,13 @@ void Cursor::name_column(const Statement& result, int i, bool is_id) {
 }
 
 // What the table knows of the column from which the values come.
-int32_t Cursor::take_column(Session& s, const Origin& origin, int i, KnownTable* table) {
+int32_t Cursor::take_column(Session& s, const Statement& result, const Origin& origin, int i,
+                            KnownTable* table) {
   GX_COLUMN_DEF& column = columns_[i];
   take_marks(origin, &column);
   if (origin) {
     if (int32_t status = table->look(s, origin)) return status;
-    layers_[i] = layer_of(table->layers, origin.column);
+    layers_[i] = layer_of_result(s, result, i, layer_of(table->layers, origin.column));
   }
   if (layers_[i]) {
     column.kob_type = GX_SHAPE_TYPE;
@@ -177,7 +179,7 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
     // What several SELECTs have in common is no table's.
     const bool is_common = computed_type(i) && result.declaration(i);
     const Origin origin = is_common ? Origin{} : result.origin(i);
-    if (int32_t status = take_column(s, origin, i, &table)) return status;
+    if (int32_t status = take_column(s, result, origin, i, &table)) return status;
   }
   row.num_columns = static_cast<int16_t>(count);
   row.columns = columns_.data();

@@ -82,10 +82,13 @@ class Cursor {
   // that an id or a log file names bring the ids of their raster columns with their bands only.
   enum class For { kWriting, kQuery, kRowsById, kStatement };
   void write_columns(Session& s, For what) const;
-  // The coordinate reference of a shape column, or null.
+  // Of a shape column, or null.
+  const Layer* layer_in(int16_t column) const {
+    return column >= 0 && column < row.num_columns ? layers_[column].get() : nullptr;
+  }
   const GX_COORDREF* coordref_of(int16_t column) const {
-    const bool is_there = column >= 0 && column < row.num_columns && layers_[column];
-    return is_there ? layers_[column]->info.coordref : nullptr;
+    const Layer* layer = layer_in(column);
+    return layer ? layer->info.coordref : nullptr;
   }
 
   // --- Rasters ---
@@ -157,7 +160,8 @@ class Cursor {
   static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
   struct KnownTable;
   void name_column(const Statement& result, int i, bool is_id);
-  int32_t take_column(Session& s, const Origin& origin, int i, KnownTable* table);
+  int32_t take_column(Session& s, const Statement& result, const Origin& origin, int i,
+                      KnownTable* table);
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
   int64_t id_of_row() const;  // of the result, or 0
   int32_t take_shape(int16_t column);

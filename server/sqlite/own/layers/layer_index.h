@@ -5,6 +5,7 @@
 #define KOB_SERVER_SQLITE_OWN_LAYERS_LAYER_INDEX_H_
 
 #include "client/protocol/layer_record.h"
+#include "own/layers/temporary_layers.h"
 #include "server/store/layers/layer_index.h"
 
 namespace kob::store {
@@ -22,11 +23,11 @@ int32_t tell_others_of_layers(Session& s);
 std::string drop_index_sql(const Layer& layer);
 std::string forget_index_sql(const Layer& layer);  // of a table that goes with its triggers
 
-// --- What SQLite doesn't tell of a column of shapes: nothing is found but layers ---
+// --- What SQLite doesn't tell of a column of shapes: only temporary tables have other layers ---
 
 inline void add_found_layers(Session&, std::u16string_view, std::vector<LayerPtr>*) {}
-inline LayerPtr found_layer(Session&, int64_t) {
-  return nullptr;
+inline LayerPtr found_layer(Session& s, int64_t id) {
+  return temporary_layer(s, id);
 }
 inline LayerPtr present_layer(Session&, const LayerPtr& layer) {
   return layer;

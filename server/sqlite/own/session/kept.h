@@ -16,6 +16,7 @@
 namespace kob::store {
 
 class ChangedRows;
+struct Layer;
 struct NumberTypes;
 struct ReplacedTable;
 struct RowIdColumn;
@@ -49,6 +50,7 @@ struct Kept {
   // only its end can leave, with this status (transactions.h).
   int32_t lost_transaction = 0;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  std::vector<std::shared_ptr<const Layer>> temporary_layers;  // by their place in declarations
   ReplaceableTables replaceable;
   // What whole_numbers.h knows of tables, as long as nobody can have brought longer numbers:
   // neither others nor the client's own SQL, nor another schema. Streams write by the types that

@@ -4,6 +4,7 @@
 
 #include "own/database/columns.h"
 #include "own/database/sql_tree.h"
+#include "own/layers/temporary_layers.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"
 #include "server/store/database/sql_tokens.h"
@@ -16,36 +17,40 @@ namespace {
 
 struct NewTable {
   std::string create, name;  // the words from CREATE to the name; the name with its schema
-  bool is_in_store = false;  // and not temporary, or in another file
+  bool is_temporary = false, is_in_store = false;  // else it lies in another file
 };
 
 // Nothing for a view. SQLite looks among temporary tables first, where it is not told better.
 std::optional<NewTable> new_table(const std::string& sql, std::string_view made) {
   Tokens word(sql), name(made);
   word.next();
-  const bool is_temporary = word.is("TEMP") || word.is("TEMPORARY");
-  if (is_temporary) word.next();
+  const bool says_temporary = word.is("TEMP") || word.is("TEMPORARY");
+  if (says_temporary) word.next();
   if (!word.is("TABLE")) return std::nullopt;
+  std::string schema = says_temporary ? "temp" : "main", table(made);
+  const std::string first = unquoted(*name);
   name.next();
-  const bool has_schema = *name == ".";
+  if (*name == ".") {
+    schema = first;
+    table = made.substr(name.end());
+  }
   const auto end = static_cast<size_t>(made.data() + made.size() - sql.data());
-  return NewTable{sql.substr(0, end),
-                  (has_schema     ? ""
-                   : is_temporary ? "temp."
-                                  : "main.") +
-                      std::string(made),
-                  !has_schema && !is_temporary};
+  return NewTable{sql.substr(0, end), quoted(from_utf8(schema)) + "." + table,
+                  is_same_word(schema, "temp"), is_same_word(schema, "main")};
 }
 
 // Two of one name get others from SQLite. Nothing for them, nor for what can't be declared.
-std::string declared_columns(const GX_STREAM_ROW& row) {
+std::string declared_columns(Session& s, const Cursor& result, bool is_temporary) {
+  const GX_STREAM_ROW& row = result.row;
   std::string columns;
   for (int16_t i = 0; i < row.num_columns; ++i) {
     const GX_COLUMN_DEF& column = row.columns[i];
     const auto has_name = [&](const GX_COLUMN_DEF& other) {
       return is_same_name(view(other.column_name), view(column.column_name));
     };
-    const std::string type = column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(column);
+    const std::string type = column.kob_type != GX_SHAPE_TYPE ? declaration_of(column)
+                             : is_temporary ? declare_temporary_layer(s, *result.layer_in(i))
+                                            : "geometry";
     if (type.empty() || std::any_of(row.columns, row.columns + i, has_name)) return {};
     columns += (i ? ", " : "") + quoted(view(column.column_name)) + " " + type;
   }
@@ -66,7 +71,7 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   Cursor result(s.channel());
   result.is_own_sql = true;
   if (result.prepare(s, query) || result.describe_result(s)) return s.error_status;
-  const std::string columns = declared_columns(result.row);
+  const std::string columns = declared_columns(s, result, table->is_temporary);
   if (columns.empty()) return std::nullopt;
   const auto make = [&] {
     int32_t status = s.run((table->create + " (" + columns + ")").c_str());
