@@ -122,6 +122,19 @@ constexpr Case kConditions[] = {
     {"t = (SELECT min(v.t) FROM visits v)", "3"},
     {"t = (SELECT max(v.t) FROM visits v)", "2"},
     {"t <= (SELECT v.t FROM visits v WHERE v.id = 1)", "13"},
+    // As standard SQL and PostgreSQL have them.
+    {"seen > DATE '2021-01-01'", "3"},
+    {"seen < TIMESTAMP '2021-01-01 00:00:00'", "1"},
+    {"hour < TIME '12:00'", "1"},
+    {"t < TIMESTAMP WITH TIME ZONE '2021-01-01 03:00:00+02'", "13"},
+    {"seen::date = '2021-06-15' OR t::date = '2020-12-31'", "3"},
+    {"(seen::date)::varchar(30) = '2021-06-15'", "3"},
+    {"-id::integer < -2", "34"},
+    {"EXTRACT(YEAR FROM seen) = 2021 AND EXTRACT(HOUR FROM hour) < 20", "2"},
+    {"seen >= day + INTERVAL '12 hours'", "13"},
+    {"day + INTERVAL '1 month 1 day' = DATE '2021-02-02'", "2"},
+    {"day - INTERVAL '1' MONTH = '2020-11-30' AND INTERVAL '2 months' + day = '2021-02-28'", "1"},
+    {"seen > CURRENT_TIMESTAMP - INTERVAL '1 hour'", ""},
 };
 
 TEST_F(Dates, AreComparedAsMoments) {
@@ -134,6 +147,29 @@ TEST_F(Dates, AreComparedAsMoments) {
   ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE INDEX by_t ON visits (t)"), GXE_SUCCESS);
   for (const Case& c : kConditions) EXPECT_EQ(ids_where(c.condition), c.ids) << c.condition;
+}
+
+// Whatever their zones are.
+TEST_F(Dates, AreEqualAsMoments) {
+  ASSERT_EQ(run("INSERT INTO visits (id, t) VALUES (5, '2020-12-31 19:00-05')"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(DISTINCT t) FROM visits"), 3);
+  for (const char* rows :
+       {"SELECT DISTINCT t FROM visits", "SELECT t FROM visits GROUP BY t",
+        "SELECT v.t FROM visits v GROUP BY 1", "SELECT t FROM visits UNION SELECT t FROM visits"})
+    EXPECT_EQ(number("SELECT count(*) FROM (" + std::string(rows) + ") AS x"), 4) << rows;
+  EXPECT_EQ(ids("SELECT max(id) FROM visits GROUP BY t HAVING count(*) > 1"), "5");
+}
+
+// "excluded" has the columns of the table.
+TEST_F(Dates, AreComparedWhereRowsConflict) {
+  ASSERT_EQ(run("CREATE UNIQUE INDEX by_id ON visits (id)"), GXE_SUCCESS);
+  ASSERT_EQ(
+      run("INSERT INTO visits (id, seen) VALUES (1, '2022-01-01'), (2, '2019-01-01') ON CONFLICT "
+          "(id) DO UPDATE SET seen = excluded.seen WHERE excluded.seen > '2021-01-01' AND "
+          "excluded.seen > visits.seen"),
+      GXE_SUCCESS);
+  EXPECT_EQ(ids_where("seen = '2022-01-01'"), "1");
+  EXPECT_EQ(ids_where("seen = '2021-01-01'"), "2");
 }
 
 TEST_F(Dates, MeetBoundValues) {
@@ -228,6 +264,8 @@ TEST_F(Dates, KeepWhatTheirColumnHas) {
       {"seen = '2021-06-15 12:30:07.125'", "seen > '2021-06-15 12:30'"},
       {"name = seen", "name = '2021-06-15 12:30:07.125'"},
       {"t = seen", "t > '2021-06-15 00:00:00+00' AND t < '2021-06-16 00:00:00+00'"},
+      {"t = '2021-01-01 03:30:00+05', seen = '2021-06-15'", "t = '2020-12-31 22:30+00'"},
+      {"seen = t, day = t", "seen = '2020-12-31 22:30:00' AND day = '2020-12-31'"},
   };
   for (const auto& c : cases) {
     if (strchr(c.set, '?'))
@@ -255,6 +293,13 @@ TEST_F(Dates, AreComparedWithinDefinitions) {
   ASSERT_EQ(run("CREATE UNIQUE INDEX late_ones ON plans (late) WHERE d > '2021-05-31'"), 0);
   EXPECT_EQ(run("INSERT INTO plans (id, d) VALUES (5, '2021-05-30')"), GXE_SUCCESS);
   EXPECT_NE(run("INSERT INTO plans (id, d) VALUES (6, '2021-06-02')"), GXE_SUCCESS);
+  ASSERT_EQ(
+      run("CREATE VIEW later AS SELECT id, d + INTERVAL '1 day' AS next, EXTRACT(YEAR FROM d) "
+          "AS y, d::date AS day FROM plans WHERE d > DATE '2021-05-04'"),
+      GXE_SUCCESS);
+  EXPECT_EQ(
+      ids("SELECT id FROM later WHERE next = '2021-05-06' AND y = 2021 AND day = '2021-05-05'"),
+      "3");
   ASSERT_EQ(run("CREATE VIEW ends AS SELECT id, coalesce(day, '2021-01-31') AS m, "
                 "CASE WHEN id = 4 THEN '2021-01-31' ELSE day END AS n FROM visits"),
             GXE_SUCCESS);
@@ -316,6 +361,10 @@ TEST_F(Dates, RefuseWhatIsNone) {
   EXPECT_EQ(run("INSERT INTO visits (id, seen) VALUES (5, 2021)"), GXE_DBMS_ERROR);
   EXPECT_EQ(run("UPDATE visits SET seen = id"), GXE_DBMS_ERROR);
   EXPECT_EQ(run("UPDATE visits SET id = seen"), GXE_DBMS_ERROR);
+  EXPECT_NE(run("UPDATE visits SET t = 'never'"), GXE_SUCCESS);
+  for (const char* value : {"coalesce(seen, 0)", "coalesce(seen, id)", "coalesce(seen, name)",
+                            "CASE id WHEN 1 THEN seen ELSE 0 END"})
+    EXPECT_NE(run(("SELECT " + std::string(value) + " FROM visits").c_str()), GXE_SUCCESS) << value;
   for (const char* condition :
        {"seen > 2021", "seen > -5", "seen > id", "seen = name", "id < CURRENT_DATE"})
     EXPECT_EQ(ids_where(condition), std::to_string(GXE_DBMS_ERROR)) << condition;
@@ -352,16 +401,8 @@ TEST_F(Dates, LeaveNamesOfColumnsAlone) {
 
 TEST_F(Dates, AreFoundByIndexes) {
   KOB_ONLY_SQLITE("PostgreSQL compares them itself");
-  ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
-  ASSERT_EQ(run("CREATE INDEX by_t ON visits (t)"), GXE_SUCCESS);
-  const Case cases[] = {
-      {"seen >= '2021-01-01' AND seen < '2021-02-01'", "by_seen (seen>? AND seen<?)"},
-      {"seen = date('2021-01-01')", "by_seen (seen=?)"},
-      {"seen IN ('2021-01-01', '2021-01-02')", "by_seen (seen=?)"},
-      {"t < '2021-01-01 00:00+02'", "by_t (t<?)"},
-      {"t > '2021-01-01 00:00+02'", "by_t (t>?)"},
-  };
-  for (const Case& c : cases) {
+  ASSERT_EQ(run("CREATE INDEX late ON visits (id) WHERE seen > '2021-05-31 12:00'"), GXE_SUCCESS);
+  const auto check = [&](const Case& c) {
     std::string plan;
     char line[200];
     const std::string sql =
@@ -372,7 +413,19 @@ TEST_F(Dates, AreFoundByIndexes) {
       if (!GX_stream_get_string(stream_, 4, line)) plan += line;
     EXPECT_NE(plan.find(c.ids), plan.npos) << plan;
     ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-  }
+  };
+  check({"id = 1 AND seen > '2021-05-31 12:00'", "late (id=?)"});
+  ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE INDEX by_t ON visits (t)"), GXE_SUCCESS);
+  const Case cases[] = {
+      {"seen >= '2021-01-01' AND seen < '2021-02-01'", "by_seen (seen>? AND seen<?)"},
+      {"seen = date('2021-01-01')", "by_seen (seen=?)"},
+      {"seen IN ('2021-01-01', '2021-01-02')", "by_seen (seen=?)"},
+      {"id = 1 AND seen > '2021-05-31 12:00'", "late (id=?)"},
+      {"t < '2021-01-01 00:00+02'", "by_t (t<?)"},
+      {"t > '2021-01-01 00:00+02'", "by_t (t>?)"},
+  };
+  for (const Case& c : cases) check(c);
 }
 
 // Rows at a state come from several tables.

@@ -43,11 +43,13 @@ class ResultTypes : public kob::test::Store {
       int64_t whole = 0;
       int16_t small = 0;
       double real = 0;
+      GX_DBTIMESTAMPTZINFO moment{};
       WChar* text = nullptr;
       status = type == GX_INT16_TYPE     ? GX_stream_get_smallint(stream_, 1, &small)
                : type == GX_FLOAT64_TYPE ? GX_stream_get_double(stream_, 1, &real)
                : type == GX_DATE_TYPE    ? GX_stream_get_oledate(stream_, 1, &real)
                : type == GX_STRING_TYPE  ? GX_stream_get_dynamic_string(stream_, 1, &text)
+               : type == GX_TIMESTAMP_TZ ? GX_stream_get_timestamptz(stream_, 1, &moment)
                                          : GX_stream_get_int64(stream_, 1, &whole);
       GX_stream_free_dynamic_string(text);
       if (status == GXE_NULL_VALUE) status = 0;
@@ -102,6 +104,11 @@ constexpr struct {
      GX_DATE_TYPE},
     {"WITH RECURSIVE i (x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < 9) SELECT x FROM i",
      GX_INT32_TYPE},
+    {"SELECT CURRENT_DATE", GX_DATE_TYPE},
+    {"SELECT CURRENT_TIMESTAMP", GX_TIMESTAMP_TZ},
+    {"SELECT max(today) FROM (SELECT CURRENT_DATE AS today FROM p) AS t", GX_DATE_TYPE},
+    {"SELECT CURRENT_DATE - DATE '2021-01-31'", GX_INT32_TYPE},
+    {"SELECT born + INTERVAL '1 day' FROM p", GX_DATE_TYPE},
     {"SELECT twice FROM v", GX_INT32_TYPE},
     {"SELECT max(last) FROM v AS seen", GX_DATE_TYPE},
     {"SELECT pop FROM p UNION ALL SELECT big FROM p", GX_INT64_TYPE},

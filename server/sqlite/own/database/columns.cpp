@@ -359,6 +359,11 @@ std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration)
 // Between dates a text is one, too.
 static int32_t bind_date(Statement& statement, const DateMarker& marker, const WChar* value) {
   const std::string text = to_utf8(value);
+  if (marker.kob_type == GX_TIMESTAMP_TZ && marker.is_written) {
+    const std::optional<std::u16string> moment = held_moment(text);
+    if (moment) statement.bind(marker.place, std::u16string_view(*moment));
+    return moment ? GXE_SUCCESS : GXE_INVALID_DATE;
+  }
   const auto date =
       marker.kob_type == GX_TIMESTAMP_TZ ? moment_in(text) : date_in(text, marker.size);
   if (!date) return GXE_INVALID_DATE;
@@ -393,7 +398,8 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       WChar text[41];
       const auto moment = value_at<GX_DBTIMESTAMPTZINFO>(value);
       if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return GXE_INVALID_DATE;
-      if (const DateMarker* date = statement.date_at(place))
+      const DateMarker* date = statement.date_at(place);
+      if (date && !(date->kob_type == GX_TIMESTAMP_TZ && date->is_written))
         return bind_date(statement, *date, text);
       statement.bind(place, std::u16string_view(text));
       break;

@@ -19,8 +19,9 @@
 namespace kob::store {
 namespace {
 
-constexpr double kOleEpoch = 2415018.5;        // 1899-12-30 as a Julian day number
-constexpr int64_t kMilliseconds = 86'400'000;  // of a day
+constexpr double kOleEpoch = 2415018.5;                   // 1899-12-30 as a Julian day number
+constexpr int64_t kMilliseconds = 86'400'000;             // of a day
+constexpr int64_t kMidnightOf1970 = 210'866'760'000'000;  // as a Julian day, in milliseconds
 constexpr double kParts = kMilliseconds;
 
 // What a column or a marker has of a date that it holds only half of. So equal days are equal in
@@ -117,7 +118,6 @@ std::optional<int64_t> read_own_moment(std::string_view text) {
                                          std::chrono::month(static_cast<unsigned>(month)),
                                          std::chrono::day(static_cast<unsigned>(day))};
   if (!date.ok()) return std::nullopt;
-  constexpr int64_t kMidnightOf1970 = 210'866'760'000'000;  // as a Julian day, in milliseconds
   const int64_t days = std::chrono::sys_days(date).time_since_epoch().count();
   const int64_t zone = int64_t{zone_hours} * 60 + zone_minutes;
   const int64_t minutes = int64_t{hour} * 60 + minute - (text[23] == '-' ? -zone : zone);
@@ -133,6 +133,14 @@ std::optional<double> moment_in(std::string_view text) {
   double ole_date = 0;
   GXS_timestamptz_to_UTC(&moment, &ole_date);
   return held_day(ole_date, 0);
+}
+
+std::optional<std::u16string> held_moment(std::string_view text) {
+  GX_DBTIMESTAMPTZINFO moment{};
+  WChar held[41];
+  if (read_moment(from_utf8(text), &moment) || GXS_timestamptz_to_ISO8601_date(&moment, held) <= 0)
+    return std::nullopt;
+  return std::u16string(held);
 }
 
 // --- Functions of SQL ---------------------------------------------------------------------------
@@ -158,15 +166,13 @@ void give_new_date(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_value(context, value.get());
 }
 
+constexpr int kLengthOfDay = 10;
+
 // As PostgreSQL writes them, "2021-01-31 12:30:00.5".
-void give_text(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Cell value(arguments[0]);
-  if (!value.is_number() || !is_known(value.real()))
-    return sqlite3_result_value(context, value.get());
-  const int32_t size = sqlite3_value_int(arguments[1]);
+std::string text_of(double held_day, int32_t size) {
   GX_TM date{};
   int32_t milliseconds = 0;
-  GXS_TmFromOleDate(ole_date_of(value.real(), size), &milliseconds, &date);
+  GXS_TmFromOleDate(ole_date_of(held_day, size), &milliseconds, &date);
   char text[80];
   int length = snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", date.tm_year + 1900,
                         date.tm_mon + 1, date.tm_mday, date.tm_hour, date.tm_min, date.tm_sec);
@@ -174,15 +180,26 @@ void give_text(sqlite3_context* context, int, sqlite3_value** arguments) {
     length += snprintf(text + length, sizeof text - length, ".%03d", milliseconds);
     while (text[length - 1] == '0') --length;
   }
-  constexpr int kDay = 10;
-  const int begin = size == GX_SIZE_TIME_ONLY ? kDay + 1 : 0;
-  const int end = size == GX_SIZE_DATE_ONLY ? kDay : length;
-  sqlite3_result_text(context, text + begin, end - begin, SQLITE_TRANSIENT);
+  return {text, static_cast<size_t>(length)};
+}
+
+void give_text(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (!value.is_number() || !is_known(value.real()))
+    return sqlite3_result_value(context, value.get());
+  const int32_t size = sqlite3_value_int(arguments[1]);
+  const std::string text = text_of(value.real(), size);
+  const int begin = size == GX_SIZE_TIME_ONLY ? kLengthOfDay + 1 : 0;
+  const int end = size == GX_SIZE_DATE_ONLY ? kLengthOfDay : static_cast<int>(text.size());
+  sqlite3_result_text(context, text.data() + begin, end - begin, SQLITE_TRANSIENT);
 }
 
 // What a column of GX_TIMESTAMP_TZ holds for a date without a zone.
 void give_new_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
+  if (value.type() == SQLITE_TEXT)
+    if (const auto moment = held_moment(value.bytes()))
+      return sqlite3_result_text16(context, moment->c_str(), -1, SQLITE_TRANSIENT);
   if (!value.is_number() || !is_known(value.real()))
     return sqlite3_result_value(context, value.get());
   const GX_DBTIMESTAMPTZINFO moment{"TtZ", ole_date_of(value.real(), 0), 0, 0};
@@ -196,6 +213,27 @@ void give_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (value.is_number()) return sqlite3_result_value(context, value.get());
   const auto moment = value.is_null() ? std::nullopt : moment_in(value.bytes());
   if (moment) sqlite3_result_double(context, *moment);
+}
+
+// The same time so many months later, on the last day of a month that has no such day.
+void give_later_month(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  std::optional<double> date;
+  if (value.is_number() && is_known(value.real())) date = value.real();
+  if (value.type() == SQLITE_TEXT) date = moment_in(value.bytes());
+  if (!date) return;
+  using namespace std::chrono;
+  const int64_t time = std::llround(*date * kParts) - kMidnightOf1970;
+  const auto day = floor<days>(sys_time<milliseconds>(milliseconds(time)));
+  const year_month_day from{day};
+  const int64_t wanted = sqlite3_value_int64(arguments[1]);
+  constexpr int64_t kMostMonths = 120'000;
+  if (std::abs(wanted) > kMostMonths) return;
+  year_month_day to = from + months(static_cast<int>(wanted));
+  if (!to.ok()) to = to.year() / to.month() / last;
+  const int64_t moved = time + (sys_days(to) - day) / milliseconds(1) + kMidnightOf1970;
+  const double later = static_cast<double>(moved) / kParts;
+  if (is_known(later)) sqlite3_result_double(context, later);
 }
 
 // Years have four digits in these texts: what lies beyond is less than all of them, or greater.
@@ -237,6 +275,14 @@ int compare_held_moments(void*, int a_bytes, const void* a, int b_bytes, const v
 
 }  // namespace
 
+std::string julian_day_in_sql(double held_day) {
+  constexpr double kFirstYear = 1721059.5, kMidnight = 0.5;  // of year 0, which has four digits
+  if (held_day < kFirstYear) return digits_of(held_day);
+  const std::string text = text_of(held_day, 0);
+  const bool is_day = held_day - std::floor(held_day) == kMidnight;
+  return "julianday('" + (is_day ? text.substr(0, kLengthOfDay) : text) + "')";
+}
+
 void add_date_functions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
   add_function<give_date>(database, "kob_date", 2, kFlags);
@@ -245,6 +291,7 @@ void add_date_functions(sqlite3* database) {
   add_function<give_new_moment>(database, "kob_new_moment", 1, kFlags);
   add_function<give_moment>(database, "kob_utc", 1, kFlags);
   add_function<give_day>(database, "kob_day", 2, kFlags);
+  add_function<give_later_month>(database, "kob_months_later", 2, kFlags);
   sqlite3_create_collation(database, "kob_moments", SQLITE_UTF8, nullptr, compare_held_moments);
 }
 

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace kob::store {
@@ -25,15 +26,22 @@ bool is_known(double julian_day);
 std::optional<double> date_in(std::string_view text, int32_t size);
 // The moment of a GX_TIMESTAMP_TZ, in UTC.
 std::optional<double> moment_in(std::string_view text);
+// What a column of GX_TIMESTAMP_TZ holds for a text of a moment, whose zone it keeps. SQLite's own
+// functions take no other form. Nothing for another text.
+std::optional<std::u16string> held_moment(std::string_view text);
+
+// A date that a column holds, as SQL that other programs read, too: "julianday('2021-01-31')".
+std::string julian_day_in_sql(double held_day);
 
 // kob_date(value, size): what a column of dates holds for a value; NULL for a text that is no date.
 // kob_new_date(value, size): the same for a value that is written. It leaves such a text as it is,
 // and of a date it keeps the half that the column has.
 // kob_date_text(date, size): the text that PostgreSQL makes of a date.
-// kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC.
-// kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare.
-// kob_day(moment, days): so many days later, as the beginning of such texts has it.
-// "kob_moments" is their order, a collation.
+// kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC, or for
+// a text of a moment. kob_months_later(date, months): the same time of day then, as PostgreSQL
+// counts. kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment,
+// days): so many days later, as the beginning of such texts has it. "kob_moments" is their order, a
+// collation.
 void add_date_functions(sqlite3* database);
 
 }  // namespace kob::store

@@ -11,6 +11,7 @@
 #include "own/database/searched_table.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/database/text_values.h"
 #include "server/store/database/texts.h"
 #include "server/store/tables/registered_ids.h"
@@ -22,9 +23,12 @@ using Kind = SqlExpression::Kind;
 
 constexpr DeclaredType kNothing{0, 0};
 constexpr DeclaredType kAnyText{GX_STRING_TYPE, 65535};  // SQLite cuts none
-// No text has decimal digits: so this goes wherever the type goes.
-constexpr int16_t kMeansDate = -1;
-constexpr DeclaredType kTextOfDate{GX_STRING_TYPE, 65535, kMeansDate};
+constexpr DeclaredType kDay{GX_DATE_TYPE, GX_SIZE_DATE_ONLY}, kZonedMoment{GX_TIMESTAMP_TZ, 0};
+// No text has decimal digits: so these go wherever the type goes.
+constexpr int16_t kMeansDay = -1, kMeansMoment = -2, kMeansDate = -3;
+constexpr DeclaredType text_of_date(int16_t meaning) {
+  return {GX_STRING_TYPE, 65535, meaning};
+}
 
 // --- Types that meet ----------------------------------------------------------------------------
 
@@ -53,7 +57,9 @@ DeclaredType roomy(int32_t type) {
 DeclaredType common(DeclaredType a, DeclaredType b) {
   if (!a.kob_type || !b.kob_type) return a.kob_type ? a : b;
   if (a.kob_type == b.kob_type) {
-    if (has_letters(a.kob_type)) return {a.kob_type, std::max(a.size, b.size)};
+    const bool is_same_date = a.decimal_digits == b.decimal_digits;
+    if (has_letters(a.kob_type))
+      return {a.kob_type, std::max(a.size, b.size), is_same_date ? a.decimal_digits : int16_t{0}};
     return a.size == b.size && a.decimal_digits == b.decimal_digits ? a
                                                                     : DeclaredType{a.kob_type, 0};
   }
@@ -327,13 +333,17 @@ bool is_function(const SqlExpression& e, std::string_view name) {
   return e.kind == Kind::kFunction && is_same_word(e.word, name);
 }
 
-// Beside a date, '2021-01-31' is one.
+// Beside a date, '2021-01-31' is one, and so is a Julian day. What else there is was refused or
+// became a date, too (own/streams/dates_in_sql.h).
 bool can_be_date(const SqlExpression& e, const DeclaredType& type) {
-  return e.kind == Kind::kText || is_text_of_date(type) || is_function(e, "julianday");
+  return has_letters(type.kob_type) || e.kind == Kind::kNumber || is_function(e, "julianday");
 }
 void let_be_dates(const std::vector<const SqlExpression*>& parts,
                   std::vector<DeclaredType>* types) {
-  if (std::ranges::find(*types, GX_DATE_TYPE, &DeclaredType::kob_type) == types->end()) return;
+  const auto is_date = [](const DeclaredType& type) {
+    return type.kob_type == GX_DATE_TYPE || type.kob_type == GX_TIMESTAMP_TZ;
+  };
+  if (std::ranges::none_of(*types, is_date)) return;
   for (size_t i = 0; i < parts.size(); ++i)
     if (can_be_date(*parts[i], (*types)[i])) (*types)[i] = kNothing;
 }
@@ -346,19 +356,15 @@ DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>
     return type.kob_type == GX_DATE_TYPE || type.kob_type == GX_TIMESTAMP_TZ ||
            is_text_of_date(type);
   };
+  const auto is_day = [&](const DeclaredType& type) {
+    return is_date(type) && (type.size == GX_SIZE_DATE_ONLY || type.decimal_digits == kMeansDay);
+  };
+  if (e.is("-") && is_day(types[0]) && is_day(types[1])) return {GX_INT32_TYPE, 0};
   const bool is_turned = !is_date(types[0]) && e.is("+");  // "30 + CURRENT_DATE"
   const DeclaredType &date = types[is_turned], &days = types[!is_turned];
   if (!is_date(date) || (days.kob_type && !rank_of(days.kob_type))) return kNothing;
   if (is_function(e.parts[!is_turned], "julianday")) return kNothing;
-  const bool is_day = date.size == GX_SIZE_DATE_ONLY && is_whole(days.kob_type);
-  return {GX_DATE_TYPE, is_day ? GX_SIZE_DATE_ONLY : 0};
-}
-
-std::string name_of(const SqlSelect::Item& item) {
-  if (!item.name.empty()) return unquoted(item.name);
-  if (item.value.kind != Kind::kName) return std::string(item.value.text);
-  const size_t point = item.value.word.rfind('.');
-  return unquoted(item.value.word.substr(point == std::string_view::npos ? 0 : point + 1));
+  return {GX_DATE_TYPE, is_day(date) && is_whole(days.kob_type) ? GX_SIZE_DATE_ONLY : 0};
 }
 
 bool is_within(std::string_view part, std::string_view text) {
@@ -374,14 +380,18 @@ bool is_written_date(const SqlExpression& e) {
 }
 
 bool is_text_of_date(const DeclaredType& type) {
-  return type.kob_type == GX_STRING_TYPE && type.decimal_digits == kMeansDate;
+  return type.kob_type == GX_STRING_TYPE && type.decimal_digits < 0;
 }
 
 DeclaredType date_of_cast(const SqlExpression& e) {
   if (e.kind != Kind::kCast) return kNothing;
-  if (is_same_word(e.word, "date")) return {GX_DATE_TYPE, GX_SIZE_DATE_ONLY};
-  const bool is_date = is_same_word(e.word, "timestamp") || is_same_word(e.word, "datetime");
-  return is_date ? DeclaredType{GX_DATE_TYPE, 0} : kNothing;
+  Tokens word(e.word);
+  if (word.is("date")) return {GX_DATE_TYPE, GX_SIZE_DATE_ONLY};
+  if (word.is("time")) return {GX_DATE_TYPE, GX_SIZE_TIME_ONLY};
+  if (word.is("timestamptz")) return {GX_TIMESTAMP_TZ, 0};
+  if (!word.is("timestamp") && !word.is("datetime")) return kNothing;
+  while (word && !word.is("WITH")) word.next();
+  return {word ? GX_TIMESTAMP_TZ : GX_DATE_TYPE, 0};
 }
 
 bool add_stand_ins(sqlite3* database, std::string_view complaint) {
@@ -463,7 +473,10 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     default:
       break;
   }
-  if (is_written_date(e)) return kTextOfDate;
+  if (is_written_date(e))
+    return text_of_date(is_same_word(e.word, "CURRENT_TIMESTAMP") ? kMeansMoment
+                        : is_same_word(e.word, "datetime")        ? kMeansDate
+                                                                  : kMeansDay);
   const TypeRule rule = rule_of(e);
   if (rule.way == RuleWay::kFixed) return roomy(rule.type);
   const std::vector<const SqlExpression*> parts = deciding(e, rule.way);
@@ -660,7 +673,10 @@ DeclaredType ExpressionTypes::of(const SqlExpression& expression) {
 std::vector<DeclaredType> ExpressionTypes::of_result() {
   std::vector<DeclaredType> types;
   for (const Known::Column& column : known_->of(known_->statement.query()))
-    types.push_back(is_text_of_date(column.type) ? kAnyText : column.type);
+    types.push_back(!is_text_of_date(column.type)                ? column.type
+                    : column.type.decimal_digits == kMeansDay    ? kDay
+                    : column.type.decimal_digits == kMeansMoment ? kZonedMoment
+                                                                 : kAnyText);
   return types;
 }
 

@@ -50,12 +50,13 @@ class ExpressionTypes {
   std::unique_ptr<Known> known_;
 };
 
-// CURRENT_DATE, CURRENT_TIMESTAMP, date(x), datetime(x): texts for SQLite, but they mean dates.
+// CURRENT_DATE, CURRENT_TIMESTAMP, date(x), datetime(x): texts for SQLite, but they mean dates. As
+// columns of a result all but the last one are those.
 bool is_written_date(const SqlExpression& expression);
 // Has an expression such a text, by whatever names it comes from there?
 bool is_text_of_date(const DeclaredType& type);
-// Of CAST(x AS date), and of "timestamp" and "datetime", for which SQLite would make a number of
-// the year. A kob_type of 0 for any other.
+// Of CAST(x AS date), and of "time", "timestamp", "timestamptz" and "datetime", for which SQLite
+// would make a number of the year. A kob_type of 0 for any other.
 DeclaredType date_of_cast(const SqlExpression& expression);
 
 // SQLite complains that there is no such table when it is first asked for one with a column of each

@@ -174,4 +174,22 @@ std::vector<DefinedExpression> defined_expressions(std::string_view sql) {
                       : DefinedExpressions();
 }
 
+Wording word_definition(
+    std::string_view sql,
+    const std::function<Wording(const DefinedExpression&, std::string_view)>& word) {
+  Wording all;
+  const char* copied = sql.data();
+  for (const DefinedExpression& e : defined_expressions(sql)) {
+    const bool is_value = e.kind == DefinedExpression::kValue;
+    const std::string before = is_value ? "SELECT * FROM " + e.rows + " WHERE " : "";
+    const Wording one = word(e, before + std::string(e.text));
+    if (one.refused) return one;
+    if (one.sql.empty()) continue;
+    all.sql.append(copied, e.text.data()).append(one.sql, before.size());
+    copied = e.text.data() + e.text.size();
+  }
+  if (!all.sql.empty()) all.sql.append(copied, sql.data() + sql.size());
+  return all;
+}
+
 }  // namespace kob::store

@@ -3,9 +3,12 @@
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_SQL_DEFINITIONS_H_
 #define KOB_SERVER_SQLITE_OWN_DATABASE_SQL_DEFINITIONS_H_
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "own/database/statement.h"
 
 namespace kob::store {
 
@@ -24,6 +27,13 @@ struct DefinedExpression {
 
 // Nothing for any other statement, nor for what the server defines ("kob_..."): that has numbers.
 std::vector<DefinedExpression> defined_expressions(std::string_view sql);
+
+// The definition with other words for its expressions. `word` gets each of them within a statement,
+// a value as "SELECT * FROM rows WHERE ..."; what it gives may have another end, but no other
+// begin.
+Wording word_definition(
+    std::string_view sql,
+    const std::function<Wording(const DefinedExpression& e, std::string_view statement)>& word);
 
 }  // namespace kob::store
 

@@ -55,8 +55,8 @@ size_t length_of_number(std::string_view rest) {
 }
 
 size_t length_of_sign(std::string_view rest) {
-  constexpr std::array<std::string_view, 10> kLong = {"->>", "->", "||", "<<", ">>",
-                                                      "<=",  ">=", "<>", "!=", "=="};
+  constexpr std::array<std::string_view, 11> kLong = {
+      "->>", "->", "||", "<<", ">>", "<=", ">=", "<>", "!=", "==", "::"};
   const auto* found =
       std::ranges::find_if(kLong, [&](std::string_view sign) { return rest.starts_with(sign); });
   return found == kLong.end() ? 1 : found->size();
@@ -82,6 +82,8 @@ SqlToken token_at(std::string_view rest, std::string_view first) {
       return {rest.substr(0, end), SqlToken::kMarker};
     }
     case ':':
+      if (rest.starts_with("::")) break;  // a type follows
+      return {first, SqlToken::kMarker};
     case '@':
     case '#':
     case '$':
@@ -99,8 +101,11 @@ std::vector<SqlToken> tokens_of(std::string_view sql) {
   std::vector<SqlToken> tokens;
   std::map<std::string_view, int> named;
   int last = 0;
-  for (Tokens token(sql); token;) {
-    SqlToken whole = token_at(sql.substr(token.begin()), *token);
+  for (size_t end = 0; end < sql.size();) {
+    const Tokens token(sql.substr(end));
+    if (!token) break;
+    const size_t begin = end + token.begin();
+    SqlToken whole = token_at(sql.substr(begin), *token);
     if (whole.sort == SqlToken::kMarker) {
       if (whole.text == "?") {
         whole.place = last + 1;
@@ -111,9 +116,8 @@ std::vector<SqlToken> tokens_of(std::string_view sql) {
       }
       last = std::max(last, whole.place);
     }
-    const size_t end = token.begin() + whole.text.size();
+    end = begin + whole.text.size();
     tokens.push_back(whole);
-    while (token && token.begin() < end) token.next();
   }
   return tokens;
 }
@@ -160,19 +164,28 @@ constexpr Operator kOperators[] = {
 };
 constexpr Operator kIsNull = {"NULL", "ISNULL", kComparison};
 
-// Words that begin the next part of a statement, so that none of them is a name without quotes.
-constexpr std::string_view kEnds[] = {
-    "FROM",   "WHERE",     "GROUP", "HAVING", "ORDER", "LIMIT",   "OFFSET", "WINDOW",    "UNION",
-    "EXCEPT", "INTERSECT", "ON",    "USING",  "JOIN",  "LEFT",    "RIGHT",  "FULL",      "INNER",
-    "CROSS",  "NATURAL",   "OUTER", "SET",    "AS",    "INDEXED", "NOT",    "RETURNING", "SELECT",
-    "VALUES", "WITH",      "THEN",  "WHEN",   "ELSE",  "END",     "AND",    "OR",        "DEFAULT"};
+// Words that are no names without quotes. SQLite takes all others for one where they can be nothing
+// else: people have columns that are called "end" or "left".
+constexpr std::string_view kReserved[] = {
+    "ADD",     "ALL",     "ALTER",      "AND",         "AS",      "AUTOINCREMENT",
+    "BETWEEN", "CASE",    "CHECK",      "COLLATE",     "COMMIT",  "CONSTRAINT",
+    "CREATE",  "DEFAULT", "DELETE",     "DISTINCT",    "DROP",    "DEFERRABLE",
+    "ELSE",    "ESCAPE",  "EXCEPT",     "EXISTS",      "FOREIGN", "FROM",
+    "GROUP",   "HAVING",  "IN",         "INDEX",       "INSERT",  "INTERSECT",
+    "INTO",    "IS",      "ISNULL",     "JOIN",        "LIMIT",   "NOT",
+    "NOTHING", "NOTNULL", "NULL",       "ON",          "OR",      "ORDER",
+    "PRIMARY", "RAISE",   "REFERENCES", "RETURNING",   "SELECT",  "SET",
+    "TABLE",   "THEN",    "TO",         "TRANSACTION", "UNION",   "UNIQUE",
+    "UPDATE",  "USING",   "VALUES",     "WHEN",        "WHERE"};
+constexpr std::string_view kJoins[] = {"NATURAL", "LEFT",  "RIGHT", "FULL",
+                                       "INNER",   "CROSS", "OUTER"};
 
 }  // namespace
 
 class SqlParser {
  public:
-  SqlParser(std::string_view sql, SqlStatement* statement)
-      : tokens_(tokens_of(sql)), statement_(*statement) {
+  SqlParser(std::string_view sql, SqlForms forms, SqlStatement* statement)
+      : tokens_(tokens_of(sql)), forms_(forms), statement_(*statement) {
     tokens_.push_back({sql.substr(sql.size()), SqlToken::kEnd});
   }
 
@@ -183,7 +196,9 @@ class SqlParser {
 
   // --- Tokens. After a failure there are none left, so that everything ends.
   const SqlToken& now() const { return tokens_[at_]; }
-  const SqlToken& next() const { return tokens_[std::min(at_ + 1, tokens_.size() - 1)]; }
+  const SqlToken& next(size_t i = 1) const {
+    return tokens_[std::min(at_ + i, tokens_.size() - 1)];
+  }
   static bool is(const SqlToken& token, std::string_view word) {
     const bool can_be = token.sort == SqlToken::kWord || token.sort == SqlToken::kSign;
     return can_be && is_same_word(token.text, word);
@@ -217,15 +232,27 @@ class SqlParser {
     return {tokens_[begin].text.data(),
             static_cast<size_t>(last.data() + last.size() - tokens_[begin].text.data())};
   }
-  static bool is_name(const SqlToken& token) {
-    if (token.sort == SqlToken::kQuoted) return true;
+  static bool is_one_of(const SqlToken& token, const auto& words) {
     return token.sort == SqlToken::kWord &&
-           std::ranges::none_of(kEnds, [&](auto word) { return is_same_word(token.text, word); });
+           std::ranges::any_of(words, [&](auto word) { return is_same_word(token.text, word); });
+  }
+  static bool is_name(const SqlToken& token) {
+    return token.sort == SqlToken::kQuoted ||
+           (token.sort == SqlToken::kWord && !is_one_of(token, kReserved));
   }
   std::string_view name() {
     const bool is_text = now().sort == SqlToken::kText;  // SQLite takes it for a name
     if (!is_text && !is_name(now())) fail();
     return take();
+  }
+  // Another name for what was just read, or nothing. AS may be left out, but not for words by which
+  // the statement can go on.
+  std::string_view alias() {
+    const bool is_text = now().sort == SqlToken::kText;
+    if (accept("AS") || is_text) return name();
+    const bool has_windows = is_at("WINDOW") && is_name(next()) && is(next(2), "AS");
+    const bool goes_on = has_windows || is_at("INDEXED") || is_one_of(now(), kJoins);
+    return is_name(now()) && !goes_on ? name() : std::string_view();
   }
 
   // --- Expressions
@@ -246,6 +273,13 @@ class SqlParser {
     take();
     return e;
   }
+  // The next word as a part of what is just read.
+  SqlExpression one_word(Kind kind) {
+    SqlExpression e = one();
+    e.kind = kind;
+    e.text = e.word;
+    return e;
+  }
   SqlExpression sign(std::string_view word, int level) {
     SqlExpression e = made(Kind::kOperator, word);
     take();
@@ -256,6 +290,12 @@ class SqlParser {
   SqlExpression select_in_parentheses();
   SqlExpression case_of();
   SqlExpression cast();
+  std::string_view type();
+  bool is_at_typed_text() const;
+  SqlExpression typed_text();
+  SqlExpression cast_behind(SqlExpression value);
+  SqlExpression extract();
+  SqlExpression interval();
   SqlExpression column();
   SqlExpression function();
   void window(std::vector<SqlExpression>* parts);
@@ -274,7 +314,7 @@ class SqlParser {
   std::shared_ptr<SqlQuery> query(const SqlQuery* around, const SqlSelect* outer);
   void with(SqlQuery* query);
   void selects(SqlQuery* query);
-  bool accept_union();
+  bool accept_union(SqlQuery* query);
   void order(SqlQuery* query);
   SqlSelect& new_select(SqlQuery* query) {
     query->selects.push_back(std::make_unique<SqlSelect>());
@@ -287,7 +327,7 @@ class SqlParser {
   void from(SqlSelect* select);
   void tables(SqlSelect* select);
   void table(SqlSelect* select);
-  void alias(SqlTable* table);
+  void skip_index();
   bool accept_join();
   void behind_from(SqlSelect* select);
 
@@ -304,6 +344,7 @@ class SqlParser {
   }
 
   std::vector<SqlToken> tokens_;
+  const SqlForms forms_;
   size_t at_ = 0;
   bool has_failed_ = false;
   int num_open_ = 0;
@@ -341,6 +382,10 @@ SqlExpression SqlParser::expression(int lowest) {
     if (left.levels > kMostLevels) fail();
   };
   end();
+  while (accept("::")) {
+    left = cast_behind(std::move(left));
+    end();
+  }
   while (!has_failed_) {
     const bool is_not = is_at("NOT");
     const Operator* found = operator_at(is_not ? next() : now(), is_not);
@@ -428,6 +473,11 @@ SqlExpression SqlParser::operand() {
       if (is_at("EXISTS") && is(next(), "(")) return sign("EXISTS", kSignLevel);
       if (is_at("CASE")) return case_of();
       if (is_at("CAST") && is(next(), "(")) return cast();
+      if (forms_ == SqlForms::kStandardToo) {
+        if (is_at_typed_text()) return typed_text();
+        if (is_at("EXTRACT") && is(next(), "(")) return extract();
+        if (is_at("INTERVAL") && next().sort == SqlToken::kText) return interval();
+      }
       if (is(next(), "(")) return function();
       if (std::ranges::any_of(kConstants, [&](auto word) { return is_at(word); })) return one();
       if (is_name(now())) return column();
@@ -491,6 +541,62 @@ SqlExpression SqlParser::cast() {
   return e;
 }
 
+// --- What standard SQL and PostgreSQL have besides
+
+// "date", "double precision", "numeric(10, 2)", "timestamp(3) with time zone".
+std::string_view SqlParser::type() {
+  const size_t begin = at_;
+  name();
+  if (!accept("PRECISION")) accept("VARYING");
+  if (accept("(")) {
+    while (!is_at(")") && !is_at_end()) ++at_;
+    expect(")");
+  }
+  if ((is_at("WITH") || is_at("WITHOUT")) && is(next(), "TIME") && is(next(2), "ZONE")) at_ += 3;
+  return text_from(begin);
+}
+
+// "DATE '2021-01-31'"
+bool SqlParser::is_at_typed_text() const {
+  constexpr std::string_view kTypes[] = {"DATE", "TIME", "TIMESTAMP", "TIMESTAMPTZ"};
+  if (!is_one_of(now(), kTypes)) return false;
+  const bool has_zone = (is(next(), "WITH") || is(next(), "WITHOUT")) && is(next(2), "TIME");
+  return next(has_zone ? 4 : 1).sort == SqlToken::kText;
+}
+
+SqlExpression SqlParser::typed_text() {
+  SqlExpression e = made(Kind::kCast, type());
+  add(&e.parts, one_word(Kind::kText));
+  return e;
+}
+
+// "seen::date"
+SqlExpression SqlParser::cast_behind(SqlExpression value) {
+  SqlExpression e = made(Kind::kCast, type());
+  add(&e.parts, std::move(value));
+  return e;
+}
+
+// "EXTRACT(YEAR FROM seen)"
+SqlExpression SqlParser::extract() {
+  SqlExpression e = made(Kind::kFunction, take());
+  expect("(");
+  add(&e.parts, one_word(Kind::kConstant));
+  expect("FROM");
+  add(&e.parts, expression());
+  expect(")");
+  return e;
+}
+
+// "INTERVAL '1 day'", "INTERVAL '1' DAY"
+SqlExpression SqlParser::interval() {
+  constexpr std::string_view kUnits[] = {"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"};
+  SqlExpression e = made(Kind::kFunction, take());
+  add(&e.parts, one_word(Kind::kText));
+  if (is_one_of(now(), kUnits)) add(&e.parts, one_word(Kind::kConstant));
+  return e;
+}
+
 SqlExpression SqlParser::column() {
   const size_t begin = at_;
   name();
@@ -501,7 +607,8 @@ SqlExpression SqlParser::column() {
 SqlExpression SqlParser::function() {
   SqlExpression e = made(Kind::kFunction, take());
   expect("(");
-  if (!accept("DISTINCT")) accept("ALL");
+  e.is_distinct = accept("DISTINCT");
+  if (!e.is_distinct) accept("ALL");
   if (!accept("*") && !is_at(")")) list(&e.parts);
   expect(")");
   if (is_at("FILTER") && is(next(), "(")) {
@@ -587,15 +694,18 @@ void SqlParser::selects(SqlQuery* query) {
     } else {
       select(query);
     }
-  } while (accept_union());
+  } while (accept_union(query));
   scope_ = query->selects.front().get();
   order(query);
   scope_ = before;
 }
 
-bool SqlParser::accept_union() {
-  if (accept("UNION")) return accept("ALL"), true;
-  return accept("EXCEPT") || accept("INTERSECT");
+bool SqlParser::accept_union(SqlQuery* query) {
+  const bool is_union = accept("UNION");
+  if (is_union && accept("ALL")) return true;
+  const bool goes_on = is_union || accept("EXCEPT") || accept("INTERSECT");
+  query->is_distinct |= goes_on;
+  return goes_on;
 }
 
 void SqlParser::order(SqlQuery* query) {
@@ -625,7 +735,8 @@ void SqlParser::select(SqlQuery* query) {
   SqlSelect& made = new_select(query);
   scope_ = &made;
   expect("SELECT");
-  if (!accept("DISTINCT")) accept("ALL");
+  made.is_distinct = accept("DISTINCT");
+  if (!made.is_distinct) accept("ALL");
   items(&made);
   if (accept("FROM")) from(&made);
   behind_from(&made);
@@ -636,7 +747,7 @@ void SqlParser::behind_from(SqlSelect* select) {
   if (accept("WHERE")) add(conditions, expression());
   if (accept("GROUP")) {
     expect("BY");
-    list(conditions);
+    list(&select->groups);
   }
   if (accept("HAVING")) add(conditions, expression());
   if (accept("WINDOW")) {
@@ -664,7 +775,7 @@ void SqlParser::items(SqlSelect* select) {
       item.value.text = item.value.word;
     } else {
       item.value = expression();
-      if (accept("AS") || now().sort == SqlToken::kText || is_name(now())) item.name = name();
+      item.name = alias();
     }
     select->items.push_back(std::move(item));
   } while (accept(","));
@@ -686,10 +797,7 @@ void SqlParser::tables(SqlSelect* select) {
 
 bool SqlParser::accept_join() {
   if (accept(",")) return true;
-  constexpr std::string_view kWords[] = {"NATURAL", "LEFT",  "RIGHT", "FULL",
-                                         "INNER",   "CROSS", "OUTER"};
-  while (std::ranges::any_of(kWords, [&](auto word) { return accept(word); })) {
-  }
+  while (is_one_of(now(), kJoins)) ++at_;
   return accept("JOIN");
 }
 
@@ -699,8 +807,7 @@ void SqlParser::table(SqlSelect* select) {
     expect("(");
     tables(select);
     expect(")");
-    SqlTable all;
-    alias(&all);
+    alias();
   } else {
     SqlTable one;
     if (accept("(")) {
@@ -715,7 +822,8 @@ void SqlParser::table(SqlSelect* select) {
       }
     }
     one.text = text_from(begin);
-    alias(&one);
+    one.alias = alias();
+    skip_index();
     select->tables.push_back(std::move(one));
   }
   if (accept("ON")) add(&select->conditions, expression());
@@ -725,8 +833,7 @@ void SqlParser::table(SqlSelect* select) {
   }
 }
 
-void SqlParser::alias(SqlTable* table) {
-  if (accept("AS") || now().sort == SqlToken::kText || is_name(now())) table->alias = name();
+void SqlParser::skip_index() {
   if (is_at("NOT") && is(next(), "INDEXED")) at_ += 2;
   if (accept("INDEXED")) {
     expect("BY");
@@ -744,7 +851,8 @@ SqlSelect& SqlParser::target(SqlQuery* query) {
   table.name = name();
   if (accept(".")) table.schema = std::exchange(table.name, name());
   table.text = text_from(begin);
-  alias(&table);
+  if (accept("AS")) table.alias = name();
+  skip_index();
   made.tables.push_back(std::move(table));
   made.from.push_back(text_from(begin));
   return made;
@@ -788,6 +896,10 @@ void SqlParser::insert() {
     statement_.source_ = query(statement_.query_.get(), nullptr);
   }
   scope_ = &row;
+  if (is_at("ON")) {
+    statement_.excluded_ = std::string(row.tables[0].text) + " AS excluded";
+    statement_.see(statement_.excluded_);
+  }
   while (accept("ON")) {
     expect("CONFLICT");
     if (accept("(")) {
@@ -845,11 +957,7 @@ void SqlParser::create() {
 }
 
 void SqlParser::read() {
-  SqlQuery& query = *(statement_.query_ = std::make_shared<SqlQuery>());
-  if (statement_.around_) {
-    query.around = statement_.around_.get();
-    query.outer = query.around->selects.front().get();
-  }
+  SqlQuery& query = *statement_.query_;
   const size_t begin = at_;
   with(&query);
   if (is_at("SELECT") || is_at("VALUES")) {
@@ -873,14 +981,21 @@ void SqlParser::read() {
   statement_.is_whole_ = !has_failed_ && is_at_end();
 }
 
-SqlStatement::SqlStatement(std::string_view sql, std::string_view rows) {
-  if (!rows.empty()) {
+void SqlStatement::see(std::string_view rows) {
+  if (!around_) {
     around_ = std::make_shared<SqlQuery>();
     around_->selects.push_back(std::make_unique<SqlSelect>());
-    around_->selects.back()->query = around_.get();
-    around_->selects.back()->from.push_back(rows);
+    around_->selects[0]->query = around_.get();
+    query_->around = around_.get();
+    query_->outer = around_->selects[0].get();
   }
-  SqlParser(sql, this).read();
+  around_->selects[0]->from.push_back(rows);
+}
+
+SqlStatement::SqlStatement(std::string_view sql, std::string_view rows, SqlForms forms)
+    : query_(std::make_shared<SqlQuery>()) {
+  if (!rows.empty()) see(rows);
+  SqlParser(sql, forms, this).read();
   if (is_whole_) return;
   query_ = std::make_shared<SqlQuery>();
   source_.reset();
@@ -913,6 +1028,7 @@ void visit(const SqlQuery& query, const Show& show) {
       if (table.query) visit(*table.query, show);
     }
     for (const SqlExpression& condition : select->conditions) visit(condition, show);
+    for (const SqlExpression& group : select->groups) visit(group, show);
   }
   for (const SqlExpression& term : query.order) visit(term, show);
 }
@@ -934,6 +1050,13 @@ std::string unquoted(std::string_view name) {
     i += name[0] != '[' && name[i] == name[0];
   }
   return letters;
+}
+
+std::string name_of(const SqlSelect::Item& item) {
+  if (!item.name.empty()) return unquoted(item.name);
+  if (item.value.kind != SqlExpression::Kind::kName) return std::string(item.value.text);
+  const size_t point = item.value.word.rfind('.');
+  return unquoted(item.value.word.substr(point == std::string_view::npos ? 0 : point + 1));
 }
 
 }  // namespace kob::store

@@ -51,7 +51,8 @@ struct SqlExpression {
   Kind kind = Kind::kNone;
   std::string_view text;  // all of it, with its parentheses
   std::string_view word;
-  int place = 0;  // of a marker, counted from 1 as SQLite counts them
+  int place = 0;             // of a marker, counted from 1 as SQLite counts them
+  bool is_distinct = false;  // count(DISTINCT a)
   std::vector<SqlExpression> parts;
   std::vector<SqlExpression> others;  // of a function: in ORDER BY, FILTER and OVER
   std::shared_ptr<const SqlQuery> query;
@@ -79,8 +80,10 @@ struct SqlSelect {
   std::vector<Item> items;  // of UPDATE, DELETE and INSERT those behind RETURNING
   std::vector<SqlTable> tables;
   std::vector<std::string_view> from;     // " FROM " + the pieces of its clause with commas between
-  std::vector<SqlExpression> conditions;  // ON, WHERE, GROUP BY, HAVING, windows
-  const SqlQuery* query = nullptr;        // of which it is a part
+  std::vector<SqlExpression> conditions;  // ON, WHERE, HAVING, windows
+  std::vector<SqlExpression> groups;      // behind GROUP BY
+  bool is_distinct = false;
+  const SqlQuery* query = nullptr;  // of which it is a part
 };
 
 // SELECTs that give one result, by UNION and its like.
@@ -94,6 +97,7 @@ struct SqlQuery {
   std::string_view with;  // "WITH a AS (...), b AS (...)", or empty
   std::vector<Named> named;
   std::vector<std::unique_ptr<SqlSelect>> selects;
+  bool is_distinct = false;          // with other words between them than UNION ALL
   std::vector<SqlExpression> order;  // terms of ORDER BY, and LIMIT
   // Around it. Only the value of an expression sees the tables there (`outer`); a sub-select in
   // FROM and one of WITH don't, but they see what `around` has by WITH.
@@ -101,11 +105,17 @@ struct SqlQuery {
   const SqlSelect* outer = nullptr;
 };
 
+// SQLite refuses "DATE '2021-01-31'", "seen::date", "EXTRACT(YEAR FROM seen)" and "INTERVAL '1
+// day'", or takes the first one for a column with another name. Where they are understood, the
+// first two are a kCast, and the others a kFunction.
+enum class SqlForms { kSqlite, kStandardToo };
+
 class SqlStatement {
  public:
   // `rows` are those around it that it sees, too, as they stand behind FROM: a statement within a
   // trigger has "visits AS new, visits AS old". They must stay as well.
-  explicit SqlStatement(std::string_view sql, std::string_view rows = {});
+  explicit SqlStatement(std::string_view sql, std::string_view rows = {},
+                        SqlForms forms = SqlForms::kSqlite);
   SqlStatement(const SqlStatement&) = delete;
 
   // Was all of it understood? SQLite refuses most of what isn't, but for statements without tables
@@ -133,7 +143,9 @@ class SqlStatement {
 
  private:
   friend class SqlParser;
+  void see(std::string_view rows);  // around it
   bool is_whole_ = false;
+  std::string excluded_;  // what stands behind FROM for the rows that meet a conflict
   std::string_view verb_, made_;
   std::shared_ptr<SqlQuery> around_, query_, source_;
   std::vector<std::string_view> columns_;
@@ -145,6 +157,8 @@ void visit(const SqlStatement& statement, const std::function<void(const SqlExpr
 
 // The letters of a name that may stand in quotes.
 std::string unquoted(std::string_view name);
+// What SQLite calls a column of the result, but for capitals.
+std::string name_of(const SqlSelect::Item& item);
 
 }  // namespace kob::store
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "own/database/result.h"
+#include "own/database/standard_forms.h"
 
 namespace kob::store {
 
@@ -205,6 +206,7 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   *code = prepare(database, sql, made.get());
   if (*code == SQLITE_ERROR && add_missing && add_missing(sqlite3_errmsg(database)))
     return take(database, sql, code);
+  if (*code == SQLITE_ERROR && word) *code = spell(database, sql, &made);
   if (made->handle && word) *code = reword(database, &made);
   if (*code && (*code & 0xff) != SQLITE_ERROR) results.note(database, *code);
   if (!made->handle) return nullptr;
@@ -233,6 +235,19 @@ int StatementCache::prepare(sqlite3* database, std::string_view sql, Prepared* s
   return code;
 }
 
+// For a text that SQLite has refused. Its complaint stays where the forms are not to blame.
+int StatementCache::spell(sqlite3* database, std::string_view sql,
+                          std::unique_ptr<Prepared>* statement) {
+  Wording wording = without_standard_forms(sql);
+  if (wording.refused) results.note(std::move(wording.refused));
+  if (wording.sql.empty()) return SQLITE_ERROR;
+  auto made = std::make_unique<Prepared>();
+  made->asked = sql;
+  const int code = prepare(database, wording.sql, made.get());
+  *statement = std::move(made);
+  return code;
+}
+
 int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* statement) {
   Wording wording = word(**statement);
   if (wording.refused) {
@@ -243,7 +258,8 @@ int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* stateme
   int code = SQLITE_OK;
   if (!wording.sql.empty()) {
     auto made = std::make_unique<Prepared>();
-    made->asked = sqlite3_sql((*statement)->handle);
+    made->asked = (*statement)->sql();
+    made->spelled = (*statement)->sqlites_sql();
     code = prepare(database, wording.sql, made.get());
     *statement = std::move(made);
   }

@@ -43,8 +43,11 @@ struct Wording {
 struct Prepared {
   ~Prepared() { sqlite3_finalize(handle); }
   bool undoes() const { return is_transaction && changes_everything; }  // a rollback, or a part
-  // As it was asked for.
-  const char* sql() const { return asked.empty() ? sqlite3_sql(handle) : asked.c_str(); }
+  // As it was asked for, and the same as SQLite writes it (standard_forms.h).
+  const char* sql() const { return asked.empty() ? sqlites_sql() : asked.c_str(); }
+  const char* sqlites_sql() const {
+    return spelled.empty() ? sqlite3_sql(handle) : spelled.c_str();
+  }
 
   sqlite3_stmt* handle = nullptr;
   std::vector<std::string> reads, writes;
@@ -59,7 +62,7 @@ struct Prepared {
   bool writes_file = false;    // and not only what is temporary
   int64_t schema = 0;          // by which it was prepared, see Results::schema
   mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
-  std::string asked;                                 // where SQLite got other words
+  std::string asked, spelled;                        // where SQLite got other words
   std::vector<DateMarker> dates;
   std::string unless;  // see Wording
 };
@@ -137,6 +140,7 @@ class StatementCache {
 
  private:
   int prepare(sqlite3* database, std::string_view sql, Prepared* statement);
+  int spell(sqlite3* database, std::string_view sql, std::unique_ptr<Prepared>* statement);
   int reword(sqlite3* database, std::unique_ptr<Prepared>* statement);
   static constexpr size_t kMost = 40;
   std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <charconv>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "own/database/columns.h"
 #include "own/database/dates.h"
 #include "own/database/expression_types.h"
 #include "own/database/sql_definitions.h"
+#include "own/database/sql_edits.h"
 #include "own/database/sql_tree.h"
 #include "own/streams/former_rows.h"
 #include "server/store/database/sql_tokens.h"
@@ -50,7 +52,7 @@ std::shared_ptr<const Columns> ask_for_dates(Session& s, const std::string& tabl
   if (dates->empty()) return dates;
   Statement indexes = s.database.prepare(
       "SELECT of_index.name, seqno FROM pragma_index_list(?) AS list, pragma_index_info(list.name) "
-      "AS of_index");
+      "AS of_index WHERE NOT list.partial");
   for (indexes.bind(1, std::string_view(table)); indexes.step();)
     for (TablesWithDates::Column& column : *dates)
       if (column.name == indexes.bytes(0))
@@ -106,7 +108,8 @@ class DatesInSql {
         tables_(std::move(tables)),
         statement_(explained(sql), rows_around),
         is_kept_(purpose == For::kKeeping || statement_.verb() == "CREATE"),
-        types_(s, statement_) {}
+        types_(s, statement_),
+        edits_(sql) {}
   Wording word();
 
  private:
@@ -127,12 +130,14 @@ class DatesInSql {
   void look_at_comparison(const SqlExpression& e);
   void look_at_function(const SqlExpression& e);
   void refuse_pattern(const SqlExpression& e);
+  void refuse_difference(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void meet(const Expressions& all, Use what = Use::kComparison);
   void look_at_sum(const SqlExpression& e);
   void look_at_difference(const SqlExpression& e);
   void unite(const SqlQuery& query);
   void narrow(const SqlExpression& e);
+  bool test_texts_apart(const SqlExpression& e);
 
   // --- What becomes a date
   void convert(const SqlExpression& e, Dated to, Use what);
@@ -143,12 +148,13 @@ class DatesInSql {
   void convert_column(const SqlQuery& query, size_t column, Dated to, Use what);
   void convert_held(const SqlExpression& name);
   void convert_markers();
+  void check_text(const SqlExpression& e, Dated to);
   void convert_cast(const SqlExpression& e);
+  void convert_to_moment(const SqlExpression& cast);
   void convert_to_text(const SqlExpression& e);
   void wrap(const SqlExpression& e, Dated to, Use what);
   void surround(std::string_view text, std::string before, std::string behind) {
-    edits_.push_back({text.data(), false, std::move(before)});
-    edits_.push_back({text.data() + text.size(), true, std::move(behind)});
+    edits_.surround(text, std::move(before), std::move(behind));
   }
 
   // --- What is put in order, and written
@@ -164,8 +170,6 @@ class DatesInSql {
   void refuse(const std::string& why) {
     if (!wording_.refused) wording_.refused = {kWrongSql, from_utf8(why)};
   }
-  void keep_names();
-  std::string text() const;
 
   Session& s_;
   const std::string_view sql_;
@@ -175,12 +179,8 @@ class DatesInSql {
   ExpressionTypes types_;
   std::vector<const SqlQuery*> queries_;
   std::vector<const char*> names_;  // that may be those of dates: where they begin
-  struct Edit {
-    const char* place;
-    bool is_end;
-    std::string text;
-  };
-  std::vector<Edit> edits_;  // those of an expression come before those of its parts
+  SqlEdits edits_;
+  std::set<const char*> texts_;  // that are dates now
   struct Marker {
     const SqlExpression* e;
     Dated to;
@@ -205,8 +205,8 @@ Wording DatesInSql::word() {
   write();
   visit(statement_, [this](const SqlExpression& e) { look_at(e); });
   convert_markers();
-  keep_names();
-  if (!wording_.refused && !edits_.empty()) wording_.sql = text();
+  for (const SqlQuery* query : queries_) edits_.keep_names(*query);
+  if (!wording_.refused && !edits_.empty()) wording_.sql = edits_.text();
   return std::move(wording_);
 }
 
@@ -214,8 +214,9 @@ Wording DatesInSql::word() {
 
 // Words by which SQL itself makes dates.
 bool names_date(std::string_view word) {
-  constexpr std::string_view kWords[] = {"CURRENT_DATE", "CURRENT_TIMESTAMP", "date", "datetime",
-                                         "timestamp"};
+  constexpr std::string_view kWords[] = {"CURRENT_DATE", "CURRENT_TIMESTAMP", "date",
+                                         "datetime",     "timestamp",         "time",
+                                         "timestamptz",  "realdate"};
   return std::ranges::any_of(kWords, [&](auto one) { return is_same_word(one, word); });
 }
 
@@ -334,7 +335,7 @@ void DatesInSql::look_at_comparison(const SqlExpression& e) {
   constexpr std::string_view kComparisons[] = {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"};
   if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
     narrow(e);
-    meet(e.parts[0], e.parts[1], e.is("IN"));
+    if (!test_texts_apart(e)) meet(e.parts[0], e.parts[1], e.is("IN"));
   } else if (e.is("BETWEEN")) {
     if (e.parts[0].kind != Kind::kList) return meet({&e.parts[0], &e.parts[1], &e.parts[2]});
     meet(e.parts[0], e.parts[1], false);
@@ -388,9 +389,17 @@ void DatesInSql::unite(const SqlQuery& query) {
 void DatesInSql::look_at_function(const SqlExpression& e) {
   const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
   if (is("nullif") && e.parts.size() == 2) meet({&e.parts[0], &e.parts[1]});
-  if ((is("min") || is("max")) && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
+  const bool has_order = is("min") || is("max") || (is("count") && e.is_distinct);
+  if (has_order && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
+  if (is("strftime") && e.parts.size() > 1) refuse_difference(e.parts[1]);
   for (const SqlExpression& term : e.others)  // of a window
     if (term.kind == Kind::kName) order_by(term, term);
+}
+
+// SQLite would take a few days for some in the year 4714 before Christ.
+void DatesInSql::refuse_difference(const SqlExpression& e) {
+  if (e.is("-") && e.parts.size() == 2 && dated(e.parts[0]) && dated(e.parts[1]))
+    refuse(std::string(e.text) + " is a number of days, and no date that has parts");
 }
 
 // The digits of a Julian day are no text that anybody looks for.
@@ -475,6 +484,25 @@ void DatesInSql::meet(const Expressions& all, Use what) {
   }
 }
 
+// A text that another program has left in a column is greater than all numbers. So "seen >
+// '2021-01-31'" can stay as SQLite knows it from an index for such rows alone, and what is a text
+// is tested besides.
+bool DatesInSql::test_texts_apart(const SqlExpression& e) {
+  const bool is_turned = e.word[0] == '<';
+  if (!(is_turned || e.word[0] == '>') || e.is("<>")) return false;
+  const SqlExpression &name = e.parts[is_turned], &value = e.parts[!is_turned];
+  if (name.kind != Kind::kName || value.kind != Kind::kText || is_kept_) return false;
+  const Dated is = dated(name);
+  if (!is.is_held() || !may_hold_text(name.word)) return false;
+  const std::string word(name.word);
+  surround(e.text, "(",
+           " AND (" + word + " < '' OR kob_date(" + word + ", " + std::to_string(is.size) + ") " +
+               (e.word.size() > 1 ? ">= " : "> ") + "kob_date(" + std::string(value.text) + ", " +
+               std::to_string(is.size) + ")))");
+  convert_text(value, is, Use::kComparison);
+  return true;
+}
+
 // An index of texts still finds moments: their clocks are no more than a day away from UTC. Where a
 // row has a number it is less than all texts.
 void DatesInSql::narrow(const SqlExpression& e) {
@@ -501,9 +529,12 @@ void DatesInSql::narrow(const SqlExpression& e) {
 // --- What becomes a date ------------------------------------------------------------------------
 
 void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
+  const bool becomes_moment = to.is_moment() && what == Use::kWriting && !is_kept_;
+  if (becomes_moment) surround(e.text, "kob_new_moment(", ")");
   // The text has no milliseconds: what was written just now would be later.
   const bool is_now = e.kind == Kind::kConstant && is_same_word(e.word, "CURRENT_TIMESTAMP");
   if (is_now && !to.is_half()) return surround(e.text, "coalesce(julianday('now'), ", ")");
+  if (becomes_moment) return;
   if (is_kept_) {
     if (to.size == GX_SIZE_TIME_ONLY)
       return surround(e.text, "julianday('1899-12-30 ' || time(", "))");
@@ -522,13 +553,25 @@ void DatesInSql::convert_cast(const SqlExpression& e) {
   const SqlExpression& value = e.parts[0];
   if (const DeclaredType date = date_of_cast(e); date.kob_type) {
     const Dated to{date.kob_type, date.size};
+    if (to.is_moment()) return convert_to_moment(e);
     if (value.kind == Kind::kText) return convert_text(value, to, Use::kComparison);
     if (is_kept_) return wrap(value, to, Use::kWriting);
-    surround(value.text, "kob_new_date(kob_date(", ", 0), " + std::to_string(to.size) + ")");
+    const bool is_moment = dated(value).is_moment();
+    const char* read_as = is_moment ? "), " : to.size == GX_SIZE_TIME_ONLY ? ", -4), " : ", 0), ";
+    surround(value.text, is_moment ? "kob_new_date(kob_utc(" : "kob_new_date(kob_date(",
+             read_as + std::to_string(to.size) + ")");
   } else if (const int32_t type = type_of(e.word).kob_type;
              type == GX_STRING_TYPE || type == GX_NSTRING_TYPE) {
     convert_to_text(value);
   }
+}
+
+// Moments are texts, of which SQLite would make a number for this type.
+void DatesInSql::convert_to_moment(const SqlExpression& cast) {
+  const SqlExpression& value = cast.parts[0];
+  if (value.kind == Kind::kText) check_text(value, {GX_TIMESTAMP_TZ});
+  const std::string function = is_kept_ ? "(" : "kob_new_moment(";
+  edits_.rewrite(cast.text, value.text, "CAST(" + function, ") AS text)");
 }
 
 void DatesInSql::convert_to_text(const SqlExpression& e) {
@@ -570,7 +613,7 @@ void DatesInSql::refuse_column(const SqlExpression& name, Use what) {
   const auto has = [&](std::string_view part) {
     return !std::ranges::search(declaration, part, is_same_letter).empty();
   };
-  if (what == Use::kComparison && (has("char") || has("text")))
+  if (what != Use::kWriting && (has("char") || has("text")))
     refuse(column + " holds texts: write CAST(" + column + " AS timestamp)");
   if (has("int")) refuse(column + " holds whole numbers, which are no dates");
 }
@@ -592,7 +635,7 @@ bool is_small_number(const SqlExpression& e) {
 void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
   switch (e.kind) {
     case Kind::kNumber:
-      if (what != Use::kChoice && is_small_number(e)) refuse_number(e);
+      if (is_small_number(e)) refuse_number(e);
       return;
     case Kind::kBlob:
     case Kind::kNone:
@@ -608,13 +651,15 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
       break;
   }
   if (const Dated is = dated(e)) {
+    if (to.is_moment() && what == Use::kWriting) return wrap(e, to, what);
     const bool is_cut = what == Use::kWriting && to.is_half() && is.size != to.size;
-    if (is.is_text || is_cut) return wrap(e, to, what);
-    if (is.is_moment()) wrap(e, what == Use::kWriting ? to : is, what);
-    return;
+    if (is.is_text || (is_cut && !is.is_moment())) return wrap(e, to, what);
+    if (!is.is_moment()) return;
+    if (what != Use::kWriting || is_kept_) return wrap(e, what == Use::kWriting ? to : is, what);
+    return surround(e.text, "kob_new_date(kob_utc(", "), " + std::to_string(to.size) + ")");
   }
-  if (what != Use::kChoice) refuse_column(e, what);
-  if (what != Use::kChoice && is_small_number(e)) refuse_number(e);
+  refuse_column(e, what);
+  if (is_small_number(e)) refuse_number(e);
   if (!is_number(types_.of(e).kob_type)) wrap(e, to, what);
 }
 
@@ -622,11 +667,18 @@ void DatesInSql::refuse_number(const SqlExpression& e) {
   refuse(std::string(e.text) + " is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
 }
 
-void DatesInSql::convert_text(const SqlExpression& e, Dated to, Use what) {
+void DatesInSql::check_text(const SqlExpression& e, Dated to) {
   const std::string text = unquoted(e.word);
   const auto date = to.is_moment() ? moment_in(text) : date_in(text, to.size);
   if (!date) refuse("'" + text + "' is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
-  wrap(e, to, what);
+}
+
+void DatesInSql::convert_text(const SqlExpression& e, Dated to, Use what) {
+  check_text(e, to);
+  if (to.is_moment()) return wrap(e, to, what);
+  const std::optional<double> date = date_in(unquoted(e.word), to.size);
+  // In the same words as within an index, which SQLite would not use else.
+  if (date && texts_.insert(e.text.data()).second) edits_.replace(e.text, julian_day_in_sql(*date));
 }
 
 void DatesInSql::convert_column(const SqlQuery& query, size_t column, Dated to, Use what) {
@@ -672,12 +724,23 @@ void DatesInSql::convert_markers() {
 // --- Orders -------------------------------------------------------------------------------------
 
 void DatesInSql::order(const SqlQuery& query) {
-  const std::vector<SqlSelect::Item>& items = query.selects.front()->items;
-  for (const SqlExpression& term : query.order) {
-    size_t place = 0;  // "ORDER BY 2"
-    if (term.kind == Kind::kNumber)
-      std::from_chars(term.text.data(), term.text.data() + term.text.size(), place);
-    order_by(term, place > 0 && place <= items.size() ? items[place - 1].value : term);
+  const auto order_all = [this](const std::vector<SqlExpression>& terms,
+                                const std::vector<SqlSelect::Item>& items) {
+    for (const SqlExpression& term : terms) {
+      size_t place = 0;  // "ORDER BY 2"
+      if (term.kind == Kind::kNumber)
+        std::from_chars(term.text.data(), term.text.data() + term.text.size(), place);
+      order_by(term, place > 0 && place <= items.size() ? items[place - 1].value : term);
+    }
+  };
+  order_all(query.order, query.selects.front()->items);
+  for (const auto& select : query.selects) {
+    order_all(select->groups, select->items);
+    // Equal moments may have other texts. What a view shows has to stay as it is.
+    const bool is_distinct =
+        select->is_distinct || (query.is_distinct && &select == &query.selects[0]);
+    if (is_distinct && !is_kept_)
+      for (const SqlSelect::Item& item : select->items) order_by(item.value, item.value);
   }
 }
 
@@ -717,8 +780,8 @@ void DatesInSql::write_value(const SqlExpression& value, Dated column) {
       column.type == GX_INT16_TYPE || column.type == GX_INT32_TYPE || column.type == GX_INT64_TYPE;
   if (is_whole && dated(value))
     refuse(std::string(value.text) + " is a date, and is written into a column of whole numbers");
-  if (column.is_moment() && !is_kept_ && dated(value).is_held())
-    surround(value.text, "kob_new_moment(", ")");
+  if (column.is_moment() && !is_kept_ && !dated(value).is_moment())
+    convert(value, column, Use::kWriting);
 }
 
 void DatesInSql::write() {
@@ -779,41 +842,6 @@ void DatesInSql::write_all(const SqlQuery& rows, const std::vector<Dated>& colum
              ") SELECT " + values + " FROM kob_given WHERE true");
 }
 
-// SQLite calls what is computed by its text.
-void DatesInSql::keep_names() {
-  std::vector<Edit> names;
-  for (const SqlQuery* query : queries_) {
-    if (Tokens(query->text).is("VALUES")) continue;
-    for (const SqlSelect::Item& item : query->selects.front()->items) {
-      const std::string_view text = item.value.text;
-      const char* const end = text.data() + text.size();
-      const bool is_changed = std::ranges::any_of(
-          edits_, [&](const Edit& edit) { return edit.place >= text.data() && edit.place <= end; });
-      if (is_changed && item.name.empty())
-        names.push_back({end, true, " AS " + quoted(from_utf8(text))});
-    }
-  }
-  edits_.insert(edits_.begin(), names.begin(), names.end());  // they end last
-}
-
-std::string DatesInSql::text() const {
-  // What ends at a place comes before what begins there, and the innermost ends first.
-  std::vector<const Edit*> order;
-  for (const Edit& edit : edits_) order.push_back(&edit);
-  std::ranges::sort(order, [](const Edit* a, const Edit* b) {
-    if (a->place != b->place) return a->place < b->place;
-    if (a->is_end != b->is_end) return a->is_end;
-    return a->is_end ? a > b : a < b;
-  });
-  std::string all;
-  const char* copied = sql_.data();
-  for (const Edit* edit : order) {
-    all.append(copied, edit->place).append(edit->text);
-    copied = edit->place;
-  }
-  return all.append(copied, sql_.data() + sql_.size());
-}
-
 // --- Definitions --------------------------------------------------------------------------------
 
 // Whatever a definition names may be a table.
@@ -828,39 +856,22 @@ std::vector<std::string> tables_in(Session& s, std::string_view sql) {
   return tables;
 }
 
-std::string default_of(const DefinedExpression& e) {
-  const DeclaredType column = type_of(e.rows);
-  if (column.kob_type != GX_DATE_TYPE) return {};
-  return held_default(from_utf8(unquoted(e.text)), column.size).value_or("");
-}
-
 // A trigger, an index, a table or a column with conditions on dates.
 Wording wording_of_definition(Session& s, std::string_view sql) {
-  Wording all;
-  const std::vector<DefinedExpression> expressions = defined_expressions(sql);
-  if (expressions.empty()) return all;
-  const std::vector<std::string> tables = tables_in(s, sql);
-  const char* copied = sql.data();
-  for (const DefinedExpression& e : expressions) {
-    std::string instead;
-    if (e.kind == DefinedExpression::kDefault) {
-      instead = default_of(e);
-    } else {
-      const bool is_value = e.kind == DefinedExpression::kValue;
-      const std::string before = is_value ? "SELECT * FROM " + e.rows + " WHERE " : "";
-      const std::string statement = before + std::string(e.text);
-      Wording one = DatesInSql(s, statement, tables, DatesInSql::For::kKeeping,
-                               is_value ? "" : std::string_view(e.rows))
-                        .word();
-      if (one.refused) return one;
-      if (!one.sql.empty()) instead = one.sql.substr(before.size());
+  std::optional<std::vector<std::string>> tables;  // looked for when there is an expression
+  return word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {
+    if (e.kind != DefinedExpression::kDefault) {
+      if (!tables) tables = tables_in(s, sql);
+      const bool is_statement = e.kind == DefinedExpression::kStatement;
+      const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
+      return DatesInSql(s, statement, *tables, DatesInSql::For::kKeeping, rows).word();
     }
-    if (instead.empty()) continue;
-    all.sql.append(copied, e.text.data()).append(instead);
-    copied = e.text.data() + e.text.size();
-  }
-  if (!all.sql.empty()) all.sql.append(copied, sql.data() + sql.size());
-  return all;
+    const DeclaredType column = type_of(e.rows);
+    Wording wording;
+    if (column.kob_type == GX_DATE_TYPE)
+      wording.sql = held_default(from_utf8(unquoted(e.text)), column.size).value_or("");
+    return wording;
+  });
 }
 
 // --- Which statements ---------------------------------------------------------------------------
@@ -868,7 +879,7 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
 // Does it make dates by itself, which need no table? Looked for in each statement, so that this
 // takes no tokens.
 bool makes_dates(std::string_view sql) {
-  constexpr std::string_view kWords[] = {"current_", "as date", "as timestamp"};
+  constexpr std::string_view kWords[] = {"current_", "as date", "as time", "as realdate"};
   return std::ranges::any_of(kWords, [&](std::string_view word) {
     return !std::ranges::search(sql, word, is_same_letter).empty();
   });
@@ -923,7 +934,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
     bool& is_at_work;
   } const end{s.dates->is_at_work};
   forget_old(s, statement);
-  const std::string_view sql = statement.sql();
+  const std::string_view sql = statement.sqlites_sql();
   const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
   const std::string former = writes ? update_by_former_rows(s, sql) : "";
   std::vector<std::string> tables = tables_of(s, statement, sql);

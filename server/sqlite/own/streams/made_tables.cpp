@@ -60,7 +60,7 @@ std::string declared_columns(Session& s, const Cursor& result, bool is_temporary
 }  // namespace
 
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
-  const std::string sql = cursor.statement.sql();
+  const std::string sql = cursor.statement.prepared().sqlites_sql();
   if (!Tokens(sql).is("CREATE") || cursor.statement.num_markers()) return std::nullopt;
   const SqlStatement tree(sql);
   if (tree.verb() != "CREATE") return std::nullopt;

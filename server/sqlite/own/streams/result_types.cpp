@@ -57,7 +57,7 @@ DeclaredType type_of_union(Session& s, const Statement& statement, int column,
 
 std::vector<DeclaredType> find_types(Session& s, const Statement& statement,
                                      const std::vector<DeclaredType>& markers, bool has_union) {
-  const std::string sql = statement.sql();
+  const std::string sql = statement.prepared().sqlites_sql();
   const SqlStatement tree(sql);
   std::vector<DeclaredType> found = ExpressionTypes(s, tree, markers).of_result(), types;
   const int count = statement.num_columns();

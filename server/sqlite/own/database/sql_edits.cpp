@@ -1,0 +1,52 @@
+#include "own/database/sql_edits.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "server/store/database/sql_tokens.h"
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+
+void SqlEdits::rewrite(std::string_view outer, std::string_view inner, std::string before,
+                       std::string behind) {
+  const char* const end = inner.data() + inner.size();
+  edits_.push_back(
+      {outer.data(), static_cast<size_t>(inner.data() - outer.data()), false, std::move(before)});
+  edits_.push_back(
+      {end, static_cast<size_t>(outer.data() + outer.size() - end), true, std::move(behind)});
+}
+
+void SqlEdits::keep_names(const SqlQuery& query) {
+  if (query.selects.empty() || Tokens(query.text).is("VALUES")) return;
+  std::vector<Edit> names;
+  for (const SqlSelect::Item& item : query.selects.front()->items) {
+    const std::string_view text = item.value.text;
+    const char* const end = text.data() + text.size();
+    const bool is_changed = std::ranges::any_of(
+        edits_, [&](const Edit& edit) { return edit.place >= text.data() && edit.place <= end; });
+    if (is_changed && item.name.empty())
+      names.push_back({end, 0, true, " AS " + quoted(from_utf8(name_of(item)))});
+  }
+  edits_.insert(edits_.begin(), names.begin(), names.end());  // they end last
+}
+
+std::string SqlEdits::text() const {
+  // What ends at a place comes before what begins there, and the innermost ends first.
+  std::vector<const Edit*> order;
+  for (const Edit& edit : edits_) order.push_back(&edit);
+  std::ranges::sort(order, [](const Edit* a, const Edit* b) {
+    if (a->place != b->place) return a->place < b->place;
+    if (a->is_end != b->is_end) return a->is_end;
+    return a->is_end ? a > b : a < b;
+  });
+  std::string all;
+  const char* copied = sql_.data();
+  for (const Edit* edit : order) {
+    all.append(copied, edit->place).append(edit->text);
+    copied = edit->place + edit->length;
+  }
+  return all.append(copied, sql_.data() + sql_.size());
+}
+
+}  // namespace kob::store
