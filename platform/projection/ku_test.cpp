@@ -95,6 +95,26 @@ TEST(Projection, APlaneHasPlacesAroundTheAreaThatItIsMadeFor) {
   EXPECT_GT(places.maxy, 7e6);
 }
 
+// Wherever a chart may lead, it leads to no place twice: around poles, across the 180th meridian.
+TEST(Projection, AChartHoldsTheAreaThatItsSystemIsMadeFor) {
+  const struct {
+    int32_t code;
+    GX_ENVELOPE area;
+  } cases[] = {{3031, {-4e6, -4e6, 4e6, 4e6}},       {3413, {-4e6, -4e6, 4e6, 4e6}},
+               {3460, {1.8e6, 3.6e6, 2.3e6, 4.8e6}}, {32660, {-1e6, -3e6, 2e6, 9e6}},
+               {3857, {-2e7, -2e7, 2e7, 2e7}},       {4326, {-180, -90, 180, 90}}};
+  for (const auto& [code, area] : cases) {
+    GX_ENVELOPE chart{};
+    ASSERT_TRUE(ku_coordsys_chart(system(code).get(), &chart)) << code;
+    EXPECT_TRUE(chart.minx <= area.minx && chart.miny <= area.miny && chart.maxx >= area.maxx &&
+                chart.maxy >= area.maxy)
+        << code << ": " << chart.minx << " " << chart.miny << " " << chart.maxx << " "
+        << chart.maxy;
+  }
+  GX_ENVELOPE chart{};
+  EXPECT_FALSE(ku_coordsys_chart(nullptr, &chart));
+}
+
 // Many programs write that a system lies no way from WGS 84.
 TEST(Projection, AWayToWgs84ThatMovesNothingIsNone) {
   const std::string text =

@@ -29,6 +29,17 @@ std::vector<GX_POINT> border_of(const GX_ENVELOPE& box) {
   return border;
 }
 
+// Places all over a box.
+std::vector<GX_POINT> grid_of(const GX_ENVELOPE& box) {
+  constexpr int kParts = 16;  // of a side
+  std::vector<GX_POINT> places;
+  for (int i = 0; i <= kParts; ++i)
+    for (int j = 0; j <= kParts; ++j)
+      places.push_back({std::lerp(box.minx, box.maxx, static_cast<double>(i) / kParts),
+                        std::lerp(box.miny, box.maxy, static_cast<double>(j) / kParts)});
+  return places;
+}
+
 GX_ENVELOPE box_of(const std::vector<GX_POINT>& points) {
   const auto [left, right] = std::ranges::minmax(points, {}, &GX_POINT::x);
   const auto [low, high] = std::ranges::minmax(points, {}, &GX_POINT::y);
@@ -55,6 +66,18 @@ class Plane {
       return false;
     for (size_t i = 0; i < there.size(); ++i)
       if (!(std::hypot(there[i].x - border[i].x, there[i].y - border[i].y) * metres() < 1))
+        return false;
+    return true;
+  }
+
+  // Does the way to the earth lead back from all over the box? Then it leads to no place twice.
+  bool leads_back(const GX_ENVELOPE& box) const {
+    std::vector<GX_POINT> here = grid_of(box), there = here;
+    if (transform(system_, earth_, nullptr, true, there.size(), there.data(), nullptr) ||
+        transform(earth_, system_, nullptr, true, there.size(), there.data(), nullptr))
+      return false;
+    for (size_t i = 0; i < there.size(); ++i)
+      if (!(std::hypot(there[i].x - here[i].x, there[i].y - here[i].y) * metres() < 1))
         return false;
     return true;
   }
@@ -114,22 +137,24 @@ std::optional<GX_ENVELOPE> area_of_use(const Definition& system) {
   return ask(known.get()) ? std::optional(area) : std::nullopt;
 }
 
-// People keep neighbouring countries in their own system, too, so the area grows to all sides as
-// far as it stays whole.
-std::optional<Places> find_places(const Definition& system) {
-  const Plane plane(system);
+// What a system is made for.
+std::optional<GX_ENVELOPE> first_box(const Plane& plane, const Definition& system) {
   const auto area = area_of_use(system);
-  const auto start = area ? plane.box_around(*area) : plane.box_of_origin();
-  if (!start || !plane.is_whole(*start)) return std::nullopt;
-  GX_ENVELOPE places = *start;
+  return area ? plane.box_around(*area) : plane.box_of_origin();
+}
+
+// People keep neighbouring countries in their own system, too, so the box grows to all sides as far
+// as it stays good.
+template <class IsGood>
+GX_ENVELOPE grown(const Plane& plane, GX_ENVELOPE box, IsGood&& is_good) {
   const auto grow = [&](double by) {
     for (const auto& [side, way] : {std::pair{&GX_ENVELOPE::minx, -by},
                                     {&GX_ENVELOPE::miny, -by},
                                     {&GX_ENVELOPE::maxx, by},
                                     {&GX_ENVELOPE::maxy, by}}) {
-      GX_ENVELOPE wider = places;
+      GX_ENVELOPE wider = box;
       wider.*side += way;
-      if (plane.is_whole(wider)) places = wider;
+      if (is_good(wider)) box = wider;
     }
   };
   // By turns: a side that went far at once would keep the others from growing.
@@ -137,7 +162,30 @@ std::optional<Places> find_places(const Definition& system) {
   const double step = 500 * kKilometre / plane.metres();
   for (int i = 0; i < kMostSteps; ++i) grow(step);
   for (const double part : {0.5, 0.25, 0.125}) grow(step * part);
+  return box;
+}
+
+std::optional<Places> find_places(const Definition& system) {
+  const Plane plane(system);
+  const auto start = first_box(plane, system);
+  if (!start || !plane.is_whole(*start)) return std::nullopt;
+  const GX_ENVELOPE places =
+      grown(plane, *start, [&](const GX_ENVELOPE& box) { return plane.is_whole(box); });
   return Places{places, plane.on_earth(places)};
+}
+
+std::optional<GX_ENVELOPE> find_chart(const Definition& system) {
+  const Plane plane(system);
+  const auto start = first_box(plane, system);
+  if (!start) return std::nullopt;
+  const auto leads_back = [&](const GX_ENVELOPE& box) { return plane.leads_back(box); };
+  // An area may end where its map does, and the box around it beyond.
+  for (const double part : {0.0, 1e-9, 0.1, 0.25}) {
+    const double x = part * (start->maxx - start->minx), y = part * (start->maxy - start->miny);
+    const GX_ENVELOPE box{start->minx + x, start->miny + y, start->maxx - x, start->maxy - y};
+    if (leads_back(box)) return grown(plane, box, leads_back);
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -157,4 +205,22 @@ int32_t ku_projcs_places(const KU_COORDSYS* projcs, GX_ENVELOPE* places, GX_ENVE
   if (places) *places = system.places->in_plane;
   if (on_earth) *on_earth = system.places->on_earth;
   return 1;
+}
+
+int32_t ku_coordsys_chart(const KU_COORDSYS* system, GX_ENVELOPE* chart) {
+  using namespace kob::projection;
+  if (ku_geogcs_p(system)) {
+    const double quarter = M_PI / 2 / ku_unit_factor(ku_geogcs_unit(system));
+    *chart = {-2 * quarter, -quarter, 2 * quarter, quarter};
+    return 1;
+  }
+  if (!ku_projcs_p(system) || !system->definition->base) return 0;
+  const Definition& definition = *system->definition;
+  try {
+    std::call_once(definition.chart_is_known, [&] { definition.chart = find_chart(definition); });
+  } catch (const std::exception&) {
+    return 0;
+  }
+  if (definition.chart) *chart = *definition.chart;
+  return definition.chart.has_value();
 }

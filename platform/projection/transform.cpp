@@ -1,5 +1,6 @@
+#include <algorithm>
 #include <cmath>
-#include <deque>
+#include <list>
 #include <optional>
 #include <vector>
 
@@ -57,21 +58,24 @@ std::vector<Step> make_steps(const Definition& from, const Definition& to,
   return result;
 }
 
-// Making a pipeline takes a thousand times as long as moving a point, so a thread keeps its last
-// ones.
+// Making a pipeline takes a thousand times as long as moving a point, so a thread keeps those that
+// it used last. A map may have dozens of layers, each in a system of its own, and a way there and
+// back.
 Pipeline& find_pipeline(const Definition& from, const Definition& to,
                         const Definition* transformation, bool forward) {
-  static constexpr size_t kKept = 16;
+  static constexpr size_t kKept = 128;
   context();  // made first, so that it goes last when the thread ends
-  auto& pipelines = kept_by_thread<std::deque<Pipeline>>();
+  auto& pipelines = kept_by_thread<std::list<Pipeline>>();
 
   std::string key = from.text + '\n' + to.text;
   if (transformation) key += (forward ? "\n+" : "\n-") + transformation->text;
-  for (Pipeline& pipeline : pipelines) {
-    if (pipeline.key == key) return pipeline;
+  const auto known = std::ranges::find(pipelines, key, &Pipeline::key);
+  if (known != pipelines.end()) {
+    pipelines.splice(pipelines.begin(), pipelines, known);
+    return pipelines.front();
   }
-  if (pipelines.size() == kKept) pipelines.pop_front();
-  return pipelines.emplace_back(Pipeline{key, make_steps(from, to, transformation, forward)});
+  if (pipelines.size() == kKept) pipelines.pop_back();
+  return pipelines.emplace_front(Pipeline{key, make_steps(from, to, transformation, forward)});
 }
 
 }  // namespace

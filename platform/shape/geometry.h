@@ -129,6 +129,9 @@ void for_each_ring(const GX_SHAPE& shape, Range part, F&& f) {
   }
 }
 
+// A window on a map: a ring with one corner on each corner of its box.
+bool is_rectangle(const GX_SHAPE& shape);
+
 std::vector<Range> parts_of(const GX_SHAPE& shape);
 std::vector<Range> rings_of(const GX_SHAPE& shape, Range part);
 

@@ -18,7 +18,9 @@
 namespace kob::shape {
 namespace {
 
-enum class Way { kOfCorners, kOfEdges };
+// Edges get points where they are curves. Of a shape that crosses the line where a map ends, one
+// half may also lie on the other side of the map: it is wanted on both, on one, or not at all.
+enum class Way { kOfCorners, kOfEdges, kOfEdgesOnce, kWhole };
 
 // The corners of a shape, and behind which of them there is an edge.
 struct CornersAndEdges {
@@ -111,9 +113,10 @@ class Move {
   int32_t run(const GX_SHAPE& source, Way way, Points* points) const {
     points->add(source, {0, source.num_points});
     if (base_type(source) == GX_AREA) find_rings(points);
-    const bool projects_edges = projects_ && base_type(source) != GX_POINT_SHAPE;
-    if (int32_t code = projects_edges && way == Way::kOfEdges ? project_lines(way, points)
-                                                              : move_xy(projects_edges, points))
+    const bool has_edges = base_type(source) != GX_POINT_SHAPE,
+               adds_places = way == Way::kWhole || (has_edges && way != Way::kOfCorners);
+    if (int32_t code = projects_ && adds_places ? project_lines(way, points)
+                                                : move_xy(projects_ && has_edges, points))
       return code;
     if (int32_t code = rescale(z_axis(from_), z_axis(to_), points->xy, false, &points->z)) {
       return code;
@@ -167,14 +170,50 @@ class Move {
     }
     std::set<double> other_sides;
     if (int32_t code = unroll(from_, to_, geogtran_, points, &places, &other_sides)) return code;
-    if (way == Way::kOfEdges) {
-      if (is_turned_out(*points, places)) return TQ_NOT_PROJECTED;
-      if (!other_sides.empty()) add_other_sides(other_sides, points, &places);
-    }
+    if (way != Way::kOfCorners && is_turned_out(*points, places)) return TQ_NOT_PROJECTED;
+    if (way == Way::kWhole && (!other_sides.empty() || !is_whole(places))) return TQ_NOT_PROJECTED;
+    if (way == Way::kOfEdges && !other_sides.empty()) add_other_sides(other_sides, points, &places);
     std::vector<GX_POINT> plane;
     plane.reserve(places.size());
     for (const Place& place : places) plane.push_back(place.there);
     return take_places(plane, points);
+  }
+
+  // Do all places lie where the plane shows each place once, and does the way back lead from there?
+  // Then the plane has all that lies between them, too. But a shape around the whole earth has two
+  // edges in one place.
+  bool is_whole(const std::vector<Place>& places) const {
+    GX_ENVELOPE chart;
+    if (!ku_coordsys_chart(to_.coordsys, &chart)) return false;
+    const double hair = 1e-9 * (chart.maxx - chart.minx + chart.maxy - chart.miny);
+    const auto is_inside = [&](const Place& place) {
+      return place.there.x >= chart.minx - hair && place.there.x <= chart.maxx + hair &&
+             place.there.y >= chart.miny - hair && place.there.y <= chart.maxy + hair;
+    };
+    return std::ranges::all_of(places, is_inside) && leads_back(places) &&
+           !closes_around(from_, to_, width_of(places, [](const Place& p) { return p.here.x; }));
+  }
+
+  bool leads_back(const std::vector<Place>& places) const {
+    constexpr double kNear = 1e-3;  // of a radian: farther than ways between two systems differ
+    const KU_COORDSYS* from = from_.coordsys;
+    const KU_COORDSYS* earth = ku_projcs_p(from) ? ku_projcs_geogcs(from) : from;
+    std::vector<GX_POINT> here, back;
+    for (const Place& place : places) {
+      here.push_back(place.here);
+      back.push_back(place.there);
+    }
+    const auto count = static_cast<int32_t>(places.size());
+    if ((earth != from && ku_transform(from, earth, nullptr, 1, count, here.data(), nullptr)) ||
+        ku_transform(to_.coordsys, earth, nullptr, 1, count, back.data(), nullptr))
+      return false;
+    const double unit = ku_unit_factor(ku_geogcs_unit(earth));
+    for (size_t i = 0; i < places.size(); ++i) {
+      const double x = std::remainder((here[i].x - back[i].x) * unit, 2 * M_PI),
+                   y = (here[i].y - back[i].y) * unit;
+      if (!(std::hypot(x * std::cos(here[i].y * unit), y) < kNear)) return false;
+    }
+    return true;
   }
 
   // Puts the points, in their order, where they are in the new plane.
@@ -351,6 +390,15 @@ int32_t TqsProjectWithEdges(const GX_SHAPE* source, const GX_COORDREF* coordref,
     return change_checked(reached ? reached.get() : source, coordref, nullptr, Way::kOfEdges,
                           target);
   });
+}
+
+int32_t TqsProjectWhole(const GX_SHAPE* source, const GX_COORDREF* coordref, GX_SHAPE* target) {
+  return change_checked(source, coordref, nullptr, Way::kWhole, target);
+}
+
+int32_t kob::shape::project_once(const GX_SHAPE& source, const GX_COORDREF& coordref,
+                                 GX_SHAPE* target) {
+  return change_checked(&source, &coordref, nullptr, Way::kOfEdgesOnce, target);
 }
 
 int32_t TqsProjectPoints(const GX_COORDREF* from, const GX_COORDREF* to,

@@ -19,21 +19,21 @@ bool is_wider_than_a_quarter(const GX_SHAPE& shape) {
                              : width * ku_unit_factor(ku_projcs_unit(system)) > kEquator / 4;
 }
 
+}  // namespace
+
 int32_t make_in_degrees(const KU_COORDSYS* system, Reached* made) {
   GX_COORDREF* coordref = nullptr;
   if (int32_t code = TqCoordRefCreate(&coordref)) return code;
   const std::unique_ptr<GX_COORDREF, decltype(&TqCoordRefFree)> owner(coordref, TqCoordRefFree);
   if (int32_t code = TqCoordRefSetCoordSys(coordref, system)) return code;
   const double turn = 2 * M_PI / ku_unit_factor(ku_geogcs_unit(system));
-  if (int32_t code = TqCoordRefSetXY(coordref, -3 * turn, -3 * turn, std::exp2(38) / turn))
+  if (int32_t code = TqCoordRefSetXY(coordref, -3 * turn, -3 * turn, kUnitsOfTurn / turn))
     return code;
   GX_SHAPE* shape = nullptr;
   const int32_t code = TqShapeCreate(coordref, &shape);
   made->reset(shape);
   return code;
 }
-
-}  // namespace
 
 int32_t cut_to_reach(const GX_SHAPE& source, const GX_COORDREF& coordref, Reached* reached) {
   GX_ENVELOPE places;

@@ -13,6 +13,11 @@ struct FreeReached {
 };
 using Reached = std::unique_ptr<GX_SHAPE, FreeReached>;
 
+// An empty shape in longitudes and latitudes, with room for three turns around the earth on each
+// side of 0. A turn has a whole number of units.
+constexpr double kUnitsOfTurn = 1LL << 38;
+int32_t make_in_degrees(const KU_COORDSYS* system, Reached* made);
+
 // Most maps are made for a part of the earth, and far from it they have no places, or the same ones
 // twice. Of a shape that is wider than a quarter of the earth this gives what lies around that
 // part, in degrees; of others nothing.

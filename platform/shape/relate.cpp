@@ -204,17 +204,8 @@ class RelationText {
   int depth_ = 0;
 };
 
-// --- One filter, many shapes ---
+}  // namespace
 
-struct Filter {
-  GX_SYSTEM_ENVELOPE box;
-  bool is_rectangle = false;
-  std::optional<Outline> outline;
-  std::vector<GX_SYSTEM_POINT> vertices;  // sorted
-  std::optional<Locator> locator;         // made for the first point that is tested against an area
-};
-
-// A window on a map: a ring with one corner on each corner of its box.
 bool is_rectangle(const GX_SHAPE& shape) {
   if (shape.entity_type != GX_AREA || shape.num_points != 5) return false;
   for (int i = 0; i < 4; ++i) {
@@ -225,6 +216,18 @@ bool is_rectangle(const GX_SHAPE& shape) {
   }
   return true;
 }
+
+namespace {
+
+// --- One filter, many shapes ---
+
+struct Filter {
+  GX_SYSTEM_ENVELOPE box;
+  bool is_rectangle = false;
+  std::optional<Outline> outline;
+  std::vector<GX_SYSTEM_POINT> vertices;  // sorted
+  std::optional<Locator> locator;         // made for the first point that is tested against an area
+};
 
 Filter* prepare(TQ_SEARCH* search) {
   if (search->prepared) return static_cast<Filter*>(search->prepared);
@@ -421,6 +424,10 @@ int32_t TqsSrchComp(TQ_SEARCH* search_record, const GX_SHAPE* shape, int32_t met
     Filter* filter = prepare(search_record);
     return search(*filter, *search_record->filter, *shape, method) ? 0 : TQ_NOT_RELATED;
   });
+}
+
+int32_t TqsHoldsWithin(int32_t method) {
+  return holds_inside(method);
 }
 
 void TqsSrchFree(TQ_SEARCH* search_record) {

@@ -310,6 +310,9 @@ typedef struct TQ_SEARCH {
 GX_API int32_t TqsSrchComp(TQ_SEARCH* search, const GX_SHAPE* shape, int32_t method, int32_t* mask,
                            int32_t dimensions[3][3]);
 GX_API void TqsSrchFree(TQ_SEARCH* search);
+// Does the relation hold for all shapes that lie within the filter's area and don't touch its
+// edges?
+GX_API int32_t TqsHoldsWithin(int32_t method);
 
 // --- Overlay and derivation ---
 

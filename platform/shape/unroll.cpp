@@ -252,6 +252,13 @@ bool may_reach_around(const GX_COORDREF& coordref, double width) {
   return width * ku_unit_factor(ku_projcs_unit(system)) > kEquator / kNarrowest;
 }
 
+bool closes_around(const GX_COORDREF& from, const GX_COORDREF& to, double width) {
+  constexpr double kAlmostAll = 0.999;
+  if (!may_reach_around(from, width)) return false;
+  const double turn = std::abs(turn_of(from.coordsys).length);
+  return turn > 0 && width > kAlmostAll * turn && turn_of(to.coordsys).length == 0;
+}
+
 double area_of(std::span<const Place> ring, GX_POINT Place::*plane) {
   double area = 0;
   for (size_t i = 1; i + 1 < ring.size(); ++i) {

@@ -28,6 +28,8 @@ double width_of(const auto& things, X&& x) {
 // Could something so wide reach around the earth? Hardly anything does, so this costs nothing.
 // Where neither of two planes says yes there is nothing to unroll.
 bool may_reach_around(const GX_COORDREF& coordref, double width);
+// Does something so wide meet itself in a plane that rolls no cylinder around the earth?
+bool closes_around(const GX_COORDREF& from, const GX_COORDREF& to, double width);
 
 // Degrees and maps that roll a cylinder around the earth begin again where they end, and each point
 // that is projected by itself lands on one side or the other. Here the longitudes of a line or ring

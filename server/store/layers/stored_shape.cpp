@@ -65,7 +65,7 @@ int32_t ReferenceChange::take(const GX_SHAPE& shape, GX_SHAPE* target) const {
 
 int32_t ReferenceChange::take_filter(const GX_SHAPE& shape, GX_SHAPE* target) const {
   return take_with(shape, target, [&](const GX_SHAPE* source, const GX_COORDREF* to) {
-    return GXS_map_shape_error_to_kob(TqsProjectWithEdges(source, to, target));
+    return GXS_map_shape_error_to_kob(TqsProjectWhole(source, to, target));
   });
 }
 

@@ -9,6 +9,7 @@
 #include "own/database/database.h"
 #include "own/database/dialect.h"
 #include "own/session/kept.h"
+#include "platform/shape/atlas.h"
 #include "server/common/session.h"
 #include "server/store/layers/known_layers.h"
 #include "server/store/rasters/client_rasters.h"
@@ -117,6 +118,7 @@ class Session : public server::Session, public Kept {
   ClientSettings settings;
   ClientTransaction transaction;
   KnownLayers layers;
+  shape::Atlases atlases;  // of the planes of layers
   ClientRasters rasters;
   GivenIds row_ids;
   Loads loads;

@@ -31,9 +31,8 @@ class LayerFilters {
 
   const std::vector<std::unique_ptr<SpatialFilter>>& list() const { return filters_; }
   const LayerPtr& layer() const { return layer_; }  // that is searched; null without filters
-  // Of the envelope of a filter; 0 when it is not there.
-  double side(size_t filter, int which) const {
-    return filter < filters_.size() ? filters_[filter]->side(which) : 0;
+  const SpatialFilter* find(size_t filter) const {
+    return filter < filters_.size() ? filters_[filter].get() : nullptr;
   }
   // For the rows that are tested, one after the other; null without filters.
   StoredShape* tested() const { return tested_.get(); }

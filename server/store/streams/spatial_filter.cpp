@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <utility>
 
 #include "client/protocol/filter_record.h"
 #include "client/shape/shape.h"
@@ -16,10 +15,10 @@
 namespace kob::store {
 namespace {
 
-// The shape of the row that a filter names. In the table that is searched it is that of the same
-// column, in others that of the first layer.
-int32_t take_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& searched,
-                 const GX_COORDREF& to, GX_SHAPE* target) {
+// Finds the shape of the row that a filter names. In the table that is searched it is that of the
+// same column, in others that of the first layer.
+int32_t read_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& searched,
+                 std::unique_ptr<StoredShape>* shape) {
   if (int32_t status = sight.look(s)) return status;
   const std::u16string table = table_name(view(filter.id_table));
   const std::vector<LayerPtr> layers = layers_of(s, table);
@@ -33,9 +32,8 @@ int32_t take_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer&
                          rows_seen(s, sight, table) + " WHERE " + row_id_of(s, table) + " = ?");
   if (!row.ok()) return s.dbms_error();
   if (!row.bind(1, filter.id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
-  StoredShape shape(s, layer);
-  const int32_t status = shape.read(row, 0);
-  return status ? status : take_filter(*shape.shape(), *layer->info.coordref, to, target);
+  *shape = std::make_unique<StoredShape>(s, layer);
+  return (*shape)->read(row, 0);
 }
 
 }  // namespace
@@ -62,79 +60,136 @@ GivenFilters::Named GivenFilters::named() const {
 
 SpatialFilter::~SpatialFilter() {
   TqsSrchFree(&search_);
-  GX_shape_free(shape_);
-}
-
-int32_t SpatialFilter::take(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer,
-                            const GX_COORDREF& to) {
-  GX_shape_free(std::exchange(shape_, nullptr));
-  if (int32_t status = GX_shape_create(&to, &shape_)) return status;
-  return filter.filter_type == GX_ID_FILTER
-             ? take_row(s, sight, filter, layer, to, shape_)
-             : take_filter(*filter.shape, *filter.shape->coordref, to, shape_);
 }
 
 int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer) {
-  const GX_COORDREF& coordref = *layer.info.coordref;
   method_ = filter.method;
   truth_ = filter.truth != 0;
   if (method_ == SM_CBM) {
     if (!filter.cbm_compiled) return GXE_RELATION_SYNTAX;
     relation_ = filter.cbm_compiled;
   }
-  int32_t status = take(s, sight, filter, layer, coordref);
+  if (filter.filter_type != GX_ID_FILTER)
+    return set_shape(s, *filter.shape, *filter.shape->coordref, layer);
+  std::unique_ptr<StoredShape> row;
+  const int32_t status = read_row(s, sight, filter, layer, &row);
+  return status ? status : set_shape(s, *row->shape(), *row->layer()->info.coordref, layer);
+}
+
+int32_t SpatialFilter::set_shape(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,
+                                 const Layer& layer) {
+  const GX_COORDREF& coordref = *layer.info.coordref;
+  int32_t status = take(shape, from, coordref);
   if (status == GXE_COORDINATE_OUT_OF_RANGE) {
     status = make_roomy(coordref, &roomy_);
-    if (!status) status = take(s, sight, filter, layer, *roomy_);
+    if (!status) status = take(shape, from, *roomy_);
   }
+  if (is_of_no_query(status)) return take_to_earth(s, shape, from, coordref);
   if (status) return status;
-  search_.filter = shape_;
+  search_.filter = shape_.get();
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
-  GX_shape_get_extent(shape_, 0, &e);
-  for (size_t i = 0; const double value : {e.minx, e.miny, e.maxx, e.maxy}) box_[i++] = value;
+  GX_shape_get_extent(shape_.get(), 0, &e);
+  windows_ = {e};
   return GXE_SUCCESS;
+}
+
+int32_t SpatialFilter::take(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to) {
+  GX_SHAPE* made = nullptr;
+  if (int32_t status = GX_shape_create(&to, &made)) return status;
+  shape_.reset(made);
+  return take_filter(shape, from, to, made);
+}
+
+int32_t SpatialFilter::take_to_earth(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,
+                                     const GX_COORDREF& layer) {
+  OwnCoordref own;
+  if (int32_t status = copy_with_system(from, &own)) return status;
+  if (int32_t status = copy_with_system(layer, &system_)) return status;
+  GX_SHAPE source = shape;  // with its reference lent
+  source.coordref = own.get();
+  earth_ = std::make_unique<shape::EarthSearch>();
+  if (int32_t code = earth_->set(source, *system_, &s.atlases))
+    return GXS_map_shape_error_to_kob(code);
+  search_.filter = earth_->filter();
+  windows_ = earth_->windows();
+  GX_SHAPE* made = nullptr;
+  const int32_t code = TqShapeCreate(earth_->filter()->coordref, &made);
+  row_.reset(made);
+  return GXS_map_shape_error_to_kob(code);
 }
 
 // Other relations can hold for shapes that are far apart.
 bool SpatialFilter::has_box() const {
-  return truth_ && method_ != SM_CBM;
-}
-
-bool SpatialFilter::meets_box(const GX_SHAPE& stored) const {
-  GX_ENVELOPE e{};
-  return GX_shape_get_extent(&stored, 0, &e) == GXE_SUCCESS && box_[2] >= e.minx &&
-         box_[0] <= e.maxx && box_[3] >= e.miny && box_[1] <= e.maxy;
+  return truth_ && method_ != SM_CBM && !windows_.empty();
 }
 
 int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes, int32_t* wanted_mask) {
   *passes = true;
   if (wanted_mask) *wanted_mask = 0;
   if (is_box()) return GXE_SUCCESS;  // the query's conditions say it already
-  if (method_ <= SM_ENVP_BY_GRID) {
-    *passes = meets_box(stored) == truth_;
-    return GXE_SUCCESS;
-  }
-  if (roomy_) {
+  bool holds = false;
+  int32_t status = GXE_SUCCESS;
+  if (earth_) {
+    status = compare_on_earth(stored, &holds, wanted_mask);
+  } else if (roomy_ && !compares_envelopes()) {
     GX_SHAPE* made = row_.release();
     const int32_t failed = made ? 0 : TqShapeCreate(roomy_.get(), &made);
     row_.reset(made);
     if (failed || TqShapeChangeCoordRef(&stored, roomy_.get(), nullptr, made))
       return GXE_INVALID_SHAPE;
+    status = compare(*row_, &holds, wanted_mask);
+  } else {
+    status = compare(stored, &holds, wanted_mask);
   }
-  const GX_SHAPE& row = roomy_ ? *row_ : stored;
+  *passes = holds == truth_;
+  return status;
+}
+
+int32_t SpatialFilter::compare(const GX_SHAPE& row, bool* holds, int32_t* wanted_mask) {
+  if (compares_envelopes()) {
+    GX_ENVELOPE e{};
+    *holds = GX_shape_get_extent(&row, 0, &e) == GXE_SUCCESS && meets_window(e);
+    return GXE_SUCCESS;
+  }
   int32_t mask = 0, dimensions[3][3] = {};
   const int32_t code = TqsSrchComp(&search_, &row, method_, &mask, dimensions);
   if (code != 0 && code != TQ_NOT_RELATED) return GXE_INVALID_SHAPE;
   if (wanted_mask) {
-    if (method_ != SM_CBM && TqShapeFindRelation(shape_, &row, dimensions, &mask))
+    if (method_ != SM_CBM && TqShapeFindRelation(search_.filter, &row, dimensions, &mask))
       return GXE_INVALID_SHAPE;
     *wanted_mask = mask;
   }
-  const bool holds = code == 0 && (method_ != SM_CBM ||
-                                   TqEvaluateRelation(shape_->entity_type, row.entity_type, mask,
-                                                      dimensions, relation_.c_str()) == 1);
-  *passes = holds == truth_;
+  *holds = code == 0 &&
+           (method_ != SM_CBM || TqEvaluateRelation(search_.filter->entity_type, row.entity_type,
+                                                    mask, dimensions, relation_.c_str()) == 1);
+  return GXE_SUCCESS;
+}
+
+int32_t SpatialFilter::compare_on_earth(const GX_SHAPE& stored, bool* holds, int32_t* wanted_mask) {
+  using Lies = shape::EarthSearch::Lies;
+  *holds = false;
+  GX_ENVELOPE e{};
+  if (TqShapeIsNil(&stored) || GX_shape_get_extent(&stored, 0, &e)) return GXE_SUCCESS;
+  const Lies place = wanted_mask || method_ == SM_CBM ? Lies::kUnknown : earth_->find(e);
+  if (place != Lies::kUnknown) {
+    *holds = place == Lies::kWithin && (compares_envelopes() || TqsHoldsWithin(method_));
+    return GXE_SUCCESS;
+  }
+  shape::EarthSearch::Turns turns{};
+  const int32_t code = earth_->lead(stored, row_.get(), &turns);
+  if (code) return code == TQ_OUT_OF_MEMORY ? GXE_OUT_OF_SERVER_MEMORY : GXE_SUCCESS;
+  if (compares_envelopes()) {
+    *holds = turns.first <= turns.last;
+    return GXE_SUCCESS;
+  }
+  // Far apart they are at any place.
+  if (turns.first > turns.last) turns = {0, 0};
+  earth_->turn(turns.first, row_.get());
+  for (int32_t i = turns.first; !*holds && i <= turns.last; ++i) {
+    if (i > turns.first) earth_->turn(1, row_.get());
+    if (int32_t status = compare(*row_, holds, wanted_mask)) return status;
+  }
   return GXE_SUCCESS;
 }
 

@@ -5,9 +5,11 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "client/shape/shape.h"
 #include "kob/stream.h"
+#include "platform/shape/earth_search.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
 
@@ -49,31 +51,42 @@ class SpatialFilter {
   SpatialFilter(const SpatialFilter&) = delete;
 
   // Takes the shape, or that of a row as the stream sees it, into the coordinates of the layer that
-  // is searched.
+  // is searched. A shape that these can't hold as a whole stays on the earth, and rows are led
+  // there.
   int32_t set(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer);
 
-  // Can only rows pass whose envelopes meet that of the shape?
+  // Can only rows pass whose envelopes meet one of the windows?
   bool has_box() const;
-  // The sides of the envelope: least x, least y, greatest x, greatest y.
-  double side(int which) const { return box_[which & 3]; }
   // ... and do all of these pass?
-  bool is_box() const { return truth_ && method_ <= SM_ENVP_BY_GRID; }
+  bool is_box() const { return truth_ && compares_envelopes() && !earth_; }
+  // Mostly one, the envelope of the shape.
+  const std::vector<GX_ENVELOPE>& windows() const { return windows_; }
+  bool meets_window(const GX_ENVELOPE& envelope) const {
+    return std::ranges::any_of(windows_,
+                               [&](const auto& window) { return shape::meet(window, envelope); });
+  }
   // With a place for the mask it is computed, too: 0 for a filter that compares envelopes.
   int32_t test(const GX_SHAPE& stored, bool* passes, int32_t* mask = nullptr);
 
  private:
-  int32_t take(Session& s, Sight& sight, const GX_FILTER& filter, const Layer& layer,
-               const GX_COORDREF& to);
-  bool meets_box(const GX_SHAPE& stored) const;
+  bool compares_envelopes() const { return method_ <= SM_ENVP_BY_GRID; }
+  int32_t set_shape(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from, const Layer& layer);
+  int32_t take(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to);
+  int32_t take_to_earth(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,
+                        const GX_COORDREF& layer);
+  int32_t compare(const GX_SHAPE& row, bool* holds, int32_t* mask);
+  int32_t compare_on_earth(const GX_SHAPE& stored, bool* holds, int32_t* mask);
 
-  GX_SHAPE* shape_ = nullptr;
-  OwnCoordref roomy_;  // of a shape that reaches beyond the layer's own reference
-  LibraryShape row_;   // as it is there
+  OwnShape shape_;
+  OwnCoordref roomy_;   // of a shape that reaches beyond the layer's own reference
+  OwnCoordref system_;  // the layer's, while the shape is on the earth
+  std::unique_ptr<shape::EarthSearch> earth_;
+  LibraryShape row_;  // as it is there
   TQ_SEARCH search_{};
   std::string relation_;
   int32_t method_ = SM_ENVP;
   bool truth_ = true;
-  double box_[4] = {};
+  std::vector<GX_ENVELOPE> windows_;
 };
 
 }  // namespace kob::store

@@ -86,11 +86,6 @@ RowKey key_of(Session& s, const Layer& layer, const std::string& before) {
           "text"};
 }
 
-bool meets(const SpatialFilter& filter, const GX_ENVELOPE& e) {
-  return e.maxx >= filter.side(0) && e.maxy >= filter.side(1) && e.minx <= filter.side(2) &&
-         e.miny <= filter.side(3);
-}
-
 // Is each row of the table one of the result? What has parentheses may be an aggregate.
 bool takes_each_row(const Query& query) {
   Tokens token(query.select);
@@ -153,18 +148,25 @@ std::string windows_sql(Session& s, const LayerFilters& filters, const std::stri
   std::string sql;
   for (const auto& filter : filters.list()) {
     if (!filter->has_box()) continue;
-    std::string sides;
-    const std::string is_near = may_meet_window(s, *filters.layer(), shape, first_marker);
-    if (!is_near.empty()) add_to(sql, is_near, " AND ");
-    for (int i = 0; i < 4; ++i) add_to(sides, "$" + std::to_string(first_marker++), ", ");
-    add_to(sql, meets_window(*filters.layer(), shape, sides), " AND ");
+    std::string any;
+    for (size_t i = 0; i < filter->windows().size(); ++i) {
+      std::string window = may_meet_window(s, *filters.layer(), shape, first_marker), sides;
+      for (int side = 0; side < 4; ++side)
+        add_to(sides, "$" + std::to_string(first_marker++), ", ");
+      add_to(window, meets_window(*filters.layer(), shape, sides), " AND ");
+      add_to(any, window, " OR ");
+    }
+    add_to(sql, filter->windows().size() > 1 ? "(" + any + ")" : any, " AND ");
   }
   return sql.empty() ? shape + " IS NOT NULL" : sql;
 }
 void bind_windows(const LayerFilters& filters, int first_marker, Statement& statement) {
-  for (const auto& filter : filters.list())
-    for (int i = 0; filter->has_box() && i < 4; ++i)
-      statement.bind(first_marker++, filter->side(i));
+  for (const auto& filter : filters.list()) {
+    if (!filter->has_box()) continue;
+    for (const GX_ENVELOPE& e : filter->windows())
+      for (const double side : {e.minx, e.miny, e.maxx, e.maxy})
+        statement.bind(first_marker++, side);
+  }
 }
 
 // A shape that can't be read passes: the client is to hear of it, and not to take it for another
@@ -180,7 +182,7 @@ bool let_pass(const LayerFilters& filters, Cell value, std::vector<int32_t>* mas
   const bool is_nil = feature.header.num_points == 0;
   bool are_boxes = masks->empty();
   for (const auto& filter : filters.list()) {
-    if (filter->has_box() && (is_nil || !meets(*filter, envelope))) return false;
+    if (filter->has_box() && (is_nil || !filter->meets_window(envelope))) return false;
     are_boxes &= filter->is_box();
   }
   if (are_boxes) return true;
@@ -241,10 +243,11 @@ int32_t add_filters(Session& s, StreamSettings& stream, ReadBy reader, QueryPlan
   const bool is_for_result = reader == ReadBy::kResult,
              tests_rows = is_for_result && takes_each_row(query);
   if (is_for_result) {
-    const auto has_box = [](const auto& filter) { return filter->has_box(); };
     test.how = tests_rows ? RowTest::kEachRow : RowTest::kIdsFirst;
-    test.num_own_markers =
-        tests_rows ? 4 * static_cast<int>(std::ranges::count_if(filters.list(), has_box)) : 1;
+    test.num_own_markers = tests_rows ? 0 : 1;
+    for (const auto& filter : filters.list())
+      if (tests_rows && filter->has_box())
+        test.num_own_markers += 4 * static_cast<int>(filter->windows().size());
   }
   if (test.num_own_markers) {
     Markers markers(text->select + text->from + text->where + text->tail);

@@ -2,8 +2,9 @@
 
 namespace kob::store {
 
-int IndexLeaves::begin(const Sides& window) {
+int IndexLeaves::begin(const Sides& window, ManySides others) {
   window_ = window;
+  others_ = std::move(others);
   entries_ = {};
   if (!open_tree()) {
     entries_ = database_.prepare("SELECT id, minx, miny, maxx, maxy FROM " + index_);
@@ -12,8 +13,9 @@ int IndexLeaves::begin(const Sides& window) {
   return next();
 }
 
-bool IndexLeaves::are_few(const Sides& window, size_t most) {
+bool IndexLeaves::are_few(const Sides& window, size_t most, ManySides others) {
   window_ = window;
+  others_ = std::move(others);
   size_t leaves = 0;
   if (!open_tree()) return false;
   while (!ahead_.empty() && leaves + ahead_.size() <= most) {

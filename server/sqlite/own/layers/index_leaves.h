@@ -1,5 +1,5 @@
-// The entries of a layer's spatial index that meet a window, as they lie in the leaves of the
-// R-tree.
+// The entries of a layer's spatial index that meet a window, or one of several, as they lie in the
+// leaves of the R-tree.
 //
 // SQLite gives the sides of an envelope one by one, and to compare them with those of a window
 // takes longer than to find the row. So the nodes are read here as they are (rtree.h).
@@ -18,6 +18,7 @@ namespace kob::store {
 
 // Least x, least y, greatest x, greatest y.
 using Sides = std::array<double, 4>;
+using ManySides = std::vector<Sides>;
 inline bool is_inside(const Sides& window, const IndexEntry& entry) {
   return entry.min_x >= window[0] && entry.min_y >= window[1] && entry.max_x <= window[2] &&
          entry.max_y <= window[3];
@@ -32,7 +33,7 @@ class IndexLeaves {
       : database_(database), index_(std::move(index)) {}
 
   // To the first entries, or the next ones. There are none at the end.
-  int begin(const Sides& window);
+  int begin(const Sides& window, ManySides others = {});
   int next() {
     rows_.cells.clear();
     return entries_.ok() ? find_entry() : find_leaf();
@@ -47,7 +48,7 @@ class IndexLeaves {
 
   // Does the window meet so many leaves at most? They themselves are not looked at. False without
   // an index.
-  bool are_few(const Sides& window, size_t most);
+  bool are_few(const Sides& window, size_t most, ManySides others = {});
 
  private:
   static constexpr int64_t kRoot = 1;
@@ -60,9 +61,15 @@ class IndexLeaves {
     void operator()(sqlite3_blob* blob) const { sqlite3_blob_close(blob); }
   };
 
+  static bool meets(const IndexEntry& entry, const Sides& window) {
+    return entry.max_x >= window[0] && entry.max_y >= window[1] && entry.min_x <= window[2] &&
+           entry.min_y <= window[3];
+  }
   bool meets(const IndexEntry& entry) const {
-    return entry.max_x >= window_[0] && entry.max_y >= window_[1] && entry.min_x <= window_[2] &&
-           entry.min_y <= window_[3];
+    if (meets(entry, window_)) return true;
+    for (const Sides& window : others_)
+      if (meets(entry, window)) return true;
+    return false;
   }
   bool open_tree();
   int find_leaf();
@@ -75,6 +82,7 @@ class IndexLeaves {
   Database& database_;
   const std::string index_;
   Sides window_{};
+  ManySides others_;
   std::unique_ptr<sqlite3_blob, Close> nodes_;
   std::string data_;  // of a node
   Statement entries_;

@@ -41,14 +41,21 @@ class Search {
     const Session& s = index_.session;
     const auto cursor = s.cursors.find(stream);
     if (cursor == s.cursors.end()) return false;
-    for (int i = 0; i < 4; ++i) window_[i] = cursor->second->settings.filters.side(filter, i);
+    const SpatialFilter* found = cursor->second->settings.filters.find(filter);
+    window_ = {};
+    others_.clear();
+    if (!found || found->windows().empty()) return true;
+    for (const GX_ENVELOPE& e : found->windows())
+      others_.push_back({e.minx, e.miny, e.maxx, e.maxy});
+    window_ = others_.front();
+    others_.erase(others_.begin());
     return true;
   }
   int begin(int plan, sqlite3_value** given, std::string*) {
     const auto filter = static_cast<size_t>(sqlite3_value_int(given[1]));
     if (!set_window(sqlite3_value_int(given[0]), filter)) return SQLITE_MISUSE;
     place_ = 0;
-    if (plan != kById) return leaves_.begin(window_);
+    if (plan != kById) return leaves_.begin(window_, others_);
     // Only that row. Whether it meets the window its shape tells sooner than the index.
     constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();  // inside of nothing
     const int64_t id = sqlite3_value_int64(given[kNumArguments]);
@@ -57,7 +64,7 @@ class Search {
   }
   bool meets_few_leaves() {
     constexpr size_t kFew = 25;  // some thousand rows
-    return leaves_.are_few(window_, kFew);
+    return leaves_.are_few(window_, kFew, others_);
   }
   int next() {
     if (++place_ < leaves_.entries().size()) return SQLITE_OK;
@@ -77,6 +84,7 @@ class Search {
   const SearchedIndex& index_;
   IndexLeaves leaves_;
   Sides window_{};
+  ManySides others_;  // of the same filter
   size_t place_ = 0;
 };
 

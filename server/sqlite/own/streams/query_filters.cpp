@@ -119,7 +119,7 @@ class FilterSql {
     if (layer_.is_of_view) add(shape_ + " IS NOT NULL");
     for (size_t i = 0; i < filters_.size(); ++i) {
       if (!filters_[i]->has_box() || i == known) continue;
-      if (!has_others_ && !layer_.is_of_view)
+      if (!has_others_ && !layer_.is_of_view && (i == joined || filters_[i]->windows().size() == 1))
         add(table_ + ".rowid " + (i == joined ? "= kob_row" : "IN " + box_sql(i)));
       if (i == joined || filters_[i]->is_box() || layer_.is_of_view)
         add((i == joined ? "(kob_inside OR " : "(") + exact_box_sql(i) + ")");
@@ -158,6 +158,11 @@ namespace {
 const LayerFilters* filters_of(const Session& s, sqlite3_value* stream) {
   const auto cursor = s.cursors.find(sqlite3_value_int(stream));
   return cursor == s.cursors.end() ? nullptr : &cursor->second->settings.filters;
+}
+
+const SpatialFilter* filter_of(const Session& s, sqlite3_value* stream, sqlite3_value* filter) {
+  const LayerFilters* filters = filters_of(s, stream);
+  return filters ? filters->find(static_cast<size_t>(sqlite3_value_int(filter))) : nullptr;
 }
 
 // The shape, as the store has it, or null. The client's own SQL may ask a stream without filters.
@@ -200,30 +205,29 @@ void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_int(context, result);
 }
 
-// kob_side(stream, filter, side): of the envelope of a filter, as in kob_extent. So queries with
-// other filters have the same text and are prepared once.
+// kob_side(stream, filter, side): of the window of a filter that has one, as in kob_extent. So
+// queries with other filters have the same text and are prepared once.
 void side(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  if (const LayerFilters* filters = filters_of(s, arguments[0]))
-    sqlite3_result_double(context,
-                          filters->side(static_cast<size_t>(sqlite3_value_int(arguments[1])),
-                                        sqlite3_value_int(arguments[2])));
+  const SpatialFilter* filter = filter_of(s, arguments[0], arguments[1]);
+  if (!filter || filter->windows().empty()) return;
+  constexpr double GX_ENVELOPE::*kSides[] = {&GX_ENVELOPE::minx, &GX_ENVELOPE::miny,
+                                             &GX_ENVELOPE::maxx, &GX_ENVELOPE::maxy};
+  sqlite3_result_double(context,
+                        filter->windows().front().*kSides[sqlite3_value_int(arguments[2]) & 3]);
 }
 
-// kob_in_window(shape, layer, stream, filter): does its envelope meet that of the filter?
+// kob_in_window(shape, layer, stream, filter): does its envelope meet a window of the filter?
 void in_window(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const LayerFilters* filters = filters_of(s, arguments[2]);
+  const SpatialFilter* filter = filter_of(s, arguments[2], arguments[3]);
   double envelope[4];
-  if (!filters || !read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope))
+  if (!filter || !read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
-  const auto side = [&](int which) {
-    return filters->side(static_cast<size_t>(sqlite3_value_int(arguments[3])), which);
-  };
   const bool is_empty = envelope[0] > envelope[2];
-  sqlite3_result_int(context, !is_empty && envelope[2] >= side(0) && envelope[0] <= side(2) &&
-                                  envelope[3] >= side(1) && envelope[1] <= side(3));
+  sqlite3_result_int(context, !is_empty && filter->meets_window({envelope[0], envelope[1],
+                                                                 envelope[2], envelope[3]}));
 }
 
 }  // namespace

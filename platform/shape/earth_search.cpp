@@ -1,0 +1,186 @@
+#include "platform/shape/earth_search.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/shape/geometry.h"
+#include "platform/shape/project.h"
+#include "platform/shape/projected_ring.h"
+
+namespace kob::shape {
+
+int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlases* atlases) {
+  const KU_COORDSYS* system = filter.coordref->coordsys;
+  if (!system || !plane.coordsys) return TQ_NOT_PROJECTED;
+  const KU_COORDSYS* earth = ku_projcs_p(system) ? ku_projcs_geogcs(system) : system;
+  plane_ = &plane;
+  turn_ = 2 * M_PI / ku_unit_factor(ku_geogcs_unit(earth));
+  if (int32_t code = make_in_degrees(earth, &filter_)) return code;
+  if (int32_t code = make_in_degrees(earth, &page_)) return code;
+  if (int32_t code = project_once(filter, *filter_->coordref, filter_.get())) return code;
+  if (int32_t code = go_around()) return code;
+  search_.filter = filter_.get();
+  return guarded([&] {
+    atlas_ = atlases->find(plane.coordsys, earth);
+    find_windows();
+    return 0;
+  });
+}
+
+// A window of all longitudes has no sides, and one up to a pole has no end there.
+int32_t EarthSearch::go_around() {
+  constexpr double kAlmostAll = 1 - 1e-6;
+  extent_ = {};
+  if (TqShapeIsNil(filter_.get())) return 0;
+  if (int32_t code = TqShapeGetExtent(filter_.get(), 0, &extent_)) return code;
+  const bool is_around = extent_.maxx - extent_.minx >= kAlmostAll * turn_;
+  if (is_rectangle(*filter_)) {
+    const double pole = kAlmostAll * turn_ / 4, beyond = turn_ / 3;
+    if (is_around) extent_.minx = -2 * turn_, extent_.maxx = 2 * turn_;
+    if (extent_.miny <= -pole) extent_.miny = std::min(extent_.miny, -beyond);
+    if (extent_.maxy >= pole) extent_.maxy = std::max(extent_.maxy, beyond);
+    return TqShapeGenerateRectangle(&extent_, filter_.get());
+  }
+  if (!is_around || base_type(*filter_) != GX_AREA) return 0;
+  Reached copy;
+  if (int32_t code = make_in_degrees(filter_->coordref->coordsys, &copy)) return code;
+  if (int32_t code = TqShapeDuplicate(filter_.get(), copy.get())) return code;
+  turn(-1, copy.get());
+  for (int i = 0; i < 3; ++i) {
+    if (int32_t code = TqShapeUnion(filter_.get(), copy.get(), filter_.get())) return code;
+    turn(i == 0 ? 2 : -1, copy.get());
+  }
+  return TqShapeGetExtent(filter_.get(), 0, &extent_);
+}
+
+// --- What the atlas tells ---
+
+EarthSearch::Lies EarthSearch::place_of(int32_t number) {
+  const auto index = static_cast<size_t>(number);
+  if (places_.size() <= index) places_.resize(atlas_->pages().size(), -1);
+  if (places_[index] >= 0) return static_cast<Lies>(places_[index]);
+  GX_ENVELOPE earth = atlas_->pages()[index].on_earth;
+  const double pole = turn_ / 4;
+  earth = {std::max(earth.minx, -turn_), std::max(earth.miny, -pole), std::min(earth.maxx, turn_),
+           std::min(earth.maxy, pole)};
+  const Turns turns = turns_to(earth);
+  Lies place = Lies::kApart;
+  for (int32_t i = turns.first; i <= turns.last && place != Lies::kWithin; ++i) {
+    const GX_ENVELOPE there{earth.minx + i * turn_, earth.miny, earth.maxx + i * turn_, earth.maxy};
+    const auto is_so = [&](int32_t method) {
+      return !TqsSrchComp(&search_, page_.get(), method, nullptr, nullptr);
+    };
+    if (TqShapeGenerateRectangle(&there, page_.get()))
+      place = Lies::kUnknown;  // it is hardly one
+    else if (is_within(there, extent_) && is_so(TQ_SM_SC))
+      place = Lies::kWithin;
+    else if (is_so(TQ_SM_ET_OR_AI))
+      place = Lies::kUnknown;
+  }
+  places_[index] = static_cast<signed char>(place);
+  return place;
+}
+
+EarthSearch::Lies EarthSearch::find(const GX_ENVELOPE& extent) {
+  const bool is_known =
+      !atlas_->pages().empty() && is_within(extent, atlas_->pages().front().in_plane);
+  return is_known ? find(0, extent) : Lies::kUnknown;
+}
+
+EarthSearch::Lies EarthSearch::find(int32_t number, const GX_ENVELOPE& extent) {
+  const Lies whole = place_of(number);
+  if (whole != Lies::kUnknown) return whole;
+  const GX_ENVELOPE page = atlas_->pages()[static_cast<size_t>(number)].in_plane;
+  if (extent.maxx - extent.minx > page.maxx - page.minx ||
+      extent.maxy - extent.miny > page.maxy - page.miny)
+    return Lies::kUnknown;
+  const int32_t first = atlas_->take_apart(number);
+  if (!first) return Lies::kUnknown;
+  Lies found = Lies::kUnknown;
+  bool is_first = true;
+  for (int32_t i = first; i < first + 4; ++i) {
+    if (!meet(extent, atlas_->pages()[static_cast<size_t>(i)].in_plane)) continue;
+    const Lies part = find(i, extent);
+    if (part == Lies::kUnknown || (!is_first && part != found)) return Lies::kUnknown;
+    found = part;
+    is_first = false;
+  }
+  return found;
+}
+
+// Extends the box to what the page has that may meet the filter.
+void EarthSearch::surround(int32_t number, GX_ENVELOPE* box) {
+  const Lies place = place_of(number);
+  const Atlas::Page page = atlas_->pages()[static_cast<size_t>(number)];
+  if (place == Lies::kApart || is_within(page.in_plane, *box)) return;
+  const double size = std::max(extent_.maxx - extent_.minx, extent_.maxy - extent_.miny);
+  const bool is_fine = page.on_earth.maxy - page.on_earth.miny < size / 4;
+  const int32_t first = place == Lies::kWithin || is_fine ? 0 : atlas_->take_apart(number);
+  if (first) {
+    for (int32_t i = first; i < first + 4; ++i) surround(i, box);
+    return;
+  }
+  const GX_ENVELOPE& e = page.in_plane;
+  *box = {std::min(box->minx, e.minx), std::min(box->miny, e.miny), std::max(box->maxx, e.maxx),
+          std::max(box->maxy, e.maxy)};
+}
+
+void EarthSearch::find_windows() {
+  windows_.clear();
+  if (atlas_->pages().empty()) return;
+  const GX_ENVELOPE chart = atlas_->pages().front().in_plane;
+  // A window on the line where a map ends lies on two sides of it.
+  const int32_t first = atlas_->take_apart(0);
+  for (int32_t i = first; i < first + 4; ++i) {
+    GX_ENVELOPE box{HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
+    surround(i, &box);
+    for (size_t j = 0; j < windows_.size();) {
+      const GX_ENVELOPE other = windows_[j];
+      if (!meet(box, other)) {
+        ++j;
+        continue;
+      }
+      box = {std::min(box.minx, other.minx), std::min(box.miny, other.miny),
+             std::max(box.maxx, other.maxx), std::max(box.maxy, other.maxy)};
+      windows_.erase(windows_.begin() + static_cast<ptrdiff_t>(j));
+      j = 0;
+    }
+    if (box.minx <= box.maxx) windows_.push_back(box);
+  }
+  if (windows_.size() == 1 && is_within(chart, windows_.front())) return windows_.clear();
+  // What lies outside may be there once more.
+  const GX_ENVELOPE all = range_of(*plane_);
+  for (const GX_ENVELOPE& side : {GX_ENVELOPE{all.minx, all.miny, chart.minx, all.maxy},
+                                  GX_ENVELOPE{chart.maxx, all.miny, all.maxx, all.maxy},
+                                  GX_ENVELOPE{chart.minx, all.miny, chart.maxx, chart.miny},
+                                  GX_ENVELOPE{chart.minx, chart.maxy, chart.maxx, all.maxy}})
+    if (side.minx < side.maxx && side.miny < side.maxy) windows_.push_back(side);
+}
+
+// --- Shapes ---
+
+EarthSearch::Turns EarthSearch::turns_to(const GX_ENVELOPE& extent) const {
+  if (extent.maxy < extent_.miny || extent.miny > extent_.maxy) return {0, -1};
+  return {static_cast<int32_t>(std::ceil((extent_.minx - extent.maxx) / turn_)),
+          static_cast<int32_t>(std::floor((extent_.maxx - extent.minx) / turn_))};
+}
+
+int32_t EarthSearch::lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) const {
+  GX_SHAPE source = shape;
+  source.coordref = const_cast<GX_COORDREF*>(plane_);
+  if (int32_t code = project_once(source, *filter_->coordref, there)) return code;
+  GX_ENVELOPE extent{};
+  if (int32_t code = TqShapeGetExtent(there, 0, &extent)) return code;
+  *turns = turns_to(extent);
+  return 0;
+}
+
+void EarthSearch::turn(int32_t turns, GX_SHAPE* there) const {
+  if (!turns) return;
+  for (int32_t i = 0; i < there->num_points; ++i)
+    if (!is_separator(there->points[i]))
+      there->points[i].x += turns * static_cast<int64_t>(kUnitsOfTurn);
+  TqsNvelop(there);
+}
+
+}  // namespace kob::shape

@@ -1,0 +1,166 @@
+// Windows in degrees over layers in all kinds of systems: small ones, the whole world, across the
+// 180th meridian and around the poles.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "tests/support/places.h"
+
+namespace {
+
+class Windows : public kob::test::Places {
+ protected:
+  // A layer of this name in a system.
+  void make(const char* table, int32_t system) {
+    GX_coordref_free(metres_);
+    ASSERT_EQ(GX_coordref_create(&metres_), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(metres_, system), GXE_SUCCESS);
+    ASSERT_EQ(run(("CREATE TABLE " + std::string(table) + " (id INTEGER PRIMARY KEY)").c_str()),
+              GXE_SUCCESS);
+    ASSERT_EQ(make_layer(std::u16string(table, table + strlen(table)),
+                         GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK | GX_AREA_TYPE_MASK |
+                             GX_MULTIPART_TYPE_MASK | GX_HIGH_PRECISION_MASK,
+                         metres_),
+              GXE_SUCCESS);
+  }
+  void add(const char* table, int32_t id, const GX_SHAPE* shape) {
+    const char* columns[] = {"id", "shape"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, table, 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 2, shape), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  void add(const char* table, int32_t id, const char* text) {
+    GX_SHAPE* shape = nullptr;
+    ASSERT_EQ(GX_shape_create(metres_, &shape), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_from_text(text, shape), GXE_SUCCESS);
+    add(table, id, shape);
+    GX_shape_free(shape);
+  }
+  // The ids that a filter finds, and what else it tells of each.
+  std::vector<int32_t> find(const char* table, GX_ENVELOPE window, int32_t method,
+                            int32_t truth = 1, std::vector<int32_t>* masks = nullptr) {
+    EXPECT_EQ(GX_shape_generate_rectangle(&window, shape_), GXE_SUCCESS);
+    GX_FILTER_A filter{};
+    strcpy(filter.table, table);
+    strcpy(filter.column, "shape");
+    filter.filter_type = GX_SHAPE_FILTER;
+    filter.shape = shape_;
+    filter.method = method;
+    filter.truth = truth;
+    std::string name = table;
+    char* tables[] = {name.data()};
+    const char* column = "id";
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    EXPECT_EQ(GX_stream_query(stream_, 1, &column, &construct), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, masks != nullptr, 1, &filter),
+              GXE_SUCCESS)
+        << table;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::vector<int32_t> ids;
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      int32_t id = 0, mask = 0;
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+      ids.push_back(id);
+      if (!masks) continue;
+      EXPECT_EQ(GX_stream_get_spatial_masks(stream_, &mask), GXE_SUCCESS);
+      masks->push_back(mask);
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    std::ranges::sort(ids);
+    return ids;
+  }
+  void TearDown() override {
+    GX_coordref_free(metres_);
+    Places::TearDown();
+  }
+
+  GX_COORDREF* metres_ = nullptr;
+};
+
+TEST_F(Windows, FindThePlacesWithinWhateverTheirSystem) {
+  const GX_ENVELOPE windows[] = {
+      {-180, -90, 180, 90},  {-179.5, -85, 179.5, 85}, {170, -40, 190, 10}, {-200, -90, -160, -60},
+      {-180, 60, 180, 90},   {-180, -80, 180, -60},    {0, -90, 180, 90},   {-20, 20, 70, 80},
+      {-100, -40, -60, -10}, {8, 45, 12, 55}};
+  for (const int32_t system : {25832, 3460, 3031, 3857, 4269, 3035, 2193}) {
+    const std::string table = "in_" + std::to_string(system);
+    ASSERT_NO_FATAL_FAILURE(make(table.c_str(), system));
+    GX_SHAPE* there = nullptr;
+    ASSERT_EQ(GX_shape_create(metres_, &there), GXE_SUCCESS);
+    std::vector<GX_POINT> places;
+    ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    for (double x = -179.7; x < 180; x += 24.3)
+      for (double y = -88.7; y < 90; y += 19.1) {
+        const GX_POINT place{x, y};
+        GX_ENVELOPE back{};
+        ASSERT_EQ(GX_shape_generate_point(1, &place, nullptr, nullptr, shape_), GXE_SUCCESS);
+        // Some systems have no place there, or another one.
+        if (GX_shape_change_coordref(shape_, metres_, nullptr, there) ||
+            GX_shape_change_coordref(there, coordref_, nullptr, shape_) ||
+            GX_shape_get_extent(shape_, 0, &back) ||
+            std::hypot(back.minx - x, back.miny - y) > 0.01)
+          continue;
+        places.push_back(place);
+        ASSERT_NO_FATAL_FAILURE(add(table.c_str(), static_cast<int32_t>(places.size()), there));
+      }
+    GX_shape_free(there);
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+    EXPECT_GT(places.size(), 50u) << system;
+    for (const GX_ENVELOPE& w : windows) {
+      std::vector<int32_t> within, outside;
+      for (size_t i = 0; i < places.size(); ++i) {
+        bool is_within = false;
+        for (const double x : {places[i].x - 360, places[i].x, places[i].x + 360})
+          is_within |= x > w.minx && x < w.maxx && places[i].y > w.miny && places[i].y < w.maxy;
+        (is_within ? within : outside).push_back(static_cast<int32_t>(i) + 1);
+      }
+      for (const int32_t method : {SM_AI, SM_SC})
+        EXPECT_EQ(find(table.c_str(), w, method), within)
+            << system << " " << w.minx << " " << method;
+      EXPECT_EQ(find(table.c_str(), w, SM_AI, 0), outside) << system << " " << w.minx;
+    }
+  }
+}
+
+// An island on the 180th meridian, of which a map of Fiji knows no more than of any other, and the
+// ice around the South Pole.
+TEST_F(Windows, KnowAreasWhereDegreesBeginAgain) {
+  ASSERT_NO_FATAL_FAILURE(make("fiji", 3460));
+  add("fiji", 1,
+      "POLYGON ((2133000 3998700, 2133200 3998700, 2133200 3998900, 2133000 3998900, 2133000 "
+      "3998700))");
+  ASSERT_NO_FATAL_FAILURE(make("ice", 3031));
+  add("ice", 1,
+      "POLYGON ((-1000000 -1000000, 1000000 -1000000, 1000000 1000000, -1000000 1000000, -1000000 "
+      "-1000000))");
+  const struct {
+    const char* table;
+    GX_ENVELOPE window;
+    int32_t method;
+    bool finds;
+  } cases[] = {
+      {"fiji", {-180, -90, 180, 90}, SM_SC, true},  {"fiji", {0, -90, 180, 0}, SM_AI, true},
+      {"fiji", {0, -90, 180, 0}, SM_SC, false},     {"fiji", {-180, -90, -100, 0}, SM_AI, true},
+      {"fiji", {179, -30, 181, 0}, SM_SC, true},    {"fiji", {-181, -30, -179, 0}, SM_SC, true},
+      {"fiji", {-179, -90, 179, 90}, SM_AI, false}, {"ice", {-180, -90, 180, 90}, SM_SC, true},
+      {"ice", {-180, -90, 180, -60}, SM_SC, true},  {"ice", {-180, -90, 180, -85}, SM_AI, true},
+      {"ice", {-180, -90, 180, -85}, SM_SC, false}, {"ice", {100, -89, 101, -88}, SM_PC, true},
+      {"ice", {-180, -70, 180, -60}, SM_AI, false}, {"ice", {-180, -70, 180, -60}, SM_ENVP, false},
+      {"ice", {-10, -90, 10, 90}, SM_AI, true}};
+  for (const auto& c : cases)
+    EXPECT_EQ(find(c.table, c.window, c.method).size(), c.finds)
+        << c.table << " " << c.window.minx << " " << c.window.maxy << " " << c.method;
+  constexpr int32_t kWithin = 0x10;
+  std::vector<int32_t> masks;
+  find("fiji", {-180, -90, 180, 90}, SM_AI, 1, &masks);
+  ASSERT_EQ(masks.size(), 1u);
+  EXPECT_TRUE(masks[0] & kWithin) << masks[0];
+}
+
+}  // namespace
