@@ -53,25 +53,20 @@ class StandIn : public testing::Test {
 
 using Pool = StandIn;
 
-TEST_F(Pool, StreamsGoWithTheirConnection) {
+// A request that ends early leaves its stream to the connection.
+TEST_F(Pool, StreamsOfAUserEndWhenHeParksHisConnection) {
   ASSERT_EQ(open(), GXE_SUCCESS);
-  GX_STREAM* stream = nullptr;
+  GX_STREAM *stream = nullptr, *next = nullptr;
   ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
-  GX_CONNECTION* owner = nullptr;
+  GX_CONNECTION *other = open_another(), *owner = nullptr;
   EXPECT_EQ(GX_stream_get_connection(stream, &owner), GXE_STREAM_NOT_FOUND);
-  GX_CONNECTION* other = open_another();
-  EXPECT_EQ(GX_stream_get_connection(stream, &owner), GXE_SUCCESS);
-  EXPECT_EQ(owner, other);
-  ASSERT_EQ(GX_connection_release_to_pool(other), GXE_SUCCESS);
-  ASSERT_EQ(GX_connection_acquire_from_pool(handle_), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_get_connection(stream, &owner), GXE_SUCCESS);
-  EXPECT_EQ(owner, handle_);
-  GX_connection_free(other);
-  // They end with it, also when nobody has it.
-  ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
-  EXPECT_EQ(GX_connpool_disable(), GXE_SUCCESS);
+  // Who frees it only now ends no stream of the next user.
+  ASSERT_EQ(GX_stream_create(other, &next), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_free(stream), GXE_STREAM_NOT_FOUND);
+  EXPECT_EQ(GX_stream_get_connection(next, &owner), GXE_SUCCESS);
+  EXPECT_EQ(owner, other);
+  GX_connection_free(other);
 }
 
 TEST_F(Pool, AParkedConnectionServesTheNextWhoAsks) {

@@ -370,7 +370,8 @@ TEST_F(PostgresqlConnections, TakeNoResultsIntoThePool) {
   ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_acquire_from_pool(handle_), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_fetch(stream_), GXE_OUT_OF_SEQUENCE);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_NOT_FOUND);
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
   EXPECT_EQ(run("SELECT 1"), GXE_SUCCESS);
   GX_connpool_disable();
 }

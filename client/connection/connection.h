@@ -189,8 +189,8 @@ struct ConnectionHooks {
   void (*after_rollback)(GX_CONNECTION* handle) = nullptr;
   void (*before_end)(GX_CONNECTION* handle) = nullptr;
   void (*forget_layers)(GX_CONNECTION* handle) = nullptr;  // the list that is kept of them
-  // Within a call that parks the connection: streams that rest may have the settings of this user.
-  void (*end_resting_streams)(GX_CONNECTION* handle) = nullptr;
+  // Within a call that parks the connection: those in use, and those that rest with his settings.
+  void (*end_streams_of_user)(GX_CONNECTION* handle) = nullptr;
   // Streams go with their connection when it moves to another handle, or to none while it is
   // parked.
   void (*move_streams)(Connection* connection, GX_CONNECTION* to) = nullptr;

@@ -205,7 +205,7 @@ class Pool {
         return status;
       }
     }
-    if (connection_hooks.end_resting_streams) connection_hooks.end_resting_streams(handle);
+    if (connection_hooks.end_streams_of_user) connection_hooks.end_streams_of_user(handle);
     if (int32_t status = tell(handle->state.get(), Command::ReleaseConnection)) {
       leave(handle->state.get());
       return status;

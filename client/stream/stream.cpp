@@ -26,7 +26,10 @@ class SpareHandles {
  public:
   GX_STREAM* take() {
     const std::lock_guard guard(mutex_);
-    if (spare_.empty()) return &all_.emplace_back();
+    // Programs free streams behind their connection. That would end the stream of somebody else who
+    // has got the handle meanwhile.
+    constexpr size_t kResting = 10'000;
+    if (spare_.size() < kResting) return &all_.emplace_back();
     GX_STREAM* handle = spare_.front();
     spare_.pop_front();
     return handle;
@@ -220,12 +223,13 @@ void end_old_streams(Request& r) {
     }
   }
 }
-// A result that nobody has closed may be long, and is for the user who asked for it alone.
-void end_resting_streams(GX_CONNECTION* handle) {
+// Of those that the user has not freed nobody else would ever hear, and a pooled connection lives
+// as long as its process.
+void end_streams_of_user(GX_CONNECTION* handle) {
   Request r(handle);
-  for (GX_STREAM* stream : handle->state->streams)
-    if (is_live(stream) && !stream->state->is_definable())
-      close_stream(*stream->state, r, true, kDropRows);
+  const std::vector<GX_STREAM*> streams = r.connection().streams;
+  for (GX_STREAM* stream : streams)
+    if (is_live(stream)) destroy(stream, r);
   if (handle->state->own_pool_size) end_old_streams(r);
 }
 
@@ -237,7 +241,7 @@ const bool hooks_are_set = [] {
   connection_hooks.before_end = before_end;
   connection_hooks.move_streams = move_streams;
   connection_hooks.end_streams = end_streams;
-  connection_hooks.end_resting_streams = end_resting_streams;
+  connection_hooks.end_streams_of_user = end_streams_of_user;
   trace::handles.stream = shown;
   return true;
 }();

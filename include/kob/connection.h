@@ -62,7 +62,7 @@ GX_API int32_t GX_connection_create_noserver(const WChar* server, const WChar* i
 /* For how many seconds a server that could not be reached is not tried again; 5 at first, or
  * KOBFAILEDCONNTIMEOUT. 0: it always is. */
 GX_API int32_t GX_instance_set_failed_connection_cache_timeout(int32_t timeout);
-/* Ends a connection and what still runs there; rolls back. Null and bad handles are ignored. */
+/* Rolls back, and ends the connection with its streams: don't free these. Ignores bad handles. */
 GX_API void GX_connection_free(GX_CONNECTION* handle);
 /* Opens a connection anew, with what it was opened with; the handle stays the same, but its streams
  * are gone. After a failure it holds no connection, but may be tried again or freed. */

@@ -3,7 +3,7 @@
  * application parks one with GX_connection_release_to_pool in place of freeing it. A later
  * GX_connection_create with the same texts gets it, and GX_connection_acquire_from_pool gives the
  * parked handle a connection again. Whoever gets one finds it as a new one: what the user before
- * him has set, locked or left in an open transaction is gone, and his streams are closed.
+ * him has set, locked or left in an open transaction is gone, and so are his streams.
  * `max_connections` counts all, in use or not: one more ends the one that has waited longest, and is
  * GXE_POOL_FULL when all are in use.
  *

@@ -92,6 +92,8 @@ bool serve(CHANLSYS* channel, const GX_RELEASE& release) {
       return skip_texts(channel, 2);
     case Command::CreateStream:
       return send(1, 1000, 4000, 100, 4000);
+    case Command::DeleteStream:
+      return !CH_read_long(channel, &number) && send(0);
     case Command::AcquireConnection:
     case Command::ReleaseConnection:
       return send(0);
