@@ -293,36 +293,44 @@ bool Backend::run(const std::string& sql, Act act) {
 }
 
 // As a text of several statements, which no pipeline takes.
-bool Backend::run_behind_mark(const std::string& sql, std::vector<Answer>* answers) {
+bool Backend::send_behind_mark(const std::string& sql) {
   if (!may_begin(Act::kWork, false)) return false;
   std::string mark;
   if (is_inside_)
     mark = has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
   has_mark_ = is_inside_;
   is_mark_new_ = false;
-  Answer last;
-  if (answers) {
-    PQsendQuery(connection_, (mark + sql).c_str());
-    while (Answer answer = take()) {
-      if (last) answers->push_back(std::move(last));
-      last = std::move(answer);
-    }
-  } else {
-    last.reset(PQexec(connection_, (mark + sql).c_str()));
-  }
-  if (PQresultStatus(last.get()) == PGRES_FATAL_ERROR) {
-    failure_ = failure_of(connection_, last.get());
-    settle();
-    return false;
-  }
-  if (answers) answers->push_back(std::move(last));
+  PQsendQuery(connection_, (mark + sql).c_str());
   return true;
 }
 
-bool Backend::run_together(const std::string& sql, std::vector<Answer>* answers) {
-  if (!run_behind_mark(sql, answers)) return false;
+// Where one is refused, the others don't follow.
+bool Backend::is_refusal(const PGresult* last) {
+  const bool refuses = !last || PQresultStatus(last) == PGRES_FATAL_ERROR;
+  if (refuses) failure_ = failure_of(connection_, last);
+  return refuses;
+}
+
+bool Backend::send_together(Tenant& tenant, const std::string& sql) {
+  if (!send_behind_mark(sql)) return false;
+  tenant_ = &tenant;
+  copies_ = false;
+  return true;
+}
+
+bool Backend::take_together(std::vector<Answer>* answers) {
+  Answer last;
+  while (Answer answer = take()) {
+    if (last && answers) answers->push_back(std::move(last));
+    last = std::move(answer);
+  }
+  if (!is_refusal(last.get()) && answers) answers->push_back(std::move(last));
   settle();
   return !failure_;
+}
+
+bool Backend::run_together(const std::string& sql, std::vector<Answer>* answers) {
+  return send_behind_mark(sql) && take_together(answers);
 }
 
 Answer Backend::prepare(const std::string& name, const std::string& sql,
@@ -403,7 +411,14 @@ void Backend::drop_rest(bool only_reads) {
 
 bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
   failed_line_ = 0;
-  if (!run_behind_mark(sql)) return false;
+  if (!send_behind_mark(sql)) return false;
+  Answer last;  // those before it belong to the mark
+  while (PQresultStatus(last.get()) != PGRES_COPY_IN) {
+    Answer answer = take();
+    if (!answer) break;
+    last = std::move(answer);
+  }
+  if (is_refusal(last.get())) return settle(), false;
   tenant_ = &tenant;
   copies_ = true;
   return true;

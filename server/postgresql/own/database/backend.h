@@ -108,6 +108,9 @@ class Backend {
   // The same for several at once, none of which begins or ends a transaction. One that fails undoes
   // them all. Their answers come in texts, for whoever wants them.
   bool run_together(const std::string& sql, std::vector<Answer>* answers = nullptr);
+  // The same while nobody waits (LateAnswers).
+  bool send_together(Tenant& tenant, const std::string& sql);
+  bool take_together(std::vector<Answer>* answers);
   // Has one prepared. Its description, or null when it is refused. `types` of markers may be given,
   // and are 0 where PostgreSQL shall find them.
   Answer prepare(const std::string& name, const std::string& sql,
@@ -186,7 +189,8 @@ class Backend {
   void send(const char* sql);
   void send_prepared(const char* name);
   void prepare_marks();
-  bool run_behind_mark(const std::string& sql, std::vector<Answer>* answers = nullptr);
+  bool send_behind_mark(const std::string& sql);
+  bool is_refusal(const PGresult* last);
   void wait();
   void stop();
   Answer take();
@@ -218,6 +222,32 @@ class Backend {
   int64_t failed_line_ = 0;
   std::vector<std::string> forgotten_;
   std::set<std::string, std::less<>> prepared_;  // by their names
+};
+
+// What several statements give that were sent while nobody waited.
+class LateAnswers final : public Tenant {
+ public:
+  explicit LateAnswers(Backend& backend) : backend_(backend) {}
+  bool send(const std::string& sql) {
+    answers_.clear();
+    failure_ = {};
+    if (!backend_.send_together(*this, sql)) failure_ = backend_.failure();
+    return !failure_;
+  }
+  // Null when they have failed.
+  const std::vector<Answer>* take() {
+    backend_.make_room();
+    return failure_ ? nullptr : &answers_;
+  }
+  void make_room() override {
+    if (!backend_.take_together(&answers_)) failure_ = backend_.failure();
+  }
+  const Failure& failure() const { return failure_; }
+
+ private:
+  Backend& backend_;
+  std::vector<Answer> answers_;
+  Failure failure_;
 };
 
 }  // namespace kob::store

@@ -48,7 +48,7 @@ constexpr char kOwnPath[] =
 // By what names are understood. Nobody's functions fit better, whatever the path is.
 constexpr char kPresentNames[] =
     "SELECT pg_catalog.current_setting('search_path'), pg_catalog.current_setting('role'), "
-    "session_user;";
+    "session_user";
 
 // What DISCARD ALL takes away, but for the statements that the server has prepared: the next client
 // wants them as well. The role comes first, since others may not do the rest.
@@ -58,11 +58,12 @@ constexpr char kForget[] =
 
 // What setseed() has left would tell the next client's random numbers in advance.
 constexpr char kOtherRandomNumbers[] =
-    "SELECT pg_catalog.setseed(pg_catalog.hashtextextended(pg_catalog.gen_random_uuid()::"
+    "pg_catalog.setseed(pg_catalog.hashtextextended(pg_catalog.gen_random_uuid()::"
     "pg_catalog.text, '0'::pg_catalog.int8)::pg_catalog.float8 OPERATOR(pg_catalog./) "
-    "'9223372036854775808'::pg_catalog.float8);";
+    "'9223372036854775808'::pg_catalog.float8)";
 
-constexpr char kPrepared[] = "SELECT name, from_sql FROM pg_catalog.pg_prepared_statements;";
+// Never prepared itself, since it finds out who has laid hands on that.
+constexpr char kPrepared[] = "SELECT name, from_sql FROM pg_catalog.pg_prepared_statement();";
 
 std::string_view without_blanks(std::string_view text) {
   const size_t start = text.find_first_not_of("; \t\r\n");
@@ -138,22 +139,42 @@ static Database::Names names_in(const Answer& answer) {
   return {value_in(answer.get(), 0), value_in(answer.get(), 1), value_in(answer.get(), 2)};
 }
 
-bool Database::begin_anew(const std::string& sql, Beginning* last) {
+// To have PostgreSQL read these anew for each client takes as long as all the rest.
+bool Database::prepare_beginnings(const std::string& hold) {
+  if (beginnings_made_for_ == backend().num_purges()) return true;
+  if (!backend().prepare("kob_names", kPresentNames) ||
+      !backend().prepare("kob_hold", "SELECT " + hold + ", " + kOtherRandomNumbers))
+    return false;
+  beginnings_made_for_ = backend().num_purges();
+  return true;
+}
+
+bool Database::begin_anew(const std::string& listen, const std::string& hold, Beginning* last) {
   // To look the path up takes longer than all the rest, and who goes on with a connection for
   // himself has that of his login for days.
   constexpr std::chrono::seconds kSoon(1);
   const auto now = std::chrono::steady_clock::now();
   const bool knows_path = now - last->path_since < kSoon;
-  std::vector<Answer> answers;
-  const std::string all =
-      // How the client wants his transactions could let this one wait for others.
-      std::string("SET LOCAL TRANSACTION ISOLATION LEVEL READ COMMITTED;") + kPresentNames +
-      kForget + settings(knows_path ? last->names.path : "") + sql + ";" + kOtherRandomNumbers +
-      kPrepared + kPresentNames;
-  if (!backend().run_together(all, &answers)) return false;
+  if (!knows_path) last->path_since = now;
+  cache_.begin_client();
+  // How the client wants his transactions could let this one wait for others.
+  return prepare_beginnings(hold) &&
+         beginning_.send(
+             "SET LOCAL TRANSACTION ISOLATION LEVEL READ COMMITTED; EXECUTE kob_names;" +
+             std::string(kForget) + settings(knows_path ? last->names.path : "") + listen +
+             "EXECUTE kob_hold;" + kPrepared + "EXECUTE kob_names");
+}
+
+bool Database::has_begun_anew(Beginning* last) {
+  may_hold_locks_ = false;
+  const std::vector<Answer>* const answers = beginning_.take();
+  // Whoever has taken away what is prepared may have put something else there, too.
+  last->is_forged = beginning_.failure().is("26000");
+  if (!answers) return last->is_forged;
   backend().note_kept_plans(false);
-  *last = {names_in(answers[1]), names_in(answers.back()), knows_path ? last->path_since : now};
-  return forget_prepared(answers[answers.size() - 2].get(), &last->is_forged);
+  last->left_by_client = names_in((*answers)[1]);
+  last->names = names_in(answers->back());
+  return forget_prepared((*answers)[answers->size() - 2].get(), &last->is_forged);
 }
 
 // Functions that others have put into tables run in whosever session it is. There they could

@@ -25,8 +25,8 @@ class Database {
   // Another connection to the same server, with the same rights.
   Failure open_like(const Database& other);
   // For the next client, who finds nothing of the one before: neither settings and role, nor
-  // temporary tables, statements, cursors, and locks of PostgreSQL's own. All in one trip, with
-  // `sql` at its end. Nobody gets a connection that is_forged.
+  // temporary tables, statements, cursors, and locks of PostgreSQL's own. All in one trip, with the
+  // questions `listen` and `hold` in it. Nobody gets a connection that is_forged.
   struct Names {  // by which they are understood: search path, role, and user
     std::string path, role, user;
     bool operator==(const Names&) const = default;
@@ -36,7 +36,12 @@ class Database {
     std::chrono::steady_clock::time_point path_since;  // when it was looked up
     bool is_forged = false;  // somebody has laid hands on what the server has prepared
   };
-  bool begin_anew(const std::string& sql, Beginning* last);
+  bool begin_anew(const std::string& listen, const std::string& hold, Beginning* last);
+  // Until then the connection may still be at it.
+  bool has_begun_anew(Beginning* last);
+  // Others may wait for locks of PostgreSQL's own that the client before has taken.
+  bool may_hold_locks() const { return may_hold_locks_; }
+  void note_lock() { may_hold_locks_ = true; }
   Backend& backend() { return around_.backend; }
   const Backend& backend() const { return around_.backend; }
 
@@ -63,7 +68,10 @@ class Database {
   // Who names a table has looked at it (facts.h).
   void notice_changed_tables() {}
   // A client's own statement names tables that nobody has looked at.
-  void doubt(std::string_view sql) { cache_.doubt(sql); }
+  void doubt(std::string_view sql) {
+    may_hold_locks_ = true;
+    cache_.doubt(sql);
+  }
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
   int64_t commits_of_others() { return moment().others; }
@@ -148,6 +156,7 @@ class Database {
 
  private:
   std::string settings(const std::string& path) const;
+  bool prepare_beginnings(const std::string& hold);
   bool forget_prepared(const PGresult* prepared, bool* is_forged);
 
   Surroundings around_;
@@ -155,6 +164,9 @@ class Database {
   bool is_standby_ = false;
   bool looks_after_client_ = false;  // PostgreSQL, see open()
   int64_t num_heard_ = 0;
+  bool may_hold_locks_ = false;
+  int beginnings_made_for_ = -1;  // Backend::num_purges
+  LateAnswers beginning_{around_.backend};
 };
 
 // While it lives, everything is read as of one moment. Here each statement is, and what takes

@@ -447,7 +447,14 @@ void StatementCache::give_back(Prepared* statement) noexcept {
       statement->is_for_once)
     return;
   if (statements_.size() == kMost) statements_.erase(statements_.begin());
+  statement->last_client = num_clients_;
   statements_.push_back(std::move(owner));  // there is room from the beginning
+}
+
+void StatementCache::begin_client() {
+  constexpr int64_t kMany = 50;
+  ++num_clients_;
+  std::erase_if(statements_, [&](const auto& s) { return s->last_client < num_clients_ - kMany; });
 }
 
 void StatementCache::doubt(std::string_view sql) {

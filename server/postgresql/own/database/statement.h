@@ -115,6 +115,7 @@ class Prepared final : public Tenant {
   bool is_commit = false;
   bool has_others_columns = false;  // than when it was prepared first
   int64_t made_for = 0, look = 0;   // Surroundings::changes_of_tables, and looks
+  int64_t last_client = 0;          // who has used it, see StatementCache
 
  private:
   int run_first_step();
@@ -175,12 +176,16 @@ class StatementCache {
   void clear() { statements_.clear(); }
   // Forgets the one with this text, unless it was prepared in this look.
   void doubt(std::string_view sql);
+  // Another one gets the session, and what many before him had no use for is forgotten: for each of
+  // them PostgreSQL looks through all that it has prepared.
+  void begin_client();
 
   Surroundings& around() { return around_; }
 
  private:
   static constexpr size_t kMost = 100;
   Surroundings& around_;
+  int64_t num_clients_ = 0;
   std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
 };
 

@@ -125,6 +125,8 @@ thread_local struct {
   std::chrono::steady_clock::time_point since;
   int64_t changes_of_tables = -1;  // Database::changes_of_tables()
   Database::Beginning beginning;
+  bool has_undone = false;    // what the client had not committed
+  bool is_beginning = false;  // PostgreSQL has not yet told how it went
 } rest;
 
 // Whatever he asks next, names mean what they did when he got the connection.
@@ -140,12 +142,26 @@ int32_t end_in_pool(Session& s) {
   return GXE_SUCCESS;
 }
 
-// The connection rests until somebody else takes it, who must find nothing of this user. What is
-// known of tables is good for him, too, unless this one may have given names another meaning.
+// What is known of tables is good for the next client, too, unless the one before may have given
+// names another meaning.
+int32_t end_beginning(Session& s) {
+  if (!std::exchange(rest.is_beginning, false)) return GXE_SUCCESS;
+  const Database::Names before = rest.beginning.names;
+  if (!s.database.has_begun_anew(&rest.beginning)) return s.dbms_error();
+  if (rest.beginning.is_forged) return end_in_pool(s);
+  const bool knows_tables = has_kept_names(s, before);
+  if (!knows_tables) s.database.note_changed_table();
+  if (!knows_tables || rest.has_undone) s.forget_tables();
+  rest.changes_of_tables = s.database.changes_of_tables();
+  return GXE_SUCCESS;
+}
+
+// The connection rests until somebody else takes it, who must find nothing of this user. Nobody
+// waits for that but those whom his locks may keep waiting.
 int32_t release_connection(Session& s) {
   // Rows that were refused while nobody could be told.
   if (s.loads.failure && !s.database.in_transaction()) return std::exchange(s.loads.failure, 0);
-  const bool has_undone = s.database.in_transaction();
+  rest.has_undone = s.database.in_transaction();
   end_transaction(s);
   // Else they would bring back locks that are free.
   if (!s.lock_changes.are_settled()) return GXE_LOCK_CONFLICT;
@@ -153,24 +169,21 @@ int32_t release_connection(Session& s) {
     // Somebody holds the entries. They count only while this session lives.
     return status == GXE_LOCK_CONFLICT ? end_in_pool(s) : status;
   }
-  const Database::Names before = rest.beginning.names;
   const std::string listen = s.database.is_standby() ? "" : "LISTEN kob_store;";
-  if (!s.database.begin_anew(listen + s.presence.hold_again_sql(), &rest.beginning))
+  if (!s.database.backend().is_quiet()) return test_connection(s);
+  if (!s.database.begin_anew(listen, s.presence.hold_again_sql(), &rest.beginning))
     return s.dbms_error();
-  if (rest.beginning.is_forged) return end_in_pool(s);
-  const bool knows_tables = has_kept_names(s, before);
-  if (!knows_tables) s.database.note_changed_table();
-  if (!knows_tables || has_undone) s.forget_tables();
   s.forget_client();
-  s.database.looks().end();
-  rest.changes_of_tables = s.database.changes_of_tables();
+  rest.is_beginning = true;
   rest.since = std::chrono::steady_clock::now();
-  return GXE_SUCCESS;
+  s.database.looks().end();
+  return s.database.may_hold_locks() ? end_beginning(s) : GXE_SUCCESS;
 }
 
 // The database may have gone while nobody looked. Mostly it has said so; where a network was cut it
 // can't.
 int32_t acquire_connection(Session& s) {
+  if (int32_t status = end_beginning(s)) return status;
   constexpr std::chrono::seconds kShort(1);
   const bool has_just_answered = std::chrono::steady_clock::now() - rest.since < kShort;
   return has_just_answered && s.database.backend().is_quiet() ? GXE_SUCCESS : test_connection(s);
@@ -237,6 +250,7 @@ constexpr int32_t kShared = 1;
 // The time-out is in milliseconds; -1 waits for ever.
 int32_t lock_name(Session& s, int32_t type, int32_t mode, int32_t timeout, const Text& name) {
   const std::string shared = mode == kShared ? "_shared" : "";
+  s.database.note_lock();
   const auto lock = [&] {
     Statement lock = s.database.prepare("SELECT pg" + std::string(timeout ? "" : "_try") +
                                         "_advisory_lock" + shared + kKey);

@@ -53,7 +53,7 @@ bool Presence::hold_place() {
 }
 
 std::string Presence::hold_again_sql() const {
-  return std::string("SELECT pg_catalog.pg_advisory_unlock_all(), pg_catalog.pg_advisory_lock(") +
+  return std::string("pg_catalog.pg_advisory_unlock_all(), pg_catalog.pg_advisory_lock(") +
          kSessions + ", " + std::to_string(place()) + ")";
 }
 

@@ -22,7 +22,7 @@ class Presence {
   bool enter(Database& database, const std::string& store, std::u16string_view user);
   // Again, after all locks of the connection were freed.
   bool hold_place();
-  // SQL that frees them, and does so.
+  // The same in SQL, which frees them first: two columns of a query.
   std::string hold_again_sql() const;
   const std::string& store() const { return store_; }
   const GX_INSTANCE_USER& user() const { return user_; }
