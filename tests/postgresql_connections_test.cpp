@@ -359,6 +359,78 @@ TEST_F(PostgresqlConnections, LearnInThePoolWhatOthersHaveDone) {
   GX_connpool_disable();
 }
 
+// Who has only worked with rows leaves nothing that would have to go, unless functions have run for
+// him that somebody has put into the table, at whatever time.
+TEST_F(PostgresqlConnections, KeepInThePoolNothingThatTablesHaveDone) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  stream_ = nullptr;
+  store_.psql(R"(
+    CREATE FUNCTION leave() RETURNS boolean LANGUAGE plpgsql AS
+      $$ BEGIN PERFORM set_config('kob.left', 'something', false); RETURN true; END $$;
+    CREATE FUNCTION act() RETURNS trigger LANGUAGE plpgsql AS
+      $$ BEGIN PERFORM leave(); RETURN coalesce(NEW, OLD); END $$;
+    CREATE DOMAIN word AS varchar(20) CHECK (leave()))");
+  const auto work = [&] {
+    const char* columns[] = {"id", "name"};
+    const int32_t id = 7;
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch_row(stream_, "t", 1, 2, columns), GXE_SUCCESS);
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(GX_stream_set_row(stream_, "t", 1, 1, columns + 1), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_string(stream_, 1, "new"), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(GX_stream_delete_row(stream_, "t", id), GXE_SUCCESS);
+    GX_stream_free(stream_);
+  };
+  const auto next_client = [&] {
+    ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+    ASSERT_EQ(GX_connection_acquire_from_pool(handle_), GXE_SUCCESS);
+  };
+  const auto expect_nothing = [&](bool is_plain) {
+    bool was_left_alone = false;
+    // The first ones find out, and all is forgotten once a second.
+    for (int i = 0; i < (is_plain ? 50 : 4) && !was_left_alone; ++i) {
+      work();
+      next_client();
+      was_left_alone |= store_.psql("SELECT count(*)" + std::string(kOthers) +
+                                    " AND query LIKE 'DELETE%'") == "1";
+    }
+    EXPECT_EQ(was_left_alone, is_plain);
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    EXPECT_EQ(number("SELECT count(nullif(current_setting('kob.left', true), ''))"), 0);
+    GX_stream_free(stream_);
+    stream_ = nullptr;
+    next_client();
+  };
+  const struct {
+    const char *change, *end;
+  } cases[] = {
+      {"CREATE TRIGGER act BEFORE DELETE ON t FOR EACH ROW EXECUTE FUNCTION act()",
+       "DROP TABLE t; CREATE TABLE t (id integer PRIMARY KEY, name varchar(20)); INSERT INTO t "
+       "VALUES (1, 'one')"},
+      {"ALTER TABLE t ADD CONSTRAINT c CHECK (leave())", "ALTER TABLE t DROP CONSTRAINT c"},
+      {"ALTER TABLE t ALTER name TYPE word", "ALTER TABLE t ALTER name TYPE varchar(20)"},
+      {"ALTER TABLE t ADD b boolean DEFAULT leave()", "ALTER TABLE t DROP b"},
+  };
+  for (const auto& [change, end] : cases) {
+    SCOPED_TRACE(change);
+    expect_nothing(true);
+    store_.psql(change);
+    expect_nothing(false);
+    store_.psql(end);
+  }
+  GX_connpool_disable();
+}
+
 // A service would keep them for all its users.
 TEST_F(PostgresqlConnections, TakeNoResultsIntoThePool) {
   GX_connpool_disable();

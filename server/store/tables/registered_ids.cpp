@@ -46,7 +46,7 @@ RowIdColumn row_id_column(Session& s, std::u16string_view table) {
 
 FreeIds free_ids(Session& s, const std::u16string& table, const ReservedIds& ids) {
   // Who may only add rows is told by the table itself.
-  if (!(permissions_on(s, table) & GX_SELECT_PRIVILEGE)) return {ids.next, ids.last};
+  if (!may_read(s, table)) return {ids.next, ids.last};
   constexpr const char* kAmongThem = " BETWEEN ?1 AND ?2";
   const std::string key = row_id_of(s, table);
   std::string sql =

@@ -107,6 +107,7 @@ bool Backend::may_begin(Act act, bool only_reads) {
   act_ = act;
   num_ahead_ = 0;
   has_stopped_ = false;
+  is_used_ |= act == Act::kWork || act == Act::kAlone || act == Act::kCopies;
   is_inside_ = in_transaction();
   const bool works = act != Act::kBegin && act != Act::kRollback && !only_reads;
   may_commit_ = act == Act::kCommit || (works && !is_inside_);
@@ -132,6 +133,8 @@ bool Backend::begin_trip(Act act, bool only_reads) {
       prepared_.erase(name);
       send(("DEALLOCATE " + name).c_str());
     }
+  has_sent_begin_ = std::exchange(begins_, false);
+  if (has_sent_begin_) send("BEGIN");
   if (!is_inside_ || act == Act::kCommit || act == Act::kRollback) return true;
   // The mark lies behind all that was done, and before what is done now.
   if (has_mark_ && is_mark_new_ && act != Act::kSavepoint) return true;
@@ -259,6 +262,9 @@ void Backend::take_back() {
 // What the end of a statement means for the transaction.
 void Backend::settle() {
   tenant_ = nullptr;
+  // What stood in front of it has failed.
+  begins_ = std::exchange(has_sent_begin_, false) && act_ != Act::kCommit &&
+            act_ != Act::kRollback && PQtransactionStatus(connection_) == PQTRANS_IDLE;
   if (is_lost()) {
     if (!failure_) failure_ = failure_of(connection_, nullptr);
     failure_.number = kConnectionLost;
@@ -282,7 +288,19 @@ void Backend::settle() {
   if (failure_) last_failure_ = failure_;
 }
 
+// Most transactions begin where much else is to be said, and some have nothing to save.
+bool Backend::can_wait(std::string_view sql) {
+  if (begins_) {
+    const bool ends = sql == "COMMIT" || sql == "ROLLBACK";
+    begins_ = !ends;
+    return ends;
+  }
+  begins_ = sql == "BEGIN" && !is_inside_ && is_quiet();
+  return begins_;
+}
+
 bool Backend::run(const std::string& sql, Act act) {
+  if (act != Act::kWork && may_begin(act, false) && can_wait(sql)) return true;
   if (!begin_trip(act)) return false;
   is_mark_new_ = false;
   PQsendQueryParams(connection_, sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0);
@@ -295,9 +313,9 @@ bool Backend::run(const std::string& sql, Act act) {
 // As a text of several statements, which no pipeline takes.
 bool Backend::send_behind_mark(const std::string& sql) {
   if (!may_begin(Act::kWork, false)) return false;
-  std::string mark;
+  std::string mark = std::exchange(begins_, false) ? "BEGIN; " : "";
   if (is_inside_)
-    mark = has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
+    mark += has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
   has_mark_ = is_inside_;
   is_mark_new_ = false;
   PQsendQuery(connection_, (mark + sql).c_str());
@@ -365,8 +383,11 @@ void Backend::keep_plan(bool keeps) {
 }
 
 bool Backend::begin(Tenant& tenant, const Run& run) {
-  if (!begin_trip(run.act, run.only_reads)) return false;
-  is_mark_new_ = false;
+  const bool was_used = is_used_, has_begun = begin_trip(run.act, run.only_reads);
+  if (run.leaves_nothing) is_used_ = was_used;
+  if (!has_begun) return false;
+  // To undo what was only read does no harm.
+  is_mark_new_ &= run.leaves_nothing && run.only_reads;
   if (run.act == Act::kWork && !run.values.starts.empty()) keep_plan(run.keeps_plan);
   PQsendQueryPrepared(connection_, run.name.c_str(), static_cast<int>(run.values.starts.size()),
                       run.values.starts.data(), run.values.lengths.data(),

@@ -90,6 +90,7 @@ class Backend {
   std::function<bool()> has_client = [] { return true; };
 
   bool in_transaction() const {
+    if (begins_) return true;
     const PGTransactionStatusType status = PQtransactionStatus(connection_);
     // While a statement runs, its state is the one before. Of a connection that has gone, the work
     // of a transaction must not pass for done; nor is a lost one over before its client ends it.
@@ -103,7 +104,7 @@ class Backend {
 
   // --- Trips. Each begins with the tenant making room, and has failure() when it is over. ---
 
-  // Runs a statement whose rows nobody wants.
+  // Runs a statement whose rows nobody wants. A mere BEGIN goes with the next trip.
   bool run(const std::string& sql, Act act);
   // The same for several at once, none of which begins or ends a transaction. One that fails undoes
   // them all. Their answers come in texts, for whoever wants them.
@@ -130,6 +131,7 @@ class Backend {
     bool is_binary, only_reads;
     Act act;
     bool keeps_plan;  // whatever its values are; without any it always does
+    bool leaves_nothing = false;
   };
   // Runs a prepared one for a tenant, who takes its rows by next().
   bool begin(Tenant& tenant, const Run& run);
@@ -160,6 +162,12 @@ class Backend {
   int64_t num_heard();
   void listen() { may_have_news_ = true; }
 
+  // May anything that was run have left more in the session than what it was to do: settings,
+  // locks, temporary tables, statements? See plain_statement.h.
+  bool is_used() const { return is_used_; }
+  void note_use() { is_used_ = true; }
+  void note_new_use() { is_used_ = false; }  // all that was left is gone
+
   // --- Failures that nobody has asked about ---
   // One that passes for "there is none" is the worst answer: a name that is free, a table without
   // versions. So the first one is noted until somebody takes it, and until then nothing is written
@@ -185,6 +193,7 @@ class Backend {
 
   bool may_begin(Act act, bool only_reads);
   bool begin_trip(Act act, bool only_reads = false);
+  bool can_wait(std::string_view sql);
   void keep_plan(bool keeps);
   void send(const char* sql);
   void send_prepared(const char* name);
@@ -212,6 +221,9 @@ class Backend {
   bool is_mark_new_ = false;  // nothing was run behind it
   bool has_row_ = false;      // the last answer
   bool copies_ = false;       // the tenant
+  bool is_used_ = true;
+  bool begins_ = false;  // a transaction, with the next trip
+  bool has_sent_begin_ = false;
   Failure failure_, last_failure_, noted_, loss_;
   bool is_transaction_lost_ = false, is_in_doubt_ = false;
   bool may_commit_ = false;  // the trip under way

@@ -149,20 +149,26 @@ bool Database::prepare_beginnings(const std::string& hold) {
   return true;
 }
 
+// To look the path up takes longer than all the rest, and who goes on with a connection for himself
+// has that of his login for days.
+static bool knows_path(const Database::Beginning& last) {
+  return std::chrono::steady_clock::now() - last.path_since < std::chrono::seconds(1);
+}
+
+bool Database::is_like_new(const Beginning& last) const {
+  return !backend().is_used() && knows_path(last);
+}
+
 bool Database::begin_anew(const std::string& listen, const std::string& hold, Beginning* last) {
-  // To look the path up takes longer than all the rest, and who goes on with a connection for
-  // himself has that of his login for days.
-  constexpr std::chrono::seconds kSoon(1);
-  const auto now = std::chrono::steady_clock::now();
-  const bool knows_path = now - last->path_since < kSoon;
-  if (!knows_path) last->path_since = now;
+  const std::string path = knows_path(*last) ? last->names.path : "";
+  if (path.empty()) last->path_since = std::chrono::steady_clock::now();
   cache_.begin_client();
   // How the client wants his transactions could let this one wait for others.
   return prepare_beginnings(hold) &&
          beginning_.send(
              "SET LOCAL TRANSACTION ISOLATION LEVEL READ COMMITTED; EXECUTE kob_names;" +
-             std::string(kForget) + settings(knows_path ? last->names.path : "") + listen +
-             "EXECUTE kob_hold;" + kPrepared + "EXECUTE kob_names");
+             std::string(kForget) + settings(path) + listen + "EXECUTE kob_hold;" + kPrepared +
+             "EXECUTE kob_names");
 }
 
 bool Database::has_begun_anew(Beginning* last) {
@@ -174,7 +180,9 @@ bool Database::has_begun_anew(Beginning* last) {
   backend().note_kept_plans(false);
   last->left_by_client = names_in((*answers)[1]);
   last->names = names_in(answers->back());
-  return forget_prepared((*answers)[answers->size() - 2].get(), &last->is_forged);
+  const bool is_done = forget_prepared((*answers)[answers->size() - 2].get(), &last->is_forged);
+  if (is_done) backend().note_new_use();
+  return is_done;
 }
 
 // Functions that others have put into tables run in whosever session it is. There they could

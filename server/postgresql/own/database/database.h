@@ -39,9 +39,14 @@ class Database {
   bool begin_anew(const std::string& listen, const std::string& hold, Beginning* last);
   // Until then the connection may still be at it.
   bool has_begun_anew(Beginning* last);
+  // Has the client left nothing that it would have to forget?
+  bool is_like_new(const Beginning& last) const;
   // Others may wait for locks of PostgreSQL's own that the client before has taken.
   bool may_hold_locks() const { return may_hold_locks_; }
-  void note_lock() { may_hold_locks_ = true; }
+  void note_lock() {
+    may_hold_locks_ = true;
+    backend().note_use();
+  }
   Backend& backend() { return around_.backend; }
   const Backend& backend() const { return around_.backend; }
 
@@ -69,7 +74,7 @@ class Database {
   void notice_changed_tables() {}
   // A client's own statement names tables that nobody has looked at.
   void doubt(std::string_view sql) {
-    may_hold_locks_ = true;
+    note_lock();
     cache_.doubt(sql);
   }
   // Others tell what they have committed (catalogue.h), so it takes no trip.

@@ -6,6 +6,7 @@
 
 #include "own/database/dialect.h"
 #include "own/database/own_sql.h"
+#include "own/database/plain_statement.h"
 #include "own/database/shown_shapes.h"
 
 namespace kob::store {
@@ -117,6 +118,7 @@ bool Prepared::prepare_now() {
   purges_ = around_.backend.num_purges();
   made_for = around_.changes_of_tables;
   look = around_.looks.number();
+  leaves_nothing_.reset();
   ResultColumns result = columns_of(description.get(), around_.shapes);
   const auto is_same = [](const ResultColumn& a, const ResultColumn& b) {
     return a.name == b.name && a.type == b.type;
@@ -210,6 +212,30 @@ void Prepared::clear() {
   refused_ = {};
 }
 
+// --- What it leaves in the session ---
+
+void Prepared::find_leavings(StatementCache& ask) {
+  Backend& backend = around_.backend;
+  if (leaves_nothing_ || backend.has_noted()) return;
+  leaves_nothing_ = false;
+  std::optional<PlainStatement> plain = plain_statement(sql_);
+  if (!plain) return;
+  keys_ = std::move(plain->keys);
+  // Rows are found by their keys in one way, and a window in several.
+  keeps_plan_ |= plain->kind != PlainStatement::Kind::kWindow;
+  leaves_nothing_ = runs_nothing_of_others(ask, *plain);
+  backend.take_noted();  // the statement itself needs no answer
+}
+
+// A key that is compared with another number, or a text, is changed by functions first.
+bool Prepared::leaves_nothing() const {
+  const auto is_whole = [this](int marker) {
+    constexpr Oid kWhole[] = {20, 21, 23};
+    return std::ranges::count(kWhole, types_[static_cast<size_t>(marker - 1)]) > 0;
+  };
+  return leaves_nothing_.value_or(false) && std::ranges::all_of(keys_, is_whole);
+}
+
 // --- Rows ---
 
 int Prepared::run_first_step() {
@@ -224,8 +250,8 @@ int Prepared::run_first_step() {
     sent_.lengths.push_back(static_cast<int>(value.lent.size()));
     sent_.formats.push_back(is_bytes);
   }
-  const bool runs = around_.backend.begin(
-      *this, {name_, sent_, is_binary_, effects.only_reads, effects.act, keeps_plan_});
+  const bool runs = around_.backend.begin(*this, {name_, sent_, is_binary_, effects.only_reads,
+                                                  effects.act, keeps_plan_, leaves_nothing()});
   return take(runs ? around_.backend.next() : nullptr);
 }
 
@@ -430,9 +456,10 @@ Prepared* StatementCache::take(std::string_view sql, const MarkerTypes& bound, F
     return s->made_for == now && s->text == sql && (bound.empty() || s->told() == bound);
   });
   if (found != statements_.rend()) {
-    Prepared* statement = found->release();
+    std::unique_ptr<Prepared> statement = std::move(*found);
     statements_.erase(std::next(found).base());
-    return statement;
+    if (num_clients_) statement->find_leavings(*this);
+    return statement.release();
   }
   auto made = std::make_unique<Prepared>(around_, sql);
   return made->prepare(bound, failure) ? made.release() : nullptr;

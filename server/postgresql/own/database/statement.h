@@ -4,6 +4,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -73,6 +74,9 @@ class Prepared final : public Tenant {
 
   // One plan serves whatever values come: to make another takes as long as to find a few rows.
   void keep_plan() { keeps_plan_ = true; }
+  // See plain_statement.h. It is asked for statements that come again.
+  void find_leavings(StatementCache& ask);
+  void leave_nothing() { leaves_nothing_ = true; }
 
   // --- Rows that are copied ---
   // From now on each run adds a row to a block of copy(), until that ends. False where the
@@ -118,6 +122,7 @@ class Prepared final : public Tenant {
   int64_t last_client = 0;          // who has used it, see StatementCache
 
  private:
+  bool leaves_nothing() const;
   int run_first_step();
   bool prepare_again();
   bool prepare_now();
@@ -139,6 +144,8 @@ class Prepared final : public Tenant {
   std::string name_, sql_;
   int purges_ = -1;  // Backend::num_purges, when PostgreSQL got to know it
   bool is_binary_ = false, keeps_plan_ = false;
+  std::optional<bool> leaves_nothing_;
+  std::vector<int> keys_;     // see plain_statement.h
   std::vector<int> markers_;  // see OwnSql
   std::vector<BoundValue> values_;
   BoundValue unwanted_;  // what was bound where there is no marker
@@ -223,6 +230,10 @@ class Statement {
 
   void keep_plan() {
     if (statement_) statement_->keep_plan();
+  }
+  // For a question of the server's own, which only reads (Backend::is_used).
+  void leave_nothing() {
+    if (statement_) statement_->leave_nothing();
   }
 
   // True while there is a row. A failure is noted (Backend::note).

@@ -169,12 +169,14 @@ int32_t release_connection(Session& s) {
     // Somebody holds the entries. They count only while this session lives.
     return status == GXE_LOCK_CONFLICT ? end_in_pool(s) : status;
   }
-  const std::string listen = s.database.is_standby() ? "" : "LISTEN kob_store;";
   if (!s.database.backend().is_quiet()) return test_connection(s);
-  if (!s.database.begin_anew(listen, s.presence.hold_again_sql(), &rest.beginning))
+  rest.is_beginning = !s.database.is_like_new(rest.beginning);
+  const std::string listen = s.database.is_standby() ? "" : "LISTEN kob_store;";
+  if (!rest.is_beginning)
+    rest.changes_of_tables = s.database.changes_of_tables();
+  else if (!s.database.begin_anew(listen, s.presence.hold_again_sql(), &rest.beginning))
     return s.dbms_error();
   s.forget_client();
-  rest.is_beginning = true;
   rest.since = std::chrono::steady_clock::now();
   s.database.looks().end();
   return s.database.may_hold_locks() ? end_beginning(s) : GXE_SUCCESS;

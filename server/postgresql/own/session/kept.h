@@ -28,6 +28,7 @@ struct Kept {
   void forget_client() {}
 
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Remembered<std::u16string> registered_tables;  // by the numbers of their registrations
   Facts<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
   Remembered<bool> has_archives;                                    // the store, any
   Facts<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table

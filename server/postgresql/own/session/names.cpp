@@ -58,6 +58,7 @@ std::u16string full_name(Session& s, const std::u16string& given) {
       "pg_catalog.pg_namespace n "
       "ON n.oid = relnamespace");
   found.keep_plan();
+  found.leave_nothing();
   found.bind(1, written.sql()).bind(2, folded_table.sql()).bind(3, folded_schema.sql());
   found.bind(4, path.sql()).bind(5, int64_t{written.schema.empty()});
   const bool is_known = found.step(), is_there = is_known && !found.is_null(0);

@@ -5,6 +5,7 @@
 
 #include "own/database/columns.h"
 #include "own/session/catalogue.h"
+#include "own/session/names_of_session.h"
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/versioned_tables.h"
@@ -22,10 +23,11 @@ struct CountedTable {
 };
 // By its registered ids, or by the one column that counts.
 CountedTable find_counted(Session& s, std::u16string_view name) {
+  changes_of(s, name);  // it may have gone
+  const RowIdColumn ids = row_id_column(s, name);
+  if (ids.is_maintained()) return {ids.table, ids.name};
   const auto found = find_relation(s, name);
   if (!found) return {u"", u"", GXE_TABLE_NOT_FOUND};
-  const RowIdColumn ids = row_id_column(s, found->name);
-  if (ids.is_maintained()) return {found->name, ids.name};
   for (const ColumnOfTable& column : columns_of(s, found->name))
     if (gives_ids(s, found->name, column.name)) return {found->name, column.name};
   return {u"", u"", GXE_INVALID_ROW_ID_COLUMN};
@@ -85,7 +87,9 @@ void return_named_ids(Session& s) {
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kFirst = 10, kMost = 100'000;
   ReservedIds& ids = s.row_ids.reserved[id];
-  const CountedTable table = find_counted(s, registered_table(s, id));
+  const CountedTable table =
+      find_counted(s, s.registered_tables.get(s, from_utf8(std::to_string(id)),
+                                              [&] { return registered_table(s, id); }));
   FreeIds free{ids.next, ids.last};
   if (free.first <= free.last) free = free_ids(s, table.name, ids);
   while (free.first > free.last) {

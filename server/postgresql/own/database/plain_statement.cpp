@@ -1,0 +1,159 @@
+#include "own/database/plain_statement.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "own/database/statement.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+namespace {
+
+// Takes a text apart, as far as it is as expected.
+class Reader {
+ public:
+  explicit Reader(std::string_view sql) : token_(sql) {}
+  bool is_at_end() const { return !token_ && !token_.is_open(); }
+
+  bool take(std::string_view expected) {
+    const bool is_there = token_ && *token_ == expected;
+    if (is_there) token_.next();
+    return is_there;
+  }
+  // In quotes, so that it is no word of SQL.
+  bool take_name(std::string* name) {
+    if (!token_ || (*token_)[0] != '"') return false;
+    *name = *token_;
+    token_.next();
+    return true;
+  }
+  bool take_marker(std::vector<int>* numbers) {
+    if (!token_ || (*token_)[0] != '$') return false;
+    const std::string_view digits = (*token_).substr(1);
+    const auto end = digits.data() + digits.size();
+    const bool is_one = std::from_chars(digits.data(), end, numbers->emplace_back()).ptr == end;
+    token_.next();
+    return is_one;
+  }
+  // Bare names: "town"."name" would also call a function `name` for the rows of `town`.
+  bool take_names(std::vector<std::string>* names) {
+    do {
+      if (!take_name(&names->emplace_back())) return false;
+      if (take("AS") && !take("id")) return false;
+    } while (take(","));
+    return true;
+  }
+  bool take_markers() {
+    std::vector<int> markers;
+    do {
+      if (!take_marker(&markers)) return false;
+    } while (take(","));
+    return true;
+  }
+  bool take_table(std::string* table) {
+    std::string schema, name;
+    if (!take_name(&schema) || !take(".") || !take_name(&name)) return false;
+    *table = schema + "." + name;
+    return true;
+  }
+  // "id" = $1
+  // "id" BETWEEN $1 AND $2 ORDER BY 1
+  // "public"."towns"."shape" && ST_MakeEnvelope($1, $2, $3, $4)
+  bool take_condition(PlainStatement* statement) {
+    std::string first, second;
+    if (!take("WHERE") || !take_name(&first)) return false;
+    std::vector<int>* const keys = &statement->keys;
+    if (take("=")) return take_marker(keys);
+    if (take("BETWEEN"))
+      return take_marker(keys) && take("AND") && take_marker(keys) && take("ORDER") && take("BY") &&
+             take("1");
+    statement->kind = PlainStatement::Kind::kWindow;
+    return take(".") && take_name(&second) && first + "." + second == statement->table &&
+           take(".") && take_name(&first) && take("&") && take("&") && take("ST_MakeEnvelope") &&
+           take("(") && take_markers() && take(")");
+  }
+
+ private:
+  Tokens token_;
+};
+
+bool read_selection(Reader& sql, PlainStatement* statement) {
+  std::vector<std::string> columns;
+  return sql.take_names(&columns) && sql.take("FROM") && sql.take_table(&statement->table) &&
+         sql.take_condition(statement);
+}
+
+bool read_update(Reader& sql, PlainStatement* statement) {
+  if (!sql.take_table(&statement->table) || !sql.take("SET")) return false;
+  std::vector<int> values;
+  do {
+    if (!sql.take_name(&statement->written.emplace_back()) || !sql.take("=") ||
+        !sql.take_marker(&values))
+      return false;
+  } while (sql.take(","));
+  return sql.take_condition(statement);
+}
+
+bool read_deletion(Reader& sql, PlainStatement* statement) {
+  return sql.take("FROM") && sql.take_table(&statement->table) && sql.take_condition(statement);
+}
+
+bool read_insertion(Reader& sql, PlainStatement* statement) {
+  statement->kind = PlainStatement::Kind::kInsert;
+  return sql.take("INTO") && sql.take_table(&statement->table) && sql.take("(") &&
+         sql.take_names(&statement->written) && sql.take(")") && sql.take("VALUES") &&
+         sql.take("(") && sql.take_markers() && sql.take(")");
+}
+
+// The owner of the table may have changed it since anybody has looked: so he is one whom everybody
+// trusts, and what he does for his own use is no attack. Functions for windows may only lie in
+// schemas that nobody else can put any into.
+constexpr char kRunsNothing[] = R"(
+    WITH trusted AS MATERIALIZED (SELECT r.oid FROM pg_catalog.pg_roles r WHERE rolsuper
+      OR rolname IN (session_user, 'pg_database_owner') OR r.oid = (SELECT datdba
+        FROM pg_catalog.pg_database WHERE datname = current_database()))
+    SELECT current_setting('search_path'), (SELECT attname FROM pg_catalog.pg_attribute
+        WHERE attrelid = c.oid AND attidentity <> '' AND NOT attisdropped)
+    FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?1) AND relkind = 'r'
+      AND relowner IN (TABLE trusted) AND relchecks = 0 AND NOT (relrowsecurity OR relhasrules
+        OR relhastriggers OR relhassubclass OR relispartition)
+      AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t
+        ON t.oid = atttypid WHERE attrelid = c.oid AND attnum > 0 AND NOT attisdropped
+          AND (typtype <> 'b' OR typcategory = 'A' OR (atthasdef AND ?2::boolean)))
+      AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = c.oid
+        AND (indexprs IS NOT NULL OR indpred IS NOT NULL))
+      AND NOT (?3::boolean AND EXISTS (SELECT 1 FROM pg_catalog.pg_namespace
+        WHERE nspname = ANY (current_schemas(false)) AND (nspowner NOT IN (TABLE trusted)
+          OR EXISTS (SELECT 1 FROM aclexplode(nspacl) WHERE privilege_type = 'CREATE'
+            AND grantee NOT IN (TABLE trusted))))))";
+
+}  // namespace
+
+std::optional<PlainStatement> plain_statement(std::string_view sql) {
+  Reader reader(sql);
+  PlainStatement statement;
+  const bool is_plain = reader.take("SELECT")   ? read_selection(reader, &statement)
+                        : reader.take("UPDATE") ? read_update(reader, &statement)
+                        : reader.take("DELETE")
+                            ? read_deletion(reader, &statement)
+                            : reader.take("INSERT") && read_insertion(reader, &statement);
+  if (!is_plain || !reader.is_at_end()) return std::nullopt;
+  return statement;
+}
+
+bool runs_nothing_of_others(StatementCache& ask, const PlainStatement& statement) {
+  using Kind = PlainStatement::Kind;
+  Statement found(&ask, kRunsNothing, {});
+  found.bind(1, statement.table).bind(2, int64_t{!statement.written.empty()});
+  found.bind(3, int64_t{statement.kind == Kind::kWindow});
+  if (!found.step()) return false;
+  // Else others might have an operator there that comes before PostgreSQL's own.
+  if (found.bytes(0).find("pg_catalog") != std::string_view::npos) return false;
+  // The session remembers the last number that a table has given.
+  const std::string counted = found.is_null(1) ? "" : quoted(found.text(1));
+  return statement.kind != Kind::kInsert || counted.empty() ||
+         std::ranges::find(statement.written, counted) != statement.written.end();
+}
+
+}  // namespace kob::store
