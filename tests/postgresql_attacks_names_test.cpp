@@ -37,9 +37,8 @@ std::string comment(const std::string& table) {
 }
 std::string images(const std::string& table) {
   return entry("kob_raster_columns",
-               "column_name, description, config_keyword, minimum_id, next_raster, column_mask, "
-               "creation_date",
-               table + "', 'image', '', '', 1, 1, 0, 0");
+               "column_name, description, config_keyword, minimum_id, column_mask, creation_date",
+               table + "', 'image', '', '', 1, 0, 0");
 }
 std::string layer(const std::string& table, const std::string& column, int place) {
   return entry("kob_layers",

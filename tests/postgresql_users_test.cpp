@@ -664,9 +664,9 @@ TEST_F(PostgresqlUsers, TakeNothingThatOthersAreAboutToUse) {
   const std::string mallory = new_user("mallory");
   const std::string raster_column =
       "INSERT INTO kob_store.kob_raster_columns (table_name, column_name, description, "
-      "config_keyword, minimum_id, next_raster, column_mask, creation_date, falsex, falsey, "
+      "config_keyword, minimum_id, column_mask, creation_date, falsex, falsey, "
       "xyunits, falsez, zunits, falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, "
-      "coordsys_id, srtext, srid) SELECT name, 'image', '', '', 1, 1, 0, 0, 0, 0, 1, 0, 1, 0, 1, "
+      "coordsys_id, srtext, srid) SELECT name, 'image', '', '', 1, 0, 0, 0, 0, 1, 0, 1, 0, 1, "
       "0, 0, 0, 0, '', 0 FROM unnest('{public.photos,m.photos}'::text[]) name";
   store_.psql("CREATE SCHEMA m AUTHORIZATION " + mallory +
               "; CREATE SCHEMA closed; CREATE TABLE closed.plans (n integer); CREATE TABLE photos "
@@ -684,7 +684,7 @@ TEST_F(PostgresqlUsers, TakeNothingThatOthersAreAboutToUse) {
       "INSERT INTO kob_store.kob_locks (kind, number, mode, is_exclusive, session, object, "
       "table_id) SELECT 1, 0, 2, true, pg_backend_pid(), ";
   ASSERT_EQ(GX_connection_start_transaction(user.handle), GXE_SUCCESS);
-  ASSERT_EQ(user.run("INSERT INTO kob_store.kob_rasters (column_id, raster_id) SELECT column_id, 1 "
+  ASSERT_EQ(user.run("INSERT INTO kob_store.kob_rasters (column_id) SELECT column_id "
                      "FROM kob_store.kob_raster_columns WHERE table_name = 'm.photos'"),
             GXE_SUCCESS);
   EXPECT_EQ(user.run("UPDATE kob_store.kob_rasters SET column_id = (SELECT column_id FROM "

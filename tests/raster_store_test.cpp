@@ -60,7 +60,7 @@ TEST_F(RasterStore, ColumnsAreMadeChangedAndDeleted) {
   EXPECT_STREQ(text, "Maps");
   uint32_t minimum = 0;
   GX_rascolinfo_get_minimum_id(column.get(), &minimum);
-  EXPECT_EQ(minimum, 100u);
+  EXPECT_EQ(minimum, 7u);
   double x, y, units = 0;
   ASSERT_EQ(GX_rascolinfo_get_coordref(column.get(), reference), GXE_SUCCESS);
   GX_coordref_get_xy(reference, &x, &y, &units);

@@ -181,11 +181,17 @@ class RasterTable : public Store {
   void SetUp() override {
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
     ASSERT_EQ(run("CREATE TABLE photos (id INTEGER PRIMARY KEY, name TEXT)"), GXE_SUCCESS);
+    ASSERT_EQ(make_images("photos"), GXE_SUCCESS);
+  }
+
+  // Gives the table a column of rasters.
+  int32_t make_images(const char* table, uint32_t least_id = 1) {
     GX_RASCOLINFO* column = nullptr;
-    ASSERT_EQ(GX_rascolinfo_create(&column), GXE_SUCCESS);
+    EXPECT_EQ(GX_rascolinfo_create(&column), GXE_SUCCESS);
     const std::unique_ptr<GX_RASCOLINFO, Free> owner(column);
-    ASSERT_EQ(GX_rascolinfo_set_raster_column(column, "photos", "image"), GXE_SUCCESS);
-    ASSERT_EQ(GX_rastercolumn_create(handle_, column), GXE_SUCCESS);
+    EXPECT_EQ(GX_rascolinfo_set_raster_column(column, table, "image"), GXE_SUCCESS);
+    EXPECT_EQ(GX_rascolinfo_set_minimum_id(column, least_id), GXE_SUCCESS);
+    return GX_rastercolumn_create(handle_, column);
   }
 
   // One row, new or that with this id.
@@ -193,8 +199,8 @@ class RasterTable : public Store {
     GX_stream_close(stream_, 1);
     const char* columns[] = {"image"};
     uint16_t there = GX_VALUE_PRESENT;
-    int32_t status = changed ? GX_stream_set_row64(stream_, "photos", changed, 1, columns)
-                             : GX_stream_insert_table(stream_, "photos", 1, columns);
+    int32_t status = changed ? GX_stream_set_row64(stream_, table_, changed, 1, columns)
+                             : GX_stream_insert_table(stream_, table_, 1, columns);
     if (!status) status = GX_stream_bind_input_column(stream_, 1, raster, &there);
     if (!status) status = GX_stream_execute(stream_);
     why_.clear();
@@ -224,7 +230,7 @@ class RasterTable : public Store {
   // Leaves the stream at the row.
   void fetch(int64_t id) {
     GX_stream_close(stream_, 1);
-    const char *columns[] = {"image"}, *tables[] = {"photos"};
+    const char *columns[] = {"image"}, *tables[] = {table_};
     GX_QUERYINFO* query = nullptr;
     GX_queryinfo_create(&query);
     GX_queryinfo_set_columns(query, 1, columns);
@@ -297,7 +303,8 @@ class RasterTable : public Store {
     EXPECT_EQ(status, GXE_STREAM_FINISHED);
   }
 
-  std::string why_;  // the last write failed
+  const char* table_ = "photos";  // at which the test works
+  std::string why_;               // the last write failed
 };
 
 }  // namespace kob::test

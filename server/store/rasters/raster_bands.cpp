@@ -20,6 +20,11 @@ namespace kob::store {
 
 using namespace raster;
 
+const char kBandValues[] =
+    "band_number, name, created, modified, flags, types, width, height, "
+    "tile_width, tile_height, origin_x, origin_y, minx, miny, maxx, maxy, statistics, colormap, "
+    "transforms, metadata, geodata, function, key_properties, compression";
+
 namespace {
 
 using Band = GX_RASBANDINFO;
@@ -70,10 +75,10 @@ constexpr BandObject kObjects[] = {
 
 // --- Rows of the table --------------------------------------------------------------------------
 
-constexpr char kFields[] =
-    "column_id, raster_id, band_number, name, created, modified, flags, types, width, height, "
-    "tile_width, tile_height, origin_x, origin_y, minx, miny, maxx, maxy, statistics, colormap, "
-    "transforms, metadata, geodata, function, key_properties, compression";
+const std::string& fields() {
+  static const std::string all = std::string("column_id, raster_id, ") + kBandValues;
+  return all;
+}
 constexpr int kFieldCount = 26;
 
 // `id` gets what the statement returns.
@@ -129,8 +134,8 @@ std::vector<BandPtr> read_bands(Session& s, Statement& row) {
 }
 
 Statement ask_bands(Session& s, const char* condition) {
-  return ask_catalogue(
-      s, std::string("SELECT band_id, ") + kFields + " FROM kob_raster_bands WHERE " + condition);
+  return ask_catalogue(s,
+                       "SELECT band_id, " + fields() + " FROM kob_raster_bands WHERE " + condition);
 }
 
 bool has_row(Session& s, const char* sql, int64_t a, int64_t b) {
@@ -365,10 +370,10 @@ int32_t insert_band(Session& s, GxRasterBand& band) {
   band.creation_date = band.modification_date = static_cast<int32_t>(std::time(nullptr));
   std::string markers = "?";
   for (int i = 1; i < kFieldCount; ++i) markers += ", ?";
-  return store(s,
-               std::string("INSERT INTO kob_raster_bands (") + kFields + ") VALUES (" + markers +
-                   ") RETURNING band_id",
-               band, &band.band_id);
+  return store(
+      s,
+      "INSERT INTO kob_raster_bands (" + fields() + ") VALUES (" + markers + ") RETURNING band_id",
+      band, &band.band_id);
 }
 
 int32_t update_band(Session& s, const GxRasterBand& band) {
@@ -378,8 +383,8 @@ int32_t update_band(Session& s, const GxRasterBand& band) {
   std::string markers = "?";
   for (int i = 1; i < kFieldCount; ++i) markers += ", ?";
   if (int32_t status = store(s,
-                             std::string("UPDATE kob_raster_bands SET (") + kFields + ") = (" +
-                                 markers + ") WHERE band_id = " + std::to_string(band.band_id),
+                             "UPDATE kob_raster_bands SET (" + fields() + ") = (" + markers +
+                                 ") WHERE band_id = " + std::to_string(band.band_id),
                              changed))
     return status;
   return s.database.num_changed()

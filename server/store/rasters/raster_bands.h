@@ -15,6 +15,9 @@ namespace kob::store {
 
 using BandPtr = std::unique_ptr<GxRasterBand>;
 
+// What a band has besides its number and its image, as columns of kob_raster_bands.
+extern const char kBandValues[];
+
 // An object in its flat form, which may be none.
 inline std::string_view bytes_of(const SerializedObject* object) {
   return object

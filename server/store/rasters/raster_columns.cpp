@@ -8,6 +8,7 @@
 #include "own/versions/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
+#include "server/store/rasters/raster_bands.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
@@ -24,16 +25,17 @@ const char kRasterTables[] =
     "CREATE TABLE IF NOT EXISTS kob_raster_columns ("
     "column_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL COLLATE NOCASE, "
     "column_name TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, "
-    "config_keyword TEXT NOT NULL, minimum_id INTEGER NOT NULL, next_raster INTEGER NOT NULL, "
+    "config_keyword TEXT NOT NULL, minimum_id INTEGER NOT NULL, "
     "column_mask INTEGER NOT NULL, creation_date INTEGER NOT NULL, "
     // The coordinate reference, or NULLs.
     "falsex REAL, falsey REAL, xyunits REAL, falsez REAL, zunits REAL, falsem REAL, munits REAL, "
     "xy_cluster_tol REAL, z_cluster_tol REAL, m_cluster_tol REAL, coordsys_id INTEGER, srtext "
     "TEXT, srid INTEGER, UNIQUE (table_name, column_name));"
 
-    "CREATE TABLE IF NOT EXISTS kob_rasters (column_id INTEGER NOT NULL, raster_id INTEGER NOT "
+    "CREATE TABLE IF NOT EXISTS kob_rasters (raster_id INTEGER PRIMARY KEY, column_id INTEGER NOT "
     "NULL, description TEXT NOT NULL DEFAULT '', \"blob\" BLOB, function_raster BLOB, pixel_block "
-    "BLOB, PRIMARY KEY (column_id, raster_id));"
+    "BLOB);"
+    "CREATE INDEX IF NOT EXISTS kob_rasters_of_column ON kob_rasters (column_id);"
 
     // Objects are in their flat forms, without the length in front.
     "CREATE TABLE IF NOT EXISTS kob_raster_bands ("
@@ -152,14 +154,13 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
 
   std::string sql = std::string(
                         "INSERT INTO kob_raster_columns (table_name, column_name, "
-                        "creation_date, next_raster, ") +
-                    kFields + ") VALUES (?, ?, ?, ?";
+                        "creation_date, ") +
+                    kFields + ") VALUES (?, ?, ?";
   for (int i = 0; i < kFieldCount; ++i) sql += ", ?";
   Statement row = s.database.prepare(sql + ") RETURNING column_id");
   if (!row.ok()) return s.dbms_error();
   row.bind(1, column.table).bind(2, column.name).bind(3, int64_t{std::time(nullptr)});
-  row.bind(4, int64_t{info.minimum_id});
-  bind_info(row, 5, info);
+  bind_info(row, 4, info);
   if (!row.step()) return s.dbms_error();
   column.id = row.number(0);
   return row.run() ? watch_raster_column(s, column) : s.dbms_error();
@@ -172,14 +173,11 @@ int32_t alter(Session& s, const GX_RASCOLINFO& info) {
           ? find_raster_column(s, info.column_id)
           : find_raster_column(s, table, column_name(s, table, view(info.column_name)));
   if (!column) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
-  // Ids are never given again.
-  std::string markers = "?, ?, CASE WHEN minimum_id > ?3 THEN minimum_id ELSE ?3 END";
-  for (int i = 3; i < kFieldCount; ++i) markers += ", ?";
-  Statement row = s.database.prepare(std::string("UPDATE kob_raster_columns SET (") + kFields +
-                                     ") = (" + markers +
-                                     "), next_raster = CASE WHEN next_raster > ?3 THEN next_raster "
-                                     "ELSE ?3 END WHERE column_id = " +
-                                     std::to_string(column->id));
+  std::string markers = "?";
+  for (int i = 1; i < kFieldCount; ++i) markers += ", ?";
+  Statement row =
+      s.database.prepare(std::string("UPDATE kob_raster_columns SET (") + kFields + ") = (" +
+                         markers + ") WHERE column_id = " + std::to_string(column->id));
   if (!row.ok()) return s.dbms_error();
   bind_info(row, 1, info);
   return row.run() ? GXE_SUCCESS : s.dbms_error();
@@ -310,6 +308,38 @@ std::vector<RasterColumn> shown_raster_columns(Session& s, const Origin& column)
         shown.push_back({known.id, known.table, row.column_name(i)});
   }
   return shown;
+}
+
+int32_t delete_raster(Session& s, int32_t id) {
+  return s.run(("DELETE FROM kob_rasters WHERE raster_id = " + std::to_string(id)).c_str());
+}
+
+// The bands of the copy have other numbers, in the same order.
+std::string copy_sql(const std::string& from, const std::string& to, const std::string& schema) {
+  const std::string rasters = schema + "kob_rasters", bands = schema + "kob_raster_bands",
+                    values = "description, \"blob\", function_raster, pixel_block";
+  const auto numbered_bands = [&](const std::string& raster) {
+    return "(SELECT band_id, row_number() OVER (ORDER BY band_number, band_id) AS place FROM " +
+           rasters + " JOIN " + bands +
+           " USING (column_id, raster_id) WHERE raster_id = " + raster + ")";
+  };
+  return "UPDATE " + rasters + " SET (" + values + ") = (SELECT " + values + " FROM " + rasters +
+         " WHERE raster_id = " + from + ") WHERE raster_id = " + to + ";" +
+
+         "INSERT INTO " + bands + " (column_id, raster_id, " + kBandValues +
+         ") SELECT copy.column_id, copy.raster_id, " + kBandValues + " FROM " + rasters +
+         " copy, " + rasters + " original JOIN " + bands +
+         " band ON band.column_id = original.column_id AND band.raster_id = original.raster_id "
+         "WHERE "
+         "copy.raster_id = " +
+         to + " AND original.raster_id = " + from + " ORDER BY band_number, band_id;" +
+
+         "INSERT INTO " + schema +
+         "kob_raster_tiles (band_id, level, row, col, pixels, data) SELECT copy.band_id, level, "
+         "row, col, pixels, data FROM " +
+         numbered_bands(to) + " copy JOIN " + numbered_bands(from) +
+         " original ON original.place = copy.place JOIN " + schema +
+         "kob_raster_tiles tile ON tile.band_id = original.band_id;";
 }
 
 int32_t forget_raster_column(Session& s, const RasterColumn& column) {

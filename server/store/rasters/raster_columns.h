@@ -1,14 +1,18 @@
 // Columns of rasters: a column of a user's table, declared `raster`, holds the ids of its rasters;
 // NULL is none. docs/store.md shows the tables behind it.
 //
-// Rasters go with the last row that names them, whoever deletes it: triggers do it, so that other
-// programs leave nothing behind either. These, and how ids are drawn, are each database's own
+// An id names one raster among those of all columns, and never another one later: so what SQL does
+// with ids is always clear. Rows of one column may share a raster. Whose id comes into another
+// column is copied for the row, which gets the id of the copy, and an id that names none is
+// refused. Rasters go with the last row that names them. Triggers do all this, so that it holds for
+// whatever any program does. They, and how ids are drawn, are each database's own
 // (raster_tables.cpp in its folder).
 #ifndef KOB_SERVER_STORE_RASTERS_RASTER_COLUMNS_H_
 #define KOB_SERVER_STORE_RASTERS_RASTER_COLUMNS_H_
 
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "kob/layer.h"
@@ -35,10 +39,16 @@ extern const char kRasterTables[];
 // Behind make_catalogue(), before a column is made.
 int32_t make_raster_tables(Session& s);
 
-// The next id of a raster of the column. Ids never come twice.
-int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id);
+// A new raster of the column, empty as yet. It comes before the row that names it.
+int32_t make_raster(Session& s, const RasterColumn& column, int32_t* id);
+int32_t delete_raster(Session& s, int32_t id);
+// Gives all that one has to another one, which is empty.
+int32_t copy_raster(Session& s, int32_t from, int32_t to);
+// The same as SQL, where each is an expression. The tables lie in `schema`, which ends with a dot.
+std::string copy_sql(const std::string& from, const std::string& to,
+                     const std::string& schema = "");
 
-// Makes what takes rasters away with the last row that names them, and takes it away.
+// Makes the triggers and the index for the rows with rasters, and takes them away.
 int32_t watch_raster_column(Session& s, const RasterColumn& column);
 int32_t unwatch_raster_column(Session& s, const RasterColumn& column);
 

@@ -170,18 +170,16 @@ int32_t change_properties(Session& s, const GX_RASTERATTR& image, int64_t column
 void bind_object(Statement& row, int place, std::string_view bytes, bool is_there) {
   if (is_there) row.bind_bytes(place, bytes);
 }
-int32_t enter_raster(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster) {
+int32_t store_objects(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster) {
   Statement row = s.database.prepare(
-      "INSERT INTO kob_rasters (column_id, raster_id, blob, function_raster, pixel_block) VALUES "
-      "(?, ?, ?, ?, ?) ON CONFLICT (column_id, raster_id) DO UPDATE SET blob = excluded.blob, "
-      "function_raster = excluded.function_raster, pixel_block = excluded.pixel_block");
+      "UPDATE kob_rasters SET blob = ?, function_raster = ?, pixel_block = ? WHERE raster_id = ?");
   if (!row.ok()) return s.dbms_error();
-  row.bind(1, column).bind(2, int64_t{raster});
   if (const GxRasterBlob* blob = image.raster_blob)
-    bind_object(row, 3, {blob->getAddr(), blob->getLength()}, true);
-  bind_object(row, 4, bytes_of(image.function_raster), image.function_raster);
-  bind_object(row, 5, image.pixel_block ? bytes_of(image.pixel_block->serialize()) : "",
+    bind_object(row, 1, {blob->getAddr(), blob->getLength()}, true);
+  bind_object(row, 2, bytes_of(image.function_raster), image.function_raster);
+  bind_object(row, 3, image.pixel_block ? bytes_of(image.pixel_block->serialize()) : "",
               image.pixel_block);
+  row.bind(4, int64_t{raster});
   if (!row.run()) return s.dbms_error();
   // These stand in the place of an image. A function may lie over one.
   return image.raster_blob || image.pixel_block ? delete_bands(s, column, raster) : GXE_SUCCESS;
@@ -206,34 +204,10 @@ int32_t alter_bands(Session& s, const std::vector<GxRasterBand>& changes, int64_
   return GXE_SUCCESS;
 }
 
-// For a row that takes what is new, while others keep what is there.
-int32_t copy_raster(Session& s, int64_t column, int32_t from, int32_t to) {
-  const std::string raster =
-      "INSERT INTO kob_rasters (column_id, raster_id, description, blob, function_raster, "
-      "pixel_block) SELECT column_id, " +
-      std::to_string(to) +
-      ", description, blob, function_raster, pixel_block FROM kob_rasters WHERE column_id = ? AND "
-      "raster_id = ?";
-  if (int32_t status = run_for_raster(s, raster.c_str(), column, from)) return status;
-  for (const BandPtr& band : bands_of(s, column, from)) {
-    const int32_t source = band->band_id;
-    band->raster_id = to;
-    if (int32_t status = insert_band(s, *band)) return status;
-    if (int32_t status =
-            run_for_raster(s,
-                           "INSERT INTO kob_raster_tiles (band_id, level, row, col, pixels, data) "
-                           "SELECT ?, level, "
-                           "row, col, pixels, data FROM kob_raster_tiles WHERE band_id = ?",
-                           band->band_id, source))
-      return status;
-  }
-  return s.has_failed ? s.error_status : GXE_SUCCESS;
-}
-
 // Writes a row and finds the raster that it has: a new one, or that which an update changes.
 int32_t write_row(Session& s, Cursor& cursor, const RasterColumn& column,
                   const std::function<int32_t()>& write, int32_t* raster, bool* is_change) {
-  if (int32_t status = take_raster_id(s, column, raster)) return status;
+  if (int32_t status = make_raster(s, column, raster)) return status;
   cursor.set_raster(*raster);
   s.rasters.update = {};
   if (int32_t status = write()) return status;
@@ -243,8 +217,9 @@ int32_t write_row(Session& s, Cursor& cursor, const RasterColumn& column,
     if (int32_t status = note_raster_update(s)) return status;
   const auto [rows, kept, shared] = s.rasters.update;
   *is_change = kept || shared;
-  if (kept) *raster = kept;
-  return shared ? copy_raster(s, column.id, shared, *raster) : GXE_SUCCESS;
+  if (kept) return delete_raster(s, std::exchange(*raster, kept));
+  // The row takes what is new, while others keep what is there.
+  return shared ? copy_raster(s, shared, *raster) : GXE_SUCCESS;
 }
 
 // What came behind a row.
@@ -274,7 +249,8 @@ class RasterBehindRow {
     const bool is_whole = image_.raster_blob || image_.function_raster || image_.pixel_block;
     if (follows_ == Follows::kNothing && is_change && !is_whole)
       return change_properties(s_, image_, column->id, raster);
-    if (int32_t status = enter_raster(s_, image_, column->id, raster)) return status;
+    if (is_change || is_whole)
+      if (int32_t status = store_objects(s_, image_, column->id, raster)) return status;
     if (follows_ == Follows::kPixels) return store_pixels(column->id, raster, is_change);
     return is_whole || !has_form(image_) ? GXE_SUCCESS : store_form(column->id, raster);
   }
@@ -336,7 +312,7 @@ int32_t write_row_with_blob(Session& s, Cursor& cursor, const GX_RASTERATTR& val
   int32_t raster = 0;
   bool is_change = false;
   const int32_t status = write_row(s, cursor, *column, write, &raster, &is_change);
-  return status ? status : enter_raster(s, value, column->id, raster);
+  return status ? status : store_objects(s, value, column->id, raster);
 }
 
 // --- Rows that are read -------------------------------------------------------------------------

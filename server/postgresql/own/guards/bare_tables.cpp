@@ -182,10 +182,11 @@ BEGIN
   SELECT format('the foreign key "%s"', conname) INTO strange FROM pg_constraint
     WHERE contype = 'f' AND relation IN (conrelid, confrelid) LIMIT 1;
   IF FOUND THEN RETURN strange; END IF;
+  -- Not kob_follow_row: it copies whatever image a row names, with the rights of who writes that.
   SELECT format('the trigger "%s"', tgname) INTO strange FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
     WHERE tgrelid = relation AND NOT tgisinternal
       AND NOT (pronamespace = 'kob_store'::regnamespace
-        AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_follow_row', 'kob_count_edit'))
+        AND proname IN ('kob_check_base', 'kob_note_edited', 'kob_count_edit'))
       AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry own
         WHERE table_id = relation AND NOT kob_store.kob_is_noted(reg_id)
           AND format('kob_store.kob_is_noted(%L::bigint)', reg_id)

@@ -23,6 +23,10 @@ BEGIN
   RETURN NEW;
 END $$;
 
+-- A dump may bring images before their columns.
+CREATE OR REPLACE TRIGGER kob_check BEFORE INSERT OR UPDATE OF column_id ON kob_store.kob_raster_columns
+  FOR EACH ROW WHEN (NOT kob_store.kob_owns_store()) EXECUTE FUNCTION kob_store.kob_check_raster_column();
+
 -- Whoever may change a table but not read it could else take the images to his own.
 CREATE OR REPLACE FUNCTION kob_store.kob_check_band() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -40,16 +44,17 @@ CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE ON kob_store.kob_raster_bands 
 
 std::string held_images_sql() {
   return R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS void
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS boolean
 LANGUAGE plpgsql SECURITY INVOKER SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
-  IF NOT FOUND AND image <> 0 AND row_security_active((SELECT table_id::oid
+  IF image <> 0 AND row_security_active((SELECT table_id::oid
     FROM kob_store.kob_raster_columns WHERE column_id = id))
   THEN
     RAISE insufficient_privilege
       USING MESSAGE = 'the table has row security, which hides its images from this user';
   END IF;
+  UPDATE kob_store.kob_rasters SET description = description WHERE column_id = id AND raster_id = image;
+  RETURN FOUND;
 END $$;
 CREATE OR REPLACE TRIGGER kob_check BEFORE UPDATE ON kob_store.kob_rasters FOR EACH ROW
   WHEN (OLD.* IS DISTINCT FROM NEW.*) EXECUTE FUNCTION kob_store.kob_check_raster();

@@ -114,15 +114,6 @@ CREATE TRIGGER kob_raster_gone AFTER DELETE ON kob_store.kob_rasters
 CREATE TRIGGER kob_band_gone AFTER DELETE ON kob_store.kob_raster_bands
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_end_band();
 
-CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OF column_id ON kob_store.kob_raster_columns
-  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_raster_column();
-
-CREATE FUNCTION kob_store.kob_hold_raster(id bigint, image bigint) RETURNS void
-LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  UPDATE kob_store.kob_rasters SET raster_id = raster_id WHERE column_id = id AND raster_id = image;
-END $$;
-
 -- The table of a column, and what the column is called now: its index knows it.
 CREATE FUNCTION kob_store.kob_raster_place(id bigint, OUT users regclass, OUT column_name text)
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
@@ -165,9 +156,6 @@ BEGIN
   PERFORM set_config('kob.raster', (CASE WHEN is_shared THEN -former ELSE former END)::text, true);
   RETURN CASE WHEN is_shared THEN given ELSE former END;
 END $$;
-
--- Sessions that write images at the same time must not wait for each other's ids.
-CREATE SEQUENCE kob_store.kob_raster_ids;
 )";
 
 // Others could give it to their own tables, with the number of a column that is not theirs.
@@ -195,41 +183,64 @@ BEGIN
 EXCEPTION WHEN SQLSTATE 'KB000' THEN
 END $$;
 
+-- A row has gone, or never came.
+CREATE OR REPLACE FUNCTION kob_store.kob_leave_image(id bigint, image bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE place CONSTANT record := kob_store.kob_raster_place(id);
+BEGIN
+  -- Who may not see all rows leaves the image where it is.
+  IF row_security_active(place.users) THEN RETURN; END IF;
+  PERFORM kob_store.kob_hold_raster(id, image);
+  IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
+    DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
+  END IF;
+  IF NOT (has_table_privilege(place.users, 'SELECT') AND has_table_privilege(place.users, 'UPDATE, DELETE')) THEN
+    PERFORM kob_store.kob_end_unused(id, image);
+  END IF;
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_follow_row() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   id CONSTANT bigint := TG_ARGV[0];
   place CONSTANT record := kob_store.kob_raster_place(id);
   image bigint;
+  own bigint;
 BEGIN
-  IF place.users <> TG_RELID THEN RETURN NULL; END IF;
+  IF place.users IS DISTINCT FROM TG_RELID THEN RETURN NEW; END IF;
   IF TG_OP = 'TRUNCATE' THEN
     DELETE FROM kob_store.kob_rasters WHERE column_id = id;
+    RETURN NULL;
+  ELSIF TG_LEVEL = 'STATEMENT' THEN
+    PERFORM kob_store.kob_leave_image(id, raster_id) FROM kob_store.kob_rasters
+      WHERE column_id = id AND copy_of IS NOT NULL;
     RETURN NULL;
   END IF;
   IF TG_OP <> 'DELETE' THEN
     EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING NEW;
-    PERFORM kob_store.kob_hold_raster(id, image);
+    IF TG_WHEN = 'BEFORE' THEN
+      own := kob_store.kob_take_image(id, image);
+      IF own = image THEN RETURN NEW; END IF;
+      RETURN jsonb_populate_record(NEW, jsonb_build_object(place.column_name, own));
+    END IF;
+    PERFORM kob_store.kob_keep_image(id, image);
   END IF;
-  -- Who may not see all rows leaves the image where it is.
-  IF TG_OP <> 'INSERT' AND NOT row_security_active(place.users) THEN
+  IF TG_OP <> 'INSERT' THEN
     EXECUTE format('SELECT ($1).%I', place.column_name) INTO image USING OLD;
-    PERFORM kob_store.kob_hold_raster(id, image);
-    IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
-      DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
-    END IF;
-    IF NOT (has_table_privilege(place.users, 'SELECT') AND has_table_privilege(place.users, 'UPDATE, DELETE')) THEN
-      PERFORM kob_store.kob_end_unused(id, image);
-    END IF;
+    PERFORM kob_store.kob_leave_image(id, image);
   END IF;
   RETURN NULL;
 END $$;
 )";
 
-std::string trigger_sql(const RasterColumn& column, const char* name, const std::string& event,
+// Between the triggers' names and the id of their column.
+constexpr const char* kKinds[] = {"given",   "replaced", "named",    "changed",
+                                  "deleted", "emptied",  "inserted", "updated"};
+
+std::string trigger_sql(const RasterColumn& column, const char* kind, const std::string& event,
                         const std::string& condition) {
   const std::string id = std::to_string(column.id);
-  return std::string("CREATE TRIGGER kob_raster_") + name + "_" + id + " AFTER " + event + " ON " +
+  return std::string("CREATE TRIGGER kob_raster_") + kind + "_" + id + " " + event + " ON " +
          quoted_table(column.table) +
          (condition.empty() ? "" : " FOR EACH ROW WHEN (" + condition + ")") +
          " EXECUTE FUNCTION kob_store.kob_follow_row(" + id + ");";
@@ -243,34 +254,30 @@ std::string raster_tables_sql() {
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
          "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id(), "
          "ADD COLUMN begun timestamptz DEFAULT now();" +
-         guards_sql() + kOwnTriggers + kFunctions + kFollowRow;
+         guards_sql() + kOwnTriggers + kFunctions + kFollowRow + copied_images_sql();
 }
 
 int32_t make_raster_tables(Session& s) {
   return check_store(s);
 }
 
-// Everybody draws numbers for his images, and somebody may have drawn them all. There are still ids
-// that no image of the column has.
-static int32_t find_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
-  Statement row = s.database.prepare(
-      "SELECT id FROM (SELECT minimum_id + floor(random() * (2147483648 - "
-      "minimum_id)::float8)::bigint AS id FROM kob_raster_columns, generate_series(1, 100) WHERE "
-      "column_id = ?1) tried WHERE id < 2147483648 AND NOT EXISTS (SELECT 1 FROM kob_rasters WHERE "
-      "column_id = ?1 AND raster_id = id) LIMIT 1");
-  if (!row.bind(1, column.id).step()) return s.heed(GXE_OVERFLOW_32BIT);
+int32_t make_raster(Session& s, const RasterColumn& column, int32_t* id) {
+  Statement row =
+      s.database.prepare("INSERT INTO kob_rasters (column_id) VALUES (?) RETURNING raster_id");
+  if (!row.bind(1, column.id).step()) {
+    // PostgreSQL names the table that it guards, of which users know nothing.
+    const Failure why = s.database.take_failure();
+    return why.is("42501") ? s.error(GXE_NO_PERMISSION, why.number,
+                                     u"permission denied for table " + column.table)
+                           : s.dbms_error(why);
+  }
   *id = static_cast<int32_t>(row.number(0));
   return GXE_SUCCESS;
 }
 
-// Above all that the column has had, whatever its least id was before.
-int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
-  Statement row = s.database.prepare(
-      "SELECT minimum_id + nextval('kob_store.kob_raster_ids') - 1 FROM kob_raster_columns WHERE "
-      "column_id = ?");
-  if (!row.bind(1, column.id).step()) return s.dbms_error();
-  *id = static_cast<int32_t>(row.number(0));
-  return row.number(0) > INT32_MAX ? find_raster_id(s, column, id) : GXE_SUCCESS;
+int32_t copy_raster(Session& s, int32_t from, int32_t to) {
+  Statement row = s.database.prepare("SELECT kob_store.kob_copy_raster(?, ?)");
+  return row.bind(1, int64_t{from}).bind(2, int64_t{to}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 namespace {
@@ -291,23 +298,28 @@ int32_t check_shows_all_rows(Session& s, std::u16string_view table) {
 
 int32_t watch_raster_column(Session& s, const RasterColumn& column) {
   if (int32_t status = check_shows_all_rows(s, column.table)) return status;
-  const std::string name = quoted(column.name), before = "OLD." + name, after = "NEW." + name;
-  return s.run(
-      ("CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
-       quoted_table(column.table) + " (" + name + ");" +
-       trigger_sql(column, "named", "INSERT", after + " IS NOT NULL") +
-       trigger_sql(column, "changed", "UPDATE OF " + name, before + " IS DISTINCT FROM " + after) +
-       trigger_sql(column, "deleted", "DELETE", before + " IS NOT NULL") +
-       trigger_sql(column, "emptied", "TRUNCATE", ""))
-          .c_str());
+  const std::string name = quoted(column.name), before = "OLD." + name, after = "NEW." + name,
+                    is_there = after + " IS NOT NULL",
+                    is_other = before + " IS DISTINCT FROM " + after, update = " UPDATE OF " + name;
+  return s.run(("CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
+                quoted_table(column.table) + " (" + name + ");" +
+                trigger_sql(column, "given", "BEFORE INSERT", is_there) +
+                trigger_sql(column, "replaced", "BEFORE" + update, is_there + " AND " + is_other) +
+                trigger_sql(column, "named", "AFTER INSERT", is_there) +
+                trigger_sql(column, "changed", "AFTER" + update, is_other) +
+                trigger_sql(column, "deleted", "AFTER DELETE", before + " IS NOT NULL") +
+                trigger_sql(column, "emptied", "AFTER TRUNCATE", "") +
+                trigger_sql(column, "inserted", "AFTER INSERT", "") +
+                trigger_sql(column, "updated", "AFTER" + update, ""))
+                   .c_str());
 }
 
 int32_t unwatch_raster_column(Session& s, const RasterColumn& column) {
   const std::string id = std::to_string(column.id), table = quoted_table(column.table);
   std::string sql;
-  for (const char* name : {"named", "changed", "deleted", "emptied"})
+  for (const char* kind : kKinds)
     sql +=
-        std::string("DROP TRIGGER IF EXISTS kob_raster_") + name + "_" + id + " ON " + table + ";";
+        std::string("DROP TRIGGER IF EXISTS kob_raster_") + kind + "_" + id + " ON " + table + ";";
   const TablePath index{path_of(column.table).schema, u"kob_raster_rows_" + from_utf8(id)};
   return s.run((sql + "DROP INDEX IF EXISTS " + index.sql()).c_str());
 }

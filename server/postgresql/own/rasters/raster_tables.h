@@ -11,6 +11,8 @@
 namespace kob::store {
 
 std::string raster_tables_sql();
+// What becomes of an id that SQL puts into a row. Behind the tables.
+std::string copied_images_sql();
 
 // Has the row of a column of rasters in `kob_raster_columns` as `c`: how its column is called now.
 inline constexpr char kPresentRasterColumn[] =

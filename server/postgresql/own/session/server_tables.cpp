@@ -240,8 +240,7 @@ std::string finish_sql() {
          "GRANT INSERT, UPDATE, DELETE ON kob.mvl_locks TO PUBLIC;"
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
          // Who has made an entry asks for its number.
-         "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;"
-         "GRANT USAGE ON SEQUENCE kob_store.kob_raster_ids TO PUBLIC;" +
+         "GRANT SELECT ON ALL SEQUENCES IN SCHEMA kob_store TO PUBLIC;" +
          withheld_rights_sql() + withheld_triggers_sql() + plain_backslashes_sql() +
          "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock, "
          "kob_store.kob_storage FROM PUBLIC; NOTIFY kob_store";

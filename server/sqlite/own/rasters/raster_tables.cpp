@@ -4,6 +4,12 @@
 namespace kob::store {
 namespace {
 
+// How many ids were drawn in all. None comes twice, also when its column has gone: somebody may
+// have kept it in a table of his own.
+constexpr char kIds[] =
+    "CREATE TABLE IF NOT EXISTS kob_raster_ids (drawn INTEGER NOT NULL);"
+    "INSERT INTO kob_raster_ids SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM kob_raster_ids);";
+
 constexpr char kTriggers[] =
     "CREATE TRIGGER IF NOT EXISTS kob_raster_gone AFTER DELETE ON kob_rasters BEGIN "
     "DELETE FROM kob_raster_bands WHERE column_id = OLD.column_id AND raster_id = OLD.raster_id; "
@@ -11,40 +17,80 @@ constexpr char kTriggers[] =
     "CREATE TRIGGER IF NOT EXISTS kob_band_gone AFTER DELETE ON kob_raster_bands BEGIN "
     "DELETE FROM kob_raster_tiles WHERE band_id = OLD.band_id; END;";
 
-// Rows that SQL has copied name one raster: it lives as long as the last of them.
-std::string trigger_sql(const RasterColumn& column, const char* name, const std::string& event) {
-  const std::string id = std::to_string(column.id), table = quoted_table(column.table),
-                    value = "OLD." + quoted(column.name);
-  return std::string("CREATE TRIGGER kob_raster_") + name + "_" + id + " AFTER " + event + " ON " +
-         table + " WHEN " + value + " IS NOT NULL AND NOT EXISTS (SELECT 1 FROM " + table +
-         " WHERE " + quoted(column.name) + " = " + value +
-         ") BEGIN DELETE FROM kob_rasters WHERE column_id = " + id + " AND raster_id = " + value +
-         "; END;";
+constexpr char kDrawId[] = "UPDATE kob_raster_ids SET drawn = drawn + 1;";
+
+// The id that was drawn last. All columns draw from one counter, and what one of them draws below
+// its least id it counts down from 2^31. So no two ids meet before the counter is at 2^30.
+std::string drawn_id(const std::string& column) {
+  return "(SELECT CASE WHEN drawn < minimum_id THEN 2147483648 - drawn ELSE drawn END FROM "
+         "kob_raster_ids, kob_raster_columns WHERE column_id = " +
+         column + ")";
 }
 
-// The index serves the triggers' question.
+// Between the triggers' names and the id of their column.
+constexpr const char* kKinds[] = {"deleted", "changed", "added", "replaced"};
+
+std::string trigger_sql(const RasterColumn& column, const char* kind, const std::string& event,
+                        const std::string& condition, const std::string& work) {
+  return std::string("CREATE TRIGGER kob_raster_") + kind + "_" + std::to_string(column.id) +
+         " AFTER " + event + " ON " + quoted_table(column.table) + " WHEN " + condition +
+         " BEGIN " + work + " END;";
+}
+
+// Rows that SQL has copied within the table name one raster: it lives as long as the last of them.
+std::string end_sql(const RasterColumn& column, const char* kind, const std::string& event) {
+  const std::string value = "OLD." + quoted(column.name);
+  return trigger_sql(column, kind, event,
+                     value + " IS NOT NULL AND NOT EXISTS (SELECT 1 FROM " +
+                         quoted_table(column.table) + " WHERE " + quoted(column.name) + " = " +
+                         value + ")",
+                     "DELETE FROM kob_rasters WHERE column_id = " + std::to_string(column.id) +
+                         " AND raster_id = " + value + ";");
+}
+
+// The last statement finds the row by what is in no other one, since tables may have any key.
+std::string take_sql(const RasterColumn& column, const char* kind, const std::string& event) {
+  const std::string id = std::to_string(column.id), name = quoted(column.name),
+                    value = "NEW." + name, copy = drawn_id(id),
+                    is_named = "(SELECT 1 FROM kob_rasters WHERE raster_id = " + value;
+  return trigger_sql(
+      column, kind, event,
+      value + " IS NOT NULL AND NOT EXISTS " + is_named + " AND column_id = " + id + ")",
+      "SELECT RAISE(ABORT, 'kob: the image that the row names is gone') WHERE NOT EXISTS " +
+          is_named + ");" + kDrawId + "INSERT INTO kob_rasters (raster_id, column_id) VALUES (" +
+          copy + ", " + id + ");" + copy_sql(value, copy) + "UPDATE " + quoted(column.table) +
+          " SET " + name + " = " + copy + " WHERE " + name + " = " + value + ";");
+}
+
+// The index serves the triggers' questions.
 std::string watch_sql(const RasterColumn& column) {
+  const std::string update = "UPDATE OF " + quoted(column.name);
   return "CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
          quoted_table(column.table) + " (" + quoted(column.name) + ");" +
-         trigger_sql(column, "deleted", "DELETE") +
-         trigger_sql(column, "changed", "UPDATE OF " + quoted(column.name));
+         end_sql(column, "deleted", "DELETE") + end_sql(column, "changed", update) +
+         take_sql(column, "added", "INSERT") + take_sql(column, "replaced", update);
 }
 
 }  // namespace
 
 int32_t make_raster_tables(Session& s) {
-  const int32_t status = s.run(kRasterTables);
+  int32_t status = s.run(kRasterTables);
+  if (!status) status = s.run(kIds);
   return status ? status : s.run(kTriggers);
 }
 
-int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
-  Statement row = s.database.prepare(
-      "UPDATE kob_raster_columns SET next_raster = next_raster + 1 WHERE column_id = ? AND "
-      "next_raster < 2147483647 RETURNING next_raster - 1");
-  if (!row.ok()) return s.dbms_error();
-  if (!row.bind(1, column.id).step()) return GXE_OVERFLOW_32BIT;
+int32_t make_raster(Session& s, const RasterColumn& column, int32_t* id) {
+  if (int32_t status = s.run(kDrawId)) return status;
+  Statement row = s.database.prepare("INSERT INTO kob_rasters (raster_id, column_id) VALUES (" +
+                                     drawn_id("?1") + ", ?1) RETURNING raster_id");
+  if (!row.ok() || !row.bind(1, column.id).step()) return s.dbms_error();
   *id = static_cast<int32_t>(row.number(0));
+  if (row.number(0) > INT32_MAX) return GXE_OVERFLOW_32BIT;
   return row.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t copy_raster(Session& s, int32_t from, int32_t to) {
+  return s.run(copy_sql(std::to_string(from), std::to_string(to)).c_str());
 }
 
 int32_t watch_raster_column(Session& s, const RasterColumn& column) {
@@ -53,10 +99,10 @@ int32_t watch_raster_column(Session& s, const RasterColumn& column) {
 
 int32_t unwatch_raster_column(Session& s, const RasterColumn& column) {
   const std::string id = std::to_string(column.id);
-  return s.run(("DROP TRIGGER IF EXISTS kob_raster_deleted_" + id +
-                "; DROP TRIGGER IF EXISTS kob_raster_changed_" + id +
-                "; DROP INDEX IF EXISTS kob_raster_rows_" + id)
-                   .c_str());
+  std::string sql = "DROP INDEX IF EXISTS kob_raster_rows_" + id;
+  for (const char* kind : kKinds)
+    sql += std::string("; DROP TRIGGER IF EXISTS kob_raster_") + kind + "_" + id;
+  return s.run(sql.c_str());
 }
 
 // There is one who writes, and whoever reads sees one moment.

@@ -74,15 +74,23 @@ int32_t restore_layer(Session& s, const Changes& changes, int64_t id) {
   return change_catalogue(s, "DELETE FROM kob_layers WHERE layer_id = ?", id);
 }
 
+// Somebody may have filled the table with images of others while no trigger copied them.
+int32_t watch_again(Session& s, const RasterColumn& column) {
+  if (int32_t status = watch_raster_column(s, column)) return status;
+  const std::string name = quoted(column.name);
+  return s.run(("UPDATE " + quoted(column.table) + " SET " + name + " = " + name + " WHERE " +
+                name + " IN (SELECT raster_id FROM kob_rasters WHERE column_id <> " +
+                std::to_string(column.id) + ")")
+                   .c_str());
+}
+
 int32_t restore_rasters(Session& s, const Changes& changes, int64_t id) {
   const auto column = find_raster_column(s, id);
   if (!column) return why_not_found(s, GXE_SUCCESS);
-  bool is_same = false;
-  if (int32_t status = drop_rest(s, {"kob_raster_deleted_", "kob_raster_changed_"}, id, &is_same))
-    return status;
+  if (int32_t status = unwatch_raster_column(s, *column)) return status;
   const auto declared = declaration_in(s, column->table, column->name);
   if (!is_taken(changes, column->table) && declared && is_same_name(*declared, u"raster"))
-    return watch_raster_column(s, *column);
+    return watch_again(s, *column);
   // The pixels stay: they are all that is left of the images.
   return change_catalogue(s, "DELETE FROM kob_raster_columns WHERE column_id = ?", id);
 }

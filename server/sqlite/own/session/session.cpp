@@ -20,7 +20,8 @@ int32_t status_of(const Failure& failure) {
       {u"cannot drop PRIMARY KEY column: ", GXE_OBJECT_HAS_DEPENDENTS},
       {u"cannot drop UNIQUE column: ", GXE_OBJECT_HAS_DEPENDENTS},
       {u"integer overflow", GXE_OVERFLOW_32BIT},
-      // What triggers of tables with versions raise.
+      // What triggers of tables with images raise, and of those with versions.
+      {u"kob: the image that the row names is gone", GXE_RASTER_NOT_FOUND},
       {u"kob: the state is closed", GXE_STATE_IS_CLOSED},
       {u"kob: a state must be set", GXE_STREAM_HAS_NO_STATE},
       // And what those of tables with branches call.

@@ -1,0 +1,163 @@
+// Images whose ids SQL puts into other rows, of the same table and of others.
+#include <sqlite3.h>
+
+#include "tests/support/raster_table.h"
+
+namespace {
+
+using kob::test::Picture;
+using kob::test::Source;
+
+class RasterCopies : public kob::test::RasterTable {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
+    ASSERT_EQ(run("CREATE TABLE archive (id INTEGER PRIMARY KEY, name varchar(20))"), 0);
+    ASSERT_EQ(make_images("archive"), 0);
+    for (int32_t salt = 1; salt <= 3; ++salt) {
+      pictures_.emplace_back(150, 100, 2);
+      pictures_.back().paint(salt);
+      ASSERT_EQ(write(Source(pictures_.back())), 0) << why_;
+    }
+  }
+  const Picture& picture(int number) const { return pictures_[number - 1]; }
+
+  bool has(const char* table, int64_t row, const Picture& expected) {
+    table_ = table;
+    const bool is_there = read(row).differences(expected) == 0;
+    table_ = "photos";
+    return is_there;
+  }
+  // What lies in the store belongs to these images alone.
+  void expect_images(int count) {
+    EXPECT_EQ(this->count("kob_rasters"), count);
+    EXPECT_EQ(this->count("kob_raster_bands"), 2 * count);
+    EXPECT_EQ(this->count("(SELECT DISTINCT band_id FROM kob_raster_tiles) tiles"), 2 * count);
+  }
+
+  std::vector<Picture> pictures_;
+};
+
+TEST_F(RasterCopies, LiveOnInAnotherTable) {
+  ASSERT_EQ(run("INSERT INTO archive SELECT id, 'old', image FROM photos"), 0);
+  expect_images(6);
+  ASSERT_EQ(run("DELETE FROM photos"), 0);
+  expect_images(3);
+  Picture later(64, 64, 2);
+  later.paint(9);
+  ASSERT_EQ(write(Source(later)), 0) << why_;
+  ASSERT_EQ(run("INSERT INTO photos SELECT 10 + id, name, image FROM archive"), 0);
+  expect_images(7);
+  ASSERT_EQ(run("DELETE FROM archive"), 0);
+  for (int i = 1; i <= 3; ++i) EXPECT_TRUE(has("photos", 10 + i, picture(i))) << i;
+  expect_images(4);
+}
+
+// An image that is changed is another one in its copies.
+TEST_F(RasterCopies, AreImagesOfTheirOwn) {
+  ASSERT_EQ(run("INSERT INTO archive SELECT id, 'old', image FROM photos"), 0);
+  ASSERT_EQ(write(Source(picture(2)), 1), 0) << why_;
+  EXPECT_TRUE(has("photos", 1, picture(2)));
+  EXPECT_TRUE(has("archive", 1, picture(1)));
+  ASSERT_EQ(run("INSERT INTO photos SELECT 11, name, image FROM archive WHERE id = 1"), 0);
+  EXPECT_TRUE(has("photos", 1, picture(2)));
+  EXPECT_TRUE(has("photos", 11, picture(1)));
+}
+
+TEST_F(RasterCopies, ComeByUpdates) {
+  ASSERT_EQ(run("INSERT INTO archive (id) VALUES (1), (2), (3)"), 0);
+  const char kAll[] =
+      "UPDATE archive SET image = (SELECT image FROM photos WHERE photos.id = "
+      "archive.id)";
+  ASSERT_EQ(run(kAll), 0);
+  expect_images(6);
+  ASSERT_EQ(run(kAll), 0);
+  for (int i = 1; i <= 3; ++i) EXPECT_TRUE(has("archive", i, picture(i))) << i;
+  expect_images(6);
+  ASSERT_EQ(run("UPDATE archive SET image = NULL"), 0);
+  expect_images(3);
+  ASSERT_EQ(run("UPDATE archive SET image = (SELECT min(image) FROM photos) WHERE id = 3"), 0);
+  EXPECT_TRUE(has("archive", 3, picture(1)));
+}
+
+// Rows that are there already, and take some of the new values or none.
+TEST_F(RasterCopies, ComeOnlyWithTheirRows) {
+  ASSERT_EQ(run("INSERT INTO archive (id, name) VALUES (1, 'first')"), 0);
+  const std::string insert = "INSERT INTO archive SELECT id, name, image FROM photos WHERE id < 3 ";
+  ASSERT_EQ(run((insert + "ON CONFLICT (id) DO NOTHING").c_str()), 0);
+  expect_images(4);
+  ASSERT_EQ(run((insert + "ON CONFLICT (id) DO UPDATE SET name = 'again'").c_str()), 0);
+  expect_images(4);
+  ASSERT_EQ(run((insert + "ON CONFLICT (id) DO UPDATE SET image = excluded.image").c_str()), 0);
+  expect_images(5);
+  for (int i = 1; i <= 2; ++i) EXPECT_TRUE(has("archive", i, picture(i))) << i;
+  // One that is refused takes all of its statement along.
+  ASSERT_EQ(run("CREATE UNIQUE INDEX names ON archive (name)"), GXE_DBMS_ERROR);
+  ASSERT_EQ(run("UPDATE archive SET name = id"), 0);
+  ASSERT_EQ(run("CREATE UNIQUE INDEX names ON archive (name)"), 0);
+  EXPECT_NE(run("INSERT INTO archive SELECT 10 + id, 'x', image FROM photos"), 0);
+  expect_images(5);
+}
+
+// A table that SQL has made keeps ids alone.
+TEST_F(RasterCopies, NeedTheirImage) {
+  ASSERT_EQ(run("CREATE TABLE plain AS SELECT * FROM photos"), 0);
+  ASSERT_EQ(run("DELETE FROM photos WHERE id = 2"), 0);
+  // No later image is taken for the one that has gone.
+  ASSERT_EQ(write(Source(picture(3))), 0) << why_;
+  const int64_t gone = number("SELECT CAST(image AS INTEGER) FROM plain WHERE id = 2");
+  for (const std::string table : {"photos", "archive"}) {
+    const std::string insert = "INSERT INTO " + table + " SELECT 20 + id, name, image FROM plain";
+    EXPECT_EQ(run(insert.c_str()), GXE_RASTER_NOT_FOUND) << table;
+    EXPECT_EQ(count(table + " WHERE id > 20"), 0);
+    for (const int64_t id : {gone, int64_t{0}, int64_t{-1}, int64_t{12345}})
+      EXPECT_EQ(
+          run(("INSERT INTO " + table + " (image) VALUES (" + std::to_string(id) + ")").c_str()),
+          GXE_RASTER_NOT_FOUND)
+          << table << " " << id;
+    EXPECT_EQ(run((insert + " WHERE id <> 2").c_str()), 0);
+    EXPECT_TRUE(has(table.c_str(), 23, picture(3)));
+  }
+  EXPECT_EQ(run(("UPDATE photos SET image = " + std::to_string(gone)).c_str()),
+            GXE_RASTER_NOT_FOUND);
+  EXPECT_TRUE(has("photos", 1, picture(1)));
+}
+
+// The triggers do it, without the library. Who makes a table anew does so without them.
+TEST_F(RasterCopies, AreMadeForAllPrograms) {
+  if (!kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "its triggers run in the server";
+  sqlite3* file = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+  for (const char* sql :
+       {"INSERT INTO archive SELECT id, 'old', image FROM photos",
+        "DROP TABLE photos; CREATE TABLE photos (id INTEGER PRIMARY KEY, name, image "
+        "raster); INSERT INTO photos SELECT 4 - id, name, image FROM archive"})
+    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(file);
+  sqlite3_close(file);
+  ASSERT_EQ(run("DELETE FROM archive"), 0);
+  for (int i = 1; i <= 3; ++i) EXPECT_TRUE(has("photos", 4 - i, picture(i))) << i;
+}
+
+// Ids stay apart whatever the least one of a column is, and after all columns have gone.
+TEST_F(RasterCopies, HaveIdsThatNoOtherImageHas) {
+  ASSERT_EQ(run("CREATE TABLE maps (id INTEGER PRIMARY KEY, name varchar(20))"), 0);
+  ASSERT_EQ(make_images("maps", 4), 0);
+  ASSERT_EQ(run("INSERT INTO maps SELECT * FROM photos"), 0);
+  ASSERT_EQ(run("INSERT INTO photos SELECT 10 + id, name, image FROM maps"), 0);
+  table_ = "maps";
+  ASSERT_EQ(write(Source(picture(1))), 0) << why_;
+  EXPECT_EQ(number("SELECT count(*) FROM maps WHERE image < 4"), 0);
+  expect_images(10);
+  EXPECT_TRUE(has("photos", 13, picture(3)));
+  ASSERT_EQ(run("CREATE TABLE plain AS SELECT * FROM photos"), 0);
+  GX_stream_close(stream_, 1);
+  for (const char* table : {"maps", "photos", "archive"})
+    ASSERT_EQ(GX_rastercolumn_delete(handle_, table, "image"), 0);
+  expect_images(0);
+  ASSERT_EQ(make_images("photos"), 0);
+  for (int i = 0; i < 4; ++i) ASSERT_EQ(write(Source(picture(3))), 0) << why_;
+  EXPECT_EQ(count("photos WHERE image IN (SELECT image FROM plain)"), 0);
+}
+
+}  // namespace
