@@ -166,6 +166,20 @@ TEST_F(ResultTypes, AreThoseOfBoundValuesToo) {
   }
 }
 
+// A query that names the table has the same columns as a statement with this text.
+TEST_F(ResultTypes, AreThoseOfQueriesToo) {
+  const char *columns[] = {"count(*)"}, *tables[] = {"p"};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  ASSERT_EQ(run("INSERT INTO p (id) VALUES (1), (2)"), 0);
+  int64_t count = -1;
+  uint16_t indicator = 0;
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_bind_output_column(stream_, 1, &count, &indicator), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(count, 2);
+}
+
 TEST_F(ResultTypes, LetCountsBeReadAsIntegers) {
   int32_t number = 0;
   ASSERT_EQ(run("INSERT INTO p (id, big) VALUES (1, 3000000000)"), 0);

@@ -121,7 +121,6 @@ void Cursor::name_column(const Statement& result, int i, bool is_id) {
   if (declaration) declarations_[i] = declaration;
   const DeclaredType type = is_id              ? DeclaredType{GX_INT64_TYPE, 0}
                             : name == kClock   ? DeclaredType{GX_DATE_TYPE, 0}
-                            : is_count(i)      ? DeclaredType{GX_INT32_TYPE, 0}
                             : computed_type(i) ? *computed_type(i)
                                                : type_of(declaration ? declaration : "");
   column.kob_type = type.kob_type;
@@ -204,13 +203,6 @@ std::vector<DeclaredType> Cursor::find_computed(Session& s) const {
 const DeclaredType* Cursor::computed_type(int column) const {
   const auto place = static_cast<size_t>(column);
   return place < computed_.size() && computed_[place].kob_type ? &computed_[place] : nullptr;
-}
-
-// To count rows takes as long as to read them, so that a query must not do it before it is run,
-// when it may have no filters yet.
-bool Cursor::is_count(int column) const {
-  const std::vector<bool>& counts = plan.query.counts;
-  return static_cast<size_t>(column) < counts.size() && counts[column];
 }
 
 int32_t Cursor::describe_result(Session& s, bool ends_with_id) {

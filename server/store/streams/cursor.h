@@ -152,7 +152,6 @@ class Cursor {
   int32_t prepare_known(Session& s, const std::string& sql);
   std::vector<DeclaredType> find_computed(Session& s) const;
   const DeclaredType* computed_type(int column) const;
-  bool is_count(int column) const;
   int32_t check_description(Session& s) const;
   int32_t check_names(Session& s);
   bool means_other_tables(Session& s);

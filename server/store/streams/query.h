@@ -32,7 +32,6 @@ struct Query : QueryText {
   int16_t row_ids_at = -1;   // the column of the client's own with them
   bool can_join = false;     // another table in FROM, of one row for each, changes nothing
   bool is_count = false;     // of all rows of one table, if no condition is added
-  std::vector<bool> counts;  // which columns are COUNT(...)
 };
 
 }  // namespace kob::store

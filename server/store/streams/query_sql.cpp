@@ -154,41 +154,16 @@ bool is_count(std::string_view sql) {
   return !token;
 }
 
-// Can a count be beyond 32 bits? A table has no more rows than ids, and at a state no more than
-// these and its changes.
-bool may_be_many(Session& s, const Source& source) {
-  if (!has_row_ids(s, source.table) || source.others.archive) return true;
-  std::vector<std::string> tables = {quoted_table(source.table)};
-  if (source.others) tables.push_back(source.others.versions->changes());
-  double most = 0;
-  for (const std::string& table : tables) {
-    const std::string rows = "(" + row_id_of(s, source.table) + ") FROM " + table + ")";
-    Statement ids = s.database.prepare("SELECT (SELECT max" + rows + " - (SELECT min" + rows);
-    if (!ids.step()) return true;
-    most += ids.real(0);
-  }
-  return most >= INT32_MAX;
-}
-
 // What is known of the columns without a look at the result.
-void note_columns(Session& s, const GX_QUERYINFO& query, Query& made) {
+void note_columns(const GX_QUERYINFO& query, Query& made) {
   if (made.sources.size() != 1 || has_word(made.tail, "SELECT")) return;
-  bool has_all = false, has_counts = false;
-  std::vector<bool> counts;
-  for (int32_t i = 0; i < query.num_columns; ++i) {
-    const std::string sql = piece_of_sql(query.columns[i]);
-    has_all |= has_all_columns(sql);
-    has_counts |= is_count(sql);
-    counts.push_back(is_count(sql));
-  }
-  made.can_join = !has_all;
-  if (has_all || !has_counts || query.from_info.num_joins || may_be_many(s, made.sources[0]))
-    return;
+  std::vector<std::string> columns;
+  for (int32_t i = 0; i < query.num_columns; ++i) columns.push_back(piece_of_sql(query.columns[i]));
+  made.can_join = std::ranges::none_of(columns, has_all_columns);
   Tokens token(made.select);  // SELECT COUNT ( *
   for (int i = 0; i < 3; ++i) token.next();
-  made.is_count =
-      counts.size() == 1 && made.tail.empty() && token.is("*") && !made.sources[0].others;
-  made.counts = std::move(counts);
+  made.is_count = columns.size() == 1 && is_count(columns[0]) && token.is("*") &&
+                  !query.from_info.num_joins && made.tail.empty() && !made.sources[0].others;
 }
 
 void add_condition(const std::string& condition, Query* query) {
@@ -399,7 +374,6 @@ int32_t limit_to_log(Session& s, std::u16string_view name, Query* query) {
 void ask_instead(std::u16string_view prefix, const std::string& columns, Query* query) {
   query->select = select_sql(prefix) + columns;
   query->has_row_ids = query->is_count = false;
-  query->counts.clear();
 }
 
 namespace {
@@ -464,7 +438,7 @@ void take_columns(Session& s, const GX_QUERYINFO& given, Query* query) {
         (i ? ", " : "") + (is_all ? all_columns(sources) : column.value_or(piece_of_sql(text)));
     is_plain &= column || text == u"*";
   }
-  note_columns(s, given, *query);
+  note_columns(given, *query);
   // A shape tells the id of its row. A second SELECT that follows has no column for it, and rows
   // that are to differ would do so by their ids.
   is_plain &= !has_word(query->tail, "SELECT");
