@@ -90,6 +90,10 @@ constexpr Case kConditions[] = {
     {"id IN (WITH x (i, s) AS (SELECT id, seen FROM visits) SELECT i FROM x WHERE s > "
      "'2021-01-01')",
      "3"},
+    {"id IN (WITH RECURSIVE x (id, s) AS (SELECT id, seen FROM visits WHERE id = 3 UNION ALL "
+     "SELECT v.id, v.seen FROM visits v JOIN x ON v.id = x.id - 1 WHERE v.seen >= '2021-01-01' AND "
+     "x.s > '2021-01-01') SELECT x.id FROM x)",
+     "23"},
     {"t < '2021-01-01 03:00:00+02'", "13"},
     {"t >= '2021-01-01 03:00:00+02'", "2"},
     {"t = '2020-12-31 22:30:00+00'", "3"},

@@ -420,6 +420,7 @@ struct ExpressionTypes::Known {
   // Asks for all names at once that decide the type of an expression.
   void gather(const SqlExpression& e, const SqlSelect* select,
               std::vector<std::string_view>* names) const;
+  void know_recursive(const SqlQuery& query);
   void learn(const SqlSelect& select, const std::vector<std::string_view>& names);
   bool ask(const SqlSelect& select, const std::vector<std::string_view>& names);
   Columns all_of(const SqlSelect& select, std::string_view star);
@@ -523,9 +524,20 @@ auto ExpressionTypes::Known::of(const SqlQuery& query) -> const Columns& {
   return columns;
 }
 
+// The FROM clause of a recursive query needs its columns, and these need the clause. So the columns
+// come first: they begin with those of the first SELECT, which names no others.
+void ExpressionTypes::Known::know_recursive(const SqlQuery& query) {
+  if (!query.around) return;
+  know_recursive(*query.around);
+  const bool is_named = std::ranges::any_of(
+      query.around->named, [&](const SqlQuery::Named& one) { return one.query.get() == &query; });
+  if (is_named && query.selects.size() > 1) of(query);
+}
+
 void ExpressionTypes::Known::learn(const SqlSelect& select,
                                    const std::vector<std::string_view>& wanted) {
   if (wanted.empty()) return;
+  know_recursive(*select.query);
   for (const std::string_view name : wanted) names[{&select, name}] = kNothing;
   if (ask(select, wanted)) return;
   for (const std::string_view name : wanted) {
