@@ -123,6 +123,54 @@ TEST_F(Analysis, FindsTheRowsOfOneLayerByThoseOfAnother) {
     EXPECT_EQ(ids(towns(c.zones, c.relation, c.holds, c.distance)), c.ids) << &c - cases;
 }
 
+// The lower edge of a country is a curve on the map of another, seven kilometres from the line
+// between its corners. And zones may reach farther than a map does.
+TEST_F(Analysis, KnowsThatEdgesAreCurvesInOtherSystems) {
+  add_zone("frame",
+           "POLYGON ((612257 5942074, 1725452 5942074, 1725452 7361866, 612257 7361866, 612257 "
+           "5942074))");  // 5.5 to 15.5 degrees east, 47 to 55 north
+  add_zone("world",
+           "POLYGON ((-20000000 -20000000, 20037508 -20000000, 20037508 20000000, -20000000 "
+           "20000000, -20000000 -20000000))");
+  const struct {
+    const char* table;
+    int32_t system;
+    GX_POINT places[4];
+    const char* in_frame;
+  } maps[] = {
+      {"trees", 25832, {{10.5, 47.001}, {10.5, 46.999}, {10.5, 54.999}, {10.5, 55.001}}, "1, 3"},
+      {"palms", 3460, {{177, -18}, {179.9, -17}, {-179.5, -17}, {-178, -19}}, ""}};
+  for (const auto& map : maps) {
+    ASSERT_EQ(run(("CREATE TABLE " + std::string(map.table) +
+                   " (id INTEGER PRIMARY KEY, name varchar(9))")
+                      .c_str()),
+              GXE_SUCCESS);
+    GX_COORDREF *metres = nullptr, *degrees = nullptr;
+    GX_SHAPE *there = nullptr, *here = nullptr;
+    ASSERT_EQ(GX_coordref_create(&metres), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(metres, map.system), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_create(&degrees), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_create(metres, &there), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_create(degrees, &here), GXE_SUCCESS);
+    const std::u16string table(map.table, map.table + strlen(map.table));
+    ASSERT_EQ(make_layer(table, GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK, metres), GXE_SUCCESS);
+    const char* columns[] = {"shape"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, map.table, 1, columns), GXE_SUCCESS);
+    for (const GX_POINT& place : map.places) {
+      ASSERT_EQ(GX_shape_generate_point(1, &place, nullptr, nullptr, here), GXE_SUCCESS);
+      ASSERT_EQ(GX_shape_change_coordref(here, metres, nullptr, there), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_shape(stream_, 1, there), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(ids(towns(u"name = 'frame'", kWithin, true, 0, table.c_str())), map.in_frame);
+    EXPECT_EQ(ids(towns(u"name = 'world'", kIntersects, true, 0, table.c_str())), "1, 2, 3, 4");
+    for (GX_SHAPE* shape : {there, here}) GX_shape_free(shape);
+    for (GX_COORDREF* coordref : {metres, degrees}) GX_coordref_free(coordref);
+  }
+}
+
 // A filter of a query may be a row of a layer in another system.
 TEST_F(Analysis, IsWhatAFilterDoesWithOneRow) {
   GX_FILTER_A filter{};

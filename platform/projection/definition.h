@@ -89,8 +89,8 @@ struct Definition {
   KU_PCSINFO plane{};
   std::unique_ptr<KU_COORDSYS> source, target;  // of a transformation
   // Found when somebody asks (places.cpp): most never do.
-  mutable std::once_flag places_are_known, chart_is_known;
-  mutable std::optional<Places> places;
+  mutable std::once_flag places_are_known, reach_is_known, chart_is_known;
+  mutable std::optional<Places> places, reach;
   mutable std::optional<GX_ENVELOPE> chart;
 };
 

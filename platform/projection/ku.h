@@ -112,9 +112,11 @@ GX_API void ku_pcsinfo_del(KU_PCSINFO* info);
 // either may be null. False when there is no such part: the system is made for a pole, say.
 GX_API int32_t ku_projcs_places(const KU_COORDSYS* projcs, struct GX_ENVELOPE* places,
                                 struct GX_ENVELOPE* on_earth);
+// The longitudes and latitudes of such a part that may lie on both sides of the 180th meridian,
+// beyond which they go on.
+GX_API int32_t ku_projcs_reach(const KU_COORDSYS* projcs, struct GX_ENVELOPE* on_earth);
 // A box of a system's plane in which every place is one of the earth, and none is there twice. It
-// is wider than the part above: poles may lie in it, and the 180th meridian. False when there is
-// none.
+// is wider than the part above, and poles may lie in it. False when there is none.
 GX_API int32_t ku_coordsys_chart(const KU_COORDSYS* system, struct GX_ENVELOPE* chart);
 
 // --- Work ---

@@ -53,15 +53,21 @@ class Plane {
   double metres() const { return system_.unit.factor; }
 
   // Does the way to the earth lead back from everywhere around the box, and around neither a pole
-  // nor over the line where longitudes begin again?
-  bool is_whole(const GX_ENVELOPE& box) const {
+  // nor, unless that is asked for, over the line where longitudes begin again?
+  bool is_whole(const GX_ENVELOPE& box, bool goes_on = false) const {
     const std::vector<GX_POINT> border = border_of(box);
     std::vector<GX_POINT> there = border;
     if (transform(system_, earth_, nullptr, true, there.size(), there.data(), nullptr))
       return false;
     const double quarter = M_PI / 2 / earth_.unit.factor;
-    for (size_t i = 0; i < there.size(); ++i)
-      if (!(std::abs(there[i].x - there[(i + 1) % there.size()].x) < quarter)) return false;
+    double around = 0;
+    for (size_t i = 0; i < there.size(); ++i) {
+      const double way = there[(i + 1) % there.size()].x - there[i].x,
+                   short_way = std::remainder(way, 4 * quarter);
+      if (!(std::abs(goes_on ? short_way : way) < quarter)) return false;
+      around += short_way;
+    }
+    if (std::abs(around) > quarter) return false;
     if (transform(earth_, system_, nullptr, true, there.size(), there.data(), nullptr))
       return false;
     for (size_t i = 0; i < there.size(); ++i)
@@ -98,8 +104,13 @@ class Plane {
   GX_ENVELOPE on_earth(const GX_ENVELOPE& box) const {
     const double middle = std::midpoint(box.miny, box.maxy), unit = earth_.unit.factor;
     std::vector<GX_POINT> points = border_of(box);
-    points.insert(points.end(), {{box.minx, middle}, {box.maxx, middle}});
+    points.insert(
+        points.end(),
+        {{std::midpoint(box.minx, box.maxx), middle}, {box.minx, middle}, {box.maxx, middle}});
     transform(system_, earth_, nullptr, true, points.size(), points.data(), nullptr);
+    const double centre = points.end()[-3].x;
+    for (GX_POINT& point : points)
+      point.x = centre + std::remainder(point.x - centre, 2 * M_PI / unit);
     const GX_ENVELOPE all = box_of(points);
     const double left = points.end()[-2].x, right = points.back().x;
     return {left * unit, all.miny * unit, right * unit, all.maxy * unit};
@@ -165,12 +176,12 @@ GX_ENVELOPE grown(const Plane& plane, GX_ENVELOPE box, IsGood&& is_good) {
   return box;
 }
 
-std::optional<Places> find_places(const Definition& system) {
+std::optional<Places> find_places(const Definition& system, bool goes_on) {
   const Plane plane(system);
   const auto start = first_box(plane, system);
-  if (!start || !plane.is_whole(*start)) return std::nullopt;
+  if (!start || !plane.is_whole(*start, goes_on)) return std::nullopt;
   const GX_ENVELOPE places =
-      grown(plane, *start, [&](const GX_ENVELOPE& box) { return plane.is_whole(box); });
+      grown(plane, *start, [&](const GX_ENVELOPE& box) { return plane.is_whole(box, goes_on); });
   return Places{places, plane.on_earth(places)};
 }
 
@@ -197,7 +208,7 @@ int32_t ku_projcs_places(const KU_COORDSYS* projcs, GX_ENVELOPE* places, GX_ENVE
   const Definition& system = *projcs->definition;
   if (!system.base) return 0;
   try {
-    std::call_once(system.places_are_known, [&] { system.places = find_places(system); });
+    std::call_once(system.places_are_known, [&] { system.places = find_places(system, false); });
   } catch (const std::exception&) {
     return 0;
   }
@@ -205,6 +216,19 @@ int32_t ku_projcs_places(const KU_COORDSYS* projcs, GX_ENVELOPE* places, GX_ENVE
   if (places) *places = system.places->in_plane;
   if (on_earth) *on_earth = system.places->on_earth;
   return 1;
+}
+
+int32_t ku_projcs_reach(const KU_COORDSYS* projcs, GX_ENVELOPE* on_earth) {
+  using namespace kob::projection;
+  if (!ku_projcs_p(projcs) || !projcs->definition->base) return 0;
+  const Definition& system = *projcs->definition;
+  try {
+    std::call_once(system.reach_is_known, [&] { system.reach = find_places(system, true); });
+  } catch (const std::exception&) {
+    return 0;
+  }
+  if (system.reach) *on_earth = system.reach->on_earth;
+  return system.reach.has_value();
 }
 
 int32_t ku_coordsys_chart(const KU_COORDSYS* system, GX_ENVELOPE* chart) {

@@ -56,7 +56,7 @@ void Atlas::add(const GX_ENVELOPE& box, int32_t level) {
 }
 
 std::shared_ptr<Atlas> Atlases::find(const KU_COORDSYS* plane, const KU_COORDSYS* earth) {
-  constexpr size_t kKept = 64;
+  constexpr size_t kKept = 32;
   std::string systems;
   for (const KU_COORDSYS* system : {plane, earth}) {
     char text[4096] = "";

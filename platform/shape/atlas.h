@@ -45,7 +45,7 @@ class GX_CLASS Atlas {
   bool is_full() const { return pages_.size() >= kMostPages; }
 
  private:
-  static constexpr size_t kMostPages = 1 << 16;
+  static constexpr size_t kMostPages = 1 << 15;
 
   void add(const GX_ENVELOPE& box, int32_t level);
 

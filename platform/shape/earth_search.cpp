@@ -175,12 +175,4 @@ int32_t EarthSearch::lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) 
   return 0;
 }
 
-void EarthSearch::turn(int32_t turns, GX_SHAPE* there) const {
-  if (!turns) return;
-  for (int32_t i = 0; i < there->num_points; ++i)
-    if (!is_separator(there->points[i]))
-      there->points[i].x += turns * static_cast<int64_t>(kUnitsOfTurn);
-  TqsNvelop(there);
-}
-
 }  // namespace kob::shape

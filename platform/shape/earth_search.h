@@ -40,7 +40,6 @@ class GX_CLASS EarthSearch {
     int32_t first, last;  // ... at which the extents of both meet: none when the last comes first
   };
   int32_t lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) const;
-  void turn(int32_t turns, GX_SHAPE* there) const;
 
  private:
   int32_t go_around();

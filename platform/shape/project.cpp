@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <set>
 #include <span>
 #include <vector>
 
@@ -18,9 +17,8 @@
 namespace kob::shape {
 namespace {
 
-// Edges get points where they are curves. Of a shape that crosses the line where a map ends, one
-// half may also lie on the other side of the map: it is wanted on both, on one, or not at all.
-enum class Way { kOfCorners, kOfEdges, kOfEdgesOnce, kWhole };
+// Edges get points where they are curves, and a shape may be wanted only as a whole.
+enum class Way { kOfCorners, kOfEdges, kWhole };
 
 // The corners of a shape, and behind which of them there is an edge.
 struct CornersAndEdges {
@@ -168,11 +166,10 @@ class Move {
         return code;
       *points = with_places(*points, places);
     }
-    std::set<double> other_sides;
-    if (int32_t code = unroll(from_, to_, geogtran_, points, &places, &other_sides)) return code;
+    bool crosses_end = false;
+    if (int32_t code = unroll(from_, to_, geogtran_, points, &places, &crosses_end)) return code;
     if (way != Way::kOfCorners && is_turned_out(*points, places)) return TQ_NOT_PROJECTED;
-    if (way == Way::kWhole && (!other_sides.empty() || !is_whole(places))) return TQ_NOT_PROJECTED;
-    if (way == Way::kOfEdges && !other_sides.empty()) add_other_sides(other_sides, points, &places);
+    if (way == Way::kWhole && (crosses_end || !is_whole(places))) return TQ_NOT_PROJECTED;
     std::vector<GX_POINT> plane;
     plane.reserve(places.size());
     for (const Place& place : places) plane.push_back(place.there);
@@ -382,8 +379,8 @@ int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordre
 }
 
 int32_t TqsProjectWithEdges(const GX_SHAPE* source, const GX_COORDREF* coordref, GX_SHAPE* target) {
-  if (int32_t code = check_source(source)) return code;
-  if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
+  const int32_t code = TqsProjectWhole(source, coordref, target);
+  if (code != TQ_NOT_PROJECTED) return code;
   return guarded([&] {
     Reached reached;
     if (int32_t code = cut_to_reach(*source, *coordref, &reached)) return code;
@@ -398,7 +395,7 @@ int32_t TqsProjectWhole(const GX_SHAPE* source, const GX_COORDREF* coordref, GX_
 
 int32_t kob::shape::project_once(const GX_SHAPE& source, const GX_COORDREF& coordref,
                                  GX_SHAPE* target) {
-  return change_checked(&source, &coordref, nullptr, Way::kOfEdgesOnce, target);
+  return change_checked(&source, &coordref, nullptr, Way::kOfEdges, target);
 }
 
 int32_t TqsProjectPoints(const GX_COORDREF* from, const GX_COORDREF* to,

@@ -5,19 +5,20 @@
 #include "platform/shape/tq.h"
 
 // As TqShapeChangeCoordRef, but an edge gets points on it where it is a curve there: a window of a
-// whole country is kilometres off without them. Short edges stay as they are, and so do points.
+// whole country is kilometres off without them. Short edges stay as they are, and so do points. Of
+// a shape that the other plane does not hold as a whole, this gives what that shows of it.
 GX_API int32_t TqsProjectWithEdges(const GX_SHAPE* source, const GX_COORDREF* coordref,
                                    GX_SHAPE* target);
 
-// The same for a shape that the other plane holds as a whole, in one place. TQ_NOT_PROJECTED for
-// one that reaches farther than the map does, around a pole or over the line where the map ends.
+// The same, but TQ_NOT_PROJECTED for a shape that the other plane does not hold as a whole: it
+// reaches farther than the map does, around a pole or over the line where the map ends.
 GX_API int32_t TqsProjectWhole(const GX_SHAPE* source, const GX_COORDREF* coordref,
                                GX_SHAPE* target);
 
 namespace kob::shape {
 
-// As TqsProjectWithEdges() for a plane of longitudes and latitudes, on which a shape lies once,
-// wherever it goes on beyond the 180th meridian.
+// The same for a plane of longitudes and latitudes, where a shape goes on beyond the 180th
+// meridian.
 int32_t project_once(const GX_SHAPE& source, const GX_COORDREF& coordref, GX_SHAPE* target);
 
 }  // namespace kob::shape

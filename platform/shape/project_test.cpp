@@ -112,9 +112,10 @@ TEST(Projecting, WindowsHoldTheSamePlaces) {
   } cases[] = {
       {{5.5, 47, 15.5, 55}, {25832, 3035, 3857, 2154, 4258}},
       {{-30, 30, 50, 75}, {25832, 3035, 3857, 3995}},
-      {{-180, -90, 180, 90}, {25832, 3035, 2154, 3857, 3832, 4258}},
+      {{-180, -90, 180, 90}, {25832, 3035, 2154, 3857, 3832, 4258, 3460, 32660, 3031}},
       {{-179, -80, 179, 80}, {25832, 3035, 3832, 3031}},
       {{170, -30, 190, -10}, {3460, 3832, 3857, 3031}},
+      {{-180, -80, 180, -60}, {3031, 3857, 2193}},
   };
   std::mt19937 random(4);
   for (const auto& c : cases) {
@@ -127,7 +128,8 @@ TEST(Projecting, WindowsHoldTheSamePlaces) {
       ASSERT_EQ(TqsProjectWithEdges(window.get(), filter->coordref, filter.get()), 0)
           << map << " " << w.minx;
       GX_ENVELOPE places{-M_PI, -1.48, M_PI, 1.48};
-      ku_projcs_places(filter->coordref->coordsys, nullptr, &places);
+      ku_projcs_reach(filter->coordref->coordsys, &places);
+      if (map == 3031) places.maxy = -0.1;  // it looks at the South Pole
       std::uniform_real_distribution<double> x(places.minx, places.maxx),
           y(places.miny, places.maxy), little(-0.01, 0.01);
       for (int i = 0; i < 400; ++i) {
@@ -137,13 +139,14 @@ TEST(Projecting, WindowsHoldTheSamePlaces) {
         if (place.x * M_PI / 180 < places.minx || place.x * M_PI / 180 > places.maxx ||
             place.y * M_PI / 180 > places.maxy)
           continue;
-        const double turned = place.x < w.minx ? place.x + 360 : place.x;
         constexpr double kNear = 5e-5;
-        if (std::min({std::abs(turned - w.minx), std::abs(turned - w.maxx),
-                      std::abs(place.y - w.miny), std::abs(place.y - w.maxy)}) < kNear)
-          continue;
-        const bool is_within =
-            turned > w.minx && turned < w.maxx && place.y > w.miny && place.y < w.maxy;
+        bool is_within = false,
+             is_near = std::abs(place.y - w.miny) < kNear || std::abs(place.y - w.maxy) < kNear;
+        for (const double x : {place.x - 360, place.x, place.x + 360}) {
+          is_within |= x > w.minx && x < w.maxx && place.y > w.miny && place.y < w.maxy;
+          is_near |= std::abs(x - w.minx) < kNear || std::abs(x - w.maxx) < kNear;
+        }
+        if (is_near) continue;
         ASSERT_EQ(TqShapeGeneratePoint(1, &place, nullptr, nullptr, point.get()), 0);
         if (TqShapeChangeCoordRef(point.get(), row->coordref, nullptr, row.get())) {
           EXPECT_FALSE(is_within) << map << " " << place.x << " " << place.y;

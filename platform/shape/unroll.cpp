@@ -8,13 +8,6 @@
 #include "platform/shape/cell_math.h"
 
 namespace kob::shape {
-namespace {
-
-// The way once around the earth along x, which is 0 in other planes, and about where x has its
-// middle.
-struct Turn {
-  double length = 0, middle = 0;
-};
 
 Turn turn_of(const KU_COORDSYS* system) {
   if (ku_geogcs_p(system)) return {2 * M_PI / ku_unit_factor(ku_geogcs_unit(system))};
@@ -41,6 +34,8 @@ Turn turn_of(const KU_COORDSYS* system) {
   }
   return {kMeridians * between, left->x + (kMeridians - 1) * between / 2};
 }
+
+namespace {
 
 // A line or ring, by its first point and its first place.
 struct Line {
@@ -269,7 +264,7 @@ double area_of(std::span<const Place> ring, GX_POINT Place::*plane) {
 }
 
 int32_t unroll(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
-               Points* points, std::vector<Place>* places, std::set<double>* other_sides) {
+               Points* points, std::vector<Place>* places, bool* crosses_end) {
   if (places->empty()) return 0;
   const double width = width_of(*places, [](const Place& place) { return place.here.x; });
   if (!may_reach_around(from, width) &&
@@ -283,26 +278,9 @@ int32_t unroll(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN
   const Unrolling unrolling(from, to, geogtran, turn, width);
   const std::vector<Line> lines = lines_of(*points);
   unrolling.lead_on(lines, *points, places);
-  for (size_t i = 0; other_sides && i < landed.size(); ++i) {
-    const double turns = std::round((landed[i] - (*places)[i].there.x) / turn.length);
-    if (turns != 0) other_sides->insert(turns * turn.length);
-  }
+  for (size_t i = 0; i < landed.size(); ++i)
+    *crosses_end |= std::round((landed[i] - (*places)[i].there.x) / turn.length) != 0;
   return unrolling.close_around_poles(lines, points, places);
-}
-
-void add_other_sides(const std::set<double>& other_sides, Points* points,
-                     std::vector<Place>* places) {
-  const Points shape = *points;
-  const size_t size = places->size();
-  for (const double x : other_sides) {
-    points->add_separator(shape.has_z(), shape.has_m());
-    points->add(shape, {0, static_cast<int32_t>(shape.size())});
-    for (size_t i = 0; i < size; ++i) {
-      Place place = (*places)[i];
-      place.there.x += x;
-      places->push_back(place);
-    }
-  }
 }
 
 }  // namespace kob::shape

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <set>
 #include <span>
 #include <vector>
 
@@ -25,6 +24,13 @@ double width_of(const auto& things, X&& x) {
   return right - left;
 }
 
+// Of degrees, and of maps that roll a cylinder around the earth: the way once around it along x,
+// which is 0 in other planes, and about where x has its middle.
+struct Turn {
+  double length = 0, middle = 0;
+};
+Turn turn_of(const KU_COORDSYS* system);
+
 // Could something so wide reach around the earth? Hardly anything does, so this costs nothing.
 // Where neither of two planes says yes there is nothing to unroll.
 bool may_reach_around(const GX_COORDREF& coordref, double width);
@@ -38,14 +44,9 @@ bool closes_around(const GX_COORDREF& from, const GX_COORDREF& to, double width)
 // it begins and ends.
 //
 // `places` are those of all points but the separators. TQ_NOT_PROJECTED where a pole is needed that
-// the plane does not have. `other_sides`, or null, gets how far the shape has to be moved along x
-// to lie also where the points have landed: other shapes may have stayed there.
+// the plane does not have. `crosses_end` tells whether points had landed on another side.
 int32_t unroll(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
-               Points* points, std::vector<Place>* places, std::set<double>* other_sides);
-
-// Adds the shape once more for each of them.
-void add_other_sides(const std::set<double>& other_sides, Points* points,
-                     std::vector<Place>* places);
+               Points* points, std::vector<Place>* places, bool* crosses_end);
 
 // Of a closed ring in one of its planes; negative when it runs clockwise.
 double area_of(std::span<const Place> ring, GX_POINT Place::*plane);

@@ -63,24 +63,30 @@ int32_t ReferenceChange::take(const GX_SHAPE& shape, GX_SHAPE* target) const {
   });
 }
 
-int32_t ReferenceChange::take_filter(const GX_SHAPE& shape, GX_SHAPE* target) const {
+int32_t ReferenceChange::take_edges(const GX_SHAPE& shape, GX_SHAPE* target) const {
+  return take_with(shape, target, [&](const GX_SHAPE* source, const GX_COORDREF* to) {
+    return GXS_map_shape_error_to_kob(TqsProjectWithEdges(source, to, target));
+  });
+}
+
+int32_t ReferenceChange::take_whole(const GX_SHAPE& shape, GX_SHAPE* target) const {
   return take_with(shape, target, [&](const GX_SHAPE* source, const GX_COORDREF* to) {
     return GXS_map_shape_error_to_kob(TqsProjectWhole(source, to, target));
   });
 }
 
-int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
+int32_t take_edges(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
                    GX_SHAPE* target) {
   ReferenceChange change;
   const int32_t status = change.set(from, to);
-  return status ? status : change.take(shape, target);
+  return status ? status : change.take_edges(shape, target);
 }
 
-int32_t take_filter(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
-                    GX_SHAPE* target) {
+int32_t take_whole(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
+                   GX_SHAPE* target) {
   ReferenceChange change;
   const int32_t status = change.set(from, to);
-  return status ? status : change.take_filter(shape, target);
+  return status ? status : change.take_whole(shape, target);
 }
 
 int32_t make_roomy(const GX_COORDREF& layer, OwnCoordref* roomy) {

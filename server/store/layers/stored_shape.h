@@ -46,9 +46,11 @@ class ReferenceChange {
   int32_t set(const GX_COORDREF& from, const GX_COORDREF& to);
   // A copy of a shape.
   int32_t take(const GX_SHAPE& shape, GX_SHAPE* target) const;
-  // The same for a shape that is to find the rows within: its edges get points where they are
-  // curves there.
-  int32_t take_filter(const GX_SHAPE& shape, GX_SHAPE* target) const;
+  // The same for a shape that is to find rows: its edges get points where they are curves there,
+  // and what lies where the reference has no places is left out.
+  int32_t take_edges(const GX_SHAPE& shape, GX_SHAPE* target) const;
+  // ... but a shape that the reference does not hold as a whole is refused.
+  int32_t take_whole(const GX_SHAPE& shape, GX_SHAPE* target) const;
 
  private:
   template <class Take>
@@ -58,10 +60,10 @@ class ReferenceChange {
   OwnCoordref own_from_, own_to_;  // with their systems; none when nothing changes
 };
 
-int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
+int32_t take_edges(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
                    GX_SHAPE* target);
-int32_t take_filter(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
-                    GX_SHAPE* target);
+int32_t take_whole(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
+                   GX_SHAPE* target);
 
 // The reference of a layer with room on all sides. Shapes are compared in one reference, and that
 // of the layer holds no window that is larger than all that its rows can be. This one does, and

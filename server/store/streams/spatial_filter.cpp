@@ -98,7 +98,7 @@ int32_t SpatialFilter::take(const GX_SHAPE& shape, const GX_COORDREF& from, cons
   GX_SHAPE* made = nullptr;
   if (int32_t status = GX_shape_create(&to, &made)) return status;
   shape_.reset(made);
-  return take_filter(shape, from, to, made);
+  return take_whole(shape, from, to, made);
 }
 
 int32_t SpatialFilter::take_to_earth(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,
@@ -185,9 +185,9 @@ int32_t SpatialFilter::compare_on_earth(const GX_SHAPE& stored, bool* holds, int
   }
   // Far apart they are at any place.
   if (turns.first > turns.last) turns = {0, 0};
-  earth_->turn(turns.first, row_.get());
+  shape::turn(turns.first, row_.get());
   for (int32_t i = turns.first; !*holds && i <= turns.last; ++i) {
-    if (i > turns.first) earth_->turn(1, row_.get());
+    if (i > turns.first) shape::turn(1, row_.get());
     if (int32_t status = compare(*row_, holds, wanted_mask)) return status;
   }
   return GXE_SUCCESS;

@@ -1,5 +1,8 @@
 // Analyses and joins of layers as statements of SQL, which clients run or keep as a table. The
 // relations are PostGIS's own, which find rows by the index of a layer.
+#include <algorithm>
+#include <cmath>
+
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
 #include "client/protocol/layer_record.h"
@@ -7,6 +10,7 @@
 #include "own/session/catalogue.h"
 #include "own/tables/row_key.h"
 #include "platform/shape/earth.h"
+#include "platform/shape/reach.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/texts.h"
@@ -71,13 +75,68 @@ int32_t surround(const Side& side, double distance, std::u16string_view unit, st
   return GXE_SUCCESS;
 }
 
-// The shape in the coordinates of another layer.
+std::string box_sql(const GX_ENVELOPE& e) {
+  return "ST_MakeEnvelope(" + digits_of(e.minx) + ", " + digits_of(e.miny) + ", " +
+         digits_of(e.maxx) + ", " + digits_of(e.maxy) + ")";
+}
+
+// What a map shows of a shape in degrees, which `take` leads there. Its reach may lie on both sides
+// of the 180th meridian.
+template <class Take>
+std::string shown_sql(const GX_ENVELOPE& reach, const std::string& shape, Take&& take) {
+  std::string all;
+  for (const double turns : {-360.0, 0.0, 360.0}) {
+    const GX_ENVELOPE box{std::max(reach.minx + turns, -180.0), reach.miny,
+                          std::min(reach.maxx + turns, 180.0), reach.maxy};
+    if (box.minx >= box.maxx) continue;
+    const std::string part =
+        take("ST_Segmentize(ST_ClipByBox2D(" + shape + ", " + box_sql(box) + "), 2)");
+    all = all.empty() ? part : "ST_Union(" + all + ", " + part + ")";
+  }
+  return all;
+}
+
+// The shape in the coordinates of another layer. Edges are curves there: they get points that lie
+// as far apart as a part of the shape, or some kilometres, so that it stays true to a thousandth of
+// its size. Far from what a map is made for PostGIS finds places that are others', or none: so what
+// lies there is left out.
 int32_t take(Session& s, const Side& from, const Side& to, std::string* shape) {
   if (from.srid == to.srid) return GXE_SUCCESS;
   if (!from.srid || !to.srid)
     return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
                    u"PostGIS has no number for the system of one of the layers");
-  *shape = "ST_Transform(" + *shape + ", " + std::to_string(to.srid) + ")";
+  OwnCoordref source, target;
+  if (int32_t status = copy_with_system(*from.layer->info.coordref, &source)) return status;
+  if (int32_t status = copy_with_system(*to.layer->info.coordref, &target)) return status;
+  constexpr double kShort = 5000, kRadius = 6.4e6;  // metres
+  const shape::Earth earth(*source);
+  const double step = kShort / earth.unit() / (earth.is_geographic() ? kRadius : 1);
+  const auto taken = [&](const std::string& led) {
+    return "ST_Transform(" + led + ", " + std::to_string(to.srid) + ")";
+  };
+  std::string led = taken("g");
+  GX_ENVELOPE reach;
+  if (!shape::find_reach(target->coordsys, &reach)) {
+    constexpr double kDegree = M_PI / 180;
+    const bool has_degrees = earth.is_geographic() && std::abs(earth.unit() - kDegree) < 1e-9;
+    const auto in_degrees = [&](const std::string& shape) {
+      return has_degrees ? "ST_SetSRID(" + shape + ", 0)"
+                         : "ST_SetSRID(ST_Transform(" + shape + ", 4326), 0)";
+    };
+    const std::string degrees = std::to_string(has_degrees ? from.srid : 4326);
+    led = "CASE WHEN " + in_degrees("ST_Envelope(g)") + " @ " + box_sql(reach) + " THEN " + led +
+          " ELSE " +
+          shown_sql(reach, in_degrees("g"),
+                    [&](const std::string& part) {
+                      return taken("ST_SetSRID(" + part + ", " + degrees + ")");
+                    }) +
+          " END";
+  }
+  *shape = "(SELECT " + led +
+           " FROM (SELECT ST_Segmentize(g, greatest(ST_XMax(g) - ST_XMin(g), ST_YMax(g) - "
+           "ST_YMin(g)) / 64 + " +
+           digits_of(step) + ") AS g FROM (SELECT " + *shape +
+           " AS g OFFSET 0) kob_given OFFSET 0) kob_finer)";
   return GXE_SUCCESS;
 }
 

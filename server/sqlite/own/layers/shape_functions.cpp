@@ -272,7 +272,7 @@ int32_t take_beyond(const Way& way, const GX_SHAPE& source, double distance, con
   status =
       GXS_map_shape_error_to_kob(TqShapeChangeCoordRef(&source, from.get(), nullptr, shape.get()));
   if (!status && distance != 0) status = surround(shape.get(), distance, unit, area.get());
-  if (!status) status = take_shape(distance != 0 ? *area : *shape, *from, *to, result.get());
+  if (!status) status = take_edges(distance != 0 ? *area : *shape, *from, *to, result.get());
   int32_t size = 0;
   if (!status) status = GXS_map_shape_error_to_kob(TqShapeGetTextSize(result.get(), &size));
   if (status) return status;
@@ -303,7 +303,7 @@ void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
   }
   ShapeColumn column(*static_cast<Session*>(sqlite3_user_data(context)), *way->to);
   std::string_view value;
-  if (!status) status = way->change.take(*shape, result.get());
+  if (!status) status = way->change.take_edges(*shape, result.get());
   if (status == GXE_COORDINATE_OUT_OF_RANGE || status == GXE_CORRIDOR_OUT_OF_RANGE) {
     std::string text;
     if (int32_t failed = take_beyond(*way, source, distance, unit, &text))
