@@ -202,6 +202,27 @@ TEST_F(RowIds, FollowEachOther) {
   ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
 }
 
+// A column of 32 bits would else be used up by some millions of rows.
+TEST_F(RowIds, AreFewForWhoeverAddsOneRowBesideOthers) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  GX_CONNECTION* const other = new_connection();
+  constexpr int kRounds = 10;
+  for (int i = 0; i < kRounds; ++i) {
+    GX_STREAM* streams[2] = {};
+    for (GX_STREAM*& stream : streams) {
+      static const char* kColumns[] = {"n"};
+      ASSERT_EQ(GX_stream_create(&stream == streams ? handle_ : other, &stream), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_insert_table(stream, "t", 1, kColumns), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_integer(stream, 1, &i), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+    }
+    for (GX_STREAM* stream : streams) ASSERT_EQ(GX_stream_free(stream), GXE_SUCCESS);
+  }
+  EXPECT_LE(number("SELECT max(id) FROM t"), kRounds * 2 * 10);
+  GX_connection_free(other);
+}
+
 // Nobody has told the counter of a row that got another id, and the room of a column ends
 // somewhere.
 TEST_F(RowIds, AreNeitherThoseOfRowsNorTooLarge) {

@@ -42,7 +42,12 @@ int32_t assign_row_id(Stream& stream, Request& r, int16_t column) {
       *static_cast<int16_t*>(buffer) = static_cast<int16_t>(id);
       break;
     case GX_INT32_TYPE:
-      if (id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+      if (id > INT32_MAX) {
+        explain(stream,
+                "the row ids of 32 bits are used up. GX_registration_alter gives the table "
+                "GX_ROWID_ENGINE_64");
+        return GXE_OVERFLOW_32BIT;
+      }
       *static_cast<int32_t*>(buffer) = static_cast<int32_t>(id);
       break;
     default:

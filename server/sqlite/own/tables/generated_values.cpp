@@ -182,21 +182,24 @@ int32_t fill_uuids(Session& s, const ColumnName& filled) {
 
 // --- By the registration of the table ---
 
-// Outside of a transaction every reservation is one of its own, which takes as long as a row.
+// Outside of a transaction every reservation is one of its own, which takes as long as a row: so
+// whoever goes on gets more each time. What is left behind ids of somebody else is lost. Many
+// connect for a single row, at once, and would use up all that a column of 32 bits can hold.
 void reserve_row_ids(Session& s, int32_t id) {
-  constexpr int64_t kCount = 400;
+  constexpr int64_t kFirst = 10, kMost = 400;
   ReservedIds ids =
       s.row_ids.reserved[id];  // no reference: with a failure the session forgets them all
   const std::u16string table = registered_table(s, id);
   FreeIds free{ids.next, ids.last};
   if (free.first <= free.last) free = free_ids(s, table, ids);
   if (free.first > free.last) {
-    ids.last = reserve_ids(s, table, kCount);
+    const int64_t count = std::clamp(4 * (ids.last - ids.first + 1), kFirst, kMost);
+    ids.last = reserve_ids(s, table, count);
     if (!ids.last) {
       s.row_ids.reserved.erase(id);
       return s.answer(why_none(s));
     }
-    ids.first = ids.last - kCount + 1;
+    ids.first = ids.last - count + 1;
     ids.may_be_undone = s.database.in_transaction();
     free = {ids.first, ids.last};
   }
