@@ -126,6 +126,8 @@ constexpr Case kConditions[] = {
     {"t = (SELECT min(v.t) FROM visits v)", "3"},
     {"t = (SELECT max(v.t) FROM visits v)", "2"},
     {"t <= (SELECT v.t FROM visits v WHERE v.id = 1)", "13"},
+    {"day IN ('2021-01-01 12:30:00', seen)", "2"},
+    {"day IN (TIMESTAMP '2021-01-01 12:30:00', '2021-01-01 12:30:00')", ""},
     // As standard SQL and PostgreSQL have them.
     {"seen > DATE '2021-01-01'", "3"},
     {"seen < TIMESTAMP '2021-01-01 00:00:00'", "1"},
@@ -297,6 +299,12 @@ TEST_F(Dates, AreComparedWithinDefinitions) {
   ASSERT_EQ(run("CREATE UNIQUE INDEX late_ones ON plans (late) WHERE d > '2021-05-31'"), 0);
   EXPECT_EQ(run("INSERT INTO plans (id, d) VALUES (5, '2021-05-30')"), GXE_SUCCESS);
   EXPECT_NE(run("INSERT INTO plans (id, d) VALUES (6, '2021-06-02')"), GXE_SUCCESS);
+  ASSERT_EQ(
+      run("CREATE VIEW early AS SELECT id, day + INTERVAL '2 months' AS d FROM visits WHERE t < "
+          "'2021-01-01 03:00+02'"),
+      GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM early WHERE d = '2021-02-28'"), "1");
+  EXPECT_EQ(number("SELECT count(*) FROM early"), 2);
   ASSERT_EQ(
       run("CREATE VIEW later AS SELECT id, d + INTERVAL '1 day' AS next, EXTRACT(YEAR FROM d) "
           "AS y, d::date AS day FROM plans WHERE d > DATE '2021-05-04'"),

@@ -297,6 +297,7 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
               0};
     case RuleWay::kNullIf: {
       if (types.empty()) return kNothing;
+      if (!types[0].kob_type) return types.back();  // a text beside a date
       const bool has_fraction = rank_of(types.back().kob_type) > 3;
       return has_fraction && is_whole(types[0].kob_type) ? DeclaredType{GX_FLOAT64_TYPE, 0}
                                                          : types[0];
@@ -343,9 +344,13 @@ void let_be_dates(const std::vector<const SqlExpression*>& parts,
   const auto is_date = [](const DeclaredType& type) {
     return type.kob_type == GX_DATE_TYPE || type.kob_type == GX_TIMESTAMP_TZ;
   };
-  if (std::ranges::none_of(*types, is_date)) return;
-  for (size_t i = 0; i < parts.size(); ++i)
-    if (can_be_date(*parts[i], (*types)[i])) (*types)[i] = kNothing;
+  const bool has_dates = std::ranges::any_of(*types, is_date);
+  if (!has_dates && std::ranges::none_of(*types, is_text_of_date)) return;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const bool is_one =
+        has_dates ? can_be_date(*parts[i], (*types)[i]) : parts[i]->kind == Kind::kText;
+    if (is_one) (*types)[i] = kNothing;
+  }
 }
 
 // "CURRENT_DATE - 30" is a date, and so is each date so many days later. Two of them have a number
@@ -381,6 +386,10 @@ bool is_written_date(const SqlExpression& e) {
 
 bool is_text_of_date(const DeclaredType& type) {
   return type.kob_type == GX_STRING_TYPE && type.decimal_digits < 0;
+}
+
+bool is_text_of_day(const DeclaredType& type) {
+  return is_text_of_date(type) && type.decimal_digits == kMeansDay;
 }
 
 DeclaredType date_of_cast(const SqlExpression& e) {

@@ -55,6 +55,7 @@ class ExpressionTypes {
 bool is_written_date(const SqlExpression& expression);
 // Has an expression such a text, by whatever names it comes from there?
 bool is_text_of_date(const DeclaredType& type);
+bool is_text_of_day(const DeclaredType& type);  // without a time
 // Of CAST(x AS date), and of "time", "timestamp", "timestamptz" and "datetime", for which SQLite
 // would make a number of the year. A kob_type of 0 for any other.
 DeclaredType date_of_cast(const SqlExpression& expression);

@@ -167,16 +167,16 @@ constexpr Operator kIsNull = {"NULL", "ISNULL", kComparison};
 // Words that are no names without quotes. SQLite takes all others for one where they can be nothing
 // else: people have columns that are called "end" or "left".
 constexpr std::string_view kReserved[] = {
-    "ADD",     "ALL",     "ALTER",      "AND",         "AS",      "AUTOINCREMENT",
-    "BETWEEN", "CASE",    "CHECK",      "COLLATE",     "COMMIT",  "CONSTRAINT",
-    "CREATE",  "DEFAULT", "DELETE",     "DISTINCT",    "DROP",    "DEFERRABLE",
-    "ELSE",    "ESCAPE",  "EXCEPT",     "EXISTS",      "FOREIGN", "FROM",
-    "GROUP",   "HAVING",  "IN",         "INDEX",       "INSERT",  "INTERSECT",
-    "INTO",    "IS",      "ISNULL",     "JOIN",        "LIMIT",   "NOT",
-    "NOTHING", "NOTNULL", "NULL",       "ON",          "OR",      "ORDER",
-    "PRIMARY", "RAISE",   "REFERENCES", "RETURNING",   "SELECT",  "SET",
-    "TABLE",   "THEN",    "TO",         "TRANSACTION", "UNION",   "UNIQUE",
-    "UPDATE",  "USING",   "VALUES",     "WHEN",        "WHERE"};
+    "ADD",     "ALL",        "ALTER",       "AND",      "AS",      "AUTOINCREMENT",
+    "BETWEEN", "CASE",       "CHECK",       "COLLATE",  "COMMIT",  "CONSTRAINT",
+    "CREATE",  "DEFAULT",    "DELETE",      "DISTINCT", "DROP",    "DEFERRABLE",
+    "ELSE",    "ESCAPE",     "EXCEPT",      "EXISTS",   "FOREIGN", "FROM",
+    "GROUP",   "HAVING",     "IN",          "INDEX",    "INSERT",  "INTERSECT",
+    "INTO",    "IS",         "ISNULL",      "JOIN",     "LIMIT",   "NOT",
+    "NOTHING", "NOTNULL",    "NULL",        "ON",       "OR",      "ORDER",
+    "PRIMARY", "REFERENCES", "RETURNING",   "SELECT",   "SET",     "TABLE",
+    "THEN",    "TO",         "TRANSACTION", "UNION",    "UNIQUE",  "UPDATE",
+    "USING",   "VALUES",     "WHEN",        "WHERE"};
 constexpr std::string_view kJoins[] = {"NATURAL", "LEFT",  "RIGHT", "FULL",
                                        "INNER",   "CROSS", "OUTER"};
 
@@ -434,7 +434,8 @@ SqlExpression SqlParser::between(const Operator& found, bool is_not, SqlExpressi
     add(&e.parts, std::move(among));
     return e;
   }
-  add(&e.parts, expression(above));
+  // Up to its AND there may be comparisons.
+  add(&e.parts, expression(found.word == "BETWEEN" ? kNotLevel : above));
   if (found.word == "BETWEEN") {
     expect("AND");
     add(&e.parts, expression(above));
@@ -942,7 +943,8 @@ void SqlParser::create() {
   statement_.verb_ = "CREATE";
   expect("CREATE");
   if (!accept("TEMP")) accept("TEMPORARY");
-  if (!accept("TABLE")) expect("VIEW");
+  statement_.makes_view_ = !accept("TABLE");
+  if (statement_.makes_view_) expect("VIEW");
   if (accept("IF")) {
     expect("NOT");
     expect("EXISTS");
@@ -958,6 +960,8 @@ void SqlParser::create() {
 
 void SqlParser::read() {
   SqlQuery& query = *statement_.query_;
+  while (accept(";")) {
+  }
   const size_t begin = at_;
   with(&query);
   if (is_at("SELECT") || is_at("VALUES")) {
@@ -1000,6 +1004,7 @@ SqlStatement::SqlStatement(std::string_view sql, std::string_view rows, SqlForms
   query_ = std::make_shared<SqlQuery>();
   source_.reset();
   verb_ = made_ = {};
+  makes_view_ = false;
   columns_.clear();
   sets_.clear();
 }

@@ -132,6 +132,7 @@ class SqlStatement {
   const SqlQuery* source() const { return source_.get(); }
   // Of CREATE: the table or view, as it is named there.
   std::string_view made() const { return made_; }
+  bool makes_view() const { return makes_view_; }
   // The names behind the target of INSERT or CREATE.
   const std::vector<std::string_view>& columns() const { return columns_; }
   // Of UPDATE, and behind ON CONFLICT. (a, b) = (1, 2) has two columns.
@@ -144,7 +145,7 @@ class SqlStatement {
  private:
   friend class SqlParser;
   void see(std::string_view rows);  // around it
-  bool is_whole_ = false;
+  bool is_whole_ = false, makes_view_ = false;
   std::string excluded_;  // what stands behind FROM for the rows that meet a conflict
   std::string_view verb_, made_;
   std::shared_ptr<SqlQuery> around_, query_, source_;

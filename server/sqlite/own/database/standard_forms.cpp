@@ -103,9 +103,7 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
 class StandardForms {
  public:
   StandardForms(std::string_view sql, bool is_defined)
-      : statement_(sql, {}, SqlForms::kStandardToo),
-        is_kept_(is_defined || statement_.verb() == "CREATE"),
-        edits_(sql) {}
+      : statement_(sql, {}, SqlForms::kStandardToo), is_defined_(is_defined), edits_(sql) {}
   Wording word();
 
  private:
@@ -118,7 +116,7 @@ class StandardForms {
   }
 
   const SqlStatement statement_;
-  const bool is_kept_;  // in the file, where other programs read it
+  const bool is_defined_;  // within a table, an index or a trigger
   SqlEdits edits_;
   std::vector<const SqlExpression*> added_;  // intervals
   Failure refused_;
@@ -186,6 +184,16 @@ void StandardForms::extract(const SqlExpression& e) {
                  std::string(known->behind) + " AS double)");
 }
 
+// Other programs read views, too, and don't know our function. SQLite itself would go on from the
+// 31st of February to the 3rd of March.
+void later_month_for_others(int months, std::string* before, std::string* behind) {
+  const std::string next = std::to_string(months + 1);
+  *before = "(SELECT min(julianday(kob_date, '" + std::to_string(months) +
+            " months'), julianday(date(kob_date, 'start of month', '" + next +
+            " months', '-1 days') || strftime(' %H:%M:%f', kob_date))) FROM (SELECT ";
+  *behind = " AS kob_date))";
+}
+
 void StandardForms::add_interval(const SqlExpression& e, size_t place) {
   const SqlExpression &interval = e.parts[place], &date = e.parts[1 - place];
   added_.push_back(&interval);
@@ -196,11 +204,11 @@ void StandardForms::add_interval(const SqlExpression& e, size_t place) {
                   "'1 month 2 days'");
   std::string before = "julianday(", behind = read->modifiers + ")";
   if (read->months) {
-    // Other programs don't know this function.
-    if (is_kept_)
-      return refuse("what the store keeps can't add months: write julianday(" +
-                    std::string(date.text) + ", '+1 month')");
+    if (is_defined_)
+      return refuse("a definition can't add months: write julianday(" + std::string(date.text) +
+                    ", '" + std::to_string(read->months) + " months')");
     before = "kob_months_later(", behind = ", " + std::to_string(read->months) + ")";
+    if (statement_.makes_view()) later_month_for_others(read->months, &before, &behind);
     if (!read->modifiers.empty()) {
       before = "julianday(" + before;
       behind += read->modifiers + ")";

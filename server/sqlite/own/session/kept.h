@@ -4,6 +4,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -50,6 +51,7 @@ struct Kept {
   // only its end can leave, with this status (transactions.h).
   int32_t lost_transaction = 0;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Remembered<std::optional<std::u16string>> columns;  // see find_column(), which they answer
   std::vector<std::shared_ptr<const Layer>> temporary_layers;  // by their place in declarations
   ReplaceableTables replaceable;
   // What whole_numbers.h knows of tables, as long as nobody can have brought longer numbers:

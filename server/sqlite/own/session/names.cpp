@@ -30,6 +30,17 @@ std::optional<std::u16string> find_long_column(Session& s, std::u16string_view t
   return found;
 }
 
+std::optional<std::u16string> look_for_column(Session& s, std::u16string_view table,
+                                              std::u16string_view given) {
+  Statement column =
+      s.database.prepare("SELECT name FROM pragma_table_xinfo(?) WHERE name = ? COLLATE NOCASE");
+  for (const std::u16string& name : {std::u16string(given), new_column_name(table, given)}) {
+    if (column.bind(1, table).bind(2, name).step()) return column.text(0);
+    column.reset();
+  }
+  return find_long_column(s, table, new_column_name(table, given));
+}
+
 }  // namespace
 
 std::u16string table_name(std::u16string_view given) {
@@ -70,13 +81,9 @@ bool is_new_part(std::u16string_view letters) {
 
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
                                           std::u16string_view given) {
-  Statement column =
-      s.database.prepare("SELECT name FROM pragma_table_xinfo(?) WHERE name = ? COLLATE NOCASE");
-  for (const std::u16string& name : {std::u16string(given), new_column_name(table, given)}) {
-    if (column.bind(1, table).bind(2, name).step()) return column.text(0);
-    column.reset();
-  }
-  return find_long_column(s, table, new_column_name(table, given));
+  // Each query asks for all of its columns, which takes longer than to find some rows.
+  const std::u16string name = std::u16string(table) + u'\0' + std::u16string(given);
+  return s.columns.get(s, name, [&] { return look_for_column(s, table, given); });
 }
 
 }  // namespace kob::store

@@ -107,7 +107,7 @@ class DatesInSql {
         sql_(sql),
         tables_(std::move(tables)),
         statement_(explained(sql), rows_around),
-        is_kept_(purpose == For::kKeeping || statement_.verb() == "CREATE"),
+        is_kept_(purpose == For::kKeeping || statement_.makes_view()),
         types_(s, statement_),
         edits_(sql) {}
   Wording word();
@@ -122,6 +122,7 @@ class DatesInSql {
   bool may_be_dated(const SqlExpression& e) const { return may_be_dated(e.text); }
   Dated dated(const SqlExpression& e);
   Dated first_dated(const Expressions& all);
+  Dated date_of_texts(const Expressions& all);
   const TablesWithDates::Column* column(std::string_view name) const;
   bool may_hold_text(std::string_view name);
 
@@ -135,6 +136,7 @@ class DatesInSql {
   void meet(const Expressions& all, Use what = Use::kComparison);
   void look_at_sum(const SqlExpression& e);
   void look_at_difference(const SqlExpression& e);
+  void unite(const Expressions& all);
   void unite(const SqlQuery& query);
   void narrow(const SqlExpression& e);
   bool test_texts_apart(const SqlExpression& e);
@@ -276,17 +278,20 @@ Expressions choices(const SqlExpression& e) {
 Dated DatesInSql::dated(const SqlExpression& e) {
   if (!may_be_dated(e)) return {};
   const DeclaredType type = types_.of(e);
-  if (is_text_of_date(type)) return {GX_DATE_TYPE, 0, true};
+  if (is_text_of_date(type))
+    return {GX_DATE_TYPE, is_text_of_day(type) ? GX_SIZE_DATE_ONLY : 0, true};
   if (is_date(type.kob_type)) return {type.kob_type, type.size};
   return first_dated(choices(e));
 }
 
+// What a date of several becomes: the one that has the most of it.
 Dated DatesInSql::first_dated(const Expressions& all) {
+  const auto rank = [](const Dated& is) {
+    return !is ? 0 : is.is_moment() ? 4 : is.is_text ? 1 : is.is_half() ? 2 : 3;
+  };
   Dated found;
-  for (const SqlExpression* e : all) {
-    const Dated is = dated(*e);
-    if (is && (!found || is.is_moment() || (found.is_text && !is.is_text))) found = is;
-  }
+  for (const SqlExpression* e : all)
+    if (const Dated is = dated(*e); rank(is) > rank(found)) found = is;
   return found;
 }
 
@@ -327,8 +332,7 @@ void DatesInSql::look_at(const SqlExpression& e) {
     for (size_t i = 1; i + 1 < e.parts.size(); i += 2) all.push_back(&e.parts[i]);
     meet(all);
   }
-  const Expressions chosen = choices(e);
-  if (first_dated(chosen).is_held()) meet(chosen, Use::kChoice);
+  unite(choices(e));
 }
 
 void DatesInSql::look_at_comparison(const SqlExpression& e) {
@@ -370,6 +374,11 @@ void DatesInSql::look_at_difference(const SqlExpression& e) {
       convert_text(e.parts[i], other, Use::kComparison);
 }
 
+// Values of which each may be the result.
+void DatesInSql::unite(const Expressions& all) {
+  if (const Dated to = first_dated(all); to && !to.is_moment()) meet(all, Use::kChoice);
+}
+
 // SELECTs whose rows come together: what is a date in one of them is one in all.
 void DatesInSql::unite(const SqlQuery& query) {
   const size_t count = query.selects.front()->items.size();
@@ -382,7 +391,7 @@ void DatesInSql::unite(const SqlQuery& query) {
   for (size_t i = 0; i < count; ++i) {
     Expressions all;
     for (const auto& select : query.selects) all.push_back(&select->items[i].value);
-    if (first_dated(all).is_held()) meet(all, Use::kChoice);
+    unite(all);
   }
 }
 
@@ -442,12 +451,12 @@ void DatesInSql::meet(const SqlExpression& a, const SqlExpression& b, bool is_in
   }
 }
 
-// How many characters a text of a date has here: 10 for a day alone, 19 with a time, or 0.
+// How many characters a text of a date has here: 10 for a day alone, more with a time, or 0.
 size_t form_of(const SqlExpression& e) {
   const auto is = [&](std::string_view word) { return is_same_word(e.word, word); };
   if (is_written_date(e)) return is("CURRENT_DATE") || is("date") ? 10 : 19;
   const size_t length = e.kind == Kind::kText ? unquoted(e.word).size() : 0;
-  return length == 10 || length == 19 ? length : 0;
+  return length < 10 ? 0 : length;
 }
 
 // Texts of one form are compared as they stand, which an index of date(x) helps.
@@ -460,6 +469,15 @@ bool must_be_dates(const Expressions& all) {
     form = std::max(form, is);
   }
   return false;
+}
+
+// "day IN ('2021-01-31 12:30', seen)": such texts are what the first one is, a day, and other
+// columns don't count.
+Dated DatesInSql::date_of_texts(const Expressions& all) {
+  Expressions constants = {all[0]};
+  for (const SqlExpression* e : all)
+    if (e->kind == Kind::kCast && e->parts[0].kind == Kind::kText) constants.push_back(e);
+  return first_dated(constants);
 }
 
 void DatesInSql::meet(const Expressions& all, Use what) {
@@ -478,8 +496,9 @@ void DatesInSql::meet(const Expressions& all, Use what) {
     return is && !is.is_text;
   };
   const bool are_all = std::ranges::all_of(all, is_held);
+  const Dated of_texts = what == Use::kComparison ? date_of_texts(all) : to;
   for (const SqlExpression* e : all) {
-    convert(*e, to, what);
+    convert(*e, e->kind == Kind::kText && of_texts ? of_texts : to, what);
     if (!are_all && e->kind == Kind::kName) convert_held(*e);
   }
 }
@@ -569,9 +588,10 @@ void DatesInSql::convert_cast(const SqlExpression& e) {
 // Moments are texts, of which SQLite would make a number for this type.
 void DatesInSql::convert_to_moment(const SqlExpression& cast) {
   const SqlExpression& value = cast.parts[0];
-  if (value.kind == Kind::kText) check_text(value, {GX_TIMESTAMP_TZ});
-  const std::string function = is_kept_ ? "(" : "kob_new_moment(";
+  const bool is_text = value.kind == Kind::kText;
+  const std::string function = is_kept_ || is_text ? "(" : "kob_new_moment(";
   edits_.rewrite(cast.text, value.text, "CAST(" + function, ") AS text)");
+  if (is_text) convert_text(value, {GX_TIMESTAMP_TZ}, Use::kWriting);
 }
 
 void DatesInSql::convert_to_text(const SqlExpression& e) {
@@ -675,10 +695,14 @@ void DatesInSql::check_text(const SqlExpression& e, Dated to) {
 
 void DatesInSql::convert_text(const SqlExpression& e, Dated to, Use what) {
   check_text(e, to);
-  if (to.is_moment()) return wrap(e, to, what);
-  const std::optional<double> date = date_in(unquoted(e.word), to.size);
-  // In the same words as within an index, which SQLite would not use else.
-  if (date && texts_.insert(e.text.data()).second) edits_.replace(e.text, julian_day_in_sql(*date));
+  if (!texts_.insert(e.text.data()).second) return;
+  const std::string text = unquoted(e.word);
+  if (to.is_moment() && what == Use::kWriting) {
+    if (const auto moment = held_moment(text)) edits_.replace(e.text, "'" + to_utf8(*moment) + "'");
+  } else if (const auto date = to.is_moment() ? moment_in(text) : date_in(text, to.size)) {
+    // In the same words as within an index, which SQLite would not use else.
+    edits_.replace(e.text, julian_day_in_sql(*date));
+  }
 }
 
 void DatesInSql::convert_column(const SqlQuery& query, size_t column, Dated to, Use what) {
@@ -780,7 +804,8 @@ void DatesInSql::write_value(const SqlExpression& value, Dated column) {
       column.type == GX_INT16_TYPE || column.type == GX_INT32_TYPE || column.type == GX_INT64_TYPE;
   if (is_whole && dated(value))
     refuse(std::string(value.text) + " is a date, and is written into a column of whole numbers");
-  if (column.is_moment() && !is_kept_ && !dated(value).is_moment())
+  const bool can_be = !is_kept_ || value.kind == Kind::kText;
+  if (column.is_moment() && can_be && !dated(value).is_moment())
     convert(value, column, Use::kWriting);
 }
 
