@@ -79,6 +79,39 @@ TEST_F(PostgresqlChanges, ToColumnsAreKnownAtOnce) {
   }
 }
 
+// Whether he is there already, and asks by a name or by a number.
+TEST_F(PostgresqlChanges, ToNamesAreKnownToWhoeverAsksNext) {
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER), 0);
+  store_.psql("CREATE TABLE p (id integer)");
+  ASSERT_EQ(GX_table_set_comment(handle_, u"p", u"hers"), 0);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), 0);
+  for (const bool is_new : {true, false}) {
+    SCOPED_TRACE(is_new);
+    store_.psql(is_new ? "ALTER TABLE t RENAME id TO nr; ALTER TABLE t RENAME TO u; ALTER TABLE p "
+                         "RENAME TO t"
+                       : "ALTER TABLE u RENAME nr TO id; ALTER TABLE t RENAME TO p; ALTER TABLE u "
+                         "RENAME TO t");
+    GX_CONNECTION* const user = is_new ? new_connection() : handle_;
+    char table[420] = "", ids[130] = "";
+    int32_t type = 0;
+    EXPECT_EQ(GX_registration_get_info_by_id(user, 1, registration), 0);
+    EXPECT_EQ(GX_reginfo_get_table_name(registration, table), 0);
+    EXPECT_EQ(GX_reginfo_get_rowid_column(registration, ids, &type), 0);
+    EXPECT_STREQ(table, is_new ? "u" : "t");
+    EXPECT_STREQ(ids, is_new ? "nr" : "id");
+    WChar comment[300] = u"";
+    EXPECT_EQ(GX_table_get_comment(user, is_new ? u"t" : u"p", comment), 0);
+    EXPECT_EQ(std::u16string(comment), u"hers");
+    if (is_new) GX_connection_free(user);
+  }
+  store_.psql("DROP TABLE t");
+  GX_CONNECTION* const user = new_connection();
+  EXPECT_EQ(GX_registration_get_info_by_id(user, 1, registration), GXE_TABLE_NOT_REGISTERED);
+  GX_connection_free(user);
+  GX_reginfo_free(registration);
+}
+
 // As a nightly script does it.
 TEST_F(PostgresqlChanges, LeaveNoLayerOfATableThatWasMadeAnew) {
   for (int i = 0; i < 3; ++i) {

@@ -432,6 +432,10 @@ TEST_F(PostgresqlImages, FollowWhatOtherProgramsDo) {
   EXPECT_EQ(count("kob_rasters"), 1);
   {
     const Another session(*this);
+    GX_RASCOLINFO** columns = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(GX_rastercolumn_get_info_list(handle_, &columns, &count), 0);
+    GX_rastercolumn_free_info_list(count, columns);
     EXPECT_EQ(store_.psql("SELECT table_name, column_name FROM kob_store.kob_raster_columns"),
               "\"Old ones\".photos|The image");
   }

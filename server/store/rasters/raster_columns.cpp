@@ -217,23 +217,23 @@ void delete_column(Session& s) {
   s.answer(s.alone([&] { return with_column ? drop(s, *column) : truncate(s, *column); }));
 }
 
-void tell(Session& s, Statement row) {
-  if (!row.ok() || !row.step()) return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
-  const ColumnInfo info = read_info(s, row);
+void tell(Session& s, const ColumnInfo& info) {
+  if (!info) return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
   s.answer(GXE_SUCCESS);
   s.pass(CH_write_rastercolumn, info.get());
 }
 void get_by_id(Session& s) {
   const int64_t id = s.read<int32_t>();
-  Statement row = ask_infos(s, "WHERE column_id = ?");
-  if (row.ok()) row.bind(1, id);
-  tell(s, std::move(row));
+  tell(s, with_present_names(s, [&] {
+         Statement row = ask_infos(s, "WHERE column_id = ?");
+         return row.ok() && row.bind(1, id).step() ? read_info(s, row) : nullptr;
+       }));
 }
 void get_by_name(Session& s) {
   const std::u16string table = read_table(s), name = read_column(s, table);
   Statement row = ask_infos(s, "WHERE table_name = ? AND column_name = ?");
-  if (row.ok()) row.bind(1, table).bind(2, name);
-  tell(s, std::move(row));
+  const bool is_there = row.ok() && row.bind(1, table).bind(2, name).step();
+  tell(s, is_there ? read_info(s, row) : nullptr);
 }
 
 void list(Session& s) {

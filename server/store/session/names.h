@@ -30,6 +30,16 @@ template <>
 ColumnName Session::read<ColumnName>();
 // What clients are told, so that table_name() gives the table again.
 std::u16string told_name(std::u16string_view table);
+// What `read` makes of entries that nobody has found by the names of their tables: in telling these
+// it may find that some are former ones. Then all entries get the present names, and it reads
+// again.
+template <class Read>
+auto with_present_names(Session& s, Read&& read) {
+  const int64_t names = s.names_stamp;
+  auto found = read();
+  if (s.names_stamp != names) found = read();
+  return found;
+}
 
 // The text without its quotes, unless they are a part of it.
 std::u16string without_quotes(std::u16string_view text);

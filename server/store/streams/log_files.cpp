@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kob/log_file.h"
+#include "own/session/foreign_changes.h"
 #include "own/streams/log_tables.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/row_key.h"
@@ -27,15 +28,20 @@ using enum log_flag::Flag;
 template <class Value>
 LogFile find(Session& s, const char* condition, const Value& value,
              std::u16string* name = nullptr) {
-  for (const bool is_temporary : {true, false}) {
-    Statement row = ask_catalogue(
-        s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
-               log_prefix(is_temporary) + "logfiles WHERE " + condition + " = ?");
-    if (!row.ok() || !row.bind(1, value).step()) continue;
-    if (name) *name = row.text(4);
-    return {row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))};
-  }
-  return {};
+  const auto read = [&]() -> LogFile {
+    for (const bool is_temporary : {true, false}) {
+      Statement row = ask_catalogue(
+          s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
+                 log_prefix(is_temporary) + "logfiles WHERE " + condition + " = ?");
+      if (!row.ok() || !row.bind(1, value).step()) continue;
+      if (name) *name = row.text(4);
+      LogFile log{row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))};
+      table_name(log.table);  // has it another one by now?
+      return log;
+    }
+    return {};
+  };
+  return with_present_names(s, read);
 }
 
 // A log may be for rows of any table.
@@ -352,6 +358,7 @@ namespace {
 
 void answer_logs(Session& s, const std::u16string& owner, const std::u16string* table = nullptr) {
   std::vector<GX_LOGINFO> all;
+  follow_since_login(s);
   for (const bool is_temporary : {false, true}) {
     Statement row = ask_catalogue(
         s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +

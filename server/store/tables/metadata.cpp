@@ -1,8 +1,10 @@
 // Metadata entries of tables and of the instance, which are rows of kob_metadata.
 #include <algorithm>
 #include <ctime>
+#include <optional>
 #include <vector>
 
+#include "own/session/foreign_changes.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"
@@ -214,15 +216,19 @@ void list_table_metadata(Session& s, const TableName& table) {
 }
 
 void get_metadata_by_id(Session& s, int32_t id) {
-  Statement row = ask_catalogue(s, select_entries() + " WHERE record_id = ?");
-  if (!row.ok() || !row.bind(1, int64_t{id}).step())
-    return s.answer(why_not_found(s, GXE_METADATA_NOT_FOUND));
-  const GX_METADATAINFO entry = read_row(row);
+  const std::optional<GX_METADATAINFO> entry =
+      with_present_names(s, [&]() -> std::optional<GX_METADATAINFO> {
+        Statement row = ask_catalogue(s, select_entries() + " WHERE record_id = ?");
+        if (!row.ok() || !row.bind(1, int64_t{id}).step()) return {};
+        return read_row(row);
+      });
+  if (!entry) return s.answer(why_not_found(s, GXE_METADATA_NOT_FOUND));
   s.answer(GXE_SUCCESS);
-  s.pass(CH_write_metadata, &entry);
+  s.pass(CH_write_metadata, &*entry);
 }
 
 void list_metadata(Session& s, const Text& clause) {
+  follow_since_login(s);
   const Condition condition = Condition::on_names(clause);
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
   Statement row = prepare_clause(

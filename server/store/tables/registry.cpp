@@ -96,12 +96,11 @@ bool add_registration(Session& s, int32_t id, std::vector<GX_REGINFO>* all) {
   return true;
 }
 
-void answer(Session& s, Statement& row) {
-  if (!row.ok() || !row.step()) return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
-  const GX_REGINFO r = read_row(s, row);
+void answer(Session& s, const GX_REGINFO* found) {
+  if (!found) return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
   if (s.has_failed) return s.answer(s.error_status);
   s.answer(GXE_SUCCESS);
-  s.pass(CH_write_registration, &r);
+  s.pass(CH_write_registration, found);
 }
 
 void answer(Session& s, const std::vector<GX_REGINFO>& all) {
@@ -220,11 +219,17 @@ int32_t delete_registration(Session& s, const TableName& table) {
 
 void get_registration(Session& s, const TableName& table) {
   Statement row = ask_catalogue(s, select_sql() + " WHERE table_name = ?");
-  answer(s, row.bind(1, table));
+  if (!row.ok() || !row.bind(1, table).step()) return answer(s, nullptr);
+  const GX_REGINFO found = read_row(s, row);
+  answer(s, &found);
 }
 void get_registration_by_id(Session& s, int32_t id) {
-  Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
-  answer(s, row.bind(1, int64_t{id}));
+  const auto found = with_present_names(s, [&] {
+    std::vector<GX_REGINFO> found;
+    add_registration(s, id, &found);
+    return found;
+  });
+  answer(s, found.empty() ? nullptr : &found[0]);
 }
 
 void list_registrations(Session& s) {

@@ -28,9 +28,9 @@ constexpr char kSettings[] =
 // of Windows can't, and the server refuses the setting there.
 constexpr char kLookAfterClient[] = "SET client_connection_check_interval = 5000;";
 
-constexpr char kOwnPath[] =
-    // A schema with the name of the user comes first in the usual path. Whoever else has made it,
-    // now or while he is there, could put his functions before all others. So it is looked up once.
+// A schema with the name of the user comes first in the usual path. Whoever else has made it, now
+// or while he is there, could put his functions before all others. So it is looked up once.
+constexpr char kOwnSchema[] =
     "SELECT set_config('search_path', CASE WHEN has_own THEN replace(path, '\"$user\"', "
     "quote_ident(current_user)) ELSE rtrim(regexp_replace(path, '\"[$]user\" *,? *', ''), ', ') "
     "END, false) FROM (SELECT current_setting('search_path') AS path, EXISTS (SELECT 1 FROM "
@@ -38,9 +38,16 @@ constexpr char kOwnPath[] =
     "pg_catalog.pg_roles me ON me.rolname = nspname WHERE nspname = current_user AND (o.rolsuper "
     "OR o.oid = me.oid OR NOT me.rolsuper AND pg_has_role(o.oid, 'USAGE') OR nspowner = (SELECT "
     "datdba FROM pg_catalog.pg_database WHERE datname = current_database()))) AS has_own) given "
-    "WHERE strpos(path, '$user') > 0 UNION ALL "
-    // Its functions are called by their names alone, also where nobody has put its schema into the
-    // path.
+    "WHERE strpos(path, '$user') > 0";
+// Mostly there is no such schema, and to plan the long question would take a fifth of a login.
+constexpr char kWithoutSchema[] =
+    "SELECT set_config('search_path', rtrim(regexp_replace(current_setting('search_path'), "
+    "'\"[$]user\" *,? *', ''), ', '), false) WHERE "
+    "pg_catalog.strpos(current_setting('search_path'), "
+    "'$user') > 0 AND pg_catalog.to_regnamespace(quote_ident(current_user)) IS NULL";
+// The functions of PostGIS are called by their names alone, also where nobody has put its schema
+// into the path.
+constexpr char kWithPostgis[] =
     "SELECT set_config('search_path', concat_ws(', ', nullif(current_setting('search_path'), ''), "
     "quote_ident(nspname)), false) FROM pg_catalog.pg_extension JOIN pg_catalog.pg_namespace n ON "
     "n.oid = extnamespace WHERE extname = 'postgis' AND nspname <> ALL (current_schemas(true))";
@@ -94,15 +101,19 @@ Failure Database::open(const Parameters& parameters, const Database* like) {
   static const std::string facts =
       as_own_sql(
           "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) "
-          "FILTER (WHERE typname = 'geography'), 0), pg_is_in_recovery(), repeat(' ', 60000) FROM "
+          "FILTER (WHERE typname = 'geography'), 0), pg_is_in_recovery(), "
+          "pg_catalog.strpos(current_setting('search_path'), '$user') > 0, repeat(' ', 60000) FROM "
           "pg_catalog.pg_type WHERE typname IN ('geometry', 'geography') AND typtype = 'b' AND "
           "typinput <> 0")
           .sql;
+  static const std::string path =
+      as_own_sql(kWithoutSchema).sql + ";" + as_own_sql(kWithPostgis).sql;
   std::vector<Answer> answers;
-  if (!backend().run_together(settings("") + facts, &answers)) return take_failure();
+  if (!backend().run_together(kSettings + path + ";" + facts, &answers)) return take_failure();
   const PGresult* const fact = answers.back().get();
   around_.shapes = {type_in(fact, 0), type_in(fact, 1)};
   is_standby_ = value_in(fact, 2) == "t";
+  if (value_in(fact, 3) == "t" && !backend().run_together(settings(""))) return take_failure();
   looks_after_client_ = backend().run(kLookAfterClient, Act::kAlone);
   return backend().is_lost() ? take_failure() : Failure();
 }
@@ -127,7 +138,8 @@ Failure Database::open_like(const Database& other) {
 
 // With this search path, or the one that is looked up.
 std::string Database::settings(const std::string& path) const {
-  static const std::string own_path = as_own_sql(kOwnPath).sql;
+  static const std::string own_path =
+      as_own_sql(kOwnSchema).sql + ";" + as_own_sql(kWithPostgis).sql;
   return std::string(kSettings) + (looks_after_client_ ? kLookAfterClient : "") +
          (path.empty()
               ? own_path
@@ -237,6 +249,14 @@ bool Database::define(const std::string& sql) {
   if (backend().run_together(all)) return true;
   if (!is_mistake(backend().failure().number)) note(backend().failure());
   return false;
+}
+
+Answer Database::ask_once(std::string_view sql, const std::string& settings) {
+  std::vector<Answer> answers;
+  if (backend().run_together(settings + as_own_sql(sql).sql, &answers))
+    return std::move(answers.back());
+  note(backend().failure());
+  return nullptr;
 }
 
 bool Database::sees_commits() {

@@ -67,6 +67,10 @@ class Database {
   bool run(const char* sql);
   // The server's own definitions, in one trip. Behind the last one stands no question.
   bool define(const std::string& sql);
+  // A question that a session asks once: a trip, where a statement takes two, and something to
+  // forget. Its rows come in texts. Null when it fails, which is noted. `settings` stand in front,
+  // and hold for it alone outside of a transaction.
+  Answer ask_once(std::string_view sql, const std::string& settings = "");
   Statement prepare(std::string_view sql, const MarkerTypes& bound = {}) {
     return {&cache_, sql, bound};
   }

@@ -1,17 +1,13 @@
 #include "own/session/catalogue.h"
 
+#include <cstdlib>
 #include <optional>
 #include <utility>
 
 #include "own/guards/guards.h"
-#include "own/session/foreign_changes.h"
-#include "own/session/former_tables.h"
-#include "own/session/makers.h"
+#include "own/session/catch_up.h"
 #include "own/session/server_tables.h"
-#include "own/streams/log_tables.h"
-#include "own/tables/privileges.h"
-#include "own/versions/history_table.h"
-#include "own/versions/versioned_tables.h"
+#include "server/store/database/texts.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {
@@ -19,15 +15,17 @@ namespace kob::store {
 // Its functions run for all who use it. So a superuser doesn't, when the store belongs to somebody
 // who came first and had the right to create schemas. The owner of the database may be trusted.
 std::optional<bool> has_store(Database& database) {
-  Statement row = database.prepare(
+  const Answer answer = database.ask_once(
       "SELECT to_regclass('kob_store.kob_formats') IS NOT NULL, (SELECT rolname FROM "
       "pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
       "'kob_store' AND NOT rolsuper AND nspowner <> (SELECT datdba FROM pg_catalog.pg_database "
       "WHERE datname = current_database()) AND (SELECT rolsuper FROM pg_catalog.pg_roles WHERE "
       "rolname = current_user))");
-  if (!row.step()) return {};
-  if (row.is_null(1)) return row.number(0) != 0;
-  database.note({sqlstate("42501"), u"the store belongs to " + row.text(1) +
+  if (!answer) return {};
+  const std::string is_there = PQgetvalue(answer.get(), 0, 0),
+                    owner = PQgetvalue(answer.get(), 0, 1);
+  if (owner.empty()) return is_there == "t";
+  database.note({sqlstate("42501"), u"the store belongs to " + from_utf8(owner) +
                                         u", who is no superuser and doesn't own the database"});
   return {};
 }
@@ -67,32 +65,6 @@ void forget_failure(Session& s) {
   s.database.forget_failure();
 }
 
-// What other programs have done since somebody last looked. Nobody stays outside for what could not
-// be followed: somebody at work may have noticed the same and keep the entries until his
-// transaction ends, or what belongs to a table of others be such that it can't be done. Commands
-// look for themselves.
-static void catch_up_with_others(Session& s, bool needs_rights) {
-  const auto attempt = [&s](int32_t status) {
-    if (s.heed(status)) forget_failure(s);
-  };
-  attempt(follow_foreign_changes(s));
-  if (needs_rights) attempt(s.run("SELECT kob_store.kob_let_administrator_share()"));
-  attempt(s.run("SELECT kob_store.kob_follow_schemas()"));
-  attempt(follow_versioned_tables(s));  // nobody else can do it for the user's own
-  attempt(follow_restored_archives(s));
-  attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
-  take_back_rights(s);
-  forget_failure(s);
-  // Mostly there is nothing, which is soon known.
-  Statement former = s.database.prepare(
-      "SELECT 1 FROM pg_catalog.pg_proc WHERE proname ~ '^kob_(branch|archive)_[0-9]+$' AND "
-      "pg_has_role(proowner, 'USAGE') AND "
-      "substring(proname FROM '[0-9]+$') NOT IN (SELECT reg_id::text FROM kob_registry) LIMIT 1");
-  const bool is_left = former.step();
-  former.reset();
-  attempt(is_left ? s.run("SELECT kob_store.kob_clear_leftovers()") : GXE_SUCCESS);
-}
-
 // Everybody works in a store of the newest format, so nobody needs to ask which it has.
 static int32_t check_format(Session& s, int32_t format, bool may_change) {
   const auto refuse = [&s](std::u16string_view why) {
@@ -116,21 +88,17 @@ int32_t open_catalogue(Session& s) {
     const int32_t status = s.heed(GXE_SUCCESS);
     return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;
   }
-  Statement row = s.database.prepare(
+  const Answer answer = s.database.ask_once(
       "SELECT (SELECT max(release) FROM kob_formats), NOT rolsuper, pg_has_role(nspowner, 'USAGE') "
       "FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
       "'kob_store'");
-  if (!row.step()) return s.dbms_error();
-  const bool needs_rights = row.number(1) != 0,  // its owner, for what belongs to others
-      may_change = row.number(2) && !s.database.is_read_only();
-  const auto format = static_cast<int32_t>(row.number(0));
-  row.reset();
-  int32_t status = check_format(s, format, may_change);
-  if (status || s.database.is_read_only()) return status;
-  status = s.run("SET lock_timeout = 1000");
-  if (status) return status;
-  catch_up_with_others(s, needs_rights);
-  return s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str());
+  if (!answer || !PQntuples(answer.get())) return s.dbms_error();
+  const auto value = [&](int column) -> std::string { return PQgetvalue(answer.get(), 0, column); };
+  const bool needs_rights = value(1) == "t",  // its owner, for what belongs to others
+      may_change = value(2) == "t" && !s.database.is_read_only();
+  const int32_t status = check_format(s, std::atoi(value(0).c_str()), may_change);
+  if (!status && !s.database.is_read_only()) catch_up_with_others(s, needs_rights);
+  return status;
 }
 
 namespace {

@@ -15,6 +15,14 @@ constexpr char kNames[] =
     "current_database()::varchar(128) AS database_name, nspname::varchar(128) AS owner, "
     "relname::varchar(128) AS table_name";
 
+// The same of a column that stands with its place, whoever has renamed that.
+std::string present_column(const std::string& column, const std::string& place) {
+  return "coalesce((SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id "
+         "AND "
+         "attnum = " +
+         place + " AND NOT attisdropped), " + column + ")::varchar(128) AS " + column;
+}
+
 // The locks of one kind (LockKind) whose sessions are there, each with its own columns.
 std::string locks_view(const std::string& name, const char* kinds, const std::string& columns) {
   return "CREATE OR REPLACE VIEW kob." + name +
@@ -66,11 +74,12 @@ std::string engine_schema_sql() {
          "store.nspname = 'kob_store') THEN RAISE 'the schema \"kob\" belongs to somebody else "
          "than \"kob_store\"'; END IF; END $$;"
          "CREATE OR REPLACE VIEW kob.kob_layers AS SELECT layer_id::integer, " +
-         names + ", spatial_column::varchar(128) FROM kob_store.kob_layers" + table +
+         names + ", " + present_column("spatial_column", "column_place") +
+         " FROM kob_store.kob_layers" + table +
          ";CREATE OR REPLACE VIEW kob.kob_table_registry AS SELECT reg_id::integer AS "
          "registration_id, " +
-         names +
-         ", rowid_column::varchar(128), description::varchar(65), object_flags::integer, "
+         names + ", " + present_column("rowid_column", "rowid_place") +
+         ", description::varchar(65), object_flags::integer, "
          "registration_date::integer, config_keyword::varchar(32), minimum_id::integer FROM "
          "kob_store.kob_registry" +
          table +

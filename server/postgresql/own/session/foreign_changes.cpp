@@ -11,13 +11,14 @@
 namespace kob::store {
 namespace {
 
-// Those with the name of a table, which watch_sql() follows.
+// Those with the name of a table. The first has each of them once (known_tables_sql).
 // Some have one entry for a table, or for a column: `key`, of which the first is the one with the
 // least `age`.
 struct Named {
   const char *table, *key = "", *age = "";
 };
-constexpr Named kNamed[] = {{"kob_layers", "spatial_column", "layer_id"},
+constexpr Named kNamed[] = {{"kob_known_tables"},
+                            {"kob_layers", "spatial_column", "layer_id"},
                             {"kob_registry", "table_id", "reg_id"},
                             {"kob_comments", "table_id", "ctid"},
                             {"kob_columns", "column_name", "ctid"},
@@ -82,29 +83,36 @@ constexpr char kLostShapes[] =
     "pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = spatial_column AND NOT "
     "attisdropped)";
 
-// The tables, by their numbers, whose entries have other names than they, or than their columns.
-std::string changed_tables_sql() {
-  std::string sql =
-      std::string(
-          "SELECT table_id FROM kob_store.kob_registry WHERE rowid_column COLLATE \"C\" <> ") +
-      kPresentRowIds;
-  const auto add = [&sql](const std::string& from) {
-    sql += " UNION ALL SELECT table_id FROM " + from;
+// Columns of rasters that have another name by now. An index knows it (kob_raster_place), and few
+// tables have one, while anybody may enter columns by the hundred thousand.
+constexpr char kRenamedRasters[] =
+    "(SELECT indrelid, indkey[0] AS place, relname, CASE WHEN relname ~ "
+    "'^kob_raster_rows_[0-9]{1,18}$' THEN substr(relname, 17)::bigint END AS id FROM "
+    "pg_catalog.pg_class JOIN pg_catalog.pg_index ON indexrelid = pg_class.oid WHERE relname "
+    "BETWEEN 'kob_raster_rows_0' AND 'kob_raster_rows_:') rows_of JOIN "
+    "kob_store.kob_raster_columns c ON c.column_id = id AND c.table_id = indrelid AND relname = "
+    "'kob_raster_rows_' || c.column_id JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+    "attnum = place WHERE attname COLLATE \"C\" <> column_name";
+
+// The tables, by their numbers, whose entries name other columns than they have.
+std::string changed_columns_sql(const std::string& of_table = "") {
+  std::string sql;
+  const auto add = [&](const std::string& from) {
+    sql += (sql.empty() ? "SELECT table_id FROM " : " UNION ALL SELECT table_id FROM ") + from +
+           of_table;
   };
-  // A table may have many entries, and everybody asks when he logs in: so each name is looked up
-  // once.
-  for (const Named& named : kNamed)
-    add("(SELECT DISTINCT table_id, table_name COLLATE \"C\" AS name FROM kob_store." +
-        std::string(named.table) + " WHERE table_id <> 0) entries WHERE name IS DISTINCT FROM " +
-        present_name());
-  add(std::string("kob_store.kob_raster_columns c WHERE column_name COLLATE \"C\" <> ") +
-      kPresentRasterColumn);
+  add(std::string("kob_store.kob_registry WHERE rowid_column COLLATE \"C\" <> ") + kPresentRowIds);
+  add(kRenamedRasters);
   for (const auto& [table, column] : kNamedPlaces)
     add("kob_store." + std::string(table) + " WHERE " + column + " COLLATE \"C\" <> " +
         kPresentColumn);
-  add(kNewRowIds);
-  for (const char* layers : {kRenamedShapes, kMovedShapes, kLostShapes}) add(layers);
+  for (const char* entries : {kNewRowIds, kRenamedShapes, kMovedShapes, kLostShapes}) add(entries);
   return sql;
+}
+// ... or other names than they have.
+std::string changed_tables_sql() {
+  return "SELECT table_id FROM kob_store.kob_known_tables WHERE table_name IS DISTINCT FROM " +
+         present_name() + " UNION ALL " + changed_columns_sql();
 }
 
 // What follow_names_sql() does for some tables, in two steps. Two tables may have taken each
@@ -203,9 +211,9 @@ int32_t follow_locks(Session& s) {
   const bool is_committed = !s.database.in_transaction();
   for (const auto& [from, to] : s.locks.find_renamed_tables()) {
     if (is_committed) {
-      // At login, which needs no locks: where it fails whoever comes next finds the same.
-      to.empty() ? s.locks.forget_table(from, LockStore::kOthers)
-                 : s.locks.rename_table(from, to, LockStore::kOthers);
+      // Where it fails whoever comes next finds the same.
+      for (const auto whose : {LockStore::kOthers, LockStore::kOwn})
+        to.empty() ? s.locks.forget_table(from, whose) : s.locks.rename_table(from, to, whose);
       continue;
     }
     // A session that doesn't see what is committed now doesn't see its own claims either.
@@ -235,25 +243,22 @@ void follow_before_list(Session& s) {
   s.database.distrust_tables();
 }
 
+void follow_since_login(Session& s) {
+  if (s.has_followed_names || s.database.is_read_only()) return;
+  if (follow_foreign_changes(s)) forget_failure(s);
+}
+
 void notice_other_names(Session& s, std::u16string_view table) {
   if (!has_catalogue(s) || s.database.is_read_only()) return;
-  std::string changed =
-      "SELECT 1 FROM kob_store.kob_locks WHERE table_id = to_regclass(?2)::oid AND object COLLATE "
-      "\"C\" <> ?1";
-  for (const char* entries : {"kob_registry", "kob_layers"})
-    changed += std::string(" UNION ALL SELECT 1 FROM kob_store.") + entries +
-               " WHERE (table_name = ?1 AND table_id <> 0 AND table_id::oid IS DISTINCT FROM "
-               "to_regclass(?2)::oid) OR (table_id = to_regclass(?2) AND table_name <> ?1)";
-  changed += std::string(
-                 " UNION ALL SELECT 1 FROM kob_store.kob_registry WHERE table_id = "
-                 "to_regclass(?2) AND rowid_column COLLATE \"C\" <> ") +
-             kPresentRowIds + " UNION ALL SELECT 1 FROM " + kNewRowIds +
-             " AND table_id = to_regclass(?2)"
-             " UNION ALL SELECT 1 FROM kob_store.kob_raster_columns c WHERE table_id = "
-             "to_regclass(?2) AND column_name COLLATE \"C\" <> " +
-             kPresentRasterColumn + " UNION ALL SELECT 1 FROM " + kRenamedShapes +
-             " WHERE table_id = to_regclass(?2)";
-  Statement row = s.database.prepare(changed + " LIMIT 1");
+  static const std::string changed =
+      "SELECT 1 FROM kob_store.kob_known_tables WHERE table_id = to_regclass(?2) AND table_name <> "
+      "?1::text UNION ALL SELECT 1 FROM kob_store.kob_known_tables WHERE table_name = ?1::text AND "
+      "table_id::oid IS DISTINCT FROM to_regclass(?2)::oid UNION ALL SELECT 1 FROM "
+      "kob_store.kob_locks WHERE table_id = to_regclass(?2)::oid AND object COLLATE \"C\" <> ?1 "
+      "UNION ALL " +
+      changed_columns_sql(" AND table_id = to_regclass(?2) AND table_name = ?1") + " LIMIT 1";
+  Statement row = s.database.prepare(changed);
+  row.keep_plan();
   const bool has_changed = row.bind(1, table).bind(2, quoted_table(table)).step();
   row.reset();
   if (!has_changed || follow_foreign_changes(s)) return;
@@ -268,14 +273,11 @@ int32_t look_for_foreign_changes(Session& s) {
 
 int32_t follow_foreign_changes(Session& s) {
   if (!has_catalogue(s)) return GXE_SUCCESS;
-  const std::string changed =
+  static const std::string changed =
       changed_tables_sql() +
       " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND object COLLATE "
       "\"C\" IS DISTINCT FROM " +
-      present_name() +
-      " UNION ALL SELECT history_id FROM kob_store.kob_archives WHERE history_table COLLATE "
-      "\"C\" IS DISTINCT FROM " +
-      present_name("history_id");
+      present_name();
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");
   const bool has_changed = row.step();
@@ -292,7 +294,9 @@ int32_t follow_foreign_changes(Session& s) {
     if (!status) status = follow_locks(s);
     s.forget_names();
   }
-  return status ? status : follow_extras(s);
+  if (!status) status = follow_extras(s);
+  s.has_followed_names = !status;
+  return status;
 }
 
 }  // namespace kob::store

@@ -21,6 +21,9 @@ int32_t follow_foreign_changes(Session& s);
 // The same before a list of entries, which is given in any case.
 void follow_before_list(Session& s);
 
+// The same once in a session, before a list whose condition may name tables.
+void follow_since_login(Session& s);
+
 // The same while the session goes on, for whoever knows that others have changed something.
 int32_t look_for_foreign_changes(Session& s);
 

@@ -56,6 +56,7 @@ struct Kept {
   Facts<int, std::string> stamp_of_views;
   Facts<std::u16string, bool> taking_copies;  // tables, of rows in blocks
   std::u16string columns_of_layers;           // as follow_before_list() has found them
+  bool has_followed_names = false;            // of tables that others have changed, all of them
   int64_t lists_in = -1;  // the number of a command that lists tables which nobody has named
 };
 

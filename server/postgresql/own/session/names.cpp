@@ -12,7 +12,7 @@ namespace {
 // Each session has a thread of its own, and names in records come without their session.
 thread_local Session* session_of_thread = nullptr;
 
-// Is the table another one than it was?
+// Is the table another one than it was, or asked for the first time?
 bool note_look(Session& s, const std::u16string& given, const std::u16string& table, Oid id,
                const std::string& stamp) {
   constexpr size_t kMost = 10'000;  // a client may ask for any name
@@ -29,7 +29,7 @@ bool note_look(Session& s, const std::u16string& given, const std::u16string& ta
   if (is_new) database.origins().forget(id);
   database.origins().note_look(database.looks().number(), id);
   names[given] = names[table] = {table, database.present_look()};
-  return has_changed || (is_new && id);
+  return has_changed || is_new;
 }
 
 // The table that is meant, with its schema: the one with these very letters, else the one that SQL
@@ -129,10 +129,11 @@ std::u16string table_name(std::u16string_view given) {
 
 std::u16string told_name(std::u16string_view table) {
   const TablePath path = path_of(table);
-  std::u16string bare = TablePath{{}, path.table}.name();
-  const bool is_known_without =
-      session_of_thread && full_name(*session_of_thread, bare) == path.name();
-  return is_known_without ? bare : path.name();
+  std::u16string bare = TablePath{{}, path.table}.name(), name = path.name();
+  if (!session_of_thread) return name;
+  if (full_name(*session_of_thread, bare) == name) return bare;
+  full_name(*session_of_thread, name);  // it may be a former one (with_present_names)
+  return name;
 }
 
 int32_t check_users_table(Session& s, std::u16string_view table) {

@@ -248,13 +248,15 @@ struct Behind {
 };
 
 // Where there are hundreds of tables most have the same columns as their changes, which a sum tells
-// soon. Not where some were dropped: then the places are others. `own`: only what belongs to the
-// user.
+// soon. Not where some were dropped: then the places are others. A column of any geometry has one
+// of two numbers for that. `own`: only what belongs to the user.
 std::string differing_tables(Session& s, bool own) {
   const auto sum_of = [](const std::string& table, const std::string& others) {
     return "(SELECT CASE WHEN NOT pg_catalog.bool_or(attisdropped) THEN "
            "pg_catalog.bit_xor((pg_catalog.hashname(attname)::bigint * 31 + atttypid::bigint * 7 + "
-           "atttypmod + pg_catalog.ascii(attgenerated::text)) * (attnum - " +
+           "CASE WHEN atttypmod = 0 AND atttypid IN (SELECT oid FROM pg_catalog.pg_type WHERE "
+           "typname IN ('geometry', 'geography')) THEN -1 ELSE atttypmod END + "
+           "pg_catalog.ascii(attgenerated::text)) * (attnum - " +
            others + ")) END FROM pg_catalog.pg_attribute WHERE attrelid = " + table +
            " AND attnum > " + others + ")";
   };

@@ -25,6 +25,7 @@ namespace kob::store {
 int32_t follow_foreign_changes(Session& s);
 // Each command does it by itself.
 inline void follow_before_list(Session&) {}
+inline void follow_since_login(Session&) {}
 inline int32_t look_for_foreign_changes(Session&) {
   return GXE_SUCCESS;
 }

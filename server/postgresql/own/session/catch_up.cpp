@@ -1,0 +1,96 @@
+#include "own/session/catch_up.h"
+
+#include "own/database/table_path.h"
+#include "own/session/catalogue.h"
+#include "own/session/foreign_changes.h"
+#include "own/tables/privileges.h"
+#include "own/versions/history_table.h"
+#include "own/versions/versioned_tables.h"
+
+namespace kob::store {
+namespace {
+
+// Mostly there is nothing, and this is all that a login asks. It calls no functions in PL/pgSQL and
+// none of PostGIS: to load either takes a new session longer than everything else here.
+constexpr char kIsThereWork[] =
+    // Versions, branches or archives, whose tables lie beside those that somebody has changed?
+    "SELECT EXISTS (SELECT 1 FROM kob_registry WHERE changes_id IS NOT NULL) OR EXISTS (SELECT 1 "
+    "FROM kob_archives), "
+    // Shapes with something beside them that has their name?
+    "EXISTS (SELECT 1 FROM kob_layers WHERE extras_place IS NOT NULL), "
+    // Functions of tables that were dropped?
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_proc WHERE (proname BETWEEN 'kob_branch_0' AND "
+    "'kob_branch_:' OR proname BETWEEN 'kob_archive_0' AND 'kob_archive_:') AND "
+    "pg_has_role(proowner, 'USAGE') AND CASE WHEN proname ~ '_[0-9]{1,18}$' THEN NOT EXISTS "
+    "(SELECT 1 FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
+    "substring(proname FROM '[0-9]+$')::bigint) END), "
+    // Entries of roles that have gone, for the owner of the store?
+    "(SELECT pg_has_role(nspowner, 'USAGE') FROM pg_catalog.pg_namespace WHERE nspname = "
+    "'kob_store') AND EXISTS (SELECT 1 FROM (SELECT made_by FROM kob_logfiles UNION ALL SELECT "
+    "made_by FROM kob_locators UNION ALL SELECT made_by FROM kob_metadata UNION ALL SELECT made_by "
+    "FROM kob_spatial_references UNION ALL SELECT role FROM kob_store.kob_given_rights WHERE role "
+    "<> 0) makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles))";
+
+// Has a table beside which something lies, or a history, another name than the store has for it?
+// And is one of this user's in another schema than what lies beside it?
+std::string are_others_sql() {
+  return std::string(
+             "SELECT EXISTS (SELECT 1 FROM kob_registry r LEFT JOIN kob_archives USING (reg_id) "
+             "JOIN kob_store.kob_known_tables k ON k.table_id = r.table_id OR k.table_id = "
+             "history_id LEFT JOIN (pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid "
+             "= relnamespace) ON c.oid = k.table_id WHERE (changes_id IS NOT NULL OR history_id IS "
+             "NOT NULL) AND CASE WHEN k.table_name = nspname || '.' || relname THEN false ELSE "
+             "k.table_name IS DISTINCT FROM ") +
+         kTableNameSql +
+         " END), EXISTS (SELECT 1 FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
+         "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid = "
+         "changes_id OR b.oid = notes_id WHERE (changes_id IS NOT NULL OR notes_id IS NOT NULL) "
+         "AND "
+         "b.relnamespace <> t.relnamespace AND b.relowner = t.relowner AND pg_has_role(t.relowner, "
+         "'USAGE'))";
+}
+
+// Columns of shapes of this user that were renamed, while what lies beside them was not.
+constexpr char kAreShapesRenamed[] =
+    "SELECT EXISTS (SELECT 1 FROM kob_layers JOIN pg_catalog.pg_attribute shape ON shape.attrelid "
+    "= table_id AND shape.attnum = column_place JOIN pg_catalog.pg_attribute extras ON "
+    "extras.attrelid = table_id AND extras.attnum = extras_place JOIN pg_catalog.pg_class c ON "
+    "c.oid = table_id WHERE extras_place IS NOT NULL AND NOT extras.attisdropped AND "
+    "extras.attname <> shape.attname || '_kob' AND pg_has_role(relowner, 'USAGE'))";
+
+struct Work {
+  bool beside_tables, shapes, leftovers, entries;
+};
+Work find_work(Session& s) {
+  const Answer answer = s.database.ask_once(kIsThereWork, "SET LOCAL lock_timeout = 1000;");
+  return {is_true(answer, 0), is_true(answer, 1), is_true(answer, 2), is_true(answer, 3)};
+}
+
+}  // namespace
+
+void catch_up_with_others(Session& s, bool needs_rights) {
+  const Work work = find_work(s);
+  forget_failure(s);
+  if (!work.beside_tables && !work.shapes && !work.leftovers && !work.entries && !needs_rights)
+    return;
+  const auto attempt = [&s](int32_t status) {
+    if (s.heed(status)) forget_failure(s);
+  };
+  attempt(s.run("SET lock_timeout = 1000"));
+  const Answer others = work.beside_tables ? s.database.ask_once(are_others_sql()) : nullptr;
+  const bool are_renamed =
+      is_true(others, 0) || (work.shapes && is_true(s.database.ask_once(kAreShapesRenamed), 0));
+  if (are_renamed) attempt(follow_foreign_changes(s));
+  if (needs_rights) attempt(s.run("SELECT kob_store.kob_let_administrator_share()"));
+  if (work.beside_tables) {
+    if (is_true(others, 1)) attempt(s.run("SELECT kob_store.kob_follow_schemas()"));
+    attempt(follow_versioned_tables(s));  // nobody else can do it for the user's own
+    attempt(follow_restored_archives(s));
+    take_back_rights(s);
+  }
+  if (work.entries) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
+  if (work.leftovers) attempt(s.run("SELECT kob_store.kob_clear_leftovers()"));
+  attempt(s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str()));
+}
+
+}  // namespace kob::store
