@@ -68,12 +68,6 @@ Failure log_in(Session& s, const GXS_SERVER_ARGUMENTS& arguments, const char* pa
   return second;
 }
 
-std::u16string name_of_user(Session& s) {
-  std::vector<kob::store::Answer> answers;
-  if (!s.database.backend().run_together("SELECT current_user", &answers)) return u"";
-  return kob::store::from_utf8(PQgetvalue(answers.back().get(), 0, 0));
-}
-
 void run(const GXS_SERVER_ARGUMENTS& arguments) {
   const kob::server::Channel channel = kob::server::make_channel();
   if (!channel) return;
@@ -94,10 +88,10 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     std::string store = arguments.texts[3] ? arguments.texts[3] : "";
     if (const Failure failure = log_in(session, arguments, login.password(), &store))
       return refuse(kob::store::status_of(failure), failure.number, failure.message);
-    const std::u16string version = kob::store::from_utf8(version_of_server(session)),
-                         user = name_of_user(session);
+    const std::u16string version = kob::store::from_utf8(version_of_server(session));
     kob::store::tell_dbms_version(version.substr(0, version.find(u' ')));
-    if (!session.presence.enter(session.database, store, user))
+    std::u16string user;
+    if (!session.presence.enter(session.database, store, &user))
       return refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     session.locks.begin(session.database, session.presence);
     session.activity.enter(session.presence.store(), session.presence.user().server_id);

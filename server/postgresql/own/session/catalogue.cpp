@@ -55,10 +55,6 @@ int32_t check_store(Session& s) {
                                 u"anew");
 }
 
-int32_t listen_for_changes(Session& s) {
-  return s.database.is_standby() ? GXE_SUCCESS : s.run("LISTEN kob_store");
-}
-
 void forget_failure(Session& s) {
   s.has_failed = false;
   s.forget_error();
@@ -83,7 +79,6 @@ static int32_t check_format(Session& s, int32_t format, bool may_change) {
 }
 
 int32_t open_catalogue(Session& s) {
-  if (int32_t status = listen_for_changes(s)) return status;
   if (!has_catalogue(s)) {
     const int32_t status = s.heed(GXE_SUCCESS);
     return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;

@@ -25,9 +25,6 @@ std::string in_own_path(const std::string& sql);
 // Of what can as well be done another time: nobody is told.
 void forget_failure(Session& s);
 
-// Others tell what they have committed. On a standby nobody can.
-int32_t listen_for_changes(Session& s);
-
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_CATALOGUE_H_

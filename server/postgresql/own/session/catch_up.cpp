@@ -45,8 +45,8 @@ std::string are_others_sql() {
          " END), EXISTS (SELECT 1 FROM kob_registry LEFT JOIN kob_archives USING (reg_id) JOIN "
          "pg_catalog.pg_class t ON t.oid = table_id JOIN pg_catalog.pg_class b ON b.oid = "
          "changes_id OR b.oid = notes_id WHERE (changes_id IS NOT NULL OR notes_id IS NOT NULL) "
-         "AND "
-         "b.relnamespace <> t.relnamespace AND b.relowner = t.relowner AND pg_has_role(t.relowner, "
+         "AND b.relnamespace <> t.relnamespace AND b.relowner = t.relowner AND "
+         "pg_has_role(t.relowner, "
          "'USAGE'))";
 }
 
@@ -58,38 +58,49 @@ constexpr char kAreShapesRenamed[] =
     "c.oid = table_id WHERE extras_place IS NOT NULL AND NOT extras.attisdropped AND "
     "extras.attname <> shape.attname || '_kob' AND pg_has_role(relowner, 'USAGE'))";
 
-struct Work {
-  bool beside_tables, shapes, leftovers, entries;
+// The answers to questions that begin with EXISTS. Whoever keeps the entries from being read keeps
+// nobody outside: then there is no work for now.
+class Findings {
+ public:
+  Findings(Session& s, const std::string& sql)
+      : answer_(s.database.ask_once(sql, "SET LOCAL lock_timeout = 1000;")) {
+    forget_failure(s);
+  }
+  bool operator[](int column) const {
+    return answer_ && *PQgetvalue(answer_.get(), 0, column) == 't';
+  }
+
+ private:
+  const Answer answer_;
 };
-Work find_work(Session& s) {
-  const Answer answer = s.database.ask_once(kIsThereWork, "SET LOCAL lock_timeout = 1000;");
-  return {is_true(answer, 0), is_true(answer, 1), is_true(answer, 2), is_true(answer, 3)};
-}
 
 }  // namespace
 
 void catch_up_with_others(Session& s, bool needs_rights) {
-  const Work work = find_work(s);
-  forget_failure(s);
-  if (!work.beside_tables && !work.shapes && !work.leftovers && !work.entries && !needs_rights)
-    return;
+  const Findings work(s, kIsThereWork);
+  const bool has_beside = work[0], has_extras = work[1], has_leftovers = work[2],
+             has_orphans = work[3];
+  if (!has_beside && !has_extras && !has_leftovers && !has_orphans && !needs_rights) return;
   const auto attempt = [&s](int32_t status) {
     if (s.heed(status)) forget_failure(s);
   };
   attempt(s.run("SET lock_timeout = 1000"));
-  const Answer others = work.beside_tables ? s.database.ask_once(are_others_sql()) : nullptr;
-  const bool are_renamed =
-      is_true(others, 0) || (work.shapes && is_true(s.database.ask_once(kAreShapesRenamed), 0));
+  bool are_renamed = has_extras && Findings(s, kAreShapesRenamed)[0], have_moved = false;
+  if (has_beside) {
+    const Findings others(s, are_others_sql());
+    are_renamed |= others[0];
+    have_moved = others[1];
+  }
   if (are_renamed) attempt(follow_foreign_changes(s));
   if (needs_rights) attempt(s.run("SELECT kob_store.kob_let_administrator_share()"));
-  if (work.beside_tables) {
-    if (is_true(others, 1)) attempt(s.run("SELECT kob_store.kob_follow_schemas()"));
+  if (has_beside) {
+    if (have_moved) attempt(s.run("SELECT kob_store.kob_follow_schemas()"));
     attempt(follow_versioned_tables(s));  // nobody else can do it for the user's own
     attempt(follow_restored_archives(s));
     take_back_rights(s);
   }
-  if (work.entries) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
-  if (work.leftovers) attempt(s.run("SELECT kob_store.kob_clear_leftovers()"));
+  if (has_orphans) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));
+  if (has_leftovers) attempt(s.run("SELECT kob_store.kob_clear_leftovers()"));
   attempt(s.run(("SET lock_timeout = " + std::to_string(Database::kPatience)).c_str()));
 }
 

@@ -23,11 +23,11 @@ void get_dbms_info(Session& s) {
                     kSearchesText = int64_t{1} << 45;
   int64_t properties = kLowerCaseNames | kSearchesText;
   if (s.database.has_shapes()) properties |= kHasPostgis;
-  Statement role = s.database.prepare(
+  const Answer role = s.database.ask_once(
       "SELECT rolname = 'rds_superuser' FROM pg_catalog.pg_roles WHERE rolname IN "
-      "('rds_superuser', "
-      "'cloudsqlsuperuser')");
-  while (role.step()) properties |= role.number(0) ? kHasRdsRole : kHasCloudRole;
+      "('rds_superuser', 'cloudsqlsuperuser')");
+  for (int row = 0; row < PQntuples(role.get()); ++row)
+    properties |= *PQgetvalue(role.get(), row, 0) == 't' ? kHasRdsRole : kHasCloudRole;
   s.answer(GXE_SUCCESS, kPostgresql, properties);
 }
 

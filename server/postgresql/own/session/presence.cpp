@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "server/store/database/texts.h"
+
 namespace kob::store {
 namespace {
 
@@ -30,20 +32,22 @@ std::string Presence::is_there_sql(const std::string& number) {
          "datname = current_database()))";
 }
 
-bool Presence::enter(Database& database, const std::string& store, std::u16string_view user) {
+bool Presence::enter(Database& database, const std::string& store, std::u16string* user) {
   database_ = &database;
   store_ = store;
   std::vector<Answer> answers;
   if (!database.backend().run_together(
-          std::string("SELECT pg_catalog.pg_backend_pid(), floor(extract(epoch FROM "
-                      "now()))::bigint, pg_catalog.pg_advisory_lock(") +
+          std::string(database.is_standby() ? "" : "LISTEN kob_store;") +
+              "SELECT pg_catalog.pg_backend_pid(), floor(extract(epoch FROM now()))::bigint, "
+              "current_user, pg_catalog.pg_advisory_lock(" +
               kSessions + ", pg_catalog.pg_backend_pid())",
           &answers))
     return false;
   const auto number = [&](int column) {
     return std::atoll(PQgetvalue(answers.back().get(), 0, column));
   };
-  user_ = describe(number(0), user, number(1));
+  *user = from_utf8(PQgetvalue(answers.back().get(), 0, 2));
+  user_ = describe(number(0), *user, number(1));
   return true;
 }
 

@@ -18,8 +18,9 @@ class Presence {
   // The condition that the session is there whose number SQL has so.
   static std::string is_there_sql(const std::string& number);
 
-  // False when the database refuses it.
-  bool enter(Database& database, const std::string& store, std::u16string_view user);
+  // False when the database refuses it. Tells the user's name there, and from now on the session
+  // hears what others commit. On a standby nobody can.
+  bool enter(Database& database, const std::string& store, std::u16string* user);
   // Again, after all locks of the connection were freed.
   bool hold_place();
   // The same in SQL, which frees them first: two columns of a query.
