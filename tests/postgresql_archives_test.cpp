@@ -203,6 +203,76 @@ TEST_F(PostgresqlArchives, KeepWhatWasInNewColumns) {
   }
 }
 
+// The history follows a changed table with the next row that somebody changes. Who reads its past
+// before is mostly somebody else.
+TEST_F(PostgresqlArchives, ShowOthersThePastOfChangedTables) {
+  const std::string reader = store_.database() + "_reader";
+  store_.psql("CREATE ROLE " + reader + " LOGIN; GRANT SELECT ON parcels, past TO " + reader +
+              "; UPDATE parcels SET n = id, note = '1' || id");
+  double moment = 0;
+  const WChar* archived[] = {u"parcels"};
+  ASSERT_EQ(GX_archive_differences_init(handle_, 1, archived, &moment), 0);
+  store_.psql("DELETE FROM parcels WHERE id = 2; UPDATE parcels SET n = 0, note = 'second'");
+  GX_CONNECTION* others = new_connection(reader);
+  GX_STREAM* stream = nullptr;
+  GX_stream_create(others, &stream);
+  const auto execute = [&] {
+    std::string rows;
+    int32_t status = GX_stream_execute(stream);
+    while (!status && !(status = GX_stream_fetch(stream))) {
+      char value[200] = "";
+      GX_stream_get_string(stream, 1, value);
+      rows += (rows.empty() ? "" : ", ") + std::string(value);
+    }
+    GX_ERROR_A error{};
+    GX_stream_get_ext_error(stream, &error);
+    return status == GXE_STREAM_FINISHED ? rows : std::to_string(status) + " " + error.err_msg1;
+  };
+  const auto ask = [&](const std::string& columns) {
+    const std::string values = "concat_ws(' ', " + columns + ")";
+    const char* column = values.c_str();
+    char table[] = "parcels", where[] = "n < 3 ORDER BY n", *tables[] = {table};
+    GX_SQL_CONSTRUCT_A from = {1, tables, where};
+    EXPECT_EQ(GX_stream_set_branch_moment(stream, 0, moment, 0, 0), 0);
+    return GX_stream_query(stream, 1, &column, &from);
+  };
+  const auto read = [&](const std::string& columns) {
+    const int32_t status = ask(columns);
+    std::string rows = status ? std::to_string(status) : execute();
+    GX_stream_close(stream, 1);
+    return rows;
+  };
+  const struct {
+    const char *change, *columns, *rows;
+  } cases[] = {
+      {"ADD depth integer", "note, depth", "11, 12"},
+      {"ADD height integer NOT NULL DEFAULT 3", "note, height", "11 3, 12 3"},
+      {"RENAME note TO remark", "remark, n", "11 1, 12 2"},
+      {"RENAME id TO parcel", "parcel, remark", "1 11, 2 12"},
+      {"ALTER n TYPE bigint", "n, height",
+       "1 3, 2"},  // written anew: only a row that is there still has it
+      {"ADD twice integer GENERATED ALWAYS AS (n * 2) STORED", "n, twice", "1, 2"},
+      {"ALTER remark TYPE varchar(9)", "remark", "11, 12"},
+      {"ALTER remark TYPE integer USING 7", "remark + 1", "12, 13"},
+      {"DROP remark", "n", "1, 2"},
+      {"ADD note text", "n, note", "1 11, 2 12"},  // it goes on where it has ended
+  };
+  for (const auto& [change, columns, rows] : cases) {
+    SCOPED_TRACE(change);
+    store_.psql(std::string("ALTER TABLE parcels ") + change);
+    EXPECT_EQ(read(columns), rows);
+  }
+  store_.psql("ALTER TABLE past RENAME since TO born");
+  EXPECT_EQ(read("n"), "1, 2");
+  // Somebody has asked before the change, and reads after it.
+  ASSERT_EQ(ask("n"), 0);
+  store_.psql("ALTER TABLE parcels ADD width integer");
+  EXPECT_EQ(execute(), "1, 2");
+  GX_stream_free(stream);
+  GX_connection_free(others);
+  store_.psql("DROP OWNED BY " + reader + "; DROP ROLE " + reader);
+}
+
 // Whoever goes on with the plan that he made while it was small.
 TEST_F(PostgresqlArchives, AreWrittenWithoutALookAtAllOfThem) {
   std::string edits = "INSERT INTO parcels SELECT i, 0, 'x' FROM generate_series(21, 5000) i; ";

@@ -149,19 +149,25 @@ namespace {
 // SQLite tells its name and columns as those of the result.
 std::string rows_at_moment(const ArchivedTable& table, const Sight& sight,
                            const std::vector<Window>& windows) {
-  const auto columns = [&](const std::string& row) {
-    // Another program may have dropped the ids. The past still has them.
-    const bool has_ids = row == "h." || place_of(table.columns, table.row_id) >= 0;
-    std::string sql = (has_ids ? row + quoted(table.row_id) : "NULL") + " AS " + kRowIdOfOthers;
-    for (const ColumnOfTable& column : table.columns) sql += ", " + row + quoted(column.name);
-    return sql;
-  };
+  // Another program may have dropped the ids. The past still has them.
+  const bool has_ids = place_of(table.columns, table.row_id) >= 0;
+  std::string past = "h." + table.past_column(table.row_id) + " AS " + kRowIdOfOthers,
+              present = (has_ids ? "p." + quoted(table.row_id) : "NULL") + " AS " + kRowIdOfOthers;
+  for (const ColumnOfTable& column : table.columns) {
+    const std::string name = quoted(column.name);
+    const auto value = table.new_values.find(column.name);
+    past +=
+        ", " +
+        (value == table.new_values.end() ? "h." + table.past_column(column.name) : value->second) +
+        " AS " + name;
+    present += ", p." + name;
+  }
   const Limits limits(windows, &Window::rows, "h", quoted(table.history_id));
   const std::string moment = seen_moment(sight);
-  return std::string(kUntold) + "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) +
-         " h" + limits.from + " WHERE " + limits.where + "h." + quoted(table.from) +
-         " <= " + moment + " AND h." + quoted(table.to) + " > " + moment + " UNION ALL " + kTold +
-         "SELECT " + columns("p.") + " FROM " + stored_table(table.name) + " p WHERE false";
+  return std::string(kUntold) + "SELECT " + past + " FROM " + quoted_table(table.history) + " h" +
+         limits.from + " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment +
+         " AND h." + quoted(table.to) + " > " + moment + " UNION ALL " + kTold + "SELECT " +
+         present + " FROM " + stored_table(table.name) + " p WHERE false";
 }
 
 }  // namespace
@@ -188,7 +194,7 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
     if (is_other) return {std::move(versions), {}};
   }
   ArchivedPtr archive = seen.moment ? archived_table(s, table) : nullptr;
-  if (archive) let_read_history(s, *archive);
+  if (archive) archive = let_read_history(s, archive);
   return {{}, std::move(archive)};
 }
 

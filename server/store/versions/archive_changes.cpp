@@ -43,7 +43,7 @@ int32_t list_rows(Session& s, const ArchivedTable& table, double at, const std::
     return row + quoted(table.from) + " <= " + moment + " AND " + row + quoted(table.to) + " > " +
            moment;
   };
-  const std::string id = quoted(table.row_id), entry = quoted(table.history_id),
+  const std::string id = table.past_column(table.row_id), entry = quoted(table.history_id),
                     history = quoted_table(table.history);
   Statement row = s.database.prepare(
       "SELECT a." + id + " FROM " + history + " a WHERE " + there("a.", 1) + " AND " + others +
@@ -62,7 +62,8 @@ void query_archive_differences(Session& s) {
   const std::u16string name = read_table(s);
   const double from = read_moment(s), to = read_moment(s);
   const ArchivedPtr archived = archived_table(s, name),
-                    table = archived ? archived : archive_in(s, name);
+                    known = archived ? archived : archive_in(s, name),
+                    table = known ? let_read_history(s, known) : nullptr;
   std::vector<int64_t> ids[3];
   int32_t status = table ? GXE_SUCCESS : why_not_found(s, GXE_ARCHIVING_DISABLED);
   const OneLook look(s.database);
@@ -128,8 +129,9 @@ void write_sides(Session& s, bool is_there, Sides... sides) {
 void get_last_edit(Session& s, const TableName& name, int32_t with_extent, double since) {
   if (const VersionedPtr table = multibranch_table(s, name))
     return tell_last_edit(s, *table, with_extent != 0, julian_of(since));
-  const ArchivedPtr table = archived_table(s, name);
+  ArchivedPtr table = archived_table(s, name);
   if (!table) return s.answer(why_not_found(s, GXE_DBMS_UNSUPPORTED));
+  table = let_read_history(s, table);
   const OneLook look(s.database);
   const std::string to = quoted(table->to);
   Statement row = s.database.prepare(

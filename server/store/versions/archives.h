@@ -18,6 +18,7 @@
 #define KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -36,8 +37,18 @@ struct ArchivedTable {
   std::vector<ColumnOfTable> columns;
   std::vector<std::pair<int32_t, int32_t>> layers;  // of the table, and of the history
   int64_t start_time = 0, flags = 0;
+  // Columns that other programs have changed, which the history doesn't follow before the next
+  // change of a row: the names that it has for them until then, and what stands for those that it
+  // hasn't got, or with another type.
+  std::map<std::u16string, std::u16string> former_names{};
+  std::map<std::u16string, std::string> new_values{};
 
   std::string id() const { return std::to_string(registration); }
+  // A column of the table in the history.
+  std::string past_column(const std::u16string& column) const {
+    const auto former = former_names.find(column);
+    return quoted(former == former_names.end() ? column : former->second);
+  }
 };
 using ArchivedPtr = std::shared_ptr<const ArchivedTable>;
 
@@ -82,8 +93,9 @@ void forget_wanted_moment(Session& s);
 // What the work of a post changes gets this moment, unless the transaction has one already, or
 // somebody has come before.
 int32_t at_moment(Session& s, double moment, const std::function<int32_t()>& work);
-// Who may read a table reads its history, too. Before he does.
-void let_read_history(Session& s, const ArchivedTable& table);
+// Before somebody reads a history: who may read the table may do so, too. Gives it with its
+// columns as they are now.
+ArchivedPtr let_read_history(Session& s, const ArchivedPtr& table);
 // The moment at which a stream reads, as a date in SQL.
 std::string seen_moment(const Sight& sight);
 // In seconds since 1970, the begun one included.

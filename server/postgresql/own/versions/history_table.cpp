@@ -98,29 +98,99 @@ static std::string follow_sql(Session& s, const char* must) {
 namespace {
 
 // Another program may have changed the columns since the last edit. Whoever reads doesn't wait long
-// for those who look at the history now.
-void follow_before_reading(Session& s, const ArchivedTable& table) {
-  if (s.database.is_read_only()) return;
+// for those who look at the history now. Nobody but the owner can change it: true, when others may
+// have to read it as it is.
+bool is_behind(Session& s, const ArchivedTable& table) {
   Statement row = s.database.prepare(
-      "SELECT kob_store.kob_columns_in_history(reg_id) IS NULL AND pg_has_role(relowner, 'USAGE') "
+      "SELECT kob_store.kob_columns_in_history(reg_id) IS NULL, pg_has_role(relowner, 'USAGE') "
       "FROM kob_store.kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
       "?");
-  if (!row.bind(1, int64_t{table.registration}).step() || !row.number(0)) return;
+  if (!row.bind(1, int64_t{table.registration}).step() || !row.number(0)) return false;
+  const bool is_own = row.number(1) != 0;
   row.reset();
+  if (!is_own || s.database.is_read_only()) return true;
   const bool is_alone = !s.database.in_transaction();  // else the limit would hold for all of it
   const int32_t status = s.whole([&] {
     const int32_t failed = is_alone ? s.run("SET LOCAL lock_timeout = 1000") : GXE_SUCCESS;
     return failed ? failed : s.run((follow_sql(s, "false") + "reg_id = " + table.id()).c_str());
   });
-  if (!status) return;
-  s.has_failed = false;
-  s.forget_error();
+  if (status) {
+    s.has_failed = false;
+    s.forget_error();
+  }
+  return true;
+}
+
+// The columns of a table and those that its history has for them, found as kob_follow_history()
+// does: by their places, or by their names after a restore, and when a column has come back.
+constexpr char kPastColumns[] =
+    "SELECT t.attname, h.attname, CASE WHEN h.type = format_type(t.atttypid, t.atttypmod) OR "
+    "(h.atttypid = t.atttypid AND t.atttypid = 1043) THEN '' WHEN format_type(t.atttypid, "
+    "t.atttypmod) LIKE 'character%' THEN quote_ident(h.attname) || '::text'::text ELSE "
+    "kob_store.kob_retyped(h.attname, h.type, format_type(t.atttypid, t.atttypmod)) END, CASE WHEN "
+    "t.atthasmissing AND is_new THEN format('%L::%s', (t.attmissingval::text::text[])[1], "
+    "format_type(t.atttypid, t.atttypmod)) END, t.attgenerated = '' AND (t.atthasdef OR "
+    "t.attidentity <> '' OR NOT is_new) FROM kob_store.kob_archives a JOIN kob_store.kob_registry "
+    "r USING (reg_id) JOIN pg_catalog.pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND "
+    "NOT t.attisdropped CROSS JOIN LATERAL (SELECT copied_from = table_id AS has_places, t.attnum "
+    "<> ALL (copies) AS is_new) known LEFT JOIN LATERAL (SELECT attname, atttypid, "
+    "format_type(atttypid, atttypmod) AS type FROM pg_catalog.pg_attribute c WHERE attrelid = "
+    "history_id AND attnum > 0 AND NOT attisdropped AND CASE WHEN has_places AND NOT is_new THEN "
+    "copies[attnum] = t.attnum ELSE attname = t.attname AND attname NOT IN (from_column, "
+    "to_column, a.rowid_column) AND (NOT has_places OR (format_type(atttypid, atttypmod) = "
+    "format_type(t.atttypid, t.atttypmod) AND copies[attnum] >= 0 AND NOT EXISTS (SELECT 1 FROM "
+    "pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attnum = copies[c.attnum] AND "
+    "o.attnum > 0 AND NOT o.attisdropped))) END) h ON true WHERE reg_id = ?";
+
+// The names of its own columns, whatever others call them by now.
+constexpr char kOwnColumns[] =
+    "SELECT attname, copies[attnum] FROM kob_store.kob_archives JOIN pg_catalog.pg_attribute ON "
+    "attrelid = history_id AND attnum > 0 AND NOT attisdropped WHERE copies[attnum] < 0 AND "
+    "copied_from = (SELECT table_id FROM kob_store.kob_registry r WHERE r.reg_id = "
+    "kob_archives.reg_id) AND reg_id = ?";
+
+// A column that the history hasn't got yet has there what kob_add_to_history() will give it. Only
+// what is computed nobody knows before.
+ArchivedPtr with_past_columns(Session& s, const ArchivedTable& known) {
+  auto table = std::make_shared<ArchivedTable>(known);
+  Statement own = s.database.prepare(kOwnColumns);
+  own.bind(1, int64_t{known.registration});
+  while (own.step())
+    (own.number(1) == -1   ? table->from
+     : own.number(1) == -2 ? table->to
+                           : table->history_id) = own.text(0);
+  own.reset();
+  const std::string stored = stored_table(known.name);
+  std::vector<std::u16string> of_rows;
+  Statement row = s.database.prepare(kPastColumns);
+  row.bind(1, int64_t{known.registration});
+  while (row.step()) {
+    const std::u16string name = row.text(0);
+    if (!row.is_null(1)) {
+      if (row.text(1) != name) table->former_names.emplace(name, row.text(1));
+      if (const std::string value = to_utf8(row.text(2)); !value.empty())
+        table->new_values.emplace(name, value);
+    } else if (!row.is_null(3)) {
+      table->new_values.emplace(name, to_utf8(row.text(3)));
+    } else if (row.number(4)) {
+      of_rows.push_back(name);
+    } else {
+      table->new_values.emplace(name, "(NULL::" + stored + ")." + quoted(name));
+    }
+  }
+  const std::string id = quoted(known.row_id);
+  for (const std::u16string& name : of_rows)
+    table->new_values.emplace(name, "(SELECT b." + quoted(name) + " FROM " + stored +
+                                        " b WHERE b." + id + " = h." +
+                                        table->past_column(known.row_id) + ")");
+  return table;
 }
 
 }  // namespace
 
-void let_read_history(Session& s, const ArchivedTable& table) {
-  follow_before_reading(s, table);
+ArchivedPtr let_read_history(Session& s, const ArchivedPtr& known) {
+  const ArchivedPtr read = is_behind(s, *known) ? with_past_columns(s, *known) : known;
+  const ArchivedTable& table = *read;
   Statement row = s.database.prepare(
       "SELECT has_table_privilege(to_regclass(?1), 'SELECT') > "
       "has_table_privilege(to_regclass(?2), "
@@ -131,6 +201,7 @@ void let_read_history(Session& s, const ArchivedTable& table) {
   row.reset();
   if (hides_rows) note_hidden_rows(s, table.name);
   if (lacks_right && !s.database.is_read_only()) let_rights_follow(s, table.name);
+  return read;
 }
 
 // Under the name of the table, with what the history has of its own.

@@ -140,7 +140,10 @@ bool may_have_moment(const Session& s) {
   return s.archive_moment.value != 0;
 }
 
-void let_read_history(Session&, const ArchivedTable&) {}
+// The triggers have followed whatever was done to the columns (found_histories.h).
+ArchivedPtr let_read_history(Session&, const ArchivedPtr& table) {
+  return table;
+}
 
 std::string seen_moment(const Sight& sight) {
   return "kob_seen_moment(" + std::to_string(sight.stream) + ")";
