@@ -2,7 +2,9 @@
 // edit at the same time.
 #include <unistd.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <future>
 
 #include "kob/archive.h"
 #include "kob/privileges.h"
@@ -772,6 +774,25 @@ TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {
   EXPECT_EQ(store_.psql("SELECT text FROM secrets_past"), "deep");
   EXPECT_EQ(store_.psql("SELECT count(*) FROM parcels_past"), "2");
   drop(editor);
+}
+
+// What a colleague is just writing can't be seen before he commits.
+TEST_F(PostgresqlVersions, EndWithWhatOthersAreWriting) {
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  GX_CONNECTION* const admin = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  insert(state, {1, 10});
+  auto end = std::async(std::launch::async, [&] {
+    return GX_registration_make_single_version(admin, "DEFAULT", "parcels");
+  });
+  EXPECT_EQ(end.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(end.get(), 0);
+  EXPECT_EQ(read(0).size(), 1u);
+  GX_connection_free(admin);
 }
 
 }  // namespace

@@ -159,6 +159,60 @@ TEST_F(States, AnyProgramReadsTheVersionDefault) {
   EXPECT_EQ(read(0, 75).size(), 1u);
 }
 
+// An administrator tidies up, while a colleague has been editing since the morning.
+TEST_F(States, OfOthersKeepTheVersionsOfATable) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const auto end = [&] {
+    return GX_registration_make_single_version(handle_, "DEFAULT", "parcels");
+  };
+  GX_CONNECTION* const mine = handle_;
+  GX_STREAM* const my_stream = stream_;
+  GX_CONNECTION* const colleague = new_connection();
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(colleague, &stream), 0);
+  const auto work_as = [&](GX_CONNECTION* who) {
+    handle_ = who;
+    stream_ = who == mine ? my_stream : stream;
+  };
+  work_as(colleague);
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {7, 70}), 0);
+  work_as(mine);
+  EXPECT_EQ(end(), GXE_STATE_IN_USE);
+  EXPECT_NE(last_error().find("works in state " + std::to_string(state)), std::string::npos)
+      << last_error();
+
+  // Once it is merged nothing would be lost. Somebody was faster.
+  const int64_t faster = edit(0);
+  insert(faster, {2, 20});
+  ASSERT_EQ(GX_state_close64(handle_, faster), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, faster), 0);
+  work_as(colleague);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  ASSERT_EQ(GX_state_merge64(handle_, faster, state, state_), 0);
+  const int64_t merged = state_->state_id;
+  // He goes home, and has named what is for tomorrow.
+  const int64_t tomorrow = edit(merged);
+  ASSERT_EQ(remove(tomorrow, a), 0);
+  ASSERT_EQ(GX_versioninfo_set_owner(version_, "rita"), 0);
+  make_version("hers", tomorrow);
+  GX_stream_free(stream);
+  GX_connection_free(colleague);
+  work_as(mine);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, merged), 0);
+  EXPECT_EQ(end(), GXE_STATE_USED_BY_VERSION);
+  EXPECT_NE(last_error().find("hers of rita"), std::string::npos) << last_error();
+  const Rows rows = read(merged);
+  EXPECT_EQ(rows.size(), 2u);
+  EXPECT_EQ(rows.at(a), (Parcel{7, 70}));
+  ASSERT_EQ(GX_version_delete(handle_, "rita.hers"), 0);
+  EXPECT_EQ(end(), 0);
+  EXPECT_EQ(read(0), rows);
+}
+
 // The library makes no unique index beside versions, but any other program can.
 TEST_F(States, GoIntoATableWithAUniqueIndexWhenTheyCan) {
   const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});

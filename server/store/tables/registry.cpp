@@ -304,7 +304,9 @@ int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r
     if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
     int64_t state = 0;
     if (int32_t status = find_version_state(s, version, &state)) return status;
-    int32_t status = save_to_base(s, *versions, state);
+    int32_t status = stop_edits(s, *versions);
+    if (!status) status = check_none_lost(s, *versions, state);
+    if (!status) status = save_to_base(s, *versions, state);
     if (!status) status = drop_changes(s, *versions);
     return status ? status : change_archive(s, versions->name);
   });

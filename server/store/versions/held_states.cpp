@@ -59,6 +59,13 @@ int32_t find_held_states(Session& s, HeldStates* held) {
   return GXE_SUCCESS;
 }
 
+int32_t find_locks_of_others(Session& s, std::vector<Lock>* locks) {
+  if (!sees_locks(s)) return GXE_READ_ONLY;
+  const int32_t status = s.locks.list(LockKind::kState, nullptr, locks);
+  std::erase_if(*locks, [&](const Lock& lock) { return lock.place == s.presence.place(); });
+  return status;
+}
+
 int32_t hold_state(Session& s, int64_t state, bool is_new) {
   return s.locks.together([&] {
     const Lock lock = automatic_lock(state, true);

@@ -18,6 +18,8 @@ struct HeldStates {
   std::unordered_set<int64_t> locked, made;  // somebody asked for the lock; has made or opened it
 };
 int32_t find_held_states(Session& s, HeldStates* held);
+// On states, of either kind.
+int32_t find_locks_of_others(Session& s, std::vector<Lock>* locks);
 
 // Each within the transaction that changes the state; a rollback takes it back.
 //

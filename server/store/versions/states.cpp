@@ -14,6 +14,7 @@
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
 #include "server/store/versions/archives.h"
@@ -31,12 +32,48 @@ int32_t take_lines(Session& s, int64_t first, int64_t second) {
              : show_lines(s, 0, std::make_shared<const Lines>(std::move(here), std::move(there)));
 }
 
-int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state) {
-  if (int32_t status = take_lines(s, state)) return status;
-  return write_to_base(s, table, is_latest(table, 0));
+namespace {
+
+// Has this state edits that `kept` lacks? One that was merged lies there as a copy.
+int32_t find_lost_edit(Session& s, const VersionedTable& table, int64_t state, int64_t kept,
+                       bool* is_found) {
+  *is_found = false;
+  if (int32_t status = take_lines(s, state, kept))
+    return status == GXE_STATE_NOT_FOUND ? GXE_SUCCESS : status;  // it went before its lock
+  const std::string copy = "SELECT 1 FROM " + table.changes() + " d WHERE d." +
+                           quoted(table.row_id) + " = v." + quoted(table.row_id) +
+                           " AND d.kob_gone = v.kob_gone AND " + table.sees(0, 1, "d") +
+                           " AND (v.kob_gone = 1 OR " + has_same_values(table, "d", "v") + ")";
+  *is_found = !numbers_in_table(s, table.registration,
+                                "SELECT 1 AS found FROM " + table.changes() + " v WHERE " +
+                                    is_latest(table, 2) + " AND NOT EXISTS (" + copy + ") LIMIT 1")
+                   .empty();
+  return s.heed(GXE_SUCCESS);
 }
 
-namespace {
+// Where somebody works, or has his version.
+struct UsedState {
+  int64_t id;
+  int32_t status;
+  std::u16string by;
+};
+
+int32_t find_used_by_others(Session& s, std::vector<UsedState>* used) {
+  std::vector<Lock> locks;
+  if (int32_t status = find_locks_of_others(s, &locks)) return status;
+  for (const Lock& lock : locks)
+    used->push_back({lock.row, GXE_STATE_IN_USE,
+                     lock.owner + u" works in state " + from_utf8(std::to_string(lock.row))});
+  Statement version = ask_catalogue(
+      s,
+      "SELECT state_id, owner, name FROM kob_versions WHERE version_id > 1 AND lower(owner) <> "
+      "lower(?)");
+  version.bind(1, user_of(s));
+  while (version.step())
+    used->push_back({version.number(0), GXE_STATE_USED_BY_VERSION,
+                     u"the version " + version.text(2) + u" of " + version.text(1) + u" is there"});
+  return version.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
 
 // The ids behind the number of their bytes, see state_info.cpp of the client.
 std::vector<uint8_t> packed(const std::vector<int64_t>& ids) {
@@ -223,6 +260,27 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
 }
 
 }  // namespace
+
+int32_t check_none_lost(Session& s, const VersionedTable& table, int64_t state) {
+  if (!has_changes(s, table)) return s.heed(GXE_SUCCESS);
+  std::vector<UsedState> used;
+  if (int32_t status = find_used_by_others(s, &used)) return status;
+  std::unordered_set<int64_t> seen;
+  for (const UsedState& by : used) {
+    if (!seen.insert(by.id).second) continue;
+    bool is_lost = false;
+    if (int32_t status = find_lost_edit(s, table, by.id, state, &is_lost)) return status;
+    if (is_lost)
+      return s.error(by.status, kMisuse,
+                     by.by + u", with edits of " + told_name(table.name) + u" that would be lost");
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state) {
+  if (int32_t status = take_lines(s, state)) return status;
+  return write_to_base(s, table, is_latest(table, 0));
+}
 
 void get_state(Session& s, int64_t id) {
   answer(s, GXE_SUCCESS, id < 0 ? ~id : id);  // a negative one asks for the base information

@@ -37,6 +37,9 @@ inline int32_t refuse_without_ids(Session& s) {
 }
 // GXE_DELTA_TABLES_NOT_EMPTY while it has changes.
 int32_t take_versions(Session& s, const VersionedTable& table);
+// Until the transaction ends nobody else edits the table, at no state and in no branch. What others
+// are just writing can't be seen, so this comes before a look at what is to go.
+int32_t stop_edits(Session& s, const VersionedTable& table);
 // The history of the default branch is none, nor what was posted there.
 bool has_changes(Session& s, const VersionedTable& table);
 // With all changes that the table has.

@@ -167,7 +167,15 @@ int32_t drop_changes(Session& s, const VersionedTable& table) {
           .c_str());
 }
 
+int32_t stop_edits(Session& s, const VersionedTable& table) {
+  if (!s.database.sees_commits())
+    return s.error(GXE_TRANSACTION_IN_PROGRESS, kMisuse,
+                   u"the transaction doesn't see what others have edited by now");
+  return s.run(("LOCK TABLE " + table.changes() + " IN ACCESS EXCLUSIVE MODE").c_str());
+}
+
 int32_t take_versions(Session& s, const VersionedTable& table) {
+  if (int32_t status = stop_edits(s, table)) return status;
   return has_changes(s, table) ? GXE_DELTA_TABLES_NOT_EMPTY : drop_changes(s, table);
 }
 

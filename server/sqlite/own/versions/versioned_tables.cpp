@@ -248,8 +248,11 @@ bool has_edits_of_others(Session&, const VersionedTable&) {
   return false;
 }
 
-// Whoever changes the tree is the only one who writes.
+// Whoever changes the tree or the catalogue is the only one who writes.
 int32_t keep_editors_off(Session&, const std::vector<int64_t>&, std::unordered_set<int64_t>*) {
+  return GXE_SUCCESS;
+}
+int32_t stop_edits(Session&, const VersionedTable&) {
   return GXE_SUCCESS;
 }
 
