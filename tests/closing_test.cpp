@@ -49,6 +49,7 @@ class Closing : public kob::test::Store {
     for (int i = 0, end = set ? std::atoi(set) : 30; i < end && !HasFailure(); ++i) {
       GX_CONNECTION* handle = new_connection();
       ASSERT_NE(handle, nullptr);
+      ASSERT_EQ(GX_connection_set_concurrency(handle, policy_), 0);
       std::atomic<int> calls = 0;
       std::thread loader([&] { load(handle, &calls); });
       while (calls < 1 + i % 7) std::this_thread::yield();
@@ -58,6 +59,8 @@ class Closing : public kob::test::Store {
     }
     EXPECT_EQ(number("SELECT count(*) FROM t"), 3);
   }
+
+  uint32_t policy_ = GX_UNPROTECTED_POLICY;
 };
 
 TEST_F(Closing, EndsTheCallsOfOthers) {
@@ -69,6 +72,15 @@ TEST_F(Closing, IsForOneOfMany) {
     std::thread other([=] { GX_connection_free(handle); });
     GX_connection_free(handle);
     other.join();
+  });
+}
+
+// Nobody would hear that the connection is busy, and stays open for good.
+TEST_F(Closing, WaitsWhereOthersAreTurnedAway) {
+  policy_ = GX_TRYLOCK_POLICY;
+  try_often([](GX_CONNECTION* handle) {
+    GX_connection_free(handle);
+    EXPECT_EQ(GX_connection_get_server_time(handle), GXE_BAD_CONNECTION);
   });
 }
 

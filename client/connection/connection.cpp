@@ -46,7 +46,7 @@ void free_connection(GX_CONNECTION* handle) {
     end_handle(handle);
     return;
   }
-  const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle, ConnectionLock::kEnd);
+  const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle, ConnectionLock::kFree);
   if (lock.status()) return;
   if (handle->state && connection_hooks.before_end) connection_hooks.before_end(handle);
   if (kept_answer_hooks.before_free) kept_answer_hooks.before_free(handle);

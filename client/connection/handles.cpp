@@ -171,7 +171,7 @@ ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Purpose pu
   if (status_ && !may_come) return;
   status_ = enter(purpose);
   if (!status_) status_ = check();
-  if (!status_ && purpose == kEnd && !is_open_) end_call_of_other();
+  if (!status_ && purpose >= kEnd && !is_open_) end_call_of_other();
   // A callback that gives pixels runs in the middle of its row's exchange, on a thread that has the
   // lock. It may neither use the connection nor end it.
   if (!status_ && purpose == kCall && handle->state && handle->state->is_in_transfer)
@@ -194,14 +194,15 @@ int32_t ConnectionLock::enter(Purpose purpose) {
   if (purpose == kCallOfAnyThread) {
     handle_->concurrency.wait(&locked_);
   } else if (int32_t status = handle_->concurrency.enter(&locked_)) {
-    return status;
+    if (status != GXE_CONNECTION_BUSY || purpose != kFree) return status;
+    handle_->concurrency.wait(&locked_);
   }
-  if (purpose == kEnd) {
+  if (purpose >= kEnd) {
     if (is_question) return GXE_CONNECTION_BUSY;  // a callback: the call goes on behind it
     moving_ = std::unique_lock(handle_->moving);
   }
   is_open_ = calls.begin();
-  return is_open_ || purpose == kEnd ? GXE_SUCCESS : GXE_CONNECTION_BUSY;
+  return is_open_ || purpose >= kEnd ? GXE_SUCCESS : GXE_CONNECTION_BUSY;
 }
 
 // Only who holds `moving` takes a connection out, so that it is there while this thread waits.

@@ -37,7 +37,10 @@ class ConnectionLock {
     kLook,
     // The connection is ended or taken out of the handle. Where no policy keeps threads apart,
     // another one may still wait for the server: its call ends with GXE_NETWORK_IO.
-    kEnd
+    kEnd,
+    // The same, and waits where others would hear that the connection is busy: nobody is told that
+    // it was not freed.
+    kFree
   };
 
   ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Purpose purpose = kCall);
