@@ -208,6 +208,44 @@ TEST_F(Dates, MeetBoundValues) {
   EXPECT_LT(std::stoi(ids_where("seen < ?")), 0);
 }
 
+// To SQLite a "date" is a column that holds texts.
+TEST_F(Dates, AreTextsBesideTexts) {
+  ASSERT_EQ(run("CREATE TABLE holidays (id integer, day date, told varchar(40))"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO holidays (id, day) VALUES (1, '2022-04-15'), (2, '2022-05-01')"), 0);
+  double date = 44682;  // 2022-05-01
+  char text[] = "2022-05-01";
+  uint16_t indicator = GX_VALUE_PRESENT;
+  const auto bind_date = [&] {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &date, &indicator), 0);
+  };
+  constexpr Case kCases[] = {
+      {"day >= ?", "2"},
+      {"? > day", "1"},
+      {"day = ?", "2"},
+      {"day IN ('2022-04-15', ?)", "12"},
+      {"day BETWEEN ? AND '2022-12-31'", "2"},
+      {"(id, day) = (2, ?)", "2"},
+      {"coalesce(?, day) = day", "2"},
+      {"id IN (SELECT h.id FROM holidays h JOIN visits v ON v.seen < ? AND h.day < '2022-05-01')",
+       "1"},
+  };
+  for (const Case& c : kCases) {
+    const std::string sql =
+        "SELECT id FROM holidays WHERE " + std::string(c.condition) + " ORDER BY id";
+    bind_date();
+    EXPECT_EQ(ids(sql), c.ids) << sql;
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 11, text, &indicator), 0);
+    EXPECT_EQ(ids(sql), c.ids) << sql;
+  }
+  date = 44682.5;
+  bind_date();
+  ASSERT_EQ(run("INSERT INTO holidays (id, day) VALUES (3, ?)"), GXE_SUCCESS);
+  bind_date();
+  ASSERT_EQ(run("UPDATE holidays SET told = ? WHERE id = 3"), GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM holidays WHERE day = '2022-05-01' ORDER BY id"), "23");
+  EXPECT_EQ(ids("SELECT id FROM holidays WHERE told = '2022-05-01 12:00:00'"), "3");
+}
+
 // A condition that holds for too many rows takes them away.
 TEST_F(Dates, ChooseTheRowsThatChange) {
   EXPECT_EQ(GX_stream_delete_from_table(stream_, "visits", "seen < '2021-01-01'"), GXE_SUCCESS);

@@ -111,7 +111,7 @@ class Cursor {
   void read_ahead(Session& s);  // for the next one
   void send_object(Session& s, int16_t column);
   // The values of the markers, which must stay until the statement is reset.
-  int32_t bind_parameters(Statement& to) const;
+  int32_t bind_parameters(Session& s, Statement& to) const;
   bool is_at_row() const { return result_.is_at_row(); }
   void end_result() { result_.close(); }
   int32_t take_row(Session& s);  // the current one into `row`
@@ -169,7 +169,7 @@ class Cursor {
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t store_row(Session& s, int32_t when_none);
-  int32_t bind_values();
+  int32_t bind_values(Session& s);
   int32_t run_row(Session& s, int32_t when_none);
   int32_t store_row_of_block(Session& s, int32_t when_none);
   bool takes_another_id(Session& s);

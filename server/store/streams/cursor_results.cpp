@@ -27,8 +27,8 @@ GX_BLOB_INFO as_object(std::string_view bytes) {
 
 }  // namespace
 
-int32_t Cursor::bind_parameters(Statement& to) const {
-  if (row.num_parameters) tell_types(to, marker_types(*this));
+int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
+  if (row.num_parameters) tell_types(s, to, marker_types(*this));
   for (int16_t i = 0; i < row.num_parameters; ++i) {
     const GX_PARAMETER_SLOT& slot = row.parameters[i];
     const int place = i + 1 + parameter_offset;
@@ -63,7 +63,7 @@ int32_t Cursor::run(Session& s) {
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
   if (int32_t status = has_lines ? settings.sight.look(s) : GXE_SUCCESS) return status;
   rows_out_.begin();
-  if (int32_t status = bind_parameters(statement)) return status;
+  if (int32_t status = bind_parameters(s, statement)) return status;
   if (int32_t status = plan.test.begin(s, settings, statement, result_)) return status;
   row.num_masks = plan.test.num_masks;
   masks_.assign(static_cast<size_t>(row.num_masks), 0);

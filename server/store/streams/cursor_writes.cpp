@@ -96,14 +96,14 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
 
 int32_t Cursor::store_row(Session& s, int32_t when_none) {
   if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
-  const int32_t status = bind_values();
+  const int32_t status = bind_values(s);
   return status ? status : run_row(s, when_none);
 }
 
-int32_t Cursor::bind_values() {
+int32_t Cursor::bind_values(Session& s) {
   statement.reset();
   const int32_t status = bind_row();
-  return status ? status : bind_parameters(statement);
+  return status ? status : bind_parameters(s, statement);
 }
 
 // The one whose values are bound.
@@ -283,7 +283,7 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   ChangedRows changed(s, *this, [&] { return run_row(s, when_none); });
   const auto store = [&] {
     if (changed.are_gathered()) {
-      const int32_t refused = bind_values();
+      const int32_t refused = bind_values(s);
       return refused ? refused : changed.add(written.count);
     }
     const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;

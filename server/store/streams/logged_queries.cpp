@@ -142,7 +142,7 @@ int32_t log_result(Session& s, Cursor& cursor) {
   if (int32_t status = plan_query(s, cursor.settings, ReadBy::kServer, &plan)) return status;
   Statement enter = s.database.prepare(entering(s, log, plan.sql));
   if (!enter.ok()) return s.dbms_error();
-  if (int32_t status = cursor.bind_parameters(enter)) return status;
+  if (int32_t status = cursor.bind_parameters(s, enter)) return status;
   return enter.run() ? GXE_SUCCESS : s.dbms_error();
 }
 

@@ -119,7 +119,7 @@ void read_question(Session& s, Cursor& cursor, GX_QUERYINFO* given) {
 int32_t prepare_question(Session& s, Cursor& cursor, Query query) {
   int32_t status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
   if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
-  return status ? status : cursor.bind_parameters(cursor.statement);
+  return status ? status : cursor.bind_parameters(s, cursor.statement);
 }
 
 Statement prepare_clause(Session& s, const std::string& sql, int own_markers) {

@@ -169,7 +169,7 @@ int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* fou
                                   "NULL GROUP BY 1 ORDER BY 1",
                               marker_types(cursor));
   if (!row.ok()) return s.dbms_error();
-  if (int32_t status = cursor.bind_parameters(row)) return status;
+  if (int32_t status = cursor.bind_parameters(s, row)) return status;
   MostFrequent distinct(asked.most);
   while (row.step()) {
     const Cell cell = row.cell(0);

@@ -28,7 +28,7 @@ inline std::optional<int32_t> make_table_as(Session&, const Cursor&) {
 inline Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& types) {
   return s.database.prepare(sql, types);
 }
-inline void tell_types(Statement& statement, const MarkerTypes& types) {
+inline void tell_types(Session&, Statement& statement, const MarkerTypes& types) {
   statement.tell(types);
 }
 inline void tidy_after(Session&, const char* /* sql */) {}

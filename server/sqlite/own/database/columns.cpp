@@ -380,7 +380,10 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       const double day =
           held_day(value_at<double>(value), date && date->is_written ? date->size : column.size);
       if (!is_known(day)) return GXE_INVALID_DATE;
-      statement.bind(place, day);
+      if (const DateMarker* text = statement.text_at(place))
+        statement.bind(place, text->size ? text_of_date(day, text->size) : short_text_of(day));
+      else
+        statement.bind(place, day);
       break;
     }
     case GX_UUID_TYPE:

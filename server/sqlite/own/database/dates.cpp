@@ -168,8 +168,9 @@ void give_new_date(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 constexpr int kLengthOfDay = 10;
 
-// As PostgreSQL writes them, "2021-01-31 12:30:00.5".
-std::string text_of(double held_day, int32_t size) {
+}  // namespace
+
+std::string text_of_date(double held_day, int32_t size) {
   GX_TM date{};
   int32_t milliseconds = 0;
   GXS_TmFromOleDate(ole_date_of(held_day, size), &milliseconds, &date);
@@ -180,18 +181,19 @@ std::string text_of(double held_day, int32_t size) {
     length += snprintf(text + length, sizeof text - length, ".%03d", milliseconds);
     while (text[length - 1] == '0') --length;
   }
-  return {text, static_cast<size_t>(length)};
+  const int begin = size == GX_SIZE_TIME_ONLY ? kLengthOfDay + 1 : 0;
+  const int end = size == GX_SIZE_DATE_ONLY ? kLengthOfDay : length;
+  return {text + begin, text + end};
 }
+
+namespace {
 
 void give_text(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (!value.is_number() || !is_known(value.real()))
     return sqlite3_result_value(context, value.get());
-  const int32_t size = sqlite3_value_int(arguments[1]);
-  const std::string text = text_of(value.real(), size);
-  const int begin = size == GX_SIZE_TIME_ONLY ? kLengthOfDay + 1 : 0;
-  const int end = size == GX_SIZE_DATE_ONLY ? kLengthOfDay : static_cast<int>(text.size());
-  sqlite3_result_text(context, text.data() + begin, end - begin, SQLITE_TRANSIENT);
+  const std::string text = text_of_date(value.real(), sqlite3_value_int(arguments[1]));
+  sqlite3_result_text(context, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
 }
 
 // What a column of GX_TIMESTAMP_TZ holds for a date without a zone.
@@ -275,12 +277,16 @@ int compare_held_moments(void*, int a_bytes, const void* a, int b_bytes, const v
 
 }  // namespace
 
-std::string julian_day_in_sql(double held_day) {
-  constexpr double kFirstYear = 1721059.5, kMidnight = 0.5;  // of year 0, which has four digits
-  if (held_day < kFirstYear) return digits_of(held_day);
-  const std::string text = text_of(held_day, 0);
+std::string short_text_of(double held_day) {
+  constexpr double kMidnight = 0.5;
   const bool is_day = held_day - std::floor(held_day) == kMidnight;
-  return "julianday('" + (is_day ? text.substr(0, kLengthOfDay) : text) + "')";
+  return text_of_date(held_day, is_day ? GX_SIZE_DATE_ONLY : 0);
+}
+
+std::string julian_day_in_sql(double held_day) {
+  constexpr double kFirstYear = 1721059.5;  // 0, which has four digits
+  return held_day < kFirstYear ? digits_of(held_day)
+                               : "julianday('" + short_text_of(held_day) + "')";
 }
 
 void add_date_functions(sqlite3* database) {

@@ -30,13 +30,17 @@ std::optional<double> moment_in(std::string_view text);
 // functions take no other form. Nothing for another text.
 std::optional<std::u16string> held_moment(std::string_view text);
 
+// The text that PostgreSQL makes of a date, "2021-01-31 12:30:00.5", and the one that people write:
+// at midnight the day alone.
+std::string text_of_date(double held_day, int32_t size);
+std::string short_text_of(double held_day);
 // A date that a column holds, as SQL that other programs read, too: "julianday('2021-01-31')".
 std::string julian_day_in_sql(double held_day);
 
 // kob_date(value, size): what a column of dates holds for a value; NULL for a text that is no date.
 // kob_new_date(value, size): the same for a value that is written. It leaves such a text as it is,
 // and of a date it keeps the half that the column has.
-// kob_date_text(date, size): the text that PostgreSQL makes of a date.
+// kob_date_text(date, size): as text_of_date().
 // kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC, or for
 // a text of a moment. kob_months_later(date, months): the same time of day then, as PostgreSQL
 // counts. kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment,

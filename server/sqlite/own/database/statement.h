@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -64,6 +65,8 @@ struct Prepared {
   mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
   std::string asked, spelled;                        // where SQLite got other words
   std::vector<DateMarker> dates;
+  // Where a date that is bound becomes a text, since it meets some. Looked for when there is one.
+  mutable std::optional<std::vector<DateMarker>> texts;
   std::string unless;  // see Wording
 };
 
@@ -276,6 +279,12 @@ class Statement {
     if (!statement_ || statement_->dates.empty()) return nullptr;
     const auto found = std::ranges::find(statement_->dates, place, &DateMarker::place);
     return found == statement_->dates.end() ? nullptr : &*found;
+  }
+  // Not null for a marker that wants a date as text.
+  const DateMarker* text_at(int place) const {
+    if (!statement_ || !statement_->texts) return nullptr;
+    const auto found = std::ranges::find(*statement_->texts, place, &DateMarker::place);
+    return found == statement_->texts->end() ? nullptr : &*found;
   }
   int num_markers() const { return sqlite3_bind_parameter_count(get()); }
   bool only_reads() const { return sqlite3_stmt_readonly(get()); }

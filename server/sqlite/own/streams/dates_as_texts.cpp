@@ -1,0 +1,138 @@
+// Dates that are bound where SQL has texts. A column that is declared as "date" or "varchar" holds
+// "2022-05-01": the Julian day that is bound for a date elsewhere would be less than all of them.
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "own/database/columns.h"
+#include "own/database/expression_types.h"
+#include "own/database/sql_tree.h"
+#include "own/streams/client_statements.h"
+#include "server/store/database/sql_tokens.h"
+
+namespace kob::store {
+namespace {
+
+using Kind = SqlExpression::Kind;
+using Expressions = std::vector<const SqlExpression*>;
+
+bool has_letters(int32_t type) {
+  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
+}
+
+class TextMarkers {
+ public:
+  TextMarkers(Session& s, std::string_view sql) : s_(s), statement_(sql), types_(s, statement_) {}
+  std::vector<DateMarker> find();
+
+ private:
+  void look_at(const SqlExpression& e);
+  void meet(const SqlExpression& a, const SqlExpression& b);
+  void meet(const Expressions& all);
+  void write();
+  void write_value(const SqlExpression& value, std::string_view column);
+  void add(const SqlExpression& e, int32_t size, bool is_written) {
+    if (e.kind == Kind::kMarker) found_.push_back({e.place, GX_STRING_TYPE, size, is_written});
+  }
+
+  Session& s_;
+  const SqlStatement statement_;
+  ExpressionTypes types_;
+  std::vector<std::pair<std::string, std::string>> columns_;  // of the table that is written
+  std::vector<DateMarker> found_;
+};
+
+std::vector<DateMarker> TextMarkers::find() {
+  write();
+  visit(statement_, [this](const SqlExpression& e) { look_at(e); });
+  return std::move(found_);
+}
+
+void TextMarkers::look_at(const SqlExpression& e) {
+  constexpr std::string_view kMeeting[] = {
+      "=", "<>", "<", "<=", ">", ">=", "IS", "LIKE", "GLOB", "REGEXP", "BETWEEN"};
+  constexpr std::string_view kChoosing[] = {"coalesce", "ifnull", "nullif", "min", "max"};
+  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  Expressions all;
+  for (const SqlExpression& part : e.parts) all.push_back(&part);
+  if (e.kind == Kind::kFunction && std::ranges::any_of(kChoosing, is)) return meet(all);
+  if (e.kind != Kind::kOperator) return;
+  if (e.is("||"))
+    for (const SqlExpression* part : all) add(*part, 0, false);
+  if (e.is("IN")) return meet(e.parts[0], e.parts[1]);
+  if (std::ranges::find(kMeeting, e.word) == std::end(kMeeting)) return;
+  if (e.parts[0].kind != Kind::kList) return meet(all);
+  for (size_t i = 1; i < all.size(); ++i) meet(e.parts[0], e.parts[i]);
+}
+
+// Row by row where there are rows, and with whatever a list or a SELECT gives.
+void TextMarkers::meet(const SqlExpression& a, const SqlExpression& b) {
+  if (a.kind == Kind::kList && b.kind == Kind::kList) {
+    const bool has_rows = !b.parts.empty() && b.parts[0].kind == Kind::kList;
+    for (const SqlExpression& row : b.parts)
+      if (has_rows) meet(a, row);
+    for (size_t i = 0; !has_rows && i < std::min(a.parts.size(), b.parts.size()); ++i)
+      meet({&a.parts[i], &b.parts[i]});
+    return;
+  }
+  Expressions all = {&a};
+  if (b.kind != Kind::kList) all.push_back(&b);
+  for (const SqlExpression& part : b.parts)
+    if (b.kind == Kind::kList) all.push_back(&part);
+  meet(all);
+}
+
+void TextMarkers::meet(const Expressions& all) {
+  const auto is_marker = [](const SqlExpression* e) { return e->kind == Kind::kMarker; };
+  const auto is_text = [&](const SqlExpression* e) {
+    return !is_marker(e) && has_letters(types_.of(*e).kob_type);
+  };
+  if (std::ranges::none_of(all, is_marker) || std::ranges::none_of(all, is_text)) return;
+  for (const SqlExpression* e : all) add(*e, 0, false);
+}
+
+void TextMarkers::write_value(const SqlExpression& value, std::string_view column) {
+  if (value.kind != Kind::kMarker) return;
+  for (const auto& [name, declaration] : columns_) {
+    if (!is_same_word(name, unquoted(column)) || !has_letters(type_of(declaration).kob_type))
+      continue;
+    add(value,
+        is_same_word(declaration, "date")   ? GX_SIZE_DATE_ONLY
+        : is_same_word(declaration, "time") ? GX_SIZE_TIME_ONLY
+                                            : 0,
+        true);
+  }
+}
+
+void TextMarkers::write() {
+  if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
+  const std::string table = unquoted(statement_.query().selects[0]->tables[0].name);
+  Statement all = s_.database.prepare("SELECT name, type FROM pragma_table_info(?)");
+  for (all.bind(1, std::string_view(table)); all.step();)
+    columns_.emplace_back(all.bytes(0), all.bytes(1));
+  for (const SqlStatement::Set& set : statement_.sets()) {
+    if (set.columns.size() == 1) write_value(set.value, set.columns[0]);
+    for (size_t i = 0; i < std::min(set.columns.size(), set.value.parts.size()); ++i)
+      if (set.value.kind == Kind::kList) write_value(set.value.parts[i], set.columns[i]);
+  }
+  if (!statement_.source()) return;
+  std::vector<std::string_view> names = statement_.columns();
+  if (names.empty())
+    for (const auto& column : columns_) names.push_back(column.first);
+  for (const auto& select : statement_.source()->selects)
+    for (size_t i = 0; i < std::min(names.size(), select->items.size()); ++i)
+      write_value(select->items[i].value, names[i]);
+}
+
+}  // namespace
+
+void tell_types(Session& s, Statement& to, const MarkerTypes& types) {
+  if (!to.ok() || to.prepared().texts) return;
+  bool may_meet_texts = false;
+  for (size_t i = 0; i < types.size(); ++i)
+    may_meet_texts |= types[i] == GX_DATE_TYPE && !to.date_at(static_cast<int>(i) + 1);
+  if (may_meet_texts) to.prepared().texts = TextMarkers(s, to.prepared().sqlites_sql()).find();
+}
+
+}  // namespace kob::store
