@@ -366,6 +366,18 @@ TEST_F(CellsOfPlaces, AreKeptForStaticDescriptions) {
   EXPECT_EQ(are_counted(5), is_sqlite());
   expect_right_cells();
   if (!is_sqlite()) {
+    // Other programs don't ask which columns are added up.
+    for (const char* change :
+         {"ALTER TABLE places RENAME price TO cost; UPDATE places SET cost = cost + 1; ALTER TABLE "
+          "places RENAME cost TO price",
+          "ALTER TABLE places DROP price, ADD price float64 DEFAULT 7"}) {
+      SCOPED_TRACE(change);
+      store_.psql(change);
+      expect_right_cells();
+    }
+    ASSERT_EQ(GX_table_aggregate_update_static_stats(handle_, u"places", u"shape", info.get()), 0);
+    EXPECT_EQ(are_counted(5), 0);
+    expect_right_cells();
     // Of these no trigger hears.
     for (const char* change : {"ALTER TABLE places ALTER price TYPE real USING price + 1",
                                "TRUNCATE places", "ALTER TABLE places DISABLE TRIGGER USER"}) {

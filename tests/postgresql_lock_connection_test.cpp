@@ -52,6 +52,22 @@ class PostgresqlLockConnection : public kob::test::Parcels {
   GX_CONNECTION* other_ = nullptr;
 };
 
+// Anybody can lock the server's tables, and keep them until his transaction ends.
+TEST_F(PostgresqlLockConnection, WaitsOnceForWhoeverHoldsTheLocks) {
+  ASSERT_EQ(GX_table_lock(handle_, "parcels", kShared), 0);
+  ASSERT_EQ(GX_connection_start_transaction(other_), 0);
+  ASSERT_EQ(run(other_, "LOCK TABLE kob_store.kob_locks IN ROW EXCLUSIVE MODE"), 0);
+  const auto wait = [&] {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(GX_table_free_lock(handle_, "parcels"), GXE_LOCK_CONFLICT);
+    return std::chrono::steady_clock::now() - start;
+  };
+  EXPECT_GT(wait(), 1s);
+  EXPECT_LT(wait(), 1s);
+  ASSERT_EQ(GX_connection_rollback_transaction(other_), 0);
+  EXPECT_EQ(GX_table_free_lock(handle_, "parcels"), 0);
+}
+
 // Before each command of a short day. The locks are those of the session, so nobody notices.
 TEST_F(PostgresqlLockConnection, MayBeCutAtAnyTime) {
   give_versions();

@@ -57,7 +57,7 @@ ALTER TABLE kob_store.kob_cells ADD COLUMN named_place smallint
   GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, spatial_column)) STORED;
 ALTER TABLE kob_store.kob_cell_statistics ADD COLUMN named_place smallint
   GENERATED ALWAYS AS (kob_store.kob_place_of(table_id, column_name)) STORED;
--- Everybody looks through them all when he logs in. A query has no more columns than these.
+-- A query has no more columns than these.
 ALTER TABLE kob_store.kob_cell_statistics ADD UNIQUE (table_id, place),
   ADD CHECK (place BETWEEN 1 AND 1600);
 CREATE TABLE kob_store.kob_kept_cells (
@@ -75,7 +75,8 @@ CREATE POLICY kob_write ON kob_store.kob_kept_cells
 // The statement that notes rows, and what it is made of. It runs as the owner of the store for
 // everybody who edits a table, so nothing in it may call a function of others: shapes are PostGIS's
 // own, and other columns are only read where they are plain numbers. Decimals add up to nothing
-// again, where floating numbers would leave a rest.
+// again, where floating numbers would leave a rest. Columns are found by their places: others may
+// rename one, and edit rows before the entries have followed.
 std::string counting_functions_sql() {
   return R"(
 CREATE FUNCTION kob_store.kob_counting_sql(relation regclass, added text, deleted text)
@@ -95,17 +96,20 @@ BEGIN
     WHERE table_id = relation AND is_static <> 0;
   IF NOT FOUND THEN RETURN NULL; END IF;
   SELECT string_agg(format(', %s AS value_%s', CASE
-        WHEN atttypid IN (20, 21, 23, 700, 701, 1700) THEN format('CASE WHEN %1$I::float8 '
+        WHEN type IN (20, 21, 23, 700, 701, 1700) THEN format('CASE WHEN %1$I::float8 '
           'BETWEEN ''-1.7e308'' AND ''1.7e308'' THEN %1$I%2$s::numeric END', attname,
-          CASE atttypid WHEN 700 THEN '::float8' END)
+          CASE type WHEN 700 THEN '::float8' END)
         WHEN attname IS NOT NULL THEN format('CASE WHEN %I IS NOT NULL THEN 0::numeric END', attname)
         ELSE 'NULL::numeric' END, place), '' ORDER BY place),
       string_agg(format('coalesce(sum(sign) FILTER (WHERE value_%s IS NOT NULL), 0)', place), ', '
         ORDER BY place),
       string_agg(format('coalesce(sum(sign * value_%s), 0)', place), ', ' ORDER BY place)
     INTO numbers, counts, sums FROM kob_store.kob_cell_statistics s
-    LEFT JOIN pg_attribute ON attrelid = relation AND attname = column_name::name AND attnum > 0
-      AND NOT attisdropped WHERE s.table_id = relation;
+    LEFT JOIN pg_attribute ON attrelid = relation AND attnum = named_place AND NOT attisdropped
+    LEFT JOIN LATERAL (WITH RECURSIVE base AS (SELECT oid, typtype, typbasetype FROM pg_type WHERE oid = atttypid
+        UNION ALL SELECT t.oid, t.typtype, t.typbasetype FROM base d JOIN pg_type t ON t.oid = d.typbasetype)
+      SELECT oid AS type FROM base WHERE typtype <> 'd') numbers ON true
+    WHERE s.table_id = relation;
   place_of := format(' AS sign, )" +
          place_of_shape("%I") + R"( AS place%s FROM ', shape, numbers);
   RETURN format('INSERT INTO kob_store.kob_kept_cells SELECT * FROM (SELECT %s::oid::regclass, 0, 0, '
@@ -138,13 +142,16 @@ BEGIN
     AND NOT EXISTS (SELECT 1 FROM pg_inherits WHERE relation IN (inhrelid, inhparent));
 END $$;
 
--- Another text when the table was written anew, or when a trigger was away for a while. NULL without
--- them all.
+-- Another text when the table was written anew, when a trigger was away for a while, or when a column that is
+-- added up has gone, whatever has its name by now. NULL without all triggers.
 CREATE FUNCTION kob_store.kob_heard_since(relation regclass) RETURNS text
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN (SELECT CASE WHEN count(*) = 3 AND bool_and(tgenabled = 'O') THEN concat(
-      pg_relation_filenode(relation), ' ', string_agg(concat(oid, ' ', xmin), ' ' ORDER BY oid)) END
+      pg_relation_filenode(relation), ' ', string_agg(concat(oid, ' ', xmin), ' ' ORDER BY oid), ' columns ',
+      (SELECT string_agg(coalesce(attnum::text, 'none'), ' ' ORDER BY place) FROM kob_store.kob_cell_statistics
+        LEFT JOIN pg_attribute ON attrelid = relation AND attnum = named_place AND NOT attisdropped
+        WHERE table_id = relation)) END
     FROM pg_trigger WHERE tgrelid = relation AND tgfoid = 'kob_store.kob_count_edit'::regproc);
 END $$;
 
@@ -163,8 +170,11 @@ CREATE FUNCTION kob_store.kob_begin_cells(relation regclass) RETURNS boolean
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   edit record;
-  rows_sql CONSTANT text := kob_store.kob_counting_sql(relation, relation::text, NULL);
+  rows_sql text;
 BEGIN
+  -- Their places are looked up again: one may have been made anew.
+  UPDATE kob_store.kob_cell_statistics SET column_name = column_name WHERE table_id = relation;
+  rows_sql := kob_store.kob_counting_sql(relation, relation::text, NULL);
   IF rows_sql IS NULL OR NOT kob_store.kob_hears_edits(relation)
     OR current_setting('transaction_isolation') <> 'read committed'
   THEN

@@ -33,11 +33,22 @@ Statement& LockTable::bind_table(Statement& entry, const Lock& lock) {
 // --- The second connection ----------------------------------------------------------------------
 
 int32_t LockTable::failure(Failure failure) {
+  has_waited_ |= failure.is("55P03");
   if (failure.is("55P03") || failure.is("40P01")) return GXE_LOCK_CONFLICT;
   if (failure.is("25006")) return GXE_READ_ONLY;
   const int32_t status = status_of(failure);
   failure_ = std::move(failure);
   return status;
+}
+
+bool LockTable::is_held_up() {
+  if (!has_waited_) return false;
+  Statement holder = prepare(
+      "SELECT 1 FROM pg_catalog.pg_locks WHERE granted AND relation = "
+      "'kob_store.kob_locks'::regclass AND mode <> 'AccessShareLock' AND pid <> "
+      "pg_catalog.pg_backend_pid() AND database = (SELECT oid FROM pg_catalog.pg_database WHERE "
+      "datname = current_database()) LIMIT 1");
+  return has_waited_ = holder.step();
 }
 
 // Over this connection, so that others see it, whatever becomes of the client's transaction.
@@ -123,7 +134,10 @@ int32_t LockStore::together(const std::function<int32_t()>& work) {
   if (is_together_) return work();
   const int32_t begun = on_connection([this]() -> int32_t {
     locks_->forget_failure();
-    if (locks_->run("BEGIN; LOCK TABLE kob_locks IN SHARE ROW EXCLUSIVE MODE")) return GXE_SUCCESS;
+    const std::string patience = is_held_up() ? "SET LOCAL lock_timeout = 50;" : "";
+    if (locks_->run(
+            ("BEGIN;" + patience + "LOCK TABLE kob_locks IN SHARE ROW EXCLUSIVE MODE").c_str()))
+      return GXE_SUCCESS;
     const int32_t status = failure();
     locks_->roll_back();
     return status;

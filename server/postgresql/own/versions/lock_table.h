@@ -37,6 +37,10 @@ class LockTable {
   int32_t tell(int32_t status);
   Statement prepare(std::string_view sql) { return locks_->prepare(sql); }
   int32_t failure() { return failure(locks_->take_failure()); }
+  // Anybody may hold the table, or entries in it, for as long as his transaction is open:
+  // PostgreSQL has no lock that only the server could take. So a session waits once, and then only
+  // for a moment while somebody still has them.
+  bool is_held_up();
   int64_t num_changed() const { return locks_->num_changed(); }
 
   // What the SQL for locks says in place of "@" and a word.
@@ -51,6 +55,7 @@ class LockTable {
   std::unique_ptr<Database> locks_;  // also when it was cut, until the next one is open
   bool may_have_locks_ = false;      // else the session has only read those of others
   bool is_together_ = false;
+  bool has_waited_ = false;  // in vain, see is_held_up()
 
  private:
   int32_t check_presence(Database& locks);
