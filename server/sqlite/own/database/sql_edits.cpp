@@ -19,12 +19,15 @@ void SqlEdits::rewrite(std::string_view outer, std::string_view inner, std::stri
 
 void SqlEdits::keep_names(const SqlQuery& query) {
   if (query.selects.empty() || Tokens(query.text).is("VALUES")) return;
+  std::vector<const char*> places;
+  for (const Edit& edit : edits_) places.push_back(edit.place);
+  std::ranges::sort(places);
   std::vector<Edit> names;
   for (const SqlSelect::Item& item : query.selects.front()->items) {
     const std::string_view text = item.value.text;
     const char* const end = text.data() + text.size();
-    const bool is_changed = std::ranges::any_of(
-        edits_, [&](const Edit& edit) { return edit.place >= text.data() && edit.place <= end; });
+    const auto first = std::ranges::lower_bound(places, text.data());
+    const bool is_changed = first != places.end() && *first <= end;
     if (is_changed && item.name.empty())
       names.push_back({end, 0, true, " AS " + quoted(from_utf8(name_of(item)))});
   }

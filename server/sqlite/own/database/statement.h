@@ -33,10 +33,10 @@ struct DateMarker {
 
 // A statement that SQLite gets in other words than the one who has asked for it.
 struct Wording {
-  std::string sql;  // empty: the words stay
-  std::vector<DateMarker> dates;
-  std::string unless;  // a question: the words are right as long as it finds no row
-  Failure refused;     // why it can't be run at all
+  std::string sql;                // empty: the words stay
+  std::vector<DateMarker> dates;  // by their places
+  std::string unless;             // a question: the words are right as long as it finds no row
+  Failure refused;                // why it can't be run at all
 };
 
 // A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
@@ -277,8 +277,8 @@ class Statement {
   // Not null for a marker that wants a date.
   const DateMarker* date_at(int place) const {
     if (!statement_ || statement_->dates.empty()) return nullptr;
-    const auto found = std::ranges::find(statement_->dates, place, &DateMarker::place);
-    return found == statement_->dates.end() ? nullptr : &*found;
+    const auto found = std::ranges::lower_bound(statement_->dates, place, {}, &DateMarker::place);
+    return found == statement_->dates.end() || found->place != place ? nullptr : &*found;
   }
   // Not null for a marker that wants a date as text.
   const DateMarker* text_at(int place) const {

@@ -224,18 +224,20 @@ bool names_date(std::string_view word) {
 
 // Those of columns, and those that the statement itself gives.
 void DatesInSql::find_names() {
-  std::vector<std::string> given;
+  std::set<std::string, decltype(&comes_before)> given(comes_before);
+  const auto has_own_name = [](const SqlSelect::Item& item) {
+    return !item.name.empty() || !item.value.parts.empty() || item.value.query;
+  };
   for (const SqlQuery* query : queries_) {
     for (const SqlQuery::Named& named : query->named)
-      for (const std::string_view name : named.columns) given.push_back(unquoted(name));
+      for (const std::string_view name : named.columns) given.insert(unquoted(name));
     for (const auto& select : query->selects)
       for (const SqlSelect::Item& item : select->items)
-        if (!item.name.empty()) given.push_back(unquoted(item.name));
+        if (has_own_name(item)) given.insert(name_of(item));
   }
   for (Tokens token(sql_); token; token.next()) {
     const std::string name = unquoted(*token);
-    const auto is_this = [&](const std::string& one) { return is_same_word(one, name); };
-    if (names_date(*token) || column(name) || std::ranges::any_of(given, is_this))
+    if (names_date(*token) || column(name) || given.contains(name))
       names_.push_back(sql_.data() + token.begin());
   }
 }
@@ -341,7 +343,13 @@ void DatesInSql::look_at_comparison(const SqlExpression& e) {
     narrow(e);
     if (!test_texts_apart(e)) meet(e.parts[0], e.parts[1], e.is("IN"));
   } else if (e.is("BETWEEN")) {
-    if (e.parts[0].kind != Kind::kList) return meet({&e.parts[0], &e.parts[1], &e.parts[2]});
+    if (e.parts[0].kind != Kind::kList) {
+      // A text is what it is compared with, whatever the other end is.
+      if (const Dated to = dated(e.parts[0]); to && !to.is_text)
+        for (const size_t i : {1, 2})
+          if (e.parts[i].kind == Kind::kText) convert_text(e.parts[i], to, Use::kComparison);
+      return meet({&e.parts[0], &e.parts[1], &e.parts[2]});
+    }
     meet(e.parts[0], e.parts[1], false);
     meet(e.parts[0], e.parts[2], false);
   } else if (e.is("LIKE") || e.is("GLOB") || e.is("REGEXP")) {
@@ -727,22 +735,19 @@ void DatesInSql::convert_held(const SqlExpression& name) {
 // A text that is bound becomes a date by itself, unless it also stands where it is none.
 void DatesInSql::convert_markers() {
   if (markers_.empty()) return;
-  std::map<int, int> uses;
-  visit(statement_, [&](const SqlExpression& e) { uses[e.place] += e.kind == Kind::kMarker; });
+  std::map<int, int> others;  // how often each stands where it is something else
+  visit(statement_, [&](const SqlExpression& e) { others[e.place] += e.kind == Kind::kMarker; });
+  std::map<int, DateMarker> dates;
   for (const Marker& marker : markers_) {
     const int place = marker.e->place;
-    const auto is_same = [&](const Marker& other) {
-      return other.e->place == place && other.to.type == marker.to.type &&
-             other.to.size == marker.to.size;
-    };
-    if (std::ranges::count_if(markers_, is_same) != uses[place]) {
-      wrap(*marker.e, marker.to, marker.what);
-    } else if (std::ranges::find(wording_.dates, place, &DateMarker::place) ==
-               wording_.dates.end()) {
-      wording_.dates.push_back(
-          {place, marker.to.type, marker.to.size, marker.what == Use::kWriting});
-    }
+    const DateMarker date{place, marker.to.type, marker.to.size, marker.what == Use::kWriting};
+    const DateMarker& first = dates.try_emplace(place, date).first->second;
+    others[place] -= first.kob_type == date.kob_type && first.size == date.size;
   }
+  for (const Marker& marker : markers_)
+    if (others[marker.e->place]) wrap(*marker.e, marker.to, marker.what);
+  for (const auto& [place, date] : dates)
+    if (!others[place]) wording_.dates.push_back(date);
 }
 
 // --- Orders -------------------------------------------------------------------------------------
