@@ -91,6 +91,71 @@ TEST_F(Backup, IsNotSpoiltByTheLogOfAnother) {
   disconnect();
 }
 
+// An administrator renames a store and forgets its log. Then somebody connects as every day.
+TEST_F(Backup, OfARenamedStoreIsItsLog) {
+  disconnect();
+  crash();
+  const std::string renamed = folder_.file("city-2025.db");
+  fs::rename(path_, renamed);
+  const std::string log = bytes_of(path_ + "-wal");
+  const auto is_refused = [&] {
+    const std::string told = log_in();
+    EXPECT_NE(told.find("city.db is not there, but "), std::string::npos) << told;
+    EXPECT_TRUE(bytes_of(path_ + "-wal") == log);
+  };
+  is_refused();
+  EXPECT_FALSE(fs::exists(path_));
+  std::ofstream(path_).close();  // another program has begun a file
+  is_refused();
+  fs::remove(path_);
+  // Nor does SQL get there.
+  handle_ = connect("kob:sqlite:" + folder_.file("other.db"), "");
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  EXPECT_NE(run(("ATTACH '" + path_ + "' AS city").c_str()), 0);
+  EXPECT_TRUE(bytes_of(path_ + "-wal") == log);
+  disconnect();
+
+  fs::rename(path_ + "-wal", renamed + "-wal");
+  for (const auto& [path, rows] : {std::pair{renamed, 1200}, std::pair{path_, 0}}) {
+    handle_ = connect("kob:sqlite:" + path, "");
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+    if (rows) EXPECT_EQ(number("SELECT count(*) FROM t"), rows);
+    disconnect();
+  }
+}
+
+// Other databases have a journal in place of the log. That of a transaction which was cut off has
+// what was there before.
+TEST_F(Backup, OfARenamedFileIsItsJournal) {
+  disconnect();
+  const std::string file = folder_.file("roads.gpkg"), renamed = folder_.file("roads-2025.gpkg");
+  const pid_t child = fork();
+  if (child == 0) {
+    sqlite3* other = nullptr;
+    sqlite3_open(file.c_str(), &other);
+    sqlite3_exec(other,
+                 "CREATE TABLE t (text); INSERT INTO t VALUES ('before'); PRAGMA cache_size = 1; "
+                 "BEGIN; UPDATE t SET text = 'half done'; CREATE TABLE more AS WITH RECURSIVE n(i) "
+                 "AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 9999) SELECT i FROM n",
+                 nullptr, nullptr, nullptr);
+    kill(getpid(), SIGKILL);
+  }
+  waitpid(child, nullptr, 0);
+  fs::rename(file, renamed);
+  GX_CONNECTION* handle = nullptr;
+  GX_ERROR_A error{};
+  EXPECT_NE(GX_connection_create(nullptr, ("kob:sqlite:" + file).c_str(), nullptr, nullptr, nullptr,
+                                 &error, &handle),
+            0);
+  EXPECT_NE(std::string(error.err_msg1).find("roads.gpkg-journal has rows"), std::string::npos)
+      << error.err_msg1;
+  fs::rename(file + "-journal", renamed + "-journal");
+  handle_ = connect("kob:sqlite:" + renamed, "");
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM t WHERE text = 'before'"), 1);
+  disconnect();
+}
+
 // After a crash, and as a copy with its log.
 TEST_F(Backup, IsAlsoAStoreWithItsOwnLog) {
   disconnect();

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <span>
@@ -55,13 +56,25 @@ class Sum {
 // page again.
 constexpr size_t kCounter = 24;
 
-class Log {
+class FileBeside {
  public:
-  explicit Log(const std::string& store) : file_(open_beside(store + "-wal", O_RDONLY)) {}
-  ~Log() {
+  explicit FileBeside(const std::string& path) : file_(open_beside(path, O_RDONLY)) {}
+  ~FileBeside() {
     if (file_ >= 0) close(file_);
   }
-  Log(const Log&) = delete;
+  FileBeside(const FileBeside&) = delete;
+
+  bool read(std::span<uint8_t> to, off_t place) const {
+    return file_ >= 0 && pread(file_, to.data(), to.size(), place) == std::ssize(to);
+  }
+
+ private:
+  int file_;
+};
+
+class Log : FileBeside {
+ public:
+  explicit Log(const std::string& store) : FileBeside(store + "-wal") {}
 
   std::optional<Begin> begin() const {
     Begin begin{};
@@ -96,19 +109,34 @@ class Log {
     }
     return committed;
   }
-
- private:
-  bool read(std::span<uint8_t> to, off_t place) const {
-    return file_ >= 0 && pread(file_, to.data(), to.size(), place) == std::ssize(to);
-  }
-  int file_;
 };
+
+// A journal (https://sqlite.org/fileformat2.html#the_rollback_journal) begins with a magic number,
+// which is overwritten when the journal has served. Behind two more numbers stands how many pages
+// the file had before: none when the transaction was the first of a new store.
+bool holds_pages(const FileBeside& journal) {
+  constexpr std::array<uint8_t, 8> kMagic{0xd9, 0xd5, 0x05, 0xf9, 0x20, 0xa1, 0x63, 0xd7};
+  std::array<uint8_t, 20> begin{};
+  return journal.read(begin, 0) && std::equal(kMagic.begin(), kMagic.end(), begin.begin()) &&
+         number_at(begin, 16) > 0;
+}
 
 }  // namespace
 
 bool has_left_log(const std::string& store) {
   struct stat log {};
-  return stat((store + "-wal").c_str(), &log) == 0 && log.st_size > 0;
+  return stat((store + "-wal").c_str(), &log) == 0 && log.st_size > ssize_t{kBegin};
+}
+
+// The store comes last: somebody may be making it just now, and its first page is there before any
+// log is.
+const char* left_without_store(const std::string& store) {
+  const char* const left = has_left_log(store)                           ? "-wal"
+                           : holds_pages(FileBeside(store + "-journal")) ? "-journal"
+                                                                         : nullptr;
+  struct stat file {};
+  const bool has_pages = left && stat(store.c_str(), &file) == 0 && file.st_size > 0;
+  return has_pages ? nullptr : left;
 }
 
 // When the log began, all that came before it was in the file. So the counter there is at least the

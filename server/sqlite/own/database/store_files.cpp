@@ -9,11 +9,12 @@
 #include <string_view>
 
 #include "own/database/beside_store.h"
+#include "own/database/left_log.h"
 
 namespace kob::store {
 namespace {
 
-constexpr int kIsNoJournal = EBADMSG;
+constexpr int kIsNoJournal = EBADMSG, kIsLeft = ENOTEMPTY;
 
 sqlite3_vfs* usual() {
   static sqlite3_vfs* const files = sqlite3_vfs_find(nullptr);
@@ -35,6 +36,10 @@ bool is_shared_journal(std::string_view name) {
 int why_refused(const char* name, int flags) {
   if (!name) return 0;  // a temporary one
   if (flags & SQLITE_OPEN_SUPER_JOURNAL && !is_shared_journal(name)) return kIsNoJournal;
+  // Locks are worth nothing without their file (lock_table.h).
+  if (flags & SQLITE_OPEN_MAIN_DB && !std::string_view(name).ends_with("-locks") &&
+      left_without_store(name))
+    return kIsLeft;
   constexpr int kBeside = SQLITE_OPEN_MAIN_JOURNAL | SQLITE_OPEN_SUPER_JOURNAL | SQLITE_OPEN_WAL;
   const bool is_free = flags & SQLITE_OPEN_MAIN_DB ? is_free_beside(std::string(name) + "-shm")
                        : flags & kBeside           ? is_free_beside(name)
@@ -67,6 +72,11 @@ const char* store_files() {
 std::string why_not_opened(const std::string& store, int reason) {
   if (reason == kIsNoJournal)
     return store + "-journal would have a file deleted that is no journal";
+  if (const char* const left = reason == kIsLeft ? left_without_store(store) : nullptr)
+    return store + " is not there, but " + store + left +
+           " has rows of it. If the store has another name now, give that file the same one, "
+           "with " +
+           left + " behind it; remove it when nobody needs the rows";
   for (const char* ending : {"-journal", "-wal", "-shm"})
     if (const std::string path = store + ending; reason == ELOOP && !is_free_beside(path))
       return path + " is a link, has another name, too, or is no file";
