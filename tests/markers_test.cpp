@@ -110,6 +110,18 @@ struct Case {
     {"n < ?", {1e30}, "123"},
     {"n IN (?, ?)", {9.0, int16_t{100}}, "13"},
     {"n BETWEEN ? AND ?", {9.5, 99.5}, "2"},
+    {"n NOT BETWEEN ? AND ?", {9.5, 10.5}, "13"},
+    {"n > ?", {10.5}, "3"},
+    {"n >= ?", {9.5}, "23"},
+    {"n < ?", {9.5}, "1"},
+    {"n <= ?", {9.5}, "1"},
+    {"n <= ?", {-9.5}, ""},
+    {"? < n", {9.5}, "23"},
+    {"? >= n", {9.5}, "1"},
+    {"n = ?", {9.5}, ""},
+    {"n <> ?", {9.5}, "123"},
+    {"n NOT IN (?, ?)", {9.5, 10.0}, "13"},
+    {"n > ?", {-1e30}, "123"},
     {"n / ? > 2", {4.0}, "123"},  // and not what whole numbers give
     {"n < ? * 2", {5.25}, "12"},
     {"x > ?", {int32_t{1}}, "23"},
@@ -186,6 +198,25 @@ TEST_F(Markers, AreBoundToADescriptionThatIsCountedAndMeasured) {
     GX_ENVELOPE extent{};
     ASSERT_EQ(GX_stream_calculate_layer_extent(stream_, query_, &extent, nullptr, nullptr), 0);
     if (count) EXPECT_EQ(extent.maxx, c.ids[count - 1] - '0');
+  }
+}
+
+// Whatever kind of number is bound.
+TEST_F(Markers, LeaveColumnsTheirIndex) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "there all numbers are of one kind";
+  for (const char* sql : {"CREATE INDEX by_n ON places (n)", "SET enable_seqscan = off"})
+    ASSERT_EQ(run(sql), 0);
+  for (const char* clause : {"n > ?", "? >= n", "n = ?", "n IN (?, 7)", "n BETWEEN ? AND 12"}) {
+    std::vector<Value> values = {9.5};
+    bind(values);
+    const std::string sql = "EXPLAIN SELECT id FROM places WHERE " + std::string(clause);
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0) << clause;
+    EXPECT_EQ(GX_stream_execute(stream_), 0) << clause;
+    std::string plan;
+    for (char line[1000] = ""; !GX_stream_fetch(stream_); (plan += line) += '\n')
+      EXPECT_EQ(GX_stream_get_string(stream_, 1, line), 0);
+    EXPECT_NE(plan.find("Index Cond"), plan.npos) << clause << ": " << plan;
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
   }
 }
 

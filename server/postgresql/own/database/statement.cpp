@@ -119,6 +119,7 @@ bool Prepared::prepare_now() {
   made_for = around_.changes_of_tables;
   look = around_.looks.number();
   leaves_nothing_.reset();
+  comparisons_.clear();
   ResultColumns result = columns_of(description.get(), around_.shapes);
   const auto is_same = [](const ResultColumn& a, const ResultColumn& b) {
     return a.name == b.name && a.type == b.type;
@@ -255,10 +256,20 @@ int Prepared::run_first_step() {
   return take(runs ? around_.backend.next() : nullptr);
 }
 
+// Where a fraction is compared with whole numbers.
+void Prepared::round_compared() {
+  for (size_t i = 0; i < values_.size(); ++i) {
+    if (values_[i].kind != BoundValue::kReal) continue;
+    if (comparisons_.empty()) comparisons_ = comparisons(sql_, values_.size());
+    values_[i].round(comparisons_[i], usual_.found[i]);
+  }
+}
+
 // In "id = ?" PostgreSQL takes the marker for what the column is, and refuses a number that is too
 // large for it, or has a fraction. But that is only one that no row has. No index helps to compare
 // whole numbers with fractions, so the next value gets the usual type again.
 void Prepared::make_room_for_numbers() {
+  round_compared();
   std::vector<Oid> types;  // mostly none: this is done for each execution
   for (size_t i = 0; i < values_.size(); ++i) {
     const Oid usual = usual_.found[i], type = values_[i].type_for(usual);

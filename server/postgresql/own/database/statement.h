@@ -128,6 +128,7 @@ class Prepared final : public Tenant {
   bool prepare_now();
   bool prepare_for_bound();
   bool take_types(std::vector<Oid> types);
+  void round_compared();
   void make_room_for_numbers();
   int take(Answer row);
   // False when a value can't be of its type.
@@ -148,7 +149,8 @@ class Prepared final : public Tenant {
   std::vector<int> keys_;     // see plain_statement.h
   std::vector<int> markers_;  // see OwnSql
   std::vector<BoundValue> values_;
-  BoundValue unwanted_;  // what was bound where there is no marker
+  BoundValue unwanted_;                // what was bound where there is no marker
+  std::vector<Compared> comparisons_;  // of the markers, once they are needed
   MarkerTypes told_;
   std::vector<Oid> types_;        // of the markers
   std::vector<Oid> given_types_;  // those that PostgreSQL is told, or 0

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <charconv>
+#include <utility>
 
 #include "kob/column.h"
 #include "server/store/database/sql_tokens.h"
+#include "server/store/database/texts.h"
 
 namespace kob::store {
 namespace {
@@ -101,6 +103,74 @@ std::vector<Oid> without_compared(std::vector<Oid> types, std::string_view sql) 
     if (around.is_compared()) types[number - 1] = 0;
   }
   return types;
+}
+
+namespace {
+
+constexpr std::string_view kSignsOfOperators = "+-*/<>=~!@#%^&|`?:", kBlanks = " \t\r\n";
+
+// The whole operator at the end of a text, or at its beginning.
+std::string_view operator_before(std::string_view sql) {
+  sql = sql.substr(0, sql.find_last_not_of(kBlanks) + 1);
+  return sql.substr(sql.find_last_not_of(kSignsOfOperators) + 1);
+}
+std::string_view operator_behind(std::string_view sql) {
+  sql.remove_prefix(std::min(sql.find_first_not_of(kBlanks), sql.size()));
+  return sql.substr(0, sql.find_first_not_of(kSignsOfOperators));
+}
+
+// Of "x > ?", or of "? > x".
+Compared comparison_by(std::string_view sign, bool is_behind) {
+  if (sign == "=" || sign == "<>" || sign == "!=") return Compared::kAlike;
+  if (sign == ">" || sign == "<=") return is_behind ? Compared::kFromHigh : Compared::kFromLow;
+  if (sign == "<" || sign == ">=") return is_behind ? Compared::kFromLow : Compared::kFromHigh;
+  return Compared::kNot;
+}
+
+}  // namespace
+
+std::vector<Compared> comparisons(std::string_view sql, size_t num_markers) {
+  std::vector<Compared> all(num_markers);
+  std::vector<bool> is_known(num_markers), lists;  // of each parenthesis that is open: behind IN?
+  // How many of them, and one more, are around the BETWEEN whose AND is still to come, and around
+  // the SET whose values are no comparisons.
+  size_t between = 0, set = 0;
+  std::string_view last;
+  for (Tokens token(sql); token;) {
+    const std::string_view word = *token, before = std::exchange(last, word);
+    const size_t begin = token.begin(), end = token.end();
+    if (word == "(") lists.push_back(is_same_word(before, "IN"));
+    if (word == ")" && !lists.empty()) lists.pop_back();
+    const size_t depth = lists.size() + 1;
+    if (token.is("SET")) set = depth;
+    if (set == depth && (token.is("WHERE") || token.is("FROM"))) set = 0;
+    const bool is_low = is_same_word(before, "BETWEEN"),
+               is_high = is_same_word(before, "AND") && between == depth;
+    if (is_high) between = 0;
+    if (is_low) between = token.is("SYMMETRIC") ? 0 : depth;  // that has its bounds in any order
+    token.next();
+    const size_t number = number_of(word);
+    if (!number || number > num_markers) continue;
+    const Neighbours around{before, token ? *token : std::string_view(),
+                            !lists.empty() && lists.back()};
+    const std::string_view sign_before = operator_before(sql.substr(0, begin)),
+                           sign_behind = operator_behind(sql.substr(end));
+    Compared how = Compared::kNot;
+    if (!around.is_compared() || (set == depth && sign_before == "="))
+      how = Compared::kNot;
+    else if (!sign_before.empty() || !sign_behind.empty())
+      how = sign_before.empty() ? comparison_by(sign_behind, true)
+                                : comparison_by(sign_before, false);
+    else if (is_low || is_high)
+      how = is_low ? Compared::kFromHigh : Compared::kFromLow;
+    else if (around.is_in_list && (before == "(" || before == ","))
+      how = Compared::kAlike;
+    // One that stands at several places has one value in all of them.
+    if (is_known[number - 1] && all[number - 1] != how) how = Compared::kNot;
+    is_known[number - 1] = true;
+    all[number - 1] = how;
+  }
+  return all;
 }
 
 bool is_about_types(const Failure& failure) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "own/database/failure.h"
+#include "own/database/values.h"
 #include "server/store/database/marker_types.h"
 
 namespace kob::store {
@@ -25,6 +26,9 @@ std::vector<Oid> types_of_bound(const MarkerTypes& bound, const std::vector<int>
 
 // Without the types of fractions and moments that are compared with something as they are.
 std::vector<Oid> without_compared(std::vector<Oid> types, std::string_view sql);
+
+// How each marker is compared, by its number.
+std::vector<Compared> comparisons(std::string_view sql, size_t num_markers);
 
 // Is a statement refused for the types of its markers?
 bool is_about_types(const Failure& failure);
