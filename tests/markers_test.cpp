@@ -204,12 +204,13 @@ TEST_F(Markers, AreBoundToADescriptionThatIsCountedAndMeasured) {
 // Whatever kind of number is bound.
 TEST_F(Markers, LeaveColumnsTheirIndex) {
   if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "there all numbers are of one kind";
-  for (const char* sql : {"CREATE INDEX by_n ON places (n)", "SET enable_seqscan = off"})
+  for (const char* sql : {"CREATE TABLE numbers (n integer)", "CREATE INDEX by_n ON numbers (n)",
+                          "SET enable_seqscan = off"})
     ASSERT_EQ(run(sql), 0);
   for (const char* clause : {"n > ?", "? >= n", "n = ?", "n IN (?, 7)", "n BETWEEN ? AND 12"}) {
     std::vector<Value> values = {9.5};
     bind(values);
-    const std::string sql = "EXPLAIN SELECT id FROM places WHERE " + std::string(clause);
+    const std::string sql = "EXPLAIN SELECT n FROM numbers WHERE " + std::string(clause);
     EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0) << clause;
     EXPECT_EQ(GX_stream_execute(stream_), 0) << clause;
     std::string plan;

@@ -63,12 +63,14 @@ class Reader {
   bool take_condition(PlainStatement* statement) {
     std::string first, second;
     if (!take("WHERE") || !take_name(&first)) return false;
+    statement->key = first;
     std::vector<int>* const keys = &statement->keys;
     if (take("=")) return take_marker(keys);
     if (take("BETWEEN"))
       return take_marker(keys) && take("AND") && take_marker(keys) && take("ORDER") && take("BY") &&
              take("1");
     statement->kind = PlainStatement::Kind::kWindow;
+    statement->key.clear();
     return take(".") && take_name(&second) && first + "." + second == statement->table &&
            take(".") && take_name(&first) && take("&") && take("&") && take("ST_MakeEnvelope") &&
            take("(") && take_markers() && take(")");
@@ -107,8 +109,9 @@ bool read_insertion(Reader& sql, PlainStatement* statement) {
 }
 
 // The owner of the table may have changed it since anybody has looked: so he is one whom everybody
-// trusts, and what he does for his own use is no attack. Functions for windows may only lie in
-// schemas that nobody else can put any into.
+// trusts, and what he does for his own use is no attack. For whole numbers PostgreSQL has operators
+// that none fits better, and functions for windows may only lie in schemas that nobody else can put
+// any into.
 constexpr char kRunsNothing[] = R"(
     WITH trusted AS MATERIALIZED (SELECT r.oid FROM pg_catalog.pg_roles r WHERE rolsuper
       OR rolname IN (session_user, 'pg_database_owner') OR r.oid = (SELECT datdba
@@ -123,6 +126,9 @@ constexpr char kRunsNothing[] = R"(
           AND (typtype <> 'b' OR typcategory = 'A' OR (atthasdef AND ?2::boolean)))
       AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = c.oid
         AND (indexprs IS NOT NULL OR indpred IS NOT NULL))
+      AND (?4::text = '' OR EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = c.oid
+        AND '"' || replace(attname::text, '"', '""') || '"' = ?4::text
+        AND atttypid IN ('20'::oid, '21'::oid, '23'::oid)))
       AND NOT (?3::boolean AND EXISTS (SELECT 1 FROM pg_catalog.pg_namespace
         WHERE nspname = ANY (current_schemas(false)) AND (nspowner NOT IN (TABLE trusted)
           OR EXISTS (SELECT 1 FROM aclexplode(nspacl) WHERE privilege_type = 'CREATE'
@@ -146,7 +152,7 @@ bool runs_nothing_of_others(StatementCache& ask, const PlainStatement& statement
   using Kind = PlainStatement::Kind;
   Statement found(&ask, kRunsNothing, {});
   found.bind(1, statement.table).bind(2, int64_t{!statement.written.empty()});
-  found.bind(3, int64_t{statement.kind == Kind::kWindow});
+  found.bind(3, int64_t{statement.kind == Kind::kWindow}).bind(4, statement.key);
   if (!found.step()) return false;
   // Else others might have an operator there that comes before PostgreSQL's own.
   if (found.bytes(0).find("pg_catalog") != std::string_view::npos) return false;

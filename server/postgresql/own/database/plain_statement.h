@@ -18,7 +18,7 @@ class StatementCache;
 struct PlainStatement {
   enum class Kind { kByKey, kWindow, kInsert };
   Kind kind = Kind::kByKey;
-  std::string table;                 // as SQL has it
+  std::string table, key;            // as SQL has them
   std::vector<std::string> written;  // columns, in the same way
   std::vector<int> keys;             // the markers with which keys are compared, from 1
 };

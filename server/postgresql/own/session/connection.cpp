@@ -169,8 +169,10 @@ int32_t release_connection(Session& s) {
     // Somebody holds the entries. They count only while this session lives.
     return status == GXE_LOCK_CONFLICT ? end_in_pool(s) : status;
   }
-  if (!s.database.backend().is_quiet()) return test_connection(s);
   rest.is_beginning = !s.database.is_like_new(rest.beginning);
+  // Nobody waits for the answer, so this is the last moment to tell that the connection has gone.
+  if (rest.is_beginning && !s.database.backend().is_quiet())
+    if (int32_t status = test_connection(s)) return status;
   const std::string listen = s.database.is_standby() ? "" : "LISTEN kob_store;";
   if (!rest.is_beginning)
     rest.changes_of_tables = s.database.changes_of_tables();
