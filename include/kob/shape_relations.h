@@ -101,14 +101,14 @@ GX_API int32_t GX_shape_generate_buffer_using_units(const GX_SHAPE* src_shape,
 GX_API int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);
 
 /*
- * Fits a shape to another coordinate reference, that of a layer, say. `geog_tran` leads from one
- * geographic system to the other; null leaves the choice open. Text height and offsets of an
+ * Fits a shape to another coordinate reference. `geog_tran` leads from one geographic system to the
+ * other; null leaves the choice open. Only corners are projected, and edges stay straight: give
+ * long ones points in between before, some kilometres apart. Text height and offsets of an
  * annotation are made the same size on the earth. CAD data can't be projected: GXE_SHAPE_HAS_CAD.
  * Valid areas stay valid: where coarser units let a border touch itself, an area may get other
- * points and fall into parts; one that would become another area is refused. Where a shape crosses
- * the 180th meridian, longitudes go on beyond it. The target stays as it was when nothing is left
- * of an area (GXE_SHELL_HAS_NO_AREA) or of a line (GXE_TOO_FEW_POINTS). A leader line of which
- * nothing is left is dropped.
+ * points or parts; one that would become another area is refused. Beyond the 180th meridian
+ * longitudes go on. The target stays as it was when nothing is left of an area
+ * (GXE_SHELL_HAS_NO_AREA) or a line (GXE_TOO_FEW_POINTS); such a leader line is dropped.
  */
 GX_API int32_t GX_shape_change_coordref(const GX_SHAPE* src_shape, const GX_COORDREF* coord_ref,
                                         const KU_GEOGTRAN* geog_tran, GX_SHAPE* tgt_shape);

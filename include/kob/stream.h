@@ -45,8 +45,8 @@ enum {
  * A filter needs its table, column, type, shape (or id) and `method`, and `truth` 1: zeros ask for
  * the rows outside of an envelope. There are four forms. GX_FILTER_A, with texts in UTF-8 and ids
  * of 64 bits, is the one to take with GX_stream_set_spatial_constraints64; GX_FILTER is its like
- * for UTF-16. The two with 32 are for programs whose ids have 32 bits. The shape may reach beyond
- * what the layer can hold, and have another coordinate system: it is projected into the layer's.
+ * for UTF-16. The two with 32 are for programs whose ids have 32 bits. The shape may have another
+ * coordinate system than the layer, and reach beyond what that holds: the whole world, if need be.
  */
 typedef struct GX_FILTER {
   WChar table[420];

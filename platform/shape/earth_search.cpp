@@ -55,6 +55,18 @@ int32_t EarthSearch::go_around() {
 
 // --- What the atlas tells ---
 
+// Of a box in degrees that meets the extent of the filter.
+EarthSearch::Lies EarthSearch::place_of(const GX_ENVELOPE& box) {
+  const bool may_be_within = is_within(box, extent_);
+  if (is_rectangle(*filter_)) return may_be_within ? Lies::kWithin : Lies::kUnknown;
+  if (TqShapeGenerateRectangle(&box, page_.get())) return Lies::kUnknown;  // it is hardly one
+  const auto is_so = [&](int32_t method) {
+    return !TqsSrchComp(&search_, page_.get(), method, nullptr, nullptr);
+  };
+  if (may_be_within && is_so(TQ_SM_SC)) return Lies::kWithin;
+  return is_so(TQ_SM_ET_OR_AI) ? Lies::kUnknown : Lies::kApart;
+}
+
 EarthSearch::Lies EarthSearch::place_of(int32_t number) {
   const auto index = static_cast<size_t>(number);
   if (places_.size() <= index) places_.resize(atlas_->pages().size(), -1);
@@ -66,16 +78,9 @@ EarthSearch::Lies EarthSearch::place_of(int32_t number) {
   const Turns turns = turns_to(earth);
   Lies place = Lies::kApart;
   for (int32_t i = turns.first; i <= turns.last && place != Lies::kWithin; ++i) {
-    const GX_ENVELOPE there{earth.minx + i * turn_, earth.miny, earth.maxx + i * turn_, earth.maxy};
-    const auto is_so = [&](int32_t method) {
-      return !TqsSrchComp(&search_, page_.get(), method, nullptr, nullptr);
-    };
-    if (TqShapeGenerateRectangle(&there, page_.get()))
-      place = Lies::kUnknown;  // it is hardly one
-    else if (is_within(there, extent_) && is_so(TQ_SM_SC))
-      place = Lies::kWithin;
-    else if (is_so(TQ_SM_ET_OR_AI))
-      place = Lies::kUnknown;
+    const Lies there =
+        place_of({earth.minx + i * turn_, earth.miny, earth.maxx + i * turn_, earth.maxy});
+    if (there != Lies::kApart) place = there;
   }
   places_[index] = static_cast<signed char>(place);
   return place;
@@ -108,45 +113,79 @@ EarthSearch::Lies EarthSearch::find(int32_t number, const GX_ENVELOPE& extent) {
   return found;
 }
 
+namespace {
+
+double area_of(const GX_ENVELOPE& e) {
+  return (e.maxx - e.minx) * (e.maxy - e.miny);
+}
+GX_ENVELOPE around(const GX_ENVELOPE& a, const GX_ENVELOPE& b) {
+  return {std::min(a.minx, b.minx), std::min(a.miny, b.miny), std::max(a.maxx, b.maxx),
+          std::max(a.maxy, b.maxy)};
+}
+
+}  // namespace
+
 // Extends the box to what the page has that may meet the filter.
 void EarthSearch::surround(int32_t number, GX_ENVELOPE* box) {
   const Lies place = place_of(number);
   const Atlas::Page page = atlas_->pages()[static_cast<size_t>(number)];
   if (place == Lies::kApart || is_within(page.in_plane, *box)) return;
+  constexpr int kMostParts = 72;  // of the equator
   const double size = std::max(extent_.maxx - extent_.minx, extent_.maxy - extent_.miny);
-  const bool is_fine = page.on_earth.maxy - page.on_earth.miny < size / 4;
+  const bool is_fine =
+      page.on_earth.maxy - page.on_earth.miny < std::min(size / 4, turn_ / kMostParts);
   const int32_t first = place == Lies::kWithin || is_fine ? 0 : atlas_->take_apart(number);
   if (first) {
     for (int32_t i = first; i < first + 4; ++i) surround(i, box);
     return;
   }
-  const GX_ENVELOPE& e = page.in_plane;
-  *box = {std::min(box->minx, e.minx), std::min(box->miny, e.miny), std::max(box->maxx, e.maxx),
-          std::max(box->maxy, e.maxy)};
+  *box = around(*box, page.in_plane);
 }
 
+namespace {
+
+// Makes one of two boxes as long as that has hardly more than both, or there are many.
+void join_boxes(std::vector<GX_ENVELOPE>* boxes) {
+  constexpr size_t kFew = 6;
+  constexpr double kHardlyMore = 1.1;
+  while (boxes->size() > 1) {
+    size_t first = 0, second = 1;
+    double least = HUGE_VAL;
+    for (size_t i = 0; i < boxes->size(); ++i)
+      for (size_t j = i + 1; j < boxes->size(); ++j) {
+        const GX_ENVELOPE &a = (*boxes)[i], &b = (*boxes)[j];
+        const double more = area_of(around(a, b)) / (area_of(a) + area_of(b));
+        if (more < least) least = more, first = i, second = j;
+      }
+    if (boxes->size() <= kFew && least > kHardlyMore) return;
+    (*boxes)[first] = around((*boxes)[first], (*boxes)[second]);
+    boxes->erase(boxes->begin() + static_cast<ptrdiff_t>(second));
+  }
+}
+
+}  // namespace
+
+// A window on the line where a map ends lies on two sides of it, and one that is large on a globe
+// may surround the rows of a layer that it does not hold: so there are several.
 void EarthSearch::find_windows() {
   windows_.clear();
   if (atlas_->pages().empty()) return;
   const GX_ENVELOPE chart = atlas_->pages().front().in_plane;
-  // A window on the line where a map ends lies on two sides of it.
-  const int32_t first = atlas_->take_apart(0);
-  for (int32_t i = first; i < first + 4; ++i) {
+  std::vector<int32_t> pages = {0};
+  for (int levels = 0; levels < 2; ++levels) {
+    std::vector<int32_t> parts;
+    for (const int32_t page : pages)
+      if (const int32_t first = atlas_->take_apart(page); first)
+        for (int32_t i = first; i < first + 4; ++i) parts.push_back(i);
+    if (parts.size() != 4 * pages.size()) return;  // the atlas is full
+    pages.swap(parts);
+  }
+  for (const int32_t page : pages) {
     GX_ENVELOPE box{HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
-    surround(i, &box);
-    for (size_t j = 0; j < windows_.size();) {
-      const GX_ENVELOPE other = windows_[j];
-      if (!meet(box, other)) {
-        ++j;
-        continue;
-      }
-      box = {std::min(box.minx, other.minx), std::min(box.miny, other.miny),
-             std::max(box.maxx, other.maxx), std::max(box.maxy, other.maxy)};
-      windows_.erase(windows_.begin() + static_cast<ptrdiff_t>(j));
-      j = 0;
-    }
+    surround(page, &box);
     if (box.minx <= box.maxx) windows_.push_back(box);
   }
+  join_boxes(&windows_);
   if (windows_.size() == 1 && is_within(chart, windows_.front())) return windows_.clear();
   // What lies outside may be there once more.
   const GX_ENVELOPE all = range_of(*plane_);

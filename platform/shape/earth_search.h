@@ -45,6 +45,7 @@ class GX_CLASS EarthSearch {
   int32_t go_around();
   void find_windows();
   void surround(int32_t page, GX_ENVELOPE* box);
+  Lies place_of(const GX_ENVELOPE& box);
   Lies place_of(int32_t page);
   Lies find(int32_t page, const GX_ENVELOPE& extent);
   Turns turns_to(const GX_ENVELOPE& extent) const;

@@ -158,9 +158,11 @@ class Move {
     if (!fits_) return TQ_NOT_PROJECTED;
     CornersAndEdges corners(*points, from_);
     std::vector<Place>& places = corners.places;
-    if (way == Way::kOfCorners) {
+    if (way != Way::kOfEdges)
       if (int32_t code = project_corners(from_, to_, geogtran_, &places)) return code;
-    } else {
+    // Far from what a map is made for an edge may need thousands of points, and all in vain.
+    if (way == Way::kWhole && !are_in_chart(places)) return TQ_NOT_PROJECTED;
+    if (way != Way::kOfCorners) {
       if (int32_t code =
               project_edges(from_, to_, geogtran_, std::move(corners.begins_edge), &places))
         return code;
@@ -176,18 +178,20 @@ class Move {
     return take_places(plane, points);
   }
 
-  // Do all places lie where the plane shows each place once, and does the way back lead from there?
-  // Then the plane has all that lies between them, too. But a shape around the whole earth has two
-  // edges in one place.
-  bool is_whole(const std::vector<Place>& places) const {
+  // Do all places lie where the plane shows each place once?
+  bool are_in_chart(const std::vector<Place>& places) const {
     GX_ENVELOPE chart;
     if (!ku_coordsys_chart(to_.coordsys, &chart)) return false;
     const double hair = 1e-9 * (chart.maxx - chart.minx + chart.maxy - chart.miny);
-    const auto is_inside = [&](const Place& place) {
+    return std::ranges::all_of(places, [&](const Place& place) {
       return place.there.x >= chart.minx - hair && place.there.x <= chart.maxx + hair &&
              place.there.y >= chart.miny - hair && place.there.y <= chart.maxy + hair;
-    };
-    return std::ranges::all_of(places, is_inside) && leads_back(places) &&
+    });
+  }
+  // ... and does the way back lead from there? Then the plane has all that lies between them, too.
+  // But a shape around the whole earth has two edges in one place.
+  bool is_whole(const std::vector<Place>& places) const {
+    return are_in_chart(places) && leads_back(places) &&
            !closes_around(from_, to_, width_of(places, [](const Place& p) { return p.here.x; }));
   }
 
