@@ -229,6 +229,52 @@ TEST_F(PostgresqlOwners, KeepNobodyFromTidyingByWhatTheyDemand) {
   }
 }
 
+// Who gives a table to a colleague forgets what lies beside it. The error has what cures it.
+TEST_F(PostgresqlOwners, TellWhatATableHasLeftBehind) {
+  const auto edit_by = [&](GX_CONNECTION* heir, Kind kind) {
+    if (kind == kBranches) {
+      int32_t branch = 0;
+      const std::u16string name = u"branch" + std::u16string(1, u'a' + num_branches_++);
+      EXPECT_EQ(kob::test::make_branch(heir, name.c_str(), &branch), 0);
+      EXPECT_EQ(kob::test::work_in(heir, branch), 0);
+      return kob::test::rename_in_branch(heir, "a.roads", u"name = 'x'") ? why(heir) : "";
+    }
+    GX_STREAM* stream = nullptr;
+    GX_stream_create(heir, &stream);
+    if (kind == kVersions) {
+      GX_STATEINFO* state = nullptr;
+      GX_stateinfo_create(&state);
+      int64_t id = 0;
+      EXPECT_EQ(kob::test::state_of(heir, "DEFAULT", &id), 0);
+      EXPECT_EQ(GX_state_new_edit64(heir, state, id, state), 0);
+      EXPECT_EQ(GX_stateinfo_get_id64(state, &id), 0);
+      EXPECT_EQ(GX_stream_set_state64(stream, id, -1, 0), 0);
+      GX_stateinfo_free(state);
+    }
+    const char* columns[] = {"name"};
+    int32_t status = GX_stream_insert_table(stream, "a.roads", 1, columns);
+    if (!status) status = GX_stream_set_string(stream, 1, "x");
+    if (!status) status = GX_stream_execute(stream);
+    GX_ERROR_A error{};
+    GX_stream_get_ext_error(stream, &error);
+    GX_stream_free(stream);
+    return std::string(status ? error.err_msg1 : "");
+  };
+  store_.psql("GRANT CREATE ON SCHEMA a TO " + reader_);
+  for (const Kind kind : {kVersions, kBranches, kArchive}) {
+    SCOPED_TRACE(make_table(kind));
+    store_.psql("INSERT INTO a.roads (name) VALUES ('Bern'); ALTER TABLE a.roads OWNER TO " +
+                reader_);
+    GX_CONNECTION* const heir = new_connection(reader_);
+    const std::string told = edit_by(heir, kind);
+    EXPECT_NE(told.find("what lies beside a.roads still belongs to " + owner_), told.npos) << told;
+    store_.psql(told.substr(told.find(", or ") + 5));
+    EXPECT_EQ(edit_by(heir, kind), "");
+    GX_connection_free(heir);
+    store_.psql("DROP TABLE a.roads; DROP TABLE IF EXISTS a.past");
+  }
+}
+
 // Whoever followed such a line would never come to its end.
 TEST_F(PostgresqlOwners, LeadNobodyAroundInTheTreeOfStates) {
   make_table(kVersions);

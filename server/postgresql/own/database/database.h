@@ -136,6 +136,7 @@ class Database {
   }
 
   std::map<std::string, Failure>& unfit_edits() { return around_.unfit; }
+  std::map<std::string, std::u16string>& left_behind() { return around_.left_behind; }
 
   // Does the table give ids in this column?
   struct KeyColumn {

@@ -19,6 +19,9 @@ void Surroundings::hear(const Effects& effects) {
 }
 
 Failure Surroundings::explained(const Failure& failure, std::string_view sql) const {
+  if (failure.is("42501"))
+    for (const auto& [table, why] : left_behind)
+      if (sql.find(table) != sql.npos) return {failure.number, why, failure.is_refusal};
   if (!is_mistake(failure.number)) return failure;
   for (const auto& [table, why] : unfit)
     if (sql.find(table) != sql.npos) return why;

@@ -36,6 +36,8 @@ struct Surroundings {
   // Where edits lie that don't fit the columns of their table any more (versioned_tables.cpp), as
   // SQL calls it, and why. What is wrong with a statement on them is only that.
   std::map<std::string, Failure> unfit;
+  // Tables beside one that has got another owner, and what he is told who has no right there.
+  std::map<std::string, std::u16string> left_behind;
   Failure explained(const Failure& failure, std::string_view sql) const;
 
  private:

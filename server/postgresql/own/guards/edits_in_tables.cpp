@@ -126,8 +126,8 @@ BEGIN
     RAISE SQLSTATE 'KB008' USING MESSAGE = format('columns of %s were changed by SQL, and its versions or '
       'branches still have the former ones: its owner must connect once', users);
   ELSIF NOT may_change THEN
-    RAISE insufficient_privilege USING MESSAGE =
-      format('there are edits of %s, which this user may not change', users);
+    RAISE insufficient_privilege USING MESSAGE = concat(format('there are edits of %s, which this user may '
+      'not change', users), ', since ' || kob_store.kob_left_behind(registration));
   ELSIF NOT (kob_store.kob_hold_safe(changes, true)
     AND kob_store.kob_hold_safe(users, NOT has_branches))
   THEN

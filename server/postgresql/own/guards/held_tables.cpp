@@ -31,6 +31,30 @@ BEGIN
     AND has_database_privilege(r.oid, current_database(), 'CREATE') AND NOT kob_store.kob_trusts(r.oid));
 END $$;
 
+-- What lies beside a table that has got another owner, and is still the former one's: who it is, and what
+-- an administrator can do. NULL when there is nothing.
+CREATE OR REPLACE FUNCTION kob_store.kob_left_behind(registration bigint) RETURNS text
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (
+    WITH known AS (SELECT t.oid, t.relowner, c.oid AS beside, c.relowner AS former, c.relnamespace AS schema
+        FROM kob_store.kob_registry LEFT JOIN kob_store.kob_archives USING (reg_id)
+        JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.oid IN (changes_id, notes_id, history_id)
+        WHERE reg_id = registration AND c.relowner <> t.relowner),
+    things AS (
+      SELECT format('TABLE %s', beside::regclass) AS thing, former FROM known
+      UNION SELECT format('TABLE %s', c.oid::regclass), c.relowner FROM known JOIN pg_class c
+        ON relnamespace = schema AND c.relowner = former AND relname = 'kob_unsettled_' || registration
+      UNION SELECT format('FUNCTION %s', p.oid::regprocedure), proowner FROM known JOIN pg_proc p
+        ON pronamespace = schema AND proowner = former AND pronargs = 0
+          AND proname ~ ('^kob_(branch|archive|write)_' || registration || '$'))
+    SELECT format('what lies beside %s still belongs to %s: REASSIGN OWNED BY %2$s TO %3$s, or %4$s',
+        known.oid::regclass, quote_ident(pg_get_userbyid(known.former)),
+        quote_ident(pg_get_userbyid(known.relowner)), (SELECT string_agg(format('ALTER %s OWNER TO %I', thing,
+          pg_get_userbyid(known.relowner)), '; ' ORDER BY thing DESC) FROM things))
+      FROM known ORDER BY beside LIMIT 1);
+END $$;
+
 -- A table that has got another owner leaves behind, with the former one, what lies beside it. Its
 -- triggers run with his rights, for what the new one has made of the table and of its entries. So
 -- they write only what is still the former one's.
@@ -43,7 +67,9 @@ BEGIN
     JOIN pg_class c ON c.oid IN (table_id, changes_id, notes_id, history_id)
     WHERE reg_id = registration AND NOT kob_store.kob_trusts(relowner)
       AND NOT (c.oid = table_id AND kob_store.kob_is_bare(c.oid, false)) LIMIT 1;
-  IF FOUND THEN
+  IF FOUND AND kob_store.kob_left_behind(registration) <> '' THEN
+    RAISE insufficient_privilege USING MESSAGE = kob_store.kob_left_behind(registration);
+  ELSIF FOUND THEN
     RAISE insufficient_privilege USING MESSAGE = format('triggers of its table would use %s with the '
       'rights of %s, to whom it doesn''t belong', strange, current_user);
   END IF;

@@ -436,7 +436,12 @@ BEGIN
     JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration
       AND (changes_id IS NULL OR NOT EXISTS (SELECT 1 FROM kob_store.kob_states));
   IF NOT FOUND THEN RETURN 'SELECT'; END IF;
-  IF is_given THEN PERFORM kob_store.kob_check_former_owner(registration); END IF;
+  IF is_given THEN
+    PERFORM kob_store.kob_check_former_owner(registration);
+    IF NOT has_table_privilege(shared, 'SELECT') THEN  -- the commit will read the changed rows
+      RAISE insufficient_privilege USING MESSAGE = kob_store.kob_left_behind(registration);
+    END IF;
+  END IF;
   IF is_guest THEN PERFORM kob_store.kob_hold_beside(registration); END IF;
   IF has_new AND operation <> 'INSERT' THEN
     entries := kob_store.kob_former_values_sql(registration, operation);

@@ -188,17 +188,28 @@ ArchivedPtr with_past_columns(Session& s, const ArchivedTable& known) {
 
 }  // namespace
 
+// The table has got another owner, and its history is the former one's still.
+static void tell_former_owner(Session& s, const ArchivedTable& table) {
+  Statement row = s.database.prepare("SELECT kob_store.kob_left_behind(?)");
+  if (row.bind(1, int64_t{table.registration}).step() && !row.is_null(0))
+    s.database.left_behind()[quoted_table(table.history)] = row.text(0);
+}
+
 ArchivedPtr let_read_history(Session& s, const ArchivedPtr& known) {
   const ArchivedPtr read = is_behind(s, *known) ? with_past_columns(s, *known) : known;
   const ArchivedTable& table = *read;
   Statement row = s.database.prepare(
       "SELECT has_table_privilege(to_regclass(?1), 'SELECT') > "
       "has_table_privilege(to_regclass(?2), "
-      "'SELECT'), row_security_active(to_regclass(?1)::oid)");
+      "'SELECT'), row_security_active(to_regclass(?1)::oid), (SELECT relowner FROM "
+      "pg_catalog.pg_class WHERE oid = to_regclass(?1)) <> (SELECT relowner FROM "
+      "pg_catalog.pg_class WHERE oid = to_regclass(?2))");
   const bool is_known =
       row.bind(1, quoted_table(table.name)).bind(2, quoted_table(table.history)).step();
-  const bool lacks_right = is_known && row.number(0), hides_rows = is_known && row.number(1);
+  const bool lacks_right = is_known && row.number(0), hides_rows = is_known && row.number(1),
+             is_given = is_known && row.number(2);
   row.reset();
+  if (lacks_right && is_given) tell_former_owner(s, table);
   if (hides_rows) note_hidden_rows(s, table.name);
   if (lacks_right && !s.database.is_read_only()) let_rights_follow(s, table.name);
   return read;

@@ -463,6 +463,22 @@ static bool leave_strange_schemas(Session& s) {
   return true;
 }
 
+// Who has got a table from somebody else may have no right to its edits, which are the former
+// owner's still. False when the session has an error.
+static bool find_former_owners(Session& s) {
+  s.database.left_behind().clear();
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id, kob_store.kob_left_behind(reg_id) FROM kob_registry JOIN pg_catalog.pg_class "
+      "c ON c.oid = changes_id JOIN pg_catalog.pg_class t ON t.oid = table_id WHERE c.relowner <> "
+      "t.relowner");
+  while (row.ok() && row.step())
+    for (const VersionedPtr& table : s.versioned.tables)
+      if (table->registration == row.number(0))
+        s.database.left_behind()[table->changes()] = row.text(1);
+  return row.is_done();
+}
+
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   auto& known = s.versioned;
   const int64_t look = s.database.present_look();
@@ -491,7 +507,8 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
     leave_former_ids(s);
   }
   if (is_known && are_behind && !known.tables.empty()) is_known = leave_former_columns(s);
-  if (is_known && !known.tables.empty()) is_known = leave_strange_schemas(s);
+  if (is_known && !known.tables.empty())
+    is_known = leave_strange_schemas(s) && find_former_owners(s);
   if (is_known && !s.has_failed) {
     known.moment = s.database.moment();
     known.look = look;
