@@ -40,16 +40,24 @@ class PostgresqlDump : public kob::test::RasterTable {
         << error.err_msg1 << error.err_msg2;
     ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
   }
-
- private:
+  static int32_t give_branches(GX_CONNECTION* handle, const char* table) {
+    GX_REGINFO* registration = nullptr;
+    EXPECT_EQ(GX_reginfo_create(&registration), 0);
+    int32_t status = GX_registration_get_info(handle, table, registration);
+    if (!status) status = GX_reginfo_set_multibranch(registration, 1);
+    if (!status) status = GX_registration_alter(handle, registration);
+    GX_reginfo_free(registration);
+    return status;
+  }
   void shell(const std::string& command) const {
-    EXPECT_EQ(
-        std::system(
-            ("PATH=/usr/lib/postgresql/15/bin:$PATH PGHOST='" + host_ + "' " + command).c_str()),
-        0)
+    EXPECT_EQ(std::system(("export PATH=/usr/lib/postgresql/15/bin:$PATH PGHOST='" + host_ + "'; " +
+                           command)
+                              .c_str()),
+              0)
         << command;
   }
 
+ private:
   const std::string host_ = store_.instance().substr(15, store_.instance().rfind(':') - 15);
   std::string restored_;
 };
@@ -214,6 +222,75 @@ TEST_F(PostgresqlDump, HasBranches) {
   EXPECT_EQ(number("SELECT sum(n * id) FROM parcels"), 111 + 2 * 112);
   GX_branchsession_free(session);
   GX_branchinfo_free(branch);
+}
+
+// The tables are there, and nothing is registered. What lies beside them has numbers that others
+// get now.
+TEST_F(PostgresqlDump, IsANewStoreWithoutRows) {
+  const char* tables[] = {"lakes", "roads", "parcels"};
+  for (const char* table : tables)
+    ASSERT_EQ(run((std::string("CREATE TABLE ") + table + " (name varchar(40))").c_str()), 0);
+  const auto set_up = [&](int first) {
+    for (int i = 0; i < 3; ++i) {
+      const int which = (first + i) % 3;
+      SCOPED_TRACE(tables[which]);
+      EXPECT_EQ(register_table(handle_, tables[which], "id", GX_ROWID_ENGINE, which == 0), 0);
+      if (which == 1) EXPECT_EQ(give_branches(handle_, "roads"), 0);
+      if (which == 2)
+        EXPECT_EQ(kob::test::archive_table(handle_, "parcels", "past" + std::to_string(first)), 0);
+    }
+  };
+  const auto edit = [&] {
+    for (const char* table : tables)
+      EXPECT_EQ(run((std::string("INSERT INTO ") + table + " (name) VALUES ('new')").c_str()), 0)
+          << table;
+  };
+  set_up(0);
+  edit();
+  restore(nullptr, {"--schema-only"});
+  edit();
+  set_up(1);
+  edit();
+  EXPECT_EQ(number("SELECT count(*) FROM past1"), 2);
+  EXPECT_EQ(number("SELECT count(*) FROM past0"), 0);
+}
+
+// One schema moves to a store that has tables of its own there, with the same numbers.
+TEST_F(PostgresqlDump, BringsSomeTablesToAnotherStore) {
+  store_.psql(
+      "CREATE SCHEMA city; CREATE TABLE city.roads (name text); CREATE TABLE city.lakes (name "
+      "text)");
+  ASSERT_EQ(register_table(handle_, "city.roads", "id"), 0);
+  ASSERT_EQ(give_branches(handle_, "city.roads"), 0);
+  ASSERT_EQ(register_table(handle_, "city.lakes", "id", GX_ROWID_ENGINE, true), 0);
+  store_.psql(
+      "INSERT INTO city.roads (name) VALUES ('Main Street'); UPDATE city.roads SET name = "
+      "'Broadway'");
+  const kob::test::TestStore town("");
+  GX_CONNECTION* const handle = connect(town.instance(), "");
+  town.psql("CREATE SCHEMA city");
+  for (const char* table : {"city.trees", "city.shrubs", "city.hedges"}) {
+    town.psql(std::string("CREATE TABLE ") + table + " (name text)");
+    ASSERT_EQ(register_table(handle, table, "id"), 0);
+  }
+  shell("pg_dump -n city " + store_.database() +
+        " | sed '/CREATE SCHEMA/d' | psql -Xq -v ON_ERROR_STOP=1 " + town.database() +
+        " >/dev/null");
+  const std::string edit =
+      "INSERT INTO city.roads (name) VALUES ('x'); INSERT INTO city.lakes (name) VALUES ('x')";
+  town.psql(edit);
+  for (const char* table : {"city.trees", "city.shrubs", "city.hedges"})
+    EXPECT_EQ(give_branches(handle, table), 0) << table;
+  town.psql(edit);
+  const std::string entries = town.psql(
+      "SELECT string_agg(format('SELECT 1 FROM %s', changes_id), ' UNION ALL ') FROM "
+      "kob_store.kob_registry WHERE changes_id IS NOT NULL");
+  EXPECT_EQ(town.psql("SELECT count(*) FROM (" + entries + ") entries"), "0");
+  EXPECT_EQ(register_table(handle, "city.roads", "id"), 0);
+  EXPECT_EQ(give_branches(handle, "city.roads"), 0);
+  EXPECT_EQ(register_table(handle, "city.lakes", "id", GX_ROWID_ENGINE, true), 0);
+  town.psql("UPDATE city.roads SET name = 'y' WHERE name = 'x'");
+  GX_connection_free(handle);
 }
 
 }  // namespace

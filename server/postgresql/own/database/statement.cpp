@@ -346,6 +346,8 @@ int Prepared::take(Answer row) {
   if (!bytes_.answer) {
     forget_row();
     failure_ = around_.backend.failure();
+    // Rights are asked for only now.
+    if (failure_.is("42501")) failure_ = around_.explained(failure_, sql_);
     return failure_.number;
   }
   if (fill_row(bytes_.answer.get())) return kHasRow;

@@ -189,14 +189,19 @@ END $$;
 
 -- Whoever has a right to a function that writes a table's edits could make it a trigger of his own
 -- table, whose types have casts of his: these would run with the rights of the function's owner.
-CREATE OR REPLACE FUNCTION kob_store.kob_check_own_trigger(registration bigint, relation oid) RETURNS void
+--
+-- False for a table that has come here from another store, without its entries: its triggers have nothing to
+-- do, and its number is that of another table, or will be.
+CREATE OR REPLACE FUNCTION kob_store.kob_check_own_trigger(registration bigint, relation oid) RETURNS boolean
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  IF NOT kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation))
-    AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration AND table_id = relation)
-  THEN
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration AND table_id = relation) THEN
+    RETURN true;
+  ELSIF NOT kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = relation)) THEN
     RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of another table';
   END IF;
+  RETURN (SELECT relname IN ('kob_unsettled_' || registration, 'kob_changed_' || registration)
+    FROM pg_class WHERE oid = relation);
 END $$;
 
 -- What is written beside a table is written with the rights of its owner, whoever changes a row. A function

@@ -91,6 +91,14 @@ int32_t open_catalogue(Session& s) {
   const auto value = [&](int column) -> std::string { return PQgetvalue(answer.get(), 0, column); };
   const bool needs_rights = value(1) == "t",  // its owner, for what belongs to others
       may_change = value(2) == "t" && !s.database.is_read_only();
+  if (value(0).empty()) {
+    if (!may_change)
+      return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,
+                     u"the store has come without its rows, as by pg_dump -s: its owner must "
+                     u"connect once");
+    const int32_t failed = write_first_rows(s);
+    return failed ? failed : open_catalogue(s);
+  }
   const int32_t status = check_format(s, std::atoi(value(0).c_str()), may_change);
   if (!status && !s.database.is_read_only()) catch_up_with_others(s, needs_rights);
   return status;

@@ -60,6 +60,45 @@ END $$;
 
 std::string leftovers_sql() {
   return R"(
+-- Before a table gets versions or branches: what lies under the names of its number has come from another store, by a
+-- dump of some tables. Somebody's edits may be in it, so it gets other names. Triggers of the table itself go.
+CREATE OR REPLACE FUNCTION kob_store.kob_make_room(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp SET client_min_messages = warning AS $$
+DECLARE
+  shared CONSTANT regclass := (SELECT table_id FROM kob_store.kob_registry WHERE reg_id = registration);
+  former name;
+  beside regclass;
+  has_rows boolean;
+  renaming text;
+BEGIN
+  PERFORM kob_store.kob_keep_name(shared);
+  FOR former IN SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
+    WHERE tgrelid = shared AND NOT tgisinternal AND (tgname = 'kob_vbase' OR proname ~ '^kob_branch_[0-9]+$'
+      OR proname ~ '^kob_archive_[0-9]+$' AND proname <> 'kob_archive_' || registration)
+  LOOP
+    EXECUTE format('DROP TRIGGER %I ON %s', former, shared);
+  END LOOP;
+  FOR beside, has_rows IN SELECT c.oid, NOT kob_store.kob_trusts(c.relowner) FROM kob_store.kob_registry
+      JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.relnamespace = t.relnamespace
+    WHERE reg_id = registration AND c.relkind = 'r' AND pg_has_role(c.relowner, 'USAGE')
+      AND c.relname IN ('kob_v' || registration, 'kob_b' || registration, 'kob_unsettled_' || registration)
+      AND c.oid NOT IN (SELECT changes_id FROM kob_store.kob_registry WHERE changes_id IS NOT NULL)
+  LOOP
+    PERFORM kob_store.kob_keep_name(beside);
+    IF NOT has_rows THEN EXECUTE format('SELECT EXISTS (SELECT 1 FROM %s)', beside) INTO has_rows; END IF;
+    IF NOT has_rows THEN
+      EXECUTE format('DROP TABLE %s CASCADE', beside);
+      CONTINUE;
+    END IF;
+    FOR renaming IN SELECT format('ALTER %s %s RENAME TO %I', CASE relkind WHEN 'r' THEN 'TABLE' ELSE 'INDEX' END,
+        oid::regclass, format('%s_%s', left(relname, 10), oid)) FROM pg_class  -- a name has room for that
+      WHERE oid = beside OR oid IN (SELECT indexrelid FROM pg_index WHERE indrelid = beside)
+    LOOP
+      EXECUTE renaming;
+    END LOOP;
+  END LOOP;
+END $$;
+
 -- What lay beside a table that was dropped by SQL. That its triggers have gone tells that it has: the
 -- store may know nothing of one that is there, when a dump was restored in part.
 CREATE OR REPLACE FUNCTION kob_store.kob_clear_leftovers() RETURNS void LANGUAGE plpgsql

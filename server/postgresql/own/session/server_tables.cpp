@@ -239,6 +239,14 @@ constexpr char kLateChanges[] =
     "ALTER TABLE kob_store.kob_raster_columns ALTER table_name TYPE text COLLATE \"default\", "
     "ALTER column_name TYPE text COLLATE \"default\";";
 
+// What is there when nothing is registered.
+constexpr char kFirstRows[] =
+    "INSERT INTO kob_versions (name, owner, flags, state_id, description, parent_version_id, "
+    "creation_time) VALUES ('DEFAULT', 'kob', 1, 0, '', 0, extract(epoch FROM now()));"
+    "INSERT INTO kob_branches (branch_id, name, owner, flags, description, service_name, "
+    "branch_guid, creation_time) VALUES (0, 'DEFAULT', 'kob', 1, '', '', '', kob_now());"
+    "INSERT INTO kob_clock VALUES (0);";
+
 // All that a store has, each part once: tables first, then who may change what in them. A part
 // needs the tables and the triggers' functions of those before it.
 std::string first_format_sql() {
@@ -253,7 +261,8 @@ std::string first_format_sql() {
         raster_tables_sql() + kPlaces, fulltext_functions_sql(), shape_data_sql(),
         entry_rights_sql(), branches_sql(), retyped_columns_sql(), access_sql(), store_guards_sql(),
         given_rights_sql(), leftovers_sql(), std::string(kFoundAtLogin) + kLateChanges,
-        shown_values_sql(), edited_columns_sql(), errands_sql(), kept_cells_sql()})
+        shown_values_sql(), edited_columns_sql(), errands_sql(), kept_cells_sql(),
+        std::string(kFirstRows)})
     sql += ";" + part;
   return sql;
 }
@@ -283,13 +292,18 @@ std::string finish_sql() {
          "kob_store.kob_storage, kob_store.kob_known_tables FROM PUBLIC; NOTIFY kob_store";
 }
 
+// The comment is there in a copy without rows, too (write_first_rows).
+std::string format_sql(const Addition& addition) {
+  const std::string description = std::string("'") + addition.description + "'";
+  return "INSERT INTO kob_formats VALUES (" + std::to_string(addition.format) + ", " + description +
+         ", now()); COMMENT ON TABLE kob_store.kob_formats IS " + description + ";";
+}
+
 // What comes behind a format, 0 for a new store.
 std::string additions_sql(int32_t format) {
   std::string sql;
   for (const Addition& addition : kAdditions)
-    if (addition.format > format)
-      sql += addition.sql() + ";INSERT INTO kob_formats VALUES (" +
-             std::to_string(addition.format) + ", '" + addition.description + "', now());";
+    if (addition.format > format) sql += addition.sql() + ";" + format_sql(addition);
   sql += finish_sql();
   // One that somebody has locked can wait for its owner.
   if (format)
@@ -329,6 +343,34 @@ constexpr char kTakeTables[] =
 
 int32_t newest_format() {
   return std::end(kAdditions)[-1].format;
+}
+
+int32_t write_first_rows(Session& s) {
+  return s.whole(
+      [&]() -> int32_t {
+        if (!s.database.keep_others_off()) return s.dbms_error();
+        Statement row = s.database.prepare(
+            "SELECT EXISTS (SELECT 1 FROM kob_formats), EXISTS (SELECT 1 FROM kob_registry) OR "
+            "EXISTS (SELECT 1 FROM kob_versions) OR EXISTS (SELECT 1 FROM kob_branches) OR EXISTS "
+            "(SELECT 1 FROM kob_layers), obj_description('kob_store.kob_formats'::regclass, "
+            "'pg_class')");
+        if (!row.step()) return s.dbms_error();
+        const bool is_done = row.number(0) != 0, has_others = row.number(1) != 0;
+        const std::string newest = to_utf8(row.text(2));
+        row.reset();
+        if (is_done) return GXE_SUCCESS;  // by somebody else, meanwhile
+        if (has_others)
+          return s.error(GXE_DBMS_ERROR, kIsDamaged,
+                         u"a part of the store's own rows is missing, as while it is restored or "
+                         u"when that broke off: restore it in one transaction");
+        std::string sql = kFirstRows;
+        for (const Addition& addition : kAdditions) {
+          sql += format_sql(addition);
+          if (newest == addition.description) break;
+        }
+        return s.database.define(in_own_path(sql)) ? GXE_SUCCESS : s.dbms_error();
+      },
+      Database::kBeginAlone);
 }
 
 int32_t complete_store(Session& s) {

@@ -19,6 +19,8 @@ bool make_server_tables(Database& database);
 // had this one: stores with a smaller number were made by builds before it.
 inline constexpr int32_t kFirstFormat = 21;
 int32_t newest_format();
+// A copy without rows, as pg_dump -s makes it, becomes a store in which nothing is registered.
+int32_t write_first_rows(Session& s);
 // Adds what the store lacks, for its owner. Fails while others work with it.
 int32_t complete_store(Session& s);
 

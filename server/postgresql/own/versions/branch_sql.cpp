@@ -15,8 +15,6 @@ constexpr char kTables[] =
     "kept_by xid8);"
     "CREATE UNIQUE INDEX kob_branches_name ON kob_branches (owner COLLATE NOCASE, name COLLATE "
     "NOCASE);"
-    "INSERT INTO kob_branches (branch_id, name, owner, flags, description, service_name, "
-    "branch_guid, creation_time) VALUES (0, 'DEFAULT', 'kob', 1, '', '', '', kob_now());"
     "CREATE TABLE kob_branch_edits (edit_id INTEGER PRIMARY KEY AUTOINCREMENT, "
     "branch_id INTEGER NOT NULL, moment REAL NOT NULL, user_name TEXT NOT NULL);"
     "CREATE INDEX kob_edits_of_branch ON kob_branch_edits (branch_id, edit_id);"
@@ -275,7 +273,7 @@ BEGIN
       kob_settled bigint;
       kob_unsettled bigint;
     BEGIN
-      PERFORM kob_store.kob_check_own_trigger(%1$s, TG_RELID);
+      IF NOT kob_store.kob_check_own_trigger(%1$s, TG_RELID) THEN RETURN NULL; END IF;
       IF TG_LEVEL = ''STATEMENT'' THEN
         PERFORM kob_store.kob_check_default_branch();
         %6$s %8$s

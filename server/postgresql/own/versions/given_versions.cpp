@@ -117,15 +117,16 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
       {},
       has_branches,
       TablePath{path_of(name).schema, (has_branches ? u"kob_b" : u"kob_v") + from_utf8(id)}.sql()};
-  int32_t status =
-      s.run(("CREATE TABLE " + table.changes() +
-             " (kob_state bigint NOT NULL, kob_gone integer NOT NULL" +
-             (has_branches ? ", kob_post bigint);" : ");") +
-             "UPDATE kob_registry SET changes_id = " + as_value(from_utf8(table.changes())) +
-             "::regclass, changes_places = ARRAY[table_id::oid::bigint] WHERE reg_id "
-             "= " +
-             id)
-                .c_str());
+  int32_t status = s.run(("SELECT kob_store.kob_make_room(" + id + ")").c_str());
+  if (!status)
+    status = s.run(("CREATE TABLE " + table.changes() +
+                    " (kob_state bigint NOT NULL, kob_gone integer NOT NULL" +
+                    (has_branches ? ", kob_post bigint);" : ");") +
+                    "UPDATE kob_registry SET changes_id = " + as_value(from_utf8(table.changes())) +
+                    "::regclass, changes_places = ARRAY[table_id::oid::bigint] WHERE reg_id "
+                    "= " +
+                    id)
+                       .c_str());
   if (!status) status = follow_columns(s);
   if (!status)
     status = s.run(("ALTER TABLE " + table.changes() + " ADD PRIMARY KEY (" + quoted(table.row_id) +

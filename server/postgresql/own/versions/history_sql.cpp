@@ -13,8 +13,7 @@ constexpr char kTables[] =
     "flags INTEGER NOT NULL, start_time INTEGER NOT NULL, "
     "history_id regclass, notes_id regclass, copies smallint[], copied_from oid);"
     "CREATE TABLE kob_archived_states (reg_id INTEGER PRIMARY KEY, state_id INTEGER NOT NULL);"
-    "CREATE TABLE kob_clock (last REAL NOT NULL, taken_by xid8);"
-    "INSERT INTO kob_clock VALUES (0);";
+    "CREATE TABLE kob_clock (last REAL NOT NULL, taken_by xid8);";
 
 // Moments are Julian day numbers for the server, in steps of 1 / 2^31, which is some 40
 // microseconds, and dates in tables.
@@ -609,7 +608,7 @@ BEGIN
     format('#variable_conflict use_column
     DECLARE kob_noting text;
     BEGIN
-      PERFORM kob_store.kob_check_own_trigger(%1$s, TG_RELID);
+      IF NOT kob_store.kob_check_own_trigger(%1$s, TG_RELID) THEN RETURN NULL; END IF;
       IF TG_LEVEL = ''STATEMENT'' THEN
         kob_noting := kob_store.kob_note_sql(%1$s, TG_OP);
         CASE kob_noting %2$s ELSE
@@ -700,7 +699,8 @@ BEGIN
   EXECUTE format('ALTER TABLE %s OWNER TO %I', notes, owner);
   EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER '
     'SET search_path = pg_catalog, pg_temp AS $archive$ BEGIN '
-    'PERFORM kob_store.kob_check_own_trigger(%s, TG_RELID), kob_store.kob_keep_beside(%2$s); '
+    'IF NOT kob_store.kob_check_own_trigger(%s, TG_RELID) THEN RETURN NULL; END IF; '
+    'PERFORM kob_store.kob_keep_beside(%2$s); '
     'IF TG_LEVEL = ''ROW'' THEN PERFORM kob_store.kob_write_history(%2$s); '
     'ELSE EXECUTE kob_store.kob_note_sql(%2$s, TG_OP); END IF; RETURN NULL; END $archive$',
     noting, registration);

@@ -178,6 +178,15 @@ ArchivedPtr with_past_columns(Session& s, const ArchivedTable& known) {
       table->new_values.emplace(name, "(NULL::" + stored + ")." + quoted(name));
     }
   }
+  row.reset();
+  table->layers.clear();
+  for (const LayerPtr& layer : layers_of(s, known.name)) {
+    const std::u16string column(view(layer->info.spatial_column));
+    const auto former = table->former_names.find(column);
+    const LayerPtr past =
+        find_layer(s, known.history, former == table->former_names.end() ? column : former->second);
+    if (past) table->layers.push_back({layer->id(), past->id()});
+  }
   const std::string id = quoted(known.row_id);
   for (const std::u16string& name : of_rows)
     table->new_values.emplace(name, "(SELECT b." + quoted(name) + " FROM " + stored +

@@ -20,8 +20,6 @@ constexpr char kTables[] =
     "NULL);"
     "CREATE UNIQUE INDEX kob_versions_name ON kob_versions (owner COLLATE NOCASE, name COLLATE "
     "NOCASE);"
-    "INSERT INTO kob_versions (name, owner, flags, state_id, description, parent_version_id, "
-    "creation_time) VALUES ('DEFAULT', 'kob', 1, 0, '', 0, extract(epoch FROM now()));"
 
     // The table with the changes; and that of the registration when its columns were compared last,
     // with the places there of the columns of the changes, behind their own two.
@@ -90,6 +88,8 @@ SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF EXISTS (SELECT 1 FROM kob_store.kob_states)
     AND NOT EXISTS (SELECT 1 FROM kob_store.kob_states WHERE state_id = -1)
+    -- One that has come from another store, without its entries, has no versions here.
+    AND EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE table_id = TG_RELID AND changes_id IS NOT NULL)
   THEN
     RAISE SQLSTATE 'KB003' USING MESSAGE = format(
       'kob: a state must be set: %I.%I has versions, so its rows are changed by GX_stream_set_state64, '
