@@ -123,19 +123,21 @@ TEST_F(RasterCopies, NeedTheirImage) {
   EXPECT_TRUE(has("photos", 1, picture(1)));
 }
 
-// The triggers do it, without the library. Who makes a table anew does so without them.
+// The triggers do it, without the library, whatever key a table has. Who makes a table anew does so
+// without them.
 TEST_F(RasterCopies, AreMadeForAllPrograms) {
   if (!kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "its triggers run in the server";
+  ASSERT_EQ(run("CREATE TABLE codes (code varchar(9) PRIMARY KEY) WITHOUT ROWID"), 0);
+  ASSERT_EQ(make_images("codes"), 0);
   sqlite3* file = nullptr;
   ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
-  for (const char* sql :
-       {"INSERT INTO archive SELECT id, 'old', image FROM photos",
-        "DROP TABLE photos; CREATE TABLE photos (id INTEGER PRIMARY KEY, name, image "
-        "raster); INSERT INTO photos SELECT 4 - id, name, image FROM archive"})
+  for (const char* sql : {"INSERT INTO codes SELECT id, image FROM photos",
+                          "DROP TABLE photos; CREATE TABLE photos (id INTEGER PRIMARY KEY, image "
+                          "raster); INSERT INTO photos SELECT 4 - code, image FROM codes"})
     EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK)
         << sqlite3_errmsg(file);
   sqlite3_close(file);
-  ASSERT_EQ(run("DELETE FROM archive"), 0);
+  ASSERT_EQ(run("DELETE FROM codes"), 0);
   for (int i = 1; i <= 3; ++i) EXPECT_TRUE(has("photos", 4 - i, picture(i))) << i;
 }
 

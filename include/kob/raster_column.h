@@ -40,7 +40,8 @@ GX_API int32_t GX_rascolinfo_set_raster_columnW(GX_RASCOLINFO* rastercolumn, con
 GX_API int32_t GX_rascolinfo_set_raster_column(GX_RASCOLINFO* rastercolumn, const char* table,
                                                const char* raster_column);
 
-/* The lowest id that a raster of the column gets: below 2^31 for one that is stored. */
+/* The lowest id that a raster of the column gets, as long as there are such: below 2^31 for one
+ * that is stored. No two rasters of a store have the same id. */
 GX_API int32_t GX_rascolinfo_get_minimum_id(const GX_RASCOLINFO* rastercolumn,
                                             uint32_t* minimum_id);
 GX_API int32_t GX_rascolinfo_set_minimum_id(GX_RASCOLINFO* rastercolumn, uint32_t minimum_id);

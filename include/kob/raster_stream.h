@@ -45,6 +45,16 @@
  *   }                                                              // then GXE_STREAM_FINISHED
  *
  * Rows that SQL or GX_stream_fetch_row64 has found tell of their images, but have no tiles.
+ *
+ * To SQL the value of such a column is a number, which no other image of the store has or gets.
+ * An image lives as long as a row of its column has its number. In other rows of the same table it
+ * is the same image. A row of another table with images gets a copy, whatever program writes it:
+ *
+ *   INSERT INTO archive (name, image) SELECT name, image FROM photos
+ *
+ * A column of plain numbers keeps no image alive, as in a table that CREATE TABLE ... AS has made.
+ * The number of an image that is gone is GXE_RASTER_NOT_FOUND when it comes back, and the statement
+ * does nothing.
  */
 #ifndef KOB_RASTER_STREAM_H
 #define KOB_RASTER_STREAM_H

@@ -316,22 +316,26 @@ int32_t delete_raster(Session& s, int32_t id) {
 
 // The bands of the copy have other numbers, in the same order.
 std::string copy_sql(const std::string& from, const std::string& to, const std::string& schema) {
-  const std::string rasters = schema + "kob_rasters", bands = schema + "kob_raster_bands",
-                    values = "description, \"blob\", function_raster, pixel_block";
+  const std::string
+      rasters = schema + "kob_rasters",
+      bands = schema + "kob_raster_bands",
+      objects =
+          "(description, \"blob\", function_raster, pixel_block) = (original.description, "
+          "original.\"blob\", original.function_raster, original.pixel_block)";
   const auto numbered_bands = [&](const std::string& raster) {
     return "(SELECT band_id, row_number() OVER (ORDER BY band_number, band_id) AS place FROM " +
            rasters + " JOIN " + bands +
            " USING (column_id, raster_id) WHERE raster_id = " + raster + ")";
   };
-  return "UPDATE " + rasters + " SET (" + values + ") = (SELECT " + values + " FROM " + rasters +
-         " WHERE raster_id = " + from + ") WHERE raster_id = " + to + ";" +
+  return "UPDATE " + rasters + " SET " + objects + " FROM " + rasters +
+         " original WHERE original.raster_id = " + from + " AND kob_rasters.raster_id = " + to +
+         ";" +
 
          "INSERT INTO " + bands + " (column_id, raster_id, " + kBandValues +
          ") SELECT copy.column_id, copy.raster_id, " + kBandValues + " FROM " + rasters +
          " copy, " + rasters + " original JOIN " + bands +
          " band ON band.column_id = original.column_id AND band.raster_id = original.raster_id "
-         "WHERE "
-         "copy.raster_id = " +
+         "WHERE copy.raster_id = " +
          to + " AND original.raster_id = " + from + " ORDER BY band_number, band_id;" +
 
          "INSERT INTO " + schema +

@@ -17,16 +17,17 @@ constexpr char kIds[] = R"(
 CREATE FUNCTION kob_store.kob_number_raster() RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
-  least CONSTANT bigint := (SELECT minimum_id FROM kob_store.kob_raster_columns
+  lowest CONSTANT bigint := (SELECT minimum_id FROM kob_store.kob_raster_columns
     WHERE column_id = NEW.column_id);
 BEGIN
   IF TG_RELID <> 'kob_store.kob_rasters'::regclass THEN
     RAISE insufficient_privilege USING MESSAGE = 'this is a trigger of the store';
   ELSIF NEW.raster_id >= 1073741824 THEN
-    NEW.raster_id := (SELECT id FROM (SELECT least + floor(random() * (2147483648 - least)::float8)::bigint
+    NEW.raster_id := (SELECT id FROM (
+        SELECT floor(2147483648 - random() * (2147483648 - least(lowest, 1073741824)))::bigint
         FROM generate_series(1, 100)) tried (id)
       WHERE id < 2147483648 AND NOT EXISTS (SELECT 1 FROM kob_store.kob_rasters WHERE raster_id = id) LIMIT 1);
-  ELSIF NEW.raster_id < least THEN
+  ELSIF NEW.raster_id < lowest THEN
     NEW.raster_id := 2147483648 - NEW.raster_id;
   END IF;
   RETURN NEW;
@@ -56,6 +57,7 @@ BEGIN
     RAISE SQLSTATE 'KB009' USING
       MESSAGE = format('the row names image %s, which is gone, or which this user may not read', image);
   END IF;
+  PERFORM set_config('kob.copies', 'on', true);
   INSERT INTO kob_store.kob_rasters (column_id, copy_of) VALUES (id, image) RETURNING raster_id INTO copy;
   RETURN copy;
 END $$;
@@ -72,7 +74,10 @@ BEGIN
     UPDATE kob_store.kob_rasters SET copy_of = NULL WHERE raster_id = image;
     PERFORM kob_store.kob_copy_raster(original, image);
   ELSIF image IS NOT NULL AND NOT kob_store.kob_hold_raster(id, image) THEN
-    PERFORM kob_store.kob_take_image(id, image);  -- somebody has deleted it meanwhile
+    -- Somebody has deleted it meanwhile, or a trigger of the table has come behind that of the store.
+    IF kob_store.kob_take_image(id, image) <> image THEN
+      RAISE SQLSTATE 'KB009' USING MESSAGE = format('a trigger names image %s, which is another table''s', image);
+    END IF;
   END IF;
 END $$;
 
@@ -95,12 +100,13 @@ CREATE FUNCTION kob_store.kob_copy_raster(source bigint, target bigint) RETURNS 
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE stamp CONSTANT text := kob_store.kob_image_stamp(source);
 BEGIN
-  )" + copy_sql("source", "target", "kob_store.") +
+  IF stamp IS NOT NULL THEN
+    )" + copy_sql("source", "target", "kob_store.") +
          R"(
-  IF stamp IS NULL OR stamp IS DISTINCT FROM kob_store.kob_image_stamp(source) THEN
-    RAISE serialization_failure USING
-      MESSAGE = format('somebody has changed or deleted image %s while it was copied', source);
+    IF stamp = kob_store.kob_image_stamp(source) THEN RETURN; END IF;
   END IF;
+  RAISE serialization_failure USING
+    MESSAGE = format('somebody has changed or deleted image %s while it was copied', source);
 END $$;
 )";
 }

@@ -214,6 +214,7 @@ BEGIN
   ELSIF TG_LEVEL = 'STATEMENT' THEN
     PERFORM kob_store.kob_leave_image(id, raster_id) FROM kob_store.kob_rasters
       WHERE column_id = id AND copy_of IS NOT NULL;
+    PERFORM set_config('kob.copies', 'off', true);
     RETURN NULL;
   END IF;
   IF TG_OP <> 'DELETE' THEN
@@ -237,12 +238,15 @@ END $$;
 constexpr const char* kKinds[] = {"given",   "replaced", "named",    "changed",
                                   "deleted", "emptied",  "inserted", "updated"};
 
+// Each statement would ask for copies that nobody needs, where hardly any makes some.
+constexpr char kHasCopies[] = "pg_catalog.current_setting('kob.copies', true) = 'on'";
+
 std::string trigger_sql(const RasterColumn& column, const char* kind, const std::string& event,
-                        const std::string& condition) {
+                        const std::string& condition, const char* each = "ROW") {
   const std::string id = std::to_string(column.id);
   return std::string("CREATE TRIGGER kob_raster_") + kind + "_" + id + " " + event + " ON " +
          quoted_table(column.table) +
-         (condition.empty() ? "" : " FOR EACH ROW WHEN (" + condition + ")") +
+         (condition.empty() ? "" : std::string(" FOR EACH ") + each + " WHEN (" + condition + ")") +
          " EXECUTE FUNCTION kob_store.kob_follow_row(" + id + ");";
 }
 
@@ -309,8 +313,8 @@ int32_t watch_raster_column(Session& s, const RasterColumn& column) {
                 trigger_sql(column, "changed", "AFTER" + update, is_other) +
                 trigger_sql(column, "deleted", "AFTER DELETE", before + " IS NOT NULL") +
                 trigger_sql(column, "emptied", "AFTER TRUNCATE", "") +
-                trigger_sql(column, "inserted", "AFTER INSERT", "") +
-                trigger_sql(column, "updated", "AFTER" + update, ""))
+                trigger_sql(column, "inserted", "AFTER INSERT", kHasCopies, "STATEMENT") +
+                trigger_sql(column, "updated", "AFTER" + update, kHasCopies, "STATEMENT"))
                    .c_str());
 }
 
