@@ -23,6 +23,12 @@
 namespace kob::store {
 namespace {
 
+int32_t forget_rasters(Session& s, std::u16string_view table) {
+  for (const RasterColumn& column : raster_columns_of(s, table))
+    if (int32_t status = forget_raster_column(s, column)) return status;
+  return GXE_SUCCESS;
+}
+
 int32_t drop(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   const auto found = find_relation(s, table);
@@ -32,8 +38,10 @@ int32_t drop(Session& s, std::u16string_view table) {
   if (const VersionedPtr versions = versioned_table(s, table))
     if (const std::u16string view = multiversion_view(s, *versions); !view.empty())
       sql = "DROP VIEW " + quoted_table(view) + ";" + sql;
-  // What PostgreSQL has beside an archived table is found by it, so it goes first.
+  // What PostgreSQL has beside an archived table is found by it, so it goes first. And whoever
+  // finds that the table has gone ends its entries, by which its images are found.
   int32_t status = forget_archive(s, table);
+  if (!status) status = forget_rasters(s, table);
   if (!status) status = run_change(s, [&] { return s.run(sql.c_str()); });
   if (!status) status = lose_table_locks(s, table);
   if (!status) status = forget_what_is_known(s, table);
@@ -98,8 +106,7 @@ int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (int32_t status = forget_archive(s, table)) return status;
   if (int32_t status = forget_layers(s, table)) return status;
   if (int32_t status = drop_fulltext(s, table)) return status;
-  for (const RasterColumn& column : raster_columns_of(s, table))
-    if (int32_t status = forget_raster_column(s, column)) return status;
+  if (int32_t status = forget_rasters(s, table)) return status;
   return forget_entries(s, table);
 }
 
