@@ -323,11 +323,12 @@ TEST_F(Dates, KeepWhatTheirColumnHas) {
 // What the database keeps compares dates whenever rows are written or read.
 TEST_F(Dates, AreComparedWithinDefinitions) {
   const std::string date = kob::test::TestStore::is_sqlite() ? "realdate" : "timestamp";
-  ASSERT_EQ(run(("CREATE TABLE plans (id integer, d " + date +
-                 " DEFAULT '2021-05-05' CHECK (d > '2020-01-01'), late integer GENERATED ALWAYS AS "
-                 "(CASE WHEN d > '2021-01-31' THEN 1 ELSE 0 END) STORED, CHECK (d < '2030-01-01'))")
-                    .c_str()),
-            GXE_SUCCESS);
+  ASSERT_EQ(
+      run(("CREATE TABLE plans (id integer, d " + date +
+           " DEFAULT DATE '2021-05-05' CHECK (d > '2020-01-01'), late integer GENERATED ALWAYS AS "
+           "(CASE WHEN d > '2021-01-31' THEN 1 ELSE 0 END) STORED, CHECK (d < '2030-01-01'))")
+              .c_str()),
+      GXE_SUCCESS);
   EXPECT_EQ(run("INSERT INTO plans (id, d) VALUES (1, '2020-06-01'), (2, '2021-06-01')"), 0);
   EXPECT_EQ(run("INSERT INTO plans (id) VALUES (3)"), GXE_SUCCESS);
   EXPECT_NE(run("INSERT INTO plans (id, d) VALUES (4, '2019-06-01')"), GXE_SUCCESS);
@@ -494,7 +495,7 @@ TEST_F(DatesAtAState, AreComparedAsMoments) {
   ASSERT_EQ(GX_stream_update_table(stream_, "parcels", 1, columns, "n > 1"), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &later), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-  where_ = "seen >= '2021-01-01' AND seen < '2021-01-02'";
+  where_ = "seen >= DATE '2021-01-01' AND seen < '2021-01-02'";
   EXPECT_EQ(read(state), (kob::test::Rows{{second, {2, 2}}, {third, {3, 3}}}));
   EXPECT_EQ(read(0), kob::test::Rows());
   where_ = nullptr;

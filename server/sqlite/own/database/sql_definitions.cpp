@@ -79,7 +79,13 @@ void read_definition(std::string_view sql, Tokens* token, Definitions* all) {
     if (has_expression && *token && **token == "(") {
       all->expressions.push_back({DefinedExpression::kValue, take_parentheses(sql, token), {}});
     } else if (is_default && *token && **token != "(") {
-      all->expressions.push_back({DefinedExpression::kDefault, **token, declaration});
+      const size_t begin = token->begin();
+      size_t end = token->end();
+      Tokens next = *token;  // "DATE '2021-01-31'", "'2021-01-31'::date"
+      for (next.next(); next && ((*next)[0] == '\'' || (*next)[0] == ':'); next.next())
+        end = next.end();
+      all->expressions.push_back(
+          {DefinedExpression::kDefault, sql.substr(begin, end - begin), declaration});
     }
   }
 }

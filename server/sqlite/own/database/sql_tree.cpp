@@ -1057,6 +1057,14 @@ std::string unquoted(std::string_view name) {
   return letters;
 }
 
+std::string_view explained(std::string_view sql) {
+  Tokens token(sql);
+  if (token.is("EXPLAIN")) token.next();
+  if (token.is("QUERY")) token.next();
+  if (token.is("PLAN")) token.next();
+  return sql.substr(std::min(token.begin(), sql.size()));
+}
+
 std::string name_of(const SqlSelect::Item& item) {
   if (!item.name.empty()) return unquoted(item.name);
   if (item.value.kind != SqlExpression::Kind::kName) return std::string(item.value.text);

@@ -158,6 +158,8 @@ void visit(const SqlStatement& statement, const std::function<void(const SqlExpr
 
 // The letters of a name that may stand in quotes.
 std::string unquoted(std::string_view name);
+// What stands behind EXPLAIN, whose plan is that of the statement as SQLite gets it.
+std::string_view explained(std::string_view sql);
 // What SQLite calls a column of the result, but for capitals.
 std::string name_of(const SqlSelect::Item& item);
 

@@ -103,7 +103,9 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
 class StandardForms {
  public:
   StandardForms(std::string_view sql, bool is_defined)
-      : statement_(sql, {}, SqlForms::kStandardToo), is_defined_(is_defined), edits_(sql) {}
+      : statement_(explained(sql), {}, SqlForms::kStandardToo),
+        is_defined_(is_defined),
+        edits_(sql) {}
   Wording word();
 
  private:
@@ -217,6 +219,18 @@ void StandardForms::add_interval(const SqlExpression& e, size_t place) {
   edits_.rewrite(e.text, date.text, "CAST(" + before, behind + " AS realdate)");
 }
 
+// "DEFAULT DATE '2021-01-31'": the column has the type.
+Wording default_without_type(std::string_view text) {
+  const std::string sql = "SELECT " + std::string(text);
+  const SqlStatement statement(sql, {}, SqlForms::kStandardToo);
+  Wording wording;
+  if (!statement.is_whole()) return wording;
+  const SqlExpression& value = statement.query().selects[0]->items[0].value;
+  const bool is_typed = value.kind == Kind::kCast && value.parts[0].kind == Kind::kText;
+  if (is_typed) wording.sql = value.parts[0].text;
+  return wording;
+}
+
 // Looked for in each text that SQLite refuses, before any of it is taken apart.
 bool may_have_forms(std::string_view sql) {
   constexpr std::array<std::string_view, 5> kWords = {"DATE", "TIME", "TIMESTAMP", "EXTRACT",
@@ -235,8 +249,8 @@ Wording without_standard_forms(std::string_view sql) {
   if (!may_have_forms(sql)) return {};
   if (defined_expressions(sql).empty()) return StandardForms(sql, false).word();
   return word_definition(sql, [](const DefinedExpression& e, std::string_view statement) {
-    const bool is_default = e.kind == DefinedExpression::kDefault;
-    return is_default ? Wording{} : StandardForms(statement, true).word();
+    return e.kind == DefinedExpression::kDefault ? default_without_type(e.text)
+                                                 : StandardForms(statement, true).word();
   });
 }
 

@@ -88,15 +88,6 @@ struct Dated {
 };
 using Expressions = std::vector<const SqlExpression*>;
 
-// What stands behind EXPLAIN, whose plan is that of the statement as SQLite gets it.
-std::string_view explained(std::string_view sql) {
-  Tokens token(sql);
-  if (token.is("EXPLAIN")) token.next();
-  if (token.is("QUERY")) token.next();
-  if (token.is("PLAN")) token.next();
-  return sql.substr(std::min(token.begin(), sql.size()));
-}
-
 class DatesInSql {
  public:
   // What the file keeps has functions that other programs know, too.
