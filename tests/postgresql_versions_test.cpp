@@ -776,6 +776,43 @@ TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {
   drop(editor);
 }
 
+// A login gets another name while its program is connected, and then its private work.
+TEST_F(PostgresqlVersions, FollowALoginThatIsRenamed) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const std::string bert = new_user("bert"), berta = bert + "a";
+  store_.psql("DROP ROLE IF EXISTS " + berta + "; GRANT ALL ON parcels TO " + bert);
+  int64_t state = 0;
+  {
+    const As user(*this, bert);
+    state = edit(0);
+    ASSERT_EQ(update(state, a, {2, 20}), 0);
+    ASSERT_EQ(GX_state_close64(handle_, state), 0);
+    ASSERT_EQ(GX_versioninfo_set_access(version_, 2), 0);
+    make_version("work", state);
+    GX_versioninfo_set_owner(version_, "postgres");
+    EXPECT_EQ(GX_version_alter(handle_, version_), GXE_NO_PERMISSION);
+    store_.psql("ALTER ROLE " + bert + " RENAME TO " + berta);
+    EXPECT_EQ(GX_state_new_edit64(handle_, state_, state, state_), GXE_NO_PERMISSION);
+    EXPECT_NE(last_error().find("connects again"), std::string::npos) << last_error();
+  }
+  ASSERT_EQ(GX_version_get_info(handle_, (bert + ".work").c_str(), version_), 0);
+  GX_versioninfo_set_owner(version_, berta.c_str());
+  ASSERT_EQ(GX_version_alter(handle_, version_), 0);
+  {
+    const As user(*this, berta);
+    ASSERT_EQ(GX_version_get_info(handle_, "work", version_), 0);
+    const int64_t next = edit(version_->state_id);
+    EXPECT_EQ(read(next).at(a), (Parcel{2, 20}));
+    ASSERT_EQ(update(next, a, {3, 30}), 0);
+    ASSERT_EQ(GX_state_close64(handle_, next), 0);
+    EXPECT_EQ(GX_version_change_state64(handle_, version_, next), 0);
+    ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    EXPECT_EQ(GX_version_change_state64(handle_, version_, next), 0) << last_error();
+  }
+  drop(berta);
+}
+
 // What a colleague is just writing can't be seen before he commits.
 TEST_F(PostgresqlVersions, EndWithWhatOthersAreWriting) {
   give_versions();

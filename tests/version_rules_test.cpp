@@ -121,6 +121,38 @@ TEST_F(Rules, Versions) {
   EXPECT_EQ(GX_version_change_state64(handle_, version_, 0), 0);
 }
 
+// A colleague leaves, and another one goes on with his versions.
+TEST_F(Rules, VersionsGetOtherOwners) {
+  give_versions();
+  const auto own = [&](const char* name, const char* owner) {
+    GX_versioninfo_set_owner(version_, owner);
+    make_version(name, 0);
+  };
+  char name[194];
+  own("work", "rita");
+  own("work", "bert");
+  GX_versioninfo_set_owner(version_, "rita");
+  EXPECT_EQ(GX_version_alter(handle_, version_), GXE_VERSION_EXISTS);
+  GX_versioninfo_set_owner(version_, "olga");
+  GX_versioninfo_set_description(version_, "hers now");
+  GX_CONNECTION* const reader = new_connection();
+  EXPECT_EQ(GX_version_lock(reader, "bert.work", GX_VERSION_SHARED_LOCK), 0);
+  EXPECT_EQ(GX_version_alter(handle_, version_), GXE_VERSION_IN_USE);
+  GX_connection_free(reader);
+  EXPECT_EQ(GX_version_alter(handle_, version_), 0);
+  EXPECT_EQ(GX_version_get_info(handle_, "bert.work", version_), GXE_VERSION_NOT_FOUND);
+  ASSERT_EQ(GX_version_get_info(handle_, "olga.work", version_), 0);
+  EXPECT_EQ(GX_versioninfo_get_name(version_, name), 0);
+  EXPECT_STREQ(name, "olga.work");
+  EXPECT_EQ(GX_versioninfo_get_description(version_, name), 0);
+  EXPECT_STREQ(name, "hers now");
+
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  EXPECT_EQ(GX_version_alter(handle_, version_), 0);
+  GX_versioninfo_set_owner(version_, "olga");
+  EXPECT_EQ(GX_version_alter(handle_, version_), GXE_NOT_ALLOWED);
+}
+
 // What a record says of a version finds it again.
 TEST_F(Rules, NamesOfVersions) {
   char name[3 * 194], parent[3 * 194];

@@ -155,14 +155,35 @@ int32_t find_again(Session& s, const GX_VERSIONINFO& given, Use use, GX_VERSIONI
                               : find(s, Name(view(given.owner), view(given.name)), version, use);
 }
 
+// For a version that gets another name or owner.
+int32_t check_free(Session& s, const Name& name, int64_t id) {
+  Statement taken = s.database.prepare(
+      "SELECT 1 FROM kob_versions WHERE name = ? COLLATE NOCASE AND (owner = ? COLLATE NOCASE OR "
+      "version_id = 1) AND version_id <> ?");
+  return taken.bind(1, name.name).bind(2, name.owner).bind(3, id).step() ? GXE_VERSION_EXISTS
+                                                                         : GXE_SUCCESS;
+}
+
+// The name stays: a record may be older than a renaming. The owner is another one only where the
+// caller has set him, since only owners get here.
 int32_t alter(Session& s, const GX_VERSIONINFO& given) {
   if (int32_t status = make_states(s)) return status;
   GX_VERSIONINFO version{};
   if (int32_t status = find_again(s, given, Use::kOwn, &version)) return status;
-  if (int32_t status = check_locks(s, version, false)) return status;
+  Name name(view(version.owner), view(version.name));
+  const Name wanted(view(given.owner), u"");
+  const bool has_new_owner = !wanted.owner.empty() && wanted.owner != name.owner;
+  if (has_new_owner && version.version_id == kDefault)
+    return s.error(GXE_NOT_ALLOWED, 0, u"DEFAULT can't get another owner");
+  if (int32_t status = check_locks(s, version, has_new_owner)) return status;
+  const int64_t id = version.version_id;
+  if (has_new_owner) {
+    name.owner = wanted.owner;
+    if (int32_t status = check_free(s, name, id)) return status;
+  }
   return change_catalogue(
-      s, "UPDATE kob_versions SET flags = ?, description = ? WHERE version_id = ?",
-      int64_t{given.flags}, view(given.description), int64_t{version.version_id});
+      s, "UPDATE kob_versions SET owner = ?, flags = ?, description = ? WHERE version_id = ?",
+      name.owner, int64_t{given.flags}, view(given.description), id);
 }
 
 // Only from where the caller saw the version: this keeps two editors from losing each other's work.
@@ -217,11 +238,8 @@ int32_t rename(Session& s, std::u16string_view from, std::u16string_view to) {
   Name name(to);
   if (name.owner.empty()) name.owner = Name(view(version.owner), u"").owner;
   if (!has_room(name)) return GXE_INVALID_PARAMETER;
-  Statement taken = s.database.prepare(
-      "SELECT 1 FROM kob_versions WHERE name = ? COLLATE NOCASE AND (owner = ? COLLATE NOCASE OR "
-      "version_id = 1) AND version_id <> ?");
   const int64_t id = version.version_id;
-  if (taken.bind(1, name.name).bind(2, name.owner).bind(3, id).step()) return GXE_VERSION_EXISTS;
+  if (int32_t status = check_free(s, name, id)) return status;
   return change_catalogue(s, "UPDATE kob_versions SET name = ?, owner = ? WHERE version_id = ?",
                           name.name, name.owner, id);
 }

@@ -265,7 +265,9 @@ BEGIN
   END IF;
   IF lower(NEW.owner) <> lower(session_user) AND NOT )" +
          acts_for_sql("NEW.owner") + R"( THEN
-    RAISE insufficient_privilege USING MESSAGE = 'nobody does this in the name of ' || NEW.owner;
+    RAISE insufficient_privilege USING MESSAGE = 'nobody does this in the name of ' || NEW.owner ||
+      CASE WHEN EXISTS (SELECT 1 FROM pg_roles WHERE rolname::text IN (NEW.owner, lower(NEW.owner)))
+        THEN '' ELSE ', which is no login any more: who has got another name connects again' END;
   END IF;
   RETURN NEW;
 END $$;
