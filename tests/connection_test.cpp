@@ -597,6 +597,32 @@ TEST(ConnectionFailures, TellWhatKeepsAUserFromAStore) {
             "attempt to write a readonly database");
 }
 
+// A colleague makes the store for all in his group, and his program doesn't close it.
+TEST(ConnectionFailures, TellThatAGroupNeedsTheRightToWrite) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can be several users";
+  constexpr uid_t kOwner = 12345, kColleague = 12346;
+  const TempFolder folder;
+  const std::string path = folder.file("city.db"), instance = "kob:sqlite:" + path;
+  ASSERT_EQ(chmod(folder.path().c_str(), 0777), 0);
+  if (const pid_t child = fork()) {
+    waitpid(child, nullptr, 0);
+  } else {
+    if (!setuid(kOwner)) open(instance);
+    _exit(0);
+  }
+  EXPECT_THAT(
+      open_as(kColleague, instance, true).second,
+      testing::EndsWith("city.db belongs to 12345 and can't be written. A group that shares "
+                        "it needs the right: chmod g+w " +
+                        path));
+  // What is there already keeps its rights.
+  ASSERT_EQ(chmod(path.c_str(), 0666), 0);
+  EXPECT_THAT(open_as(kColleague, instance, true).second,
+              testing::HasSubstr("city.db-wal belongs to 12345 and can't be written. It gets"));
+  EXPECT_EQ(open_as(kOwner, instance, false).first, 0);
+  EXPECT_EQ(open_as(kColleague, instance, true).first, 0);
+}
+
 // A text of 8 bits has room for fewer letters. The first ones are told, none of them by half.
 TEST(ConnectionFailures, AreToldInLongTexts) {
   std::string path;

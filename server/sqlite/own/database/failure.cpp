@@ -24,13 +24,24 @@ std::string owner_of(const std::string& path) {
   return found ? found->pw_name : std::to_string(file.st_uid);
 }
 
-// What keeps a user from writing a store, though he may write the file itself.
-std::string why_read_only(const std::string& path) {
-  for (const char* ending : {"-wal", "-shm"}) {
-    const std::string beside = path + ending;
-    if (access(beside.c_str(), F_OK) == 0 && access(beside.c_str(), W_OK) != 0) {
-      return beside + " belongs to " + owner_of(beside) + " and can't be written";
-    }
+bool is_closed_to_user(const std::string& path) {
+  return access(path.c_str(), F_OK) == 0 && access(path.c_str(), W_OK) != 0;
+}
+
+// What keeps a user from a store, who wants to write there, or only to read. SQLite makes the files
+// beside it with the rights that it has itself: so those of the store come first.
+std::string why_read_only(const std::string& path, bool writes) {
+  const auto told = [](const std::string& file) {
+    return file + " belongs to " + owner_of(file) + " and can't be written";
+  };
+  const std::string log = path + "-wal", index = path + "-shm";
+  const bool is_log_closed = is_closed_to_user(log);
+  if (is_log_closed || is_closed_to_user(index) || writes) {
+    if (is_closed_to_user(path))
+      return told(path) + ". A group that shares it needs the right: chmod g+w " + path;
+    if (is_log_closed || is_closed_to_user(index))
+      return told(is_log_closed ? log : index) +
+             ". It gets the rights of the store when somebody who may write it closes that";
   }
   const std::string folder = path.substr(0, path.rfind('/') + 1);
   if (access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return {};
@@ -85,8 +96,9 @@ std::string reason_of(sqlite3* database, const std::string& path, int code) {
                  : "";
     case SQLITE_READONLY: {
       const char* file = sqlite3_db_filename(database, "main");  // the path may be a URI
-      return sqlite3_uri_boolean(file, "immutable", 0) ? "it is open with ?immutable=1"
-                                                       : why_read_only(file);
+      return sqlite3_uri_boolean(file, "immutable", 0)
+                 ? "it is open with ?immutable=1"
+                 : why_read_only(file, code == SQLITE_READONLY);
     }
     case SQLITE_NOTADB:
       return path;
