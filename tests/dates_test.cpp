@@ -135,6 +135,7 @@ constexpr Case kConditions[] = {
     {"t < TIMESTAMP WITH TIME ZONE '2021-01-01 03:00:00+02'", "13"},
     {"seen::date = '2021-06-15' OR t::date = '2020-12-31'", "3"},
     {"(seen::date)::varchar(30) = '2021-06-15'", "3"},
+    {"(CAST(seen AS date))::varchar(30) = '2021-06-15'", "3"},
     {"-id::integer < -2", "34"},
     {"EXTRACT(YEAR FROM seen) = 2021 AND EXTRACT(HOUR FROM hour) < 20", "2"},
     {"seen >= day + INTERVAL '12 hours'", "13"},

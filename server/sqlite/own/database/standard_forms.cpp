@@ -1,7 +1,6 @@
 #include "own/database/standard_forms.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <optional>
 #include <string>
@@ -167,9 +166,15 @@ std::string known_type(std::string_view type) {
                                                                             : "";
 }
 
+// "CAST(seen AS date)", which SQLite has, too.
+bool is_plain_cast(const SqlExpression& e) {
+  const std::string_view value = e.parts[0].text;
+  const char* const end = value.data() + value.size();
+  return e.word.data() > end && Tokens({end, static_cast<size_t>(e.word.data() - end)}).is("AS");
+}
+
 void StandardForms::cast(const SqlExpression& e) {
-  const Tokens first(e.text);
-  if (first.is("CAST")) return;
+  if (is_plain_cast(e)) return;
   const std::string type = known_type(e.word);
   if (type.empty()) return refuse("there is no type " + std::string(e.word));
   edits_.rewrite(e.text, e.parts[0].text, "CAST(", " AS " + type + ")");
@@ -233,13 +238,11 @@ Wording default_without_type(std::string_view text) {
 
 // Looked for in each text that SQLite refuses, before any of it is taken apart.
 bool may_have_forms(std::string_view sql) {
-  constexpr std::array<std::string_view, 5> kWords = {"DATE", "TIME", "TIMESTAMP", "EXTRACT",
-                                                      "INTERVAL"};
+  constexpr std::string_view kWords[] = {"DATE",        "TIME",    "TIMESTAMP",
+                                         "TIMESTAMPTZ", "EXTRACT", "INTERVAL"};
   if (sql.find("::") != sql.npos) return true;
   for (Tokens token(sql); token; token.next())
-    if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); }) ||
-        token.is("TIMESTAMPTZ"))
-      return true;
+    if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); })) return true;
   return false;
 }
 
