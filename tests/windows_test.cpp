@@ -163,4 +163,78 @@ TEST_F(Windows, KnowAreasWhereDegreesBeginAgain) {
   EXPECT_TRUE(masks[0] & kWithin) << masks[0];
 }
 
+// Rows of a state lie in two tables, each with an index of its own.
+TEST_F(Windows, HoldForTheRowsOfAStateAndBesidesEachOther) {
+  ASSERT_NO_FATAL_FAILURE(make("palms", 3460));
+  GX_SHAPE* there = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &there), GXE_SUCCESS);
+  const auto plant = [&](int32_t id, GX_POINT place) {
+    ASSERT_EQ(GX_shape_generate_point(1, &place, nullptr, nullptr, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_change_coordref(shape_, metres_, nullptr, there), GXE_SUCCESS);
+    add("palms", id, there);
+  };
+  plant(1, {177, -18});
+  plant(2, {179.5, -17});
+  plant(3, {-179.5, -16});
+  ASSERT_EQ(register_table(handle_, "palms", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  GX_STATEINFO* state = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
+  ASSERT_EQ(GX_state_new_edit64(handle_, state, 0, state), GXE_SUCCESS);
+  int64_t edited = 0;
+  ASSERT_EQ(GX_stateinfo_get_id64(state, &edited), GXE_SUCCESS);
+  const auto see = [&](int64_t seen) {
+    ASSERT_EQ(GX_stream_set_state64(stream_, seen, -1, 0), GXE_SUCCESS);
+  };
+  see(edited);
+  const GX_POINT place{-179, -17};
+  const char* columns[] = {"shape"};
+  ASSERT_EQ(GX_shape_generate_point(1, &place, nullptr, nullptr, shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_change_coordref(shape_, metres_, nullptr, there), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "palms", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, there), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  int32_t new_id = 0;
+  ASSERT_EQ(GX_stream_last_inserted_row_id(stream_, &new_id), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  const GX_ENVELOPE windows[] = {{179, -90, 181, 90}, {-180, -17.5, 180, 0}};
+  const struct {
+    int64_t state;
+    size_t num_filters;
+    std::vector<int32_t> ids;
+  } cases[] = {
+      {0, 1, {2, 3}}, {0, 2, {2, 3}}, {edited, 1, {2, 3, new_id}}, {edited, 2, {2, 3, new_id}}};
+  GX_FILTER_A filters[2] = {};
+  for (int i = 0; i < 2; ++i) {
+    GX_SHAPE* window = nullptr;
+    ASSERT_EQ(GX_shape_create(coordref_, &window), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_rectangle(&windows[i], window), GXE_SUCCESS);
+    strcpy(filters[i].table, "palms");
+    strcpy(filters[i].column, "shape");
+    filters[i].filter_type = GX_SHAPE_FILTER;
+    filters[i].shape = window;
+    filters[i].method = i ? SM_ENVP : SM_AI;
+    filters[i].truth = 1;
+  }
+  for (const auto& c : cases) {
+    see(c.state);
+    char table[] = "palms", *tables[] = {table};
+    const char* column = "id";
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    ASSERT_EQ(GX_stream_query(stream_, 1, &column, &construct), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0,
+                                                  static_cast<int16_t>(c.num_filters), filters),
+              GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::vector<int32_t> ids;
+    for (int32_t id = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; ids.push_back(id))
+      ASSERT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+    std::ranges::sort(ids);
+    EXPECT_EQ(ids, c.ids) << c.state << " " << c.num_filters;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  for (const GX_FILTER_A& filter : filters) GX_shape_free(filter.shape);
+  GX_stateinfo_free(state);
+  GX_shape_free(there);
+}
+
 }  // namespace
