@@ -383,6 +383,25 @@ TEST_F(Dates, AndOtherValuesChangeAllAtOnce) {
   EXPECT_EQ(left(), "0001");
 }
 
+TEST_F(Dates, AreTextsForFunctionsOfTexts) {
+  const std::string text = kob::test::TestStore::is_sqlite() ? "" : "::text";
+  ASSERT_EQ(run(("CREATE VIEW years AS SELECT id, substr(seen" + text +
+                 ", 1, 4) AS year FROM visits WHERE seen IS NOT NULL")
+                    .c_str()),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM years WHERE year = '2021' ORDER BY id"), "23");
+  EXPECT_EQ(ids("SELECT count(*) FROM visits WHERE id < 4 GROUP BY substr(seen" + text +
+                ", 1, 7) ORDER BY substr(seen" + text + ", 1, 7)"),
+            "111");
+  EXPECT_EQ(
+      ids_where("length(day" + text + ") = 10 AND replace(day" + text + ", '-', '') > '20210101'"),
+      "3");
+  if (!kob::test::TestStore::is_sqlite()) return;
+  EXPECT_EQ(ids_where("printf('on %s', day) = 'on 2021-01-01'"), "2");
+  EXPECT_EQ(ids_where("printf('%.1f', day) = '2459215.5'"), "2");
+  EXPECT_EQ(number("SELECT group_concat(hour) = '08:30:00,12:00:00' FROM visits WHERE id < 3"), 1);
+}
+
 // Full hours stay in their hour.
 TEST_F(Dates, AreWholeMilliseconds) {
   const char* columns[] = {"seen"};

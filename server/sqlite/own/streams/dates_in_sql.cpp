@@ -394,8 +394,27 @@ void DatesInSql::unite(const SqlQuery& query) {
   }
 }
 
+// Does it work with texts, whatever its arguments are? printf() may want numbers, too.
+bool takes_texts(const SqlExpression& function) {
+  constexpr std::string_view kFunctions[] = {
+      "substr", "substring", "replace",    "instr",       "length",           "upper",
+      "lower",  "trim",      "ltrim",      "rtrim",       "group_concat",     "string_agg",
+      "concat", "concat_ws", "json_array", "json_object", "json_group_array", "json_group_object"};
+  const auto is = [&](std::string_view name) { return is_same_word(function.word, name); };
+  if (std::ranges::any_of(kFunctions, is)) return true;
+  if (!(is("printf") || is("format")) || function.parts.empty()) return false;
+  const std::string_view format = function.parts[0].word;
+  for (size_t i = format.find('%'); i < format.size(); i = format.find('%', i + 1)) {
+    i = format.find_first_not_of("-+ 0123456789.,!#*", i + 1);
+    if (i == format.npos || (format[i] != 's' && format[i] != '%')) return false;
+  }
+  return true;
+}
+
 void DatesInSql::look_at_function(const SqlExpression& e) {
   const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  if (takes_texts(e))
+    for (const SqlExpression& part : e.parts) convert_to_text(part);
   if (is("nullif") && e.parts.size() == 2) meet({&e.parts[0], &e.parts[1]});
   const bool has_order = is("min") || is("max") || (is("count") && e.is_distinct);
   if (has_order && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
