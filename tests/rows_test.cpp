@@ -411,6 +411,38 @@ TEST_F(Rows, HaveEachUuidOnceWhateverItsLetters) {
 }
 
 // PostgreSQL has no such letter, and must not cut the text.
+// Most programs write them without braces and in small letters.
+TEST_F(Rows, FindUuidsInWhateverFormTheyAreWritten) {
+  GX_COLUMN_DEF_A columns[] = {{"id", GX_INT32_TYPE, 0, 0, 1, 0}, {"u", GX_UUID_TYPE, 0, 0, 1, 0}};
+  ASSERT_EQ(GX_table_create(handle_, "keys", 2, columns, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE sent (id integer, u varchar(40))"), GXE_SUCCESS);
+  char bare[] = "0000000a-0000-4000-8000-abcdef000001", rubbish[] = "rubbish";
+  uint16_t there = GX_VALUE_PRESENT;
+  const auto bind = [&](char* text) {
+    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 37, text, &there), 0);
+  };
+  bind(bare);
+  ASSERT_EQ(run("INSERT INTO keys VALUES (1, ?)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO keys VALUES (2, '0000000a-0000-4000-8000-abcdef000002')"), 0);
+  ASSERT_EQ(run("UPDATE keys SET u = '0000000a-0000-4000-8000-abcdef000003' WHERE id = 2"), 0);
+  bind(bare);
+  EXPECT_EQ(ask("SELECT id FROM keys WHERE u = ?"), Ids{1});
+  EXPECT_EQ(ask("SELECT id FROM keys WHERE u = '{0000000A-0000-4000-8000-ABCDEF000001}'"), Ids{1});
+  EXPECT_EQ(ask("SELECT k.id FROM (SELECT id, u AS x FROM keys) k WHERE k.x IN "
+                "('0000000a-0000-4000-8000-abcdef000003')"),
+            Ids{2});
+  EXPECT_NE(run("INSERT INTO keys VALUES (3, 'rubbish')"), GXE_SUCCESS);
+  EXPECT_NE(run("SELECT id FROM keys WHERE u = 'rubbish'"), GXE_SUCCESS);
+  bind(rubbish);
+  EXPECT_NE(run("INSERT INTO keys VALUES (3, ?)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO sent VALUES (4, '0000000a-0000-4000-8000-abcdef000004')"), 0);
+  const std::string cast = kob::test::TestStore::is_sqlite() ? "u" : "u::uuid";
+  ASSERT_EQ(run(("INSERT INTO keys SELECT id, " + cast + " FROM sent").c_str()), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT id FROM keys WHERE u = '0000000a-0000-4000-8000-abcdef000004'"), Ids{4});
+  ASSERT_EQ(run("UPDATE sent SET u = 'rubbish'"), GXE_SUCCESS);
+  EXPECT_NE(run(("INSERT INTO keys SELECT id, " + cast + " FROM sent").c_str()), GXE_SUCCESS);
+}
+
 TEST_F(Rows, HaveAllOfATextWithAZero) {
   ASSERT_EQ(run("CREATE TABLE texts (c clob)"), GXE_SUCCESS);
   const char* names[] = {"c"};

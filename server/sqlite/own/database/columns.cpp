@@ -15,6 +15,7 @@
 #include "kob/xml.h"
 #include "own/database/database.h"
 #include "own/database/dates.h"
+#include "own/database/uuids.h"
 #include "server/store/database/moments.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"
@@ -356,9 +357,14 @@ std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration)
   return is_same_word(declaration, kUuids) ? in_capitals(uuid) : std::u16string(uuid);
 }
 
-// Between dates a text is one, too.
+// Between dates a text is one, too, and between UUIDs.
 static int32_t bind_date(Statement& statement, const DateMarker& marker, const WChar* value) {
   const std::string text = to_utf8(value);
+  if (marker.kob_type == GX_UUID_TYPE) {
+    const std::string uuid = uuid_in(text);
+    if (!uuid.empty()) statement.bind(marker.place, std::string_view(uuid));
+    return uuid.empty() ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
+  }
   if (marker.kob_type == GX_TIMESTAMP_TZ && marker.is_written) {
     const std::optional<std::u16string> moment = held_moment(text);
     if (moment) statement.bind(marker.place, std::u16string_view(*moment));
@@ -387,6 +393,8 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       break;
     }
     case GX_UUID_TYPE:
+      if (const DateMarker* uuid = statement.date_at(place); uuid && declaration.empty())
+        return bind_date(statement, *uuid, static_cast<const WChar*>(value));
       statement.bind(place, held_uuid(static_cast<const WChar*>(value), declaration));
       break;
     case GX_STRING_TYPE:

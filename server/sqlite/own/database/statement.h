@@ -24,7 +24,7 @@ namespace kob::store {
 class Result;
 struct ResultTypes;
 
-// A marker that stands where a date is wanted. A text that is bound to it becomes one.
+// A marker that stands where a date is wanted, or a UUID. A text that is bound to it becomes one.
 struct DateMarker {
   int place = 0;
   int32_t kob_type = 0, size = 0;  // of the column that it meets

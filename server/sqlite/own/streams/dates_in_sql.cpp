@@ -12,6 +12,7 @@
 #include "own/database/sql_definitions.h"
 #include "own/database/sql_edits.h"
 #include "own/database/sql_tree.h"
+#include "own/database/uuids.h"
 #include "own/streams/former_rows.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
@@ -24,6 +25,10 @@ using Columns = TablesWithDates::Columns;
 
 bool is_date(int32_t type) {
   return type == GX_DATE_TYPE || type == GX_TIMESTAMP_TZ;
+}
+// Columns that are declared as "uuid" alone hold texts as they come (own/database/columns.cpp).
+bool is_uuid(int32_t type, std::string_view declaration) {
+  return type == GX_UUID_TYPE && !is_same_word(declaration, "uuid");
 }
 bool is_number(int32_t type) {
   return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
@@ -46,7 +51,7 @@ std::shared_ptr<const Columns> ask_for_dates(Session& s, const std::string& tabl
   for (columns.bind(1, std::string_view(table)); columns.step();) {
     const DeclaredType type = type_of(columns.bytes(1));
     const bool is_computed = is_view && columns.bytes(1).empty();  // it may be anything
-    if (is_date(type.kob_type) || is_computed)
+    if (is_date(type.kob_type) || is_uuid(type.kob_type, columns.bytes(1)) || is_computed)
       dates->push_back({std::string(columns.bytes(0)), type.kob_type, type.size});
   }
   if (dates->empty()) return dates;
@@ -77,7 +82,8 @@ bool is_sqlites(std::string_view table) {
 
 // --- A statement --------------------------------------------------------------------------------
 
-// What an expression has of dates: a type for which is_date() holds, or none.
+// What an expression has of dates: a type for which is_date() holds, or none. UUIDs go along, which
+// people write in several ways, too.
 struct Dated {
   int32_t type = 0, size = 0;
   bool is_text = false;  // as CURRENT_DATE and date(x) are for SQLite
@@ -85,6 +91,7 @@ struct Dated {
   bool is_held() const { return type == GX_DATE_TYPE && !is_text; }  // as a Julian day
   bool is_half() const { return size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY; }
   bool is_moment() const { return type == GX_TIMESTAMP_TZ; }
+  bool is_uuid() const { return type == GX_UUID_TYPE; }
 };
 using Expressions = std::vector<const SqlExpression*>;
 
@@ -112,6 +119,7 @@ class DatesInSql {
   bool may_be_dated(std::string_view text) const;
   bool may_be_dated(const SqlExpression& e) const { return may_be_dated(e.text); }
   Dated dated(const SqlExpression& e);
+  bool holds_uuids(const SqlExpression& e);
   Dated first_dated(const Expressions& all);
   Dated date_of_texts(const Expressions& all);
   const TablesWithDates::Column* column(std::string_view name) const;
@@ -137,6 +145,10 @@ class DatesInSql {
   std::string told_declaration(const SqlExpression& name);
   void refuse_column(const SqlExpression& name, Use what);
   void refuse_number(const SqlExpression& e);
+  void refuse_uuid(std::string_view text) {
+    refuse(std::string(text) + " is no UUID: write '{00001EEF-1234-4321-ABCD-000000000001}'");
+  }
+  void convert_uuid(const SqlExpression& text);
   void convert_text(const SqlExpression& e, Dated to, Use what);
   void convert_column(const SqlQuery& query, size_t column, Dated to, Use what);
   void convert_held(const SqlExpression& name);
@@ -274,7 +286,17 @@ Dated DatesInSql::dated(const SqlExpression& e) {
   if (is_text_of_date(type))
     return {GX_DATE_TYPE, is_text_of_day(type) ? GX_SIZE_DATE_ONLY : 0, true};
   if (is_date(type.kob_type)) return {type.kob_type, type.size};
+  if (type.kob_type == GX_UUID_TYPE) return {holds_uuids(e) ? type.kob_type : 0};
   return first_dated(choices(e));
+}
+
+bool DatesInSql::holds_uuids(const SqlExpression& e) {
+  const std::string declaration = told_declaration(e);
+  if (!declaration.empty()) return is_uuid(GX_UUID_TYPE, declaration);
+  return std::ranges::any_of(tables_, [&](const std::string& table) {
+    return std::ranges::count(dates_of(s_, table), GX_UUID_TYPE,
+                              &TablesWithDates::Column::kob_type) > 0;
+  });
 }
 
 // What a date of several becomes: the one that has the most of it.
@@ -566,6 +588,10 @@ void DatesInSql::narrow(const SqlExpression& e) {
 // --- What becomes a date ------------------------------------------------------------------------
 
 void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
+  if (to.is_uuid()) {
+    if (!is_kept_) surround(e.text, what == Use::kWriting ? "kob_new_uuid(" : "kob_uuid(", ")");
+    return;
+  }
   const bool becomes_moment = to.is_moment() && what == Use::kWriting && !is_kept_;
   if (becomes_moment) surround(e.text, "kob_new_moment(", ")");
   // The text has no milliseconds: what was written just now would be later.
@@ -673,6 +699,7 @@ bool is_small_number(const SqlExpression& e) {
 void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
   switch (e.kind) {
     case Kind::kNumber:
+      if (to.is_uuid()) refuse_uuid(e.text);
       if (is_small_number(e)) refuse_number(e);
       return;
     case Kind::kBlob:
@@ -696,6 +723,7 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
     if (what != Use::kWriting || is_kept_) return wrap(e, what == Use::kWriting ? to : is, what);
     return surround(e.text, "kob_new_date(kob_utc(", "), " + std::to_string(to.size) + ")");
   }
+  if (to.is_uuid()) return wrap(e, to, what);
   refuse_column(e, what);
   if (is_small_number(e)) refuse_number(e);
   if (!is_number(types_.of(e).kob_type)) wrap(e, to, what);
@@ -711,7 +739,14 @@ void DatesInSql::check_text(const SqlExpression& e, Dated to) {
   if (!date) refuse("'" + text + "' is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
 }
 
+void DatesInSql::convert_uuid(const SqlExpression& text) {
+  const std::string uuid = uuid_in(unquoted(text.word));
+  if (uuid.empty()) return refuse_uuid(text.text);
+  if (texts_.insert(text.text.data()).second) edits_.replace(text.text, "'" + uuid + "'");
+}
+
 void DatesInSql::convert_text(const SqlExpression& e, Dated to, Use what) {
+  if (to.is_uuid()) return convert_uuid(e);
   check_text(e, to);
   if (!texts_.insert(e.text.data()).second) return;
   const std::string text = unquoted(e.word);
@@ -806,18 +841,18 @@ std::vector<Dated> DatesInSql::held_by(const std::string& table,
   Statement columns = s_.database.prepare("SELECT name, type FROM pragma_table_info(?)");
   for (columns.bind(1, std::string_view(table)); columns.step();) {
     const DeclaredType type = type_of(columns.bytes(1));
-    hold(columns.bytes(0), type.kob_type, type.size);
+    if (type.kob_type != GX_UUID_TYPE) hold(columns.bytes(0), type.kob_type, type.size);
   }
   return held;
 }
 
 void DatesInSql::write_value(const SqlExpression& value, Dated column) {
-  if (column.type == GX_DATE_TYPE) return convert(value, column, Use::kWriting);
+  if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
   const bool is_text = column.type == GX_STRING_TYPE || column.type == GX_NSTRING_TYPE;
   if (is_text) return convert_to_text(value);
   const bool is_whole =
       column.type == GX_INT16_TYPE || column.type == GX_INT32_TYPE || column.type == GX_INT64_TYPE;
-  if (is_whole && dated(value))
+  if (is_whole && is_date(dated(value).type))
     refuse(std::string(value.text) + " is a date, and is written into a column of whole numbers");
   const bool can_be = !is_kept_ || value.kind == Kind::kText;
   if (column.is_moment() && can_be && !dated(value).is_moment())
@@ -869,13 +904,15 @@ void DatesInSql::write_all(const SqlQuery& rows, const std::vector<Dated>& colum
   bool has_texts = false;
   for (size_t i = 0; i < columns.size(); ++i) {
     const char* declaration = given.ok() ? given.declaration(static_cast<int>(i)) : nullptr;
-    const bool is_text =
-        columns[i].type == GX_DATE_TYPE && !(declaration && is_date(type_of(declaration).kob_type));
+    const int32_t type = declaration ? type_of(declaration).kob_type : 0;
+    const bool is_text = columns[i].type == GX_DATE_TYPE && !is_date(type);
+    const bool may_be_uuid = columns[i].is_uuid() && !is_uuid(type, declaration ? declaration : "");
     const std::string name = "c" + std::to_string(i);
     add_to(names, name);
-    add_to(values,
-           is_text ? "kob_new_date(" + name + ", " + std::to_string(columns[i].size) + ")" : name);
-    has_texts |= is_text;
+    add_to(values, is_text ? "kob_new_date(" + name + ", " + std::to_string(columns[i].size) + ")"
+                   : may_be_uuid ? "kob_new_uuid(" + name + ")"
+                                 : name);
+    has_texts |= is_text || may_be_uuid;
   }
   if (has_texts)
     surround(rows.text, "WITH kob_given (" + names + ") AS (",

@@ -10,6 +10,8 @@
 //   ORDER BY t, max(t)         ORDER BY t COLLATE kob_moments, max(t COLLATE kob_moments)
 //   SET seen = '2021-01-01'    SET seen = kob_new_date('2021-01-01', 0)
 //
+// The same is done for UUIDs, which a column holds in one form (own/database/uuids.h).
+//
 // A view keeps its text, which other programs read, too: it has julianday() in their place.
 #ifndef KOB_SERVER_SQLITE_OWN_STREAMS_DATES_IN_SQL_H_
 #define KOB_SERVER_SQLITE_OWN_STREAMS_DATES_IN_SQL_H_
@@ -27,7 +29,7 @@ namespace kob::store {
 
 class Session;
 
-// What is known of the tables that have dates, so that a statement on others costs a look.
+// What is known of the tables that have dates or UUIDs, so that a statement on others costs a look.
 struct TablesWithDates {
   struct Column {
     std::string name;

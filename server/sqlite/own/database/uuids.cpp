@@ -1,0 +1,39 @@
+#include "own/database/uuids.h"
+
+#include "own/database/sql_function.h"
+#include "own/database/statement.h"
+#include "server/store/database/text_values.h"
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+
+std::string uuid_in(std::string_view text) {
+  return to_utf8(in_capitals(whole_uuid(from_utf8(text))));
+}
+
+namespace {
+
+void give_uuid(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (value.is_null()) return;
+  const std::string uuid = uuid_in(value.bytes());
+  if (!uuid.empty())
+    sqlite3_result_text(context, uuid.data(), static_cast<int>(uuid.size()), SQLITE_TRANSIENT);
+}
+
+void give_new_uuid(sqlite3_context* context, int count, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (!value.is_null() && uuid_in(value.bytes()).empty())
+    return sqlite3_result_error(context, "a text that is no UUID can't be written as one", -1);
+  give_uuid(context, count, arguments);
+}
+
+}  // namespace
+
+void add_uuid_functions(sqlite3* database) {
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
+  add_function<give_uuid>(database, "kob_uuid", 1, kFlags);
+  add_function<give_new_uuid>(database, "kob_new_uuid", 1, kFlags);
+}
+
+}  // namespace kob::store
