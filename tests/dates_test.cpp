@@ -46,6 +46,16 @@ class Dates : public kob::test::Store {
     return ids("SELECT id FROM visits WHERE " + condition + " ORDER BY id");
   }
   std::string left() { return ids("SELECT id FROM visits ORDER BY id"); }
+  std::string plan_of(const std::string& sql) {  // in SQLite
+    std::string plan;
+    char line[200];
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, ("EXPLAIN QUERY PLAN " + sql).c_str()), 0) << sql;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    while (!GX_stream_fetch(stream_))
+      if (!GX_stream_get_string(stream_, 4, line)) plan += line;
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return plan;
+  }
   // With SQLite itself, which knows nothing of dates.
   void run_elsewhere(const char* sql) const {
     const std::string path = store_.instance().substr(sizeof "kob:sqlite:" - 1);
@@ -474,16 +484,8 @@ TEST_F(Dates, AreFoundByIndexes) {
   KOB_ONLY_SQLITE("PostgreSQL compares them itself");
   ASSERT_EQ(run("CREATE INDEX late ON visits (id) WHERE seen > '2021-05-31 12:00'"), GXE_SUCCESS);
   const auto check = [&](const Case& c) {
-    std::string plan;
-    char line[200];
-    const std::string sql =
-        "EXPLAIN QUERY PLAN SELECT * FROM visits WHERE " + std::string(c.condition);
-    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
-    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    while (!GX_stream_fetch(stream_))
-      if (!GX_stream_get_string(stream_, 4, line)) plan += line;
+    const std::string plan = plan_of("SELECT * FROM visits WHERE " + std::string(c.condition));
     EXPECT_NE(plan.find(c.ids), plan.npos) << plan;
-    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   };
   check({"id = 1 AND seen > '2021-05-31 12:00'", "late (id=?)"});
   ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
@@ -497,6 +499,17 @@ TEST_F(Dates, AreFoundByIndexes) {
       {"t > '2021-01-01 00:00+02'", "by_t (t>?)"},
   };
   for (const Case& c : cases) check(c);
+}
+
+// SQLite makes an index for the statement, but for texts that other programs have left among dates.
+TEST_F(Dates, JoinTablesByADayThatIsComputed) {
+  const std::string pairs =
+      "SELECT a.id FROM visits a JOIN visits b ON a.seen = date(b.seen) ORDER BY 1";
+  EXPECT_EQ(ids(pairs), "2");
+  if (!kob::test::TestStore::is_sqlite()) return;
+  EXPECT_NE(plan_of(pairs).find("AUTOMATIC"), std::string::npos) << plan_of(pairs);
+  run_elsewhere("INSERT INTO visits (id, seen) VALUES (5, '2021-06-15')");
+  EXPECT_EQ(ids(pairs), "255");
 }
 
 // Rows at a state come from several tables.

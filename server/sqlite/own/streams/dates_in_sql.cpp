@@ -98,7 +98,8 @@ using Expressions = std::vector<const SqlExpression*>;
 class DatesInSql {
  public:
   // What the file keeps has functions that other programs know, too.
-  enum class For { kNow, kKeeping };
+  // kReadingAll: all rows of a table are read anyway, also to see whether there are texts.
+  enum class For { kNow, kKeeping, kReadingAll };
   DatesInSql(Session& s, std::string_view sql, std::vector<std::string> tables,
              For purpose = For::kNow, std::string_view rows_around = {})
       : s_(s),
@@ -106,9 +107,12 @@ class DatesInSql {
         tables_(std::move(tables)),
         statement_(explained(sql), rows_around),
         is_kept_(purpose == For::kKeeping || statement_.makes_view()),
+        reads_all_(purpose == For::kReadingAll),
         types_(s, statement_),
         edits_(sql) {}
   Wording word();
+  // Is a column of dates compared with what is computed of others, as to join tables by their days?
+  bool meets_computed() const { return meets_computed_; }
 
  private:
   enum class Use { kComparison, kChoice, kWriting };
@@ -180,7 +184,8 @@ class DatesInSql {
   const std::string_view sql_;
   const std::vector<std::string> tables_;  // that have dates
   const SqlStatement statement_;
-  const bool is_kept_;
+  const bool is_kept_, reads_all_;
+  bool meets_computed_ = false;
   ExpressionTypes types_;
   std::vector<const SqlQuery*> queries_;
   std::vector<const char*> names_;  // that may be those of dates: where they begin
@@ -319,8 +324,8 @@ bool DatesInSql::may_hold_text(std::string_view name) {
     if (is_servers(table)) continue;
     for (const TablesWithDates::Column& date : dates_of(s_, table)) {
       if (date.kob_type != GX_DATE_TYPE || !is_same_word(date.name, wanted)) continue;
-      if (date.index == date.kNone) return true;
-      if (date.index == date.kFirst)
+      if (date.index == date.kNone && !reads_all_) return true;
+      if (date.index != date.kBehindOthers)
         add_to(questions,
                "EXISTS (SELECT 1 FROM " + quoted(from_utf8(table)) + " WHERE " +
                    quoted(from_utf8(date.name)) + " >= '')",
@@ -520,6 +525,13 @@ Dated DatesInSql::date_of_texts(const Expressions& all) {
   return first_dated(constants);
 }
 
+bool names_column(const SqlExpression& e) {
+  return e.kind == Kind::kName || std::ranges::any_of(e.parts, names_column);
+}
+bool is_computed(const SqlExpression* e) {
+  return e->kind != Kind::kName && names_column(*e);
+}
+
 void DatesInSql::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
   const auto is_null = [](const SqlExpression* e) {
@@ -537,6 +549,7 @@ void DatesInSql::meet(const Expressions& all, Use what) {
   };
   const bool are_all = std::ranges::all_of(all, is_held);
   const Dated of_texts = what == Use::kComparison ? date_of_texts(all) : to;
+  meets_computed_ |= !are_all && std::ranges::any_of(all, is_computed);
   for (const SqlExpression* e : all) {
     convert(*e, e->kind == Kind::kText && of_texts ? of_texts : to, what);
     if (!are_all && e->kind == Kind::kName) convert_held(*e);
@@ -951,6 +964,25 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
   });
 }
 
+// For "a.day = date(b.seen)" SQLite makes an index by itself, but not for a CASE around a.day,
+// where another program may have left texts. Where all tables are read as a whole, so can we, to
+// find none.
+Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<std::string>& tables) {
+  DatesInSql dates(s, sql, tables);
+  Wording wording = dates.word();
+  if (wording.refused || wording.sql.empty() || !dates.meets_computed()) return wording;
+  Wording reading = DatesInSql(s, sql, tables, DatesInSql::For::kReadingAll).word();
+  const std::string question = "EXPLAIN QUERY PLAN " + std::string(explained(reading.sql));
+  Statement plan = s.database.prepare(question);
+  while (plan.step()) {
+    constexpr int kDetail = 3;
+    const std::string_view detail = plan.bytes(kDetail);
+    const bool is_part = detail.starts_with("SEARCH") && detail.find("AUTOMATIC") == detail.npos;
+    if (is_part) return wording;
+  }
+  return plan.is_done() ? reading : wording;
+}
+
 // --- Which statements ---------------------------------------------------------------------------
 
 // Does it make dates by itself, which need no table? Looked for in each statement, so that this
@@ -1018,7 +1050,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
   Wording wording;
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (!tables.empty() || (wording.sql.empty() && makes_dates(sql)))
-    wording = DatesInSql(s, former.empty() ? sql : former, std::move(tables)).word();
+    wording = wording_of_dates(s, former.empty() ? sql : former, tables);
   if (wording.sql.empty()) wording.sql = former;
   return wording;
 }
