@@ -233,6 +233,9 @@ TEST_F(ResultTypes, KeepShapesInATableThatIsMadeOfThem) {
   ASSERT_EQ(run("CREATE TABLE made AS SELECT id, shape FROM towns"), 0);
   EXPECT_EQ(type_of("SELECT shape FROM made"), GX_SHAPE_TYPE);
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  // As in PostgreSQL, its column is no layer yet for who makes one of it.
+  EXPECT_EQ(make_layer(u"made"), 0);
+  EXPECT_EQ(make_layer(u"made"), GXE_LAYER_EXISTS);
 }
 
 // Statements that rest in the meantime have the old columns.

@@ -158,6 +158,10 @@ std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {
 
 // --- Creation ---
 
+int32_t seconds_now() {
+  return static_cast<int32_t>(std::time(nullptr));
+}
+
 int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = check_layer_table(s, view(info.table))) return status;
@@ -169,7 +173,7 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
   }
   if (int32_t status = make_shape_column(s, info)) return status;
   GX_LAYERINFO made = info;
-  made.creation_date = static_cast<int32_t>(std::time(nullptr));
+  made.creation_date = seconds_now();
   if (int32_t status = store(s, made)) return status;
   const auto id = static_cast<int32_t>(s.database.last_id());
   const LayerPtr layer = layer_by_id(s, id);
@@ -262,7 +266,7 @@ int32_t alter(Session& s, GX_LAYERINFO info) {
   if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
   if (int32_t status = check_shapes(s, old, info.eflags)) return status;
   if (int32_t status = check_system(s, *old, info)) return status;
-  info.creation_date = old->info.creation_date;
+  info.creation_date = old->info.creation_date ? old->info.creation_date : seconds_now();
   if (int32_t status = store(s, info, old->id())) return status;
   if (int32_t status = change_shape_column(s, *old, info)) return status;
   if (versions)
@@ -282,6 +286,13 @@ int32_t alter(Session& s, GX_LAYERINFO info) {
   }
 
   return tell_others_of_layers(s);
+}
+
+// A layer that CREATE TABLE AS has brought along was made by nobody yet (forget_maker()).
+int32_t create_or_describe(Session& s, const GX_LAYERINFO& info) {
+  const LayerPtr known = find_layer(s, view(info.table), view(info.spatial_column));
+  const bool has_come_along = known && is_registered(*known) && !known->info.creation_date;
+  return has_come_along && !is_left_over(s, *known) ? alter(s, info) : create(s, info);
 }
 
 int32_t remove(Session& s, const Layer& layer, bool with_column) {
@@ -405,7 +416,7 @@ void create_layer(Session& s) {
   read(s, &layer.info);
   s.read<int32_t>();  // how many rows are expected, and how many points in each: the index grows
   s.read<int32_t>();
-  s.answer(s.alone([&] { return create(s, layer.info); }));
+  s.answer(s.alone([&] { return create_or_describe(s, layer.info); }));
 }
 
 void delete_layer(Session& s) {

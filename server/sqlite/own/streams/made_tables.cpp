@@ -57,6 +57,16 @@ std::string declared_columns(Session& s, const Cursor& result, bool is_temporary
   return columns;
 }
 
+// GX_layer_create still finds a column there that is no layer, as in other databases: only that has
+// a date for it.
+int32_t forget_maker(Session& s, std::u16string_view table) {
+  Statement layers = s.database.prepare(
+      "UPDATE kob_layers SET creation_date = 0 WHERE table_name = ? COLLATE NOCASE");
+  if (!layers.bind(1, table).run()) return s.dbms_error();
+  s.layers.forget();
+  return GXE_SUCCESS;
+}
+
 }  // namespace
 
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
@@ -76,9 +86,11 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   const auto make = [&] {
     int32_t status = s.run((table->create + " (" + columns + ")").c_str());
     if (!status) status = s.run(("INSERT INTO " + table->name + " " + query).c_str());
-    const bool can_have_layers = !status && table->is_in_store;
-    return can_have_layers ? make_layers_like(s, table_name(from_utf8(tree.made())), result)
-                           : status;
+    if (status || !table->is_in_store) return status;
+    const std::u16string name = table_name(from_utf8(tree.made()));
+    status = make_layers_like(s, name, result);
+    const bool has_layers = !status && !layers_of(s, name).empty();
+    return has_layers ? forget_maker(s, name) : status;
   };
   // A file that can only be read takes temporary tables.
   return table->is_in_store ? s.alone(make) : s.whole(make, "BEGIN");
