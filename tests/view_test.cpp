@@ -50,6 +50,21 @@ TEST_F(Views, ShowTheirTables) {
   EXPECT_EQ(GX_table_get_view_definition(handle_, "city", &text), GXE_TABLE_NOT_FOUND);
 }
 
+// Who makes another view of the definition has the same columns.
+TEST_F(Views, TellTheNamesOfTheirColumns) {
+  for (const char* query : {"SELECT id, name AS x FROM land", "SELECT * FROM land",
+                            "VALUES (7, 'a')", "SELECT 7, 'a' UNION SELECT 8, 'b' FROM land"}) {
+    ASSERT_EQ(run(("CREATE VIEW v (\"the id\", holder) AS " + std::string(query)).c_str()), 0);
+    char* text = nullptr;
+    ASSERT_EQ(GX_table_get_view_definition(handle_, "v", &text), GXE_SUCCESS);
+    ASSERT_EQ(run(("CREATE VIEW again AS " + std::string(text)).c_str()), GXE_SUCCESS) << text;
+    EXPECT_EQ(run("SELECT \"the id\" + 1, holder FROM again"), GXE_SUCCESS) << text;
+    GX_table_free_view_definition(text);
+    ASSERT_EQ(run("DROP VIEW again"), GXE_SUCCESS);
+    ASSERT_EQ(run("DROP VIEW v"), GXE_SUCCESS);
+  }
+}
+
 TEST_F(Views, KeepTheirColumnsWhenThoseBelowGetOtherNames) {
   ASSERT_EQ(create("v", "city.land", "1 = 1", nullptr), GXE_SUCCESS);
   char view[] = "v", *tables[] = {view};

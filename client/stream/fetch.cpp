@@ -81,7 +81,9 @@ const char* why_unfit(int32_t type) {
              "in "
              "CAST(pop AS bigint) * 1000";
     default:
-      return "it is no number of the column's type, or has more digits than that";
+      return "it is no number of the column's type, or has more digits than that: those of a sum "
+             "are in CAST(sum(n) AS bigint), and a mean is rounded by CAST(avg(n) AS double "
+             "precision)";
   }
 }
 

@@ -71,19 +71,31 @@ int32_t ParameterValues::gather(const std::vector<StreamParameter>& parameters) 
   return GXE_SUCCESS;
 }
 
+int32_t ParameterValues::gather(Stream& stream) {
+  const int32_t status = gather(stream.parameters);
+  if (!refused_.empty()) explain(stream, refused_);
+  return status;
+}
+
 int32_t ParameterValues::take_text(const StreamParameter& parameter, size_t i) {
+  const auto refuse = [&](const char* why) {
+    refused_ = "the text of marker " + std::to_string(i + 1) + why;
+    return GXE_INVALID_COLUMN_VALUE;
+  };
   const int32_t type = parameter.description.kob_type;
   if (type != GX_STRING_TYPE && type != GX_NSTRING_TYPE && type != GX_UUID_TYPE) return GXE_SUCCESS;
   if (parameter.narrow && type != GX_NSTRING_TYPE) {
     const auto wide = widen(static_cast<const char*>(parameter.value));
-    if (!wide) return GXE_INVALID_COLUMN_VALUE;
+    if (!wide) return refuse(" is not in UTF-8");
     texts_[i] = *wide;
     slots_[i].value = texts_[i].data();
   }
   const auto* text = static_cast<const WChar*>(slots_[i].value);
-  const bool fits = type == GX_UUID_TYPE ? GXS_is_uuid_string(text)
-                                         : GXS_wstrlen(text) <= parameter.description.size;
-  return fits ? GXE_SUCCESS : GXE_INVALID_COLUMN_VALUE;
+  if (type == GX_UUID_TYPE && !GXS_is_uuid_string(text))
+    return refuse(" is no UUID: write {00001EEF-1234-4321-ABCD-000000000001}");
+  if (type != GX_UUID_TYPE && GXS_wstrlen(text) > parameter.description.size)
+    return refuse(" is longer than it was bound");
+  return GXE_SUCCESS;
 }
 
 // Older servers want its parts.

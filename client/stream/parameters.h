@@ -2,6 +2,7 @@
 #ifndef KOB_CLIENT_STREAM_PARAMETERS_H_
 #define KOB_CLIENT_STREAM_PARAMETERS_H_
 
+#include <string>
 #include <vector>
 
 #include "client/protocol/row_transfer.h"
@@ -21,7 +22,7 @@ std::vector<StreamParameter> parameters_of(const GX_QUERYINFO& query);
 class ParameterValues {
  public:
   int32_t gather(const std::vector<StreamParameter>& parameters);
-  int32_t gather(const Stream& stream) { return gather(stream.parameters); }
+  int32_t gather(Stream& stream);  // whose error record says why one was refused
   // As an argument. Updates and deletions tell what their markers are with the first execution;
   // queries did so when they were defined.
   auto part(const Stream& stream) const {
@@ -46,6 +47,7 @@ class ParameterValues {
   int32_t write(const Stream& stream, CHANLSYS* channel) const;
   int32_t write_question(const GX_QUERYINFO& query, CHANLSYS* channel) const;
 
+  std::string refused_;  // why, for people
   std::vector<GX_INPUT_DESC> descriptions_;
   std::vector<GX_PARAMETER_SLOT> slots_;
   std::vector<Text> texts_;

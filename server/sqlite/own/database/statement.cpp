@@ -286,6 +286,10 @@ Statement& Statement::bind(int place, std::u16string_view text) {
 void Statement::refuse_binding(int code) {
   if (!statement_) return;  // what could not be prepared has failed already
   binding_ = code;
+  // They are bound in their order.
+  if (code == SQLITE_RANGE && !results().has_failure())
+    return results().note(
+        Failure{code, u"there is no marker " + from_utf8(std::to_string(num_markers() + 1))});
   results().note(sqlite3_db_handle(get()), code);
 }
 

@@ -1,8 +1,11 @@
 #include "server/store/tables/relations.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 
+#include "own/database/sql_edits.h"
+#include "own/database/sql_tree.h"
 #include "own/database/stored_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/schema_changes.h"
@@ -119,11 +122,40 @@ int32_t rename_relation(Session& s, const std::u16string& from, const std::u16st
   return status;
 }
 
+namespace {
+
+// "CREATE VIEW v (number) AS SELECT id" shows a column that the query alone calls "id".
+std::string query_with_names(const std::string& sql) {
+  const std::string query = query_of_view(sql);
+  const SqlStatement view(sql);
+  const std::vector<std::string_view>& names = view.columns();
+  if (names.empty()) return query;
+  const std::vector<SqlSelect::Item>& items = view.query().selects.front()->items;
+  const bool has_star = std::ranges::any_of(items, [](const SqlSelect::Item& item) {
+    return item.value.kind == SqlExpression::Kind::kStar;
+  });
+  if (has_star || items.size() != names.size() || Tokens(view.query().text).is("VALUES")) {
+    std::string all;
+    for (const std::string_view name : names) add_to(all, std::string(name));
+    return "WITH kob_named (" + all + ") AS (" + query + "\n) SELECT * FROM kob_named";
+  }
+  SqlEdits edits(sql);
+  for (size_t i = 0; i < items.size(); ++i) {
+    if (items[i].name.empty())
+      edits.surround(items[i].value.text, "", " AS " + std::string(names[i]));
+    else
+      edits.replace(items[i].name, std::string(names[i]));
+  }
+  return query_of_view(edits.text());
+}
+
+}  // namespace
+
 std::optional<std::string> query_of_relation(Session& s, std::u16string_view view) {
   Statement row = s.database.prepare(
       "SELECT sql FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
   if (!row.bind(1, view).step()) return std::nullopt;
-  return query_of_view(to_utf8(row.text(0)));
+  return query_with_names(std::string(row.bytes(0)));
 }
 
 std::u16string find_marked_view(Session& s, const std::string& comment) {
