@@ -21,6 +21,20 @@
  *   GX_STAT_DESC wanted = {u"id", GX_COUNT_STATS, u"num_zones"}, *first = &wanted;
  *   GX_dbspatialjoininfo_set_aggregated_join_cols(join, 1, &first);
  *   GX_connection_get_spatial_join_sql(connection, join, &sql);     // gives name, num_zones
+ *
+ * An analysis gives rows of the target table: those that lie so to a row of the source table
+ * ("src"), or with `predicate` 0 all others. Parcels within 50 m of trees:
+ *
+ *   GX_dbanalysisinfo_set_src_table_name(near, u"trees");
+ *   GX_dbanalysisinfo_set_src_column_name(near, u"shape");
+ *   GX_dbanalysisinfo_set_src_spatial_operation(near, 1);  // a buffer; 8: none
+ *   GX_dbanalysisinfo_set_src_spatial_operation_param1(near, 50);
+ *   GX_dbanalysisinfo_set_src_spatial_operation_param2(near, u"meter");  // else the layer's
+ *   GX_dbanalysisinfo_set_tgt_table_name(near, u"parcels");
+ *   GX_dbanalysisinfo_set_tgt_column_name(near, u"shape");
+ *   GX_dbanalysisinfo_set_tgt_spatial_operation(near, 2, 1);  // 0: those far away
+ *   GX_dbanalysisinfo_set_column_list(near, 1, parcels_id);  // {u"id"}, at least one
+ *   GX_connection_get_spatial_analysis_sql(connection, near, &sql);
  */
 #ifndef KOB_ANALYSIS_INFO_H
 #define KOB_ANALYSIS_INFO_H

@@ -236,7 +236,10 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * In SQLite LIKE, lower() and upper() know the capitals of a to z alone. What finds all of them is
  * "name = 'ÄRMEL' COLLATE icufoldcase", and "substr(name, 1, 1) = 'ä' COLLATE icufoldcase".
  *
- * Dates are '2021-01-31' or '2021-01-31 12:30:00' in both, and are compared as moments.
+ * Dates are '2021-01-31' or '2021-01-31 12:30:00' in both, and are compared as moments. Functions
+ * of texts see them so in SQLite; PostgreSQL wants CAST(seen AS text). To SQLite each text is
+ * greater than each number: strftime('%Y', seen) > 2021 holds for all rows, and the year is
+ * CAST(strftime('%Y', seen) AS integer).
  */
 GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WChar* where_clause);
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);

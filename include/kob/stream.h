@@ -588,6 +588,10 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
  * GX_FLOAT64_TYPE, `n + 1` and `max(n)` are what n is. Bound storage must have that type:
  * GX_stream_describe_column tells it, and CAST changes it. `n * 1000` that needs more bits than n
  * has can't be read; `CAST(n AS bigint) * 1000` can.
+ *
+ * Where n is a GX_INT64_TYPE itself, `sum(n)` is a GX_FLOAT64_TYPE. One with more digits than that
+ * has can't be read, nor can such a mean in PostgreSQL: `CAST(sum(n) AS bigint)` and
+ * `CAST(avg(n) AS double precision)` can.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
