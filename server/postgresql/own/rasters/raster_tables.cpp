@@ -253,7 +253,12 @@ std::string trigger_sql(const RasterColumn& column, const char* kind, const std:
 }  // namespace
 
 std::string raster_tables_sql() {
-  return std::string(kRasterTables) + watch_sql("kob_raster_columns") +
+  // PostgreSQL tells "Image" from image, and so do the other entries.
+  constexpr std::string_view kTellsNoCase = " COLLATE NOCASE";
+  std::string tables = kRasterTables;
+  for (size_t at; (at = tables.find(kTellsNoCase)) != tables.npos;)
+    tables.erase(at, kTellsNoCase.size());
+  return tables + watch_sql("kob_raster_columns") +
          // Tiles are packed, and PostgreSQL would try to pack them once more.
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
          "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id(), "

@@ -234,11 +234,6 @@ constexpr char kFoundAtLogin[] =
     "CREATE INDEX kob_with_extras ON kob_store.kob_layers (layer_id) WHERE extras_place IS NOT "
     "NULL;";
 
-constexpr char kLateChanges[] =
-    // PostgreSQL tells "Image" from image, and so do the other entries.
-    "ALTER TABLE kob_store.kob_raster_columns ALTER table_name TYPE text COLLATE \"default\", "
-    "ALTER column_name TYPE text COLLATE \"default\";";
-
 // What is there when nothing is registered.
 constexpr char kFirstRows[] =
     "INSERT INTO kob_versions (name, owner, flags, state_id, description, parent_version_id, "
@@ -260,9 +255,8 @@ std::string first_format_sql() {
        {states_tables_sql(), archives_sql() + know_tables_sql("kob_archives", "history_id"),
         raster_tables_sql() + kPlaces, fulltext_functions_sql(), shape_data_sql(),
         entry_rights_sql(), branches_sql(), retyped_columns_sql(), access_sql(), store_guards_sql(),
-        given_rights_sql(), leftovers_sql(), std::string(kFoundAtLogin) + kLateChanges,
-        shown_values_sql(), edited_columns_sql(), errands_sql(), kept_cells_sql(),
-        std::string(kFirstRows)})
+        given_rights_sql(), leftovers_sql(), std::string(kFoundAtLogin), shown_values_sql(),
+        edited_columns_sql(), errands_sql(), kept_cells_sql(), std::string(kFirstRows)})
     sql += ";" + part;
   return sql;
 }

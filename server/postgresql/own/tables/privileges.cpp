@@ -209,7 +209,8 @@ BEGIN
           WHERE classid = 'pg_class'::regclass AND refclassid = 'pg_class'::regclass
             AND refobjid = t.oid AND CASE s.relkind WHEN 'S' THEN
               NOT has_sequence_privilege(nspowner, s.oid, 'USAGE WITH GRANT OPTION') ELSE false END)
-        OR EXISTS (SELECT 1 FROM kob_store.kob_renewals(reg_id)))
+        -- Most tables have nothing that could be renewed, and to ask takes time.
+        OR CASE WHEN changes_id <> 0 THEN EXISTS (SELECT 1 FROM kob_store.kob_renewals(reg_id)) ELSE false END)
   LOOP
     BEGIN
       PERFORM kob_store.kob_follow_rights(shared);
