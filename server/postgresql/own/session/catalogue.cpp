@@ -90,7 +90,7 @@ int32_t open_catalogue(Session& s) {
   if (!answer || !PQntuples(answer.get())) return s.dbms_error();
   const auto value = [&](int column) -> std::string { return PQgetvalue(answer.get(), 0, column); };
   const bool needs_rights = value(1) == "t",  // its owner, for what belongs to others
-      may_change = value(2) == "t" && !s.database.is_read_only();
+      owns_store = value(2) == "t", may_change = owns_store && !s.database.is_read_only();
   if (value(0).empty()) {
     if (!may_change)
       return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,
@@ -100,7 +100,7 @@ int32_t open_catalogue(Session& s) {
     return failed ? failed : open_catalogue(s);
   }
   const int32_t status = check_format(s, std::atoi(value(0).c_str()), may_change);
-  if (!status && !s.database.is_read_only()) catch_up_with_others(s, needs_rights);
+  if (!status && !s.database.is_read_only()) catch_up_with_others(s, needs_rights, owns_store);
   return status;
 }
 

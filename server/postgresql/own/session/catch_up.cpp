@@ -23,13 +23,14 @@ constexpr char kIsThereWork[] =
     "'kob_branch_:' OR proname BETWEEN 'kob_archive_0' AND 'kob_archive_:') AND "
     "pg_has_role(proowner, 'USAGE') AND CASE WHEN proname ~ '_[0-9]{1,18}$' THEN NOT EXISTS "
     "(SELECT 1 FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE reg_id = "
-    "substring(proname FROM '[0-9]+$')::bigint) END), "
-    // Entries of roles that have gone, for the owner of the store?
-    "(SELECT pg_has_role(nspowner, 'USAGE') FROM pg_catalog.pg_namespace WHERE nspname = "
-    "'kob_store') AND EXISTS (SELECT 1 FROM (SELECT made_by FROM kob_logfiles UNION ALL SELECT "
-    "made_by FROM kob_locators UNION ALL SELECT made_by FROM kob_metadata UNION ALL SELECT made_by "
-    "FROM kob_spatial_references UNION ALL SELECT role FROM kob_store.kob_given_rights WHERE role "
-    "<> 0) makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles))";
+    "substring(proname FROM '[0-9]+$')::bigint) END)";
+
+// Entries of roles that have gone, which the owner of the store inherits?
+constexpr char kHasOrphans[] =
+    ", EXISTS (SELECT 1 FROM (SELECT made_by FROM kob_logfiles UNION ALL SELECT made_by FROM "
+    "kob_locators UNION ALL SELECT made_by FROM kob_metadata UNION ALL SELECT made_by FROM "
+    "kob_spatial_references UNION ALL SELECT role FROM kob_store.kob_given_rights WHERE role <> 0) "
+    "makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles))";
 
 // Has a table beside which something lies, or a history, another name than the store has for it?
 // And is one of this user's in another schema than what lies beside it?
@@ -76,10 +77,10 @@ class Findings {
 
 }  // namespace
 
-void catch_up_with_others(Session& s, bool needs_rights) {
-  const Findings work(s, kIsThereWork);
+void catch_up_with_others(Session& s, bool needs_rights, bool owns_store) {
+  const Findings work(s, std::string(kIsThereWork) + (owns_store ? kHasOrphans : ""));
   const bool has_beside = work[0], has_extras = work[1], has_leftovers = work[2],
-             has_orphans = work[3];
+             has_orphans = owns_store && work[3];
   if (!has_beside && !has_extras && !has_leftovers && !has_orphans && !needs_rights) return;
   const auto attempt = [&s](int32_t status) {
     if (s.heed(status)) forget_failure(s);

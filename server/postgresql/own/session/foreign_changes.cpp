@@ -201,7 +201,8 @@ BEGIN
          "kob_store.kob_archives SET history_table = " +
          history + " WHERE history_table COLLATE \"C\" <> " + history +
          "; DELETE FROM kob_store.kob_branch_tables WHERE reg_id NOT IN (SELECT reg_id FROM "
-         "kob_store.kob_registry); END $$;";
+         "kob_store.kob_registry); DELETE FROM kob_store.kob_given_rights WHERE sequence::oid NOT "
+         "IN (SELECT oid FROM pg_class); END $$;";
 }
 
 namespace {
