@@ -41,7 +41,9 @@ typedef struct GX_TABLE_ROWID {
 GX_RECORD_SIZE(GX_TABLE_ROWID, 16);
 
 /* Who gives the row ids of a table. In PostgreSQL it has none any more when another program has
- * dropped their column, and goes on without. 4 and 5 are the first two for ids of 64 bits. */
+ * dropped their column, and goes on without. 4 and 5 are the first two for ids of 64 bits, for a
+ * table that gets more than some 100 million rows in its life: GX_registration_alter changes to
+ * them at any time. */
 enum {
   GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB = 1,
   GX_REGISTRATION_ROW_ID_COLUMN_TYPE_USER = 2,
