@@ -182,7 +182,15 @@ GX_API int32_t GX_registration_get_dependent_tables(GX_CONNECTION* handle, const
 /* For lists of either form. */
 GX_API void GX_registration_free_dependent_tables(void* table_list, int32_t* table_count);
 
-/* Ends the versions of a table; the rows are those of the named version. */
+/*
+ * Ends the versions of a table; the rows are those of the named version. Refused while somebody
+ * else would lose edits of the table by it: GXE_STATE_IN_USE for those in a state that he holds,
+ * GXE_STATE_USED_BY_VERSION for those of his version. GX_connection_get_ext_error names him. Edits
+ * that only the caller's own versions have go.
+ *
+ * From then on the table is changed itself, at once for everybody, whatever state a stream is set
+ * to.
+ */
 GX_API int32_t GX_registration_make_single_versionW(GX_CONNECTION* handle, const WChar* version,
                                                     const WChar* table);
 GX_API int32_t GX_registration_make_single_version(GX_CONNECTION* handle, const char* version,

@@ -44,6 +44,9 @@
  * nobody waiting, this begins with the new state: when that is refused, roll back and begin anew.
  * Who looks at a state for longer, without an edit under it, locks it (GX_state_lock64).
  *
+ * A table without versions has no states: a stream that is set to one reads and changes its rows
+ * as they are for everybody.
+ *
  * Statements of SQL see the tables as they lie in the file, which are those of the base state. For
  * SQL there is a view of DEFAULT (GX_table_create_mv_view). In the clauses of a stream, "parcels"
  * is the table at the state of the stream, and "main.parcels" that in the file.

@@ -63,6 +63,9 @@ GX_API int32_t GX_version_create(GX_CONNECTION* handle, const GX_VERSIONINFO* ve
                                  int16_t unique_name, GX_VERSIONINFO* result_version);
 GX_API int32_t GX_version_create_in_trans(GX_CONNECTION* handle, const GX_VERSIONINFO* version,
                                           int16_t unique_name, GX_VERSIONINFO* result_version);
+/* Gives a version the access, the description and the owner of the record; its name and its state
+ * have functions of their own. In PostgreSQL only the owner of the store gives one to a role that
+ * he hasn't himself. */
 GX_API int32_t GX_version_alter(GX_CONNECTION* handle, const GX_VERSIONINFO* version);
 GX_API int32_t GX_version_change_state64(GX_CONNECTION* handle, const GX_VERSIONINFO* version,
                                          int64_t new_state_id);
