@@ -537,6 +537,7 @@ TEST_F(Layers, OfAnotherReferenceNeedTheirStreamsAnew) {
     EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
     move(buffered ? 1e4 : 1e5);
+    ASSERT_EQ(run(handle_, "SELECT 1"), GXE_SUCCESS);  // PostgreSQL tells of others with an answer
     const int32_t status = GX_stream_execute(stream_), closed = GX_stream_close(stream_, 1);
     EXPECT_EQ(buffered ? closed : status, GXE_SCHEMA_CHANGED);
   }
