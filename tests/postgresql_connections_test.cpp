@@ -420,6 +420,9 @@ TEST_F(PostgresqlConnections, KeepInThePoolNothingThatTablesHaveDone) {
       {"ALTER TABLE t ADD CONSTRAINT c CHECK (leave())", "ALTER TABLE t DROP CONSTRAINT c"},
       {"ALTER TABLE t ALTER name TYPE word", "ALTER TABLE t ALTER name TYPE varchar(20)"},
       {"ALTER TABLE t ADD b boolean DEFAULT leave()", "ALTER TABLE t DROP b"},
+      // Others could give it a trigger while a client goes on with his statement.
+      {"GRANT TRIGGER ON t TO PUBLIC", "REVOKE TRIGGER ON t FROM PUBLIC"},
+      {"GRANT REFERENCES (name) ON t TO PUBLIC", "REVOKE REFERENCES (name) ON t FROM PUBLIC"},
   };
   for (const auto& [change, end] : cases) {
     SCOPED_TRACE(change);

@@ -267,8 +267,9 @@ TEST_F(PostgresqlOwners, TellWhatATableHasLeftBehind) {
                 reader_);
     GX_CONNECTION* const heir = new_connection(reader_);
     const std::string told = edit_by(heir, kind);
-    EXPECT_NE(told.find("what lies beside a.roads still belongs to " + owner_), told.npos) << told;
-    store_.psql(told.substr(told.find(", or ") + 5));
+    const std::string reason = "what lies beside a.roads still belongs to " + owner_ + ": ";
+    ASSERT_NE(told.find(reason), told.npos) << told;
+    store_.psql(told.substr(told.find(reason) + reason.size()));
     EXPECT_EQ(edit_by(heir, kind), "");
     GX_connection_free(heir);
     store_.psql("DROP TABLE a.roads; DROP TABLE IF EXISTS a.past");

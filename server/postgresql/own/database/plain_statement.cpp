@@ -108,18 +108,27 @@ bool read_insertion(Reader& sql, PlainStatement* statement) {
          sql.take("(") && sql.take_markers() && sql.take(")");
 }
 
-// The owner of the table may have changed it since anybody has looked: so he is one whom everybody
-// trusts, and what he does for his own use is no attack. For whole numbers PostgreSQL has operators
-// that none fits better, and functions for windows may only lie in schemas that nobody else can put
-// any into.
+// The table may have changed since anybody has looked, while a client goes on with his statement.
+// So all who could do that are such whom everybody trusts, and what they do for their own use is no
+// attack: its owner, whoever could give it triggers, also by a foreign key, and whoever could put
+// another one in its place. For whole numbers PostgreSQL has operators that none fits better, and
+// functions for windows may only lie in schemas that nobody else can put any into.
 constexpr char kRunsNothing[] = R"(
     WITH trusted AS MATERIALIZED (SELECT r.oid FROM pg_catalog.pg_roles r WHERE rolsuper
       OR rolname IN (session_user, 'pg_database_owner') OR r.oid = (SELECT datdba
-        FROM pg_catalog.pg_database WHERE datname = current_database()))
+        FROM pg_catalog.pg_database WHERE datname = current_database())),
+    closed AS MATERIALIZED (SELECT n.oid FROM pg_catalog.pg_namespace n
+      WHERE nspowner IN (TABLE trusted) AND NOT EXISTS (SELECT 1 FROM aclexplode(nspacl)
+        WHERE privilege_type = 'CREATE' AND grantee NOT IN (TABLE trusted)))
     SELECT current_setting('search_path'), (SELECT attname FROM pg_catalog.pg_attribute
         WHERE attrelid = c.oid AND attidentity <> '' AND NOT attisdropped)
     FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?1) AND relkind = 'r'
-      AND relowner IN (TABLE trusted) AND relchecks = 0 AND NOT (relrowsecurity OR relhasrules
+      AND relowner IN (TABLE trusted) AND relnamespace IN (TABLE closed)
+      AND NOT EXISTS (SELECT 1 FROM aclexplode(relacl)
+        WHERE privilege_type IN ('TRIGGER', 'REFERENCES') AND grantee NOT IN (TABLE trusted))
+      AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute, aclexplode(attacl)
+        WHERE attrelid = c.oid AND privilege_type = 'REFERENCES' AND grantee NOT IN (TABLE trusted))
+      AND relchecks = 0 AND NOT (relrowsecurity OR relhasrules
         OR relhastriggers OR relhassubclass OR relispartition)
       AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t
         ON t.oid = atttypid WHERE attrelid = c.oid AND attnum > 0 AND NOT attisdropped
@@ -130,9 +139,7 @@ constexpr char kRunsNothing[] = R"(
         AND '"' || replace(attname::text, '"', '""') || '"' = ?4::text
         AND atttypid IN ('20'::oid, '21'::oid, '23'::oid)))
       AND NOT (?3::boolean AND EXISTS (SELECT 1 FROM pg_catalog.pg_namespace
-        WHERE nspname = ANY (current_schemas(false)) AND (nspowner NOT IN (TABLE trusted)
-          OR EXISTS (SELECT 1 FROM aclexplode(nspacl) WHERE privilege_type = 'CREATE'
-            AND grantee NOT IN (TABLE trusted))))))";
+        WHERE nspname = ANY (current_schemas(false)) AND oid NOT IN (TABLE closed))))";
 
 }  // namespace
 

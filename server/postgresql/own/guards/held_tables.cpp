@@ -48,9 +48,8 @@ BEGIN
       UNION SELECT format('FUNCTION %s', p.oid::regprocedure), proowner FROM known JOIN pg_proc p
         ON pronamespace = schema AND proowner = former AND pronargs = 0
           AND proname ~ ('^kob_(branch|archive|write)_' || registration || '$'))
-    SELECT format('what lies beside %s still belongs to %s: REASSIGN OWNED BY %2$s TO %3$s, or %4$s',
-        known.oid::regclass, quote_ident(pg_get_userbyid(known.former)),
-        quote_ident(pg_get_userbyid(known.relowner)), (SELECT string_agg(format('ALTER %s OWNER TO %I', thing,
+    SELECT format('what lies beside %s still belongs to %I: %s',
+        known.oid::regclass, pg_get_userbyid(known.former), (SELECT string_agg(format('ALTER %s OWNER TO %I', thing,
           pg_get_userbyid(known.relowner)), '; ' ORDER BY thing DESC) FROM things))
       FROM known ORDER BY beside LIMIT 1);
 END $$;

@@ -263,7 +263,9 @@ BEGIN
   IF TG_OP = 'UPDATE' THEN
     IF NEW.owner = OLD.owner THEN RETURN NEW; END IF;
   END IF;
-  IF lower(NEW.owner) <> lower(session_user) AND NOT )" +
+  -- "MAL" may be somebody else than mal.
+  IF (lower(NEW.owner) <> lower(session_user) OR NEW.owner <> session_user
+      AND EXISTS (SELECT 1 FROM pg_roles WHERE rolname::text = NEW.owner)) AND NOT )" +
          acts_for_sql("NEW.owner") + R"( THEN
     RAISE insufficient_privilege USING MESSAGE = 'nobody does this in the name of ' || NEW.owner ||
       CASE WHEN EXISTS (SELECT 1 FROM pg_roles WHERE rolname::text IN (NEW.owner, lower(NEW.owner)))

@@ -152,7 +152,7 @@ class DatesInSql {
   void refuse_uuid(std::string_view text) {
     refuse(std::string(text) + " is no UUID: write '{00001EEF-1234-4321-ABCD-000000000001}'");
   }
-  void convert_uuid(const SqlExpression& text);
+  void convert_uuid(const SqlExpression& text, Use what);
   void convert_text(const SqlExpression& e, Dated to, Use what);
   void convert_column(const SqlQuery& query, size_t column, Dated to, Use what);
   void convert_held(const SqlExpression& name);
@@ -752,14 +752,16 @@ void DatesInSql::check_text(const SqlExpression& e, Dated to) {
   if (!date) refuse("'" + text + "' is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
 }
 
-void DatesInSql::convert_uuid(const SqlExpression& text) {
-  const std::string uuid = uuid_in(unquoted(text.word));
+void DatesInSql::convert_uuid(const SqlExpression& text, Use what) {
+  const std::string given = unquoted(text.word), uuid = uuid_in(given);
+  // Other programs leave empty texts where there is none, and look for them.
+  if (given.empty() && what != Use::kWriting) return;
   if (uuid.empty()) return refuse_uuid(text.text);
   if (texts_.insert(text.text.data()).second) edits_.replace(text.text, "'" + uuid + "'");
 }
 
 void DatesInSql::convert_text(const SqlExpression& e, Dated to, Use what) {
-  if (to.is_uuid()) return convert_uuid(e);
+  if (to.is_uuid()) return convert_uuid(e, what);
   check_text(e, to);
   if (!texts_.insert(e.text.data()).second) return;
   const std::string text = unquoted(e.word);
