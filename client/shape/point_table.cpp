@@ -8,6 +8,7 @@
 #include "client/shape/shape.h"
 #include "client/shape/table_lock.h"
 #include "client/trace/traced.h"
+#include "platform/shape/box_tree.h"
 
 using namespace kob;
 
@@ -29,10 +30,6 @@ struct Node {
     return x >= e.minx && x <= e.maxx && y >= e.miny && y <= e.maxy;
   }
 };
-
-bool meet(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
-  return a.minx <= b.maxx && a.maxx >= b.minx && a.miny <= b.maxy && a.maxy >= b.miny;
-}
 
 }  // namespace
 
@@ -184,7 +181,7 @@ int32_t change_shape(GX_PTABLE* table, GX_SHAPE* shape, uint32_t mask, Change ch
   if (!TqsShapeIsExtentFlagSet(shape)) {
     if (int32_t code = TqsNvelop(shape)) return status_of(code);
   }
-  if (!meet(shape->envelope, table->window)) return GXE_SUCCESS;
+  if (!shape::boxes_meet(shape->envelope, table->window)) return GXE_SUCCESS;
   if (int32_t code = TqsShapeGenerateParametricPts(shape)) return status_of(code);
   // Separators of parts have a negative x and so lie outside of every window.
   return change(table, {shape->points ? shape->num_points : 0, shape->points, shape->z}, mask);
@@ -207,7 +204,7 @@ int32_t get(GX_PTABLE* table, const GX_ENVELOPE* window, uint32_t mask, GX_PTABL
   if (window) {
     if (int32_t code = TqsEnvelopeToSystem(table->coordref, window, &e)) return status_of(code);
     const GX_SYSTEM_ENVELOPE& w = table->window;
-    if (e.minx > e.maxx || e.miny > e.maxy || !meet(e, w)) return 0;
+    if (e.minx > e.maxx || e.miny > e.maxy || !shape::boxes_meet(e, w)) return 0;
     e = {std::max(e.minx, w.minx), std::max(e.miny, w.miny), std::min(e.maxx, w.maxx),
          std::min(e.maxy, w.maxy)};
   }

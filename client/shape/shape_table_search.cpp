@@ -10,15 +10,12 @@
 #include "client/shape/shape.h"
 #include "client/shape/shape_table.h"
 #include "client/trace/traced.h"
+#include "platform/shape/box_tree.h"
 #include "platform/shape/tq.h"
 
 using namespace kob;
 
 namespace {
-
-bool meet(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
-  return a.minx <= b.maxx && a.maxx >= b.minx && a.miny <= b.maxy && a.maxy >= b.miny;
-}
 
 // The function to call, in one of its two forms. It belongs to the search and not to the table,
 // since a search may run within another one's function.
@@ -76,7 +73,7 @@ int32_t Condition::prepare() {
 bool Condition::passes(const GX_SHAPE& shape, int32_t* mask) {
   *mask = 0;
   if (filter_.method <= SM_ENVP_BY_GRID) {
-    return meet(envelope(), shape.envelope) == must_hold();
+    return shape::boxes_meet(envelope(), shape.envelope) == must_hold();
   }
   int32_t dimensions[3][3];
   const int32_t status =
@@ -106,7 +103,7 @@ bool find_box(const GX_STABLE& table, const std::deque<Condition>& conditions, B
   int32_t smallest_size = INT32_MAX;
   for (const Condition& condition : conditions) {
     if (!condition.must_hold() || condition.is_relation()) continue;
-    if (!meet(condition.envelope(), table.envelope)) return false;
+    if (!shape::boxes_meet(condition.envelope(), table.envelope)) return false;
     const BucketBox own = table.bucket_box(condition.envelope());
     if (condition.is_containment()) {
       *box = box->shared_with(own);

@@ -15,9 +15,6 @@
 
 namespace kob::shape {
 
-inline bool meet(const GX_ENVELOPE& a, const GX_ENVELOPE& b) {
-  return a.maxx >= b.minx && a.minx <= b.maxx && a.maxy >= b.miny && a.miny <= b.maxy;
-}
 inline bool is_within(const GX_ENVELOPE& inner, const GX_ENVELOPE& outer) {
   return inner.minx >= outer.minx && inner.maxx <= outer.maxx && inner.miny >= outer.miny &&
          inner.maxy <= outer.maxy;

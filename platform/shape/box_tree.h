@@ -11,7 +11,9 @@
 
 namespace kob::shape {
 
-inline bool boxes_meet(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
+// Of envelopes in coordinates, too.
+template <class Box>
+bool boxes_meet(const Box& a, const Box& b) {
   return a.minx <= b.maxx && b.minx <= a.maxx && a.miny <= b.maxy && b.miny <= a.maxy;
 }
 inline GX_SYSTEM_ENVELOPE box_of(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {

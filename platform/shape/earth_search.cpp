@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/shape/box_tree.h"
 #include "platform/shape/geometry.h"
 #include "platform/shape/project.h"
 #include "platform/shape/projected_ring.h"
@@ -104,7 +105,7 @@ EarthSearch::Lies EarthSearch::find(int32_t number, const GX_ENVELOPE& extent) {
   Lies found = Lies::kUnknown;
   bool is_first = true;
   for (int32_t i = first; i < first + 4; ++i) {
-    if (!meet(extent, atlas_->pages()[static_cast<size_t>(i)].in_plane)) continue;
+    if (!boxes_meet(extent, atlas_->pages()[static_cast<size_t>(i)].in_plane)) continue;
     const Lies part = find(i, extent);
     if (part == Lies::kUnknown || (!is_first && part != found)) return Lies::kUnknown;
     found = part;

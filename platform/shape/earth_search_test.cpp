@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/shape/box_tree.h"
 #include "platform/shape/test_shapes.h"
 
 namespace kob::shape {
@@ -36,8 +37,9 @@ TEST(EarthSearch, LeavesOutWhatLiesElsewhere) {
     ASSERT_EQ(search.set(*window, *plane->coordref, &atlases), 0);
     const auto& windows = search.windows();
     const bool may_meet =
-        windows.empty() ||
-        std::ranges::any_of(windows, [&](const GX_ENVELOPE& box) { return meet(box, c.rows); });
+        windows.empty() || std::ranges::any_of(windows, [&](const GX_ENVELOPE& box) {
+          return boxes_meet(box, c.rows);
+        });
     EXPECT_EQ(may_meet, c.may_meet) << c.map << " " << c.window.minx << " " << c.window.maxy;
     if (!c.may_meet) EXPECT_EQ(search.find(c.rows), EarthSearch::Lies::kApart) << c.map;
   }

@@ -9,6 +9,7 @@
 #include "client/protocol/release_query.h"
 #include "own/layers/layer_index.h"
 #include "own/versions/versioned_tables.h"
+#include "platform/shape/box_tree.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
@@ -31,14 +32,10 @@ void extend(double* min, double* max, double low, double high) {
   *max = std::max(*max, high);
 }
 
-bool meet(const GX_ENVELOPE& a, const GX_ENVELOPE& b) {
-  return a.maxx >= b.minx && a.minx <= b.maxx && a.maxy >= b.miny && a.miny <= b.maxy;
-}
-
 void extend(Extent* extent, const GX_SHAPE* shape, const GX_ENVELOPE* window) {
   GX_ENVELOPE e{};
   if (TqShapeIsNil(shape) || TqShapeGetExtent(shape, 0, &e)) return;
-  if (window && !meet(e, *window)) return;
+  if (window && !shape::boxes_meet(e, *window)) return;
   extend(&extent->envelope.minx, &extent->envelope.maxx, e.minx, e.maxx);
   extend(&extent->envelope.miny, &extent->envelope.maxy, e.miny, e.maxy);
   double min = 0, max = 0;

@@ -9,6 +9,7 @@
 
 #include "client/shape/shape.h"
 #include "kob/stream.h"
+#include "platform/shape/box_tree.h"
 #include "platform/shape/earth_search.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
@@ -62,8 +63,8 @@ class SpatialFilter {
   // Mostly one, the envelope of the shape.
   const std::vector<GX_ENVELOPE>& windows() const { return windows_; }
   bool meets_window(const GX_ENVELOPE& envelope) const {
-    return std::ranges::any_of(windows_,
-                               [&](const auto& window) { return shape::meet(window, envelope); });
+    return std::ranges::any_of(
+        windows_, [&](const auto& window) { return shape::boxes_meet(window, envelope); });
   }
   // With a place for the mask it is computed, too: 0 for a filter that compares envelopes.
   int32_t test(const GX_SHAPE& stored, bool* passes, int32_t* mask = nullptr);

@@ -33,6 +33,10 @@ struct FreeAnswer {
   void operator()(PGresult* answer) const { PQclear(answer); }
 };
 using Answer = std::unique_ptr<PGresult, FreeAnswer>;
+// A value of its first row, as text.
+inline std::string value_in(const PGresult* answer, int column) {
+  return PQgetvalue(answer, 0, column);
+}
 
 // Rows that are being read, or copied.
 class Tenant {

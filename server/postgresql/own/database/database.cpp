@@ -84,9 +84,6 @@ std::string literal(std::string_view text) {
   return sql + "'";
 }
 
-std::string value_in(const PGresult* answer, int column) {
-  return PQgetvalue(answer, 0, column);
-}
 Oid type_in(const PGresult* answer, int column) {
   return static_cast<Oid>(std::strtoul(PQgetvalue(answer, 0, column), nullptr, 10));
 }

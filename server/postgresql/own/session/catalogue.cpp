@@ -22,9 +22,8 @@ std::optional<bool> has_store(Database& database) {
       "WHERE datname = current_database()) AND (SELECT rolsuper FROM pg_catalog.pg_roles WHERE "
       "rolname = current_user))");
   if (!answer) return {};
-  const std::string is_there = PQgetvalue(answer.get(), 0, 0),
-                    owner = PQgetvalue(answer.get(), 0, 1);
-  if (owner.empty()) return is_there == "t";
+  const std::string owner = value_in(answer.get(), 1);
+  if (owner.empty()) return value_in(answer.get(), 0) == "t";
   database.note({sqlstate("42501"), u"the store belongs to " + from_utf8(owner) +
                                         u", who is no superuser and doesn't own the database"});
   return {};
@@ -88,7 +87,7 @@ int32_t open_catalogue(Session& s) {
       "FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
       "'kob_store'");
   if (!answer || !PQntuples(answer.get())) return s.dbms_error();
-  const auto value = [&](int column) -> std::string { return PQgetvalue(answer.get(), 0, column); };
+  const auto value = [&](int column) { return value_in(answer.get(), column); };
   const bool needs_rights = value(1) == "t",  // its owner, for what belongs to others
       owns_store = value(2) == "t", may_change = owns_store && !s.database.is_read_only();
   if (value(0).empty()) {

@@ -67,9 +67,7 @@ class Findings {
       : answer_(s.database.ask_once(sql, "SET LOCAL lock_timeout = 1000;")) {
     forget_failure(s);
   }
-  bool operator[](int column) const {
-    return answer_ && *PQgetvalue(answer_.get(), 0, column) == 't';
-  }
+  bool operator[](int column) const { return answer_ && value_in(answer_.get(), column) == "t"; }
 
  private:
   const Answer answer_;

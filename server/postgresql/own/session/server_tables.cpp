@@ -202,10 +202,6 @@ CREATE TRIGGER kob_note_row_ids BEFORE UPDATE ON kob_store.kob_registry
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_row_ids();
 )";
 
-}  // namespace
-
-namespace {
-
 // Of entries with the number of a table in this column.
 std::string know_tables_sql(const std::string& entries, const std::string& table_id) {
   const std::string rows = " ON kob_store." + entries + " FOR EACH ROW WHEN (NEW." + table_id,

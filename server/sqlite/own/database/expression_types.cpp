@@ -44,10 +44,6 @@ bool is_whole(int32_t type) {
   return rank > 0 && rank <= 3;
 }
 
-bool has_letters(int32_t type) {
-  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
-}
-
 // With room for all that it may be.
 DeclaredType roomy(int32_t type) {
   return {type, has_letters(type) ? kAnyText.size : type == GX_UUID_TYPE ? kUuidLength : 0};
@@ -341,10 +337,7 @@ bool can_be_date(const SqlExpression& e, const DeclaredType& type) {
 }
 void let_be_dates(const std::vector<const SqlExpression*>& parts,
                   std::vector<DeclaredType>* types) {
-  const auto is_date = [](const DeclaredType& type) {
-    return type.kob_type == GX_DATE_TYPE || type.kob_type == GX_TIMESTAMP_TZ;
-  };
-  const bool has_dates = std::ranges::any_of(*types, is_date);
+  const bool has_dates = std::ranges::any_of(*types, is_date, &DeclaredType::kob_type);
   if (!has_dates && std::ranges::none_of(*types, is_text_of_date)) return;
   for (size_t i = 0; i < parts.size(); ++i) {
     const bool is_one =
@@ -357,17 +350,16 @@ void let_be_dates(const std::vector<const SqlExpression*>& parts,
 // of days between them.
 DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>& types) {
   if (types.size() != 2 || !(e.is("+") || e.is("-"))) return kNothing;
-  const auto is_date = [&](const DeclaredType& type) {
-    return type.kob_type == GX_DATE_TYPE || type.kob_type == GX_TIMESTAMP_TZ ||
-           is_text_of_date(type);
+  const auto means_date = [](const DeclaredType& type) {
+    return is_date(type.kob_type) || is_text_of_date(type);
   };
   const auto is_day = [&](const DeclaredType& type) {
-    return is_date(type) && (type.size == GX_SIZE_DATE_ONLY || type.decimal_digits == kMeansDay);
+    return means_date(type) && (type.size == GX_SIZE_DATE_ONLY || type.decimal_digits == kMeansDay);
   };
   if (e.is("-") && is_day(types[0]) && is_day(types[1])) return {GX_INT32_TYPE, 0};
-  const bool is_turned = !is_date(types[0]) && e.is("+");  // "30 + CURRENT_DATE"
+  const bool is_turned = !means_date(types[0]) && e.is("+");  // "30 + CURRENT_DATE"
   const DeclaredType &date = types[is_turned], &days = types[!is_turned];
-  if (!is_date(date) || (days.kob_type && !rank_of(days.kob_type))) return kNothing;
+  if (!means_date(date) || (days.kob_type && !rank_of(days.kob_type))) return kNothing;
   if (is_function(e.parts[!is_turned], "julianday")) return kNothing;
   return {GX_DATE_TYPE, is_day(date) && is_whole(days.kob_type) ? GX_SIZE_DATE_ONLY : 0};
 }

@@ -50,6 +50,13 @@ class ExpressionTypes {
   std::unique_ptr<Known> known_;
 };
 
+inline bool has_letters(int32_t type) {
+  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
+}
+inline bool is_date(int32_t type) {
+  return type == GX_DATE_TYPE || type == GX_TIMESTAMP_TZ;
+}
+
 // CURRENT_DATE, CURRENT_TIMESTAMP, date(x), datetime(x): texts for SQLite, but they mean dates. As
 // columns of a result all but the last one are those.
 bool is_written_date(const SqlExpression& expression);

@@ -17,10 +17,6 @@ namespace {
 
 using Kind = SqlExpression::Kind;
 
-bool is_word(std::string_view a, std::string_view b) {
-  return is_same_word(a, b);
-}
-
 // --- Parts of dates -----------------------------------------------------------------------------
 
 struct DatePart {
@@ -81,7 +77,7 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
     std::string_view name(begin, static_cast<size_t>(at - begin));
     if (name.size() > 3 && (name.back() | 0x20) == 's') name.remove_suffix(1);
     const auto* unit =
-        std::ranges::find_if(kUnits, [&](const Unit& one) { return is_word(one.name, name); });
+        std::ranges::find_if(kUnits, [&](const Unit& one) { return is_same_word(one.name, name); });
     if (unit == std::end(kUnits)) return std::nullopt;
     number *= is_taken_away ? -unit->times : unit->times;
     if (!unit->months) {
@@ -135,13 +131,13 @@ Wording StandardForms::word() {
 }
 
 bool is_interval(const SqlExpression& e) {
-  return e.kind == Kind::kFunction && is_word(e.word, "INTERVAL") && !e.parts.empty() &&
+  return e.kind == Kind::kFunction && is_same_word(e.word, "INTERVAL") && !e.parts.empty() &&
          e.parts[0].kind == Kind::kText && e.text.find('(') == e.text.npos;
 }
 
 void StandardForms::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCast) return cast(e);
-  if (e.kind == Kind::kFunction && is_word(e.word, "EXTRACT")) return extract(e);
+  if (e.kind == Kind::kFunction && is_same_word(e.word, "EXTRACT")) return extract(e);
   if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
     if (is_interval(e.parts[1])) return add_interval(e, 1);
     if (is_interval(e.parts[0]) && e.is("+")) return add_interval(e, 0);
@@ -182,8 +178,8 @@ void StandardForms::cast(const SqlExpression& e) {
 
 void StandardForms::extract(const SqlExpression& e) {
   const std::string part = unquoted(e.parts[0].word);
-  const auto* known =
-      std::ranges::find_if(kParts, [&](const DatePart& one) { return is_word(one.name, part); });
+  const auto* known = std::ranges::find_if(
+      kParts, [&](const DatePart& one) { return is_same_word(one.name, part); });
   if (known == std::end(kParts))
     return refuse(std::string(e.text) + ": there is no part " + part +
                   ", write strftime() with what you need");

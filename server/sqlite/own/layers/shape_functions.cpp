@@ -12,6 +12,7 @@
 #include "kob/shape_relations.h"
 #include "kob/statistics.h"
 #include "own/database/sql_function.h"
+#include "platform/shape/box_tree.h"
 #include "platform/shape/tq.h"
 #include "server/store/database/summary.h"
 #include "server/store/layers/anno_text.h"
@@ -167,8 +168,7 @@ void property(sqlite3_context* context, int, sqlite3_value** arguments) {
 bool envelopes_meet(const GX_SHAPE* a, const GX_SHAPE* b) {
   GX_ENVELOPE one{}, other{};
   return !GX_shape_get_extent(a, 0, &one) && !GX_shape_get_extent(b, 0, &other) &&
-         one.maxx >= other.minx && one.minx <= other.maxx && one.maxy >= other.miny &&
-         one.miny <= other.maxy;
+         shape::boxes_meet(one, other);
 }
 
 bool holds(Operation relation, const GX_SHAPE* a, const GX_SHAPE* b) {

@@ -17,10 +17,6 @@ namespace {
 using Kind = SqlExpression::Kind;
 using Expressions = std::vector<const SqlExpression*>;
 
-bool has_letters(int32_t type) {
-  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
-}
-
 class TextMarkers {
  public:
   TextMarkers(Session& s, std::string_view sql) : s_(s), statement_(sql), types_(s, statement_) {}

@@ -23,9 +23,6 @@ namespace {
 using Kind = SqlExpression::Kind;
 using Columns = TablesWithDates::Columns;
 
-bool is_date(int32_t type) {
-  return type == GX_DATE_TYPE || type == GX_TIMESTAMP_TZ;
-}
 // Columns that are declared as "uuid" alone hold texts as they come (own/database/columns.cpp).
 bool is_uuid(int32_t type, std::string_view declaration) {
   return type == GX_UUID_TYPE && !is_same_word(declaration, "uuid");
@@ -636,8 +633,7 @@ void DatesInSql::convert_cast(const SqlExpression& e) {
     const char* read_as = is_moment ? "), " : to.size == GX_SIZE_TIME_ONLY ? ", -4), " : ", 0), ";
     surround(value.text, is_moment ? "kob_new_date(kob_utc(" : "kob_new_date(kob_date(",
              read_as + std::to_string(to.size) + ")");
-  } else if (const int32_t type = type_of(e.word).kob_type;
-             type == GX_STRING_TYPE || type == GX_NSTRING_TYPE) {
+  } else if (has_letters(type_of(e.word).kob_type)) {
     convert_to_text(value);
   }
 }
@@ -863,8 +859,7 @@ std::vector<Dated> DatesInSql::held_by(const std::string& table,
 
 void DatesInSql::write_value(const SqlExpression& value, Dated column) {
   if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
-  const bool is_text = column.type == GX_STRING_TYPE || column.type == GX_NSTRING_TYPE;
-  if (is_text) return convert_to_text(value);
+  if (has_letters(column.type)) return convert_to_text(value);
   const bool is_whole =
       column.type == GX_INT16_TYPE || column.type == GX_INT32_TYPE || column.type == GX_INT64_TYPE;
   if (is_whole && is_date(dated(value).type))
