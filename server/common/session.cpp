@@ -1,6 +1,7 @@
 #include "server/common/session.h"
 
 #include <string.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -11,6 +12,22 @@
 #include "server/common/commands.h"
 
 namespace kob::server {
+namespace {
+
+thread_local Session* session_at_work = nullptr;
+
+}  // namespace
+
+Session::Session(CHANLSYS* channel) : thread_id(gettid()), channel_(channel) {
+  session_at_work = this;
+}
+Session::~Session() {
+  session_at_work = nullptr;
+}
+
+Session* Session::at_work() {
+  return session_at_work;
+}
 
 void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) try {
   constexpr int32_t kStreamPoolSize = 6;

@@ -28,9 +28,13 @@ using Serve = void (*)(Session&);
 
 class Session {
  public:
-  explicit Session(CHANLSYS* channel) : channel_(channel) {}
-  virtual ~Session() = default;
+  // On the thread that the server has for itself.
+  explicit Session(CHANLSYS* channel);
+  virtual ~Session();
   Session(const Session&) = delete;
+
+  // For whom the calling thread works, or null.
+  static Session* at_work();
 
   // Tells the client what it has reached, and serves its commands until it says that it is done, or
   // the channel fails.
@@ -88,6 +92,7 @@ class Session {
     error_message.clear();
   }
 
+  const int32_t thread_id;  // of the server's own thread, which is another one for each session
   Activity activity;
   bool has_failed = false;   // a statement of the present command
   int32_t error_status = 0;  // of the last one that failed, and what the database said

@@ -72,7 +72,6 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   const kob::server::Channel channel = kob::server::make_channel();
   if (!channel) return;
   Session session(channel.get());
-  const kob::store::NamesOfSession names(session);
   {
     Login login(arguments);
     if (!login.read()) return;
@@ -89,7 +88,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     if (const Failure failure = log_in(session, arguments, login.password(), &store))
       return refuse(kob::store::status_of(failure), failure.number, failure.message);
     const std::u16string version = kob::store::from_utf8(version_of_server(session));
-    kob::store::tell_dbms_version(version.substr(0, version.find(u' ')));
+    session.dbms_version = version.substr(0, version.find(u' '));
     std::u16string user;
     if (!session.presence.enter(session.database, store, &user))
       return refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());

@@ -119,7 +119,7 @@ GX_LOGINFO info_of(Session& s, const LogFile& log, std::u16string_view name) {
   info.registration_id = row_id_column(s, log.table).registration_id;
   info.logfile_id = static_cast<int32_t>(log.id);
   info.flags = log.flags;
-  info.session_tag = static_cast<uint32_t>(gettid());
+  info.session_tag = static_cast<uint32_t>(s.thread_id);
   return info;
 }
 
@@ -330,7 +330,7 @@ int32_t set_log_type(Session& s, const Text& name, int32_t type) {
 
 void make_log_name(Session& s) {
   for (int number = 1;; ++number) {
-    const std::string digits = std::to_string(gettid()) + "_" + std::to_string(number);
+    const std::string digits = std::to_string(s.thread_id) + "_" + std::to_string(number);
     const std::u16string name = u"LOG_" + std::u16string(digits.begin(), digits.end());
     if (!find_log(s, name).id) return s.answer(GXE_SUCCESS, name.c_str());
   }

@@ -120,19 +120,10 @@ int32_t test_connection(Session& s) {
   return s.run("SELECT");
 }
 
-// What was known when the connection came to rest. A session has its own thread.
-thread_local struct {
-  std::chrono::steady_clock::time_point since;
-  int64_t changes_of_tables = -1;  // Database::changes_of_tables()
-  Database::Beginning beginning;
-  bool has_undone = false;    // what the client had not committed
-  bool is_beginning = false;  // PostgreSQL has not yet told how it went
-} rest;
-
 // Whatever he asks next, names mean what they did when he got the connection.
 bool has_kept_names(Session& s, const Database::Names& before) {
-  return s.database.changes_of_tables() == rest.changes_of_tables &&
-         rest.beginning.left_by_client == before && rest.beginning.names == before;
+  return s.database.changes_of_tables() == s.rest.changes_of_tables &&
+         s.rest.beginning.left_by_client == before && s.rest.beginning.names == before;
 }
 
 // Whoever would take the connection finds it broken, and gets a new one.
@@ -145,14 +136,14 @@ int32_t end_in_pool(Session& s) {
 // What is known of tables is good for the next client, too, unless the one before may have given
 // names another meaning.
 int32_t end_beginning(Session& s) {
-  if (!std::exchange(rest.is_beginning, false)) return GXE_SUCCESS;
-  const Database::Names before = rest.beginning.names;
-  if (!s.database.has_begun_anew(&rest.beginning)) return s.dbms_error();
-  if (rest.beginning.is_forged) return end_in_pool(s);
+  if (!std::exchange(s.rest.is_beginning, false)) return GXE_SUCCESS;
+  const Database::Names before = s.rest.beginning.names;
+  if (!s.database.has_begun_anew(&s.rest.beginning)) return s.dbms_error();
+  if (s.rest.beginning.is_forged) return end_in_pool(s);
   const bool knows_tables = has_kept_names(s, before);
   if (!knows_tables) s.database.note_changed_table();
-  if (!knows_tables || rest.has_undone) s.forget_tables();
-  rest.changes_of_tables = s.database.changes_of_tables();
+  if (!knows_tables || s.rest.has_undone) s.forget_tables();
+  s.rest.changes_of_tables = s.database.changes_of_tables();
   return GXE_SUCCESS;
 }
 
@@ -161,7 +152,7 @@ int32_t end_beginning(Session& s) {
 int32_t release_connection(Session& s) {
   // Rows that were refused while nobody could be told.
   if (s.loads.failure && !s.database.in_transaction()) return std::exchange(s.loads.failure, 0);
-  rest.has_undone = s.database.in_transaction();
+  s.rest.has_undone = s.database.in_transaction();
   end_transaction(s);
   // Else they would bring back locks that are free.
   if (!s.lock_changes.are_settled()) return GXE_LOCK_CONFLICT;
@@ -169,17 +160,17 @@ int32_t release_connection(Session& s) {
     // Somebody holds the entries. They count only while this session lives.
     return status == GXE_LOCK_CONFLICT ? end_in_pool(s) : status;
   }
-  rest.is_beginning = !s.database.is_like_new(rest.beginning);
+  s.rest.is_beginning = !s.database.is_like_new(s.rest.beginning);
   // Nobody waits for the answer, so this is the last moment to tell that the connection has gone.
-  if (rest.is_beginning && !s.database.backend().is_quiet())
+  if (s.rest.is_beginning && !s.database.backend().is_quiet())
     if (int32_t status = test_connection(s)) return status;
   const std::string listen = s.database.is_standby() ? "" : "LISTEN kob_store;";
-  if (!rest.is_beginning)
-    rest.changes_of_tables = s.database.changes_of_tables();
-  else if (!s.database.begin_anew(listen, s.presence.hold_again_sql(), &rest.beginning))
+  if (!s.rest.is_beginning)
+    s.rest.changes_of_tables = s.database.changes_of_tables();
+  else if (!s.database.begin_anew(listen, s.presence.hold_again_sql(), &s.rest.beginning))
     return s.dbms_error();
   s.forget_client();
-  rest.since = std::chrono::steady_clock::now();
+  s.rest.since = std::chrono::steady_clock::now();
   s.database.looks().end();
   return s.database.may_hold_locks() ? end_beginning(s) : GXE_SUCCESS;
 }
@@ -189,7 +180,7 @@ int32_t release_connection(Session& s) {
 int32_t acquire_connection(Session& s) {
   if (int32_t status = end_beginning(s)) return status;
   constexpr std::chrono::seconds kShort(1);
-  const bool has_just_answered = std::chrono::steady_clock::now() - rest.since < kShort;
+  const bool has_just_answered = std::chrono::steady_clock::now() - s.rest.since < kShort;
   return has_just_answered && s.database.backend().is_quiet() ? GXE_SUCCESS : test_connection(s);
 }
 

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "own/database/database.h"
 #include "own/database/facts.h"
 #include "own/layers/bulk_index.h"
 #include "server/store/session/remembered.h"
@@ -27,6 +28,15 @@ struct Kept {
   void forget_stream(int32_t) {}
   void forget_client() {}
 
+  std::u16string dbms_version;
+  // What was known when the connection came to rest in the client's pool.
+  struct {
+    std::chrono::steady_clock::time_point since;
+    int64_t changes_of_tables = -1;  // Database::changes_of_tables()
+    Database::Beginning beginning;
+    bool has_undone = false;    // what the client had not committed
+    bool is_beginning = false;  // PostgreSQL has not yet told how it went
+  } rest;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   Remembered<std::u16string> registered_tables;  // by the numbers of their registrations
   Facts<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column

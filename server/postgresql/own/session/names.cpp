@@ -9,8 +9,10 @@
 namespace kob::store {
 namespace {
 
-// Each session has a thread of its own, and names in records come without their session.
-thread_local Session* session_of_thread = nullptr;
+// Names in records come without their session.
+Session* session_at_work() {
+  return static_cast<Session*>(Session::at_work());
+}
 
 // Is the table another one than it was, or asked for the first time?
 bool note_look(Session& s, const std::u16string& given, const std::u16string& table, Oid id,
@@ -77,7 +79,8 @@ std::u16string full_name(Session& s, const std::u16string& given) {
 int32_t refuse_long_name(int32_t status, std::u16string_view letters) {
   const std::u16string why =
       u"PostgreSQL has no names of more than 63 bytes: " + std::u16string(letters);
-  return session_of_thread ? session_of_thread->error(status, sqlstate("42622"), why) : status;
+  Session* const s = session_at_work();
+  return s ? s->error(status, sqlstate("42622"), why) : status;
 }
 
 bool is_own_schema(std::u16string_view schema) {
@@ -114,25 +117,19 @@ void look_at_layers(Session& s) {
   for (const Seen& seen : all) note_look(s, seen.bare, seen.table, seen.id, seen.stamp);
 }
 
-NamesOfSession::NamesOfSession(Session& s) {
-  session_of_thread = &s;
-}
-NamesOfSession::~NamesOfSession() {
-  session_of_thread = nullptr;
-}
-
 std::u16string table_name(std::u16string_view given) {
   if (given.empty()) return {};
-  return session_of_thread ? full_name(*session_of_thread, std::u16string(given))
-                           : path_of(given).name();
+  Session* const s = session_at_work();
+  return s ? full_name(*s, std::u16string(given)) : path_of(given).name();
 }
 
 std::u16string told_name(std::u16string_view table) {
   const TablePath path = path_of(table);
   std::u16string bare = TablePath{{}, path.table}.name(), name = path.name();
-  if (!session_of_thread) return name;
-  if (full_name(*session_of_thread, bare) == name) return bare;
-  full_name(*session_of_thread, name);  // it may be a former one (with_present_names)
+  Session* const s = session_at_work();
+  if (!s) return name;
+  if (full_name(*s, bare) == name) return bare;
+  full_name(*s, name);  // it may be a former one (with_present_names)
   return name;
 }
 

@@ -15,14 +15,6 @@ int64_t changes_of(Session& s, std::u16string_view table);
 // Looks at the tables of all layers at once.
 void look_at_layers(Session& s);
 
-// While it lives, names of tables that this thread reads mean what the session's search path says.
-class NamesOfSession {
- public:
-  explicit NamesOfSession(Session& s);
-  ~NamesOfSession();
-  NamesOfSession(const NamesOfSession&) = delete;
-};
-
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_SESSION_NAMES_OF_SESSION_H_

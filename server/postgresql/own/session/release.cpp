@@ -5,20 +5,12 @@
 
 #include "client/protocol/query_record.h"
 #include "client/protocol/release.h"
+#include "server/store/session/session.h"
 
 namespace kob::store {
-namespace {
-
-thread_local std::u16string version_of_thread;
-
-}  // namespace
-
-void tell_dbms_version(std::u16string version) {
-  version_of_thread = std::move(version);
-}
 
 std::u16string dbms_version() {
-  return version_of_thread;
+  return static_cast<Session*>(Session::at_work())->dbms_version;
 }
 
 GX_RELEASE server_release() {

@@ -12,9 +12,8 @@ namespace kob::store {
 // The release by which clients choose their layouts: with this one all records are the newest. The
 // description names the DBMS.
 GX_RELEASE server_release();
-// That of the server to which this thread's session is connected, as the session has told it.
+// That of the server to which the session is connected that the calling thread works for.
 std::u16string dbms_version();
-void tell_dbms_version(std::u16string version);
 constexpr int32_t kDbms = kPostgresql;
 // PostgreSQL has its temporary files to itself.
 inline constexpr char16_t kFolderVariable[] = u"TMPDIR";

@@ -88,7 +88,7 @@ int32_t release_connection(Session& s) {
 
 // Each session has a thread of its own.
 void get_session_id(Session& s) {
-  s.write(int32_t{gettid()});
+  s.write(s.thread_id);
 }
 
 }  // namespace
