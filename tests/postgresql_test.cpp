@@ -79,6 +79,36 @@ TEST_F(Postgresql, BlocksComeWhereSingleRowsDo) {
             "102|51");
 }
 
+// Single rows find out by themselves, as long as an index refuses an id that is taken.
+TEST_F(Postgresql, SingleRowsGetOtherIdsWhereTheirsAreTaken) {
+  static const char* kColumns[] = {"name"};
+  store_.psql(
+      "CREATE TABLE keyed (id serial PRIMARY KEY, name varchar(20) UNIQUE);"
+      "CREATE TABLE parts (id serial NOT NULL, name varchar(20)) PARTITION BY LIST (name);"
+      "CREATE TABLE part PARTITION OF parts DEFAULT");
+  for (const std::string table : {"keyed", "parts"}) {
+    ASSERT_EQ(register_table(handle_, table.c_str(), "id"), GXE_SUCCESS);
+    const auto insert = [&](const std::string& name) {
+      int32_t status = GX_stream_insert_table(stream_, table.c_str(), 1, kColumns);
+      if (!status) status = GX_stream_set_string(stream_, 1, name.c_str());
+      if (!status) status = GX_stream_execute(stream_);
+      GX_stream_close(stream_, 1);
+      return status;
+    };
+    ASSERT_EQ(insert("first"), GXE_SUCCESS);
+    for (const bool in_transaction : {false, true}) {
+      SCOPED_TRACE(table + (in_transaction ? " in a transaction" : ""));
+      store_.psql("INSERT INTO " + table + " (id, name) SELECT max(id) + i, max(id) + i FROM " +
+                  table + ", generate_series(1, 2) i GROUP BY i");
+      if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+      for (const char* name : {"one", "two"})
+        EXPECT_EQ(insert(name + std::to_string(in_transaction)), GXE_SUCCESS);
+      if (in_transaction) ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+    }
+    EXPECT_EQ(store_.psql("SELECT count(*), count(DISTINCT id) FROM " + table), "9|9");
+  }
+}
+
 // Whoever lets the table give the ids gets free ones, whatever another program has done with those
 // that were reserved for him.
 TEST_F(Postgresql, RowsGetOtherIdsWhereTheirsAreTaken) {

@@ -120,6 +120,7 @@ static bool goes_on(Command command) {
     case Command::ExecuteInsertTable:
     case Command::ExecuteUpdateTable:
     case Command::ExecuteUpdateRow:
+    case Command::RowIdsGetRange:  // for new rows of a stream
       return true;
     default:
       return false;

@@ -8,9 +8,11 @@
 #include "own/session/names_of_session.h"
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
+#include "own/tables/row_key.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/streams/cursor.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
 
@@ -58,6 +60,17 @@ Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
   return let_rights_follow(s, table.name) ? draw(s, table, count) : Reserved();
 }
 
+// Has SQL given an id away that was free when it was drawn, PostgreSQL refuses the row, and the
+// client sends it again with another one. So nobody looks before that. But rows of blocks and
+// images come only once, and without an index nobody refuses anything.
+bool comes_again(Session& s, const CountedTable& table) {
+  const auto comes_once = [](const auto& known) {
+    return known.second->settings.buffered || known.second->raster_column();
+  };
+  return s.error_number != kIdIsTaken && std::ranges::none_of(s.cursors, comes_once) &&
+         single_key(s, table.name) == table.column;
+}
+
 }  // namespace
 
 void reserve_named_ids(Session& s) {
@@ -91,7 +104,7 @@ void reserve_row_ids(Session& s, int32_t id) {
       find_counted(s, s.registered_tables.get(s, from_utf8(std::to_string(id)),
                                               [&] { return registered_table(s, id); }));
   FreeIds free{ids.next, ids.last};
-  if (free.first <= free.last) free = free_ids(s, table.name, ids);
+  if (free.first <= free.last && !comes_again(s, table)) free = free_ids(s, table.name, ids);
   while (free.first > free.last) {
     const int64_t before = ids.last - ids.first + 1;
     const Reserved found =

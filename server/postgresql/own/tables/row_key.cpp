@@ -12,6 +12,8 @@ namespace {
 // No column has this name, so that whoever needs ids is told that there are none.
 constexpr char16_t kNone[] = u"kob_no_row_ids";
 
+}  // namespace
+
 std::u16string single_key(Session& s, std::u16string_view table) {
   const int64_t changes = changes_of(s, table);
   return s.database.keys.get(s.database.backend(), std::u16string(table), changes, [&] {
@@ -25,6 +27,8 @@ std::u16string single_key(Session& s, std::u16string_view table) {
     return row.bind(1, quoted_table(table)).step() ? row.text(0) : std::u16string(kNone);
   });
 }
+
+namespace {
 
 std::u16string name_of_ids(Session& s, std::u16string_view table) {
   const RowIdColumn ids = row_id_column(s, table);

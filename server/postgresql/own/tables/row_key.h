@@ -14,6 +14,8 @@ bool has_places(Session& s, std::u16string_view table);
 // is what it calls the table.
 std::string place_of_rows(Session& s, std::u16string_view table, const std::string& name);
 bool has_row_ids(Session& s, std::u16string_view table);
+// The column of whole numbers in which no two rows are alike, or the name of none.
+std::u16string single_key(Session& s, std::u16string_view table);
 // The column of row_id_of(). GXE_NO_ROW_ID_OR_SHAPE for a view without registered ids, and
 // GXE_INVALID_ROW_ID_COLUMN for a table without any.
 int32_t find_row_key(Session& s, std::u16string_view table, std::string* column);
