@@ -152,6 +152,14 @@ constexpr Case kConditions[] = {
     {"day + INTERVAL '1 month 1 day' = DATE '2021-02-02'", "2"},
     {"day - INTERVAL '1' MONTH = '2020-11-30' AND INTERVAL '2 months' + day = '2021-02-28'", "1"},
     {"seen > CURRENT_TIMESTAMP - INTERVAL '1 hour'", ""},
+    {"(day - '2020-12-01') / 7 = 4", "12"},
+    {"day + hour > '2021-01-01 11:00' AND seen - hour < '2021-06-15'", "23"},
+    {"hour + INTERVAL '1 hour' < '09:45'", "13"},
+    {"EXTRACT(EPOCH FROM hour) = 43200", "2"},
+    {"seen::varchar(10) = '2021-06-15' OR (id + 0.5)::integer = 2", "13"},
+    {"(id / 8.0)::numeric(5, 2) = 0.13", "1"},
+    {"id IN (SELECT q.id FROM (SELECT id, seen::date FROM visits) q WHERE q.seen = '2021-06-15')",
+     "3"},
 };
 
 TEST_F(Dates, AreComparedAsMoments) {
@@ -160,6 +168,9 @@ TEST_F(Dates, AreComparedAsMoments) {
   EXPECT_EQ(ids("SELECT id, t AS m FROM visits WHERE id < 4 ORDER BY m DESC"), "213");
   EXPECT_EQ(ids("SELECT id, t FROM visits WHERE id < 4 ORDER BY 2"), "312");
   EXPECT_EQ(ids("SELECT min(id) FROM visits GROUP BY day HAVING max(seen) < '2021-01-01'"), "1");
+  EXPECT_EQ(
+      ids("SELECT rank() OVER w FROM visits WHERE id < 4 WINDOW w AS (ORDER BY t) ORDER BY id"),
+      "231");
   // An index must not change that.
   ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE INDEX by_t ON visits (t)"), GXE_SUCCESS);
@@ -255,6 +266,30 @@ TEST_F(Dates, AreTextsBesideTexts) {
   ASSERT_EQ(run("UPDATE holidays SET told = ? WHERE id = 3"), GXE_SUCCESS);
   EXPECT_EQ(ids("SELECT id FROM holidays WHERE day = '2022-05-01' ORDER BY id"), "23");
   EXPECT_EQ(ids("SELECT id FROM holidays WHERE told = '2022-05-01 12:00:00'"), "3");
+}
+
+// ... which are dates where they meet one, whatever the columns are called.
+TEST_F(Dates, MeetTextsWithATime) {
+  ASSERT_EQ(run("CREATE TABLE events (id integer, date date, at timestamp, interval integer)"), 0);
+  ASSERT_EQ(run("INSERT INTO events VALUES (1, '2021-01-15', '2021-01-15 10:00:00', 5), "
+                "(2, '2021-02-28', '2021-02-28 23:30:00', 6), (3, '2021-03-31', '2021-03-31', 7)"),
+            GXE_SUCCESS);
+  constexpr Case kCases[] = {
+      {"at > DATE '2021-02-28'", "23"},
+      {"at = DATE '2021-03-31' OR at::date = DATE '2021-02-28'", "23"},
+      {"date - DATE '2021-01-01' > 50", "23"},
+      {"at IN (SELECT at - interval '0 days' FROM events)", "123"},
+      {"DATE '2021-01-15' IN (SELECT DATE '2021-01-15' FROM events)", "123"},
+      {"coalesce(at, DATE '2021-01-01') > '2021-02-28 12:00'", "23"},
+  };
+  for (const Case& c : kCases)
+    EXPECT_EQ(ids("SELECT id FROM events WHERE " + std::string(c.condition) + " ORDER BY id"),
+              c.ids)
+        << c.condition;
+  ASSERT_EQ(run("UPDATE events SET date = date + INTERVAL '1 month' WHERE id = 3"), GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM events WHERE date = '2021-04-30'"), "3");
+  ASSERT_EQ(run("INSERT INTO visits (id, day) VALUES (5, CURRENT_DATE)"), GXE_SUCCESS);
+  EXPECT_EQ(ids_where("day >= CURRENT_TIMESTAMP"), "");
 }
 
 // A condition that holds for too many rows takes them away.
@@ -362,6 +397,12 @@ TEST_F(Dates, AreComparedWithinDefinitions) {
   EXPECT_EQ(
       ids("SELECT id FROM later WHERE next = '2021-05-06' AND y = 2021 AND day = '2021-05-05'"),
       "3");
+  ASSERT_EQ(run("CREATE VIEW following AS SELECT id, lag(day) OVER (ORDER BY id) + INTERVAL '1 "
+                "month' AS m, (id + 0.5)::integer AS next FROM visits"),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM following WHERE m = '2021-01-31' AND next = 3"), "2");
+  ASSERT_EQ(run("CREATE VIEW newest AS SELECT max(day) + INTERVAL '1 month' AS m FROM visits"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM newest WHERE m = '2021-07-15'"), 1);
   ASSERT_EQ(run("CREATE VIEW ends AS SELECT id, coalesce(day, '2021-01-31') AS m, "
                 "CASE WHEN id = 4 THEN '2021-01-31' ELSE day END AS n FROM visits"),
             GXE_SUCCESS);

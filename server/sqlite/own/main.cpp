@@ -8,6 +8,7 @@
 #include "client/base/system/wide_string.h"
 #include "own/database/dates.h"
 #include "own/database/expression_types.h"
+#include "own/database/standard_forms.h"
 #include "own/database/uuids.h"
 #include "own/layers/geopackage.h"
 #include "own/layers/layer_functions.h"
@@ -84,6 +85,7 @@ void teach_sql(Session& session) {
            kob::store::add_missing_cells(session, complaint);
   });
   kob::store::add_date_functions(session.database.get());
+  kob::store::add_form_functions(session.database.get());
   kob::store::add_uuid_functions(session.database.get());
   session.database.word_statements([&session](const kob::store::Prepared& statement) {
     return kob::store::wording_of(session, statement);

@@ -339,10 +339,14 @@ void let_be_dates(const std::vector<const SqlExpression*>& parts,
                   std::vector<DeclaredType>* types) {
   const bool has_dates = std::ranges::any_of(*types, is_date, &DeclaredType::kob_type);
   if (!has_dates && std::ranges::none_of(*types, is_text_of_date)) return;
+  const bool has_zone = std::ranges::count(*types, GX_TIMESTAMP_TZ, &DeclaredType::kob_type) > 0;
   for (size_t i = 0; i < parts.size(); ++i) {
     const bool is_one =
         has_dates ? can_be_date(*parts[i], (*types)[i]) : parts[i]->kind == Kind::kText;
-    if (is_one) (*types)[i] = kNothing;
+    if (!is_one) continue;
+    const bool may_have_time = has_dates && !has_zone && parts[i]->kind != Kind::kText &&
+                               has_letters((*types)[i].kob_type) && !is_text_of_day((*types)[i]);
+    (*types)[i] = may_have_time ? DeclaredType{GX_DATE_TYPE, 0} : kNothing;
   }
 }
 
@@ -356,7 +360,13 @@ DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>
   const auto is_day = [&](const DeclaredType& type) {
     return means_date(type) && (type.size == GX_SIZE_DATE_ONLY || type.decimal_digits == kMeansDay);
   };
-  if (e.is("-") && is_day(types[0]) && is_day(types[1])) return {GX_INT32_TYPE, 0};
+  const auto is_text = [&](size_t part) { return e.parts[part].kind == Kind::kText; };
+  if (e.is("-") && (is_day(types[0]) || is_text(0)) && (is_day(types[1]) || is_text(1)) &&
+      !(is_text(0) && is_text(1)))
+    return {GX_INT32_TYPE, 0};
+  const auto is_time = [](const DeclaredType& type) { return type.size == GX_SIZE_TIME_ONLY; };
+  const bool has_time = is_time(types[1]) ? !is_time(types[0]) : is_time(types[0]) && e.is("+");
+  if (has_time && std::ranges::all_of(types, means_date)) return {GX_DATE_TYPE, 0};
   const bool is_turned = !means_date(types[0]) && e.is("+");  // "30 + CURRENT_DATE"
   const DeclaredType &date = types[is_turned], &days = types[!is_turned];
   if (!means_date(date) || (days.kob_type && !rank_of(days.kob_type))) return kNothing;
@@ -382,6 +392,12 @@ bool is_text_of_date(const DeclaredType& type) {
 
 bool is_text_of_day(const DeclaredType& type) {
   return is_text_of_date(type) && type.decimal_digits == kMeansDay;
+}
+
+int32_t size_of_date_text(std::string_view declaration) {
+  return is_same_word(declaration, "date")   ? GX_SIZE_DATE_ONLY
+         : is_same_word(declaration, "time") ? GX_SIZE_TIME_ONLY
+                                             : 0;
 }
 
 DeclaredType date_of_cast(const SqlExpression& e) {
@@ -470,6 +486,9 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     case Kind::kCast: {
       if (const DeclaredType date = date_of_cast(e); date.kob_type) return date;
       const DeclaredType type = type_of(e.word);
+      if (type.kob_type == GX_DATE_TYPE && is_function(e.parts[0], "julianday") &&
+          !e.parts[0].parts.empty() && of(e.parts[0].parts[0]).size == GX_SIZE_TIME_ONLY)
+        return {GX_DATE_TYPE, GX_SIZE_TIME_ONLY};  // "hour + INTERVAL '1 hour'"
       return has_letters(type.kob_type) ? roomy(type.kob_type) : type;
     }
     default:

@@ -63,6 +63,9 @@ bool is_written_date(const SqlExpression& expression);
 // Has an expression such a text, by whatever names it comes from there?
 bool is_text_of_date(const DeclaredType& type);
 bool is_text_of_day(const DeclaredType& type);  // without a time
+// What a column that is declared so holds of a date, as a text: GX_SIZE_DATE_ONLY for "date",
+// GX_SIZE_TIME_ONLY for "time", 0 for all of it.
+int32_t size_of_date_text(std::string_view declaration);
 // Of CAST(x AS date), and of "time", "timestamp", "timestamptz" and "datetime", for which SQLite
 // would make a number of the year. A kob_type of 0 for any other.
 DeclaredType date_of_cast(const SqlExpression& expression);

@@ -1046,6 +1046,28 @@ void visit(const SqlStatement& statement, const Show& show) {
   if (statement.source()) visit(*statement.source(), show);
 }
 
+namespace {
+
+void add_queries(const SqlQuery& query, std::vector<const SqlQuery*>* all) {
+  all->push_back(&query);
+  for (const SqlQuery::Named& named : query.named) add_queries(*named.query, all);
+  for (const auto& select : query.selects)
+    for (const SqlTable& table : select->tables)
+      if (table.query) add_queries(*table.query, all);
+}
+
+}  // namespace
+
+std::vector<const SqlQuery*> queries_of(const SqlStatement& statement) {
+  std::vector<const SqlQuery*> all;
+  add_queries(statement.query(), &all);
+  if (statement.source()) add_queries(*statement.source(), &all);
+  visit(statement, [&](const SqlExpression& e) {
+    if (e.kind == SqlExpression::Kind::kSelect) add_queries(*e.query, &all);
+  });
+  return all;
+}
+
 std::string unquoted(std::string_view name) {
   const bool is_quoted = name.size() > 1 && std::string_view("\"`'[").find(name[0]) != name.npos;
   if (!is_quoted) return std::string(name);
@@ -1067,9 +1089,14 @@ std::string_view explained(std::string_view sql) {
 
 std::string name_of(const SqlSelect::Item& item) {
   if (!item.name.empty()) return unquoted(item.name);
-  if (item.value.kind != SqlExpression::Kind::kName) return std::string(item.value.text);
-  const size_t point = item.value.word.rfind('.');
-  return unquoted(item.value.word.substr(point == std::string_view::npos ? 0 : point + 1));
+  const SqlExpression* value = &item.value;
+  // SQLite has no "seen::date", which is "seen" to PostgreSQL.
+  while (value->kind == SqlExpression::Kind::kCast &&
+         value->parts[0].text.data() == value->text.data())
+    value = &value->parts[0];
+  if (value->kind != SqlExpression::Kind::kName) return std::string(item.value.text);
+  const size_t point = value->word.rfind('.');
+  return unquoted(value->word.substr(point == std::string_view::npos ? 0 : point + 1));
 }
 
 }  // namespace kob::store

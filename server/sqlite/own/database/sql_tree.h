@@ -155,6 +155,8 @@ class SqlStatement {
 
 // Shows each expression, those of sub-selects too, and one before its parts.
 void visit(const SqlStatement& statement, const std::function<void(const SqlExpression&)>& show);
+// All of its queries, wherever they stand.
+std::vector<const SqlQuery*> queries_of(const SqlStatement& statement);
 
 // The letters of a name that may stand in quotes.
 std::string unquoted(std::string_view name);

@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "own/database/columns.h"
+#include "own/database/expression_types.h"
 #include "own/database/sql_definitions.h"
 #include "own/database/sql_edits.h"
+#include "own/database/sql_function.h"
 #include "own/database/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 
@@ -80,6 +84,7 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
         std::ranges::find_if(kUnits, [&](const Unit& one) { return is_same_word(one.name, name); });
     if (unit == std::end(kUnits)) return std::nullopt;
     number *= is_taken_away ? -unit->times : unit->times;
+    if (number == 0) number = 0;  // SQLite knows no "-0 days"
     if (!unit->months) {
       all.modifiers += ", '" + std::string(number < 0 ? "" : "+") + digits_of(number) + " " +
                        std::string(unit->word) + "'";
@@ -97,9 +102,10 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
 
 class StandardForms {
  public:
-  StandardForms(std::string_view sql, bool is_defined)
+  StandardForms(std::string_view sql, bool is_defined, int num_repeats = 0)
       : statement_(explained(sql), {}, SqlForms::kStandardToo),
-        is_defined_(is_defined),
+        is_kept_(is_defined || statement_.makes_view()),
+        num_repeats_(num_repeats),
         edits_(sql) {}
   Wording word();
 
@@ -108,12 +114,14 @@ class StandardForms {
   void cast(const SqlExpression& e);
   void extract(const SqlExpression& e);
   void add_interval(const SqlExpression& e, size_t place);
+  std::string again(const SqlExpression& e);
   void refuse(std::string why) {
     if (!refused_) refused_ = {kWrongSql, from_utf8(why)};
   }
 
   const SqlStatement statement_;
-  const bool is_defined_;  // within a table, an index or a trigger
+  const bool is_kept_;  // for other programs, too, which don't know our functions
+  const int num_repeats_;
   SqlEdits edits_;
   std::vector<const SqlExpression*> added_;  // intervals
   Failure refused_;
@@ -125,7 +133,7 @@ Wording StandardForms::word() {
   Wording wording;
   wording.refused = std::move(refused_);
   if (wording.refused || edits_.empty()) return wording;
-  edits_.keep_names(statement_.query());
+  for (const SqlQuery* query : queries_of(statement_)) edits_.keep_names(*query);
   wording.sql = edits_.text();
   return wording;
 }
@@ -136,6 +144,7 @@ bool is_interval(const SqlExpression& e) {
 }
 
 void StandardForms::look_at(const SqlExpression& e) {
+  if (refused_) return;
   if (e.kind == Kind::kCast) return cast(e);
   if (e.kind == Kind::kFunction && is_same_word(e.word, "EXTRACT")) return extract(e);
   if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
@@ -146,6 +155,22 @@ void StandardForms::look_at(const SqlExpression& e) {
     refuse(std::string(e.text) + " can only be added to a date, or taken from one");
 }
 
+// The text of an expression for a second place beside its own. Such places lie within each other,
+// and each makes the text longer by a multiple.
+std::string StandardForms::again(const SqlExpression& e) {
+  constexpr int kMostRepeats = 3;
+  if (num_repeats_ == kMostRepeats) {
+    refuse("a definition can't have so much within " + std::string(e.text));
+    return {};
+  }
+  const std::string before = "SELECT ", behind = " AS kob_again",
+                    sql = before + std::string(e.text) + behind;
+  Wording wording = StandardForms(sql, true, num_repeats_ + 1).word();
+  if (wording.refused) refused_ = std::move(wording.refused);
+  if (wording.sql.empty()) return std::string(e.text);
+  return wording.sql.substr(before.size(), wording.sql.size() - before.size() - behind.size());
+}
+
 // A type by which SQLite would do something else than PostgreSQL is none.
 std::string known_type(std::string_view type) {
   constexpr std::string_view kSame[] = {"smallint", "int2",   "int",     "int4",    "integer",
@@ -153,6 +178,9 @@ std::string known_type(std::string_view type) {
                                         "double",   "float8", "numeric", "decimal", "text",
                                         "varchar",  "char",   "date",    "time",    "character"};
   Tokens word(type);
+  const size_t size = type.find('(');
+  const bool has_milliseconds = size == type.npos || type[size + 1] > '2';
+  if ((word.is("timestamp") || word.is("time")) && !has_milliseconds) return "";
   if (word.is("timestamp") || word.is("timestamptz")) {
     bool has_zone = word.is("timestamptz");
     for (; word; word.next()) has_zone |= word.is("WITH");
@@ -169,11 +197,36 @@ bool is_plain_cast(const SqlExpression& e) {
   return e.word.data() > end && Tokens({end, static_cast<size_t>(e.word.data() - end)}).is("AS");
 }
 
+// SQLite leaves texts and fractions as long as they are, and of a number that is to be whole it
+// drops what stands behind the point.
 void StandardForms::cast(const SqlExpression& e) {
   if (is_plain_cast(e)) return;
   const std::string type = known_type(e.word);
   if (type.empty()) return refuse("there is no type " + std::string(e.word));
-  edits_.rewrite(e.text, e.parts[0].text, "CAST(", " AS " + type + ")");
+  const SqlExpression& value = e.parts[0];
+  const DeclaredType known = type_of(type);
+  const Tokens word(type);
+  const bool has_size = type.find('(') != type.npos;
+  const bool is_letter =
+      !has_size && (is_same_word(type, "char") || is_same_word(type, "character"));
+  const bool is_whole = known.kob_type == GX_INT16_TYPE || known.kob_type == GX_INT32_TYPE ||
+                        known.kob_type == GX_INT64_TYPE;
+  std::string before = "CAST(", behind = " AS " + type + ")";
+  if (is_letter || (has_size && has_letters(known.kob_type))) {
+    before += "substr(CAST(";
+    behind += ", 1, " + std::to_string(is_letter ? 1 : known.size) + ")" + behind;
+  } else if (is_whole || (has_size && (word.is("numeric") || word.is("decimal")))) {
+    const std::string digits = ", " + std::to_string(known.decimal_digits) + ")";
+    if (is_kept_) {
+      const std::string same = again(value);
+      before += "CASE typeof(";
+      behind = ") WHEN 'real' THEN round(" + same + digits + " ELSE " + same + " END" + behind;
+    } else {
+      before += "kob_rounded(";
+      behind = digits + behind;
+    }
+  }
+  edits_.rewrite(e.text, value.text, std::move(before), std::move(behind));
 }
 
 void StandardForms::extract(const SqlExpression& e) {
@@ -187,16 +240,6 @@ void StandardForms::extract(const SqlExpression& e) {
                  std::string(known->behind) + " AS double)");
 }
 
-// Other programs read views, too, and don't know our function. SQLite itself would go on from the
-// 31st of February to the 3rd of March.
-void later_month_for_others(int months, std::string* before, std::string* behind) {
-  const std::string next = std::to_string(months + 1);
-  *before = "(SELECT min(julianday(kob_date, '" + std::to_string(months) +
-            " months'), julianday(date(kob_date, 'start of month', '" + next +
-            " months', '-1 days') || strftime(' %H:%M:%f', kob_date))) FROM (SELECT ";
-  *behind = " AS kob_date))";
-}
-
 void StandardForms::add_interval(const SqlExpression& e, size_t place) {
   const SqlExpression &interval = e.parts[place], &date = e.parts[1 - place];
   added_.push_back(&interval);
@@ -207,11 +250,15 @@ void StandardForms::add_interval(const SqlExpression& e, size_t place) {
                   "'1 month 2 days'");
   std::string before = "julianday(", behind = read->modifiers + ")";
   if (read->months) {
-    if (is_defined_)
-      return refuse("a definition can't add months: write julianday(" + std::string(date.text) +
-                    ", '" + std::to_string(read->months) + " months')");
     before = "kob_months_later(", behind = ", " + std::to_string(read->months) + ")";
-    if (statement_.makes_view()) later_month_for_others(read->months, &before, &behind);
+    if (is_kept_) {
+      // SQLite itself would go on from the 31st of February to the 3rd of March.
+      const std::string same = again(date), next = std::to_string(read->months + 1);
+      before = "min(julianday(";
+      behind = ", '" + std::to_string(read->months) + " months'), julianday(date(" + same +
+               ", 'start of month', '" + next + " months', '-1 days') || strftime(' %H:%M:%f', " +
+               same + ")))";
+    }
     if (!read->modifiers.empty()) {
       before = "julianday(" + before;
       behind += read->modifiers + ")";
@@ -242,7 +289,41 @@ bool may_have_forms(std::string_view sql) {
   return false;
 }
 
+// As PostgreSQL casts to whole numbers and numeric(p, s). It sees 15 digits of a number: 1.005 is
+// 1.01, though the next number that there is lies below.
+void give_rounded(sqlite3_context* context, int, sqlite3_value** arguments) {
+  sqlite3_value* const value = arguments[0];
+  const int digits = sqlite3_value_int(arguments[1]);
+  constexpr int kMostDigits = 15;
+  if (sqlite3_value_numeric_type(value) != SQLITE_FLOAT || digits < 0 || digits > kMostDigits)
+    return sqlite3_result_value(context, value);
+  constexpr double kBeyondLastDigit = 1 + 4e-16;
+  const double scale = std::pow(10, digits);
+  const double rounded = std::round(sqlite3_value_double(value) * scale * kBeyondLastDigit) / scale;
+  sqlite3_result_double(context, rounded);
+}
+
 }  // namespace
+
+void add_form_functions(sqlite3* database) {
+  add_function<give_rounded>(database, "kob_rounded", 2,
+                             SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC);
+}
+
+bool may_be_misread(std::string_view sql) {
+  constexpr std::string_view kWords[] = {"date", "time", "timestamp", "timestamptz", "interval"};
+  for (size_t at = sql.find('\''); at < sql.size(); at = sql.find('\'', at + 1)) {
+    const char first = at + 1 < sql.size() ? sql[at + 1] : '\0';
+    if (first != '-' && (first < '0' || first > '9')) continue;
+    const std::string_view before =
+        sql.substr(0, sql.substr(0, at).find_last_not_of(" \t\r\n") + 1);
+    for (const std::string_view word : kWords)
+      if (before.size() >= word.size() &&
+          is_same_word(before.substr(before.size() - word.size()), word))
+        return true;
+  }
+  return false;
+}
 
 Wording without_standard_forms(std::string_view sql) {
   if (!may_have_forms(sql)) return {};

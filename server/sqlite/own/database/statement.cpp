@@ -206,7 +206,8 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   *code = prepare(database, sql, made.get());
   if (*code == SQLITE_ERROR && add_missing && add_missing(sqlite3_errmsg(database)))
     return take(database, sql, code);
-  if (*code == SQLITE_ERROR && word) *code = spell(database, sql, &made);
+  const bool is_misread = *code == SQLITE_OK && may_be_misread(sql);
+  if (word && (*code == SQLITE_ERROR || is_misread)) *code = spell(database, sql, &made);
   if (made->handle && word) *code = reword(database, &made);
   if (*code && (*code & 0xff) != SQLITE_ERROR) results.note(database, *code);
   if (!made->handle) return nullptr;
@@ -235,12 +236,16 @@ int StatementCache::prepare(sqlite3* database, std::string_view sql, Prepared* s
   return code;
 }
 
-// For a text that SQLite has refused. Its complaint stays where the forms are not to blame.
+// For a text that SQLite has refused, or taken for something else. Its complaint stays where the
+// forms are not to blame.
 int StatementCache::spell(sqlite3* database, std::string_view sql,
                           std::unique_ptr<Prepared>* statement) {
   Wording wording = without_standard_forms(sql);
-  if (wording.refused) results.note(std::move(wording.refused));
-  if (wording.sql.empty()) return SQLITE_ERROR;
+  if (wording.refused) {
+    *statement = std::make_unique<Prepared>();
+    results.note(std::move(wording.refused));
+  }
+  if (wording.sql.empty()) return (*statement)->handle ? SQLITE_OK : SQLITE_ERROR;
   auto made = std::make_unique<Prepared>();
   made->asked = sql;
   const int code = prepare(database, wording.sql, made.get());

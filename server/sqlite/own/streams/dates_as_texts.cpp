@@ -93,11 +93,7 @@ void TextMarkers::write_value(const SqlExpression& value, std::string_view colum
   for (const auto& [name, declaration] : columns_) {
     if (!is_same_word(name, unquoted(column)) || !has_letters(type_of(declaration).kob_type))
       continue;
-    add(value,
-        is_same_word(declaration, "date")   ? GX_SIZE_DATE_ONLY
-        : is_same_word(declaration, "time") ? GX_SIZE_TIME_ONLY
-                                            : 0,
-        true);
+    add(value, size_of_date_text(declaration), true);
   }
 }
 

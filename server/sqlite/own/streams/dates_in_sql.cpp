@@ -115,7 +115,6 @@ class DatesInSql {
   enum class Use { kComparison, kChoice, kWriting };
 
   // --- What there is
-  void find_queries(const SqlQuery& query);
   void find_names();
   bool may_be_dated(std::string_view text) const;
   bool may_be_dated(const SqlExpression& e) const { return may_be_dated(e.text); }
@@ -157,7 +156,7 @@ class DatesInSql {
   void check_text(const SqlExpression& e, Dated to);
   void convert_cast(const SqlExpression& e);
   void convert_to_moment(const SqlExpression& cast);
-  void convert_to_text(const SqlExpression& e);
+  void convert_to_text(const SqlExpression& e, int32_t size = 0);
   void wrap(const SqlExpression& e, Dated to, Use what);
   void surround(std::string_view text, std::string before, std::string behind) {
     edits_.surround(text, std::move(before), std::move(behind));
@@ -199,11 +198,7 @@ class DatesInSql {
 
 Wording DatesInSql::word() {
   if (!statement_.is_whole()) return {};
-  find_queries(statement_.query());
-  if (statement_.source()) find_queries(*statement_.source());
-  visit(statement_, [this](const SqlExpression& e) {
-    if (e.kind == Kind::kSelect) find_queries(*e.query);
-  });
+  queries_ = queries_of(statement_);
   find_names();
   for (const SqlQuery* query : queries_) {
     order(*query);
@@ -245,14 +240,6 @@ void DatesInSql::find_names() {
     if (names_date(*token) || column(name) || given.contains(name))
       names_.push_back(sql_.data() + token.begin());
   }
-}
-
-void DatesInSql::find_queries(const SqlQuery& query) {
-  queries_.push_back(&query);
-  for (const SqlQuery::Named& named : query.named) find_queries(*named.query);
-  for (const auto& select : query.selects)
-    for (const SqlTable& table : select->tables)
-      if (table.query) find_queries(*table.query);
 }
 
 bool DatesInSql::may_be_dated(std::string_view text) const {
@@ -372,29 +359,49 @@ void DatesInSql::look_at_comparison(const SqlExpression& e) {
   } else if (e.is("||")) {
     for (const SqlExpression& part : e.parts) convert_to_text(part);
   } else if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
-    look_at_sum(e);
     if (e.is("-")) look_at_difference(e);
+    look_at_sum(e);
   }
 }
 
-// SQLite counts with the year of a text.
+// SQLite counts with the year of a text, and "day + hour" would be twice as far from the first of
+// all days.
 void DatesInSql::look_at_sum(const SqlExpression& e) {
   const auto is_no_number = [&](const SqlExpression& part) {
     const Dated is = dated(part);
     return is.is_text || is.is_moment();
   };
-  if (std::ranges::none_of(e.parts, is_no_number)) return;
+  const Dated first = dated(e.parts[0]), second = dated(e.parts[1]);
+  const bool is_turned = first.size == GX_SIZE_TIME_ONLY;
+  const bool adds_time = first && second && (e.is("+") || !is_turned) &&
+                         is_turned != (second.size == GX_SIZE_TIME_ONLY);
+  if (!adds_time && std::ranges::none_of(e.parts, is_no_number)) return;
   // Whoever reads a view has to learn that this is a date.
   if (is_kept_ && dated(e)) surround(e.text, "CAST(", " AS realdate)");
+  if (adds_time) surround(e.parts[!is_turned].text, "(", " - 2415018.5)");
   for (const SqlExpression& part : e.parts)
     if (is_no_number(part)) convert(part, dated(part), Use::kComparison);
 }
 
-// "day - '2021-01-31'" are days.
+// "day - '2021-01-31'" are days, and so is "told - DATE '2021-01-31'" where a column holds texts.
 void DatesInSql::look_at_difference(const SqlExpression& e) {
-  for (const size_t i : {0, 1})
-    if (const Dated other = dated(e.parts[1 - i]); other && e.parts[i].kind == Kind::kText)
-      convert_text(e.parts[i], other, Use::kComparison);
+  const auto is_time = [&](const SqlExpression& part) {
+    return dated(part).size == GX_SIZE_TIME_ONLY;
+  };
+  // Whole numbers, which a division leaves whole.
+  if ((dated(e.parts[0]) || dated(e.parts[1])) && types_.of(e).kob_type == GX_INT32_TYPE)
+    surround(e.text, "CAST(", " AS integer)");
+  // EXTRACT(EPOCH FROM hour): a time alone has no day that lies so far from 1970.
+  const bool is_epoch = e.parts[1].word == "2440587.5" && !e.parts[0].parts.empty();
+  if (is_epoch && is_time(e.parts[0].parts[0])) edits_.replace(e.parts[1].text, "2415018.5");
+  for (const size_t i : {0, 1}) {
+    const SqlExpression& part = e.parts[i];
+    const Dated other = dated(e.parts[1 - i]);
+    if (!other || dated(part)) continue;
+    if (part.kind == Kind::kText) convert_text(part, other, Use::kComparison);
+    if (part.kind != Kind::kText && has_letters(types_.of(part).kob_type))
+      convert(part, other, Use::kComparison);
+  }
 }
 
 // Values of which each may be the result.
@@ -635,6 +642,9 @@ void DatesInSql::convert_cast(const SqlExpression& e) {
              read_as + std::to_string(to.size) + ")");
   } else if (has_letters(type_of(e.word).kob_type)) {
     convert_to_text(value);
+  } else if (dated(e).size == GX_SIZE_TIME_ONLY) {
+    wrap(value, dated(e), Use::kWriting);  // behind midnight the next day begins
+    edits_.replace(e.word, "realdate(" + std::to_string(GX_SIZE_TIME_ONLY) + ")");
   }
 }
 
@@ -647,9 +657,11 @@ void DatesInSql::convert_to_moment(const SqlExpression& cast) {
   if (is_text) convert_text(value, {GX_TIMESTAMP_TZ}, Use::kWriting);
 }
 
-void DatesInSql::convert_to_text(const SqlExpression& e) {
-  const Dated is = dated(e);
+// All that it has, or the half with this size.
+void DatesInSql::convert_to_text(const SqlExpression& e, int32_t size) {
+  Dated is = dated(e);
   if (!is.is_held()) return;
+  if (size) is.size = size;
   if (!is_kept_) return surround(e.text, "kob_date_text(", ", " + std::to_string(is.size) + ")");
   surround(e.text,
            is.size == GX_SIZE_DATE_ONLY   ? "date("
@@ -724,6 +736,8 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
     default:
       break;
   }
+  // What is no text for itself keeps its time where it meets a day.
+  if (what != Use::kWriting && to.size == GX_SIZE_DATE_ONLY) to.size = 0;
   if (const Dated is = dated(e)) {
     if (to.is_moment() && what == Use::kWriting) return wrap(e, to, what);
     const bool is_cut = what == Use::kWriting && to.is_half() && is.size != to.size;
@@ -821,6 +835,8 @@ void DatesInSql::order(const SqlQuery& query) {
   order_all(query.order, query.selects.front()->items);
   for (const auto& select : query.selects) {
     order_all(select->groups, select->items);
+    for (const SqlExpression& term : select->conditions)  // "WINDOW w AS (ORDER BY t)"
+      if (term.kind == Kind::kName) order_by(term, term);
     // Equal moments may have other texts. What a view shows has to stay as it is.
     const bool is_distinct =
         select->is_distinct || (query.is_distinct && &select == &query.selects[0]);
@@ -852,14 +868,17 @@ std::vector<Dated> DatesInSql::held_by(const std::string& table,
   Statement columns = s_.database.prepare("SELECT name, type FROM pragma_table_info(?)");
   for (columns.bind(1, std::string_view(table)); columns.step();) {
     const DeclaredType type = type_of(columns.bytes(1));
-    if (type.kob_type != GX_UUID_TYPE) hold(columns.bytes(0), type.kob_type, type.size);
+    const bool is_text = has_letters(type.kob_type);
+    if (type.kob_type != GX_UUID_TYPE)
+      hold(columns.bytes(0), type.kob_type,
+           is_text ? size_of_date_text(columns.bytes(1)) : type.size);
   }
   return held;
 }
 
 void DatesInSql::write_value(const SqlExpression& value, Dated column) {
   if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
-  if (has_letters(column.type)) return convert_to_text(value);
+  if (has_letters(column.type)) return convert_to_text(value, column.size);
   const bool is_whole =
       column.type == GX_INT16_TYPE || column.type == GX_INT32_TYPE || column.type == GX_INT64_TYPE;
   if (is_whole && is_date(dated(value).type))
