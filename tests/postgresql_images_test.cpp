@@ -203,6 +203,26 @@ TEST_F(PostgresqlImages, AreCopiedByWhoMayReadThem) {
   EXPECT_TRUE(is_there(1, first_));
 }
 
+// One statement may take rows from a table and put them into another one. Those that don't come take
+// their images with them.
+TEST_F(PostgresqlImages, MoveWithTheirRows) {
+  ASSERT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
+  store_.psql("CREATE TABLE archive (id integer PRIMARY KEY)");
+  ASSERT_EQ(make_images("archive"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO archive VALUES (2, NULL)"), GXE_SUCCESS);
+  ASSERT_EQ(run("WITH gone AS (DELETE FROM photos RETURNING id, image) INSERT INTO archive "
+                "SELECT id, image FROM gone ON CONFLICT DO NOTHING"),
+            GXE_SUCCESS);
+  EXPECT_EQ(count("photos"), 0);
+  EXPECT_EQ(count("kob_rasters"), 1);
+  EXPECT_EQ(run("WITH gone AS (UPDATE archive SET image = NULL FROM archive former WHERE former.id "
+                "= archive.id RETURNING former.image) INSERT INTO photos (image) SELECT image FROM "
+                "gone, generate_series(1, 2)"),
+            GXE_SUCCESS);
+  EXPECT_EQ(count("kob_rasters"), 2);
+  EXPECT_TRUE(is_there(number("SELECT max(id) FROM photos WHERE image IS NOT NULL"), first_));
+}
+
 // The server itself writes with the rights of whoever works there.
 TEST_F(PostgresqlImages, AreNotCopiedForStrangersByTheServer) {
   const std::string role = new_user("stranger", "");

@@ -62,6 +62,26 @@ BEGIN
   RETURN copy;
 END $$;
 
+-- "WITH gone AS (DELETE FROM photos RETURNING *) INSERT INTO archive SELECT * FROM gone": the images of rows that have
+-- gone stay until the last copy has their pixels. Others can't see what waits.
+CREATE FUNCTION kob_store.kob_waits_for_copies(image bigint) RETURNS boolean LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF current_setting('kob.copies', true) = 'on' AND EXISTS (SELECT 1 FROM kob_store.kob_rasters
+    WHERE copy_of = image AND made = pg_current_xact_id_if_assigned() AND begun = now())
+  THEN
+    PERFORM set_config('kob.moves', 'on', true);
+    RETURN true;
+  END IF;
+  RETURN false;
+END $$;
+CREATE FUNCTION kob_store.kob_end_original(image bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  PERFORM kob_store.kob_leave_image(column_id, raster_id) FROM kob_store.kob_rasters
+    WHERE raster_id = image AND current_setting('kob.moves', true) = 'on';
+END $$;
+
 -- The row is there. Only who has asked for a copy gets it: with the rights of others it could be one of what he may
 -- not read.
 CREATE FUNCTION kob_store.kob_keep_image(id bigint, image bigint) RETURNS void LANGUAGE plpgsql
@@ -73,6 +93,7 @@ BEGIN
   IF original IS NOT NULL THEN
     UPDATE kob_store.kob_rasters SET copy_of = NULL WHERE raster_id = image;
     PERFORM kob_store.kob_copy_raster(original, image);
+    PERFORM kob_store.kob_end_original(original);
   ELSIF image IS NOT NULL AND NOT kob_store.kob_hold_raster(id, image) THEN
     -- Somebody has deleted it meanwhile, or a trigger of the table has come behind that of the store.
     IF kob_store.kob_take_image(id, image) <> image THEN

@@ -189,7 +189,7 @@ SET search_path = pg_catalog, pg_temp AS $$
 DECLARE place CONSTANT record := kob_store.kob_raster_place(id);
 BEGIN
   -- Who may not see all rows leaves the image where it is.
-  IF row_security_active(place.users) THEN RETURN; END IF;
+  IF row_security_active(place.users) OR kob_store.kob_waits_for_copies(image) THEN RETURN; END IF;
   PERFORM kob_store.kob_hold_raster(id, image);
   IF NOT kob_store.kob_has_rows(place.users, place.column_name, image, 1) THEN
     DELETE FROM kob_store.kob_rasters WHERE column_id = id AND raster_id = image;
@@ -212,9 +212,14 @@ BEGIN
     DELETE FROM kob_store.kob_rasters WHERE column_id = id;
     RETURN NULL;
   ELSIF TG_LEVEL = 'STATEMENT' THEN
-    PERFORM kob_store.kob_leave_image(id, raster_id) FROM kob_store.kob_rasters
-      WHERE column_id = id AND copy_of IS NOT NULL;
-    PERFORM set_config('kob.copies', 'off', true);
+    PERFORM kob_store.kob_leave_image(id, raster_id), kob_store.kob_end_original(copy_of)
+      FROM kob_store.kob_rasters WHERE column_id = id AND copy_of IS NOT NULL;
+    -- The statement may go on with another table.
+    IF NOT EXISTS (SELECT 1 FROM kob_store.kob_rasters WHERE copy_of IS NOT NULL
+      AND made = pg_current_xact_id_if_assigned() AND begun = now())
+    THEN
+      PERFORM set_config('kob.copies', 'off', true), set_config('kob.moves', 'off', true);
+    END IF;
     RETURN NULL;
   END IF;
   IF TG_OP <> 'DELETE' THEN
