@@ -203,8 +203,8 @@ TEST_F(PostgresqlImages, AreCopiedByWhoMayReadThem) {
   EXPECT_TRUE(is_there(1, first_));
 }
 
-// One statement may take rows from a table and put them into another one. Those that don't come take
-// their images with them.
+// One statement may take rows from a table and put them into another one. Those that don't come
+// take their images with them.
 TEST_F(PostgresqlImages, MoveWithTheirRows) {
   ASSERT_EQ(write(Source(second_)), GXE_SUCCESS) << why_;
   store_.psql("CREATE TABLE archive (id integer PRIMARY KEY)");
@@ -221,6 +221,29 @@ TEST_F(PostgresqlImages, MoveWithTheirRows) {
             GXE_SUCCESS);
   EXPECT_EQ(count("kob_rasters"), 2);
   EXPECT_TRUE(is_there(number("SELECT max(id) FROM photos WHERE image IS NOT NULL"), first_));
+}
+
+// ... or a trigger of the table does, behind a statement that names no images.
+TEST_F(PostgresqlImages, AreCopiedWhateverPutsThemIntoRows) {
+  store_.psql(R"(
+    CREATE TABLE plain (id integer); INSERT INTO plain VALUES (1);
+    CREATE TABLE parts (id integer) PARTITION BY RANGE (id);
+    CREATE TABLE low PARTITION OF parts FOR VALUES FROM (0) TO (9);
+    CREATE TABLE high PARTITION OF parts FOR VALUES FROM (9) TO (99);
+    CREATE FUNCTION illustrate() RETURNS trigger LANGUAGE plpgsql AS
+      'BEGIN NEW.image := (SELECT min(image) FROM photos); RETURN NEW; END';)");
+  for (const char* table : {"plain", "parts"}) ASSERT_EQ(make_images(table), GXE_SUCCESS);
+  store_.psql(
+      "CREATE TRIGGER illustrate BEFORE UPDATE ON plain FOR EACH ROW EXECUTE FUNCTION "
+      "illustrate(); UPDATE plain SET id = 2; INSERT INTO parts SELECT id, image FROM photos; "
+      "DELETE FROM photos; UPDATE parts SET id = 20");
+  EXPECT_EQ(count("kob_rasters"), 2);
+  table_ = "plain";
+  EXPECT_TRUE(is_there(2, first_));
+  table_ = "parts";
+  EXPECT_TRUE(is_there(20, first_));
+  store_.psql("DELETE FROM plain; DELETE FROM parts");
+  EXPECT_EQ(count("kob_rasters"), 0);
 }
 
 // The server itself writes with the rights of whoever works there.

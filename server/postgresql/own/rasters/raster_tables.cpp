@@ -207,7 +207,9 @@ DECLARE
   image bigint;
   own bigint;
 BEGIN
-  IF place.users IS DISTINCT FROM TG_RELID THEN RETURN NEW; END IF;
+  IF (place.users = TG_RELID OR place.users IN (SELECT pg_partition_ancestors(TG_RELID))) IS NOT TRUE THEN
+    RETURN NEW;
+  END IF;
   IF TG_OP = 'TRUNCATE' THEN
     DELETE FROM kob_store.kob_rasters WHERE column_id = id;
     RETURN NULL;
@@ -314,17 +316,18 @@ int32_t watch_raster_column(Session& s, const RasterColumn& column) {
   if (int32_t status = check_shows_all_rows(s, column.table)) return status;
   const std::string name = quoted(column.name), before = "OLD." + name, after = "NEW." + name,
                     is_there = after + " IS NOT NULL",
-                    is_other = before + " IS DISTINCT FROM " + after, update = " UPDATE OF " + name;
+                    is_other = before + " IS DISTINCT FROM " + after;
   return s.run(("CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
                 quoted_table(column.table) + " (" + name + ");" +
                 trigger_sql(column, "given", "BEFORE INSERT", is_there) +
-                trigger_sql(column, "replaced", "BEFORE" + update, is_there + " AND " + is_other) +
+                // Of any column: a trigger of the table may change this one.
+                trigger_sql(column, "replaced", "BEFORE UPDATE", is_there + " AND " + is_other) +
                 trigger_sql(column, "named", "AFTER INSERT", is_there) +
-                trigger_sql(column, "changed", "AFTER" + update, is_other) +
+                trigger_sql(column, "changed", "AFTER UPDATE", is_other) +
                 trigger_sql(column, "deleted", "AFTER DELETE", before + " IS NOT NULL") +
                 trigger_sql(column, "emptied", "AFTER TRUNCATE", "") +
                 trigger_sql(column, "inserted", "AFTER INSERT", kHasCopies, "STATEMENT") +
-                trigger_sql(column, "updated", "AFTER" + update, kHasCopies, "STATEMENT"))
+                trigger_sql(column, "updated", "AFTER UPDATE", kHasCopies, "STATEMENT"))
                    .c_str());
 }
 
