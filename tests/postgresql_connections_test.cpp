@@ -434,6 +434,48 @@ TEST_F(PostgresqlConnections, KeepInThePoolNothingThatTablesHaveDone) {
   GX_connpool_disable();
 }
 
+// Somebody has put a function for windows into a schema while he could, and it fits better.
+TEST_F(PostgresqlConnections, KeepInThePoolNothingThatFunctionsForWindowsHaveDone) {
+  const std::string stranger = store_.database() + "_stranger";
+  ASSERT_EQ(make_layer(u"t"), GXE_SUCCESS);
+  store_.psql("CREATE ROLE " + stranger + "; CREATE SCHEMA early; GRANT ALL ON SCHEMA early TO " +
+              stranger + "; SET SESSION AUTHORIZATION " + stranger + R"(;
+    CREATE FUNCTION early.st_makeenvelope(float8, float8, float8, float8) RETURNS geometry
+      LANGUAGE plpgsql AS $$ BEGIN PERFORM set_config('kob.left', 'something', false);
+        RETURN public.st_makeenvelope($1, $2, $3, $4, 0); END $$;
+    RESET SESSION AUTHORIZATION; REVOKE ALL ON SCHEMA early FROM )" +
+              stranger + "; ALTER DATABASE " + store_.database() +
+              " SET search_path = early, public");
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  GX_connection_free(handle_);
+  handle_ = new_connection();
+  GX_ENVELOPE window{0, 0, 5, 5};
+  GX_FILTER_A filter{"t", "shape", GX_SHAPE_FILTER, {}, "", SM_ENVP, 1, nullptr, nullptr};
+  GX_COORDREF* coordref = nullptr;
+  ASSERT_EQ(GX_coordref_create(&coordref), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(coordref, &filter.shape), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_rectangle(&window, filter.shape), GXE_SUCCESS);
+  char table[] = "t", *tables[] = {table};
+  const char* columns[] = {"id", "shape"};
+  const GX_SQL_CONSTRUCT_A from = {1, tables, nullptr};
+  for (int i = 0; i < 6; ++i) {  // the first ones find out
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_query(stream_, 2, columns, &from), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+    ASSERT_EQ(GX_connection_acquire_from_pool(handle_), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(nullif(current_setting('kob.left', true), ''))"), 0);
+  GX_shape_free(filter.shape);
+  GX_coordref_free(coordref);
+  GX_connpool_disable();
+  store_.psql("DROP OWNED BY " + stranger + "; DROP ROLE " + stranger);
+}
+
 // A service would keep them for all its users.
 TEST_F(PostgresqlConnections, TakeNoResultsIntoThePool) {
   GX_connpool_disable();

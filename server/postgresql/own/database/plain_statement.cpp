@@ -112,7 +112,8 @@ bool read_insertion(Reader& sql, PlainStatement* statement) {
 // So all who could do that are such whom everybody trusts, and what they do for their own use is no
 // attack: its owner, whoever could give it triggers, also by a foreign key, and whoever could put
 // another one in its place. For whole numbers PostgreSQL has operators that none fits better, and
-// functions for windows may only lie in schemas that nobody else can put any into.
+// functions for windows may only lie in schemas that nobody else can put any into, or has while he
+// could.
 constexpr char kRunsNothing[] = R"(
     WITH trusted AS MATERIALIZED (SELECT r.oid FROM pg_catalog.pg_roles r WHERE rolsuper
       OR rolname IN (session_user, 'pg_database_owner') OR r.oid = (SELECT datdba
@@ -138,8 +139,12 @@ constexpr char kRunsNothing[] = R"(
       AND (?4::text = '' OR EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = c.oid
         AND '"' || replace(attname::text, '"', '""') || '"' = ?4::text
         AND atttypid IN ('20'::oid, '21'::oid, '23'::oid)))
-      AND NOT (?3::boolean AND EXISTS (SELECT 1 FROM pg_catalog.pg_namespace
-        WHERE nspname = ANY (current_schemas(false)) AND oid NOT IN (TABLE closed))))";
+      AND NOT (?3::boolean AND (EXISTS (SELECT 1 FROM pg_catalog.pg_namespace
+          WHERE nspname = ANY (current_schemas(false)) AND oid NOT IN (TABLE closed))
+        OR EXISTS (SELECT 1 FROM pg_catalog.pg_proc
+          WHERE proname = 'st_makeenvelope' AND proowner NOT IN (TABLE trusted))
+        OR EXISTS (SELECT 1 FROM pg_catalog.pg_operator
+          WHERE oprname = '&&' AND oprowner NOT IN (TABLE trusted)))))";
 
 }  // namespace
 
