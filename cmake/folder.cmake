@@ -99,6 +99,8 @@ function(kob_shared_library)
   # A thread that ends calls back into the library for what it kept there (platform/thread), also when an
   # application has closed the library by then.
   target_link_options(kob PRIVATE -Wl,-z,nodelete)
+  # Its functions call each other directly, not by a table that others could change.
+  target_link_options(kob PRIVATE -Wl,-Bsymbolic-functions)
   # An unresolved name must show when the library is linked, not when an application loads it. The
   # sanitizers' own names come with the program.
   if(NOT KOB_SANITIZE)

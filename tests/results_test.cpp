@@ -395,11 +395,61 @@ class WaysOfRows : public kob::test::Places {
     EXPECT_EQ(GX_stream_close(stream_, 1), 0);
     return rows;
   }
+
+  // The same rows by getters and in bound variables, side by side. Their number.
+  int compare_bound(const std::string& columns) {
+    const std::string sql = "SELECT " + columns + " FROM places ORDER BY id, shape";
+    GX_STREAM* bound = nullptr;
+    GX_SHAPE* shape = nullptr;
+    EXPECT_EQ(GX_shape_create(coordref_, &shape), 0);
+    EXPECT_EQ(GX_stream_create(handle_, &bound), 0);
+    EXPECT_EQ(GX_stream_prepare_sql(bound, sql.c_str()), 0);
+    char name[31], uuid[39];
+    int64_t number = 0;
+    double date = 0;
+    uint16_t there[5];
+    void* const variables[] = {shape, name, &number, &date, uuid};
+    for (int16_t i = 0; i < 5; ++i)
+      EXPECT_EQ(GX_stream_bind_output_column(bound, i + 1, variables[i], &there[i]), 0);
+    EXPECT_EQ(GX_stream_execute(bound), 0);
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    int count = 0;
+    for (; GX_stream_fetch(stream_) == GXE_SUCCESS && !HasFailure(); ++count) {
+      SCOPED_TRACE(count);
+      const int32_t status = GX_stream_fetch(bound);
+      int32_t first = GXE_SUCCESS;  // that a getter tells, too
+      const auto is_read = [&](int16_t column, int32_t got) {
+        EXPECT_EQ(there[column - 1] == GX_VALUE_NULL, got == GXE_NULL_VALUE);
+        if (got != GXE_NULL_VALUE && !first) first = got;
+        return !got;
+      };
+      char text[500] = "", other_text[500] = "";
+      if (is_read(1, GX_stream_get_shape(stream_, 1, shape_))) {
+        EXPECT_EQ(GX_shape_as_text(shape, sizeof other_text, other_text),
+                  GX_shape_as_text(shape_, sizeof text, text));
+        EXPECT_STREQ(other_text, text);
+      }
+      if (is_read(2, GX_stream_get_string(stream_, 2, text))) EXPECT_STREQ(name, text);
+      int64_t other_number = 0;
+      if (is_read(3, GX_stream_get_int64(stream_, 3, &other_number)))
+        EXPECT_EQ(number, other_number);
+      double other_date = 0;
+      if (is_read(4, GX_stream_get_oledate(stream_, 4, &other_date))) EXPECT_EQ(date, other_date);
+      if (is_read(5, GX_stream_get_uuid(stream_, 5, text))) EXPECT_STREQ(uuid, text);
+      EXPECT_EQ(status, first);
+    }
+    EXPECT_EQ(GX_stream_free(bound), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    GX_shape_free(shape);
+    return count;
+  }
 };
 
 }  // namespace
 
-// Most go straight from the database into a block. Those with a large object don't.
+// Most go straight from the database into a block, and from there into bound variables. Those with
+// a large object don't, nor do those that are read by getters.
 TEST_F(WaysOfRows, GiveTheSame) {
   for (const char* column : {"n integer", "d realdate", "u uuid", "b blob"})
     ASSERT_EQ(run((std::string("ALTER TABLE places ADD COLUMN ") + column).c_str()), 0);
@@ -425,6 +475,30 @@ TEST_F(WaysOfRows, GiveTheSame) {
   const std::vector<std::string> rows = read("shape, name, n, d, u");
   ASSERT_EQ(rows.size(), 5005u);
   EXPECT_EQ(rows, read("shape, name, n, d, u, b"));
+  EXPECT_EQ(compare_bound("shape, name, n, d, u"), 5005);
+}
+
+// Heights, curves and texts that fill their variable, among others.
+TEST_F(WaysOfRows, GiveTheSameShapes) {
+  ASSERT_EQ(run("ALTER TABLE places ADD COLUMN n integer"), 0);
+  ASSERT_EQ(run("ALTER TABLE places ADD COLUMN d realdate"), 0);
+  ASSERT_EQ(run("ALTER TABLE places ADD COLUMN u uuid"), 0);
+  layer_.eflags |= GX_3D_MASK | GX_MEASURE_MASK;
+  ASSERT_EQ(GX_layer_alter(handle_, &layer_), 0);
+  const char* shapes[] = {"POINT Z (1 2 3)",
+                          "POINT (1 2)",
+                          "POINT M (1 2 3)",
+                          "LINESTRING ZM (0 0 1 2, 1 1 2 3, 2 0 3 4)",
+                          "POLYGON Z ((0 0 1, 1 0 2, 1 1 3, 0 0 1))",
+                          "POINT EMPTY"};
+  int32_t id = 0;
+  for (int i = 0; i < 20; ++i)
+    for (const char* text : shapes) ASSERT_NO_FATAL_FAILURE(insert(++id, text));
+  ASSERT_EQ(
+      run("UPDATE places SET name = substr('123456789012345678901234567890', id % 31), n = id, "
+          "d = DATE '2000-01-01', u = '{12345678-1234-1234-1234-123456789012}'"),
+      0);
+  EXPECT_EQ(compare_bound("shape, name, n, d, u"), 120);
 }
 
 // Also those before 1899-12-30, whose time counts the other way round in an OLE date.

@@ -185,20 +185,22 @@ ConnectionLock::~ConnectionLock() {
 
 int32_t ConnectionLock::enter(Purpose purpose) {
   OpenCalls& calls = handle_->open_calls;
-  const bool is_question = calls.is_of_this_thread();
   if (purpose == kLook) {
     // Who ends the connection waits for this thread's call.
-    if (!is_question) moving_ = std::unique_lock(handle_->moving);
+    if (!calls.is_of_this_thread()) moving_ = std::unique_lock(handle_->moving);
     return GXE_SUCCESS;
   }
-  if (purpose == kCallOfAnyThread) {
+  if (handle_->concurrency.policy() == GX_UNPROTECTED_POLICY) {
+    // Nothing to wait for, as with most connections.
+  } else if (purpose == kCallOfAnyThread) {
     handle_->concurrency.wait(&locked_);
   } else if (int32_t status = handle_->concurrency.enter(&locked_)) {
     if (status != GXE_CONNECTION_BUSY || purpose != kFree) return status;
     handle_->concurrency.wait(&locked_);
   }
   if (purpose >= kEnd) {
-    if (is_question) return GXE_CONNECTION_BUSY;  // a callback: the call goes on behind it
+    // A callback: the call goes on behind it.
+    if (calls.is_of_this_thread()) return GXE_CONNECTION_BUSY;
     moving_ = std::unique_lock(handle_->moving);
   }
   is_open_ = calls.begin();

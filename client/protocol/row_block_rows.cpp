@@ -7,6 +7,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/protocol/raster_value.h"
 #include "client/protocol/row_block_state.h"
+#include "client/protocol/row_reader.h"
 #include "client/protocol/row_writer.h"
 #include "client/shape/feature/feature.h"
 #include "kob/xml.h"
@@ -342,21 +343,23 @@ bool RowWriter::knows(const GX_STREAM_ROW& row) {
   return true;
 }
 
-std::span<uint8_t> RowWriter::room_in(SB_BUFFER* block, const GX_STREAM_ROW& row) {
+RowWriter::RowWriter(SB_BUFFER* block, const GX_STREAM_ROW& row)
+    : block_(block),
+      indicators_(2 * ptrdiff_t{row.num_columns}),
+      front_(indicators_ + 4 * ptrdiff_t{row.num_masks}) {
   if (block->packing != SB_NATIVE || !block->wide_ids ||
       !PeerShapes::reads_all_curves(block->release) || !block->allocate())
-    return {};
+    return;
   // room_for() counts up to so many bytes more for a value than it takes.
-  constexpr int64_t kMostMore = 76 - kUuidLength;
-  const int64_t room = block->room() - kMostMore * row.num_columns;
-  const int64_t front = 2 * int64_t{row.num_columns} + 4 * int64_t{row.num_masks};
-  if (room < front) return {};
-  return {&block->bytes[block->at], static_cast<size_t>(room)};
+  constexpr ptrdiff_t kMostMore = 76 - kUuidLength;
+  row_ = &block->bytes[block->at];
+  end_ = row_ + std::max(ptrdiff_t{0}, block->room() - kMostMore * row.num_columns);
 }
 
-void RowWriter::finish() {
-  block_->bytes_used = block_->at = static_cast<int32_t>(at_ - &block_->bytes[0]);
-  ++block_->row_count;
+RowWriter::~RowWriter() {
+  if (!num_rows_) return;
+  block_->bytes_used = block_->at = static_cast<int32_t>(row_ - &block_->bytes[0]);
+  block_->row_count += num_rows_;
 }
 
 // --- Rows out of a block ------------------------------------------------------------------------
@@ -527,6 +530,17 @@ void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column
 }
 
 }  // namespace
+
+std::span<const uint8_t> RowReader::bytes_in(SB_BUFFER* block, int16_t num_columns) {
+  if (block->packing != SB_NATIVE || !block->wide_ids || check_receive(*block)) return {};
+  const std::span<const uint8_t> bytes(&block->bytes[block->at], &block->bytes[block->bytes_used]);
+  return bytes.size() < 2 * static_cast<size_t>(num_columns) ? std::span<const uint8_t>() : bytes;
+}
+
+void RowReader::finish() {
+  block_->at = static_cast<int32_t>(at_ - &block_->bytes[0]);
+  --block_->row_count;
+}
 
 int32_t SB_get_row(SB_BUFFER* block, GX_STREAM_ROW* row) {
   if (!block || !row) return GXE_INVALID_PARAMETER;

@@ -9,6 +9,7 @@
 #include "client/protocol/row_values.h"
 #include "client/shape/shape.h"
 #include "client/stream/analysis.h"
+#include "client/stream/bound_rows.h"
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
 #include "client/stream/file_rows.h"
@@ -135,10 +136,12 @@ int32_t check_fetch(const Stream& stream) {
 int32_t fetch(GX_STREAM* handle) {
   if (!handle) return GXE_NULL_POINTER;
   return any_stream_call(handle, [](Stream& stream, Request& r) {
+    if (stream.status == kFetch && read_bound_row(stream)) return GXE_SUCCESS;
     if (stream.status != kExecute && stream.status != kFetch) return refuse_order(stream);
     // One that writes goes on: it may have rows that wait to be sent.
     if (stream.writes_rows() && stream.operation != kSetRow) return GXE_INVALID_STREAM_OPERATION;
     int32_t status = check_fetch(stream);
+    if (!status && stream.status == kExecute) stream.bound_columns = bound_columns(stream);
     if (!status) status = next_row(stream, r);
     stream.status = status ? kFinished : kFetch;
     // The row is there even when one of its values can't be copied, and so are those behind it.

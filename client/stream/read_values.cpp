@@ -128,12 +128,14 @@ int32_t take_attachments(const GX_SHAPE& feature, GX_SHAPE* shape) {
 }
 
 // Statements can't always tell the reference of a column before its first shape is there.
-int32_t complete_coordref(Stream& stream, Request& r, int16_t column) {
-  if (r.driver()) return GXE_SUCCESS;
+bool lacks_coordref(const Stream& stream, int16_t column) {
   constexpr int32_t kNotYetKnown = -1;
+  const OwnCoordref& coordref = stream.columns[column].coordref;
+  return stream.operation == kPreparedSql && coordref && coordref->srid == kNotYetKnown;
+}
+int32_t complete_coordref(Stream& stream, Request& r, int16_t column) {
+  if (r.driver() || !lacks_coordref(stream, column)) return GXE_SUCCESS;
   OwnCoordref& coordref = stream.columns[column].coordref;
-  if (stream.operation != kPreparedSql || !coordref || coordref->srid != kNotYetKnown)
-    return GXE_SUCCESS;
   int32_t problem = GXE_SUCCESS;
   const auto reference =
       received([&](CHANLSYS* channel) { return read_coordref(channel, &coordref, &problem); });
@@ -141,22 +143,35 @@ int32_t complete_coordref(Stream& stream, Request& r, int16_t column) {
   return status ? status : problem;
 }
 
-int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
-  const StreamColumn& info = stream.columns[column];
-  auto& feature = *static_cast<GX_SHAPE*>(stream.row.values[column]);
+FeatureReferences references_of(const StreamColumn& column) {
+  return {column.coordref.get(), column.second_coordref.get(),
+          (column.shape_flags & GX_LAYER_HAS_SECONDARY) != 0};
+}
+
+int32_t give_coordref(const StreamColumn& column, GX_SHAPE* shape) {
+  if (TqCoordRefIsEqualEx(shape->coordref, column.coordref.get(), 0)) return GXE_SUCCESS;
+  return GXS_map_shape_error_to_client(TqCoordRefDuplicate(column.coordref.get(), shape->coordref));
+}
+
+int32_t give_dimensions(const Stream& stream, int16_t column, GX_SHAPE* shape) {
   const uint32_t eflags = stream.row.entity_flags[column];
+  if (stream.converts_dimensions) return for_client(GXS_feature_convert(shape, eflags));
+  // In a column of shapes with heights all have them. Files hold what was put in.
+  if (stream.file || !(eflags & GX_3D_MASK) || shape->z || shape->parametric) return GXE_SUCCESS;
+  return for_client(
+      GXS_feature_convert(shape, GX_3D_MASK | (shape->m ? uint32_t{GX_MEASURE_MASK} : 0)));
+}
+
+// Any feature, into a shape that take_points() refuses.
+int32_t uncompress_into(const FeatureReferences& references, GX_SHAPE& feature, GX_SHAPE* shape) {
   // Heights and measures of the shape that the record held before are no part of this one.
   const uint32_t contents = GXS_comp_feature_get_eflags(&feature);
   if (!(contents & GX_3D_MASK)) drop(shape->z);
   if (!(contents & GX_MEASURE_MASK)) drop(shape->m);
   swap_arrays(feature, *shape);
-  const FeatureReferences references{info.coordref.get(), info.second_coordref.get(),
-                                     (info.shape_flags & GX_LAYER_HAS_SECONDARY) != 0};
-  if (int32_t status = uncompress_feature(0, &feature, references)) {
-    swap_arrays(feature, *shape);
-    return for_client(status);
-  }
+  const int32_t status = uncompress_feature(0, &feature, references);
   swap_arrays(feature, *shape);
+  if (status) return for_client(status);
   shape->feature_id = feature.feature_id;
   shape->num_points = feature.num_points;
   shape->entity_type = feature.entity_type;
@@ -164,16 +179,21 @@ int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape)
   shape->parametric_flags = feature.parametric_flags;
   TqsShapeSetCalcFlags(shape, 0);
   TqsShapeSortStoreFree(shape);
-  if (!TqCoordRefIsEqualEx(shape->coordref, info.coordref.get(), 0))
-    if (int32_t code = TqCoordRefDuplicate(info.coordref.get(), shape->coordref))
-      return GXS_map_shape_error_to_client(code);
+  return GXE_SUCCESS;
+}
+
+int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
+  const StreamColumn& info = stream.columns[column];
+  auto& feature = *static_cast<GX_SHAPE*>(stream.row.values[column]);
+  const FeatureReferences references = references_of(info);
+  const SentFeature sent{feature.feature_id, feature.num_points, feature.entity_type,
+                         feature.compressed_size, feature.compressed};
+  if (!take_points(sent, references, shape))
+    if (int32_t status = uncompress_into(references, feature, shape)) return status;
+  if (int32_t status = give_coordref(info, shape)) return status;
   // Once it has the reference, which shapes of an annotation must share.
   if (int32_t status = take_attachments(feature, shape)) return status;
-  if (stream.converts_dimensions) return for_client(GXS_feature_convert(shape, eflags));
-  // In a column of shapes with heights all have them. Files hold what was put in.
-  if (stream.file || !(eflags & GX_3D_MASK) || shape->z || shape->parametric) return GXE_SUCCESS;
-  return for_client(
-      GXS_feature_convert(shape, GX_3D_MASK | (shape->m ? uint32_t{GX_MEASURE_MASK} : 0)));
+  return give_dimensions(stream, column, shape);
 }
 
 int32_t read_shape(Stream& stream, Request& r, int16_t column, GX_SHAPE* shape) {
@@ -197,6 +217,15 @@ int32_t read_shape(Stream& stream, Request& r, int16_t column, GX_SHAPE* shape) 
 }
 
 }  // namespace
+
+bool read_sent_shape(const Stream& stream, int16_t column, const SentFeature& feature,
+                     GX_SHAPE* shape) {
+  const StreamColumn& info = stream.columns[column];
+  const bool is_plain = TqsShapeIsActive(shape) && !TqShapeIsReadOnly(shape) && !shape->anno &&
+                        !shape->cad && !stream.output_coordref && !lacks_coordref(stream, column);
+  return is_plain && take_points(feature, references_of(info), shape) &&
+         !give_coordref(info, shape) && !give_dimensions(stream, column, shape);
+}
 
 int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::Form form,
                    void* target) {

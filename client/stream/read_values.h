@@ -2,6 +2,7 @@
 #ifndef KOB_CLIENT_STREAM_READ_VALUES_H_
 #define KOB_CLIENT_STREAM_READ_VALUES_H_
 
+#include "client/shape/feature/feature.h"
 #include "client/stream/stream.h"
 
 namespace kob {
@@ -13,6 +14,10 @@ namespace kob {
 // malloc's and grow.
 int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::Form form,
                    void* target);
+
+// A shape that lies in its block, as most are. False for one that read_value() must give.
+bool read_sent_shape(const Stream& stream, int16_t column, const SentFeature& feature,
+                     GX_SHAPE* shape);
 
 // The whole text of a CLOB or NCLOB column.
 int32_t read_long_text(Stream& stream, Request& r, int16_t column, Text* text);

@@ -345,6 +345,7 @@ void Stream::forget_row() {
   std::free(row.entity_flags);
   row = {};
   columns.clear();
+  bound_columns.clear();
 }
 
 int32_t close_stream(Stream& stream, Request& r, bool reset, WaitingRows rows) {

@@ -112,6 +112,14 @@ struct StreamParameter {
   bool narrow = false;  // 8-bit text
 };
 
+// A column of a result whose value lies with the caller, see bound_rows.h.
+struct BoundColumn {
+  int32_t type, size;
+  bool is_narrow;  // a text in 8 bits
+  void* value;
+  uint16_t* indicator;
+};
+
 struct Stream {
   explicit Stream(GX_CONNECTION* handle) : connection(handle) {}
   ~Stream() { forget_definition(); }
@@ -124,7 +132,8 @@ struct Stream {
   GX_ERROR error{};
 
   GX_STREAM_ROW row{};
-  std::vector<StreamColumn> columns;  // as many as the row has
+  std::vector<StreamColumn> columns;       // as many as the row has
+  std::vector<BoundColumn> bound_columns;  // the same, while the rows of a result need no record
   std::vector<StreamParameter> parameters;
   std::vector<int32_t> masks;  // per spatial filter, when they were asked for
 

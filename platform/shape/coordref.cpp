@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -226,6 +227,8 @@ int32_t TqCoordRefIsEqual(const GX_COORDREF* first, const GX_COORDREF* second) {
 int32_t TqsHasSameGrid(const GX_COORDREF* first, const GX_COORDREF* second) {
   if (first == second) return 1;
   if (!TqsCoordRefIsActive(first) || !TqsCoordRefIsActive(second)) return 0;
+  // The shapes of a layer have copies of its reference, and each row asks.
+  if (std::memcmp(first, second, offsetof(GX_COORDREF, coordsys)) == 0) return 1;
   const GX_COORDREF &a = *first, &b = *second;
   return is_same_number(a.falsex, b.falsex) && is_same_number(a.falsey, b.falsey) &&
          is_same_number(a.xyunits, b.xyunits) && is_same_number(a.falsez, b.falsez) &&

@@ -51,15 +51,7 @@ void RowsOut::put_objects(Rows& rows) {
 }
 
 // Gives SB_FULL, SB_OUT_OF_BAND or a failure when the block is to be sent.
-int32_t RowsOut::put_row(Rows& rows, bool can_write) {
-  if (can_write) {
-    RowWriter out(block_.get(), row_);
-    if (out.has_room() && rows.write_to(out)) {
-      out.finish();
-      row_was_sent_ = true;
-      return GXE_SUCCESS;
-    }
-  }
+int32_t RowsOut::put_row(Rows& rows) {
   if (int32_t status = rows.take_row()) return status;
   const int32_t status = SB_put_row(&row_, 0, block_.get(), 0);
   row_was_sent_ = status == GXE_SUCCESS || status == SB_OBJECTS_FOLLOW;
@@ -80,7 +72,12 @@ void RowsOut::fill_block(Rows& rows) {
   if (rows.is_at_row() && row_was_sent_) step();
   const bool can_write = RowWriter::knows(row_);
   for (int32_t i = 0; rows.is_at_row() && i < rows_in_block_; ++i) {
-    if ((status = put_row(rows, can_write))) break;
+    if (can_write) {
+      RowWriter out(block, row_);
+      i += rows.write_to(out, rows_in_block_ - i);
+    }
+    if (!rows.is_at_row() || i == rows_in_block_) break;
+    if ((status = put_row(rows))) break;
     step();
   }
   rows_in_block_ = std::min(rows_in_block_ + rows_in_block_ / 4, kBlockRows);

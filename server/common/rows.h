@@ -27,9 +27,10 @@ class Rows {
   // Takes the row into the record of the stream. A value that its column can't carry keeps back
   // neither its row nor those behind it.
   virtual int32_t take_row() = 0;
-  // Writes it straight into a block. False for a row that must be taken: it has no room there, or
-  // holds what only the record can carry.
-  virtual bool write_to(RowWriter& out) = 0;
+  // Writes rows straight into a block, and goes on behind them. Gives their number: `most`, or less
+  // at the end, and in front of a row that must be taken: it has no room there, or holds what only
+  // the record can carry.
+  virtual int32_t write_to(RowWriter& out, int32_t most) = 0;
   // The bytes of a large object in the row. They stay the database's.
   virtual GX_BLOB_INFO object_of(int16_t column) = 0;
   virtual void step() = 0;
@@ -58,7 +59,7 @@ class RowsOut {
   static constexpr int32_t kFirstRows = 64;
 
   void fill_block(Rows& rows);
-  int32_t put_row(Rows& rows, bool can_write);
+  int32_t put_row(Rows& rows);
   void put_objects(Rows& rows);
 
   const GX_STREAM_ROW& row_;

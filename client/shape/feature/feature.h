@@ -74,6 +74,19 @@ struct FeatureReferences {
 };
 int32_t uncompress_feature(uint32_t skip_extras, GX_SHAPE* record,
                            const FeatureReferences& references, int32_t area_room = 1);
+
+// A feature where it has arrived, with what travels beside it.
+struct SentFeature {
+  int64_t id;
+  int32_t num_points;
+  int16_t entity_type;
+  int32_t size;
+  const uint8_t* start;
+};
+// Reads one that has nothing but points, z values and measures, as most have, straight into a
+// caller's shape. False for all others, and for bytes that are no feature: GXS_feature_uncompress
+// tells more. The shape then has the points that it had, or others in their place.
+bool take_points(const SentFeature& feature, const FeatureReferences& references, GX_SHAPE* shape);
 }  // namespace kob
 
 // Header and payload, in bytes; -1 for a buffer that holds no feature.

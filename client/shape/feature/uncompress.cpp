@@ -46,8 +46,8 @@ class Sum {
 void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
   Sum x, y;
   for (int32_t i = 0; i < count && reader->ok(); ++i) {
-    points[i].x = x.add(reader->number());
-    points[i].y = y.add(reader->number());
+    points[i].x = x.add(reader->next());
+    points[i].y = y.add(reader->next());
   }
   x.check(reader);
   y.check(reader);
@@ -55,7 +55,7 @@ void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
 
 void read_values(Reader* reader, int64_t* values, int32_t count) {
   Sum sum;
-  for (int32_t i = 0; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
+  for (int32_t i = 0; i < count && reader->ok(); ++i) values[i] = sum.add(reader->next());
   sum.check(reader);
 }
 
@@ -70,17 +70,17 @@ void read_measures(Reader* reader, int64_t* values, int32_t count) {
     return;
   }
   values[0] = sum.add(first);
-  for (int32_t i = 1; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
+  for (int32_t i = 1; i < count && reader->ok(); ++i) values[i] = sum.add(reader->next());
   sum.check(reader);
 }
 
-int32_t read_geometry(Reader* reader, const Header& header, int32_t area_room, GX_SHAPE* record) {
-  const int32_t count = record->num_points;
+int32_t read_geometry(Reader* reader, const Header& header, int32_t count, int32_t entity_type,
+                      int32_t area_room, GX_SHAPE* record) {
   const bool has_z = header.contents & kHasZ, has_m = header.contents & kHasM;
   // Each value has a byte at least, but a single one can stand for all measures: a peer's number
   // can't ask for more room than its bytes justify.
   if (count < 0 || int64_t{count} * (2 + has_z) + has_m > header.payload) return GXE_FAILED;
-  const bool is_area = area_room && (record->entity_type & GX_AREA);
+  const bool is_area = area_room && (entity_type & GX_AREA);
   const int64_t room = is_area ? 5 * (int64_t{count} / 3 + 1) : count;
   if (room > INT32_MAX) return GXE_TOO_MANY_POINTS;
   if (int32_t code = TqsShapeAllocate(record, static_cast<int32_t>(room), has_z, has_m)) {
@@ -281,8 +281,10 @@ int32_t kob::uncompress_feature(uint32_t skip_extras, GX_SHAPE* record,
   record->parametric_flags = header.parametric_flags;
   TqsShapeSortStoreFree(record);
   TqsShapeSetCalcFlags(record, 0);
-  if (int32_t status = header.is_parametric() ? read_curve(&reader, record)
-                                              : read_geometry(&reader, header, area_room, record)) {
+  if (int32_t status = header.is_parametric()
+                           ? read_curve(&reader, record)
+                           : read_geometry(&reader, header, record->num_points, record->entity_type,
+                                           area_room, record)) {
     return status;
   }
   const bool wants_cad = (header.contents & kHasCad) && record->cad && !skip_extras;
@@ -296,6 +298,28 @@ int32_t kob::uncompress_feature(uint32_t skip_extras, GX_SHAPE* record,
   }
   if (header.high_precision || !references.uses_secondary) return GXE_SUCCESS;
   return rescale_all(record, wants_anno, references);
+}
+
+bool kob::take_points(const SentFeature& feature, const FeatureReferences& references,
+                      GX_SHAPE* shape) {
+  Header header;
+  if (!read_header(feature.start, feature.size, &header) ||
+      (header.contents & ~(kHasZ | kHasM)) != 0 ||
+      (references.uses_secondary && !header.high_precision))
+    return false;
+  // Heights and measures of the shape that was here before are no part of this one.
+  if (shape->z && !(header.contents & kHasZ)) std::free(std::exchange(shape->z, nullptr));
+  if (shape->m && !(header.contents & kHasM)) std::free(std::exchange(shape->m, nullptr));
+  Reader reader(feature.start + kHeaderSize, feature.start + feature.size);
+  if (read_geometry(&reader, header, feature.num_points, feature.entity_type, 1, shape))
+    return false;
+  shape->feature_id = feature.id;
+  shape->num_points = feature.num_points;
+  shape->entity_type = feature.entity_type;
+  shape->parametric_flags = 0;
+  TqsShapeSetCalcFlags(shape, 0);
+  TqsShapeSortStoreFree(shape);
+  return true;
 }
 
 int32_t GXS_get_compressed_buffer_size(const GX_SHAPE* record) {

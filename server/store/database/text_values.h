@@ -32,22 +32,30 @@ inline int32_t put_text(const unsigned char* bytes, size_t length, int column, G
   return is_there ? GXE_SUCCESS : GXE_CODEPAGE_CONVERSION;
 }
 
-// Into a block, behind the number of its units, the terminator among them. Gives the indicator, or
-// 0 for a text that must go another way.
+// Into a block, behind the number of its units, the terminator among them. False for a text that is
+// not plain ASCII, or has no room.
+inline bool put_ascii(const unsigned char* bytes, size_t length, RowWriter& out) {
+  const int32_t units = static_cast<int32_t>(length) + 1;
+  if (out.left() < sizeof units + sizeof(WChar) * (length + 1) ||
+      !widen_ascii(bytes, length, out.at() + sizeof units))
+    return false;
+  out.number(units);
+  out.add(sizeof(WChar) * (length + 1));
+  return true;
+}
+// Any text. Gives the indicator, or 0 for one that must go another way.
 inline uint16_t put_text(const unsigned char* bytes, size_t length, RowWriter& out) {
+  if (put_ascii(bytes, length, out)) return GX_VALUE_PRESENT;
   int32_t units = static_cast<int32_t>(length) + 1;
   if (out.left() < sizeof units + sizeof(WChar) * (length + 2)) return 0;
+  // It needs an even address at first.
   uint8_t* const place = out.at() + sizeof units;
-  if (!widen_ascii(bytes, length, place)) {
-    // Others need an even address at first.
-    uint8_t* const even = place + reinterpret_cast<uintptr_t>(place) % alignof(WChar);
-    if (GXS_wstrfromUTF8(reinterpret_cast<WChar*>(even), units,
-                         reinterpret_cast<const char*>(bytes), static_cast<int32_t>(length),
-                         &units) ||
-        GXS_wstrlen(reinterpret_cast<WChar*>(even)) != units)
-      return 0;
-    memmove(place, even, sizeof(WChar) * ++units);
-  }
+  uint8_t* const even = place + reinterpret_cast<uintptr_t>(place) % alignof(WChar);
+  if (GXS_wstrfromUTF8(reinterpret_cast<WChar*>(even), units, reinterpret_cast<const char*>(bytes),
+                       static_cast<int32_t>(length), &units) ||
+      GXS_wstrlen(reinterpret_cast<WChar*>(even)) != units)
+    return 0;
+  memmove(place, even, sizeof(WChar) * ++units);
   out.number(units);
   out.add(sizeof(WChar) * units);
   return GX_VALUE_PRESENT;

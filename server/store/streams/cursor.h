@@ -162,10 +162,12 @@ class Cursor {
   int32_t take_column(Session& s, const Statement& result, const Origin& origin, int i,
                       KnownTable* table);
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
-  int64_t id_of_row() const;  // of the result, or 0
+  int column_of_ids() const;  // of the result, or -1
+  int64_t id_of_row() const;  // or 0
   int32_t take_shape(int16_t column);
-  uint16_t write_shape(int16_t column, RowWriter& out) const;
-  bool write_to(RowWriter& out) const;  // the current row
+  uint16_t write_shape(int16_t column, Cell cell, int64_t id, RowWriter& out) const;
+  bool write_row(RowWriter& out) const;
+  int32_t write_rows(RowWriter& out, int32_t most);
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t store_row(Session& s, int32_t when_none);

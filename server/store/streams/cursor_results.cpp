@@ -174,11 +174,14 @@ int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
 
 // --- Rows ---------------------------------------------------------------------------------------
 
-int64_t Cursor::id_of_row() const {
+int Cursor::column_of_ids() const {
   const Query& query = plan.query;
-  if (query.has_row_ids) return result_.cell(row.num_columns).number();
-  const bool is_there = query.row_ids_at >= 0 && query.row_ids_at < row.num_columns;
-  return is_there ? result_.cell(query.row_ids_at).number() : 0;
+  if (query.has_row_ids) return row.num_columns;
+  return query.row_ids_at < row.num_columns ? query.row_ids_at : -1;
+}
+int64_t Cursor::id_of_row() const {
+  const int column = column_of_ids();
+  return column < 0 ? 0 : result_.cell(column).number();
 }
 
 int32_t Cursor::take_shape(int16_t column) {
@@ -200,15 +203,14 @@ int32_t Cursor::take_shape(int16_t column) {
 }
 
 // As a row of the block has it: see row_block.h.
-uint16_t Cursor::write_shape(int16_t column, RowWriter& out) const {
-  const Cell cell = result_.cell(column);
+uint16_t Cursor::write_shape(int16_t column, Cell cell, int64_t id, RowWriter& out) const {
   const std::string_view value = cell.bytes();
   if (!value.data() && cell.is_null()) return GX_VALUE_NULL;
   StoredFeature shape;
   if (shapes_[column]->find(value, result_, column, &shape)) return kUnfitValue;
   constexpr size_t kNumbers = 18;
   if (out.left() < kNumbers + static_cast<size_t>(shape.size)) return 0;
-  out.number(id_of_row());
+  out.number(id);
   out.number(shape.header.num_points);
   out.number(shape.header.entity_type);
   out.number(shape.size);
@@ -243,16 +245,30 @@ int32_t Cursor::take_row(Session& s) {
   return GXE_SUCCESS;
 }
 
-bool Cursor::write_to(RowWriter& out) const {
+bool Cursor::write_row(RowWriter& out) const {
   for (int16_t i = 0; i < row.num_masks; ++i)
     out.number(plan.test.mask(result_, row.num_columns + plan.query.has_row_ids, i));
+  const int ids = column_of_ids();
+  std::optional<Cell> id;  // once it was passed
   for (int16_t i = 0; i < row.num_columns; ++i) {
-    const uint16_t indicator =
-        layers_[i] ? write_shape(i, out) : write_value(result_.cell(i), columns_[i], out);
+    const Cell cell = result_.cell(i);
+    if (i == ids) id = cell;
+    const uint16_t indicator = layers_[i]
+                                   ? write_shape(i, cell, id ? id->number() : id_of_row(), out)
+                                   : write_value(cell, columns_[i], out);
     if (!indicator) return false;
     out.indicate(i, indicator);
   }
   return true;
+}
+
+int32_t Cursor::write_rows(RowWriter& out, int32_t most) {
+  int32_t count = 0;
+  for (; count < most && result_.is_at_row() && out.begin() && write_row(out); ++count) {
+    out.finish();
+    result_.step();
+  }
+  return count;
 }
 
 class Cursor::ResultRows : public Rows {
@@ -260,7 +276,7 @@ class Cursor::ResultRows : public Rows {
   ResultRows(Session& s, Cursor& cursor) : session_(s), cursor_(cursor) {}
   bool is_at_row() const override { return cursor_.is_at_row(); }
   int32_t take_row() override { return cursor_.take_row(session_); }
-  bool write_to(RowWriter& out) override { return cursor_.write_to(out); }
+  int32_t write_to(RowWriter& out, int32_t most) override { return cursor_.write_rows(out, most); }
   GX_BLOB_INFO object_of(int16_t column) override {
     const Cell cell = cursor_.result_.cell(column);
     if (cursor_.columns_[column].kob_type == GX_BLOB_TYPE) return as_object(cell.bytes());

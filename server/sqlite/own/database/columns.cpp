@@ -496,8 +496,12 @@ int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
 
 namespace {
 
-// Behind the number of its units, the terminator among them.
-uint16_t write_text(sqlite3_value* cell, RowWriter& out) {
+uint16_t write_text(sqlite3_value* cell, int type, RowWriter& out) {
+  if (type == SQLITE_TEXT) {  // in most there is nothing to look for
+    const unsigned char* bytes = sqlite3_value_text(cell);
+    if (bytes && put_ascii(bytes, static_cast<size_t>(sqlite3_value_bytes(cell)), out))
+      return GX_VALUE_PRESENT;
+  }
   if (is_binary(cell)) return kUnfitValue;
   const unsigned char* bytes = sqlite3_value_text(cell);
   return bytes ? put_text(bytes, static_cast<size_t>(sqlite3_value_bytes(cell)), out) : 0;
@@ -516,7 +520,7 @@ uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
   sqlite3_value* const cell = value.get();
   const int type = sqlite3_value_type(cell);
   if (type == SQLITE_NULL) return GX_VALUE_NULL;
-  if (is_text(column.kob_type)) return write_text(cell, out);
+  if (is_text(column.kob_type)) return write_text(cell, type, out);
   if (column.kob_type == GX_UUID_TYPE) return write_uuid(cell, column, out);
   if (out.left() < sizeof(double)) return 0;
   if (take_number(cell, type, column, out.at())) return kUnfitValue;
