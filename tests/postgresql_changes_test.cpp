@@ -79,6 +79,51 @@ TEST_F(PostgresqlChanges, ToColumnsAreKnownAtOnce) {
   }
 }
 
+// What is known of a table is only asked about with the statement that needs it (on_trust).
+TEST_F(PostgresqlChanges, ToTheTableOfARowAreKnownAtOnce) {
+  const auto fetch = [&](const char* column) {
+    GX_stream_close(stream_, 1);
+    if (int32_t status = GX_stream_fetch_row(stream_, "t", 1, 1, &column)) return status;
+    GX_COLUMN_DEF_A told{};
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &told), 0);
+    if (told.kob_type == GX_INT32_TYPE) {
+      int32_t value = 0;
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &value), 0);
+      return value;
+    }
+    char text[20] = "";
+    EXPECT_EQ(GX_stream_get_string(stream_, 1, text), 0);
+    return 1000 + std::atoi(text);
+  };
+  const struct {
+    const char *change, *column;
+    int32_t result;  // a text is 1000 more than its number
+  } kCases[] = {
+      {"ALTER TABLE t ALTER a TYPE text", "a", 1005},
+      {"ALTER TABLE t RENAME a TO b; ALTER TABLE t ADD a integer DEFAULT 6", "a", 6},
+      {"CREATE TABLE near.t (id integer PRIMARY KEY, b integer); INSERT INTO near.t VALUES (1, 7)",
+       "b", 7},
+      {"DROP TABLE near.t; ALTER TABLE t DROP b", "a", 6},
+      {"DROP TABLE t", "a", GXE_TABLE_NOT_FOUND},
+      {"CREATE TABLE t (id integer PRIMARY KEY, a integer); INSERT INTO t VALUES (1, 5)", "a", 5},
+  };
+  store_.psql("CREATE SCHEMA near; CREATE TABLE mine (n integer)");
+  ASSERT_EQ(run("SET search_path = near, public"), 0);
+  for (const bool in_transaction : {false, true})
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(c.change);
+      for (int i = 0; i < 3; ++i) fetch("a");
+      GX_stream_close(stream_, 1);
+      // What was done before the change stays.
+      if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      EXPECT_EQ(run("INSERT INTO mine VALUES (1)"), 0);
+      store_.psql(c.change);
+      for (int i = 0; i < 2; ++i) EXPECT_EQ(fetch(c.column), c.result);
+      if (in_transaction) ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    }
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM mine"), "12");
+}
+
 // Whether he is there already, and asks by a name or by a number.
 TEST_F(PostgresqlChanges, ToNamesAreKnownToWhoeverAsksNext) {
   ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER), 0);

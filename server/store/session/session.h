@@ -77,6 +77,23 @@ class Session : public server::Session, public Kept {
                  Database::kBeginAlone);
   }
 
+  // Work with tables by what is known of them. In PostgreSQL the first statement within asks in the
+  // same trip whether they have changed since. If so nothing of it is done, and the work is done
+  // anew: so until then it changes nothing but what it would change again. It calls tables by the
+  // names that the client gave, which may mean others by now.
+  template <class Work>
+  int32_t on_trust(Work&& work) {
+    if (has_failed || database.has_failure()) return work();  // nobody may forget that
+    if (Trust trust(database); true) {
+      const int32_t status = work();
+      if (trust.holds()) return status;
+    }
+    has_failed = false;
+    forget_error();
+    database.forget_failure();
+    return work();
+  }
+
   // A commit that the client asks for. One that fails may have undone its transaction: who then
   // tries again, with nothing left to commit, must not be told that all is stored now.
   template <class Commit>

@@ -332,20 +332,13 @@ int32_t log_row(Session& s, Cursor& cursor, std::u16string_view name, int64_t id
                   {id});
 }
 
-}  // namespace
-
-void fetch_row(Session& s) {
-  Cursor& cursor = cursor_of(s);
+int32_t find_row(Session& s, Cursor& cursor, const std::u16string& table, int64_t id,
+                 const std::vector<std::u16string>& names) {
   cursor.close();
-  const std::u16string table = read_table(s);
-  const int64_t id = s.read<int64_t>();
-  const std::vector<std::u16string> names = read_names(s);
-  int32_t status = cursor.settings.log ? log_row(s, cursor, table, id) : GXE_SUCCESS;
-  const OneLook look(s.database);
   std::string columns, key;
   for (const std::u16string& name : names)
     add_to(columns, column_to_read(s, {{table, quoted_table(table), {}}}, name));
-  if (!status) status = find_row_key(s, table, &key);
+  int32_t status = find_row_key(s, table, &key);
   if (!status) status = cursor.settings.sight.look(s);
   const auto find = [&] {
     const int32_t prepared =
@@ -362,6 +355,22 @@ void fetch_row(Session& s) {
     s.has_failed = false;
     status = find();
   }
+  return status;
+}
+
+}  // namespace
+
+void fetch_row(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::u16string given = s.read_text();
+  const int64_t id = s.read<int64_t>();
+  const std::vector<std::u16string> names = read_names(s);
+  int32_t status =
+      cursor.settings.log ? log_row(s, cursor, table_name(given), id) : int32_t{GXE_SUCCESS};
+  const OneLook look(s.database);
+  if (!status)
+    status = s.on_trust([&] { return find_row(s, cursor, table_name(given), id, names); });
   if (!status) status = cursor.is_at_row() ? cursor.take_row(s) : GXE_ROW_NOT_FOUND;
   s.answer(status);
   if (status) return;

@@ -116,6 +116,8 @@ bool Backend::may_begin(Act act, bool only_reads) {
     failure_.number = kConnectionLost;
   } else if (is_transaction_lost_ && act != Act::kRollback) {
     failure_ = loss_ ? loss_ : Failure{kHasGone, u"the transaction is gone"};
+  } else if (premises_are_ == kRefuted && act != Act::kRollback && act != Act::kReturn) {
+    failure_ = {kNotAsKnown, u"a table has changed"};
   } else if (noted_ && !is_inside_ && !only_reads && act != Act::kRollback) {
     failure_ = noted_;
   } else if (act == Act::kCopies) {
@@ -125,7 +127,18 @@ bool Backend::may_begin(Act act, bool only_reads) {
   return !failure_;
 }
 
+// The mark lies behind all that was done, and before what is done now.
+void Backend::send_mark(Act act) {
+  if (has_mark_ && is_mark_new_ && act != Act::kSavepoint) return;
+  prepare_marks();
+  if (has_mark_) send_prepared("kob_release");
+  has_mark_ = is_mark_new_ = act != Act::kSavepoint;
+  if (has_mark_) send_prepared("kob_savepoint");
+}
+
 bool Backend::begin_trip(Act act, bool only_reads) {
+  // What ends a transaction or makes a savepoint has no mark in front of it to return to.
+  if (act != Act::kWork && act != Act::kRollback && !test_premises()) return false;
   if (!may_begin(act, only_reads)) return false;
   PQenterPipelineMode(connection_);
   if (act == Act::kWork)
@@ -135,15 +148,44 @@ bool Backend::begin_trip(Act act, bool only_reads) {
     }
   has_sent_begin_ = std::exchange(begins_, false);
   if (has_sent_begin_) send("BEGIN");
-  if (!is_inside_ || act == Act::kCommit || act == Act::kRollback) return true;
-  // The mark lies behind all that was done, and before what is done now.
-  if (has_mark_ && is_mark_new_ && act != Act::kSavepoint) return true;
-  prepare_marks();
-  if (has_mark_) send_prepared("kob_release");
-  has_mark_ = is_mark_new_ = act != Act::kSavepoint;
-  if (has_mark_) send_prepared("kob_savepoint");
+  if (is_inside_ && act != Act::kCommit && act != Act::kRollback) send_mark(act);
+  if (act == Act::kWork) send_premises();
   return true;
 }
+
+// --- Premises -----------------------------------------------------------------------------------
+
+void Backend::send_premises() {
+  if (premises_are_ == kTaken) premises_are_ = kAsked;
+  premises_from_ = num_ahead_;
+  if (!premises_.empty()) keep_plan(true);
+  for (const Premise& premise : std::exchange(premises_, {})) {
+    std::vector<const char*> values;
+    for (const std::string& value : premise.values)
+      values.push_back(value.empty() ? nullptr : value.c_str());
+    num_ahead_ += PQsendQueryPrepared(connection_, premise.name, static_cast<int>(values.size()),
+                                      values.data(), nullptr, nullptr, 1);
+  }
+  premises_to_ = num_ahead_;
+}
+
+bool Backend::test_premises() {
+  if (premises_.empty()) return premises_are_ != kRefuted;
+  const bool was_used = is_used_, has_begun = begin_trip(Act::kWork, true);
+  is_used_ = was_used;
+  if (!has_begun) return false;
+  PQpipelineSync(connection_);
+  take_ahead();
+  end_trip();
+  return !failure_;
+}
+
+void Backend::end_premises() {
+  premises_.clear();
+  premises_are_ = kNone;
+}
+
+// --- The way there and back ---------------------------------------------------------------------
 
 void Backend::stop() {
   if (std::exchange(has_stopped_, true)) return;
@@ -177,10 +219,15 @@ Answer Backend::take() {
 // What comes for the statements in front. Without a failure the next answers are those of the
 // statement itself.
 bool Backend::take_ahead() {
-  for (; num_ahead_ > 0; --num_ahead_) {
+  for (int i = 0; i < num_ahead_; ++i) {
     const Answer answer = take();
-    if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) {
+    const ExecStatusType status = PQresultStatus(answer.get());
+    if (status != PGRES_COMMAND_OK && status != PGRES_TUPLES_OK) {
       failure_ = failure_of(connection_, answer.get());
+      // Whatever the question fails for, its answer is not that all is as it was. Only, who was
+      // cancelled doesn't want to begin anew.
+      if (i >= premises_from_ && i < premises_to_ && failure_.is_refusal && !failure_.is("57014"))
+        premises_are_ = kRefuted;
       return false;
     }
     take();  // nothing, which ends them
@@ -312,6 +359,8 @@ bool Backend::run(const std::string& sql, Act act) {
 
 // As a text of several statements, which no pipeline takes.
 bool Backend::send_behind_mark(const std::string& sql) {
+  if (!test_premises()) return false;
+  if (premises_are_ == kTaken) premises_are_ = kAsked;
   if (!may_begin(Act::kWork, false)) return false;
   std::string mark = std::exchange(begins_, false) ? "BEGIN; " : "";
   if (is_inside_)

@@ -77,6 +77,13 @@ struct Parameter {
 };
 using Parameters = std::vector<Parameter>;
 
+// What somebody goes by before PostgreSQL has confirmed it: a prepared question that fails when it
+// is not so.
+struct Premise {
+  const char* name;
+  std::vector<std::string> values;  // as texts; an empty one is NULL
+};
+
 class Backend {
  public:
   Backend() = default;
@@ -172,6 +179,17 @@ class Backend {
   void note_use() { is_used_ = true; }
   void note_new_use() { is_used_ = false; }  // all that was left is gone
 
+  // --- Premises ---
+  // They are asked in front of the next trip, as a part of it. Where one doesn't hold PostgreSQL
+  // does nothing of the rest, and all trips fail until end_premises(). So whoever began them has
+  // done nothing yet, and can do his work again.
+  void begin_premises() { premises_are_ = kTaken; }
+  void end_premises();
+  bool has_premises() const { return premises_are_ != kNone; }     // somebody has begun them
+  bool takes_premises() const { return premises_are_ == kTaken; }  // until that trip
+  void presume(Premise premise) { premises_.push_back(std::move(premise)); }
+  bool test_premises();  // also those that no trip has taken along
+
   // --- Failures that nobody has asked about ---
   // One that passes for "there is none" is the worst answer: a name that is free, a table without
   // versions. So the first one is noted until somebody takes it, and until then nothing is written
@@ -202,6 +220,8 @@ class Backend {
   void send(const char* sql);
   void send_prepared(const char* name);
   void prepare_marks();
+  void send_mark(Act act);
+  void send_premises();
   bool send_behind_mark(const std::string& sql);
   bool is_refusal(const PGresult* last);
   void wait();
@@ -217,10 +237,11 @@ class Backend {
   PGconn* connection_ = nullptr;
   std::shared_ptr<const ConnectVariables> variables_;
   Tenant* tenant_ = nullptr;
-  Act act_ = Act::kWork;                    // of the trip under way
-  int num_ahead_ = 0;                       // statements that travel in front of it
-  bool is_inside_ = false;                  // a transaction, when the trip began
-  std::optional<bool> keeps_plan_ = false;  // nothing when it may have been undone
+  Act act_ = Act::kWork;                     // of the trip under way
+  int num_ahead_ = 0;                        // statements that travel in front of it
+  int premises_from_ = 0, premises_to_ = 0;  // ... among them
+  bool is_inside_ = false;                   // a transaction, when the trip began
+  std::optional<bool> keeps_plan_ = false;   // nothing when it may have been undone
   bool has_mark_ = false, may_have_news_ = false;
   bool is_mark_new_ = false;  // nothing was run behind it
   bool has_row_ = false;      // the last answer
@@ -236,6 +257,8 @@ class Backend {
   bool has_stopped_ = false;
   int num_purges_ = 0, marks_made_for_ = -1;
   int64_t failed_line_ = 0;
+  std::vector<Premise> premises_;  // that are still to be asked
+  enum { kNone, kTaken, kAsked, kRefuted } premises_are_ = kNone;
   std::vector<std::string> forgotten_;
   std::set<std::string, std::less<>> prepared_;  // by their names
 };

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <map>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -148,13 +149,16 @@ class Database {
   Facts<std::u16string, bool> readable;        // to the user, by table
   Facts<std::pair<std::u16string, std::u16string>, bool> fillable;  // by him, by table and column
   // The tables that names mean, and how they were in the last look (names.cpp).
+  struct Meant {
+    std::u16string table;
+    Oid id = 0;
+    std::vector<std::string> premise;  // that the name still means it, and it is as it was
+    int64_t look = -1;                 // present_look()
+  };
   struct {
-    struct Meant {
-      std::u16string table;
-      int64_t look = -1;  // present_look()
-    };
-    std::map<std::u16string, Meant> names;
+    std::map<std::u16string, std::shared_ptr<Meant>> names;
     std::map<std::u16string, std::string> stamps;
+    int premise_made_for = -1;  // Backend::num_purges, when its question was prepared
   } tables;
   // Are the server's own tables there? Known as of this moment, while they are not.
   struct {
@@ -186,6 +190,27 @@ class OneLook {
   explicit OneLook(Database&) {}
   ~OneLook() {}
   OneLook(const OneLook&) = delete;
+};
+
+// See Session::on_trust().
+class Trust {
+ public:
+  explicit Trust(Database& database)
+      : database_(database), is_first_(!database.backend().has_premises()) {
+    if (is_first_) database.backend().begin_premises();
+  }
+  ~Trust() {
+    if (!is_first_) return;
+    database_.backend().end_premises();
+    if (!holds_) database_.note_changed_table();  // nothing is known any more
+  }
+  Trust(const Trust&) = delete;
+  bool holds() { return holds_ = !is_first_ || database_.backend().test_premises(); }
+
+ private:
+  Database& database_;
+  const bool is_first_;  // only who began it does his work again, which is all of it
+  bool holds_ = false;
 };
 
 }  // namespace kob::store

@@ -40,6 +40,8 @@ constexpr int kWrongSql = sqlstate("42601"), kNoSuchColumn = sqlstate("42703"),
 // Half a character, or a zero, which no text in the database can hold.
 constexpr int kHalfCharacter = sqlstate("22021");
 constexpr int kConnectionLost = sqlstate("08006");
+// A premise doesn't hold, and nothing was done (Backend::presume).
+constexpr int kNotAsKnown = sqlstate("KB010");
 
 // Of a result that has failed; of the connection where there is none, or where that has gone.
 Failure failure_of(const PGconn* connection, const PGresult* result);

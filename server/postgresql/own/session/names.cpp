@@ -14,23 +14,62 @@ Session* session_at_work() {
   return static_cast<Session*>(Session::at_work());
 }
 
+// The table that one of four names means, ?2 to ?5, of which those that are like the first may be
+// NULL. The second one comes before it when its schema does, and ?1 says that they name none. The
+// numbers are in their order, which PostgreSQL has them in.
+constexpr char kMeant[] =
+    "CASE WHEN ?1 AND to_regclass(?2) <> to_regclass(?3) THEN (SELECT oid FROM pg_catalog.pg_class "
+    "WHERE oid IN (to_regclass(?2), to_regclass(?3)) ORDER BY "
+    "array_position(current_schemas(true), "
+    "(SELECT nspname FROM pg_catalog.pg_namespace WHERE pg_namespace.oid = relnamespace)), oid <> "
+    "to_regclass(?2) LIMIT 1) ELSE coalesce(to_regclass(?2), to_regclass(?4), to_regclass(?5), "
+    "to_regclass(?3))::oid END";
+
+// Somebody looks at the table now, or has PostgreSQL look.
+void note_present(Database& database, Database::Meant* meant) {
+  meant->look = database.present_look();
+  database.origins().note_look(database.looks().number(), meant->id);
+}
+
+// In front of the next statement PostgreSQL looks whether the name means the same table, and that
+// is as it was. Its log shows the text when not.
+bool is_presumed(Session& s, const Database::Meant& meant) {
+  static constexpr char kName[] = "kob_table";
+  Backend& backend = s.database.backend();
+  if (!backend.takes_premises() || meant.premise.empty()) return false;
+  int& made_for = s.database.tables.premise_made_for;
+  if (made_for != backend.num_purges()) {
+    static const OwnSql question = as_own_sql(
+        std::string("SELECT (CASE count(*) WHEN 1 THEN 'true' ELSE 'a table has changed since kob "
+                    "has looked at it, and the statement is sent again' END)::boolean FROM "
+                    "pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+                    "WHERE c.oid = (") +
+        kMeant + ") AND nspname = ?6 AND " + kTableStampSql + " = ?7");
+    if (backend.prepare(kName, question.sql)) made_for = backend.num_purges();
+    return false;  // that was a trip
+  }
+  backend.presume({kName, meant.premise});
+  return true;
+}
+
 // Is the table another one than it was, or asked for the first time?
-bool note_look(Session& s, const std::u16string& given, const std::u16string& table, Oid id,
+bool note_look(Session& s, const std::u16string& given, Database::Meant meant,
                const std::string& stamp) {
   constexpr size_t kMost = 10'000;  // a client may ask for any name
   Database& database = s.database;
-  auto& [names, stamps] = database.tables;
+  auto& [names, stamps, made_for] = database.tables;
   if (names.size() >= kMost) {
     names.clear();
     stamps.clear();
     database.note_changed_table();
   }
-  const auto [known, is_new] = stamps.try_emplace(table, stamp);
+  const auto [known, is_new] = stamps.try_emplace(meant.table, stamp);
   const bool has_changed = std::exchange(known->second, stamp) != stamp;
   if (has_changed) database.note_changed_table();
-  if (is_new) database.origins().forget(id);
-  database.origins().note_look(database.looks().number(), id);
-  names[given] = names[table] = {table, database.present_look()};
+  if (is_new) database.origins().forget(meant.id);
+  const auto present = std::make_shared<Database::Meant>(std::move(meant));
+  note_present(database, present.get());
+  names[given] = names[present->table] = present;
   return has_changed || is_new;
 }
 
@@ -40,29 +79,29 @@ bool note_look(Session& s, const std::u16string& given, const std::u16string& ta
 // there is where it would be made.
 std::u16string full_name(Session& s, const std::u16string& given) {
   auto& names = s.database.tables.names;
-  const auto known = names.find(given);
-  if (known != names.end() && known->second.look == s.database.present_look())
-    return known->second.table;
+  if (const auto known = names.find(given); known != names.end()) {
+    Database::Meant& meant = *known->second;
+    if (meant.look != s.database.present_look() && is_presumed(s, meant))
+      note_present(s.database, &meant);
+    if (meant.look == s.database.present_look()) return meant.table;
+  }
   const TablePath written = path_of(given, Capitals::kKept);
   TablePath path = path_of(given);
   // The schema is chosen by its letters, too, and whatever they are the table is.
-  const TablePath folded_table{written.schema, path.table},
-      folded_schema{path.schema, written.table};
+  std::vector<std::string> values = {written.schema.empty() ? "t" : "f", written.sql(), path.sql(),
+                                     TablePath{written.schema, path.table}.sql(),
+                                     TablePath{path.schema, written.table}.sql()};
+  for (size_t i = 2; i < values.size(); ++i)
+    if (values[i] == values[1]) values[i].clear();
   Statement found = s.database.prepare(
       std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
-      kTableStampSql +
-      " FROM (SELECT CASE WHEN ?5 AND to_regclass(?1) <> to_regclass(?4) THEN (SELECT oid FROM "
-      "pg_catalog.pg_class WHERE oid IN (to_regclass(?1), to_regclass(?4)) ORDER BY "
-      "array_position(current_schemas(true), (SELECT nspname FROM pg_catalog.pg_namespace WHERE "
-      "pg_namespace.oid = relnamespace)), oid <> to_regclass(?1) LIMIT 1) ELSE "
-      "coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), to_regclass(?4))::oid END "
-      "AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN "
-      "pg_catalog.pg_namespace n "
-      "ON n.oid = relnamespace");
+      kTableStampSql + " FROM (SELECT " + kMeant +
+      " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN "
+      "pg_catalog.pg_namespace n ON n.oid = relnamespace");
   found.keep_plan();
   found.leave_nothing();
-  found.bind(1, written.sql()).bind(2, folded_table.sql()).bind(3, folded_schema.sql());
-  found.bind(4, path.sql()).bind(5, int64_t{written.schema.empty()});
+  for (int i = 0; const std::string& value : values)
+    value.empty() ? found.bind_null(++i) : found.bind(++i, std::string_view(value));
   const bool is_known = found.step(), is_there = is_known && !found.is_null(0);
   if (is_there) path = {found.text(0), found.text(1)};
   if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
@@ -71,7 +110,9 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   const auto id = static_cast<Oid>(found.number(3));
   const std::string stamp = is_there ? std::string(found.bytes(4)) : "";
   found.reset();
-  if (note_look(s, given, table, id, stamp)) notice_other_names(s, table);
+  values.insert(values.end(), {to_utf8(path.schema), stamp});
+  if (!is_there) values.clear();
+  if (note_look(s, given, {table, id, std::move(values)}, stamp)) notice_other_names(s, table);
   return table;
 }
 
@@ -114,7 +155,7 @@ void look_at_layers(Session& s) {
                    static_cast<Oid>(row.number(3)), std::string(row.bytes(4))});
   }
   row.reset();
-  for (const Seen& seen : all) note_look(s, seen.bare, seen.table, seen.id, seen.stamp);
+  for (const Seen& seen : all) note_look(s, seen.bare, {seen.table, seen.id, {}}, seen.stamp);
 }
 
 std::u16string table_name(std::u16string_view given) {
