@@ -171,6 +171,9 @@ TEST_F(Dates, AreComparedAsMoments) {
   EXPECT_EQ(
       ids("SELECT rank() OVER w FROM visits WHERE id < 4 WINDOW w AS (ORDER BY t) ORDER BY id"),
       "231");
+  EXPECT_EQ(ids("SELECT row_number() OVER (ORDER BY coalesce(t, '2020-12-31 23:00+00')) FROM "
+                "visits ORDER BY id"),
+            "3412");
   // An index must not change that.
   ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE INDEX by_t ON visits (t)"), GXE_SUCCESS);
@@ -403,6 +406,14 @@ TEST_F(Dates, AreComparedWithinDefinitions) {
   EXPECT_EQ(ids("SELECT id FROM following WHERE m = '2021-01-31' AND next = 3"), "2");
   ASSERT_EQ(run("CREATE VIEW newest AS SELECT max(day) + INTERVAL '1 month' AS m FROM visits"), 0);
   EXPECT_EQ(number("SELECT count(*) FROM newest WHERE m = '2021-07-15'"), 1);
+  ASSERT_EQ(run("CREATE VIEW moments AS SELECT id, coalesce(nullif(t, '2021-01-01 00:00+00'), "
+                "(SELECT max(v.t) FROM visits v)) AS m, seen::timestamptz AS s, seen::text AS told "
+                "FROM visits"),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM moments WHERE m = '2021-01-01 02:30+01' ORDER BY id"), "124");
+  EXPECT_EQ(ids("SELECT id FROM moments WHERE s > '2021-01-01 00:00+00' AND told = '2021-06-15 "
+                "12:30:07.125'"),
+            "3");
   ASSERT_EQ(run("CREATE VIEW ends AS SELECT id, coalesce(day, '2021-01-31') AS m, "
                 "CASE WHEN id = 4 THEN '2021-01-31' ELSE day END AS n FROM visits"),
             GXE_SUCCESS);
@@ -505,6 +516,17 @@ TEST_F(Dates, MayBeTextsOfOtherPrograms) {
   check();
   ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
   check();
+}
+
+// SQLite makes a view without a look at its columns.
+TEST_F(Dates, AreFoundBesideAViewThatNobodyCanRead) {
+  KOB_ONLY_SQLITE("PostgreSQL refuses such views");
+  for (const char* broken : {"SELECT v.id, id FROM visits v, visits", "SELECT max(count(id))",
+                             "SELECT id FROM visits UNION SELECT 1, 2"}) {
+    ASSERT_EQ(run(("CREATE VIEW broken AS " + std::string(broken)).c_str()), GXE_SUCCESS);
+    EXPECT_EQ(ids_where("t > seen"), "12") << broken;
+    ASSERT_EQ(run("DROP VIEW broken"), GXE_SUCCESS);
+  }
 }
 
 TEST_F(Dates, LeaveNamesOfColumnsAlone) {

@@ -39,10 +39,12 @@ constexpr int kMostTries = 100;
 namespace {
 
 // pragma_table_info() and its like prepare something themselves while they run. So they, too, find
-// that a table is missing, as that of a view whose table somebody has dropped.
-bool is_mistake(sqlite3* database, int code) {
+// that a table is missing, as that of a view whose table somebody has dropped, or whatever else is
+// wrong with a view: SQLite makes it all the same.
+bool is_mistake(sqlite3* database, int code, std::string_view sql) {
   return (code & 0xff) == SQLITE_ERROR &&
-         std::string_view(sqlite3_errmsg(database)).starts_with("no such ");
+         (std::string_view(sqlite3_errmsg(database)).starts_with("no such ") ||
+          sql.find("pragma_table_") != sql.npos);
 }
 
 // What was refused here, SQLite itself has not been asked.
@@ -56,8 +58,8 @@ Failure failure_with(sqlite3* database, int code) {
 
 }  // namespace
 
-void Results::note(sqlite3* database, int code) noexcept {
-  if (failure_ || is_mistake(database, code)) return;
+void Results::note(sqlite3* database, int code, std::string_view sql) noexcept {
+  if (failure_ || is_mistake(database, code, sql)) return;
   try {
     failure_ = is_lost_ && loss_ ? loss_ : failure_with(database, code);
     if (is_lost_ && !loss_) loss_ = failure_;

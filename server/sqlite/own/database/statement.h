@@ -85,7 +85,7 @@ class Results {
   // without versions. So the first one is noted here until somebody takes it, and until then
   // nothing is written but within a transaction that can be undone. What SQL says wrong when it is
   // prepared doesn't count, since that is how one asks whether a table or a column is there.
-  void note(sqlite3* database, int code) noexcept;
+  void note(sqlite3* database, int code, std::string_view sql = {}) noexcept;
   void note(Failure failure) { failure_ = std::move(failure); }
   bool has_failure() const { return failure_.number != 0; }
   Failure take_failure() { return std::exchange(failure_, {}); }
@@ -300,7 +300,8 @@ class Statement {
  private:
   bool has_row(int code) {
     code_ = code;
-    if (code != SQLITE_ROW && code != SQLITE_DONE) results().note(sqlite3_db_handle(get()), code);
+    if (code != SQLITE_ROW && code != SQLITE_DONE)
+      results().note(sqlite3_db_handle(get()), code, sqlite3_sql(get()));
     return code == SQLITE_ROW;
   }
   int begin() {

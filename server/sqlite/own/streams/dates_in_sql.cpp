@@ -77,6 +77,9 @@ bool is_sqlites(std::string_view table) {
   return table.starts_with("sqlite_") || table.starts_with("pragma_");
 }
 
+// What a column of GX_TIMESTAMP_TZ holds for a date, in the words of SQLite alone.
+constexpr char kMomentOfDate[] = "strftime('%Y-%m-%dT%H:%M:%f+00:00', ";
+
 // --- A statement --------------------------------------------------------------------------------
 
 // What an expression has of dates: a type for which is_date() holds, or none. UUIDs go along, which
@@ -406,7 +409,12 @@ void DatesInSql::look_at_difference(const SqlExpression& e) {
 
 // Values of which each may be the result.
 void DatesInSql::unite(const Expressions& all) {
-  if (const Dated to = first_dated(all); to && !to.is_moment()) meet(all, Use::kChoice);
+  const Dated to = first_dated(all);
+  if (to && !to.is_moment()) return meet(all, Use::kChoice);
+  // SQLite's own functions, as views have them, know a zone only as "+02:00".
+  for (const SqlExpression* e : all)
+    if (to && e->kind == Kind::kText && held_moment(unquoted(e->word)))
+      convert_text(*e, to, Use::kWriting);
 }
 
 // SELECTs whose rows come together: what is a date in one of them is one in all.
@@ -446,12 +454,15 @@ void DatesInSql::look_at_function(const SqlExpression& e) {
   const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
   if (takes_texts(e))
     for (const SqlExpression& part : e.parts) convert_to_text(part);
+  // A view has numbers to compare moments, and one of them comes out.
+  const bool gives_number = is_kept_ && (is("nullif") || is("min") || is("max"));
+  if (gives_number && !e.parts.empty() && dated(e.parts[0]).is_moment())
+    surround(e.text, "CAST(" + std::string(kMomentOfDate), ") AS timestamptz text)");
   if (is("nullif") && e.parts.size() == 2) meet({&e.parts[0], &e.parts[1]});
   const bool has_order = is("min") || is("max") || (is("count") && e.is_distinct);
   if (has_order && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
   if (is("strftime") && e.parts.size() > 1) refuse_difference(e.parts[1]);
-  for (const SqlExpression& term : e.others)  // of a window
-    if (term.kind == Kind::kName) order_by(term, term);
+  for (const SqlExpression& term : e.others) order_by(term, term);  // of a window
 }
 
 // SQLite would take a few days for some in the year 4714 before Christ.
@@ -617,7 +628,7 @@ void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
   if (becomes_moment) return;
   if (is_kept_) {
     if (to.size == GX_SIZE_TIME_ONLY)
-      return surround(e.text, "julianday('1899-12-30 ' || time(", "))");
+      return surround(e.text, "julianday('1899-12-30 ' || strftime('%H:%M:%f', ", "))");
     if (to.size == GX_SIZE_DATE_ONLY) return surround(e.text, "julianday(date(", "))");
     surround(e.text, "julianday(", ")");
   } else if (to.is_moment()) {
@@ -648,12 +659,14 @@ void DatesInSql::convert_cast(const SqlExpression& e) {
   }
 }
 
-// Moments are texts, of which SQLite would make a number for this type.
+// Moments are texts, of which SQLite would make a number for this type alone.
 void DatesInSql::convert_to_moment(const SqlExpression& cast) {
   const SqlExpression& value = cast.parts[0];
   const bool is_text = value.kind == Kind::kText;
-  const std::string function = is_kept_ || is_text ? "(" : "kob_new_moment(";
-  edits_.rewrite(cast.text, value.text, "CAST(" + function, ") AS text)");
+  const std::string function = is_text || (is_kept_ && dated(value).is_moment()) ? "("
+                               : is_kept_                                        ? kMomentOfDate
+                                          : "kob_new_moment(";
+  edits_.rewrite(cast.text, value.text, "CAST(" + function, ") AS timestamptz text)");
   if (is_text) convert_text(value, {GX_TIMESTAMP_TZ}, Use::kWriting);
 }
 
@@ -663,11 +676,9 @@ void DatesInSql::convert_to_text(const SqlExpression& e, int32_t size) {
   if (!is.is_held()) return;
   if (size) is.size = size;
   if (!is_kept_) return surround(e.text, "kob_date_text(", ", " + std::to_string(is.size) + ")");
-  surround(e.text,
-           is.size == GX_SIZE_DATE_ONLY   ? "date("
-           : is.size == GX_SIZE_TIME_ONLY ? "time("
-                                          : "datetime(",
-           ")");
+  if (is.size == GX_SIZE_DATE_ONLY) return surround(e.text, "date(", ")");
+  const std::string day = is.size == GX_SIZE_TIME_ONLY ? "" : "%Y-%m-%d ";
+  surround(e.text, "rtrim(rtrim(strftime('" + day + "%H:%M:%f', ", "), '0'), '.')");
 }
 
 // Nothing for what a sub-select or a view gives, where a date may have become a text.
@@ -836,7 +847,7 @@ void DatesInSql::order(const SqlQuery& query) {
   for (const auto& select : query.selects) {
     order_all(select->groups, select->items);
     for (const SqlExpression& term : select->conditions)  // "WINDOW w AS (ORDER BY t)"
-      if (term.kind == Kind::kName) order_by(term, term);
+      order_by(term, term);
     // Equal moments may have other texts. What a view shows has to stay as it is.
     const bool is_distinct =
         select->is_distinct || (query.is_distinct && &select == &query.selects[0]);
@@ -848,7 +859,7 @@ void DatesInSql::order(const SqlQuery& query) {
 void DatesInSql::order_by(const SqlExpression& term, const SqlExpression& value) {
   if (!dated(value).is_moment() || term.is("COLLATE")) return;
   if (!is_kept_) return surround(term.text, "", " COLLATE kob_moments");
-  if (term.kind == Kind::kName) wrap(term, {GX_TIMESTAMP_TZ, 0}, Use::kComparison);
+  if (term.kind != Kind::kNumber) wrap(term, {GX_TIMESTAMP_TZ, 0}, Use::kComparison);
 }
 
 // --- What is written ----------------------------------------------------------------------------
