@@ -304,6 +304,59 @@ TEST_F(PostgresqlConnections, KeepInThePoolWhatIsPrepared) {
   GX_connpool_disable();
 }
 
+// Few rows come at once, and many as they are read.
+TEST_F(PostgresqlConnections, ReadWindowsOfAnySizeForWhoeverComesNext) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  constexpr int32_t kAll = 20'000;
+  store_.psql(
+      "CREATE TABLE p (id integer PRIMARY KEY, note varchar(1000), shape geometry(Point,4326)); "
+      "INSERT INTO p SELECT i, repeat('x', 1000), ST_SetSRID(ST_MakePoint(i / 1000.0, 0), 4326) "
+      "FROM generate_series(1, " +
+      std::to_string(kAll) + ") i; CREATE INDEX ON p USING gist (shape)");
+  GX_COORDREF* degrees = nullptr;
+  GX_SHAPE* window = nullptr;
+  ASSERT_EQ(GX_coordref_create(&degrees), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(degrees, &window), GXE_SUCCESS);
+  for (const bool in_transaction : {false, true})
+    for (const int32_t wanted : {3, 4, 5, kAll, kAll, 3}) {
+      GX_stream_free(stream_);
+      GX_connection_release_to_pool(handle_);
+      GX_connection_free(handle_);
+      handle_ = new_connection();
+      ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+      if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+      char table[] = "p", *tables[] = {table};
+      const char* columns[] = {"id", "note", "shape"};
+      const GX_SQL_CONSTRUCT_A from = {1, tables, nullptr};
+      ASSERT_EQ(GX_stream_query(stream_, 3, columns, &from), GXE_SUCCESS);
+      const GX_ENVELOPE envelope{-1, -1, (wanted + 0.5) / 1000, 1};
+      ASSERT_EQ(GX_shape_generate_rectangle(&envelope, window), GXE_SUCCESS);
+      GX_FILTER_A filter{};
+      strcpy(filter.table, "p");
+      strcpy(filter.column, "shape");
+      filter.filter_type = GX_SHAPE_FILTER;
+      filter.truth = 1;
+      filter.shape = window;
+      ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      int64_t count = 0, sum = 0;
+      for (int32_t id = 0; !GX_stream_fetch(stream_); ++count, sum += id)
+        EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+      EXPECT_EQ(count, wanted);
+      EXPECT_EQ(sum, int64_t{wanted} * (wanted + 1) / 2);
+      ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+      if (in_transaction) {
+        EXPECT_EQ(run("INSERT INTO t VALUES (3, 'three')"), GXE_SUCCESS);
+        ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+      }
+    }
+  GX_shape_free(window);
+  GX_coordref_free(degrees);
+  GX_connpool_disable();
+}
+
 // Whatever is known of tables when a connection comes to rest.
 TEST_F(PostgresqlConnections, LearnInThePoolWhatOthersHaveDone) {
   GX_connpool_disable();

@@ -208,6 +208,7 @@ void Backend::wait() {
         (is_wanted ? !has_client() : Clock::now() > unwanted_from_))
       stop();
     if (socket.revents && !PQconsumeInput(connection_)) return;  // the connection has gone
+    if (num_reads_left_ > 0 && --num_reads_left_ == 0) stop();
   }
 }
 
@@ -443,7 +444,9 @@ bool Backend::begin(Tenant& tenant, const Run& run) {
                       run.values.formats.data(), run.is_binary);
   PQpipelineSync(connection_);
   if (!take_ahead()) return end_trip(), false;
-  PQsetSingleRowMode(connection_);
+  constexpr int kMostReads = 64;  // of 64 KB
+  num_reads_left_ = run.is_whole ? kMostReads : -1;
+  if (!run.is_whole) PQsetSingleRowMode(connection_);
   tenant_ = &tenant;
   copies_ = false;
   return true;
@@ -459,7 +462,7 @@ Answer Backend::next() {
   else if (status != PGRES_EMPTY_QUERY || !answer)
     failure_ = failure_of(connection_, answer.get());
   end_trip();
-  return nullptr;
+  return !failure_ && PQntuples(answer.get()) ? std::move(answer) : nullptr;
 }
 
 void Backend::break_off() {

@@ -143,10 +143,14 @@ class Backend {
     Act act;
     bool keeps_plan;  // whatever its values are; without any it always does
     bool leaves_nothing = false;
+    bool is_whole = false;  // its rows come all at once
   };
   // Runs a prepared one for a tenant, who takes its rows by next().
   bool begin(Tenant& tenant, const Run& run);
-  Answer next();  // a row, or null at the end
+  Answer next();  // a row, or all, or null at the end
+  // For each row by itself libpq copies what it knows of the columns. So few rows come at once. Of
+  // too many it would take any memory: then the work is stopped, and has to be done row by row.
+  bool was_too_long() const { return num_reads_left_ == 0; }
   // Nobody wants the rest of the rows. Work that changes nothing is stopped, if it takes long.
   void drop_rest(bool only_reads);
   // Within a transaction: undoes what the last statement has done.
@@ -245,6 +249,7 @@ class Backend {
   bool has_mark_ = false, may_have_news_ = false;
   bool is_mark_new_ = false;  // nothing was run behind it
   bool has_row_ = false;      // the last answer
+  int num_reads_left_ = -1;   // for rows that come all at once
   bool copies_ = false;       // the tenant
   bool is_used_ = true;
   bool begins_ = false;  // a transaction, with the next trip

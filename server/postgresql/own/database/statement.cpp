@@ -254,9 +254,14 @@ int Prepared::run_first_step() {
     sent_.lengths.push_back(static_cast<int>(value.lent.size()));
     sent_.formats.push_back(is_bytes);
   }
-  const bool runs = around_.backend.begin(*this, {name_, sent_, is_binary_, effects.only_reads,
-                                                  effects.act, keeps_plan_, leaves_nothing()});
-  return take(runs ? around_.backend.next() : nullptr);
+  // Whoever stops work and does it again must be sure that it has done nothing.
+  const bool is_whole = effects.only_reads && leaves_nothing() && !had_many_rows_;
+  Backend& backend = around_.backend;
+  const bool runs = backend.begin(*this, {name_, sent_, is_binary_, effects.only_reads, effects.act,
+                                          keeps_plan_, leaves_nothing(), is_whole});
+  const int code = take(runs ? backend.next() : nullptr);
+  had_many_rows_ |= runs && is_whole && backend.was_too_long();
+  return is_whole && had_many_rows_ && failure_.is("57014") ? run_first_step() : code;
 }
 
 // Where a fraction is compared with whole numbers.
@@ -324,7 +329,9 @@ int Prepared::begin() {
 int Prepared::next() {
   int code = kIsDone;
   if (!kept_) {
-    code = bytes_.answer ? take(around_.backend.next()) : failure_.number;
+    code = !bytes_.answer   ? failure_.number
+           : has_all_rows() ? step()
+                            : take(around_.backend.next());
   } else {
     switch (kept_->next(row_)) {
       case KeptRows::kRow:
@@ -341,8 +348,17 @@ int Prepared::next() {
   return code;
 }
 
-int Prepared::take(Answer row) {
-  bytes_.answer = std::move(row);
+// Among rows that have all come.
+int Prepared::step() {
+  if (++bytes_.row < PQntuples(bytes_.answer.get())) return take_row();
+  bytes_.answer.reset();
+  forget_row();
+  return kIsDone;
+}
+
+int Prepared::take(Answer rows) {
+  bytes_.answer = std::move(rows);
+  bytes_.row = 0;
   if (!bytes_.answer) {
     forget_row();
     failure_ = around_.backend.failure();
@@ -350,7 +366,11 @@ int Prepared::take(Answer row) {
     if (failure_.is("42501")) failure_ = around_.explained(failure_, sql_);
     return failure_.number;
   }
-  if (fill_row(bytes_.answer.get())) return kHasRow;
+  return take_row();
+}
+
+int Prepared::take_row() {
+  if (fill_row(bytes_.answer.get(), bytes_.row)) return kHasRow;
   end_damaged();
   return failure_.number;
 }
@@ -358,8 +378,9 @@ int Prepared::take(Answer row) {
 // Whoever answers so is no PostgreSQL, or somebody stands between.
 void Prepared::end_damaged() {
   around_.backend.break_off();
+  const bool are_more_to_come = !has_all_rows();
   bytes_.answer.reset();
-  around_.backend.drop_rest(false);
+  if (are_more_to_come) around_.backend.drop_rest(false);
   forget_row();
   failure_ = {kConnectionLost,
               u"a value in the server's answer has a length that its type can't have"};
@@ -386,14 +407,15 @@ void read_hex(std::string_view digits, std::string* bytes) {
 
 }  // namespace
 
-bool Prepared::fill_row(const PGresult* row) {
+bool Prepared::fill_row(const PGresult* rows, int row) {
   bytes_.from_hex.resize(columns.size());
   for (int i = 0; i < static_cast<int>(row_.size()); ++i) {
     Cell& cell = row_[static_cast<size_t>(i)];
     const int place = columns[static_cast<size_t>(i)].received;
     std::string_view value;
-    const auto length = static_cast<size_t>(PQgetlength(row, 0, place));
-    if (length > 0 || !PQgetisnull(row, 0, place)) value = {PQgetvalue(row, 0, place), length};
+    const auto length = static_cast<size_t>(PQgetlength(rows, row, place));
+    if (length > 0 || !PQgetisnull(rows, row, place))
+      value = {PQgetvalue(rows, row, place), length};
     if (columns[static_cast<size_t>(i)].is_in_hex && value.data()) {
       std::string& bytes = bytes_.from_hex[static_cast<size_t>(i)];
       read_hex(value, &bytes);
@@ -407,7 +429,7 @@ bool Prepared::fill_row(const PGresult* row) {
 
 void Prepared::end() {
   if (!std::exchange(has_begun_, false)) return;
-  if (bytes_.answer) around_.backend.drop_rest(effects.only_reads);
+  if (bytes_.answer && !has_all_rows()) around_.backend.drop_rest(effects.only_reads);
   bytes_.answer.reset();
   kept_.reset();
   forget_row();

@@ -132,9 +132,12 @@ class Prepared final : public Tenant {
   bool take_types(std::vector<Oid> types);
   void round_compared();
   void make_room_for_numbers();
-  int take(Answer row);
+  int take(Answer rows);
+  int step();
+  int take_row();
+  bool has_all_rows() const { return PQresultStatus(bytes_.answer.get()) == PGRES_TUPLES_OK; }
   // False when a value can't be of its type.
-  bool fill_row(const PGresult* row);
+  bool fill_row(const PGresult* rows, int row = 0);
   void end_damaged();
   // Whoever asks a statement without a row finds NULL, and not the bytes of the last one.
   void forget_row() {
@@ -148,6 +151,7 @@ class Prepared final : public Tenant {
   int purges_ = -1;  // Backend::num_purges, when PostgreSQL got to know it
   bool is_binary_ = false, keeps_plan_ = false;
   std::optional<bool> leaves_nothing_;
+  bool had_many_rows_ = false;
   std::vector<int> keys_;     // see plain_statement.h
   std::vector<int> markers_;  // see OwnSql
   std::vector<BoundValue> values_;
@@ -168,7 +172,8 @@ class Prepared final : public Tenant {
   bool has_begun_ = false;
   std::vector<Cell> row_;  // the present one
   struct Bytes {           // ... and what it points to
-    Answer answer;
+    Answer answer;         // with this row alone, or with all
+    int row = 0;
     std::vector<std::string> from_hex;
   };
   Bytes bytes_, bytes_before_;

@@ -36,8 +36,13 @@ inline constexpr char kTableNameSql[] =
 // How a table is, of its row `c` of pg_class: another text whenever it, a column or an index was
 // made, changed or dropped.
 inline constexpr char kTableStampSql[] =
-    "ROW(c.oid, c.xmin, ARRAY(SELECT xmin FROM pg_catalog.pg_attribute WHERE attrelid = c.oid AND "
-    "attnum > 0), ARRAY(SELECT xmin FROM pg_catalog.pg_index WHERE indrelid = c.oid))::text";
+    "concat_ws(' ', c.oid, c.xmin, ARRAY(SELECT xmin FROM pg_catalog.pg_attribute WHERE attrelid = "
+    "c.oid AND attnum > 0), ARRAY(SELECT xmin FROM pg_catalog.pg_index WHERE indrelid = c.oid))";
+// The same as a condition for its four parts, which takes half the time.
+inline constexpr char kHasTableStampSql[] =
+    "c.oid = ?::oid AND c.xmin = ?::xid AND ARRAY(SELECT xmin FROM pg_catalog.pg_attribute WHERE "
+    "attrelid = c.oid AND attnum > 0)::text = ? AND ARRAY(SELECT xmin FROM pg_catalog.pg_index "
+    "WHERE indrelid = c.oid)::text = ?";
 
 }  // namespace kob::store
 

@@ -1,5 +1,7 @@
 #include "server/store/session/names.h"
 
+#include <ranges>
+
 #include "own/database/own_sql.h"
 #include "own/layers/shape_type.h"
 #include "own/session/catalogue.h"
@@ -14,16 +16,15 @@ Session* session_at_work() {
   return static_cast<Session*>(Session::at_work());
 }
 
-// The table that one of four names means, ?2 to ?5, of which those that are like the first may be
-// NULL. The second one comes before it when its schema does, and ?1 says that they name none. The
-// numbers are in their order, which PostgreSQL has them in.
+// The table that one of four names means, of which those that are like the first may be NULL. That
+// one comes before the fourth only when its schema does. ?5 says that they name none.
 constexpr char kMeant[] =
-    "CASE WHEN ?1 AND to_regclass(?2) <> to_regclass(?3) THEN (SELECT oid FROM pg_catalog.pg_class "
-    "WHERE oid IN (to_regclass(?2), to_regclass(?3)) ORDER BY "
+    "CASE WHEN ?5 AND to_regclass(?1) <> to_regclass(?4) THEN (SELECT oid FROM pg_catalog.pg_class "
+    "WHERE oid IN (to_regclass(?1), to_regclass(?4)) ORDER BY "
     "array_position(current_schemas(true), "
     "(SELECT nspname FROM pg_catalog.pg_namespace WHERE pg_namespace.oid = relnamespace)), oid <> "
-    "to_regclass(?2) LIMIT 1) ELSE coalesce(to_regclass(?2), to_regclass(?4), to_regclass(?5), "
-    "to_regclass(?3))::oid END";
+    "to_regclass(?1) LIMIT 1) ELSE coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), "
+    "to_regclass(?4))::oid END";
 
 // Somebody looks at the table now, or has PostgreSQL look.
 void note_present(Database& database, Database::Meant* meant) {
@@ -35,20 +36,23 @@ void note_present(Database& database, Database::Meant* meant) {
 // is as it was. Its log shows the text when not.
 bool is_presumed(Session& s, const Database::Meant& meant) {
   static constexpr char kName[] = "kob_table";
+  static const OwnSql question =
+      as_own_sql(std::string("SELECT (CASE WHEN to_regclass(?6) = id AND ") + kHasTableStampSql +
+                 " THEN 'true' ELSE 'a table has changed since kob has looked at it, and the "
+                 "statement is sent "
+                 "again' END)::boolean FROM (SELECT " +
+                 kMeant + " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id");
   Backend& backend = s.database.backend();
   if (!backend.takes_premises() || meant.premise.empty()) return false;
   int& made_for = s.database.tables.premise_made_for;
   if (made_for != backend.num_purges()) {
-    static const OwnSql question = as_own_sql(
-        std::string("SELECT (CASE count(*) WHEN 1 THEN 'true' ELSE 'a table has changed since kob "
-                    "has looked at it, and the statement is sent again' END)::boolean FROM "
-                    "pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
-                    "WHERE c.oid = (") +
-        kMeant + ") AND nspname = ?6 AND " + kTableStampSql + " = ?7");
     if (backend.prepare(kName, question.sql)) made_for = backend.num_purges();
     return false;  // that was a trip
   }
-  backend.presume({kName, meant.premise});
+  Premise premise{kName, std::vector<std::string>(meant.premise.size())};
+  for (size_t i = 0; i < meant.premise.size(); ++i)
+    premise.values[static_cast<size_t>(question.markers[i] - 1)] = meant.premise[i];
+  backend.presume(std::move(premise));
   return true;
 }
 
@@ -88,11 +92,11 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   const TablePath written = path_of(given, Capitals::kKept);
   TablePath path = path_of(given);
   // The schema is chosen by its letters, too, and whatever they are the table is.
-  std::vector<std::string> values = {written.schema.empty() ? "t" : "f", written.sql(), path.sql(),
-                                     TablePath{written.schema, path.table}.sql(),
-                                     TablePath{path.schema, written.table}.sql()};
-  for (size_t i = 2; i < values.size(); ++i)
-    if (values[i] == values[1]) values[i].clear();
+  std::vector<std::string> values = {written.sql(), TablePath{written.schema, path.table}.sql(),
+                                     TablePath{path.schema, written.table}.sql(), path.sql(),
+                                     written.schema.empty() ? "t" : "f"};
+  for (size_t i = 1; i < 4; ++i)
+    if (values[i] == values[0]) values[i].clear();
   Statement found = s.database.prepare(
       std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
       kTableStampSql + " FROM (SELECT " + kMeant +
@@ -110,7 +114,9 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   const auto id = static_cast<Oid>(found.number(3));
   const std::string stamp = is_there ? std::string(found.bytes(4)) : "";
   found.reset();
-  values.insert(values.end(), {to_utf8(path.schema), stamp});
+  values.push_back(path.sql());
+  for (const auto part : std::views::split(stamp, ' '))
+    values.emplace_back(part.begin(), part.end());
   if (!is_there) values.clear();
   if (note_look(s, given, {table, id, std::move(values)}, stamp)) notice_other_names(s, table);
   return table;
