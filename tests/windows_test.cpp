@@ -46,11 +46,15 @@ class Windows : public kob::test::Places {
   std::vector<int32_t> find(const char* table, GX_ENVELOPE window, int32_t method,
                             int32_t truth = 1, std::vector<int32_t>* masks = nullptr) {
     EXPECT_EQ(GX_shape_generate_rectangle(&window, shape_), GXE_SUCCESS);
+    return find(table, shape_, method, truth, masks);
+  }
+  std::vector<int32_t> find(const char* table, GX_SHAPE* window, int32_t method, int32_t truth = 1,
+                            std::vector<int32_t>* masks = nullptr) {
     GX_FILTER_A filter{};
     strcpy(filter.table, table);
     strcpy(filter.column, "shape");
     filter.filter_type = GX_SHAPE_FILTER;
-    filter.shape = shape_;
+    filter.shape = window;
     filter.method = method;
     filter.truth = truth;
     std::string name = table;
@@ -156,11 +160,72 @@ TEST_F(Windows, KnowAreasWhereDegreesBeginAgain) {
   for (const auto& c : cases)
     EXPECT_EQ(find(c.table, c.window, c.method).size(), c.finds)
         << c.table << " " << c.window.minx << " " << c.window.maxy << " " << c.method;
+}
+
+// Wherever a table of the world's longitudes begins, there is no border.
+TEST_F(Windows, OfTheWorldHaveNoSides) {
+  ASSERT_NO_FATAL_FAILURE(make("fiji", 3460));
+  add("fiji", 1,
+      "POLYGON ((2133000 3998700, 2133200 3998700, 2133200 3998900, 2133000 3998900, 2133000 "
+      "3998700))");
+  ASSERT_NO_FATAL_FAILURE(make("greenwich", 27700));
+  add("greenwich", 1,
+      "POLYGON ((538000 177000, 540000 177000, 540000 179000, 538000 179000, 538000 177000))");
+  ASSERT_NO_FATAL_FAILURE(make("pole", 3031));
+  add("pole", 1,
+      "POLYGON ((-1000000 -1000000, 1000000 -1000000, 1000000 1000000, -1000000 1000000, -1000000 "
+      "-1000000))");
   constexpr int32_t kWithin = 0x10;
-  std::vector<int32_t> masks;
-  find("fiji", {-180, -90, 180, 90}, SM_AI, 1, &masks);
-  ASSERT_EQ(masks.size(), 1u);
-  EXPECT_TRUE(masks[0] & kWithin) << masks[0];
+  for (const char* table : {"fiji", "greenwich", "pole"})
+    for (const GX_ENVELOPE& world :
+         {GX_ENVELOPE{-180, -90, 180, 90}, {0, -90, 360, 90}, {-390, -90, 390, 90}}) {
+      std::vector<int32_t> masks;
+      find(table, world, SM_AI, 1, &masks);
+      ASSERT_EQ(masks.size(), 1u) << table << " " << world.minx;
+      EXPECT_TRUE(masks[0] & kWithin) << table << " " << world.minx << " " << masks[0];
+      EXPECT_TRUE(find(table, world, SM_LCROSS).empty()) << table << " " << world.minx;
+      EXPECT_EQ(find(table, world, SM_SC_NO_ET).size(), 1u) << table << " " << world.minx;
+    }
+}
+
+// Whoever looks at a country's map from far away has a window that is larger than what it shows.
+TEST_F(Windows, MayBeLargerThanTheirOwnMap) {
+  for (const int32_t layer : {4326, 3035, 54030}) {
+    const std::string table = "in_" + std::to_string(layer);
+    ASSERT_NO_FATAL_FAILURE(make(table.c_str(), layer));
+    GX_SHAPE* there = nullptr;
+    ASSERT_EQ(GX_shape_create(metres_, &there), GXE_SUCCESS);
+    const GX_POINT places[] = {{8.5, 47.4}, {-180, 66}, {140, -30}};
+    for (int32_t i = 0; i < 3; ++i) {
+      ASSERT_EQ(GX_shape_generate_point(1, &places[i], nullptr, nullptr, shape_), GXE_SUCCESS);
+      ASSERT_EQ(GX_shape_change_coordref(shape_, metres_, nullptr, there), GXE_SUCCESS);
+      add(table.c_str(), i + 1, there);
+    }
+    GX_shape_free(there);
+    const struct {
+      int32_t map;
+      GX_ENVELOPE window;
+      std::vector<int32_t> ids;
+    } cases[] = {
+        {54030, {-1.8e7, -9e6, 1.8e7, 9e6}, {1, 2, 3}}, {54030, {-1.8e7, 0, -1e7, 9e6}, {2}},
+        {25832, {-2e7, -2e7, 2e7, 2e7}, {1, 2, 3}},     {25832, {-2e7, 0, 2e7, 2e7}, {1, 2}},
+        {2056, {-1e8, -1e8, 1e8, 1e8}, {1, 2, 3}},      {3035, {-2e7, -2e7, 2e7, 2e7}, {1, 2, 3}}};
+    for (const auto& c : cases) {
+      GX_COORDREF* map = nullptr;
+      GX_SHAPE* window = nullptr;
+      ASSERT_EQ(GX_coordref_create(&map), GXE_SUCCESS);
+      ASSERT_EQ(GX_coordref_set_by_id(map, c.map), GXE_SUCCESS);
+      ASSERT_EQ(GX_coordref_set_xy(map, -1e9, -1e9, 1e4), GXE_SUCCESS);
+      ASSERT_EQ(GX_shape_create(map, &window), GXE_SUCCESS);
+      ASSERT_EQ(GX_shape_generate_rectangle(&c.window, window), GXE_SUCCESS);
+      for (const int32_t method : {SM_AI, SM_SC, SM_ENVP})
+        EXPECT_EQ(find(table.c_str(), window, method), c.ids)
+            << c.map << " " << c.window.miny << " in " << layer << " " << method;
+      EXPECT_EQ(find(table.c_str(), window, SM_AI, 0).size(), 3 - c.ids.size()) << c.map;
+      GX_shape_free(window);
+      GX_coordref_free(map);
+    }
+  }
 }
 
 // Rows of a state lie in two tables, each with an index of its own.

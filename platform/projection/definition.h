@@ -94,6 +94,9 @@ struct Definition {
   mutable std::optional<GX_ENVELOPE> chart;
 };
 
+// Of a projected system. A map of the world has its middle there.
+GX_POINT false_origin(const Definition& system);
+
 // Moves points with pipelines that the thread keeps for the next call.
 int32_t transform(const Definition& from, const Definition& to, const Definition* transformation,
                   bool forward, size_t count, GX_POINT* points, double* z);

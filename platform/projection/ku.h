@@ -118,6 +118,8 @@ GX_API int32_t ku_projcs_reach(const KU_COORDSYS* projcs, struct GX_ENVELOPE* on
 // A box of a system's plane in which every place is one of the earth, and none is there twice. It
 // is wider than the part above, and poles may lie in it. False when there is none.
 GX_API int32_t ku_coordsys_chart(const KU_COORDSYS* system, struct GX_ENVELOPE* chart);
+// Does a projected system have a place of the earth, and a different one, all over a box?
+GX_API int32_t ku_projcs_fills(const KU_COORDSYS* projcs, const struct GX_ENVELOPE* box);
 
 // --- Work ---
 

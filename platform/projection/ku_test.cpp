@@ -236,6 +236,25 @@ TEST(Projection, PointsMoveAsTheProjectionSays) {
             0);
 }
 
+// Countries on the 180th meridian lie where a map of the world ends, or a hair outside.
+TEST(Projection, PlacesOnTheBorderOfAMapAreOnTheEarth) {
+  constexpr double kHair = 1e-4;
+  for (const int32_t code : {54030, 54009, 8857, 54042})
+    for (const double longitude : {-180, 180})
+      for (double latitude = -85; latitude < 86; latitude += 5) {
+        GX_POINT point{longitude, latitude};
+        ASSERT_EQ(
+            ku_transform(system(4326).get(), system(code).get(), nullptr, 1, 1, &point, nullptr),
+            0);
+        point.x += longitude > 0 ? kHair : -kHair;
+        ASSERT_EQ(
+            ku_transform(system(code).get(), system(4326).get(), nullptr, 1, 1, &point, nullptr), 0)
+            << code << " " << longitude << " " << latitude;
+        EXPECT_NEAR(std::abs(point.x), 180, 1e-3) << code << " " << latitude;
+        EXPECT_NEAR(point.y, latitude, 1e-3) << code << " " << longitude;
+      }
+}
+
 // From WGS 84. The figures are those of PROJ's cs2cs, with x put first where an authority has y
 // there.
 TEST(Projection, PointsMoveAsOtherProgramsMoveThem) {

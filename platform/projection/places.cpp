@@ -118,9 +118,8 @@ class Plane {
 
   // What lies around the false origin.
   GX_ENVELOPE box_of_origin() const {
-    constexpr double kReach = 4e7, kSize = 500 * kKilometre;  // from the plane's corner
-    const double x = system_.plane.falsex + kReach / metres(),
-                 y = system_.plane.falsey + kReach / metres(), size = kSize / metres();
+    const auto [x, y] = false_origin(system_);
+    const double size = 500 * kKilometre / metres();
     return {x - size, y - size, x + size, y + size};
   }
 
@@ -200,6 +199,12 @@ std::optional<GX_ENVELOPE> find_chart(const Definition& system) {
 }
 
 }  // namespace
+
+GX_POINT false_origin(const Definition& system) {
+  const double reach = 4e7 / system.unit.factor;  // from the plane's corner
+  return {system.plane.falsex + reach, system.plane.falsey + reach};
+}
+
 }  // namespace kob::projection
 
 int32_t ku_projcs_places(const KU_COORDSYS* projcs, GX_ENVELOPE* places, GX_ENVELOPE* on_earth) {
@@ -247,4 +252,14 @@ int32_t ku_coordsys_chart(const KU_COORDSYS* system, GX_ENVELOPE* chart) {
   }
   if (definition.chart) *chart = *definition.chart;
   return definition.chart.has_value();
+}
+
+int32_t ku_projcs_fills(const KU_COORDSYS* projcs, const GX_ENVELOPE* box) {
+  using namespace kob::projection;
+  if (!ku_projcs_p(projcs) || !projcs->definition->base) return 0;
+  try {
+    return Plane(*projcs->definition).leads_back(*box);
+  } catch (const std::exception&) {
+    return 0;
+  }
 }

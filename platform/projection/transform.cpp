@@ -78,17 +78,46 @@ Pipeline& find_pipeline(const Definition& from, const Definition& to,
   return pipelines.emplace_front(Pipeline{key, make_steps(from, to, transformation, forward)});
 }
 
+// Where a map of the world ends, rounding puts places outside of it, and PROJ knows none there. A
+// step towards the middle leads to one, of up to some metres: Robinson's map has gaps. Else the
+// place is HUGE_VAL.
+PJ_COORD find_near(const Step& step, const Definition& map, const GX_POINT& border, double height) {
+  const GX_POINT middle = false_origin(map);
+  const double size = std::hypot(border.x - middle.x, border.y - middle.y) * map.unit.factor;
+  PJ_COORD found = proj_coord(HUGE_VAL, HUGE_VAL, HUGE_VAL, HUGE_VAL);
+  for (const double metres : {1e-3, 0.1, 10.0}) {
+    if (found.xy.x != HUGE_VAL || !(metres < size)) break;
+    const double part = metres / size;
+    found = proj_trans(step.operation.get(), step.direction,
+                       proj_coord(std::lerp(border.x, middle.x, part),
+                                  std::lerp(border.y, middle.y, part), height, HUGE_VAL));
+  }
+  return found;
+}
+
 }  // namespace
 
 int32_t transform(const Definition& from, const Definition& to, const Definition* transformation,
                   bool forward, size_t count, GX_POINT* points, double* z) {
   const Pipeline& pipeline = find_pipeline(from, to, transformation, forward);
   if (pipeline.steps.empty()) return -1;
+  std::vector<GX_POINT> places;  // of a map, as they were
+  std::vector<double> heights;
+  if (from.base) places.assign(points, points + count);
+  if (from.base && z) heights.assign(z, z + count);
   for (const Step& step : pipeline.steps) {
     const size_t moved = proj_trans_generic(step.operation.get(), step.direction, &points->x,
                                             sizeof(GX_POINT), count, &points->y, sizeof(GX_POINT),
                                             count, z, sizeof(double), z ? count : 0, nullptr, 0, 0);
     if (moved != count) return -1;
+    for (size_t i = 0; i < places.size(); ++i) {
+      if (points[i].x != HUGE_VAL) continue;
+      const PJ_COORD near = find_near(step, from, places[i], z ? heights[i] : 0);
+      if (near.xy.x == HUGE_VAL) return -1;
+      points[i] = {near.xy.x, near.xy.y};
+      if (z) z[i] = near.xyz.z;
+    }
+    places.clear();  // the next step begins on the earth
   }
   for (size_t i = 0; i < count; ++i) {
     if (points[i].x == HUGE_VAL || points[i].y == HUGE_VAL) return -1;

@@ -7,6 +7,7 @@
 #include "platform/shape/geometry.h"
 #include "platform/shape/project.h"
 #include "platform/shape/projected_ring.h"
+#include "platform/shape/unroll.h"
 
 namespace kob::shape {
 
@@ -18,8 +19,13 @@ int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlas
   turn_ = 2 * M_PI / ku_unit_factor(ku_geogcs_unit(earth));
   if (int32_t code = make_in_degrees(earth, &filter_)) return code;
   if (int32_t code = make_in_degrees(earth, &page_)) return code;
-  if (int32_t code = project_once(filter, *filter_->coordref, filter_.get())) return code;
-  if (int32_t code = go_around()) return code;
+  if (!TqShapeIsNil(&filter))
+    if (int32_t code = TqShapeGetExtent(&filter, 0, &extent_)) return code;
+  if (ends_within(*filter.coordref, extent_)) return stay_on_map(filter);
+  const int32_t code = project_once(filter, *filter_->coordref, filter_.get());
+  if (code && code != TQ_OUT_OF_MEMORY && system != earth) return stay_on_map(filter);
+  if (code) return code;
+  if (int32_t failed = go_around()) return failed;
   search_.filter = filter_.get();
   return guarded([&] {
     atlas_ = atlases->find(plane.coordsys, earth);
@@ -28,21 +34,29 @@ int32_t EarthSearch::set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlas
   });
 }
 
+int32_t EarthSearch::stay_on_map(const GX_SHAPE& filter) {
+  if (int32_t code = make_on_map(filter.coordref->coordsys, &filter_)) return code;
+  if (int32_t code = TqShapeChangeCoordRef(&filter, filter_->coordref, nullptr, filter_.get()))
+    return code;
+  search_.filter = filter_.get();
+  return TqShapeGetExtent(filter_.get(), 0, &extent_);
+}
+
 // A window of all longitudes has no sides, and one up to a pole has no end there.
 int32_t EarthSearch::go_around() {
   constexpr double kAlmostAll = 1 - 1e-6;
   extent_ = {};
   if (TqShapeIsNil(filter_.get())) return 0;
   if (int32_t code = TqShapeGetExtent(filter_.get(), 0, &extent_)) return code;
-  const bool is_around = extent_.maxx - extent_.minx >= kAlmostAll * turn_;
+  is_around_ = base_type(*filter_) == GX_AREA && extent_.maxx - extent_.minx >= kAlmostAll * turn_;
   if (is_rectangle(*filter_)) {
     const double pole = kAlmostAll * turn_ / 4, beyond = turn_ / 3;
-    if (is_around) extent_.minx = -2 * turn_, extent_.maxx = 2 * turn_;
+    if (is_around_) extent_.minx = -2 * turn_, extent_.maxx = 2 * turn_;
     if (extent_.miny <= -pole) extent_.miny = std::min(extent_.miny, -beyond);
     if (extent_.maxy >= pole) extent_.maxy = std::max(extent_.maxy, beyond);
     return TqShapeGenerateRectangle(&extent_, filter_.get());
   }
-  if (!is_around || base_type(*filter_) != GX_AREA) return 0;
+  if (!is_around_) return 0;
   Reached copy;
   if (int32_t code = make_in_degrees(filter_->coordref->coordsys, &copy)) return code;
   if (int32_t code = TqShapeDuplicate(filter_.get(), copy.get())) return code;
@@ -89,7 +103,7 @@ EarthSearch::Lies EarthSearch::place_of(int32_t number) {
 
 EarthSearch::Lies EarthSearch::find(const GX_ENVELOPE& extent) {
   const bool is_known =
-      !atlas_->pages().empty() && is_within(extent, atlas_->pages().front().in_plane);
+      atlas_ && !atlas_->pages().empty() && is_within(extent, atlas_->pages().front().in_plane);
   return is_known ? find(0, extent) : Lies::kUnknown;
 }
 
@@ -201,6 +215,11 @@ void EarthSearch::find_windows() {
 
 EarthSearch::Turns EarthSearch::turns_to(const GX_ENVELOPE& extent) const {
   if (extent.maxy < extent_.miny || extent.miny > extent_.maxy) return {0, -1};
+  if (is_around_) {  // the same at each turn, but for its ends, which are none on the earth
+    const double way = (extent_.minx + extent_.maxx - extent.minx - extent.maxx) / 2;
+    const auto turns = static_cast<int32_t>(std::lround(way / turn_));
+    return {turns, turns};
+  }
   return {static_cast<int32_t>(std::ceil((extent_.minx - extent.maxx) / turn_)),
           static_cast<int32_t>(std::floor((extent_.maxx - extent.minx) / turn_))};
 }
@@ -208,10 +227,13 @@ EarthSearch::Turns EarthSearch::turns_to(const GX_ENVELOPE& extent) const {
 int32_t EarthSearch::lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) const {
   GX_SHAPE source = shape;
   source.coordref = const_cast<GX_COORDREF*>(plane_);
-  if (int32_t code = project_once(source, *filter_->coordref, there)) return code;
+  int32_t code = project_once(source, *filter_->coordref, there);
+  // Of a shape that the filter's map does not have as a whole it may have a part.
+  if (code && !atlas_) code = TqsProjectWithEdges(&source, filter_->coordref, there);
+  if (code) return code;
   GX_ENVELOPE extent{};
-  if (int32_t code = TqShapeGetExtent(there, 0, &extent)) return code;
-  *turns = turns_to(extent);
+  if (int32_t failed = TqShapeGetExtent(there, 0, &extent)) return failed;
+  *turns = atlas_ ? turns_to(extent) : Turns{0, boxes_meet(extent, extent_) ? 0 : -1};
   return 0;
 }
 

@@ -3,6 +3,9 @@
 //
 // The shapes are led back to the earth, and compared there. Since that takes longer than to compare
 // them in their plane, an atlas of it tells of most what becomes of them.
+//
+// The window may itself be one of a map that ends, or shows places twice, within it, as a view of a
+// whole country's map from far away. Then it stays there, and each shape is led to that map.
 #ifndef KOB_PLATFORM_SHAPE_EARTH_SEARCH_H_
 #define KOB_PLATFORM_SHAPE_EARTH_SEARCH_H_
 
@@ -24,7 +27,7 @@ class GX_CLASS EarthSearch {
   // Both references have their systems. `plane` must outlive this.
   int32_t set(const GX_SHAPE& filter, const GX_COORDREF& plane, Atlases* atlases);
 
-  // The filter, in longitudes and latitudes.
+  // The filter, in longitudes and latitudes or on its map.
   const GX_SHAPE* filter() const { return filter_.get(); }
   // Boxes of the plane that hold all that can meet the filter. None when that may lie anywhere.
   const std::vector<GX_ENVELOPE>& windows() const { return windows_; }
@@ -42,6 +45,7 @@ class GX_CLASS EarthSearch {
   int32_t lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) const;
 
  private:
+  int32_t stay_on_map(const GX_SHAPE& filter);
   int32_t go_around();
   void find_windows();
   void surround(int32_t page, GX_ENVELOPE* box);
@@ -52,10 +56,11 @@ class GX_CLASS EarthSearch {
 
   const GX_COORDREF* plane_ = nullptr;
   double turn_ = 0;
+  bool is_around_ = false;  // the filter meets itself
   Reached filter_, page_;
   GX_ENVELOPE extent_{};  // of the filter
   TQ_SEARCH search_{};
-  std::shared_ptr<Atlas> atlas_;
+  std::shared_ptr<Atlas> atlas_;     // null while the filter is on its map
   std::vector<signed char> places_;  // of the pages, as far as they are known
   std::vector<GX_ENVELOPE> windows_;
 };

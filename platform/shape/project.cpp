@@ -189,10 +189,16 @@ class Move {
     });
   }
   // ... and does the way back lead from there? Then the plane has all that lies between them, too.
-  // But a shape around the whole earth has two edges in one place.
+  // But a shape around the whole earth has two edges in one place, and one that reaches beyond its
+  // own map may come back into it.
   bool is_whole(const std::vector<Place>& places) const {
+    const auto [left, right] =
+        std::ranges::minmax(places, {}, [](const Place& place) { return place.here.x; });
+    const auto [low, high] =
+        std::ranges::minmax(places, {}, [](const Place& place) { return place.here.y; });
     return are_in_chart(places) && leads_back(places) &&
-           !closes_around(from_, to_, width_of(places, [](const Place& p) { return p.here.x; }));
+           !closes_around(from_, to_, right.here.x - left.here.x) &&
+           !ends_within(from_, {left.here.x, low.here.y, right.here.x, high.here.y});
   }
 
   bool leads_back(const std::vector<Place>& places) const {

@@ -63,6 +63,11 @@ int32_t make_in_degrees(const KU_COORDSYS* system, Reached* made) {
   return make_in(system, -3 * turn, -3 * turn, kUnitsOfTurn / turn, made);
 }
 
+int32_t make_on_map(const KU_COORDSYS* map, Reached* made) {
+  constexpr double kReach = 1 << 30, kUnits = 1 << 17;
+  return make_in(map, -kReach, -kReach, kUnits, made);
+}
+
 void turn(int32_t turns, GX_SHAPE* in_degrees) {
   if (!turns) return;
   for (int32_t i = 0; i < in_degrees->num_points; ++i)

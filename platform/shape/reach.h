@@ -19,6 +19,8 @@ constexpr int64_t kUnitsOfTurn = 1LL << 38;
 int32_t make_in_degrees(const KU_COORDSYS* system, Reached* made);
 // Moves such a shape by so many turns.
 GX_API void turn(int32_t turns, GX_SHAPE* in_degrees);
+// An empty shape on a map, with room for what lies far outside of it.
+int32_t make_on_map(const KU_COORDSYS* map, Reached* made);
 
 // Most maps are made for a part of the earth, and far from it they have no places, or the same ones
 // twice. This gives what a map shows of a shape, in degrees; nothing for a plane that is no map, or

@@ -254,6 +254,13 @@ bool closes_around(const GX_COORDREF& from, const GX_COORDREF& to, double width)
   return turn > 0 && width > kAlmostAll * turn && turn_of(to.coordsys).length == 0;
 }
 
+bool ends_within(const GX_COORDREF& coordref, const GX_ENVELOPE& extent) {
+  const double size = std::max(extent.maxx - extent.minx, extent.maxy - extent.miny);
+  const KU_COORDSYS* system = coordref.coordsys;
+  return ku_projcs_p(system) && may_reach_around(coordref, size) && turn_of(system).length == 0 &&
+         !ku_projcs_fills(system, &extent);
+}
+
 double area_of(std::span<const Place> ring, GX_POINT Place::*plane) {
   double area = 0;
   for (size_t i = 1; i + 1 < ring.size(); ++i) {

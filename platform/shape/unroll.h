@@ -37,6 +37,10 @@ bool may_reach_around(const GX_COORDREF& coordref, double width);
 // Does something so wide meet itself in a plane that rolls no cylinder around the earth?
 bool closes_around(const GX_COORDREF& from, const GX_COORDREF& to, double width);
 
+// Does a map end within something so large, or show places twice there? Not one that rolls a
+// cylinder around the earth.
+bool ends_within(const GX_COORDREF& coordref, const GX_ENVELOPE& extent);
+
 // Degrees and maps that roll a cylinder around the earth begin again where they end, and each point
 // that is projected by itself lands on one side or the other. Here the longitudes of a line or ring
 // go on beyond the end, as far as it leads. A ring that holds a pole doesn't come back to its first
