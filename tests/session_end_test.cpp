@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <functional>
@@ -194,6 +195,33 @@ TEST(Sessions, EndWithoutHarmInEveryWay) {
       }
     }
   }
+}
+
+// The thread that opens it is not there, and would be waited for for ever.
+TEST(Sessions, AreLetGoByAChildWhileTheParentOpensThem) {
+  const TempFolder folder;
+  const int status = run_alone(folder.file("errors"), [&] {
+    Program parent(folder.file("city.db"));
+    std::atomic<bool> ends = false;
+    std::thread opener([&] {
+      GX_ERROR_A error{};
+      while (!ends) Program::check(GX_connection_reconnect(parent.handle, &error));
+    });
+    int child_status = 0;
+    for (int i = 0; i < 20 && !child_status; ++i) {
+      const pid_t child = fork();
+      if (!child) {
+        alarm(10);
+        GX_connection_free(parent.handle);
+        _exit(0);
+      }
+      waitpid(child, &child_status, 0);
+    }
+    ends = true;
+    opener.join();
+    if (child_status) _exit(91);
+  });
+  EXPECT_EQ(status, 0) << folder.read("errors");
 }
 
 // SQLite would lose rows of both.

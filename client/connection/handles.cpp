@@ -68,11 +68,13 @@ class Handles {
 
  private:
   // In a process that was forked: the threads are gone that serve the connections, or that were
-  // just at work with one. Nobody may wait for them.
+  // just at work with one. Nobody may wait for them, also where one was about to open a connection,
+  // and the handle is still empty.
   void begin_anew() {
     for (GX_CONNECTION& handle : all_) {
-      if (handle.kind & kWithServer) handle.kind = kOfParent;
+      if (handle.kind != kWithoutServer) handle.kind = kOfParent;
     }
+    spare_.clear();
     mutex_.unlock();
   }
 
