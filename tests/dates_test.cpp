@@ -205,7 +205,7 @@ TEST_F(Dates, AreComparedWhereRowsConflict) {
 
 TEST_F(Dates, MeetBoundValues) {
   char day[] = "2021-01-01";
-  double date = 44197;  // the same day
+  double date = 44197, noon = 44197.5;  // the same day
   GX_DBTIMESTAMPTZINFO moment{"TtZ", 44197.125, 2, 0};
   uint16_t indicator = GX_VALUE_PRESENT;
   const struct {
@@ -220,6 +220,8 @@ TEST_F(Dates, MeetBoundValues) {
       {"day IN (?, '2020-12-31')", GX_STRING_TYPE, 11, day, "12"},
       {"seen BETWEEN ? AND '2021-07-01'", GX_STRING_TYPE, 11, day, "23"},
       {"date(seen) = ?", GX_DATE_TYPE, 8, &date, "2"},
+      {"day >= ?", GX_DATE_TYPE, 8, &noon, "23"},
+      {"hour = ?", GX_DATE_TYPE, 8, &noon, "2"},
       {"date(seen) = ?", GX_STRING_TYPE, 11, day, "2"},
       {"t < ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "13"},
       {"t >= ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "2"},

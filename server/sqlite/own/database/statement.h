@@ -24,11 +24,12 @@ namespace kob::store {
 class Result;
 struct ResultTypes;
 
-// A marker that stands where a date is wanted, or a UUID. A text that is bound to it becomes one.
+// A marker that stands where a date is wanted, or a UUID. A text that is bound to it becomes one,
+// and a date keeps the half that the column has.
 struct DateMarker {
   int place = 0;
   int32_t kob_type = 0, size = 0;  // of the column that it meets
-  bool is_written = false;         // there: of a date it keeps the half that the column has
+  bool is_written = false;         // there
 };
 
 // A statement that SQLite gets in other words than the one who has asked for it.
