@@ -105,7 +105,10 @@ TEST_F(PostgresqlChanges, ToTheTableOfARowAreKnownAtOnce) {
        "b", 7},
       {"DROP TABLE near.t; ALTER TABLE t DROP b", "a", 6},
       {"DROP TABLE t", "a", GXE_TABLE_NOT_FOUND},
-      {"CREATE TABLE t (id integer PRIMARY KEY, a integer); INSERT INTO t VALUES (1, 5)", "a", 5},
+      {"CREATE TABLE t (id integer, a integer); INSERT INTO t VALUES (1, 5)", "a",
+       GXE_INVALID_ROW_ID_COLUMN},
+      {"ALTER TABLE t ADD PRIMARY KEY (id)", "a", 5},
+      {"REVOKE ALL ON t FROM CURRENT_USER", "a", 5},  // a superuser reads it all the same
   };
   store_.psql("CREATE SCHEMA near; CREATE TABLE mine (n integer)");
   ASSERT_EQ(run("SET search_path = near, public"), 0);
@@ -121,7 +124,7 @@ TEST_F(PostgresqlChanges, ToTheTableOfARowAreKnownAtOnce) {
       for (int i = 0; i < 2; ++i) EXPECT_EQ(fetch(c.column), c.result);
       if (in_transaction) ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
     }
-  EXPECT_EQ(store_.psql("SELECT count(*) FROM mine"), "12");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM mine"), "16");
 }
 
 // Whether he is there already, and asks by a name or by a number.

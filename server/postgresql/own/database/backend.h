@@ -80,7 +80,7 @@ using Parameters = std::vector<Parameter>;
 // What somebody goes by before PostgreSQL has confirmed it: a prepared question that fails when it
 // is not so.
 struct Premise {
-  const char* name;
+  std::string name;
   std::vector<std::string> values;  // as texts; an empty one is NULL
 };
 
@@ -107,6 +107,8 @@ class Backend {
     // of a transaction must not pass for done; nor is a lost one over before its client ends it.
     return is_transaction_lost_ || (status == PQTRANS_ACTIVE ? is_inside_ : status != PQTRANS_IDLE);
   }
+  // Outside of a transaction, or the next trip begins one.
+  bool is_at_beginning() const { return begins_ || !in_transaction(); }
 
   // Whoever is a tenant puts aside what is still to come, or copies what has come.
   void make_room() {

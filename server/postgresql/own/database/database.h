@@ -152,8 +152,9 @@ class Database {
   struct Meant {
     std::u16string table;
     Oid id = 0;
-    std::vector<std::string> premise;  // that the name still means it, and it is as it was
-    int64_t look = -1;                 // present_look()
+    std::vector<std::string> premise = {};  // that the name still means it, and it is as it was
+    std::string watch = {}, moment = {};    // see watch_sql(), and what it has told
+    int64_t look = -1;                      // present_look()
   };
   struct {
     std::map<std::u16string, std::shared_ptr<Meant>> names;
@@ -202,7 +203,7 @@ class Trust {
   ~Trust() {
     if (!is_first_) return;
     database_.backend().end_premises();
-    if (!holds_) database_.note_changed_table();  // nothing is known any more
+    if (!holds_) database_.looks().renew();
   }
   Trust(const Trust&) = delete;
   bool holds() { return holds_ = !is_first_ || database_.backend().test_premises(); }

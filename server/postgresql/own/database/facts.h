@@ -23,6 +23,7 @@ class Looks {
   void end_command() { rests_since_ = Clock::now(); }
   // What the last one has seen is good for nobody else: names may mean other tables.
   void end() { began_ = {}; }
+  void renew() { ++number_; }  // within a command
 
  private:
   using Clock = std::chrono::steady_clock;

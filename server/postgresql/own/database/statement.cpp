@@ -228,7 +228,8 @@ void Prepared::find_leavings(StatementCache& ask) {
   // Rows are found by their keys in one way, and a window in several.
   keeps_plan_ |= plain->kind != PlainStatement::Kind::kWindow;
   leaves_nothing_ = runs_nothing_of_others(ask, *plain);
-  backend.take_noted();  // the statement itself needs no answer
+  // The statement itself needs no answer, and the next time there may be one.
+  if (backend.take_noted()) leaves_nothing_.reset();
 }
 
 // A key that is compared with another number, or a text, is changed by functions first.

@@ -111,6 +111,7 @@ class Prepared final : public Tenant {
   bool undoes() const { return effects.undoes; }
   const std::string text;  // as it was asked for
   const std::string& sent_sql() const { return sql_; }
+  const std::string& name() const { return name_; }  // by which PostgreSQL knows it now
   bool is_for_once = false;  // nobody will want it again
   std::vector<ResultColumn> columns;
   int num_hidden = 0;  // of them, see ResultColumns

@@ -26,10 +26,50 @@ constexpr char kMeant[] =
     "to_regclass(?1) LIMIT 1) ELSE coalesce(to_regclass(?1), to_regclass(?2), to_regclass(?3), "
     "to_regclass(?4))::oid END";
 
+constexpr char kTellsOfChange[] =
+    "a table has changed since kob has looked at it, and the statement is sent again";
+
 // Somebody looks at the table now, or has PostgreSQL look.
 void note_present(Database& database, Database::Meant* meant) {
   meant->look = database.present_look();
   database.origins().note_look(database.looks().number(), meant->id);
+}
+
+// PostgreSQL itself hears of all that is done to a table: it reads the text of a statement again
+// when one in it has other columns, indexes, triggers or rights, and then 'now' becomes the moment
+// of that. So a statement tells by this moment whether the table is as it was, in a tenth of the
+// time of a look into the catalogue. It does nothing with the table, and fails when the moment is
+// not ?1, or one of the names means another table.
+std::string watch_sql(const std::u16string& table, Oid id) {
+  const std::string number = "'" + std::to_string(id) + "'::oid";
+  std::string sql = "SELECT read::text, (CASE WHEN coalesce(?1, read::text) = read::text";
+  for (const char* name : {"?2", "?3", "?4", "?5"})
+    sql += std::string(" AND coalesce(to_regclass(") + name + ")::oid, " + number + ") = " + number;
+  return sql + " THEN 'true' ELSE '" + kTellsOfChange +
+         "' END)::boolean FROM (SELECT 'now'::timestamptz AS read) kob_text LEFT JOIN ONLY " +
+         quoted_table(table) + " ON false";
+}
+
+// Within a transaction PostgreSQL may hear of some changes later, and 'now' stays what it is.
+bool can_watch(Session& s, const Database::Meant& meant) {
+  const Backend& backend = s.database.backend();
+  return !meant.watch.empty() && backend.is_at_beginning() && !backend.has_noted();
+}
+
+// Asks the watch, and keeps what it says for the next time.
+bool is_as_it_was(Session& s, Database::Meant* meant) {
+  if (!can_watch(s, *meant)) return false;
+  Statement watch = s.database.prepare(meant->watch);
+  watch.keep_plan();
+  watch.leave_nothing();
+  watch.bind_null(1);
+  for (int i = 2; i < 6; ++i) {
+    const std::string& name = meant->premise[static_cast<size_t>(i - 2)];
+    name.empty() ? watch.bind_null(i) : watch.bind(i, std::string_view(name));
+  }
+  const std::string moment(watch.step() ? watch.bytes(0) : "");
+  s.database.forget_failure();  // the table may have gone, and a look tells
+  return std::exchange(meant->moment, moment) == moment && !moment.empty();
 }
 
 // In front of the next statement PostgreSQL looks whether the name means the same table, and that
@@ -38,12 +78,18 @@ bool is_presumed(Session& s, const Database::Meant& meant) {
   static constexpr char kName[] = "kob_table";
   static const OwnSql question =
       as_own_sql(std::string("SELECT (CASE WHEN to_regclass(?6) = id AND ") + kHasTableStampSql +
-                 " THEN 'true' ELSE 'a table has changed since kob has looked at it, and the "
-                 "statement is sent "
-                 "again' END)::boolean FROM (SELECT " +
-                 kMeant + " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id");
+                 " THEN 'true' ELSE '" + kTellsOfChange + "' END)::boolean FROM (SELECT " + kMeant +
+                 " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id");
   Backend& backend = s.database.backend();
   if (!backend.takes_premises() || meant.premise.empty()) return false;
+  if (!meant.moment.empty() && can_watch(s, meant)) {
+    const Statement watch = s.database.prepare(meant.watch);
+    const std::vector<std::string>& names = meant.premise;
+    if (!watch.ok() || !backend.takes_premises()) return false;
+    backend.presume(
+        {watch.prepared().name(), {meant.moment, names[0], names[1], names[2], names[3]}});
+    return true;
+  }
   int& made_for = s.database.tables.premise_made_for;
   if (made_for != backend.num_purges()) {
     if (backend.prepare(kName, question.sql)) made_for = backend.num_purges();
@@ -83,11 +129,14 @@ bool note_look(Session& s, const std::u16string& given, Database::Meant meant,
 // there is where it would be made.
 std::u16string full_name(Session& s, const std::u16string& given) {
   auto& names = s.database.tables.names;
+  std::string moment;
   if (const auto known = names.find(given); known != names.end()) {
     Database::Meant& meant = *known->second;
-    if (meant.look != s.database.present_look() && is_presumed(s, meant))
+    if (meant.look != s.database.present_look() &&
+        (is_presumed(s, meant) || is_as_it_was(s, &meant)))
       note_present(s.database, &meant);
     if (meant.look == s.database.present_look()) return meant.table;
+    moment = meant.moment;
   }
   const TablePath written = path_of(given, Capitals::kKept);
   TablePath path = path_of(given);
@@ -99,7 +148,10 @@ std::u16string full_name(Session& s, const std::u16string& given) {
     if (values[i] == values[0]) values[i].clear();
   Statement found = s.database.prepare(
       std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
-      kTableStampSql + " FROM (SELECT " + kMeant +
+      kTableStampSql +
+      ", relkind IN ('r', 'p') AND NOT relrowsecurity AND has_table_privilege(c.oid, 'SELECT') "
+      "FROM (SELECT " +
+      kMeant +
       " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id LEFT JOIN "
       "pg_catalog.pg_namespace n ON n.oid = relnamespace");
   found.keep_plan();
@@ -112,13 +164,15 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   const std::u16string table = path.name();
   if (!is_known) return table;
   const auto id = static_cast<Oid>(found.number(3));
-  const std::string stamp = is_there ? std::string(found.bytes(4)) : "";
+  const std::string stamp = is_there ? std::string(found.bytes(4)) : "",
+                    watch = is_there && found.number(5) ? watch_sql(table, id) : "";
   found.reset();
   values.push_back(path.sql());
   for (const auto part : std::views::split(stamp, ' '))
     values.emplace_back(part.begin(), part.end());
   if (!is_there) values.clear();
-  if (note_look(s, given, {table, id, std::move(values)}, stamp)) notice_other_names(s, table);
+  if (note_look(s, given, {table, id, std::move(values), watch, moment}, stamp))
+    notice_other_names(s, table);
   return table;
 }
 
@@ -161,7 +215,7 @@ void look_at_layers(Session& s) {
                    static_cast<Oid>(row.number(3)), std::string(row.bytes(4))});
   }
   row.reset();
-  for (const Seen& seen : all) note_look(s, seen.bare, {seen.table, seen.id, {}}, seen.stamp);
+  for (const Seen& seen : all) note_look(s, seen.bare, {seen.table, seen.id}, seen.stamp);
 }
 
 std::u16string table_name(std::u16string_view given) {
