@@ -58,15 +58,18 @@ int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int6
 
 void delete_row(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
+  const std::u16string given = s.read_text();
   const int64_t id = s.read<int64_t>();
-  s.answer(change_rows(s, cursor.settings.sight, table, [&] {
-    if (int32_t status = check_ids_of(s, table.name())) return status;
-    Statement statement =
-        s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
-    const int64_t before = s.database.num_changed_ever();  // with the rows behind a view
-    if (!statement.ok() || !statement.bind(1, id).run()) return s.dbms_error();
-    return s.database.num_changed_ever() != before ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
+  s.answer(s.on_trust([&] {
+    const StreamTable table(s, cursor.settings.sight, table_name(given));
+    return change_rows(s, cursor.settings.sight, table, [&] {
+      if (int32_t status = check_ids_of(s, table.name())) return status;
+      Statement statement =
+          s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
+      const int64_t before = s.database.num_changed_ever();  // with the rows behind a view
+      if (!statement.ok() || !statement.bind(1, id).run()) return s.dbms_error();
+      return s.database.num_changed_ever() != before ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
+    });
   }));
 }
 
