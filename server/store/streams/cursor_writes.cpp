@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/protocol/row_values.h"
+#include "own/layers/layer_index.h"
 #include "own/streams/changed_rows.h"
 #include "own/streams/client_statements.h"
 #include "own/streams/replaced_rows.h"
@@ -67,7 +68,6 @@ void Cursor::bind_extras() {
   }
 }
 
-// Nobody may give a layer another reference between the look at it and the row.
 int32_t Cursor::write_row(Session& s, int32_t when_none) {
   if (int32_t status = check_names(s)) return status;
   if (!inserts())
@@ -82,9 +82,9 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
     ManyChanges changes(s);
     return changes.finish(store_row(s, when_none));
   };
-  const bool has_layer = shape_column() < row.num_columns,
+  const bool keeps_reference = kKeepsReferences && shape_column() < row.num_columns,
              gathers = changes_many && ManyChanges::kNeedTransaction,
-             needs_whole = !s.database.in_transaction() && (has_layer || edits_branch);
+             needs_whole = !s.database.in_transaction() && (keeps_reference || edits_branch);
   if (!gathers && !needs_whole) return write();
   int32_t written = GXE_SUCCESS;
   const int32_t status = s.whole([&] {

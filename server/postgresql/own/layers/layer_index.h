@@ -18,6 +18,8 @@ int32_t change_shape_column(Session& s, const Layer& old, const GX_LAYERINFO& in
 // Another program may have given the column another system. Then the layer has the reference that
 // the library chooses for that one.
 void follow_column(Session& s, GX_LAYERINFO* info);
+// No transaction keeps others from that: PostgreSQL refuses shapes in the system of before.
+inline constexpr bool kKeepsReferences = false;
 // Is it still there, whatever other programs did?
 bool has_column(Session& s, const Layer& layer);
 // Of rows that others change PostgreSQL tells nobody: another number each second.

@@ -16,6 +16,8 @@ inline int32_t change_shape_column(Session&, const Layer&, const GX_LAYERINFO&) 
 }
 // Nobody but the layer knows the reference of the shapes.
 inline void follow_column(Session&, GX_LAYERINFO*) {}
+// Who writes shapes in a transaction keeps others from giving the layer another one meanwhile.
+inline constexpr bool kKeepsReferences = true;
 // Clients and other sessions see that something about layers is new.
 int32_t tell_others_of_layers(Session& s);
 
