@@ -165,6 +165,7 @@ class Request {
   // For the frame: what the body gave, as applications know it. GXE_NETWORK_IO that is not the
   // server's own answer says that something did not come or go whole, whoever found it.
   int32_t end(int32_t status) {
+    if (has_begun_) channel()->end->out->part();
     return status == GXE_NETWORK_IO && answered_ != status ? lose() : for_client(status);
   }
 

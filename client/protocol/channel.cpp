@@ -6,6 +6,7 @@
 #include <string>
 
 #include "client/protocol/primitives.h"
+#include "platform/thread/processors.h"
 
 namespace kob {
 
@@ -119,8 +120,12 @@ int32_t CH_flush(CHANLSYS* channel) {
 }
 
 int32_t CH_data_waiting(CHANLSYS* channel) {
-  return kob::on_transport(channel, kob::data_waiting,
-                           [](CMEM_END& end) { return CMEM_data_waiting(&end); });
+  return kob::on_transport(channel, kob::data_waiting, [](CMEM_END& end) {
+    if (CMEM_data_waiting(&end)) return 1;
+    end.out->part();  // who looks again and again doesn't wait, so the other side has to work by
+                      // itself
+    return 0;
+  });
 }
 
 void CH_set_release(CHANLSYS* channel, int32_t release) {
@@ -212,6 +217,28 @@ int32_t CH_write_command(CHANLSYS* channel, int32_t code) {
       (channel->intercept_flags & (CH_INTERCEPT_WRITES | CH_INTERCEPT_COMMANDS)))
     kob::show(channel, kob::Item::kCommand, &code, 1, 0, "W");
   return kob::write_value(channel, code);
+}
+
+static kob::Turn* turn_of(CHANLSYS* channel) {
+  return channel->end && channel->end->in ? &channel->end->in->turn() : nullptr;
+}
+
+int32_t CH_await_command(CHANLSYS* channel, int32_t* code) {
+  kob::Turn* const turn = turn_of(channel);
+  if (turn) turn->let_rest(true);
+  const int32_t status = CH_read_command(channel, code);
+  if (turn) turn->let_rest(false);
+  return status;
+}
+
+int32_t CH_may_work_beside(CHANLSYS* channel, int32_t is_long) {
+  kob::Turn* const turn = turn_of(channel);
+  if (turn && !turn->is_at_home() && is_long && kob::has_free_processor()) turn->come_home();
+  return !turn || turn->is_at_home();
+}
+
+void CH_come_home(CHANLSYS* channel) {
+  if (kob::Turn* const turn = turn_of(channel)) turn->come_home();
 }
 
 int32_t CH_read_command(CHANLSYS* channel, int32_t* code) {

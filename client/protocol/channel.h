@@ -70,6 +70,14 @@ GX_API void CH_CMEM_readjust_chanlsys(CHANLSYS* a, CHANLSYS* b);
 
 GX_API int32_t CH_write_command(CHANLSYS* channel, int32_t code);
 GX_API int32_t CH_read_command(CHANLSYS* channel, int32_t* code);
+// The same for a server that may go on with whatever thread: while it waits here, and in the middle
+// of a command that it began so, the client's thread carries it on (turn.h).
+GX_API int32_t CH_await_command(CHANLSYS* channel, int32_t* code);
+// For work that the client doesn't wait for: true on the server's own thread. From the client's it
+// goes there for long work, if there is a processor for both.
+GX_API int32_t CH_may_work_beside(CHANLSYS* channel, int32_t is_long);
+// Returns on the server's own thread, on which it has to end.
+GX_API void CH_come_home(CHANLSYS* channel);
 
 namespace kob {
 

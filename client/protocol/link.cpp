@@ -11,14 +11,6 @@ namespace {
 
 constexpr int kLooksOnOneProcessor = 8;
 
-void relax() {
-#if defined(__x86_64__) || defined(__i386__)
-  __builtin_ia32_pause();
-#elif defined(__aarch64__)
-  asm volatile("yield");
-#endif
-}
-
 }  // namespace
 
 // If the wait ended just after we fell asleep, look longer next time.
@@ -50,9 +42,31 @@ bool Slot::shares_processor(const std::atomic<uint32_t>& counter) {
 }
 
 template <class Until>
+bool Slot::take_turns(const std::atomic<uint32_t>& counter, const Until& until) {
+  const bool reads = &counter == &written_;
+  Turn& mine = reads ? turn_ : opposite_->turn_;
+  Turn& others = reads ? opposite_->turn_ : turn_;
+  const auto can_go_on = [&] { return until(counter.load(std::memory_order_acquire)); };
+  while (mine.leave())
+    if (can_go_on()) return true;
+  if (!reads) {  // the reader may need more than is written yet
+    others.call();
+    return false;
+  }
+  while (others.carry_on()) {
+    if (can_go_on()) return true;
+    if (others.is_called()) break;
+    close();  // it waits, too
+    opposite_->close();
+  }
+  return false;
+}
+
+template <class Until>
 uint32_t Slot::wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until) {
   uint32_t now = counter.load(std::memory_order_acquire);
   if (until(now)) return now;
+  if (opposite_ && take_turns(counter, until)) return counter.load(std::memory_order_acquire);
   const bool can_look = !shares_processor(counter);
   for (int look = can_look ? patience.looks : 0; look > 0; --look) {
     relax();
@@ -77,6 +91,8 @@ uint32_t Slot::wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& 
       opposite_->close();
       continue;
     }
+    if (opposite_ && take_turns(counter, until))
+      continue;  // the other side has just left its stack
     counter.wait(now | kSleeping, std::memory_order_acquire);
   }
   if (can_look) {
@@ -192,9 +208,18 @@ bool Slot::settle() {
   return position(read) == next_;
 }
 
+void Slot::part() {
+  if (!turn_.is_left()) return;
+  if (position(read_.load(std::memory_order_acquire)) != next_)
+    turn_.call();
+  else if (turn_.is_left_at_work())
+    turn_.carry_on();
+}
+
 void Slot::close() {
   wake(read_, read_.fetch_or(kClosed, std::memory_order_acq_rel));
   wake(written_, written_.fetch_or(kClosed, std::memory_order_acq_rel));
+  turn_.call();
 }
 
 // --- The reader ---------------------------------------------------------------------------------

@@ -10,6 +10,9 @@
 // processor time, and one that shares its processor with the other side sleeps at once: the other
 // one can't work while this one looks.
 //
+// The reader may be a server that has left its stack (turn.h). Then the writer who waits for an
+// answer carries it on.
+//
 // The two sides of a link take turns. When each waits for the other one, nobody will ever write
 // again, so the second of them closes the link instead of going to sleep.
 //
@@ -23,6 +26,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+
+#include "client/protocol/turn.h"
 
 namespace kob {
 
@@ -48,6 +53,9 @@ class Slot {
   bool is_holding() const { return is_holding_; }
   // Can posts wait now? Not while others wait already, nor when the next one has to be taken.
   bool can_hold() const { return !is_holding_ && !settles_next_; }
+  // For who has his answer and turns to other work: what the reader still has to do doesn't wait
+  // until somebody needs its next answer.
+  void part();
   void close();
 
   // To be called before two threads use the slots: `a` and `b` are the two directions of one link.
@@ -81,6 +89,10 @@ class Slot {
     return position(written_.load(std::memory_order_acquire)) !=
            position(read_.load(std::memory_order_acquire));
   }
+  Turn& turn() { return turn_; }
+  bool has_news() const { return has_data() || is_closed() || is_writer_asleep(); }
+  // Does the other side sleep until this one has read or written something?
+  bool is_writer_asleep() const { return other_side_sleeps(written_); }
   // What is left of the post that a take with size 0 has waited for.
   size_t left() const { return left_; }
   // Closes the slot, and nothing more can be taken.
@@ -118,6 +130,9 @@ class Slot {
   };
   // Waits until the counter is one that the caller can go on from, and gives it. The writer waits
   // for read_, the reader for written_.
+  // Lets those go on who do so on this thread. False when the other side has another one.
+  template <class Until>
+  bool take_turns(const std::atomic<uint32_t>& counter, const Until& until);
   template <class Until>
   uint32_t wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until);
   bool other_side_sleeps(const std::atomic<uint32_t>& counter) const;
@@ -147,6 +162,8 @@ class Slot {
   std::atomic<uint64_t> news_[kMostNews];
 
   alignas(64) Slot* opposite_ = nullptr;  // lives as long: each side has a share in both directions
+
+  alignas(64) Turn turn_{*this};  // of the reader
 
   alignas(64) uint32_t next_ = 0;  // the writer's place in the ring
   uint32_t seen_read_ = 0;         // how far the reader was when it mattered last

@@ -11,6 +11,7 @@
 #include "client/trace/log_name.h"
 #include "client/trace/output.h"
 #include "client/trace/traced.h"
+#include "client/protocol/turn.h"
 #include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
@@ -18,6 +19,11 @@ namespace kob::trace {
 thread_local constinit uint32_t mode = 0;
 
 namespace {
+
+const bool mode_is_known = [] {
+  mode_of_trace = [] { return &mode; };
+  return true;
+}();
 
 constexpr uint32_t kDefaultMode = kCalls | kValues | kFlush | kLongClock;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <new>
 #include <string>
 
 #include "platform/projection/ku.h"
@@ -137,6 +138,19 @@ void locate_refusal(const GX_COORDREF* coordref) {
   last.values[0] = x_axis(*coordref).to_plane(std::llrint(last.values[0]));
   last.values[1] = y_axis(*coordref).to_plane(std::llrint(last.values[1]));
   last.is_system = false;
+}
+
+struct KeptReason::Noted {
+  Reason reason = last;
+  Told text = told;
+};
+KeptReason::KeptReason() : noted_(last.code || told.status ? new (std::nothrow) Noted : nullptr) {}
+KeptReason::~KeptReason() {
+  last = noted_ ? noted_->reason : Reason();
+  if (noted_)
+    told = noted_->text;
+  else
+    told.status = 0;
 }
 
 }  // namespace kob::shape

@@ -4,6 +4,8 @@
 #ifndef KOB_PLATFORM_SHAPE_REASON_H_
 #define KOB_PLATFORM_SHAPE_REASON_H_
 
+#include <memory>
+
 #include "platform/shape/tq.h"
 #include "platform/shape/units.h"
 
@@ -16,6 +18,18 @@ int32_t refuse_description();
 // A place in system units, until the reference is known in which it lies.
 int32_t refuse_at(int32_t code, const GX_SYSTEM_POINT& place);
 void locate_refusal(const GX_COORDREF* coordref);
+
+// What the calling thread has noted is as before when this one ends.
+class GX_CLASS KeptReason {
+ public:
+  KeptReason();
+  ~KeptReason();
+  KeptReason(const KeptReason&) = delete;
+
+ private:
+  struct Noted;
+  const std::unique_ptr<Noted> noted_;  // null: nothing, as mostly, or there was no memory
+};
 
 }  // namespace kob::shape
 

@@ -39,8 +39,11 @@ inline void note(Kept& kept) {
 // The calling thread's T, made when it first asks and gone when it ends. Throws std::bad_alloc, and
 // what T's constructor throws. That of the main thread stays when the process ends: the destructors
 // of global objects come last, and take locks and read the environment, too.
+//
+// It isn't inlined: a server may go on with another thread in the middle of a function (stack.h),
+// and the compiler would ask only once where the thread keeps its own.
 template <class T>
-T& kept_by_thread() {
+[[gnu::noinline]] T& kept_by_thread() {
   struct Own;
   static constinit thread_local Own* own = nullptr;
   struct Own final : by_thread::Kept {

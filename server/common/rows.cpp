@@ -102,12 +102,16 @@ void RowsOut::send_block(Session& s, Rows& rows) {
     row_was_sent_ = true;
     return;
   }
-  read_ahead(rows);
+  read_ahead(s, rows);
 }
 
 // Large objects may still be asked for, and the result must stay at their row.
-void RowsOut::read_ahead(Rows& rows) {
-  if (has_objects(row_) || !rows.is_at_row()) return;
+void RowsOut::read_ahead(Session& s, Rows& rows) {
+  constexpr int32_t kMany = 500;  // fewer are read before another thread has woken up
+  if (has_objects(row_) || !rows.is_at_row() ||
+      !CH_may_work_beside(s.channel(), rows_in_block_ >= kMany)) {
+    return;
+  }
   fill_block(rows);
   block_is_ready_ = true;
 }

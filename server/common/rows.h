@@ -49,7 +49,7 @@ class RowsOut {
   void begin();  // with another result
   void send_block(Session& s, Rows& rows);
   // Makes the next block while the client works on its last answer.
-  void read_ahead(Rows& rows);
+  void read_ahead(Session& s, Rows& rows);
   // A large object that the last block had no room for.
   void send_object(Session& s, Rows& rows, int16_t column);
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <utility>
 
 #include "client/protocol/release_record.h"
@@ -29,14 +30,34 @@ Session* Session::at_work() {
   return session_at_work;
 }
 
-void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) try {
+// Not to be inlined: the loop that calls it may go on with another thread, and this variable is at
+// another place there.
+[[gnu::noinline]] void Session::go_to_work() {
+  session_at_work = this;
+}
+
+void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) {
+  // It ends where it began, whatever ends it.
+  std::exception_ptr failure;
+  try {
+    serve_all(release, max_blob_size);
+  } catch (const ChannelLost&) {
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  CH_come_home(channel_);
+  if (failure) std::rethrow_exception(failure);
+}
+
+void Session::serve_all(const GX_RELEASE& release, int32_t max_blob_size) {
   constexpr int32_t kStreamPoolSize = 6;
   check(CH_write_release_83(channel_, &release));
   write(max_blob_size);
   write(kStreamPoolSize);
   while (true) {
     int32_t command = 0;
-    check(CH_read_command(channel_, &command));
+    check(CH_await_command(channel_, &command));
+    go_to_work();
     if (command == static_cast<int32_t>(Command::Shutdown)) return;
     const Serve serve = find_command(command);
     if (!serve) {
@@ -46,7 +67,6 @@ void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) try {
     }
     run(static_cast<Command>(command), serve);
   }
-} catch (const ChannelLost&) {
 }
 
 std::u16string Session::read_text() {

@@ -106,6 +106,9 @@ class Session {
   CHANLSYS* const channel_;
 
  private:
+  void serve_all(const GX_RELEASE& release, int32_t max_blob_size);
+  void go_to_work();
+
   template <class Number>
   Number read_number(int32_t (*reader)(CHANLSYS*, Number*)) {
     Number value = 0;

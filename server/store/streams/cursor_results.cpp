@@ -303,7 +303,7 @@ void Cursor::send_block(Session& s) {
 
 void Cursor::read_ahead(Session& s) {
   ResultRows rows(s, *this);
-  rows_out_.read_ahead(rows);
+  rows_out_.read_ahead(s, rows);
 }
 
 void Cursor::send_object(Session& s, int16_t column) {

@@ -63,6 +63,7 @@ class Relay {
         if (harm_.post && posts_ >= harm_.post &&
             std::chrono::steady_clock::now() - last > kLongest)
           break;
+        client_.to.part();  // nobody here carries the server on
         usleep(20);
         continue;
       }
