@@ -164,6 +164,19 @@ TEST_F(Locks, GoWithTheProcessThatHasThem) {
   EXPECT_EQ(lock_row(other_), GXE_LOCK_CONFLICT);
 }
 
+// Until it runs its program, a process that is started has all that its parent had open, and nobody
+// tells the library of it.
+TEST_F(Locks, GoWithTheirSessionWhileAProgramIsStarted) {
+  const int64_t row = 5;
+  ASSERT_EQ(GX_table_add_rowlocks64(other_, "parcels", 1, &row, 0, nullptr), 0);
+  const pid_t started = _Fork();
+  if (started == 0)
+    while (true) pause();
+  GX_connection_free(std::exchange(other_, nullptr));
+  EXPECT_EQ(GX_table_add_rowlocks64(handle_, "parcels", 1, &row, 0, nullptr), 0);
+  kill_and_wait(started);
+}
+
 // He has the place of the dead one, and can't clear it yet.
 TEST_F(Locks, OfWhoWasKilledDontComeBackWithTheNextWhoConnects) {
   KOB_ONLY_SQLITE("sessions of PostgreSQL have no places");

@@ -200,6 +200,9 @@ void Presence::sign_out() {
     for (const std::string& path : locks_paths_) unlink(path.c_str());
     unlink(sessions_path_.c_str());
   }
+  // A process that is just being started has the file, too, until it runs its program: closing it
+  // here would free nothing before.
+  unlock(file_, 0, 0);
   close(std::exchange(file_, -1));
 }
 
