@@ -276,7 +276,10 @@ TEST_F(PostgresqlImages, AreCopiedWholeOrNotAtAll) {
       return store_.psql(
           "\\set ON_ERROR_STOP 0\nINSERT INTO archive (image) SELECT image FROM photos");
     });
-    EXPECT_EQ(copied.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+    while (copied.wait_for(std::chrono::milliseconds(10)) == std::future_status::timeout &&
+           number("SELECT count(*) FROM pg_locks WHERE NOT granted AND relation = "
+                  "'kob_store.kob_raster_tiles'::regclass") == 0) {
+    }
     EXPECT_EQ(is_deleted ? run("DELETE FROM photos") : write(Source(second_), 1), GXE_SUCCESS);
     ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
     EXPECT_THAT(copied.get(), testing::HasSubstr("while it was copied"));
