@@ -106,6 +106,7 @@ bool Backend::may_begin(Act act, bool only_reads) {
   failure_ = {};
   act_ = act;
   num_ahead_ = 0;
+  num_reads_left_ = -1;
   has_stopped_ = false;
   is_used_ |= act == Act::kWork || act == Act::kAlone || act == Act::kCopies;
   is_inside_ = in_transaction();
@@ -454,6 +455,7 @@ bool Backend::begin(Tenant& tenant, const Run& run) {
 
 Answer Backend::next() {
   Answer answer = take();
+  if (num_reads_left_ > 0) num_reads_left_ = -1;  // nobody stops what comes behind it
   const ExecStatusType status = PQresultStatus(answer.get());
   has_row_ = status == PGRES_SINGLE_TUPLE;
   if (has_row_) return answer;
