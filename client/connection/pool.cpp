@@ -227,10 +227,13 @@ class Pool {
     return GXE_SUCCESS;
   }
 
-  // Beside the calls of others, which end only for one that can be parked.
-  static bool is_never_parked(GX_CONNECTION* handle) {
+  // Beside the calls of others, which end only for one that can be parked. Not one from before the
+  // pool was enabled anew: it would lose its transaction in vain.
+  bool is_never_parked(GX_CONNECTION* handle) {
     const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kLook);
-    return !lock.status() && handle->state->pool_id < 1;
+    if (lock.status()) return false;
+    const std::lock_guard guard(mutex_);
+    return find(handle->state->pool_id) == entries_.end();
   }
   // Its application may take it for gone, and nobody would ever close it.
   static int32_t refuse(GX_CONNECTION* handle) {

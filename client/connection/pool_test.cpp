@@ -83,5 +83,14 @@ TEST_F(Pooled, AFullPoolEndsWhatIsIdle) {
   EXPECT_EQ(info().num_removed, 1);
 }
 
+// Its server hears nothing, or a transaction would be undone.
+TEST_F(Pooled, AConnectionFromBeforeThePoolStaysAsItIs) {
+  ScriptedConnection a({});
+  ASSERT_EQ(add(a, u"anna"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connpool_disable(), GXE_SUCCESS);
+  ASSERT_EQ(GX_connpool_enable(300, 2), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_release_to_pool(a.handle()), GXE_BAD_CONNECTION);
+}
+
 }  // namespace
 }  // namespace kob
