@@ -10,6 +10,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <cfenv>
 #include <condition_variable>
 #include <cstring>
 #include <ctime>
@@ -67,6 +68,9 @@ struct ServerThread::Run {
   Pipe to_client;  // open while the login lasts
 
   void work(Entry entry) {
+    // The application's thread may round in another way, and numbers would go astray for as long as
+    // the connection lives.
+    std::fesetenv(FE_DFL_ENV);
     entry(&arguments);
     end_link(channel.get());
     channel.reset();  // its files are to be closed when the connection is freed
@@ -134,11 +138,12 @@ int32_t read_message(LO_HANDLE pipe, WChar (&field)[N]) {
 }
 
 bool is_answered(LO_HANDLE pipe) {
-  constexpr int kLook = 100;
+  using std::chrono::steady_clock;
+  constexpr int kLook = 100;  // milliseconds, or less: signals interrupt it
   const int32_t seconds = environment::get("KOBDEBUG") ? 1800 : 180;
-  int64_t patience = int64_t{seconds} * 1000;
+  const auto end = steady_clock::now() + std::chrono::seconds(seconds);
   while (!pipe::wait_readable(pipe, kLook)) {
-    if ((patience -= kLook) > 0) continue;
+    if (steady_clock::now() < end) continue;
     std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n",
                  seconds);
     return false;

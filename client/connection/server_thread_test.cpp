@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cfenv>
 #include <chrono>
 #include <cstdlib>
 #include <functional>
@@ -58,6 +59,17 @@ TEST_F(ServerThreads, TellWhenTheLoginAnswerBreaksOff) {
     };
     EXPECT_EQ(start(), GXE_NETWORK_IO) << numbers;
   }
+}
+
+// Whatever the thread does that opens the connection: others may get it later.
+TEST_F(ServerThreads, RoundToTheNearestNumber) {
+  std::atomic<int> mode = -1;
+  serve = [&](const GXS_SERVER_ARGUMENTS&) { mode = std::fegetround(); };
+  std::fesetround(FE_UPWARD);
+  start();
+  std::fesetround(FE_TONEAREST);
+  thread_.reset();
+  EXPECT_EQ(mode, FE_TONEAREST);
 }
 
 TEST_F(ServerThreads, AreHeardToTheirLastWord) {
