@@ -164,8 +164,9 @@ void Backend::send_premises() {
     std::vector<const char*> values;
     for (const std::string& value : premise.values)
       values.push_back(value.empty() ? nullptr : value.c_str());
-    num_ahead_ += PQsendQueryPrepared(connection_, premise.name.c_str(), static_cast<int>(values.size()),
-                                      values.data(), nullptr, nullptr, 1);
+    num_ahead_ +=
+        PQsendQueryPrepared(connection_, premise.name.c_str(), static_cast<int>(values.size()),
+                            values.data(), nullptr, nullptr, 1);
   }
   premises_to_ = num_ahead_;
 }
