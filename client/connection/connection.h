@@ -80,9 +80,10 @@ class OpenCalls {
  public:
   // Whether this thread may go on. Then it ends what it has begun.
   bool begin() {
-    if (is_of_this_thread()) return ++count_, true;
-    pthread_t nobody = 0;
-    if (!thread_.compare_exchange_strong(nobody, pthread_self(), std::memory_order_acquire))
+    const pthread_t self = pthread_self();
+    pthread_t present = thread_.load(std::memory_order_relaxed);
+    if (present == self) return ++count_, true;
+    if (present || !thread_.compare_exchange_strong(present, self, std::memory_order_acquire))
       return false;
     count_ = 1;
     return true;

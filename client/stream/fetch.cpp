@@ -32,13 +32,15 @@ int32_t next_block(Stream& stream, Request& r) {
   return SB_is_empty(block) && !SB_is_out_of_band(block) ? GXE_STREAM_FINISHED : GXE_SUCCESS;
 }
 
-int32_t next_row(Stream& stream, Request& r) {
+// `is_copied`: the caller's variables have the values already.
+int32_t next_row(Stream& stream, Request& r, bool* is_copied) {
   if (stream.file) return file_rows->read(stream);
   if (stream.raster) stream.raster->end_query();
   if (r.driver()) return fetch_from_driver(stream, *r.driver());
   SB_BUFFER* block = stream.block.get();
   if (SB_is_empty(block))
     if (int32_t status = next_block(stream, r)) return status;
+  if ((*is_copied = read_bound_row(stream))) return GXE_SUCCESS;
   int32_t problem = GXE_SUCCESS;
   if (stream.operation == kAnalysis || stream.is_analysed)
     if (int32_t status = read_references_of_row(stream, r, &problem)) return status;
@@ -142,10 +144,11 @@ int32_t fetch(GX_STREAM* handle) {
     if (stream.writes_rows() && stream.operation != kSetRow) return GXE_INVALID_STREAM_OPERATION;
     int32_t status = check_fetch(stream);
     if (!status && stream.status == kExecute) stream.bound_columns = bound_columns(stream);
-    if (!status) status = next_row(stream, r);
+    bool is_copied = false;
+    if (!status) status = next_row(stream, r, &is_copied);
     stream.status = status ? kFinished : kFetch;
     // The row is there even when one of its values can't be copied, and so are those behind it.
-    return status ? status : copy_to_bindings(stream, r);
+    return status || is_copied ? status : copy_to_bindings(stream, r);
   });
 }
 

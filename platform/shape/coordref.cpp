@@ -227,8 +227,6 @@ int32_t TqCoordRefIsEqual(const GX_COORDREF* first, const GX_COORDREF* second) {
 int32_t TqsHasSameGrid(const GX_COORDREF* first, const GX_COORDREF* second) {
   if (first == second) return 1;
   if (!TqsCoordRefIsActive(first) || !TqsCoordRefIsActive(second)) return 0;
-  // The shapes of a layer have copies of its reference, and each row asks.
-  if (std::memcmp(first, second, offsetof(GX_COORDREF, coordsys)) == 0) return 1;
   const GX_COORDREF &a = *first, &b = *second;
   return is_same_number(a.falsex, b.falsex) && is_same_number(a.falsey, b.falsey) &&
          is_same_number(a.xyunits, b.xyunits) && is_same_number(a.falsez, b.falsez) &&
@@ -238,10 +236,14 @@ int32_t TqsHasSameGrid(const GX_COORDREF* first, const GX_COORDREF* second) {
 
 int32_t TqCoordRefIsEqualEx(const GX_COORDREF* first, const GX_COORDREF* second, int32_t older) {
   if (first == second) return 1;
-  if (!TqsHasSameGrid(first, second)) return 0;
+  // The shapes of a layer have copies of its reference, and each row that is read asks.
+  const bool is_copy = first && second && std::memcmp(first->tag, kTag, sizeof kTag) == 0 &&
+                       std::memcmp(first, second, offsetof(GX_COORDREF, coordsys)) == 0;
+  if (!is_copy && !TqsHasSameGrid(first, second)) return 0;
   const GX_COORDREF &a = *first, &b = *second;
-  return (older || same_tolerances(a, b)) && ku_coordsys_eq(a.coordsys, b.coordsys) &&
-         ku_vertcs_eq(a.vertcs, b.vertcs);
+  return (older || same_tolerances(a, b)) &&
+         (a.coordsys == b.coordsys || ku_coordsys_eq(a.coordsys, b.coordsys)) &&
+         (a.vertcs == b.vertcs || ku_vertcs_eq(a.vertcs, b.vertcs));
 }
 
 int32_t TqCoordrefHighBasicCompatible(const GX_COORDREF* basic, const GX_COORDREF* high,

@@ -47,6 +47,10 @@ inline uint8_t* write(uint8_t* at, int64_t value) {
 inline const uint8_t* read(const uint8_t* at, const uint8_t* end, int64_t* value) {
   if (at >= end) return nullptr;
   uint8_t byte = *at++;
+  if (byte < 0x40) {  // as most flags and counts
+    *value = byte;
+    return at;
+  }
   const bool negative = byte & 0x40;
   uint64_t magnitude = byte & 0x3f;
   for (unsigned shift = 6; byte & 0x80; shift += 7) {

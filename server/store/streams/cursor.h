@@ -166,7 +166,7 @@ class Cursor {
   int64_t id_of_row() const;  // or 0
   int32_t take_shape(int16_t column);
   uint16_t write_shape(int16_t column, Cell cell, int64_t id, RowWriter& out) const;
-  bool write_row(RowWriter& out) const;
+  bool write_row(int column_of_ids, RowWriter& out) const;
   int32_t write_rows(RowWriter& out, int32_t most);
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);

@@ -245,14 +245,13 @@ int32_t Cursor::take_row(Session& s) {
   return GXE_SUCCESS;
 }
 
-bool Cursor::write_row(RowWriter& out) const {
+bool Cursor::write_row(int column_of_ids, RowWriter& out) const {
   for (int16_t i = 0; i < row.num_masks; ++i)
     out.number(plan.test.mask(result_, row.num_columns + plan.query.has_row_ids, i));
-  const int ids = column_of_ids();
   std::optional<Cell> id;  // once it was passed
   for (int16_t i = 0; i < row.num_columns; ++i) {
     const Cell cell = result_.cell(i);
-    if (i == ids) id = cell;
+    if (i == column_of_ids) id = cell;
     const uint16_t indicator = layers_[i]
                                    ? write_shape(i, cell, id ? id->number() : id_of_row(), out)
                                    : write_value(cell, columns_[i], out);
@@ -263,8 +262,9 @@ bool Cursor::write_row(RowWriter& out) const {
 }
 
 int32_t Cursor::write_rows(RowWriter& out, int32_t most) {
+  const int ids = column_of_ids();
   int32_t count = 0;
-  for (; count < most && result_.is_at_row() && out.begin() && write_row(out); ++count) {
+  for (; count < most && result_.is_at_row() && out.begin() && write_row(ids, out); ++count) {
     out.finish();
     result_.step();
   }

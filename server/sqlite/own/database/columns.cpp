@@ -517,7 +517,8 @@ uint16_t write_uuid(sqlite3_value* cell, const GX_COLUMN_DEF& column, RowWriter&
 
 }  // namespace
 
-uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
+// For each value that is read, so all of it is one piece.
+[[gnu::flatten]] uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
   sqlite3_value* const cell = value.get();
   const int type = sqlite3_value_type(cell);
   if (type == SQLITE_NULL) return GX_VALUE_NULL;

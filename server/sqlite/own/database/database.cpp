@@ -176,9 +176,18 @@ void Database::limit_memory() {
   if (!is_clients) run(("PRAGMA cache_size = " + std::to_string(limit)).c_str());
 }
 
+// SQLite tells it by a statement, which locks the file. That can be spared as long as nobody at all
+// has committed, but not within a transaction: it sees the file as of its first statement.
 int64_t Database::commits_of_others() {
+  if (has_one_look_ && now_.others >= 0) return now_.others;
+  const uint32_t all = in_transaction() ? 0 : num_commits();
+  if (all && all == known_commits_.all) return known_commits_.others;
+  // While another statement reads, the answer is as of its beginning.
+  const bool is_present = all && sqlite3_txn_state(database_, "main") == SQLITE_TXN_NONE;
   Statement others = prepare("PRAGMA data_version");
-  return others.step() ? others.number(0) : -1;
+  const int64_t number = others.step() ? others.number(0) : -1;
+  if (is_present && number >= 0) known_commits_ = {all, number};
+  return number;
 }
 
 int64_t Database::version_of_tables() {

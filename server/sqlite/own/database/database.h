@@ -143,7 +143,11 @@ class Database {
   int64_t schema_version_ = -1;
   uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
   int64_t committed_changes_ = 0;
-  Moment noticed_;  // when tables were looked at last
+  struct {
+    uint32_t all = 0;
+    int64_t others = -1;
+  } known_commits_;  // see commits_of_others()
+  Moment noticed_;   // when tables were looked at last
   struct {
     Moment when;
     int64_t version = -1;
