@@ -72,29 +72,6 @@ class Reader {
     return value;
   }
   int32_t number32() { return static_cast<int32_t>(number()); }
-  // The same for rows of numbers, as write_next() makes them: all bytes are read at once, without a
-  // branch for each. In front of where it reads 8 bytes must lie, as in a payload.
-  int64_t next() {
-    const size_t left = static_cast<size_t>(end_ - at_);
-    // Also after a failure, and where nobody knows the end.
-    if (std::endian::native != std::endian::little || left - 1 >= INT32_MAX) return number();
-    uint64_t bytes;
-    std::memcpy(&bytes, left < sizeof bytes ? end_ - sizeof bytes : at_, sizeof bytes);
-    if (left < sizeof bytes) bytes >>= 8 * (sizeof bytes - left);
-    const uint64_t ends = ~bytes & 0x8080808080808080;  // bytes behind which another number begins
-    const int last_bit = std::countr_zero(ends);
-    const size_t size = static_cast<size_t>(last_bit + 1) / 8;
-    if (!ends || size > left) [[unlikely]]
-      return number();
-    // 7 bits of each byte, without those of the next number, move together: halves last.
-    uint64_t rest = (bytes & ((uint64_t{2} << last_bit) - 1)) >> 8;
-    rest = (rest & 0x7f007f007f007f) | (rest & 0x7f007f007f00) >> 1;
-    rest = (rest & 0x3fff00003fff) | (rest & 0x3fff00003fff0000) >> 2;
-    rest = (rest & 0xfffffff) | (rest & 0xfffffff00000000) >> 4;
-    const uint64_t magnitude = (bytes & 0x3f) | rest << 6;
-    at_ += size;
-    return static_cast<int64_t>(bytes & 0x40 ? 0 - magnitude : magnitude);
-  }
 
   void bytes(void* to, size_t size) {
     if (size > left()) return fail();

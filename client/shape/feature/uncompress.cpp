@@ -46,8 +46,8 @@ class Sum {
 void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
   Sum x, y;
   for (int32_t i = 0; i < count && reader->ok(); ++i) {
-    points[i].x = x.add(reader->next());
-    points[i].y = y.add(reader->next());
+    points[i].x = x.add(reader->number());
+    points[i].y = y.add(reader->number());
   }
   x.check(reader);
   y.check(reader);
@@ -55,7 +55,7 @@ void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
 
 void read_values(Reader* reader, int64_t* values, int32_t count) {
   Sum sum;
-  for (int32_t i = 0; i < count && reader->ok(); ++i) values[i] = sum.add(reader->next());
+  for (int32_t i = 0; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
   sum.check(reader);
 }
 
@@ -70,7 +70,7 @@ void read_measures(Reader* reader, int64_t* values, int32_t count) {
     return;
   }
   values[0] = sum.add(first);
-  for (int32_t i = 1; i < count && reader->ok(); ++i) values[i] = sum.add(reader->next());
+  for (int32_t i = 1; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
   sum.check(reader);
 }
 
