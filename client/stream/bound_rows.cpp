@@ -6,6 +6,7 @@
 #include "client/base/system/text.h"
 #include "client/protocol/row_reader.h"
 #include "client/protocol/row_values.h"
+#include "client/protocol/row_writer.h"
 #include "client/stream/read_values.h"
 #include "client/stream/values.h"
 
@@ -114,25 +115,18 @@ bool read_value(const Stream& stream, RowReader& in, int16_t i, const BoundColum
   }
 }
 
-bool is_known(int32_t type) {
-  return (type >= GX_INT16_TYPE && type <= GX_STRING_TYPE) || type == GX_DATE_TYPE ||
-         type == GX_SHAPE_TYPE || type == GX_INT64_TYPE || type == GX_UUID_TYPE ||
-         type == GX_NSTRING_TYPE;
-}
-
 }  // namespace
 
 std::vector<BoundColumn> bound_columns(const Stream& stream) {
-  if (!stream.block || stream.file || stream.row.num_masks || stream.row.dates_in_parts ||
+  // What goes straight into a block goes straight out of it.
+  if (!stream.block || stream.file || stream.row.num_masks || !RowWriter::knows(stream.row) ||
       stream.operation == kAnalysis || stream.is_analysed || stream.connection->state->driver)
     return {};
   std::vector<BoundColumn> bound;
   for (int16_t i = 0; i < stream.row.num_columns; ++i) {
     const StreamColumn& column = stream.columns[i];
     const int32_t type = stream.definition(i).kob_type;
-    if (column.bind != StreamColumn::kBound || !is_known(type)) return {};
-    // The text of an annotation would stand between the numbers of its shape.
-    if (type == GX_SHAPE_TYPE && static_cast<GX_SHAPE*>(stream.row.buffers[i])->anno) return {};
+    if (column.bind != StreamColumn::kBound) return {};
     const bool is_narrow = form_of_text(stream, type, column.form) == StreamColumn::kNarrow;
     bound.push_back({type, stream.definition(i).size, is_narrow, column.value, column.indicator});
   }
