@@ -133,8 +133,10 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   if (const auto known = names.find(given); known != names.end()) {
     Database::Meant& meant = *known->second;
     if (meant.look != s.database.present_look() &&
-        (is_presumed(s, meant) || is_as_it_was(s, &meant)))
+        (is_presumed(s, meant) || is_as_it_was(s, &meant))) {
       note_present(s.database, &meant);
+      names[meant.table] = known->second;  // the server goes on with its full name
+    }
     if (meant.look == s.database.present_look()) return meant.table;
     moment = meant.moment;
   }
