@@ -47,6 +47,9 @@ struct CMEM_END {
     if (!out->is_holding()) close();
   }
 
+  // False for a server that the client's thread carries on (turn.h).
+  bool has_thread_of_its_own() const { return !in || in->turn().is_at_home(); }
+
   const std::shared_ptr<kob::Slot> out = std::make_shared_for_overwrite<kob::Slot>();
   std::shared_ptr<kob::Slot> in;  // the peer's `out`, once the ends are linked
   GXS_ERRLOG* log;

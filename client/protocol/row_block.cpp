@@ -105,7 +105,9 @@ int32_t SB_send_buffer(CHANLSYS* channel, SB_BUFFER* block) {
       return GXE_NETWORK_IO;
     // The row that follows, or the next request, flushes.
     if (block->out_of_band == 1 || block->bytes_used < 1) return GXE_SUCCESS;
-    const uint8_t* sent = channel->transport == CH_IN_PROCESS ? block->to_lend() : &block->bytes[0];
+    // A reader on the same processor takes it from where it is.
+    const bool is_far = channel->end && channel->end->has_thread_of_its_own();
+    const uint8_t* sent = is_far ? block->to_lend() : &block->bytes[0];
     if (CH_write_block(channel, sent, block->bytes_used)) return GXE_NETWORK_IO;
   }
   return CH_flush(channel) ? GXE_NETWORK_IO : GXE_SUCCESS;
