@@ -666,6 +666,67 @@ TEST_F(Rows, AreCopiedInBulk) {
   GX_connection_free(other);
 }
 
+// Applications fetch one row after the other, and what is known of the table serves for all of
+// them. Anybody may change it meanwhile.
+TEST_F(Rows, AreFetchedAsTheirTableIsNow) {
+  GX_CONNECTION* other = new_connection();
+  const auto fetched = [&] {
+    const char* names[] = {"s"};
+    if (int32_t status = GX_stream_fetch_row(stream_, "t", 1, 1, names)) {
+      GX_stream_close(stream_, 1);
+      return std::to_string(status);
+    }
+    GX_COLUMN_DEF_A column{};
+    char text[80] = "";
+    int32_t number = 0;
+    int64_t long_number = 0;
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
+    const bool is_number = column.kob_type == GX_INT32_TYPE,
+               is_long = column.kob_type == GX_INT64_TYPE;
+    EXPECT_EQ(is_number ? GX_stream_get_integer(stream_, 1, &number)
+              : is_long ? GX_stream_get_int64(stream_, 1, &long_number)
+                        : GX_stream_get_string(stream_, 1, text),
+              GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 0), GXE_SUCCESS);
+    return is_number ? std::to_string(number) : is_long ? std::to_string(long_number) : text;
+  };
+  const struct {
+    bool by_others;
+    const char* sql;
+    std::string found;
+  } kChanges[] = {
+      {true, "UPDATE t SET s = 'other' WHERE id = 1", "other"},
+      {false, "UPDATE t SET s = 'own' WHERE id = 1", "own"},
+      {true, "ALTER TABLE t RENAME COLUMN s TO former", std::to_string(GXE_COLUMN_NOT_FOUND)},
+      {true, "ALTER TABLE t ADD COLUMN s integer DEFAULT 5", "5"},
+      {false, "ALTER TABLE t RENAME TO kept", std::to_string(GXE_TABLE_NOT_FOUND)},
+      {true, "CREATE TABLE t (s varchar(70), id integer PRIMARY KEY)",
+       std::to_string(GXE_ROW_NOT_FOUND)},
+      {true, "INSERT INTO t VALUES ('a table of the same name', 1)", "a table of the same name"},
+      {false, "DELETE FROM t", std::to_string(GXE_ROW_NOT_FOUND)},
+      {false, "INSERT INTO t VALUES ('again', 1)", "again"},
+      {false, "DELETE FROM t", std::to_string(GXE_ROW_NOT_FOUND)},
+  };
+  EXPECT_EQ(fetched(), "r1");
+  for (const auto& [by_others, sql, found] : kChanges) {
+    ASSERT_EQ(by_others ? run(other, sql) : run(sql), GXE_SUCCESS) << sql;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(fetched(), found) << sql;
+  }
+  GX_connection_free(other);
+
+  // What was made in a transaction goes with it.
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(run("DROP TABLE t"), GXE_SUCCESS);
+  ASSERT_EQ(run("ALTER TABLE kept RENAME TO t"), GXE_SUCCESS);
+  EXPECT_EQ(fetched(), "5");
+  if (kob::test::TestStore::is_sqlite()) {  // where any column takes long numbers
+    ASSERT_EQ(run("UPDATE t SET s = 5000000000"), GXE_SUCCESS);
+    EXPECT_EQ(fetched(), "5000000000");
+  }
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(fetched(), std::to_string(GXE_ROW_NOT_FOUND));
+}
+
 TEST_F(Rows, WaitOnWhenAFetchIsRefused) {
   ASSERT_EQ(run("CREATE TABLE counts (n integer)"), GXE_SUCCESS);
   const char* names[] = {"n"};

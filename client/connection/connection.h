@@ -148,6 +148,7 @@ class Connection : public LeftByUser {
   bool channel_lost = false, dbms_broken = false;
   bool is_in_transfer = false;    // pixels follow a row: no other command may come between them
   int64_t last_command_time = 0;  // by steady_seconds(); 0 after a failure
+  int64_t num_requests = 0;       // that the server has got, or was about to get
 
   // How long names may be: what the DBMS takes, and what is allowed.
   struct NameLimit {

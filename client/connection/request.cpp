@@ -102,6 +102,7 @@ int32_t Request::begin(Command command) {
   if (!channel()->end->out->hold() || CMEM_data_waiting(channel()->end)) return lose();
   if (CH_write_command(channel(), static_cast<int32_t>(command))) return lose();
   connection().last_command_time = steady_seconds();
+  ++connection().num_requests;
   return GXE_SUCCESS;
 }
 

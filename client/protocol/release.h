@@ -14,7 +14,7 @@ namespace kob {
 enum Side : uint32_t { kServerSide = 0, kClientSide = 1 };
 
 // What our own ends say they are.
-constexpr int32_t kOurServer = 109504, kOurClient = 89319;
+constexpr int32_t kOurServer = 109505, kOurClient = 89319;
 
 struct Since {
   // A layout that is new raises both of our own numbers, or our ends would not agree on it.

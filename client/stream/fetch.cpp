@@ -1,4 +1,4 @@
-// Reading rows: the next one of a result, or one by its id.
+// Reading the rows of a result, and the values of a row.
 #include <cstring>
 #include <utility>
 
@@ -149,39 +149,6 @@ int32_t fetch(GX_STREAM* handle) {
     stream.status = status ? kFinished : kFetch;
     // The row is there even when one of its values can't be copied, and so are those behind it.
     return status || is_copied ? status : copy_to_bindings(stream, r);
-  });
-}
-
-int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t count,
-                    const WChar* const* columns) {
-  return stream_call(handle, [&](Stream& stream, Request& r) {
-    if (int32_t status = check_id(r, id)) return status;
-    if (int32_t status = check_rows_of(r, table, count, columns)) return status;
-    if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
-    if (int32_t status = r.call(Command::FetchRow, stream.id, table, sized(id, kWideIds),
-                                column_names(count, columns)))
-      return status;
-    const int32_t described = read_columns(stream, r, DescriptionOf::kRowById);
-    if (described == GXE_NETWORK_IO) return described;
-    if (stream.logfile_only) {  // no row follows
-      if (described) return stream.forget_row(), described;
-      stream.operation = kFetchRow;
-      stream.status = kFinished;
-      return GXE_SUCCESS;
-    }
-    if (int32_t status = described == GXE_OUT_OF_MEMORY ? described : stream.allocate_row()) {
-      // The row is on its way and can't be taken: nothing that follows would be in step.
-      stream.forget_row();
-      return r.lose(status);
-    }
-    // The row is taken also when its shapes are in a reference that can't be made.
-    const int32_t status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
-    if (described) stream.forget_row();
-    if (status || described)
-      return status == kNoMemory ? GXE_OUT_OF_MEMORY : status ? status : described;
-    stream.operation = kFetchRow;
-    stream.status = kFetch;
-    return GXE_SUCCESS;
   });
 }
 
@@ -351,30 +318,6 @@ using namespace kob;
 
 int32_t GX_stream_fetch(GX_STREAM* stream) {
   return TRACED(fetch(stream), ADR(stream));
-}
-int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
-                               int16_t num_attributes, const WChar* const* columns) {
-  return TRACED(fetch_by_id(stream, table, feature_id, num_attributes, columns), ADR(stream),
-                IN(table), IN(feature_id), IN(num_attributes), IN_EACH(columns, num_attributes));
-}
-int32_t GX_stream_fetch_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
-                             int16_t num_attributes, const WChar* const* columns) {
-  return GX_stream_fetch_row64W(stream, table, feature_id, num_attributes, columns);
-}
-int32_t GX_stream_fetch_row64(GX_STREAM* stream, const char* table, int64_t feature_id,
-                              int16_t num_attributes, const char* const* columns) {
-  return call_wide(
-      [&](auto name) {
-        const WidenedArray wide(num_attributes, columns);
-        return wide.status()
-                   ? wide.status()
-                   : GX_stream_fetch_row64W(stream, name, feature_id, num_attributes, wide.get());
-      },
-      NarrowText{table, 420});
-}
-int32_t GX_stream_fetch_row(GX_STREAM* stream, const char* table, int32_t feature_id,
-                            int16_t num_attributes, const char* const* columns) {
-  return GX_stream_fetch_row64(stream, table, feature_id, num_attributes, columns);
 }
 int32_t GX_stream_bind_output_columnW(GX_STREAM* stream, int16_t column, void* data,
                                       uint16_t* indicator) {

@@ -339,13 +339,29 @@ void Stream::use_block_for(uint16_t type) {
   SB_set_type(block.get(), type);
 }
 
+void free_row(GX_STREAM_ROW* row) {
+  GXS_free_row_pointers(row);
+  std::free(row->columns);
+  std::free(row->entity_flags);
+  *row = {};
+}
+
 void Stream::forget_row() {
-  GXS_free_row_pointers(&row);
-  std::free(row.columns);
-  std::free(row.entity_flags);
-  row = {};
+  free_row(&row);
   columns.clear();
   bound_columns.clear();
+}
+
+// Applications close a stream behind each row that they fetch by its id, and mostly the server has
+// nothing to do for it.
+static int32_t close_on_server(Stream& stream, Request& r, bool reset) {
+  if (r.driver()) return r.driver()->stream_close(stream.id, reset);
+  const int64_t& requests = r.connection().num_requests;
+  const bool is_closed = std::exchange(stream.fetched.is_whole, false);
+  if (is_closed && (!reset || stream.reset_at == requests)) return GXE_SUCCESS;
+  const int32_t status = r.call(Command::CloseStream, stream.id, int32_t{reset});
+  if (reset && !status) stream.reset_at = requests;
+  return status;
 }
 
 int32_t close_stream(Stream& stream, Request& r, bool reset, WaitingRows rows) {
@@ -355,9 +371,9 @@ int32_t close_stream(Stream& stream, Request& r, bool reset, WaitingRows rows) {
   if (flushed == GXE_LOCK_CONFLICT && rows == kKeepRows && !SB_is_empty(stream.block.get()))
     return flushed;
   if (return_row_ids(stream, r)) return GXE_NETWORK_IO;
-  const int32_t status = r.driver() ? r.driver()->stream_close(stream.id, reset)
-                                    : r.call(Command::CloseStream, stream.id, int32_t{reset});
+  const int32_t status = close_on_server(stream, r, reset);
   SB_reset(stream.block.get());
+  stream.rest_row();
   stream.forget_definition();
   stream.refused = 0;
   stream.registration_id = 0;

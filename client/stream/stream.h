@@ -17,6 +17,7 @@
 #define KOB_CLIENT_STREAM_STREAM_H_
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "client/connection/request.h"
@@ -120,6 +121,23 @@ struct BoundColumn {
   uint16_t* indicator;
 };
 
+void free_row(GX_STREAM_ROW* row);  // and its columns
+
+// How a row was fetched by its id last. Mostly others of the same kind follow: so its columns rest
+// while the stream is closed, and the server tells when they may be others.
+struct FetchedRow {
+  ~FetchedRow() { forget(); }
+  bool is(TextView table, std::span<const WChar* const> names) const;
+  void forget();
+
+  // The stream has one of which the server has told all. There it is closed by that.
+  bool is_whole = false;
+  Text table;  // empty when nothing is known
+  std::vector<Text> names;
+  GX_STREAM_ROW row{};
+  std::vector<StreamColumn> columns;
+};
+
 struct Stream {
   explicit Stream(GX_CONNECTION* handle) : connection(handle) {}
   ~Stream() { forget_definition(); }
@@ -134,6 +152,7 @@ struct Stream {
   GX_STREAM_ROW row{};
   std::vector<StreamColumn> columns;       // as many as the row has
   std::vector<BoundColumn> bound_columns;  // the same, while the rows of a result need no record
+  FetchedRow fetched;
   std::vector<StreamParameter> parameters;
   std::vector<int32_t> masks;  // per spatial filter, when they were asked for
 
@@ -143,6 +162,7 @@ struct Stream {
   bool has_new_filters = false;  // that no query has used yet
   bool logfile_only = false;
   bool reads_state = false;  // the server was told of another than the base state
+  int64_t reset_at = -1;     // Connection::num_requests, while the server has no setting of it
   bool is_stale = false;     // the stream specification has changed: not to be used again
   int32_t predefined_query = 0;
   // What a prepared statement is.
@@ -186,6 +206,7 @@ struct Stream {
   int32_t allocate_row();
   void use_block_for(uint16_t type);
   void forget_row();  // and its columns
+  void rest_row();    // before that, for the next one that is fetched by its id
   void forget_definition() {
     forget_row();
     file = nullptr;

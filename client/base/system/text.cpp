@@ -8,9 +8,10 @@ namespace kob {
 namespace {
 
 // Most texts are, and their units are the bytes.
-bool is_ascii(TextView text) {
-  WChar all = 0;
-  for (const WChar unit : text) all |= unit;
+template <class Unit>
+bool is_ascii(std::basic_string_view<Unit> text) {
+  std::make_unsigned_t<Unit> all = 0;
+  for (const Unit unit : text) all |= unit;
   return all < 0x80;
 }
 void copy_ascii(TextView text, char* bytes) {
@@ -21,6 +22,7 @@ void copy_ascii(TextView text, char* bytes) {
 
 std::optional<Text> widen(std::string_view text) {
   if (text.size() > INT32_MAX) return std::nullopt;
+  if (is_ascii(text)) return Text(text.begin(), text.end());
   // UTF-16 never needs more units than UTF-8 has bytes.
   Text wide(text.size(), u'\0');
   int32_t length = 0;

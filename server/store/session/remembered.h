@@ -1,5 +1,5 @@
 // Answers about tables that are asked for again and again, by their names. They hold as long as
-// nobody, in this session or outside, can have changed anything (Database::moment).
+// nobody, in this session or outside, can have changed any table (Database::moment_of_tables).
 #ifndef KOB_SERVER_STORE_SESSION_REMEMBERED_H_
 #define KOB_SERVER_STORE_SESSION_REMEMBERED_H_
 
@@ -20,7 +20,7 @@ class Remembered {
   template <class Session, class Ask>
   Answer get(Session& s, std::u16string_view name, Ask&& ask) {
     constexpr size_t kMost = 1000;  // a client may ask for any name
-    const Moment now = s.database.moment();
+    const Moment now = s.database.moment_of_tables();
     if (std::exchange(moment_, now) != now || answers_.size() == kMost) answers_.clear();
     if (const auto known = answers_.find(name); known != answers_.end()) return known->second;
     Answer answer = ask();

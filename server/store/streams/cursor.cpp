@@ -44,6 +44,8 @@ void Cursor::close() {
   told_images.clear();
   rows_in_.clear();
   statement = {};
+  is_resting_ = false;
+  serves_ = {};
   copies = knows_parameters = false;
   inserts_at_state = has_callers_id = changes_many = edits_branch = is_own_sql = false;
   new_ids = {};
@@ -55,6 +57,12 @@ void Cursor::close() {
   when_none = GXE_NO_ROWS_UPDATED;
   rows_out_.begin();
   settings.filters.forget_layer();
+}
+
+void Cursor::rest() {
+  if (serves_.since == Moment{}) return close();
+  result_.close();
+  is_resting_ = true;
 }
 
 // --- Definitions --------------------------------------------------------------------------------
@@ -71,6 +79,7 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
 
 int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.close();
+  serves_ = {};
   has_other_tables_ = false;
   names_stamp_ = s.names_stamp;
   statement = prepare_for(s, sql, marker_types(*this));

@@ -34,6 +34,12 @@ struct Refusal {
 
 class CopiedRows;
 
+// How a client has fetched a row by its id, as he has written it.
+struct FetchedRow {
+  std::u16string table;
+  std::vector<std::u16string> columns;
+};
+
 // The id in a column of a row, whose value may lie anywhere in its block.
 inline int64_t id_in(const GX_STREAM_ROW& row, int16_t column) {
   const auto read = [&](auto id) -> int64_t {
@@ -63,6 +69,10 @@ class Cursor {
 
   // Forgets the definition.
   void close();
+  // For the client it is closed. The definition by which he has fetched a row stays until he asks
+  // for anything but the next one.
+  void rest();
+  bool is_resting() const { return is_resting_; }
 
   // Prepares a statement whose columns are those that the client writes or reads. A status of the
   // session when SQL refuses it.
@@ -144,6 +154,13 @@ class Cursor {
   // The client's own SQL: it means the tables as they lie in the database, whatever state or branch
   // the stream is set to, and it may begin or end a transaction.
   bool is_own_sql = false;
+  // --- Rows that are fetched by their ids ---
+  // Mostly they follow each other, of the same table with the same columns.
+  FetchedRow fetched;  // the last one, also when the stream was closed
+  // Its definition serves for others, as long as nothing has changed since.
+  void serve_since(const Moment& moment);
+  // Fetches another one by it. False when that has to be defined anew.
+  bool fetch_next(Session& s, int64_t id);
 
  private:
   // The rows of the result, for RowsOut.
@@ -184,6 +201,11 @@ class Cursor {
   Gathering to_gather(Session& s) const;
   int32_t gather_row(Session& s);
 
+  bool is_resting_ = false;
+  struct {
+    Moment since;
+    Seen seen;
+  } serves_;
   Result result_{statement};
   bool has_other_tables_ = false;  // than by its description, as far as one knows
   struct {

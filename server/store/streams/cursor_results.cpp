@@ -84,6 +84,25 @@ int32_t Cursor::run(Session& s) {
   return status;
 }
 
+void Cursor::serve_since(const Moment& moment) {
+  const bool serves = kMomentsTellOfTables && !settings.log && RowWriter::knows(row);
+  if (serves) serves_ = {moment, settings.sight.seen};
+}
+
+// Whatever is wrong is found again, and told, by who defines it anew.
+bool Cursor::fetch_next(Session& s, int64_t id) {
+  if (serves_.since == Moment{} || serves_.seen != settings.sight.seen || settings.log)
+    return false;
+  is_resting_ = false;
+  result_.close();
+  statement.bind(1, id);
+  // Only behind the first step one knows as of which moment the row is read.
+  if (run(s) == GXE_SUCCESS && s.database.moment_of_tables() == serves_.since) return true;
+  s.has_failed = false;
+  s.database.forget_failure();
+  return false;
+}
+
 int32_t Cursor::check_description(Session& s) const {
   bool is_same =
       statement.num_columns() == row.num_columns + plan.query.has_row_ids + plan.test.num_columns();

@@ -30,12 +30,17 @@ namespace kob::store {
 // --- What commands take and make ---
 
 // A stream that is not there can only be the mistake of a client.
-Cursor& cursor_of(Session& s) {
+static Cursor& resting_cursor_of(Session& s) {
   const int32_t id = s.read<int32_t>();
   const auto found = s.cursors.find(id);
   if (found != s.cursors.end()) return *found->second;
   s.check(GXE_STREAM_NOT_FOUND);  // and the last command
   return *(s.cursors[id] = std::make_shared<Cursor>(s.channel()));
+}
+Cursor& cursor_of(Session& s) {
+  Cursor& cursor = resting_cursor_of(s);
+  if (cursor.is_resting()) cursor.close();
+  return cursor;
 }
 
 int32_t check_ids_of(Session& s, std::u16string_view table) {
@@ -171,7 +176,7 @@ void close_stream(Session& s) {
   const bool reset = s.read<int32_t>() != 0;
   const bool copied = cursor.copies;
   const std::u16string filled = filled_with_ids(cursor);
-  cursor.close();
+  cursor.rest();
   if (reset) cursor.settings.reset(s);
   const int32_t status = copied ? end_copy(s) : GXE_SUCCESS;
   count_on(s, filled);
@@ -332,11 +337,11 @@ int32_t log_row(Session& s, Cursor& cursor, std::u16string_view name, int64_t id
                   {id});
 }
 
-int32_t find_row(Session& s, Cursor& cursor, const std::u16string& table, int64_t id,
-                 const std::vector<std::u16string>& names) {
+int32_t find_row(Session& s, Cursor& cursor, int64_t id) {
   cursor.close();
+  const std::u16string table = table_name(cursor.fetched.table);
   std::string columns, key;
-  for (const std::u16string& name : names)
+  for (const std::u16string& name : cursor.fetched.columns)
     add_to(columns, column_to_read(s, {{table, quoted_table(table), {}}}, name));
   int32_t status = find_row_key(s, table, &key);
   if (!status) status = cursor.settings.sight.look(s);
@@ -358,22 +363,23 @@ int32_t find_row(Session& s, Cursor& cursor, const std::u16string& table, int64_
   return status;
 }
 
-}  // namespace
-
-void fetch_row(Session& s) {
-  Cursor& cursor = cursor_of(s);
+// The row of `cursor.fetched`, to be described to the client.
+int32_t define_row(Session& s, Cursor& cursor, int64_t id) {
   cursor.close();
-  const std::u16string given = s.read_text();
-  const int64_t id = s.read<int64_t>();
-  const std::vector<std::u16string> names = read_names(s);
+  const FetchedRow& wanted = cursor.fetched;
   int32_t status =
-      cursor.settings.log ? log_row(s, cursor, table_name(given), id) : int32_t{GXE_SUCCESS};
+      cursor.settings.log ? log_row(s, cursor, table_name(wanted.table), id) : int32_t{GXE_SUCCESS};
   const OneLook look(s.database);
-  if (!status)
-    status = s.on_trust([&] { return find_row(s, cursor, table_name(given), id, names); });
+  const Moment now = s.database.moment_of_tables();
+  if (!status) status = s.on_trust([&] { return find_row(s, cursor, id); });
   if (!status) status = cursor.is_at_row() ? cursor.take_row(s) : GXE_ROW_NOT_FOUND;
-  s.answer(status);
-  if (status) return;
+  // The client can only use for the next row what he was told of this one.
+  if (!status && now == s.database.moment_of_tables()) cursor.serve_since(now);
+  return status;
+}
+
+// Behind the status and what else is told of it.
+void send_row(Session& s, Cursor& cursor) {
   cursor.write_columns(s, Cursor::For::kRowsById);
   if (cursor.settings.log && cursor.settings.only_logs) return cursor.end_result();
   const int32_t sent = GXS_write_out_of_band_row(s.channel(), &cursor.row, 0);
@@ -382,6 +388,36 @@ void fetch_row(Session& s) {
   if (sent == SB_OBJECTS_FOLLOW) return;
   s.check(sent);
   cursor.end_result();
+}
+
+}  // namespace
+
+void fetch_row(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.fetched.table = s.read_text();
+  const int64_t id = s.read<int64_t>();
+  cursor.fetched.columns = read_names(s);
+  const int32_t status = define_row(s, cursor, id);
+  s.answer(status);
+  if (!status) send_row(s, cursor);
+}
+
+// Of the same table with the same columns as the one before. The client is told these again only
+// when they may be others by now. If not, there is no more to ask of the row, and nobody needs to
+// close the stream.
+void fetch_next_row(Session& s) {
+  constexpr int32_t kAsBefore = 0, kDescribed = 1;
+  Cursor& cursor = resting_cursor_of(s);
+  const int64_t id = s.read<int64_t>();
+  if (cursor.fetch_next(s, id)) {
+    if (!cursor.is_at_row()) return s.answer(GXE_ROW_NOT_FOUND);
+    s.answer(GXE_SUCCESS, kAsBefore);
+    cursor.send_block(s);
+    return cursor.rest();
+  }
+  const int32_t status = define_row(s, cursor, id);
+  s.answer(status, kDescribed);
+  if (!status) send_row(s, cursor);
 }
 
 const Commands kCommands = {
@@ -400,6 +436,7 @@ const Commands kCommands = {
     {Command::NextBuffer, served<next_block>},
     {Command::SendBlob, served<send_object>},
     {Command::FetchRow, served<fetch_row>},
+    {Command::FetchNextRow, served<fetch_next_row>},
     {Command::StreamGetCoordref, served<get_column_coordref>},
     {Command::GetLastAincrId, served<get_last_generated_id>},
 };

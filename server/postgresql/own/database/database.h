@@ -19,6 +19,8 @@ struct Moment {
   int64_t others = -1, own = -1;
   bool operator==(const Moment&) const = default;
 };
+// Does it tell what others have done to tables?
+inline constexpr bool kMomentsTellOfTables = false;
 
 class Database {
  public:
@@ -84,6 +86,7 @@ class Database {
   }
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
+  Moment moment_of_tables() { return moment(); }  // it tells of no rows
   int64_t commits_of_others() { return moment().others; }
   // Another number whenever this session has made, changed or dropped tables, or has heard that
   // others have.

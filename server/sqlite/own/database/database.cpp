@@ -139,6 +139,7 @@ void Database::watch_client() {
 }
 
 void Database::notice_log() {
+  log_index_ = nullptr;
   Statement mode = prepare("PRAGMA journal_mode");
   cache_.results.has_log =
       mode.step() && mode.text(0) == u"wal" &&
@@ -177,21 +178,22 @@ void Database::limit_memory() {
 }
 
 // SQLite tells it by a statement, which locks the file. That can be spared as long as nobody at all
-// has committed, but not within a transaction: it sees the file as of its first statement.
+// has committed.
 int64_t Database::commits_of_others() {
   if (has_one_look_ && now_.others >= 0) return now_.others;
-  const uint32_t all = in_transaction() ? 0 : num_commits();
-  if (all && all == known_commits_.all) return known_commits_.others;
-  // While another statement reads, the answer is as of its beginning.
-  const bool is_present = all && sqlite3_txn_state(database_, "main") == SQLITE_TXN_NONE;
+  const LogHead head = log_head();
+  const bool is_known = head != LogHead{};
+  if (is_known && others_.head == head) return others_.version;
+  // Who reads as of an earlier moment is told what there was then.
+  const bool sees_all = sqlite3_txn_state(database_, "main") != SQLITE_TXN_READ;
   Statement others = prepare("PRAGMA data_version");
-  const int64_t number = others.step() ? others.number(0) : -1;
-  if (is_present && number >= 0) known_commits_ = {all, number};
-  return number;
+  const int64_t version = others.step() ? others.number(0) : -1;
+  if (is_known && sees_all && version >= 0 && log_head() == head) others_ = {head, version};
+  return version;
 }
 
 int64_t Database::version_of_tables() {
-  const Moment now = moment();
+  const Moment now = moment_of_tables();
   if (tables_.version >= 0 && tables_.when == now) return tables_.version;
   Statement schema = prepare("PRAGMA schema_version");
   tables_ = {now, schema.step() ? schema.number(0) : -1};
@@ -206,16 +208,34 @@ Moment Database::moment() {
   return now_ = {others, own};
 }
 
-// Of all processes. No function of SQLite tells it while a result is open, but it stands in the
-// index of the log, which they share, in bytes 8 to 11 (https://sqlite.org/walformat.html).
-uint32_t Database::num_commits() const {
-  volatile void* index = nullptr;
+Moment Database::moment_of_tables() {
+  const int64_t others = moment().others;
+  int64_t& own = cache_.results.changes_of_tables;
+  if (others < 0) ++own;
+  return {others, own};
+}
+
+const volatile uint32_t* Database::log_index() const {
+  if (!cache_.results.has_log) return log_index_ = nullptr;
   constexpr int kPartSize = 32768;
-  if (!cache_.results.has_log ||
-      main_file_->pMethods->xShmMap(main_file_, 0, kPartSize, 0, &index) || !index) {
-    return 0;
-  }
-  return static_cast<volatile uint32_t*>(index)[2];
+  volatile void* index = nullptr;
+  if (!log_index_ && !main_file_->pMethods->xShmMap(main_file_, 0, kPartSize, 0, &index))
+    log_index_ = static_cast<volatile uint32_t*>(index);
+  return log_index_;
+}
+
+Database::LogHead Database::log_head() const {
+  LogHead head{};
+  if (const volatile uint32_t* index = log_index())
+    for (size_t i = 0; i < head.size(); ++i) head[i] = index[i];
+  return head;
+}
+
+// Of all processes. No function of SQLite tells it while a result is open, but it stands in the
+// head, in bytes 8 to 11.
+uint32_t Database::num_commits() const {
+  const volatile uint32_t* index = log_index();
+  return index ? index[2] : 0;
 }
 
 int Database::begin_commit(void* self) {
@@ -223,8 +243,17 @@ int Database::begin_commit(void* self) {
   // Nobody else can write now. What this session writes, its results see or are put aside for.
   const int64_t changes = database.num_changed_ever();
   const bool has_changed = std::exchange(database.committed_changes_, changes) != changes;
-  if (database.is_writing()) database.seen_commits_ = database.num_commits() + has_changed;
+  if (database.is_writing()) {
+    database.before_commit_ = database.log_head();
+    database.seen_commits_ = database.before_commit_[2] + has_changed;
+  }
   return has_moved(database.get());
+}
+
+// With one commit more than before there was only this one: others have still done what they had.
+void Database::follow_own_commit() {
+  const LogHead now = log_head();
+  if (others_.head == before_commit_ && now[2] == before_commit_[2] + 1) others_.head = now;
 }
 
 // Behind a commit that finds a thousand pages in the log, SQLite writes them into the store, and
@@ -238,6 +267,7 @@ int Database::end_commit(void* self, sqlite3* database, const char* name, int pa
   constexpr std::chrono::seconds kPause{1};
   static std::atomic<steady_clock::time_point> next_try;
   Database& session = *static_cast<Database*>(self);
+  if (std::string_view(name) == "main") session.follow_own_commit();
   if (pages < kPagesToWrite || session.is_log_doubtful_) return SQLITE_OK;
   const auto now = steady_clock::now();
   auto when = next_try.load();
@@ -269,7 +299,7 @@ void Database::see_others() {
 
 void Database::notice_changed_tables() {
   limit_memory();
-  const Moment now = moment();
+  const Moment now = moment_of_tables();
   if (std::exchange(noticed_, now) == now) return;
   const int64_t version = version_of_tables();
   if (std::exchange(schema_version_, version) == version) return;

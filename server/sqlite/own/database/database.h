@@ -2,6 +2,8 @@
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_DATABASE_H_
 #define KOB_SERVER_SQLITE_OWN_DATABASE_DATABASE_H_
 
+#include <array>
+
 #include "own/database/open_files.h"
 #include "own/database/page_memory.h"
 #include "own/database/statement.h"
@@ -14,6 +16,8 @@ struct Moment {
   int64_t others = -1, own = -1;
   bool operator==(const Moment&) const = default;
 };
+// Does it tell what others have done to tables?
+inline constexpr bool kMomentsTellOfTables = true;
 
 class Database {
  public:
@@ -55,6 +59,9 @@ class Database {
   void notice_changed_tables();
   void doubt(std::string_view) {}  // notice_changed_tables() has seen to it
   Moment moment();
+  // The same for what the server knows of tables: what they are, and not which rows they have.
+  Moment moment_of_tables();
+  void note_changed_table() { ++cache_.results.changes_of_tables; }
   // Another number whenever anybody has committed, which costs nothing to ask. 0 when nobody can
   // know.
   uint32_t num_commits() const;
@@ -71,6 +78,7 @@ class Database {
     schema_version_ = -1;
     cache_.distrust();
     ++cache_.results.changes;
+    ++cache_.results.changes_of_tables;
     if (in_transaction()) cache_.results.lose();
   }
   // --- Failures ---
@@ -124,6 +132,12 @@ class Database {
   static int end_commit(void* self, sqlite3* database, const char* name, int pages);
   void wait_in_queue();
   void watch_client();
+  // The head of the log's index, which all processes share (https://sqlite.org/walformat.html):
+  // with its checksums it is another one after each commit. All 0 when nobody can know.
+  using LogHead = std::array<uint32_t, 12>;
+  LogHead log_head() const;
+  const volatile uint32_t* log_index() const;
+  void follow_own_commit();
 
   std::function<bool()> has_client_;
   std::string path_;
@@ -137,6 +151,9 @@ class Database {
   bool is_foreign_ = false;
   sqlite3* database_ = nullptr;
   sqlite3_file* main_file_ = nullptr;  // SQLite's own, for as long as the database is open
+  // Stays where it is while the file has a log. To ask for it each time takes a lock that all
+  // sessions of the process share.
+  mutable const volatile uint32_t* log_index_ = nullptr;
   Queue queue_;
   StatementCache cache_;
   Statement rollback_;  // before it is needed, when memory may have ended
@@ -144,10 +161,11 @@ class Database {
   uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
   int64_t committed_changes_ = 0;
   struct {
-    uint32_t all = 0;
-    int64_t others = -1;
-  } known_commits_;  // see commits_of_others()
-  Moment noticed_;   // when tables were looked at last
+    LogHead head{};  // when this was asked last, see commits_of_others()
+    int64_t version = -1;
+  } others_;
+  LogHead before_commit_{};
+  Moment noticed_;  // moment_of_tables(), when tables were looked at last
   struct {
     Moment when;
     int64_t version = -1;

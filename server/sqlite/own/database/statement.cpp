@@ -99,12 +99,23 @@ int Results::begin(const Prepared& statement) {
   return code;
 }
 
+// The catalogue is in tables of the server's own, but not in the indexes of layers.
+bool Results::may_change_tables(const Prepared& statement) const {
+  return has_extensions_ || statement.changes_everything || statement.schema != schema ||
+         std::ranges::any_of(statement.writes, [](std::string_view table) {
+           return table.starts_with("kob_") && !table.starts_with("kob_index_") &&
+                  !table.starts_with("kob_vindex_");
+         });
+}
+
 int Results::run_first_step(const Prepared& statement) {
   has_extensions_ |= statement.loads_extension;
   has_log &= !statement.sets_journal_mode;
   const bool may_change =
       has_extensions_ || statement.changes_everything || !sqlite3_stmt_readonly(statement.handle);
+  const bool may_change_any_table = may_change && may_change_tables(statement);
   changes += may_change;
+  changes_of_tables += may_change_any_table;
   if (!open_.empty()) put_aside(&statement);
   int code = sqlite3_step(statement.handle);
   // A result holds the file as of its first row. Once somebody else has written, SQLite lets this
@@ -119,7 +130,9 @@ int Results::run_first_step(const Prepared& statement) {
     sqlite3_reset(statement.handle);
     code = sqlite3_step(statement.handle);
   }
-  changes += may_change;  // its triggers and functions may have looked at what it has changed since
+  // Its triggers and functions may have looked at what it has changed since.
+  changes += may_change;
+  changes_of_tables += may_change_any_table;
   return code;
 }
 

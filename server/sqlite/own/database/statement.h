@@ -108,6 +108,8 @@ class Results {
   int64_t schema = 0;
   // Counts what this session may have changed: rows, tables, or anything by a rollback.
   int64_t changes = 0;
+  // The same for what the server keeps of tables. Rows of the users' own tables are none of that.
+  int64_t changes_of_tables = 0;
   // The file is in WAL mode, and nobody here has wanted another one.
   bool has_log = false;
   Queue* queue = nullptr;  // while this session waits as others do
@@ -115,6 +117,7 @@ class Results {
  private:
   void put_aside(const Prepared* before);  // or all
   int run_first_step(const Prepared& statement);
+  bool may_change_tables(const Prepared& statement) const;
 
   std::vector<Result*> open_;
   bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers

@@ -31,6 +31,7 @@ bool others_write(Session& s) {
 InsertedRow::InsertedRow(Session& s, const Statement& statement) : session_(s) {
   if (!statement.ok() || statement.prepared().writes.empty()) return;
   ++s.num_sql_writes;
+  s.database.note_changed_table();  // it may hold longer numbers than before
   table_ = statement.prepared().writes.front();
   sqlite3_update_hook(s.database.get(), note, this);
 }
