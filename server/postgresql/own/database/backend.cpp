@@ -66,16 +66,27 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
   return refusal_of(connection_);
 }
 
+// What has come, if anything. False when the connection has gone.
+bool Backend::read() {
+  last_read_ = Clock::now();
+  return PQconsumeInput(connection_);
+}
+
 // Notices of others are taken, and told by num_heard().
 bool Backend::is_quiet() {
+  last_read_ = Clock::now();
   pollfd socket{PQsocket(connection_), POLLIN, 0};
   while (!is_lost() && poll(&socket, 1, 0) > 0)
-    if (!PQconsumeInput(connection_)) return false;
+    if (!read()) return false;
   return !is_lost();
 }
 
 int64_t Backend::num_heard() {
-  if (std::exchange(may_have_news_, false) && !tenant_ && !PQconsumeInput(connection_))
+  // PostgreSQL takes as long to tell what was committed. A short request has many commands, and all
+  // of them would ask for nothing.
+  constexpr std::chrono::microseconds kJust(50);
+  if (std::exchange(may_have_news_, false) && !tenant_ && Clock::now() - last_read_ > kJust &&
+      !read())
     ++num_heard_;  // nobody can know
   while (PGnotify* heard = PQnotifies(connection_)) {
     PQfreemem(heard);
@@ -203,13 +214,13 @@ void Backend::wait() {
   while (PQisBusy(connection_)) {
     // Behind a row there mostly are others already, and to ask whether takes as long as to take
     // them.
-    if (std::exchange(has_row_, false) && PQconsumeInput(connection_)) continue;
+    if (std::exchange(has_row_, false) && read()) continue;
     const bool is_wanted = unwanted_from_ == Clock::time_point::max();
     pollfd socket{PQsocket(connection_), POLLIN, 0};
     if (poll(&socket, 1, is_wanted ? kOften : 1) == 0 &&
         (is_wanted ? !has_client() : Clock::now() > unwanted_from_))
       stop();
-    if (socket.revents && !PQconsumeInput(connection_)) return;  // the connection has gone
+    if (socket.revents && !read()) return;  // the connection has gone
     if (num_reads_left_ > 0 && --num_reads_left_ == 0) stop();
   }
 }

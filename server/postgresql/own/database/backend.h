@@ -230,6 +230,7 @@ class Backend {
   void send_premises();
   bool send_behind_mark(const std::string& sql);
   bool is_refusal(const PGresult* last);
+  bool read();
   void wait();
   void stop();
   Answer take();
@@ -250,9 +251,10 @@ class Backend {
   std::optional<bool> keeps_plan_ = false;   // nothing when it may have been undone
   bool has_mark_ = false, may_have_news_ = false;
   bool is_mark_new_ = false;  // nothing was run behind it
-  bool has_row_ = false;      // the last answer
-  int num_reads_left_ = -1;   // for rows that come all at once
-  bool copies_ = false;       // the tenant
+  Clock::time_point last_read_;
+  bool has_row_ = false;     // the last answer
+  int num_reads_left_ = -1;  // for rows that come all at once
+  bool copies_ = false;      // the tenant
   bool is_used_ = true;
   bool begins_ = false;  // a transaction, with the next trip
   bool has_sent_begin_ = false;
