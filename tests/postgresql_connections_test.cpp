@@ -512,9 +512,10 @@ TEST_F(PostgresqlConnections, KeepInThePoolNothingThatFunctionsForWindowsHaveDon
   char table[] = "t", *tables[] = {table};
   const char* columns[] = {"id", "shape"};
   const GX_SQL_CONSTRUCT_A from = {1, tables, nullptr};
-  for (int i = 0; i < 6; ++i) {  // the first ones find out
+  for (int i = 0; i < 12; ++i) {                // the first ones find out
+    const int16_t num_columns = i % 2 ? 2 : 1;  // also without the shapes
     ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_query(stream_, 2, columns, &from), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_query(stream_, num_columns, columns, &from), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);

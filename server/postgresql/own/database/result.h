@@ -7,9 +7,18 @@
 #include <string>
 #include <utility>
 
+#include "client/shape/feature/sqlite_blob.h"
 #include "own/database/statement.h"
 
 namespace kob::store {
+
+// What a test has read of the present row, for whoever sends it: to read a shape takes longer than
+// all else that is done for a row.
+struct ReadShape {
+  const char* value = nullptr;            // from which it was read
+  const GX_COORDREF* coordref = nullptr;  // ... by this reference
+  StoredFeature feature{};                // lasts until the next row is tested
+};
 
 class Result {
  public:
@@ -19,7 +28,13 @@ class Result {
   Result(const Result&) = delete;
 
   // Rows that don't pass are left out, from the next run on.
-  void test_rows(std::function<bool(const Statement&)> passes) { passes_ = std::move(passes); }
+  using Test = std::function<bool(const Statement&, ReadShape*)>;
+  void test_rows(Test passes) { passes_ = std::move(passes); }
+  // Null when nobody has read this value of the present row by this reference.
+  const StoredFeature* read_shape(std::string_view value, const GX_COORDREF& coordref) const {
+    const bool is_read = read_.value == value.data() && read_.coordref == &coordref;
+    return is_read ? &read_.feature : nullptr;
+  }
 
   // Runs the statement to its first row.
   void run() {
@@ -49,15 +64,20 @@ class Result {
   std::string_view extras(int column) const { return statement_.extras(column); }
 
  private:
+  bool passes() {
+    read_.coordref = nullptr;
+    return !passes_ || passes_(statement_, &read_);
+  }
   void take(bool has_row) {
-    while (has_row && passes_ && !passes_(statement_)) has_row = statement_.next();
+    while (has_row && !passes()) has_row = statement_.next();
     is_at_row_ = has_row;
     // It is the result's now, to be told when its rows are wanted.
     if (!has_row && !statement_.is_done()) failure_ = statement_.take_failure();
   }
 
   Statement& statement_;
-  std::function<bool(const Statement&)> passes_;
+  Test passes_;
+  ReadShape read_;
   bool is_at_row_ = false;
   Failure failure_;
 };

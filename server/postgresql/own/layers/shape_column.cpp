@@ -68,7 +68,9 @@ int32_t ShapeColumn::find(std::string_view value, StoredFeature* feature) {
 
 int32_t ShapeColumn::find(std::string_view value, const Result& row, int column,
                           StoredFeature* feature) {
-  const int32_t status = find(value, feature);
+  const StoredFeature* const known = row.read_shape(value, coordref_);
+  if (known) *feature = *known;
+  const int32_t status = known ? GXE_SUCCESS : find(value, feature);
   if (!status && has_extras_) add_extras(row.extras(column), value, feature, &feature_);
   return status;
 }

@@ -171,14 +171,17 @@ void bind_windows(const LayerFilters& filters, int first_marker, Statement& stat
 
 // A shape that can't be read passes: the client is to hear of it, and not to take it for another
 // place. Computes the masks when there is room for them.
-bool let_pass(const LayerFilters& filters, Cell value, std::vector<int32_t>* masks) {
+bool let_pass(const LayerFilters& filters, Cell value, std::vector<int32_t>* masks,
+              ReadShape* read) {
   if (value.is_null()) return false;
-  StoredFeature feature;
-  GX_ENVELOPE envelope{};
   StoredShape& tested = *filters.tested();
-  if (tested.find(value.bytes(), &feature) ||
-      TqsEnvelopeToPlane(filters.layer()->info.coordref, &feature.envelope, &envelope))
-    return true;
+  const GX_COORDREF* const coordref = filters.layer()->info.coordref;
+  StoredFeature& feature = read->feature;
+  GX_ENVELOPE envelope{};
+  if (tested.find(value.bytes(), &feature)) return true;
+  read->value = value.bytes().data();
+  read->coordref = coordref;
+  if (TqsEnvelopeToPlane(coordref, &feature.envelope, &envelope)) return true;
   const bool is_nil = feature.header.num_points == 0;
   bool are_boxes = masks->empty();
   for (const auto& filter : filters.list()) {
@@ -214,8 +217,9 @@ int32_t find_ids(Session& s, const StreamSettings& stream, std::string* ids) {
   bind_windows(filters, 1, row);
   std::string found;
   std::vector<int32_t> no_masks;
+  ReadShape read;
   while (row.step())
-    if (let_pass(filters, row.cell(1), &no_masks))
+    if (let_pass(filters, row.cell(1), &no_masks, &read))
       add_to(found, "\"" + row.cell(0).text() + "\"", ",");
   if (!row.is_done()) return s.dbms_error();
   *ids = "{" + found + "}";
@@ -258,7 +262,11 @@ int32_t add_filters(Session& s, StreamSettings& stream, ReadBy reader, QueryPlan
   if (tests_rows || test.num_masks) {
     test.shape = shape_in_select(query, layer, shape);
     test.has_own_shape = test.shape < 0;
-    if (test.has_own_shape) text->select += ", " + plane_sql(layer, shape);
+    // Where nothing else is in FROM a bare name says enough, and calls no function of this name: so
+    // the statement can be a plain one (plain_statement.h).
+    const bool is_alone = text->from == " FROM " + called;
+    const std::string selected = is_alone ? quoted(view(layer.info.spatial_column)) : shape;
+    if (test.has_own_shape) text->select += ", " + plane_sql(layer, selected);
   }
   if (tests_rows) {
     // Where windows alone choose the rows of a table, their index finds them whatever the windows
@@ -295,8 +303,8 @@ int32_t RowTest::begin(Session& s, StreamSettings& stream, Statement& statement,
   if (!has_shapes(statement, column))
     return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged, u"the column of the layer has no shapes");
   if (has_one_plan && statement.origin(column).is_stored) statement.keep_plan();
-  result.test_rows([this, &filters, column](const Statement& row) {
-    return let_pass(filters, row.cell(column), &masks);
+  result.test_rows([this, &filters, column](const Statement& row, ReadShape* read) {
+    return let_pass(filters, row.cell(column), &masks, read);
   });
   return GXE_SUCCESS;
 }
