@@ -28,7 +28,7 @@ class Handles {
     const std::lock_guard guard(mutex_);
     // A thread may still come with the handle that another has just freed.
     constexpr size_t kResting = 64;
-    if (spare_.size() > kResting) {
+    if (spare_.size() > kResting && has_no_call(spare_.front())) {
       GX_CONNECTION* handle = spare_.front();
       spare_.pop_front();
       return handle;
@@ -67,6 +67,13 @@ class Handles {
   std::atomic<int32_t> in_use{0};
 
  private:
+  // The call that has freed a handle ends a little later. Where processors are scarce its thread
+  // may wait longer for one than the handle rests, and whoever had that would be refused.
+  static bool has_no_call(GX_CONNECTION* handle) {
+    const bool is_free = handle->open_calls.begin();
+    if (is_free) handle->open_calls.end();
+    return is_free;
+  }
   // In a process that was forked: the threads are gone that serve the connections, or that were
   // just at work with one. Nobody may wait for them, also where one was about to open a connection,
   // and the handle is still empty.
