@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
+#include <vector>
 
 #include "tests/support/scripted_connection.h"
 
@@ -114,6 +116,20 @@ TEST(Request, CountsTheQuestionWhatWentWrong) {
   may_answer = true;
   other.join();
   EXPECT_EQ(request(connection.handle(), [](Request&) { return 0; }), 0);
+}
+
+// Under load a thread may stand still between both, while others open connections.
+TEST(Handles, AreNotUsedAgainBeforeTheCallThatFreedThemEnds) {
+  GX_CONNECTION* const freed = new_handle(nullptr);
+  std::thread([&] { ASSERT_TRUE(freed->open_calls.begin()); }).join();
+  ASSERT_TRUE(end_handle(freed));
+  std::vector<GX_CONNECTION*> others(200);
+  for (int round = 0; round < 2; ++round) {  // in the second one it has rested for long
+    for (GX_CONNECTION*& handle : others) handle = new_handle(nullptr);
+    EXPECT_EQ(std::ranges::count(others, freed), 0);
+    for (GX_CONNECTION* const handle : others) end_handle(handle);
+  }
+  freed->open_calls.end();
 }
 
 }  // namespace
