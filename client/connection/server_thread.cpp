@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cfenv>
 #include <condition_variable>
+#include <csignal>
 #include <cstring>
 #include <ctime>
 #include <mutex>
@@ -55,6 +56,16 @@ class Pipe {
 
 }  // namespace
 
+// Their handlers expect the room that application threads have, and this one mostly rests on a
+// small stack (client/protocol/turn.h). What tells of a fault in this very thread still comes.
+static void leave_signals_to_application() {
+  sigset_t signals;
+  sigfillset(&signals);
+  for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP, SIGSYS})
+    sigdelset(&signals, fault);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
 // What the thread works with. It may outlive the connection, when its DBMS hangs.
 struct ServerThread::Run {
   std::shared_ptr<CHANLSYS> channel;
@@ -68,6 +79,7 @@ struct ServerThread::Run {
   Pipe to_client;  // open while the login lasts
 
   void work(Entry entry) {
+    leave_signals_to_application();
     // The application's thread may round in another way, and numbers would go astray for as long as
     // the connection lives.
     std::fesetenv(FE_DFL_ENV);

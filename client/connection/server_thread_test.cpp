@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cfenv>
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <functional>
 #include <mutex>
@@ -70,6 +71,15 @@ TEST_F(ServerThreads, RoundToTheNearestNumber) {
   std::fesetround(FE_TONEAREST);
   thread_.reset();
   EXPECT_EQ(mode, FE_TONEAREST);
+}
+
+TEST_F(ServerThreads, LeaveSignalsToTheApplication) {
+  sigset_t blocked{};
+  serve = [&](const GXS_SERVER_ARGUMENTS&) { pthread_sigmask(SIG_BLOCK, nullptr, &blocked); };
+  start();
+  thread_.reset();
+  EXPECT_TRUE(sigismember(&blocked, SIGALRM) && sigismember(&blocked, SIGTERM));
+  EXPECT_FALSE(sigismember(&blocked, SIGSEGV));
 }
 
 TEST_F(ServerThreads, AreHeardToTheirLastWord) {

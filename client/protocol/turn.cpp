@@ -47,7 +47,7 @@ bool Turn::leave() {
   }
   if (!Stack::kCanBeLeft || !may_rest_.load(std::memory_order_relaxed)) return false;
   if (!bed_) {
-    constexpr size_t kSize = 64 * 1024;  // signals may come there, too
+    constexpr size_t kSize = 64 * 1024;  // for a wait; signals don't come there
     try {
       bed_ = std::make_unique<Stack>(kSize, rest, this);
     } catch (const std::bad_alloc&) {
