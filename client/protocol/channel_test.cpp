@@ -79,7 +79,7 @@ TEST(Channel, ReadsWhatFitsInEveryScript) {
 TEST(Channel, NamesCommands) {
   EXPECT_STREQ(command_name(218), "TellServerClientRelease");
   EXPECT_STREQ(command_name(468), "TableTruncateBranchAutoCommit");
-  EXPECT_EQ(command_name(469), nullptr);
+  EXPECT_EQ(command_name(470), nullptr);
   EXPECT_EQ(command_name(-1), nullptr);
 }
 

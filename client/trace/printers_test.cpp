@@ -257,9 +257,9 @@ TEST(Intercept, ShowsEveryItem) {
   }
   EXPECT_EQ(printed([](FILE* file) { CH_intercept_print_long(file, 42, "W"); }),
             "[W] Long:         42\n");
-  EXPECT_EQ(printed([](FILE* file) { CH_intercept_print_command(file, 469, "W"); }),
+  EXPECT_EQ(printed([](FILE* file) { CH_intercept_print_command(file, 470, "W"); }),
             "========================================\n"
-            "[W] Command:      Invalid_Command_Code 469\n");
+            "[W] Command:      Invalid_Command_Code 470\n");
   const std::vector<int64_t> values(40, 7);
   EXPECT_THAT(
       printed([&](FILE* file) { CH_intercept_print_int64_array(file, values.data(), 40, "R"); }),
