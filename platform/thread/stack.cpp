@@ -8,6 +8,7 @@
 
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/common_interface_defs.h>
+#include <sanitizer/lsan_interface.h>
 #endif
 #ifdef __SANITIZE_THREAD__
 #include <sanitizer/tsan_interface.h>
@@ -137,6 +138,8 @@ void Stack::begin(Stack* self) {
 void Stack::arrive() {
 #ifdef __SANITIZE_ADDRESS__
   __sanitizer_finish_switch_fiber(fiber_, &came_from_->bottom_, &came_from_->size_);
+  // What only the stack of a thread points to that has left it is no leak.
+  if (!came_from_->memory_) __lsan_register_root_region(came_from_->bottom_, came_from_->size_);
 #endif
 }
 
@@ -144,6 +147,7 @@ void Stack::change(Stack& here, Stack& there) {
   const Exceptions own = take_exceptions();
   there.came_from_ = &here;
 #ifdef __SANITIZE_ADDRESS__
+  if (!there.memory_) __lsan_unregister_root_region(there.bottom_, there.size_);
   __sanitizer_start_switch_fiber(&here.fiber_, there.bottom_, there.size_);
 #endif
 #ifdef __SANITIZE_THREAD__
