@@ -11,6 +11,7 @@ namespace kob::store {
 
 void Session::run(Command command, Serve serve) {
   ++num_commands;
+  this->command = command;
   const bool is_rollback = command == Command::RollbackTransaction;
   // One that a load has begun is none of the client's.
   const bool has_transaction =

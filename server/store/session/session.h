@@ -124,6 +124,7 @@ class Session : public server::Session, public Kept {
   LockChanges lock_changes;
   Database database;
   int64_t num_commands = 0;  // that were served, with the present one
+  Command command{};         // the present one
   int64_t num_undone = 0;    // rollbacks, also of a part
   int64_t names_stamp = 0;   // another one with each forget_names()
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>

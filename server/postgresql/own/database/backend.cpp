@@ -239,8 +239,9 @@ bool Backend::take_ahead() {
     if (status != PGRES_COMMAND_OK && status != PGRES_TUPLES_OK) {
       failure_ = failure_of(connection_, answer.get());
       // Whatever the question fails for, its answer is not that all is as it was. Only, who was
-      // cancelled doesn't want to begin anew.
-      if (i >= premises_from_ && i < premises_to_ && failure_.is_refusal && !failure_.is("57014"))
+      // cancelled doesn't want to begin anew, nor who has waited for a lock in vain.
+      if (i >= premises_from_ && i < premises_to_ && failure_.is_refusal && !failure_.is("57014") &&
+          !failure_.is("55P03"))
         premises_are_ = kRefuted;
       return false;
     }

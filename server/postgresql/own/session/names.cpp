@@ -1,5 +1,7 @@
 #include "server/store/session/names.h"
 
+#include <algorithm>
+#include <iterator>
 #include <ranges>
 
 #include "own/database/own_sql.h"
@@ -56,9 +58,21 @@ bool can_watch(Session& s, const Database::Meant& meant) {
   return !meant.watch.empty() && backend.is_at_beginning() && !backend.has_noted();
 }
 
+// The watch waits for whoever changes the table just now. So must what reads or writes its rows,
+// but others are told of the table, its locks or its columns at once.
+bool is_about_rows(Command command) {
+  constexpr Command kAll[] = {
+      Command::QueryLayer,         Command::QueryWithInfo, Command::ExecuteSpatialQuery,
+      Command::FetchRow,           Command::FetchNextRow,  Command::InsertTable,
+      Command::ExecuteInsertTable, Command::UpdateTable,   Command::ExecuteUpdateTable,
+      Command::UpdateRow,          Command::SetRow,        Command::ExecuteUpdateRow,
+      Command::DeleteRow};
+  return std::ranges::find(kAll, command) != std::end(kAll);
+}
+
 // Asks the watch, and keeps what it says for the next time.
 bool is_as_it_was(Session& s, Database::Meant* meant) {
-  if (!can_watch(s, *meant)) return false;
+  if (!is_about_rows(s.command) || !can_watch(s, *meant)) return false;
   Statement watch = s.database.prepare(meant->watch);
   watch.keep_plan();
   watch.leave_nothing();
