@@ -39,7 +39,7 @@ bool has_free_processor() {
   int64_t last = asked.load(std::memory_order_relaxed);
   if (now - last >= kGoodFor && asked.compare_exchange_strong(last, now)) {
     const int running = count_running();  // with the caller
-    is_free = running > 0 && running < all;
+    is_free = running > 0 && 2 * running <= all;
   }
   return is_free;
 }

@@ -4,8 +4,10 @@
 
 namespace kob {
 
-// Has the machine a processor on which nothing runs? It is asked some hundred times a second at
-// most, and in between the last answer is given again. False when nobody knows.
+// Does half of the machine rest? With less the second threads of all who ask would soon share
+// processors with the first ones, and that is slower than to work one after the other. It is asked
+// some hundred times a second at most, and in between the last answer is given again. False when
+// nobody knows.
 bool has_free_processor();
 
 }  // namespace kob
