@@ -122,8 +122,8 @@ int32_t CH_flush(CHANLSYS* channel) {
 int32_t CH_data_waiting(CHANLSYS* channel) {
   return kob::on_transport(channel, kob::data_waiting, [](CMEM_END& end) {
     if (CMEM_data_waiting(&end)) return 1;
-    end.out->part();  // who looks again and again doesn't wait, so the other side has to work by
-                      // itself
+    // Who looks again and again doesn't wait, so the other side has to work by itself.
+    end.out->part();
     return 0;
   });
 }

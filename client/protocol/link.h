@@ -130,11 +130,11 @@ class Slot {
   };
   // Waits until the counter is one that the caller can go on from, and gives it. The writer waits
   // for read_, the reader for written_.
+  template <class Until>
+  uint32_t wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until);
   // Lets those go on who do so on this thread. False when the other side has another one.
   template <class Until>
   bool take_turns(const std::atomic<uint32_t>& counter, const Until& until);
-  template <class Until>
-  uint32_t wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until);
   bool other_side_sleeps(const std::atomic<uint32_t>& counter) const;
   bool shares_processor(const std::atomic<uint32_t>& counter);
   static uint32_t add(std::atomic<uint32_t>& counter, uint32_t difference);

@@ -8,10 +8,10 @@
 #include "client/base/system/environment.h"
 #include "client/base/system/process_mutex.h"
 #include "client/base/system/text.h"
+#include "client/protocol/turn.h"
 #include "client/trace/log_name.h"
 #include "client/trace/output.h"
 #include "client/trace/traced.h"
-#include "client/protocol/turn.h"
 #include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
