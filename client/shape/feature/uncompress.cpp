@@ -74,12 +74,6 @@ void read_measures(Reader* reader, int64_t* values, int32_t count) {
   sum.check(reader);
 }
 
-// Does it need no other arrays for so many points?
-bool has_room(const GX_SHAPE& shape, int64_t count, bool with_z, bool with_m) {
-  return count <= shape.allocated_points && shape.points && (shape.z || !with_z) &&
-         (shape.m || !with_m);
-}
-
 int32_t read_geometry(Reader* reader, const Header& header, int32_t count, int32_t entity_type,
                       int32_t area_room, GX_SHAPE* record) {
   const bool has_z = header.contents & kHasZ, has_m = header.contents & kHasM;
@@ -89,9 +83,8 @@ int32_t read_geometry(Reader* reader, const Header& header, int32_t count, int32
   const bool is_area = area_room && (entity_type & GX_AREA);
   const int64_t room = is_area ? 5 * (int64_t{count} / 3 + 1) : count;
   if (room > INT32_MAX) return GXE_TOO_MANY_POINTS;
-  if (!has_room(*record, room, has_z, has_m)) {
-    if (int32_t code = TqsShapeAllocate(record, static_cast<int32_t>(room), has_z, has_m))
-      return GXS_map_shape_error_to_kob(code);
+  if (int32_t code = TqsShapeAllocate(record, static_cast<int32_t>(room), has_z, has_m)) {
+    return GXS_map_shape_error_to_kob(code);
   }
   read_points(reader, record->points, count);
   if (has_z) {
