@@ -14,7 +14,8 @@
 namespace kob::store {
 namespace {
 
-constexpr int kOften = 200;  // milliseconds between two looks whether the client is still there
+// Milliseconds between two looks whether the client is still there. So long wait those in a hurry.
+constexpr int kOften = 200;
 
 // To stop work takes a connection of its own, which is soon made on one machine and takes long on
 // another: the last one tells.
@@ -119,6 +120,7 @@ bool Backend::may_begin(Act act, bool only_reads) {
   num_ahead_ = 0;
   num_reads_left_ = -1;
   has_stopped_ = false;
+  is_hurried_ = is_in_hurry_;
   is_used_ |= act == Act::kWork || act == Act::kAlone || act == Act::kCopies;
   is_inside_ = in_transaction();
   const bool works = act != Act::kBegin && act != Act::kRollback && !only_reads;
@@ -130,7 +132,8 @@ bool Backend::may_begin(Act act, bool only_reads) {
     failure_ = loss_ ? loss_ : Failure{kHasGone, u"the transaction is gone"};
   } else if (premises_are_ == kRefuted && act != Act::kRollback && act != Act::kReturn) {
     failure_ = {kNotAsKnown, u"a table has changed"};
-  } else if (noted_ && !is_inside_ && !only_reads && act != Act::kRollback) {
+  } else if (noted_ && act != Act::kRollback &&
+             ((!is_inside_ && !only_reads) || (act == Act::kWork && noted_.is("55P03")))) {
     failure_ = noted_;
   } else if (act == Act::kCopies) {
     failure_ = {kUnsupported, u"COPY from or to the client is not supported"};
@@ -170,7 +173,10 @@ bool Backend::begin_trip(Act act, bool only_reads) {
 void Backend::send_premises() {
   if (premises_are_ == kTaken) premises_are_ = kAsked;
   premises_from_ = num_ahead_;
-  if (!premises_.empty()) keep_plan(true);
+  if (!premises_.empty()) {
+    keep_plan(true);
+    is_hurried_ = false;  // they need an answer
+  }
   for (const Premise& premise : std::exchange(premises_, {})) {
     std::vector<const char*> values;
     for (const std::string& value : premise.values)
@@ -218,7 +224,7 @@ void Backend::wait() {
     const bool is_wanted = unwanted_from_ == Clock::time_point::max();
     pollfd socket{PQsocket(connection_), POLLIN, 0};
     if (poll(&socket, 1, is_wanted ? kOften : 1) == 0 &&
-        (is_wanted ? !has_client() : Clock::now() > unwanted_from_))
+        (is_wanted ? is_hurried_ || !has_client() : Clock::now() > unwanted_from_))
       stop();
     if (socket.revents && !read()) return;  // the connection has gone
     if (num_reads_left_ > 0 && --num_reads_left_ == 0) stop();
@@ -283,25 +289,32 @@ void Backend::end_trip() {
 }
 
 // Whoever may log in can lock the server's tables, or take the right to change them (database.cpp),
-// and all others wait. Then an administrator needs to know who it is. PostgreSQL itself knows only
-// while somebody waits.
+// and all others wait; and who alters a table keeps them from that. Then they need to know who it
+// is. PostgreSQL itself knows only while somebody waits.
+constexpr char kWhoLocks[] =
+    "WITH locks AS (SELECT usename::text || ' (process ' || l.pid::text || ')' AS who, l.*, "
+    "nspname, relkind, relpersistence FROM pg_catalog.pg_locks l JOIN pg_catalog.pg_stat_activity "
+    "a ON a.pid = l.pid LEFT JOIN pg_catalog.pg_class c ON c.oid = l.relation LEFT JOIN "
+    "pg_catalog.pg_namespace n ON n.oid = c.relnamespace WHERE granted AND a.datname = "
+    "pg_catalog.current_database() AND l.pid <> pg_catalog.pg_backend_pid()) "
+    "SELECT (SELECT '; locks of the server are taken by ' || pg_catalog.string_agg(DISTINCT who, "
+    "', ') FROM locks WHERE nspname = 'kob_store' AND mode <> 'AccessShareLock' OR locktype = "
+    "'advisory' AND (objid = '7040866'::oid AND objsubid = '1'::smallint OR classid = "
+    "'7040866'::oid AND objid = pg_catalog.pg_backend_pid()::oid)), "
+    // The others are in nobody's way who works with rows.
+    "(SELECT pg_catalog.string_agg(told, '') FROM (SELECT DISTINCT '; ' || "
+    "relation::regclass::text "
+    "|| ' is locked by ' || who AS told FROM locks WHERE nspname <> 'kob_store' AND relkind IN "
+    "('r', "
+    "'p', 'm') AND relpersistence <> 't' AND mode IN ('ShareLock', 'ShareRowExclusiveLock', "
+    "'ExclusiveLock', 'AccessExclusiveLock') ORDER BY told LIMIT 5) tables)";
+
 void Backend::tell_who_locks() {
   const PGTransactionStatusType status = PQtransactionStatus(connection_);
   if (status != PQTRANS_IDLE && status != PQTRANS_INTRANS) return;
-  const Answer answer(PQexec(
-      connection_,
-      "SELECT pg_catalog.string_agg(who, ', ') FROM (SELECT DISTINCT usename::text || ' (process ' "
-      "|| l.pid::text || ')' AS who FROM pg_catalog.pg_locks l JOIN pg_catalog.pg_stat_activity a "
-      "ON a.pid = l.pid LEFT JOIN pg_catalog.pg_class c ON c.oid = l.relation LEFT JOIN "
-      "pg_catalog.pg_namespace n ON n.oid = c.relnamespace WHERE granted AND a.datname = "
-      "pg_catalog.current_database() AND l.pid <> pg_catalog.pg_backend_pid() AND (nspname = "
-      "'kob_store' AND mode <> 'AccessShareLock' OR "
-      "locktype = 'advisory' AND l.database = a.datid AND (objid = '7040866'::oid AND objsubid = "
-      "'1'::smallint OR classid = '7040866'::oid AND objid = pg_catalog.pg_backend_pid()::oid))) "
-      "others"));
-  if (PQntuples(answer.get()) == 1 && !PQgetisnull(answer.get(), 0, 0))
-    failure_.message +=
-        u"; locks of the server are taken by " + from_utf8(PQgetvalue(answer.get(), 0, 0));
+  const Answer answer(PQexec(connection_, kWhoLocks));
+  for (int i = 0; PQntuples(answer.get()) == 1 && i < PQnfields(answer.get()); ++i)
+    failure_.message += from_utf8(value_in(answer.get(), i));
 }
 
 void Backend::return_to_mark(bool can_go_on) {

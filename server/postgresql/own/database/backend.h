@@ -196,10 +196,23 @@ class Backend {
   void presume(Premise premise) { premises_.push_back(std::move(premise)); }
   bool test_premises();  // also those that no trip has taken along
 
+  // --- Questions without whose answer one can do ---
+  // While it lives, what has to wait for others is soon stopped, and fails.
+  class Hurry {
+   public:
+    explicit Hurry(Backend& backend) : backend_(backend) { backend_.is_in_hurry_ = true; }
+    ~Hurry() { backend_.is_in_hurry_ = false; }
+    Hurry(const Hurry&) = delete;
+
+   private:
+    Backend& backend_;
+  };
+
   // --- Failures that nobody has asked about ---
   // One that passes for "there is none" is the worst answer: a name that is free, a table without
   // versions. So the first one is noted until somebody takes it, and until then nothing is written
-  // but within a transaction that can be undone.
+  // but within a transaction that can be undone. Who has waited for a lock in vain asks nothing
+  // more: the next statement would wait as long.
   void note(Failure failure) {
     if (!noted_) noted_ = std::move(failure);
   }
@@ -263,6 +276,7 @@ class Backend {
   bool may_commit_ = false;  // the trip under way
   int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0, num_unlocked_ = 0;
   Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
+  bool is_in_hurry_ = false, is_hurried_ = false;               // ... and the trip under way
   bool has_stopped_ = false;
   int num_purges_ = 0, marks_made_for_ = -1;
   int64_t failed_line_ = 0;

@@ -53,6 +53,22 @@ void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
   type->has_parts = row.number(4) != 0;
 }
 
+// Somebody may change the table just now, and keep all others from its rows. For who doesn't need
+// them they are what they were until then.
+void look_again_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
+  const auto& [former_table, types] = s.former_shapes;
+  const ShapeType* former = nullptr;
+  if (types && former_table == table && !needs_rows(s) && !s.database.has_failure())
+    for (const ShapeType& known : *types)
+      if (known.column == type->column && known.place == type->place) former = &known;
+  if (!former) return look_at_rows(s, table, type);
+  const Backend::Hurry hurry(s.database.backend());
+  look_at_rows(s, table, type);
+  if (!s.database.has_failure() || s.database.number() != sqlstate("57014")) return;
+  s.database.forget_failure();
+  *type = *former;
+}
+
 // The number of a type by its name; 0 for all others. Behind it stand letters for its dimensions.
 uint32_t number_of(std::string_view name) {
   const auto* known = std::ranges::find_if(
@@ -118,8 +134,8 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
     if (tells_all(type)) continue;
     type.until = std::chrono::steady_clock::now();
     if (keeps_off_rows(s, table)) continue;  // who works with the table looks there
-    look_at_rows(s, table, &type);
-    type.until += std::chrono::seconds(1);
+    look_again_at_rows(s, table, &type);
+    type.until = std::chrono::steady_clock::now() + std::chrono::seconds(1);
   }
   return types;
 }
@@ -152,6 +168,7 @@ void forget_guesses(Session& s, std::u16string_view table) {
   const auto now = std::chrono::steady_clock::now();
   if (!known || std::ranges::all_of(**known, [&](const auto& type) { return now < type.until; }))
     return;
+  s.former_shapes = {name, *known};
   s.shape_types.forget(name);
   s.found_layers.forget(name);
 }

@@ -42,6 +42,8 @@ struct Kept {
   Facts<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
   Remembered<bool> has_archives;                                    // the store, any
   Facts<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
+  // What the first rows of a table were like, until somebody looks at them again.
+  std::pair<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> former_shapes;
   // Columns of shapes that are no layers, by their tables, and what gives them their ids.
   Facts<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
   std::vector<std::pair<std::u16string, std::u16string>> found_columns;

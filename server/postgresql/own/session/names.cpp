@@ -58,21 +58,11 @@ bool can_watch(Session& s, const Database::Meant& meant) {
   return !meant.watch.empty() && backend.is_at_beginning() && !backend.has_noted();
 }
 
-// The watch waits for whoever changes the table just now. So must what reads or writes its rows,
-// but others are told of the table, its locks or its columns at once.
-bool is_about_rows(Command command) {
-  constexpr Command kAll[] = {
-      Command::QueryLayer,         Command::QueryWithInfo, Command::ExecuteSpatialQuery,
-      Command::FetchRow,           Command::FetchNextRow,  Command::InsertTable,
-      Command::ExecuteInsertTable, Command::UpdateTable,   Command::ExecuteUpdateTable,
-      Command::UpdateRow,          Command::SetRow,        Command::ExecuteUpdateRow,
-      Command::DeleteRow};
-  return std::ranges::find(kAll, command) != std::end(kAll);
-}
-
 // Asks the watch, and keeps what it says for the next time.
 bool is_as_it_was(Session& s, Database::Meant* meant) {
-  if (!is_about_rows(s.command) || !can_watch(s, *meant)) return false;
+  if (!needs_rows(s) || !can_watch(s, *meant)) return false;
+  // It waits for whoever changes the table just now, and a look into the catalogue doesn't.
+  const Backend::Hurry hurry(s.database.backend());
   Statement watch = s.database.prepare(meant->watch);
   watch.keep_plan();
   watch.leave_nothing();
@@ -206,6 +196,16 @@ bool is_own_schema(std::u16string_view schema) {
 }
 
 }  // namespace
+
+bool needs_rows(const Session& s) {
+  constexpr Command kAll[] = {
+      Command::QueryLayer,         Command::QueryWithInfo, Command::ExecuteSpatialQuery,
+      Command::FetchRow,           Command::FetchNextRow,  Command::InsertTable,
+      Command::ExecuteInsertTable, Command::UpdateTable,   Command::ExecuteUpdateTable,
+      Command::UpdateRow,          Command::SetRow,        Command::ExecuteUpdateRow,
+      Command::DeleteRow};
+  return std::ranges::find(kAll, s.command) != std::end(kAll);
+}
 
 int64_t changes_of(Session& s, std::u16string_view table) {
   if (!table.empty()) full_name(s, std::u16string(table));

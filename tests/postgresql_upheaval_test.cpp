@@ -1,0 +1,106 @@
+// Administrators change tables, rights and settings while others work there. Whoever works is told
+// what is in his way, waits for it no longer than he has to, and goes on as soon as it is over.
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <functional>
+#include <string>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class PostgresqlUpheaval : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(run("CREATE TABLE towns (name varchar(40), number integer, shape geometry)"), 0);
+    ASSERT_EQ(register_table(handle_, "towns", "id"), GXE_SUCCESS);
+    ASSERT_EQ(make_layer(u"towns"), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO towns (name, number) VALUES ('Bern', 1), ('Thun', 2)"), 0);
+    administrator_ = new_connection();
+    ASSERT_NE(administrator_, nullptr);
+  }
+  void TearDown() override {
+    GX_connection_free(administrator_);
+    Store::TearDown();
+  }
+  // Until he ends it.
+  void begin(const std::string& sql) {
+    EXPECT_EQ(GX_connection_start_transaction(administrator_), GXE_SUCCESS);
+    EXPECT_EQ(run(administrator_, sql), GXE_SUCCESS) << sql;
+  }
+
+  int32_t define_query() {
+    const char* columns[] = {"name", "shape"};
+    std::string table = "towns";
+    char* tables[] = {table.data()};
+    const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+    return GX_stream_query(stream_, 2, columns, &from);
+  }
+  int32_t define_insertion() {
+    const char* columns[] = {"name", "number"};
+    return GX_stream_insert_table(stream_, "towns", 2, columns);
+  }
+  int32_t define_update() {
+    const char* columns[] = {"name", "number"};
+    return GX_stream_update_table(stream_, "towns", 2, columns, "number = 2");
+  }
+  int32_t fetch_row() {
+    const char* columns[] = {"name"};
+    return GX_stream_fetch_row(stream_, "towns", 1, 1, columns);
+  }
+  int32_t describe() {
+    int16_t count = 0;
+    GX_COLUMN_DEF_A* columns = nullptr;
+    const int32_t status = GX_table_describe(handle_, "towns", &count, &columns);
+    GX_table_free_descriptions(columns);
+    return status;
+  }
+  std::string why() {
+    GX_ERROR_A error{};
+    GX_stream_get_ext_error(stream_, &error);
+    return std::string(error.err_msg1) + " " + error.err_msg2;
+  }
+
+  GX_CONNECTION* administrator_ = nullptr;
+};
+
+template <class Work>
+double seconds(Work&& work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Most commands ask several questions, and each of them would wait as long as the first one.
+TEST_F(PostgresqlUpheaval, HoldsUpACommandOnce) {
+  const std::function<int32_t()> query = [&] { return define_query(); },
+                                 insertion = [&] { return define_insertion(); },
+                                 update = [&] { return define_update(); },
+                                 row = [&] { return fetch_row(); };
+  // The second query is known.
+  for (const auto& command : {query, query, insertion, update, row}) {
+    ASSERT_EQ(run("SET lock_timeout = '1s'"), 0);
+    begin("ALTER TABLE towns ADD COLUMN mayor text");
+    int32_t status = GXE_SUCCESS;
+    EXPECT_LT(seconds([&] { status = command(); }), 3);
+    if (!status) EXPECT_LT(seconds([&] { status = GX_stream_execute(stream_); }), 3);
+    EXPECT_EQ(status, GXE_LOCK_CONFLICT);
+    EXPECT_THAT(why(), testing::HasSubstr("towns is locked by"));
+    GX_stream_close(stream_, 1);
+    GX_connection_rollback_transaction(administrator_);
+    EXPECT_EQ(command(), GXE_SUCCESS) << why();
+    GX_stream_close(stream_, 1);
+  }
+}
+
+// What a column of any shapes has is known by its rows, as of a moment ago.
+TEST_F(PostgresqlUpheaval, KeepsNobodyFromAskingAboutATable) {
+  EXPECT_EQ(describe(), GXE_SUCCESS);
+  usleep(1'100'000);
+  begin("LOCK TABLE towns");
+  EXPECT_LT(seconds([&] { EXPECT_EQ(describe(), GXE_SUCCESS); }), 5);
+}
+
+}  // namespace
