@@ -77,6 +77,33 @@ TEST_F(Layers, GiveShapesBack) {
   }
 }
 
+// Whether the client asks for its id, too, or not.
+TEST_F(Layers, ShapesTellTheirRow) {
+  insert(7, "POINT (1 2)");
+  const struct {
+    std::vector<const char*> columns;
+    int16_t shape;
+  } queries[] = {{{"shape"}, 1},
+                 {{"name", "shape"}, 2},
+                 {{"name", "id", "shape"}, 3},
+                 {{"shape", "id"}, 1},
+                 {{"*", "id"}, 3}};
+  for (const auto& [columns, shape] : queries) {
+    std::string table = "places";
+    char* tables[] = {table.data()};
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    ASSERT_EQ(
+        GX_stream_query(stream_, static_cast<int16_t>(columns.size()), columns.data(), &construct),
+        GXE_SUCCESS);
+    uint16_t indicator = 0;
+    ASSERT_EQ(GX_stream_bind_output_column(stream_, shape, shape_, &indicator), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS) << columns.size();
+    EXPECT_EQ(shape_->feature_id, 7) << columns.size();
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
 TEST_F(Layers, FindRowsByWhereTheyLie) {
   for (size_t i = 0; i < kShapes.size(); ++i) insert(static_cast<int32_t>(i + 1), kShapes[i]);
   using Ids = std::vector<int32_t>;

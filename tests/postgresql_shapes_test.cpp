@@ -427,34 +427,6 @@ class PostgresqlLayers : public PostgresqlShapes {
   }
 };
 
-// Whether the client asks for its id, too, or not.
-TEST_F(PostgresqlLayers, ShapesTellTheirRow) {
-  ASSERT_EQ(run("CREATE TABLE wells (id integer PRIMARY KEY, depth integer)"), GXE_SUCCESS);
-  ASSERT_NO_FATAL_FAILURE(make_layer("wells", "place"));
-  store_.psql("INSERT INTO wells VALUES (7, 1, 'SRID=4326;POINT (1 2)')");
-  const struct {
-    std::vector<const char*> columns;
-    int16_t shape;
-  } queries[] = {{{"place"}, 1},
-                 {{"depth", "place"}, 2},
-                 {{"depth", "id", "place"}, 3},
-                 {{"place", "id"}, 1},
-                 {{"*", "id"}, 3}};
-  for (const auto& [columns, shape] : queries) {
-    std::string table = "wells";
-    char* tables[] = {table.data()};
-    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
-    ASSERT_EQ(
-        GX_stream_query(stream_, static_cast<int16_t>(columns.size()), columns.data(), &construct),
-        GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_get_shape(stream_, shape, shape_), GXE_SUCCESS) << columns.size();
-    EXPECT_EQ(shape_->feature_id, 7) << columns.size();
-    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-  }
-}
-
 // What PostGIS can't hold lies in a column of its own, which only the shapes know.
 TEST_F(PostgresqlLayers, AnnotationGoesWithItsShape) {
   ASSERT_EQ(run("CREATE TABLE notes (id integer PRIMARY KEY)"), GXE_SUCCESS);

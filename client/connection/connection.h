@@ -88,6 +88,15 @@ class OpenCalls {
     count_ = 1;
     return true;
   }
+  // The same where none is open.
+  bool begin_first() {
+    pthread_t none = 0;
+    if (thread_.load(std::memory_order_relaxed) ||
+        !thread_.compare_exchange_strong(none, pthread_self(), std::memory_order_acquire))
+      return false;
+    count_ = 1;
+    return true;
+  }
   // The last thing that a call does with its connection.
   void end() {
     if (--count_ == 0) thread_.store(0, std::memory_order_release);

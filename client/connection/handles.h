@@ -59,6 +59,27 @@ class ConnectionLock {
   int32_t status_;
 };
 
+// The same right for what is done by the million and takes only a few nanoseconds itself. It is
+// given where nothing stands in the way; who doesn't get it asks by a ConnectionLock.
+class QuickLock {
+ public:
+  // The handle must be one: that of a stream's connection.
+  explicit QuickLock(GX_CONNECTION* handle)
+      : calls_(handle->open_calls),
+        is_open_(handle->concurrency.policy() == GX_UNPROTECTED_POLICY && calls_.begin_first()),
+        has_connection_(is_open_ && handle->kind.load(std::memory_order_acquire) == kWithServer) {}
+  ~QuickLock() {
+    if (is_open_) calls_.end();
+  }
+  QuickLock(const QuickLock&) = delete;
+
+  explicit operator bool() const { return has_connection_; }
+
+ private:
+  OpenCalls& calls_;
+  const bool is_open_, has_connection_;
+};
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_CONNECTION_HANDLES_H_

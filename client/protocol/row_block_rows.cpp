@@ -7,7 +7,6 @@
 #include "client/base/system/wide_string.h"
 #include "client/protocol/raster_value.h"
 #include "client/protocol/row_block_state.h"
-#include "client/protocol/row_reader.h"
 #include "client/protocol/row_writer.h"
 #include "client/shape/feature/feature.h"
 #include "kob/xml.h"
@@ -530,17 +529,6 @@ void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column
 }
 
 }  // namespace
-
-std::span<const uint8_t> RowReader::bytes_in(SB_BUFFER* block, int16_t num_columns) {
-  if (block->packing != SB_NATIVE || !block->wide_ids || check_receive(*block)) return {};
-  const std::span<const uint8_t> bytes(&block->bytes[block->at], &block->bytes[block->bytes_used]);
-  return bytes.size() < 2 * static_cast<size_t>(num_columns) ? std::span<const uint8_t>() : bytes;
-}
-
-void RowReader::finish() {
-  block_->at = static_cast<int32_t>(at_ - &block_->bytes[0]);
-  --block_->row_count;
-}
 
 int32_t SB_get_row(SB_BUFFER* block, GX_STREAM_ROW* row) {
   if (!block || !row) return GXE_INVALID_PARAMETER;

@@ -8,11 +8,11 @@
 #include <span>
 #include <utility>
 
-#include "client/protocol/row_block.h"
+#include "client/protocol/row_block_state.h"
 
 namespace kob {
 
-class GX_CLASS RowReader {
+class RowReader {
  public:
   // The next row, if it can be read so.
   RowReader(SB_BUFFER* block, int16_t num_columns)
@@ -37,10 +37,18 @@ class GX_CLASS RowReader {
   }
 
   // The row was read, and the block goes on behind it.
-  void finish();
+  void finish() {
+    block_->at = static_cast<int32_t>(at_ - &block_->bytes[0]);
+    --block_->row_count;
+  }
 
  private:
-  static std::span<const uint8_t> bytes_in(SB_BUFFER* block, int16_t num_columns);
+  static std::span<const uint8_t> bytes_in(SB_BUFFER* block, int16_t num_columns) {
+    if (block->packing != SB_NATIVE || !block->wide_ids || check_receive(*block)) return {};
+    const std::span<const uint8_t> bytes(&block->bytes[block->at],
+                                         &block->bytes[block->bytes_used]);
+    return bytes.size() < 2 * static_cast<size_t>(num_columns) ? std::span<const uint8_t>() : bytes;
+  }
 
   SB_BUFFER* const block_;
   const std::span<const uint8_t> bytes_;

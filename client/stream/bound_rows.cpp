@@ -134,12 +134,13 @@ std::vector<BoundColumn> bound_columns(const Stream& stream) {
 }
 
 bool read_bound_row(Stream& stream) {
-  const auto count = static_cast<int16_t>(stream.bound_columns.size());
-  if (!count) return false;
+  const std::span<const BoundColumn> columns = stream.bound_columns;
+  if (columns.empty()) return false;
+  const auto count = static_cast<int16_t>(columns.size());
   RowReader in(stream.block.get(), count);
   if (!in.has_row()) return false;
   for (int16_t i = 0; i < count; ++i) {
-    const BoundColumn& column = stream.bound_columns[i];
+    const BoundColumn& column = columns[i];
     const uint16_t indicator = in.indicator(i);
     const bool is_read = indicator == GX_VALUE_PRESENT ? read_value(stream, in, i, column)
                                                        : indicator == GX_VALUE_NULL;

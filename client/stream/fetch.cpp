@@ -135,10 +135,20 @@ int32_t check_fetch(const Stream& stream) {
   return GXE_SUCCESS;
 }
 
+// Most rows lie here already, and have a place to go to: they need no frame but the lock.
+bool fetch_from_block(GX_STREAM* handle) {
+  GX_CONNECTION* connection = connection_of(handle);
+  if (!connection) return false;
+  const QuickLock lock(connection);
+  if (!lock) return false;
+  Stream* stream = find_stream_of(connection, handle);
+  return stream && stream->status == kFetch && !stream->error.kob_error && read_bound_row(*stream);
+}
+
 int32_t fetch(GX_STREAM* handle) {
   if (!handle) return GXE_NULL_POINTER;
+  if (fetch_from_block(handle)) return GXE_SUCCESS;
   return any_stream_call(handle, [](Stream& stream, Request& r) {
-    if (stream.status == kFetch && read_bound_row(stream)) return GXE_SUCCESS;
     if (stream.status != kExecute && stream.status != kFetch) return refuse_order(stream);
     // One that writes goes on: it may have rows that wait to be sent.
     if (stream.writes_rows() && stream.operation != kSetRow) return GXE_INVALID_STREAM_OPERATION;

@@ -17,10 +17,6 @@
 namespace kob {
 namespace {
 
-bool is_live(const GX_STREAM* handle) {
-  return handle->tag.load(std::memory_order_acquire) == kLiveStream;
-}
-
 // Handles that no connection has any more. They are used again but never freed.
 class SpareHandles {
  public:
@@ -299,16 +295,6 @@ int32_t set_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
 }
 
 }  // namespace
-
-Stream* find_stream(const GX_STREAM* handle) {
-  return handle && is_live(handle) ? handle->state.get() : nullptr;
-}
-GX_CONNECTION* connection_of(const GX_STREAM* handle) {
-  return handle && is_live(handle) ? handle->connection.load() : nullptr;
-}
-Stream* find_stream_of(const GX_CONNECTION* connection, const GX_STREAM* handle) {
-  return connection_of(handle) == connection ? find_stream(handle) : nullptr;
-}
 
 void end_stream_call(Stream* stream, int32_t status) {
   Connection& connection = *stream->connection->state;

@@ -227,6 +227,7 @@ enum WaitingRows { kKeepRows, kDropRows };
 int32_t close_stream(Stream& stream, Request& r, bool reset, WaitingRows rows);
 
 constexpr uint32_t kLiveStream = 'O' | 'u' << 8 | 'i' << 16;
+bool is_live(const GX_STREAM* handle);  // and not null
 // The stream behind a handle, or null.
 Stream* find_stream(const GX_STREAM* handle);
 
@@ -269,6 +270,23 @@ struct GX_STREAM {
   std::atomic<GX_CONNECTION*> connection;
   std::unique_ptr<kob::Stream> state;
 };
+
+namespace kob {
+
+inline bool is_live(const GX_STREAM* handle) {
+  return handle->tag.load(std::memory_order_acquire) == kLiveStream;
+}
+inline Stream* find_stream(const GX_STREAM* handle) {
+  return handle && is_live(handle) ? handle->state.get() : nullptr;
+}
+inline GX_CONNECTION* connection_of(const GX_STREAM* handle) {
+  return handle && is_live(handle) ? handle->connection.load() : nullptr;
+}
+inline Stream* find_stream_of(const GX_CONNECTION* connection, const GX_STREAM* handle) {
+  return connection_of(handle) == connection ? find_stream(handle) : nullptr;
+}
+
+}  // namespace kob
 
 // For server libraries: 0 when the stream lives, and then its connection is locked until
 // GXS_concurrency_unlock().

@@ -15,8 +15,9 @@ enum {
 enum { GX_MOSAIC_NONE, GX_MOSAIC_MERGE, GX_MOSAIC_DELETE };
 
 /* Gives the next pixels of the image, in whole lines, and a bit for each that is valid where the
- * mask mode is set. Below 0: it failed. 0: the length says how many lines; for pixels of 1 and 4
- * bits it is one line. Above 0: so many pixels. A length of 0 ends the image. */
+ * mask mode is set, the first one in the highest bit; the next line goes on in the same byte. Below
+ * 0: it failed. 0: the length says how many lines; for pixels of 1 and 4 bits it is one line. Above
+ * 0: so many pixels. A length of 0 ends the image. */
 typedef int32_t (*GX_RASTER_CALLBACK)(void* context, void** data, int32_t* length, void** mask,
                                       int32_t* mask_length);
 

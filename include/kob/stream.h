@@ -36,7 +36,7 @@ enum {
   SM_SC = 10,          /* S lies in F */
   SM_PC_NO_ET = 11,    /* F lies in S, and their boundaries don't meet */
   SM_SC_NO_ET = 12,    /* S lies in F, and their boundaries don't meet */
-  SM_PIP = 13,         /* the first point of F lies in the area S */
+  SM_PIP = 13,         /* the first point of F lies in the area S or on its boundary */
   SM_IDENTICAL = 15,   /* they are equal */
   SM_CBM = 16          /* as the relation text says */
 };

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "client/shape/feature/format.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "platform/shape/tq.h"
 
@@ -72,6 +73,16 @@ TEST(Varint, HasTheBytesOfItsFormat) {
       const uint8_t* end = GXS_encode_varINT64(signed_value, buffer);
       EXPECT_EQ(GXS_decode_varINT64(buffer, &back), end);
       EXPECT_EQ(back, signed_value);
+      // Behind a header, at the end of what is there or not, or cut off.
+      uint8_t row[30];
+      std::memset(row, 0xff, sizeof row);
+      std::copy(buffer, const_cast<uint8_t*>(end), row + 8);
+      const uint8_t* const behind = row + 8 + (end - buffer);
+      for (const uint8_t* limit : {behind, behind + 1, behind + 9}) {
+        EXPECT_EQ(kob::feature::read_next(row + 8, limit, &back), behind);
+        EXPECT_EQ(back, signed_value);
+      }
+      EXPECT_EQ(kob::feature::read_next(row + 8, behind - 1, &back), nullptr) << signed_value;
     }
   }
 }

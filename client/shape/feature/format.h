@@ -44,6 +44,34 @@ inline uint8_t* write_next(uint8_t* at, int64_t value) {
   return at + size;
 }
 
+// What varint::read() does, in the same way. The 8 bytes in front of `end` must be there, though
+// they may lie before the number.
+inline const uint8_t* read_next(const uint8_t* at, const uint8_t* end, int64_t* value) {
+  if constexpr (std::endian::native != std::endian::little) return varint::read(at, end, value);
+  uint64_t bytes;
+  if (end - at >= ptrdiff_t{sizeof bytes}) {
+    std::memcpy(&bytes, at, sizeof bytes);
+  } else if (at < end) {
+    std::memcpy(&bytes, end - sizeof bytes, sizeof bytes);
+    bytes >>= 8 * (sizeof bytes - static_cast<size_t>(end - at));
+  } else {
+    return nullptr;
+  }
+  const uint64_t last_bytes = ~bytes & 0x8080808080808080;  // and others behind it
+  if (!last_bytes) [[unlikely]]
+    return varint::read(at, end, value);
+  at += std::countr_zero(last_bytes) / 8 + 1;
+  bytes &= last_bytes ^ (last_bytes - 1);
+  // 7 bits of each byte behind the first: bytes, then quarters, then halves move together.
+  uint64_t rest = bytes >> 8 & 0x7f7f7f7f7f7f7f;
+  rest = (rest & 0x7f007f007f007f) | (rest & 0x7f007f007f00) >> 1;
+  rest = (rest & 0x3fff00003fff) | (rest & 0x3fff00003fff0000) >> 2;
+  rest = (rest & 0xfffffff) | (rest & 0xfffffff00000000) >> 4;
+  const uint64_t magnitude = (bytes & 0x3f) | rest << 6, sign = 0 - (bytes >> 6 & 1);
+  *value = static_cast<int64_t>((magnitude ^ sign) - sign);
+  return at <= end ? at : nullptr;
+}
+
 // Writes values as differences to the one before. The sums wrap, so that any values can be written.
 class Deltas {
  public:
@@ -57,6 +85,9 @@ class Deltas {
  private:
   uint64_t previous_ = 0;
 };
+
+// Whose caller knows of no end. What is behind the last number may not even be memory.
+inline const auto* const kNoEnd = reinterpret_cast<const uint8_t*>(UINTPTR_MAX);
 
 class Reader {
  public:
@@ -72,6 +103,12 @@ class Reader {
     return value;
   }
   int32_t number32() { return static_cast<int32_t>(number()); }
+  // One of a long row of numbers behind a header.
+  int64_t next() {
+    int64_t value = 0;
+    if (ok()) at_ = end_ == kNoEnd ? varint::read(at_, end_, &value) : read_next(at_, end_, &value);
+    return value;
+  }
 
   void bytes(void* to, size_t size) {
     if (size > left()) return fail();

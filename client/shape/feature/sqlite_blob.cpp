@@ -65,10 +65,8 @@ int16_t unpack_entity_type(uint8_t code) {
   return static_cast<int16_t>(code >= 100 ? type + kHighTypes : type);
 }
 
-uint32_t little_endian(const uint8_t* bytes, int count) {
-  uint32_t value = 0;
-  for (int i = 0; i < count; ++i) value |= uint32_t{bytes[i]} << (8 * i);
-  return value;
+uint32_t little_endian(const uint8_t* b) {
+  return b[0] | uint32_t{b[1]} << 8 | uint32_t{b[2]} << 16 | uint32_t{b[3]} << 24;
 }
 
 // Walks the points of a compressed feature for what the head tells of them.
@@ -143,7 +141,7 @@ int32_t head_values(GX_SHAPE* shape, const Header& header, uint32_t count,
 int32_t read_head(const void* blob, int32_t length, GXS_SQLITEBLOB_HEADER* header) {
   if (!blob || length < kHead) return GXE_FAILED;
   const auto* bytes = static_cast<const uint8_t*>(blob);
-  *header = {bytes[0], little_endian(bytes + 1, 3), little_endian(bytes + 4, 4), bytes[8],
+  *header = {bytes[0], little_endian(bytes + 1) & 0xffffff, little_endian(bytes + 4), bytes[8],
              unpack_entity_type(bytes[9])};
   if (header->num_points == 0) header->entity_type = GX_NIL;
   return header->marker == kMarker ? GXE_SUCCESS : GXE_INVALID_SHAPE;

@@ -46,8 +46,8 @@ class Sum {
 void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
   Sum x, y;
   for (int32_t i = 0; i < count && reader->ok(); ++i) {
-    points[i].x = x.add(reader->number());
-    points[i].y = y.add(reader->number());
+    points[i].x = x.add(reader->next());
+    points[i].y = y.add(reader->next());
   }
   x.check(reader);
   y.check(reader);
@@ -55,7 +55,7 @@ void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
 
 void read_values(Reader* reader, int64_t* values, int32_t count) {
   Sum sum;
-  for (int32_t i = 0; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
+  for (int32_t i = 0; i < count && reader->ok(); ++i) values[i] = sum.add(reader->next());
   sum.check(reader);
 }
 
@@ -64,13 +64,13 @@ void read_measures(Reader* reader, int64_t* values, int32_t count) {
   constexpr int64_t kNone = -2;
   if (count < 1) return;
   Sum sum;
-  const int64_t first = reader->number();
+  const int64_t first = reader->next();
   if (first == kNone) {
     std::fill_n(values, count, TQ_NO_MEASURE);
     return;
   }
   values[0] = sum.add(first);
-  for (int32_t i = 1; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
+  for (int32_t i = 1; i < count && reader->ok(); ++i) values[i] = sum.add(reader->next());
   sum.check(reader);
 }
 
@@ -300,8 +300,9 @@ int32_t kob::uncompress_feature(uint32_t skip_extras, GX_SHAPE* record,
   return rescale_all(record, wants_anno, references);
 }
 
-bool kob::take_points(const SentFeature& feature, const FeatureReferences& references,
-                      GX_SHAPE* shape) {
+// For each row that is read, so all of it is one piece.
+[[gnu::flatten]] bool kob::take_points(const SentFeature& feature,
+                                       const FeatureReferences& references, GX_SHAPE* shape) {
   Header header;
   if (!read_header(feature.start, feature.size, &header) ||
       (header.contents & ~(kHasZ | kHasM)) != 0 ||
@@ -318,7 +319,7 @@ bool kob::take_points(const SentFeature& feature, const FeatureReferences& refer
   shape->entity_type = feature.entity_type;
   shape->parametric_flags = 0;
   TqsShapeSetCalcFlags(shape, 0);
-  TqsShapeSortStoreFree(shape);
+  if (shape->sorted_points) TqsShapeSortStoreFree(shape);
   return true;
 }
 
@@ -330,7 +331,7 @@ int32_t GXS_get_compressed_buffer_size(const GX_SHAPE* record) {
 
 int32_t GXS_uncompress_anno(int32_t part_flags, int32_t, const uint8_t** at, GX_ANNO* annotation) {
   if (!at || !*at) return GXE_FAILED;
-  Reader reader(*at, reinterpret_cast<const uint8_t*>(UINTPTR_MAX));
+  Reader reader(*at, kNoEnd);
   const int32_t status = read_anno(&reader, part_flags, annotation);
   *at = reader.at();
   return status;

@@ -24,19 +24,25 @@ inline bool widen_long(const unsigned char* text, size_t length, unsigned char* 
 inline bool widen_short(const unsigned char* text, size_t length, unsigned char* wide) {
   using Eight [[gnu::vector_size(8)]] = unsigned char;
   using Units [[gnu::vector_size(16)]] = char16_t;
-  Eight bytes, others{};  // where the highest bit tells of a 0 and of what is no ASCII
-  unsigned char other = 0;
-  size_t i = 0;
-  for (; i + sizeof bytes <= length; i += sizeof bytes) {
+  constexpr size_t kAtOnce = sizeof(Eight);
+  Eight others{};  // where the highest bit tells of a 0 and of what is no ASCII
+  const auto widen = [&](size_t i) {
+    Eight bytes;
     memcpy(&bytes, text + i, sizeof bytes);
     const Units units = __builtin_convertvector(bytes, Units);
     memcpy(wide + 2 * i, &units, sizeof units);
     others |= bytes | (bytes - 1);
-  }
-  for (; i < length; ++i) {
-    const char16_t unit = text[i];
-    memcpy(wide + 2 * i, &unit, sizeof unit);
-    other |= text[i] | (text[i] - 1);
+  };
+  unsigned char other = 0;
+  if (length < kAtOnce) {
+    for (size_t i = 0; i < length; ++i) {
+      const char16_t unit = text[i];
+      memcpy(wide + 2 * i, &unit, sizeof unit);
+      other |= text[i] | (text[i] - 1);
+    }
+  } else {
+    for (size_t i = 0; i + kAtOnce < length; i += kAtOnce) widen(i);
+    widen(length - kAtOnce);  // some of them again
   }
   return other < 0x80 && !(std::bit_cast<uint64_t>(others) & 0x8080808080808080);
 }

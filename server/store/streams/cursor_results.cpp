@@ -264,16 +264,21 @@ int32_t Cursor::take_row(Session& s) {
   return GXE_SUCCESS;
 }
 
-bool Cursor::write_row(int column_of_ids, RowWriter& out) const {
+// For each row that is read, so all of it is one piece.
+[[gnu::flatten]] bool Cursor::write_row(int column_of_ids, RowWriter& out) const {
   for (int16_t i = 0; i < row.num_masks; ++i)
     out.number(plan.test.mask(result_, row.num_columns + plan.query.has_row_ids, i));
   std::optional<Cell> id;  // once it was passed
-  for (int16_t i = 0; i < row.num_columns; ++i) {
+  // The compiler takes the bytes that are written for any of these.
+  const int16_t count = row.num_columns;
+  const LayerPtr* const layers = layers_.data();
+  const GX_COLUMN_DEF* const columns = columns_.data();
+  for (int16_t i = 0; i < count; ++i) {
     const Cell cell = result_.cell(i);
     if (i == column_of_ids) id = cell;
-    const uint16_t indicator = layers_[i]
+    const uint16_t indicator = layers[i]
                                    ? write_shape(i, cell, id ? id->number() : id_of_row(), out)
-                                   : write_value(cell, columns_[i], out);
+                                   : write_value(cell, columns[i], out);
     if (!indicator) return false;
     out.indicate(i, indicator);
   }

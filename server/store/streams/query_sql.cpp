@@ -414,7 +414,8 @@ void add_row_ids(Session& s, const std::vector<std::string>& columns, Query* que
   const Source& source = query->sources[0];
   const VersionedPtr& versions = source.others.versions;
   const std::string id = row_id_of(s, source.table),
-                    column = versions ? quoted(versions->row_id) : id;
+                    column =
+                        versions ? quoted(versions->row_id) : column_of_row_ids(s, source.table);
   const auto known =
       std::ranges::find_first_of(columns, std::array<std::string, 3>{id, column, "*"});
   query->has_row_ids = known == columns.end() || *known == "*";

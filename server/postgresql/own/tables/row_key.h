@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_TABLES_ROW_KEY_H_
 #define KOB_SERVER_POSTGRESQL_OWN_TABLES_ROW_KEY_H_
 
+#include "own/database/dialect.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -14,6 +15,9 @@ bool has_places(Session& s, std::u16string_view table);
 // is what it calls the table.
 std::string place_of_rows(Session& s, std::u16string_view table, const std::string& name);
 bool has_row_ids(Session& s, std::u16string_view table);
+inline std::string column_of_row_ids(Session& s, std::u16string_view table) {
+  return row_id_of(s, table);
+}
 // The column of whole numbers in which no two rows are alike, or the name of none.
 std::u16string single_key(Session& s, std::u16string_view table);
 // The column of row_id_of(). GXE_NO_ROW_ID_OR_SHAPE for a view without registered ids, and

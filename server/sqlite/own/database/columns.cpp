@@ -522,12 +522,23 @@ uint16_t write_uuid(sqlite3_value* cell, const GX_COLUMN_DEF& column, RowWriter&
   sqlite3_value* const cell = value.get();
   const int type = sqlite3_value_type(cell);
   if (type == SQLITE_NULL) return GX_VALUE_NULL;
-  if (is_text(column.kob_type)) return write_text(cell, type, out);
-  if (column.kob_type == GX_UUID_TYPE) return write_uuid(cell, column, out);
   if (out.left() < sizeof(double)) return 0;
-  if (take_number(cell, type, column, out.at())) return kUnfitValue;
-  out.add(fixed_size(column.kob_type));
-  return GX_VALUE_PRESENT;
+  const auto number = [&](int32_t status, size_t size) -> uint16_t {
+    if (status) return kUnfitValue;
+    out.add(size);
+    return GX_VALUE_PRESENT;
+  };
+  switch (column.kob_type) {
+    case GX_INT32_TYPE:
+      return number(take_integer<int32_t>(cell, type, out.at()), sizeof(int32_t));
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return write_text(cell, type, out);
+    case GX_UUID_TYPE:
+      return write_uuid(cell, column, out);
+    default:
+      return number(take_number(cell, type, column, out.at()), fixed_size(column.kob_type));
+  }
 }
 
 std::u16string whole_text(Cell cell) {

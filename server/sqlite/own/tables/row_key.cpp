@@ -34,6 +34,12 @@ std::string row_id_of(Session& s, std::u16string_view table) {
   const RowIdColumn ids = row_id_column(s, table);
   return ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
 }
+std::string column_of_row_ids(Session& s, std::u16string_view table) {
+  const std::string id = row_id_of(s, table);
+  const Statement row = s.database.prepare("SELECT " + id + " FROM " + quoted(table));
+  const Origin origin = row.ok() ? row.origin(0) : Origin{};
+  return origin && is_same_name(origin.table, table) ? quoted(origin.column) : id;
+}
 bool has_row_ids(Session& s, std::u16string_view table) {
   return name_of_rowid(s, table) || row_id_column(s, table).type != GX_ROWID_NONE;
 }

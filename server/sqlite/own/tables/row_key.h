@@ -16,6 +16,8 @@ int32_t find_row_key(Session& s, std::u16string_view table, std::string* column)
 inline std::string place_of_rows(Session& s, std::u16string_view table, const std::string& name) {
   return name + "." + row_id_of(s, table);
 }
+// Which column has them, too: to read it once is faster. `rowid` where there is none.
+std::string column_of_row_ids(Session& s, std::u16string_view table);
 // Does a table or a view have ids at all?
 bool has_row_ids(Session& s, std::u16string_view table);
 
