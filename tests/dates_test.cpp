@@ -206,6 +206,7 @@ TEST_F(Dates, AreComparedWhereRowsConflict) {
 TEST_F(Dates, MeetBoundValues) {
   char day[] = "2021-01-01";
   double date = 44197, noon = 44197.5;  // the same day
+  int32_t days = 10;
   GX_DBTIMESTAMPTZINFO moment{"TtZ", 44197.125, 2, 0};
   uint16_t indicator = GX_VALUE_PRESENT;
   const struct {
@@ -225,6 +226,10 @@ TEST_F(Dates, MeetBoundValues) {
       {"date(seen) = ?", GX_STRING_TYPE, 11, day, "2"},
       {"t < ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "13"},
       {"t >= ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "2"},
+      {"day - ? > 100", GX_DATE_TYPE, 8, &date, "3"},
+      {"day - ? > 100", GX_STRING_TYPE, 11, day, "3"},
+      {"abs(? - day) < 2", GX_DATE_TYPE, 8, &date, "12"},
+      {"day - ? > '2021-06-01'", GX_INT32_TYPE, 4, &days, "3"},
   };
   for (const auto& c : cases) {
     ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, c.type, c.length, c.value, &indicator), 0);
@@ -567,6 +572,33 @@ TEST_F(Dates, AreFoundByIndexes) {
 }
 
 // SQLite makes an index for the statement, but for texts that other programs have left among dates.
+// USING and NATURAL compare what the columns hold, whatever zones the moments have.
+TEST_F(Dates, JoinTablesByTheirColumns) {
+  ASSERT_EQ(run("CREATE TABLE calls (t timestamptz, n integer)"), GXE_SUCCESS);
+  ASSERT_EQ(
+      run("INSERT INTO calls VALUES ('2020-12-31 19:00-05', 10), ('2021-01-01 06:30+05', 20), "
+          "('2022-01-01 00:00+00', 30)"),
+      GXE_SUCCESS);
+  constexpr Case kCases[] = {
+      {"SELECT id FROM visits JOIN calls USING (t) ORDER BY id", "12"},
+      {"SELECT n FROM calls JOIN visits USING (t) WHERE t > '2021-01-01 00:30+00'", "20"},
+      {"SELECT id FROM visits NATURAL JOIN calls ORDER BY t DESC", "21"},
+      {"SELECT n FROM (SELECT id, t FROM visits) AS v JOIN calls c USING (t) ORDER BY n", "1020"},
+      {"WITH v AS (SELECT id, t FROM visits) SELECT n FROM v JOIN calls USING (t) ORDER BY n",
+       "1020"},
+      {"SELECT coalesce(n, id) FROM visits FULL JOIN calls USING (t) ORDER BY 1", "34102030"},
+  };
+  for (const auto& [sql, expected] : kCases) EXPECT_EQ(ids(sql), expected) << sql;
+  for (const char* join : {"", "LEFT ", "FULL "}) {
+    const std::string sql = "SELECT t FROM visits " + std::string(join) + "JOIN calls USING (t)";
+    GX_COLUMN_DEF_A column{};
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
+    ASSERT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
+    EXPECT_EQ(column.kob_type, GX_TIMESTAMP_TZ) << sql;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
 TEST_F(Dates, JoinTablesByADayThatIsComputed) {
   const std::string pairs =
       "SELECT a.id FROM visits a JOIN visits b ON a.seen = date(b.seen) ORDER BY 1";

@@ -374,6 +374,16 @@ DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>
   return {GX_DATE_TYPE, is_day(date) && is_whole(days.kob_type) ? GX_SIZE_DATE_ONLY : 0};
 }
 
+// What stands before the names of its columns.
+std::string owner_of(const SqlTable& table) {
+  const std::string_view name = table.alias.empty() ? table.name : table.alias;
+  return name.empty() ? "" : std::string(name) + ".";
+}
+
+// No client writes so: his statement may have other words for SQLite (own/streams/dates_in_sql.h),
+// and that of a question has none.
+constexpr char kAsk[] = " SELECT ALL ";
+
 bool is_within(std::string_view part, std::string_view text) {
   return part.data() >= text.data() && part.data() + part.size() <= text.data() + text.size();
 }
@@ -440,6 +450,8 @@ struct ExpressionTypes::Known {
   void know_recursive(const SqlQuery& query);
   void learn(const SqlSelect& select, const std::vector<std::string_view>& names);
   bool ask(const SqlSelect& select, const std::vector<std::string_view>& names);
+  DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
+  DeclaredType of_shared(const SqlSelect& select, std::string_view name);
   Columns all_of(const SqlSelect& select, std::string_view star);
   DeclaredType told_type(const Statement& question, int column);
   std::string question(const SqlQuery& query, const std::string& from,
@@ -518,7 +530,7 @@ auto ExpressionTypes::Known::of(const SqlSelect& select) -> Columns {
   Columns columns;
   for (const SqlSelect::Item& item : select.items) {
     if (item.value.kind != Kind::kStar) {
-      columns.push_back({name_of(item), of(item.value), &item.value});
+      columns.push_back({name_of(select, item), of(item.value), &item.value});
       continue;
     }
     for (Column& column : all_of(select, item.value.text)) columns.push_back(std::move(column));
@@ -559,7 +571,12 @@ void ExpressionTypes::Known::learn(const SqlSelect& select,
   if (wanted.empty()) return;
   know_recursive(*select.query);
   for (const std::string_view name : wanted) names[{&select, name}] = kNothing;
-  if (ask(select, wanted)) return;
+  if (ask(select, wanted)) {
+    for (const std::string_view name : wanted)
+      if (DeclaredType& type = names[{&select, name}]; !type.kob_type)
+        type = of_shared(select, name);
+    return;
+  }
   for (const std::string_view name : wanted) {
     if (wanted.size() > 1 && ask(select, {name})) continue;
     // SQLite also takes the name of what is selected.
@@ -584,7 +601,7 @@ bool ExpressionTypes::Known::ask(const SqlSelect& select,
 // SELECT with these columns, at the place of `query`. Around it everything stays that it may name.
 std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::string& from_clause,
                                              std::vector<std::string> columns) {
-  const std::string with = std::string(query.with) + " SELECT ";
+  const std::string with = std::string(query.with) + kAsk;
   if (!query.around) {
     std::string all;
     for (const std::string& column : columns) all += (all.empty() ? "" : ", ") + column;
@@ -595,14 +612,34 @@ std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::s
                      : question(*query.around, "", std::move(columns));
 }
 
+DeclaredType ExpressionTypes::Known::of_column(const SqlSelect& select, const SqlTable& table,
+                                               std::string_view name) {
+  const Statement column = s.database.prepare(
+      question(*select.query, from(select), {owner_of(table) + std::string(name)}));
+  return column.ok() ? told_type(column, 0) : kNothing;
+}
+
+// A column that a FULL JOIN has from either side is computed, for SQLite.
+DeclaredType ExpressionTypes::Known::of_shared(const SqlSelect& select, std::string_view name) {
+  for (const SqlJoin& join : select.joins)
+    for (size_t i = join.left; i < join.right; ++i)
+      if (const DeclaredType type = of_column(select, select.tables[i], name); type.kob_type)
+        return type;
+  return kNothing;
+}
+
 auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view star) -> Columns {
-  std::string sql = std::string(select.query->with) + " SELECT " + std::string(star) + from(select);
+  std::string sql = std::string(select.query->with) + kAsk + std::string(star) + from(select);
   for (const SqlQuery* query = select.query->around; query; query = query->around)
     if (!query->with.empty()) sql = std::string(query->with) + " SELECT * FROM (" + sql + ")";
   const Statement all = s.database.prepare(sql);
   Columns columns;
-  for (int i = 0; all.ok() && i < all.num_columns(); ++i)
-    columns.push_back({to_utf8(all.column_name(i)), told_type(all, i), nullptr});
+  for (int i = 0; all.ok() && i < all.num_columns(); ++i) {
+    const DeclaredType type = told_type(all, i);
+    columns.push_back({to_utf8(all.column_name(i)),
+                       type.kob_type ? type : of_shared(select, quoted(all.column_name(i))),
+                       nullptr});
+  }
   return columns;
 }
 
@@ -700,6 +737,19 @@ DeclaredType ExpressionTypes::of(const SqlExpression& expression) {
   known_->gather(expression, expression.scope, &names);
   if (expression.scope) known_->learn(*expression.scope, names);
   return known_->of(expression);
+}
+
+DeclaredType ExpressionTypes::of_column(const SqlSelect& select, const SqlTable& table,
+                                        std::string_view name) {
+  return known_->of_column(select, table, name);
+}
+
+std::vector<std::string> ExpressionTypes::columns_of(const SqlSelect& select,
+                                                     const SqlTable& table) {
+  std::vector<std::string> names;
+  for (const Known::Column& column : known_->all_of(select, owner_of(table) + "*"))
+    names.push_back(quoted(from_utf8(column.name)));
+  return names;
 }
 
 std::vector<DeclaredType> ExpressionTypes::of_result() {

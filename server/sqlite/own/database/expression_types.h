@@ -42,6 +42,10 @@ class ExpressionTypes {
   // The type of an expression where it stands. A kob_type of 0 when nothing tells it, as for NULL.
   // SQLite is asked for the columns, but nothing is run. See is_text_of_date().
   DeclaredType of(const SqlExpression& expression);
+  // That of a column of one of the tables; 0 as well when it has no such column.
+  DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
+  // All columns of the table, in quotes.
+  std::vector<std::string> columns_of(const SqlSelect& select, const SqlTable& table);
   // The types of the columns that the statement gives.
   std::vector<DeclaredType> of_result();
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -18,7 +17,7 @@ void SqlEdits::rewrite(std::string_view outer, std::string_view inner, std::stri
 }
 
 void SqlEdits::keep_names(const SqlQuery& query) {
-  if (query.selects.empty() || Tokens(query.text).is("VALUES")) return;
+  if (query.selects.empty() || query.selects.front()->is_row) return;
   std::vector<const char*> places;
   for (const Edit& edit : edits_) places.push_back(edit.place);
   std::ranges::sort(places);
@@ -29,7 +28,8 @@ void SqlEdits::keep_names(const SqlQuery& query) {
     const auto first = std::ranges::lower_bound(places, text.data());
     const bool is_changed = first != places.end() && *first <= end;
     if (is_changed && item.name.empty())
-      names.push_back({end, 0, true, " AS " + quoted(from_utf8(name_of(item)))});
+      names.push_back(
+          {end, 0, true, " AS " + quoted(from_utf8(name_of(*query.selects.front(), item)))});
   }
   edits_.insert(edits_.begin(), names.begin(), names.end());  // they end last
 }

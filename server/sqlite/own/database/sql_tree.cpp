@@ -326,7 +326,7 @@ class SqlParser {
   void items(SqlSelect* select);
   void from(SqlSelect* select);
   void tables(SqlSelect* select);
-  void table(SqlSelect* select);
+  void table(SqlSelect* select, size_t left);
   void skip_index();
   bool accept_join();
   void behind_from(SqlSelect* select);
@@ -347,6 +347,7 @@ class SqlParser {
   const SqlForms forms_;
   size_t at_ = 0;
   bool has_failed_ = false;
+  bool is_natural_ = false;  // the join that was read last
   int num_open_ = 0;
   const SqlSelect* scope_ = nullptr;
   SqlStatement& statement_;
@@ -723,6 +724,7 @@ void SqlParser::order(SqlQuery* query) {
 void SqlParser::rows_of_values(SqlQuery* query) {
   do {
     SqlSelect& row = new_select(query);
+    row.is_row = true;
     scope_ = &row;
     expect("(");
     do {
@@ -790,20 +792,25 @@ void SqlParser::from(SqlSelect* select) {
 
 void SqlParser::tables(SqlSelect* select) {
   if (++num_open_ > kMostOpen) fail();
+  const size_t left = select->tables.size();
+  is_natural_ = false;
   do {
-    table(select);
+    table(select, left);
   } while (accept_join());
   --num_open_;
 }
 
 bool SqlParser::accept_join() {
+  is_natural_ = false;
   if (accept(",")) return true;
-  while (is_one_of(now(), kJoins)) ++at_;
+  for (; is_one_of(now(), kJoins); ++at_) is_natural_ |= is_at("NATURAL");
   return accept("JOIN");
 }
 
-void SqlParser::table(SqlSelect* select) {
+void SqlParser::table(SqlSelect* select, size_t left) {
   const size_t begin = at_;
+  const bool is_natural = is_natural_;
+  SqlJoin join{left, select->tables.size(), 0, {}};
   if (is_at("(") && !(is(next(), "SELECT") || is(next(), "VALUES") || is(next(), "WITH"))) {
     expect("(");
     tables(select);
@@ -828,10 +835,9 @@ void SqlParser::table(SqlSelect* select) {
     select->tables.push_back(std::move(one));
   }
   if (accept("ON")) add(&select->conditions, expression());
-  if (accept("USING")) {
-    std::vector<std::string_view> ignored;
-    names(&ignored);
-  }
+  if (accept("USING")) names(&join.shared);
+  join.end = select->tables.size();
+  if (is_natural || !join.shared.empty()) select->joins.push_back(std::move(join));
 }
 
 void SqlParser::skip_index() {
@@ -1087,7 +1093,8 @@ std::string_view explained(std::string_view sql) {
   return sql.substr(std::min(token.begin(), sql.size()));
 }
 
-std::string name_of(const SqlSelect::Item& item) {
+std::string name_of(const SqlSelect& select, const SqlSelect::Item& item) {
+  if (select.is_row) return "column" + std::to_string(&item - select.items.data() + 1);
   if (!item.name.empty()) return unquoted(item.name);
   const SqlExpression* value = &item.value;
   // SQLite has no "seen::date", which is "seen" to PostgreSQL.

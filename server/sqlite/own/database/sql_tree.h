@@ -70,6 +70,13 @@ struct SqlTable {
   std::shared_ptr<const SqlQuery> query;
 };
 
+// Columns that tables have in common, by USING or NATURAL: those before `right` with those from
+// there on.
+struct SqlJoin {
+  size_t left = 0, right = 0, end = 0;   // places among the tables
+  std::vector<std::string_view> shared;  // none by NATURAL
+};
+
 // One SELECT; one row of VALUES, which is a SELECT without tables; or what UPDATE, DELETE and
 // INSERT see of their tables.
 struct SqlSelect {
@@ -79,11 +86,12 @@ struct SqlSelect {
   };
   std::vector<Item> items;  // of UPDATE, DELETE and INSERT those behind RETURNING
   std::vector<SqlTable> tables;
+  std::vector<SqlJoin> joins;
   std::vector<std::string_view> from;     // " FROM " + the pieces of its clause with commas between
   std::vector<SqlExpression> conditions;  // ON, WHERE, HAVING, windows
   std::vector<SqlExpression> groups;      // behind GROUP BY
-  bool is_distinct = false;
-  const SqlQuery* query = nullptr;  // of which it is a part
+  bool is_distinct = false, is_row = false;  // of VALUES
+  const SqlQuery* query = nullptr;           // of which it is a part
 };
 
 // SELECTs that give one result, by UNION and its like.
@@ -163,7 +171,7 @@ std::string unquoted(std::string_view name);
 // What stands behind EXPLAIN, whose plan is that of the statement as SQLite gets it.
 std::string_view explained(std::string_view sql);
 // What SQLite calls a column of the result, but for capitals.
-std::string name_of(const SqlSelect::Item& item);
+std::string name_of(const SqlSelect& select, const SqlSelect::Item& item);
 
 }  // namespace kob::store
 

@@ -101,14 +101,15 @@ class DatesInSql {
   // kReadingAll: all rows of a table are read anyway, also to see whether there are texts.
   enum class For { kNow, kKeeping, kReadingAll };
   DatesInSql(Session& s, std::string_view sql, std::vector<std::string> tables,
-             For purpose = For::kNow, std::string_view rows_around = {})
+             For purpose = For::kNow, std::string_view rows_around = {},
+             const MarkerTypes& bound = {})
       : s_(s),
         sql_(sql),
         tables_(std::move(tables)),
         statement_(explained(sql), rows_around),
         is_kept_(purpose == For::kKeeping || statement_.makes_view()),
         reads_all_(purpose == For::kReadingAll),
-        types_(s, statement_),
+        types_(s, statement_, {bound.begin(), bound.end()}),
         edits_(sql) {}
   Wording word();
   // Is a column of dates compared with what is computed of others, as to join tables by their days?
@@ -129,6 +130,9 @@ class DatesInSql {
   bool may_hold_text(std::string_view name);
 
   // --- What is compared
+  void look_at(const SqlSelect& select, const SqlJoin& join);
+  void order_by_moments(const SqlSelect& select, const SqlTable& table,
+                        const std::vector<std::string>& moments);
   void look_at(const SqlExpression& e);
   void look_at_comparison(const SqlExpression& e);
   void look_at_function(const SqlExpression& e);
@@ -206,6 +210,8 @@ Wording DatesInSql::word() {
   for (const SqlQuery* query : queries_) {
     order(*query);
     unite(*query);
+    for (const auto& select : query->selects)
+      for (const SqlJoin& join : select->joins) look_at(*select, join);
   }
   write();
   visit(statement_, [this](const SqlExpression& e) { look_at(e); });
@@ -236,7 +242,7 @@ void DatesInSql::find_names() {
       for (const std::string_view name : named.columns) given.insert(unquoted(name));
     for (const auto& select : query->selects)
       for (const SqlSelect::Item& item : select->items)
-        if (has_own_name(item)) given.insert(name_of(item));
+        if (select->is_row || has_own_name(item)) given.insert(name_of(*select, item));
   }
   for (Tokens token(sql_); token; token.next()) {
     const std::string name = unquoted(*token);
@@ -329,6 +335,48 @@ bool DatesInSql::may_hold_text(std::string_view name) {
 
 // --- What is compared ---------------------------------------------------------------------------
 
+// "a JOIN b USING (t)" compares what the columns hold. Moments are found by the collation of the
+// table on the left; what is a date on one side alone needs an ON, which can say so.
+void DatesInSql::look_at(const SqlSelect& select, const SqlJoin& join) {
+  std::set<std::string, decltype(&comes_before)> names(comes_before);
+  for (const std::string_view name : join.shared)
+    if (column(name)) names.insert(unquoted(name));
+  for (const std::string& table : tables_)
+    for (const TablesWithDates::Column& date : dates_of(s_, table))
+      if (join.shared.empty()) names.insert(date.name);
+  const auto first_type = [&](size_t begin, size_t end, const std::string& name) {
+    for (size_t i = begin; i < end; ++i)
+      if (const DeclaredType type = types_.of_column(select, select.tables[i], name); type.kob_type)
+        return std::pair(type.kob_type, i);
+    return std::pair(0, end);
+  };
+  std::map<size_t, std::vector<std::string>> moments;
+  for (const std::string& name : names) {
+    const std::string column = quoted(from_utf8(name));
+    const auto [left, place] = first_type(join.left, join.right, column);
+    const int32_t right = first_type(join.right, join.end, column).first;
+    if (!left || !right || !(is_date(left) || is_date(right))) continue;
+    if (left != right || (left == GX_TIMESTAMP_TZ && is_kept_))
+      return refuse("USING and NATURAL can't compare " + name + ": write ON a." + name + " = b." +
+                    name);
+    if (left == GX_TIMESTAMP_TZ) moments[place].push_back(name);
+  }
+  for (const auto& [place, names] : moments) order_by_moments(select, select.tables[place], names);
+}
+
+void DatesInSql::order_by_moments(const SqlSelect& select, const SqlTable& table,
+                                  const std::vector<std::string>& moments) {
+  std::string columns;
+  for (const std::string& name : types_.columns_of(select, table)) {
+    const bool is_moment = std::ranges::any_of(
+        moments, [&](const std::string& one) { return is_same_word(one, unquoted(name)); });
+    add_to(columns, is_moment ? name + " COLLATE kob_moments AS " + name : name);
+  }
+  const bool has_name = table.query || !table.alias.empty();
+  surround(table.text, "(SELECT " + columns + " FROM ",
+           has_name ? ")" : ") AS " + std::string(table.name));
+}
+
 void DatesInSql::look_at(const SqlExpression& e) {
   if (!may_be_dated(e)) return;
   if (e.kind == Kind::kOperator) look_at_comparison(e);
@@ -402,6 +450,7 @@ void DatesInSql::look_at_difference(const SqlExpression& e) {
     const Dated other = dated(e.parts[1 - i]);
     if (!other || dated(part)) continue;
     if (part.kind == Kind::kText) convert_text(part, other, Use::kComparison);
+    if (part.kind == Kind::kMarker) convert(part, {other.type}, Use::kComparison);
     if (part.kind != Kind::kText && has_letters(types_.of(part).kob_type))
       convert(part, other, Use::kComparison);
   }
@@ -758,6 +807,9 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
     return surround(e.text, "kob_new_date(kob_utc(", "), " + std::to_string(to.size) + ")");
   }
   if (to.is_uuid()) return wrap(e, to, what);
+  if (e.is("+") || e.is("-"))  // "? - 30"
+    for (const SqlExpression& part : e.parts)
+      if (part.kind == Kind::kMarker) convert(part, {to.type}, Use::kComparison);
   refuse_column(e, what);
   if (is_small_number(e)) refuse_number(e);
   if (!is_number(types_.of(e).kob_type)) wrap(e, to, what);
@@ -994,11 +1046,12 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
 // For "a.day = date(b.seen)" SQLite makes an index by itself, but not for a CASE around a.day,
 // where another program may have left texts. Where all tables are read as a whole, so can we, to
 // find none.
-Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<std::string>& tables) {
-  DatesInSql dates(s, sql, tables);
+Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<std::string>& tables,
+                         const MarkerTypes& bound) {
+  DatesInSql dates(s, sql, tables, DatesInSql::For::kNow, {}, bound);
   Wording wording = dates.word();
   if (wording.refused || wording.sql.empty() || !dates.meets_computed()) return wording;
-  Wording reading = DatesInSql(s, sql, tables, DatesInSql::For::kReadingAll).word();
+  Wording reading = DatesInSql(s, sql, tables, DatesInSql::For::kReadingAll, {}, bound).word();
   const std::string question = "EXPLAIN QUERY PLAN " + std::string(explained(reading.sql));
   Statement plan = s.database.prepare(question);
   while (plan.step()) {
@@ -1061,14 +1114,17 @@ void forget_old(Session& s, const Prepared& statement) {
 
 }  // namespace
 
+AsItStands::AsItStands(Session& s)
+    : dates_(s.dates ? s.dates : s.dates = std::make_shared<TablesWithDates>()),
+      before_(std::exchange(dates_->is_at_work, true)) {}
+AsItStands::~AsItStands() {
+  dates_->is_at_work = before_;
+}
+
 Wording wording_of(Session& s, const Prepared& statement) {
   if (statement.is_transaction) return {};
-  if (!s.dates) s.dates = std::make_shared<TablesWithDates>();
-  if (std::exchange(s.dates->is_at_work, true)) return {};
-  struct End {
-    ~End() { is_at_work = false; }
-    bool& is_at_work;
-  } const end{s.dates->is_at_work};
+  if (s.dates && s.dates->is_at_work) return {};
+  const AsItStands questions(s);
   forget_old(s, statement);
   const std::string_view sql = statement.sqlites_sql();
   const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
@@ -1077,7 +1133,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
   Wording wording;
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (!tables.empty() || (wording.sql.empty() && makes_dates(sql)))
-    wording = wording_of_dates(s, former.empty() ? sql : former, tables);
+    wording = wording_of_dates(s, former.empty() ? sql : former, tables, statement.bound);
   if (wording.sql.empty()) wording.sql = former;
   return wording;
 }

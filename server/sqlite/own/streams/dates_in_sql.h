@@ -44,6 +44,18 @@ struct TablesWithDates {
   bool is_at_work = false;  // what is prepared meanwhile needs no look
 };
 
+// While it lives, statements are prepared as they stand.
+class AsItStands {
+ public:
+  explicit AsItStands(Session& s);
+  ~AsItStands();
+  AsItStands(const AsItStands&) = delete;
+
+ private:
+  const std::shared_ptr<TablesWithDates> dates_;
+  const bool before_;
+};
+
 // For a statement that SQLite has understood as it stands.
 Wording wording_of(Session& s, const Prepared& statement);
 

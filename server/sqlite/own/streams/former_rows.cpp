@@ -1,7 +1,9 @@
 #include "own/streams/former_rows.h"
 
 #include <algorithm>
+#include <vector>
 
+#include "own/database/sql_edits.h"
 #include "own/database/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
@@ -9,25 +11,19 @@
 namespace kob::store {
 namespace {
 
-bool names(std::string_view sql, std::string_view table) {
-  const std::string wanted = unquoted(table);
+using Kind = SqlExpression::Kind;
+
+bool says_select(std::string_view sql) {
   for (Tokens token(sql); token; token.next())
-    if (is_same_word(unquoted(*token), wanted)) return true;
+    if (token.is("SELECT")) return true;
   return false;
 }
 
-// One that can't be prepared by itself has names of the row that is changed, so that it is run for
-// each. Others are run once, before the first row changes.
-bool asks_for_each_row(Session& s, const SqlStatement& update, std::string_view table) {
-  bool asks = false;
-  visit(update, [&](const SqlExpression& e) {
-    asks |= e.kind == SqlExpression::Kind::kSelect && names(e.text, table) &&
-            !s.database.prepare(e.query->text).ok();
-  });
-  return asks;
+bool is_within(std::string_view part, std::string_view text) {
+  return part.data() >= text.data() && part.data() < text.data() + text.size();
 }
 
-// Neither views nor tables that are ordered by another key have such ids.
+// Views and table expressions have no ids.
 bool has_ids(Session& s, const SqlTable& table) {
   const std::string schema = unquoted(table.schema), name = unquoted(table.name);
   return sqlite3_table_column_metadata(s.database.get(), schema.empty() ? nullptr : schema.c_str(),
@@ -35,24 +31,105 @@ bool has_ids(Session& s, const SqlTable& table) {
                                        nullptr) == SQLITE_OK;
 }
 
+// Can a sub-select have rows of the table? A view may show them, and a table expression, too.
+bool may_read(Session& s, const SqlStatement& update, const SqlExpression& select) {
+  const std::string table = unquoted(update.query().selects[0]->tables[0].name);
+  const auto may_be = [&](const SqlTable& one) {
+    return !one.query && (is_same_word(unquoted(one.name), table) || !has_ids(s, one));
+  };
+  return std::ranges::any_of(queries_of(update), [&](const SqlQuery* query) {
+    return is_within(query->text, select.text) &&
+           std::ranges::any_of(query->selects, [&](const auto& part) {
+             return std::ranges::any_of(part->tables, may_be);
+           });
+  });
+}
+
+// Of a CASE, a function or a condition that may do without some of its parts.
+bool chooses(const SqlExpression& e) {
+  constexpr std::string_view kChoosing[] = {"coalesce", "ifnull", "iif"};
+  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  return e.kind == Kind::kCase || e.is("AND") || e.is("OR") ||
+         (e.kind == Kind::kFunction && std::ranges::any_of(kChoosing, is));
+}
+
+// Does a new value ask the table itself, when some of its rows may have changed? A sub-select that
+// can't be prepared by itself has names of the row that is changed, so that it is run for each.
+// Others are run once, when they are wanted first: that is before any row changes, but in a choice.
+bool asks_among_changes(Session& s, const SqlStatement& update, const SqlExpression& e,
+                        bool is_chosen = false) {
+  if (e.kind == Kind::kSelect && may_read(s, update, e) &&
+      (is_chosen || !s.database.prepare(e.query->text).ok()))
+    return true;
+  is_chosen |= chooses(e);
+  return std::ranges::any_of(e.parts, [&](const SqlExpression& part) {
+    return asks_among_changes(s, update, part, is_chosen);
+  });
+}
+
+// By what a row is found again: its number, or the key of a table WITHOUT ROWID. A view has none.
+std::vector<std::string> key_of(Session& s, const SqlTable& table) {
+  if (has_ids(s, table)) return {"_rowid_"};
+  const std::string schema = unquoted(table.schema), name = unquoted(table.name);
+  std::vector<std::string> key;
+  Statement columns =
+      s.database.prepare("SELECT name FROM pragma_table_info(?1, ?2) WHERE pk > 0 ORDER BY pk");
+  columns.bind(1, std::string_view(name));
+  if (!schema.empty()) columns.bind(2, std::string_view(schema));
+  while (columns.step()) key.push_back(quoted(columns.text(0)));
+  return key;
+}
+
+// A text for several places, at which its markers keep their numbers.
+std::string repeatable(const SqlStatement& statement, std::string_view text) {
+  SqlEdits edits(text);
+  visit(statement, [&](const SqlExpression& e) {
+    if (e.kind == Kind::kMarker && e.word == "?" && is_within(e.word, text))
+      edits.replace(e.word, "?" + std::to_string(e.place));
+  });
+  return edits.text();
+}
+
+// What the columns of a SET become, each by itself.
+std::vector<std::string> new_values(const SqlStatement& update, const SqlStatement::Set& set) {
+  if (set.columns.size() == 1) return {std::string(set.value.text)};
+  std::vector<std::string> values;
+  if (set.value.kind == Kind::kList)
+    for (const SqlExpression& part : set.value.parts) values.emplace_back(part.text);
+  if (set.value.kind != Kind::kSelect) return values;
+  std::string names;
+  for (size_t i = 0; i < set.columns.size(); ++i) add_to(names, "c" + std::to_string(i));
+  const std::string row = repeatable(update, set.value.query->text);
+  for (size_t i = 0; i < set.columns.size(); ++i)
+    values.push_back("(WITH kob_row (" + names + ") AS (" + row + ") SELECT c" + std::to_string(i) +
+                     " FROM kob_row)");
+  return values;
+}
+
 }  // namespace
 
 std::string update_by_former_rows(Session& s, std::string_view sql) {
   const Tokens first(sql);
-  if (!(first.is("UPDATE") || first.is("WITH")) || !names(sql, "SELECT")) return {};
+  if (!(first.is("UPDATE") || first.is("WITH")) || !says_select(sql)) return {};
   const SqlStatement update(sql);
   if (update.verb() != "UPDATE" || !update.query().order.empty()) return {};
   const SqlSelect& rows = *update.query().selects[0];
   const SqlTable& table = rows.tables[0];
-  const bool is_simple =
-      rows.tables.size() == 1 &&
-      std::ranges::all_of(update.sets(), [](const auto& set) { return set.columns.size() == 1; });
-  if (!is_simple || !asks_for_each_row(s, update, table.name) || !has_ids(s, table)) return {};
+  const auto asks = [&](const SqlStatement::Set& set) {
+    return asks_among_changes(s, update, set.value);
+  };
+  if (rows.tables.size() > 1 || std::ranges::none_of(update.sets(), asks)) return {};
+  const std::vector<std::string> key = key_of(s, table);
+  if (key.empty()) return {};
   std::string sets, values;
   for (const SqlStatement::Set& set : update.sets()) {
-    const std::string value = "c" + std::to_string(&set - update.sets().data());
-    add_to(sets, std::string(set.columns[0]) + " = kob_former." + value);
-    values += ", " + std::string(set.value.text) + " AS " + value;
+    const std::vector<std::string> of_set = new_values(update, set);
+    if (of_set.size() != set.columns.size()) return {};
+    for (size_t i = 0; i < of_set.size(); ++i) {
+      const std::string value = "c" + std::to_string(set.columns[i].data() - sql.data());
+      add_to(sets, std::string(set.columns[i]) + " = kob_former." + value);
+      add_to(values, of_set[i] + " AS " + value);
+    }
   }
   const std::string from(rows.from[0]), name(table.alias.empty() ? table.name : table.alias);
   std::string_view last = update.sets().back().value.text;
@@ -61,11 +138,18 @@ std::string update_by_former_rows(Session& s, std::string_view sql) {
     last = rows.conditions[0].text;
     where = " WHERE " + std::string(last);
   }
-  const char* const begin = update.sets()[0].columns[0].data();
   const char* const end = last.data() + last.size();
-  return std::string(sql.data(), begin) + sets + " FROM (SELECT _rowid_ AS kob_id" + values +
-         " FROM " + from + where + ") AS kob_former WHERE " + name +
-         "._rowid_ = kob_former.kob_id" + std::string(end, sql.data() + sql.size());
+  const size_t behind_table = rows.from[0].data() + rows.from[0].size() - sql.data();
+  const Tokens set(sql.substr(behind_table));
+  std::string ids, is_same_row;
+  for (size_t i = 0; i < key.size(); ++i) {
+    const std::string id = "kob_id" + std::to_string(i);
+    ids += ", " + key[i] + " AS " + id;
+    add_to(is_same_row, name + "." + key[i] + " = kob_former." + id, " AND ");
+  }
+  return std::string(sql.substr(0, behind_table + set.end())) + " " + sets + " FROM (SELECT " +
+         values + ids + " FROM " + from + where + ") AS kob_former WHERE " + is_same_row +
+         std::string(end, sql.data() + sql.size());
 }
 
 }  // namespace kob::store

@@ -9,12 +9,13 @@ namespace kob::store {
 
 class Session;
 
-// SQLite changes row after row, and a sub-select that it runs for each of them finds the new values
-// of those before. So the values come first, for all rows, and then they are written:
+// SQLite changes row after row, and a sub-select that it runs for each of them, or for the first
+// one that wants it, finds the new values of those before. So the values come first, for all rows,
+// and then they are written:
 //
 //   UPDATE p SET n = (SELECT sum(q.n) FROM p q WHERE q.id <= p.id) WHERE n > 0
-//   UPDATE p SET n = kob_former.c0 FROM (SELECT _rowid_ AS kob_id, (SELECT ...) AS c0 FROM p
-//     WHERE n > 0) AS kob_former WHERE p._rowid_ = kob_former.kob_id
+//   UPDATE p SET n = kob_former.c13 FROM (SELECT (SELECT ...) AS c13, _rowid_ AS kob_id0 FROM p
+//     WHERE n > 0) AS kob_former WHERE p._rowid_ = kob_former.kob_id0
 //
 // Empty where that changes nothing.
 std::string update_by_former_rows(Session& s, std::string_view sql);

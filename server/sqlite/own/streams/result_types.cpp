@@ -6,6 +6,7 @@
 #include "own/database/columns.h"
 #include "own/database/expression_types.h"
 #include "own/streams/client_statements.h"
+#include "own/streams/dates_in_sql.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
 #include "server/store/database/sql_tokens.h"
@@ -59,6 +60,7 @@ std::vector<DeclaredType> find_types(Session& s, const Statement& statement,
                                      const std::vector<DeclaredType>& markers, bool has_union) {
   const std::string sql = statement.prepared().sqlites_sql();
   const SqlStatement tree(sql);
+  const AsItStands questions(s);
   std::vector<DeclaredType> found = ExpressionTypes(s, tree, markers).of_result(), types;
   const int count = statement.num_columns();
   if (found.size() != static_cast<size_t>(count))
@@ -68,7 +70,7 @@ std::vector<DeclaredType> find_types(Session& s, const Statement& statement,
     if (statement.declaration(i)) {
       types.push_back(has_union && tree.is_whole() ? type_of_union(s, statement, i, type)
                                                    : kDeclared);
-    } else if (has_origin(statement, i)) {
+    } else if (has_origin(statement, i) && !(tree.is_whole() && type.kob_type)) {
       types.push_back(type_of_column(s, statement.origin(i), ""));
     } else {
       types.push_back(type.kob_type ? type : kText);

@@ -1,0 +1,117 @@
+// SQL as people write it has the same rows in every database.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class Sql : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(run("CREATE TABLE p (id integer PRIMARY KEY, n integer, v varchar(20))"), 0);
+    ASSERT_EQ(run("INSERT INTO p VALUES (1, 10, 'a'), (2, 20, 'b'), (3, 30, 'c')"), 0);
+  }
+  // All rows that a statement gives: their numbers and texts, with blanks between the columns.
+  std::string rows(const std::string& sql) {
+    std::string all;
+    int16_t columns = 0;
+    int32_t status = GX_stream_prepare_sql(stream_, sql.c_str());
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_num_result_columns(stream_, &columns);
+    while (!status && !(status = GX_stream_fetch(stream_))) {
+      for (int16_t i = 1; i <= columns; ++i) all += (i > 1 ? " " : "") + value(i);
+      all += "; ";
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status == GXE_STREAM_FINISHED ? all : std::to_string(status);
+  }
+
+ private:
+  std::string value(int16_t column) {
+    GX_COLUMN_DEF_A type{};
+    EXPECT_EQ(GX_stream_describe_column(stream_, column, &type), GXE_SUCCESS);
+    char text[100];
+    int64_t number = 0;
+    const bool is_text = type.kob_type == GX_STRING_TYPE;
+    const int32_t status = is_text ? GX_stream_get_string(stream_, column, text)
+                                   : GX_stream_get_int64(stream_, column, &number);
+    return status == GXE_NULL_VALUE ? "-"
+           : status                 ? "status " + std::to_string(status)
+           : is_text                ? "'" + std::string(text) + "'"
+                                    : std::to_string(number);
+  }
+};
+
+// Whatever a sub-select asks of the table, it has the rows as they were before the statement.
+TEST_F(Sql, ChangesAllRowsAtOnce) {
+  ASSERT_EQ(run("CREATE VIEW shown AS SELECT id AS i, n AS m FROM p"), 0);
+  const struct {
+    const char *update, *rows;
+  } kUpdates[] = {
+      {"UPDATE p SET n = (SELECT o.n FROM p o WHERE o.id = p.id - 1)", "- 'a'; 10 'b'; 20 'c'; "},
+      {"UPDATE p SET (n, v) = (SELECT o.n, o.v FROM p o WHERE o.id = 4 - p.id)",
+       "30 'c'; 20 'b'; 10 'a'; "},
+      {"UPDATE p SET (n, v) = ((SELECT o.n FROM p o WHERE o.id = 4 - p.id), 'x') WHERE id <> 2",
+       "30 'x'; 20 'b'; 10 'x'; "},
+      {"UPDATE p SET n = CASE id WHEN 1 THEN (SELECT n FROM p WHERE id = 3) ELSE (SELECT n FROM p "
+       "WHERE id = 1) END WHERE id IN (1, 3)",
+       "30 'a'; 20 'b'; 10 'c'; "},
+      {"UPDATE p SET n = coalesce(nullif(n, 30), (SELECT sum(n) FROM p)) + 1",
+       "11 'a'; 21 'b'; 61 'c'; "},
+      {"UPDATE p SET n = (SELECT m FROM shown WHERE i = p.id - 1)", "- 'a'; 10 'b'; 20 'c'; "},
+      {"WITH x AS (SELECT id, n FROM p) UPDATE p AS q SET n = (SELECT x.n FROM x WHERE x.id = q.id "
+       "- "
+       "1)",
+       "- 'a'; 10 'b'; 20 'c'; "},
+  };
+  for (const auto& [update, expected] : kUpdates) {
+    EXPECT_EQ(run(update), 0) << update;
+    EXPECT_EQ(rows("SELECT n, v FROM p ORDER BY id"), expected) << update;
+    ASSERT_EQ(run("DELETE FROM p"), 0);
+    ASSERT_EQ(run("INSERT INTO p VALUES (1, 10, 'a'), (2, 20, 'b'), (3, 30, 'c')"), 0);
+  }
+}
+
+TEST_F(Sql, ChangesAllRowsAtOnceWithoutRowIds) {
+  const std::string rowid = kob::test::TestStore::is_sqlite() ? " WITHOUT ROWID" : "";
+  ASSERT_EQ(run(("CREATE TABLE k (a varchar(9), b integer, n integer, PRIMARY KEY (a, b))" + rowid)
+                    .c_str()),
+            0);
+  ASSERT_EQ(run("INSERT INTO k VALUES ('x', 1, 1), ('x', 2, 2), ('y', 1, 3)"), 0);
+  ASSERT_EQ(run("UPDATE k SET n = (SELECT max(o.n) FROM k o WHERE o.n < k.n)"), 0);
+  EXPECT_EQ(rows("SELECT a, b, n FROM k ORDER BY a, b"), "'x' 1 -; 'x' 2 1; 'y' 1 2; ");
+}
+
+// A marker keeps its value, however often the server repeats what it stands in.
+TEST_F(Sql, ChangesAllRowsByMarkers) {
+  int32_t values[] = {4, 100};
+  uint16_t present = GX_VALUE_PRESENT;
+  for (int16_t i = 0; i < 2; ++i)
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, static_cast<int16_t>(i + 1), GX_INT32_TYPE, 4,
+                                         &values[i], &present),
+              0);
+  ASSERT_EQ(
+      run("UPDATE p SET (n, v) = (SELECT o.n, o.v FROM p o WHERE o.id = ? - p.id), id = id + ?"),
+      0);
+  EXPECT_EQ(rows("SELECT id, n, v FROM p ORDER BY id"), "101 30 'c'; 102 20 'b'; 103 10 'a'; ");
+}
+
+// A number that comes through a table expression is still one.
+TEST_F(Sql, HasNumbersFromTableExpressions) {
+  EXPECT_EQ(
+      rows("WITH RECURSIVE f (a, b) AS (SELECT 0, 1 UNION ALL SELECT b, a + b FROM f WHERE b < "
+           "9) SELECT a FROM f"),
+      "0; 1; 1; 2; 3; 5; 8; ");
+  EXPECT_EQ(rows("SELECT column1, column2 FROM (VALUES (1, 'a'), (2, 'b')) AS v ORDER BY 1"),
+            "1 'a'; 2 'b'; ");
+  EXPECT_EQ(
+      rows("SELECT id, a.n, b.n FROM p a FULL JOIN (SELECT id + 1 AS id, n FROM p) b USING (id) "
+           "ORDER BY id"),
+      "1 10 -; 2 20 10; 3 30 20; 4 - 30; ");
+}
+
+}  // namespace
