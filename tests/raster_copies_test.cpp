@@ -80,6 +80,25 @@ TEST_F(RasterCopies, ComeByUpdates) {
   EXPECT_TRUE(has("archive", 3, picture(1)));
 }
 
+TEST_F(RasterCopies, LiveOnWhereRowsExchangeThem) {
+  ASSERT_EQ(
+      run("UPDATE photos SET image = (SELECT p.image FROM photos p WHERE p.id = photos.id % 3 "
+          "+ 1)"),
+      0);
+  for (int i = 1; i <= 3; ++i) EXPECT_TRUE(has("photos", i, picture(i % 3 + 1))) << i;
+  ASSERT_EQ(
+      run("UPDATE photos SET image = CASE id WHEN 1 THEN (SELECT image FROM photos WHERE id = "
+          "3) ELSE (SELECT image FROM photos WHERE id = 1) END WHERE id <> 2"),
+      0);
+  EXPECT_TRUE(has("photos", 1, picture(1)) && has("photos", 3, picture(2)));
+  expect_images(3);
+  // Those that nobody has taken have gone.
+  ASSERT_EQ(run("UPDATE photos SET image = (SELECT p.image FROM photos p WHERE p.id = 2)"), 0);
+  expect_images(1);
+  ASSERT_EQ(run("DELETE FROM photos"), 0);
+  expect_images(0);
+}
+
 // Rows that are there already, and take some of the new values or none.
 TEST_F(RasterCopies, ComeOnlyWithTheirRows) {
   ASSERT_EQ(run("INSERT INTO archive (id, name) VALUES (1, 'first')"), 0);

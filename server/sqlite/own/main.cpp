@@ -13,6 +13,7 @@
 #include "own/layers/geopackage.h"
 #include "own/layers/layer_functions.h"
 #include "own/layers/shape_functions.h"
+#include "own/rasters/left_images.h"
 #include "own/rasters/raster_functions.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
@@ -78,6 +79,7 @@ void teach_sql(Session& session) {
   add_archive_functions(session);
   add_branch_functions(session);
   add_raster_functions(session);
+  add_left_images(session);
   kob::store::add_geopackage_functions(session.database.get());
   add_collation(session);
   session.database.add_missing_tables([&session](std::string_view complaint) {

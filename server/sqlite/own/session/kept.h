@@ -32,6 +32,11 @@ struct ReplaceableTables {
   std::map<std::string, std::shared_ptr<const ReplacedTable>> tables;
 };
 
+// See left_images.h.
+struct LeftImage {
+  int64_t column, id;
+};
+
 struct Kept {
   // After a rollback they may be others, of a schema that was seen before.
   void forget_tables() { versioned_schema = views_schema = -1; }
@@ -77,6 +82,7 @@ struct Kept {
   int64_t views_schema = -1;
   bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)
   std::shared_ptr<TablesWithDates> dates;
+  std::vector<LeftImage>* left_images = nullptr;  // while a statement runs that may exchange some
   // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
   std::unordered_map<int64_t, int64_t> given_numbers;
 };

@@ -12,6 +12,7 @@
 
 #include <functional>
 
+#include "own/rasters/left_images.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -26,7 +27,10 @@ int32_t run_replacing(Session& s, const Statement& statement, Run&& run) {
   const bool can = can_replace(s, statement);
   // What failed before the statement would else be told as its failure, when its rows are there.
   if (s.database.has_failure()) return s.heed(GXE_SUCCESS);
-  return can ? run_and_settle(s, statement, run) : run();
+  const auto run_all = [&] {
+    return may_exchange_images(statement) ? run_keeping_images(s, run) : run();
+  };
+  return can ? run_and_settle(s, statement, run_all) : run_all();
 }
 
 }  // namespace kob::store
