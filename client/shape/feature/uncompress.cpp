@@ -312,8 +312,15 @@ int32_t kob::uncompress_feature(uint32_t skip_extras, GX_SHAPE* record,
   if (shape->z && !(header.contents & kHasZ)) std::free(std::exchange(shape->z, nullptr));
   if (shape->m && !(header.contents & kHasM)) std::free(std::exchange(shape->m, nullptr));
   Reader reader(feature.start + kHeaderSize, feature.start + feature.size);
-  if (read_geometry(&reader, header, feature.num_points, feature.entity_type, 1, shape))
+  const bool is_point = feature.num_points == 1 && !header.contents;
+  if (is_point && shape->allocated_points > 0 && shape->points && !shape->parametric) {
+    // As in the largest tables, which read_geometry() would delay.
+    const int64_t x = reader.next(), y = reader.next();
+    if (!reader.ok() || (x | y) >> 54 != 0) return false;
+    *shape->points = {x, y};
+  } else if (read_geometry(&reader, header, feature.num_points, feature.entity_type, 1, shape)) {
     return false;
+  }
   shape->feature_id = feature.id;
   shape->num_points = feature.num_points;
   shape->entity_type = feature.entity_type;

@@ -497,12 +497,7 @@ int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
 
 namespace {
 
-uint16_t write_text(sqlite3_value* cell, int type, RowWriter& out) {
-  if (type == SQLITE_TEXT) {  // in most there is nothing to look for
-    const unsigned char* bytes = sqlite3_value_text(cell);
-    if (bytes && put_ascii(bytes, static_cast<size_t>(sqlite3_value_bytes(cell)), out))
-      return GX_VALUE_PRESENT;
-  }
+uint16_t write_text(sqlite3_value* cell, RowWriter& out) {
   if (is_binary(cell)) return kUnfitValue;
   const unsigned char* bytes = sqlite3_value_text(cell);
   return bytes ? put_text(bytes, static_cast<size_t>(sqlite3_value_bytes(cell)), out) : 0;
@@ -517,28 +512,14 @@ uint16_t write_uuid(sqlite3_value* cell, const GX_COLUMN_DEF& column, RowWriter&
 
 }  // namespace
 
-// For each value that is read, so all of it is one piece.
-[[gnu::flatten]] uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
+uint16_t write_other_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
   sqlite3_value* const cell = value.get();
-  const int type = sqlite3_value_type(cell);
-  if (type == SQLITE_NULL) return GX_VALUE_NULL;
+  if (is_text(column.kob_type)) return write_text(cell, out);
+  if (column.kob_type == GX_UUID_TYPE) return write_uuid(cell, column, out);
   if (out.left() < sizeof(double)) return 0;
-  const auto number = [&](int32_t status, size_t size) -> uint16_t {
-    if (status) return kUnfitValue;
-    out.add(size);
-    return GX_VALUE_PRESENT;
-  };
-  switch (column.kob_type) {
-    case GX_INT32_TYPE:
-      return number(take_integer<int32_t>(cell, type, out.at()), sizeof(int32_t));
-    case GX_STRING_TYPE:
-    case GX_NSTRING_TYPE:
-      return write_text(cell, type, out);
-    case GX_UUID_TYPE:
-      return write_uuid(cell, column, out);
-    default:
-      return number(take_number(cell, type, column, out.at()), fixed_size(column.kob_type));
-  }
+  if (take_number(cell, value.type(), column, out.at())) return kUnfitValue;
+  out.add(fixed_size(column.kob_type));
+  return GX_VALUE_PRESENT;
 }
 
 std::u16string whole_text(Cell cell) {

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "server/store/database/columns.h"
+#include "server/store/database/text_values.h"
 
 namespace kob::store {
 
@@ -22,6 +23,27 @@ bool can_be_shapes(std::string_view declaration);
 // The least type that holds a value as well as those of `type`, which is 0 while there was none: of
 // columns that nobody has declared.
 int32_t common_type(int32_t type, Cell value);
+
+uint16_t write_other_value(Cell cell, const GX_COLUMN_DEF& column, RowWriter& out);
+// Most values are texts and numbers of 32 bits. Tables are read by the million of them, and a call
+// for each takes longer than to write it.
+inline uint16_t write_value(Cell cell, const GX_COLUMN_DEF& column, RowWriter& out) {
+  const int type = cell.type();
+  if (type == SQLITE_NULL) return GX_VALUE_NULL;
+  if (type == SQLITE_INTEGER && column.kob_type == GX_INT32_TYPE && out.left() >= 4) {
+    const int64_t number = cell.number();
+    if (number != static_cast<int32_t>(number)) return kUnfitValue;
+    out.number(static_cast<int32_t>(number));
+    return GX_VALUE_PRESENT;
+  }
+  const bool is_text = column.kob_type == GX_STRING_TYPE || column.kob_type == GX_NSTRING_TYPE;
+  if (type == SQLITE_TEXT && is_text) {
+    const unsigned char* text = sqlite3_value_text(cell.get());
+    const int length = sqlite3_value_bytes(cell.get());
+    if (text && put_ascii(text, static_cast<size_t>(length), out)) return GX_VALUE_PRESENT;
+  }
+  return write_other_value(cell, column, out);
+}
 
 // A text in 16-bit units. Cell::units() lets SQLite convert it, which knows no U+FFFE and U+FFFF.
 std::u16string whole_text(Cell cell);
