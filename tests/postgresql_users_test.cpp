@@ -162,6 +162,17 @@ TEST_F(PostgresqlUsers, AreToldWhyThereIsNoServer) {
   }
 }
 
+// PostgreSQL has a limit of its own, one for each database and one for each role.
+TEST_F(PostgresqlUsers, AreToldWhichLimitKeepsThemOut) {
+  const std::string few = new_user("few", "CONNECTION LIMIT 1");
+  const User first(connect(few));
+  EXPECT_EQ(connect(few), nullptr);
+  EXPECT_EQ(status_, GXE_TOO_MANY_CONNECTIONS);
+  EXPECT_EQ(error_.err_msg1, "too many connections for role \"" + few + '"');
+  EXPECT_STREQ(error_.err_msg2, "SQLSTATE=53300");
+  EXPECT_NE(error_.ext_error, 0);
+}
+
 TEST_F(PostgresqlUsers, ListTablesByTheirRights) {
   make_towns();
   const std::string dora = new_user("dora");

@@ -184,16 +184,17 @@ int32_t read_answer(LO_HANDLE pipe, const Login& login, LoginAnswer* answer, GX_
     answer->user = widen(user).value_or(Text());
     return GXE_SUCCESS;
   }
+  const auto read_reason = [&] {
+    return !LO_read_long(pipe, &error->ext_error) && !read_message(pipe, error->err_msg1) &&
+           !read_message(pipe, error->err_msg2);
+  };
   if (status == GXE_DBMS_ERROR || status == GXE_INCOMPATIBLE_DRIVER) {
-    if (LO_read_long(pipe, &error->ext_error) || read_message(pipe, error->err_msg1) ||
-        read_message(pipe, error->err_msg2)) {
-      return GXE_NETWORK_IO;
-    }
+    if (!read_reason()) return GXE_NETWORK_IO;
+  } else if (pipe::wait_readable(pipe, 0)) {
+    // Not every server library says why. One that does sends it with the status; the others may
+    // take their time to end, and nobody waits for that.
+    read_reason();
   }
-  // Not every server library says why; the end of its answer is then no error.
-  const bool may_say_why = status == GXE_DBMS_UNREACHABLE || status == GXE_RELEASE_UNSUPPORTED;
-  if (may_say_why && !LO_read_long(pipe, &error->ext_error) && !read_message(pipe, error->err_msg1))
-    read_message(pipe, error->err_msg2);
   constexpr int32_t kOldDbmsError = 2;
   if (status == kOldDbmsError) return GXE_DBMS_ERROR;
   return status < 0 ? status : GXE_NETWORK_IO;

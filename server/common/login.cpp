@@ -41,16 +41,17 @@ bool Login::accept(const char16_t* user) {
 
 void Login::refuse(int32_t status, int32_t number, const std::u16string& message,
                    const std::u16string& state) {
+  // The first text is what the database says, the second one what others say of it.
   const bool is_told_by_others =
       status == GXE_DBMS_UNREACHABLE || status == GXE_RELEASE_UNSUPPORTED;
-  if (LO_write_long(to_client_, status) || (status != GXE_DBMS_ERROR && !is_told_by_others)) return;
-  // The first text is what the database says, the second one what others say of it.
   const std::u16string reason = message.substr(0, 511);
-  const auto write = [this](const std::u16string& text) {
-    return LO_write_nstring(to_client_, text.empty() ? u" " : text.c_str());  // none can be empty
+  const auto sent = [](const std::u16string& text) {
+    return text.empty() ? std::u16string_view(u" ") : text;  // none can be empty
   };
-  if (LO_write_long(to_client_, number) || write(is_told_by_others ? u"" : reason)) return;
-  write(is_told_by_others ? reason : state);
+  // At once: clients read the reason of most refusals only when it has come with the status.
+  pipe::Parcel answer;
+  answer.add(status).add(number).add(sent(is_told_by_others ? u"" : reason));
+  answer.add(sent(is_told_by_others ? reason : state)).send(to_client_);
 }
 
 bool Login::read_password() {

@@ -28,8 +28,8 @@ class Login {
   const char* password() const { return password_.get(); }
   // With the user's name in the database. The client reads from the channel as soon as it has this.
   bool accept(const char16_t* user);
-  // What the DBMS said goes only with GXE_DBMS_ERROR.
-  // `state` is what programs can tell it by, whatever the language of the message.
+  // `message` is the reason, and `state` what programs can tell it by, whatever the language of the
+  // message.
   void refuse(int32_t status, int32_t number, const std::u16string& message,
               const std::u16string& state = u"");
 
