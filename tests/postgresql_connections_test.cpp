@@ -109,6 +109,32 @@ TEST_F(PostgresqlConnections, ThatBreakOffAreToldAtOnce) {
   }
 }
 
+// One login waits for the store's tables, and an administrator ends its session. The server is
+// there for all others.
+TEST_F(PostgresqlConnections, ThatAreEndedDuringTheirLoginKeepNobodyOut) {
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_USER), GXE_SUCCESS);
+  const std::string who =
+      " FROM pg_locks WHERE NOT granted AND relation = 'kob_store.kob_registry'::regclass";
+  std::thread administrator([&] {
+    store_.psql("BEGIN; LOCK TABLE kob_store.kob_registry; DO $$ BEGIN WHILE NOT EXISTS (SELECT 1" +
+                who + ") LOOP PERFORM pg_sleep(0.01); END LOOP; PERFORM pg_terminate_backend(pid)" +
+                who + "; END $$");
+  });
+  while (number("SELECT count(*) FROM pg_locks WHERE mode = 'AccessExclusiveLock' AND relation = "
+                "'kob_store.kob_registry'::regclass") == 0)
+    std::this_thread::sleep_for(10ms);
+  GX_CONNECTION* ended = nullptr;
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                 &error, &ended),
+            GXE_DBMS_ERROR);
+  EXPECT_NE(std::string_view(error.err_msg1).find("administrator command"), std::string::npos)
+      << error.err_msg1;
+  EXPECT_STREQ(error.err_msg2, "SQLSTATE=08006");
+  administrator.join();
+  GX_connection_free(new_connection());
+}
+
 // Answers that have no status of their own.
 TEST_F(PostgresqlConnections, ThatAreGoneGiveNoEmptyAnswers) {
   ASSERT_EQ(register_table(handle_, "t", "row_id"), GXE_SUCCESS);

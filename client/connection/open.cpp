@@ -174,6 +174,20 @@ int32_t get_acquainted(Connection* connection) {
   return connection->channel() ? tell_product_release(connection) : GXE_SUCCESS;
 }
 
+// The server had let the client in, so it was there: the session alone has ended since. Whoever
+// tries next must not be kept away by that, as by GXE_DBMS_UNREACHABLE.
+int32_t explain(int32_t status, CHANLSYS* channel, GX_ERROR* error) {
+  int32_t told = 0;
+  if (!channel || status == GXE_NETWORK_IO ||
+      CH_write_command(channel, static_cast<int32_t>(Command::GetConnectionError)) ||
+      CH_read_long(channel, &told) || told != status || CH_read_long(channel, &error->ext_error) ||
+      CH_read_safe_string(channel, error->err_msg1, std::size(error->err_msg1) - 1)) {
+    return status;
+  }
+  CH_read_safe_string(channel, error->err_msg2, std::size(error->err_msg2) - 1);
+  return status == GXE_DBMS_UNREACHABLE ? GXE_DBMS_ERROR : status;
+}
+
 }  // namespace
 
 int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
@@ -189,7 +203,8 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   if ((*connection = take_pooled(*texts))) return GXE_SUCCESS;
   auto opened = std::make_unique<Connection>();
   if (int32_t status = log_in(*texts, parts, opened.get(), error)) return status;
-  if (int32_t status = get_acquainted(opened.get())) return status;
+  if (int32_t status = get_acquainted(opened.get()))
+    return explain(status, opened->channel(), error);
   if (int32_t status = add_to_pool(*texts, opened.get())) return status;
   *connection = std::move(opened);
   const int32_t days = (*connection)->days_to_expiry;
