@@ -586,6 +586,10 @@ TEST_F(Dates, JoinTablesByTheirColumns) {
       {"SELECT n FROM (SELECT id, t FROM visits) AS v JOIN calls c USING (t) ORDER BY n", "1020"},
       {"WITH v AS (SELECT id, t FROM visits) SELECT n FROM v JOIN calls USING (t) ORDER BY n",
        "1020"},
+      {"SELECT n FROM (SELECT max(t) AS m FROM visits) v JOIN (SELECT t AS m, n FROM calls) c "
+       "USING "
+       "(m)",
+       "20"},
       {"SELECT coalesce(n, id) FROM visits FULL JOIN calls USING (t) ORDER BY 1", "34102030"},
   };
   for (const auto& [sql, expected] : kCases) EXPECT_EQ(ids(sql), expected) << sql;

@@ -52,7 +52,7 @@ TEST_F(Sql, ChangesAllRowsAtOnce) {
   const struct {
     const char *update, *rows;
   } kUpdates[] = {
-      {"UPDATE p SET n = (SELECT o.n FROM p o WHERE o.id = p.id - 1)", "- 'a'; 10 'b'; 20 'c'; "},
+      {"UPDATE p q SET n = (SELECT o.n FROM p o WHERE o.id = q.id - 1)", "- 'a'; 10 'b'; 20 'c'; "},
       {"UPDATE p SET (n, v) = (SELECT o.n, o.v FROM p o WHERE o.id = 4 - p.id)",
        "30 'c'; 20 'b'; 10 'a'; "},
       {"UPDATE p SET (n, v) = ((SELECT o.n FROM p o WHERE o.id = 4 - p.id), 'x') WHERE id <> 2",
@@ -98,6 +98,13 @@ TEST_F(Sql, ChangesAllRowsByMarkers) {
       run("UPDATE p SET (n, v) = (SELECT o.n, o.v FROM p o WHERE o.id = ? - p.id), id = id + ?"),
       0);
   EXPECT_EQ(rows("SELECT id, n, v FROM p ORDER BY id"), "101 30 'c'; 102 20 'b'; 103 10 'a'; ");
+}
+
+TEST_F(Sql, NamesTheTableThatItChanges) {
+  ASSERT_EQ(run("UPDATE p changed SET v = 'x' WHERE changed.id = 1"), 0);
+  ASSERT_EQ(run("DELETE FROM p \"the old\" WHERE \"the old\".n = 20"), 0);
+  ASSERT_EQ(run("WITH x AS (SELECT 3 AS id) DELETE FROM p q WHERE q.id IN (SELECT id FROM x)"), 0);
+  EXPECT_EQ(rows("SELECT id, v FROM p"), "1 'x'; ");
 }
 
 // A number that comes through a table expression is still one.

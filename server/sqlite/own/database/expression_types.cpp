@@ -619,13 +619,13 @@ DeclaredType ExpressionTypes::Known::of_column(const SqlSelect& select, const Sq
   return column.ok() ? told_type(column, 0) : kNothing;
 }
 
-// A column that a FULL JOIN has from either side is computed, for SQLite.
+// A column that a FULL JOIN has from either side: SQLite computes it.
 DeclaredType ExpressionTypes::Known::of_shared(const SqlSelect& select, std::string_view name) {
+  DeclaredType type = kNothing;
   for (const SqlJoin& join : select.joins)
-    for (size_t i = join.left; i < join.right; ++i)
-      if (const DeclaredType type = of_column(select, select.tables[i], name); type.kob_type)
-        return type;
-  return kNothing;
+    for (size_t i = join.left; i < join.end; ++i)
+      type = common(type, of_column(select, select.tables[i], name));
+  return type;
 }
 
 auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view star) -> Columns {

@@ -858,7 +858,8 @@ SqlSelect& SqlParser::target(SqlQuery* query) {
   table.name = name();
   if (accept(".")) table.schema = std::exchange(table.name, name());
   table.text = text_from(begin);
-  if (accept("AS")) table.alias = name();
+  const bool can_lack_as = forms_ == SqlForms::kStandardToo && statement_.verb_ != "INSERT";
+  if (can_lack_as || is_at("AS")) table.alias = alias();
   skip_index();
   made.tables.push_back(std::move(table));
   made.from.push_back(text_from(begin));

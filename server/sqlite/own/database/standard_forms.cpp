@@ -111,6 +111,7 @@ class StandardForms {
 
  private:
   void look_at(const SqlExpression& e);
+  void name_target();
   void cast(const SqlExpression& e);
   void extract(const SqlExpression& e);
   void add_interval(const SqlExpression& e, size_t place);
@@ -130,12 +131,23 @@ class StandardForms {
 Wording StandardForms::word() {
   if (!statement_.is_whole()) return {};
   visit(statement_, [this](const SqlExpression& e) { look_at(e); });
+  name_target();
   Wording wording;
   wording.refused = std::move(refused_);
   if (wording.refused || edits_.empty()) return wording;
   for (const SqlQuery* query : queries_of(statement_)) edits_.keep_names(*query);
   wording.sql = edits_.text();
   return wording;
+}
+
+// "UPDATE visits v SET ...", "DELETE FROM visits v": SQLite wants an AS there.
+void StandardForms::name_target() {
+  if (statement_.verb() != "UPDATE" && statement_.verb() != "DELETE") return;
+  const SqlTable& target = statement_.query().selects[0]->tables[0];
+  const char* const end = target.text.data() + target.text.size();
+  if (target.alias.empty()) return;
+  if (!Tokens({end, static_cast<size_t>(target.alias.data() - end)}).is("AS"))
+    edits_.surround(target.alias, "AS ", "");
 }
 
 bool is_interval(const SqlExpression& e) {
@@ -281,8 +293,8 @@ Wording default_without_type(std::string_view text) {
 
 // Looked for in each text that SQLite refuses, before any of it is taken apart.
 bool may_have_forms(std::string_view sql) {
-  constexpr std::string_view kWords[] = {"DATE",        "TIME",    "TIMESTAMP",
-                                         "TIMESTAMPTZ", "EXTRACT", "INTERVAL"};
+  constexpr std::string_view kWords[] = {"DATE",    "TIME",     "TIMESTAMP", "TIMESTAMPTZ",
+                                         "EXTRACT", "INTERVAL", "UPDATE",    "DELETE"};
   if (sql.find("::") != sql.npos) return true;
   for (Tokens token(sql); token; token.next())
     if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); })) return true;

@@ -1,4 +1,5 @@
-// How standard SQL and PostgreSQL write dates and types, in statements that SQLite refuses for it:
+// How standard SQL and PostgreSQL write dates, types and names, in statements that SQLite refuses
+// for it:
 //
 //   DATE '2021-01-31'              CAST('2021-01-31' AS date)
 //   seen::date                     CAST(seen AS date)
@@ -7,6 +8,7 @@
 //   EXTRACT(YEAR FROM seen)        CAST(strftime('%Y', seen) AS double)
 //   seen + INTERVAL '2 days'       CAST(julianday(seen, '+2 days') AS realdate)
 //   seen - INTERVAL '1 month'      CAST(kob_months_later(seen, -1) AS realdate)
+//   UPDATE visits v SET n = 1      UPDATE visits AS v SET n = 1
 //
 // What these become then, own/streams/dates_in_sql.h tells.
 #ifndef KOB_SERVER_SQLITE_OWN_DATABASE_STANDARD_FORMS_H_

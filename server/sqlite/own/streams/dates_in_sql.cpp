@@ -131,6 +131,7 @@ class DatesInSql {
 
   // --- What is compared
   void look_at(const SqlSelect& select, const SqlJoin& join);
+  std::vector<std::string> shared_columns(const SqlSelect& select, const SqlJoin& join);
   void order_by_moments(const SqlSelect& select, const SqlTable& table,
                         const std::vector<std::string>& moments);
   void look_at(const SqlExpression& e);
@@ -338,12 +339,6 @@ bool DatesInSql::may_hold_text(std::string_view name) {
 // "a JOIN b USING (t)" compares what the columns hold. Moments are found by the collation of the
 // table on the left; what is a date on one side alone needs an ON, which can say so.
 void DatesInSql::look_at(const SqlSelect& select, const SqlJoin& join) {
-  std::set<std::string, decltype(&comes_before)> names(comes_before);
-  for (const std::string_view name : join.shared)
-    if (column(name)) names.insert(unquoted(name));
-  for (const std::string& table : tables_)
-    for (const TablesWithDates::Column& date : dates_of(s_, table))
-      if (join.shared.empty()) names.insert(date.name);
   const auto first_type = [&](size_t begin, size_t end, const std::string& name) {
     for (size_t i = begin; i < end; ++i)
       if (const DeclaredType type = types_.of_column(select, select.tables[i], name); type.kob_type)
@@ -351,17 +346,32 @@ void DatesInSql::look_at(const SqlSelect& select, const SqlJoin& join) {
     return std::pair(0, end);
   };
   std::map<size_t, std::vector<std::string>> moments;
-  for (const std::string& name : names) {
-    const std::string column = quoted(from_utf8(name));
-    const auto [left, place] = first_type(join.left, join.right, column);
-    const int32_t right = first_type(join.right, join.end, column).first;
+  for (const std::string& name : shared_columns(select, join)) {
+    const auto [left, place] = first_type(join.left, join.right, name);
+    const int32_t right = first_type(join.right, join.end, name).first;
     if (!left || !right || !(is_date(left) || is_date(right))) continue;
     if (left != right || (left == GX_TIMESTAMP_TZ && is_kept_))
-      return refuse("USING and NATURAL can't compare " + name + ": write ON a." + name + " = b." +
-                    name);
+      return refuse("USING and NATURAL can't compare " + unquoted(name) + ": write ON a." + name +
+                    " = b." + name);
     if (left == GX_TIMESTAMP_TZ) moments[place].push_back(name);
   }
   for (const auto& [place, names] : moments) order_by_moments(select, select.tables[place], names);
+}
+
+// Those that may hold dates.
+std::vector<std::string> DatesInSql::shared_columns(const SqlSelect& select, const SqlJoin& join) {
+  std::vector<std::string> shared;
+  for (const std::string_view name : join.shared)
+    if (may_be_dated(name)) shared.push_back(quoted(from_utf8(unquoted(name))));
+  if (!join.shared.empty()) return shared;
+  std::vector<std::string> left;
+  for (size_t i = join.left; i < join.right; ++i)
+    std::ranges::copy(types_.columns_of(select, select.tables[i]), std::back_inserter(left));
+  for (size_t i = join.right; i < join.end; ++i)
+    for (const std::string& name : types_.columns_of(select, select.tables[i]))
+      if (std::ranges::any_of(left, [&](const auto& one) { return is_same_quoted(one, name); }))
+        shared.push_back(name);
+  return shared;
 }
 
 void DatesInSql::order_by_moments(const SqlSelect& select, const SqlTable& table,
@@ -369,7 +379,7 @@ void DatesInSql::order_by_moments(const SqlSelect& select, const SqlTable& table
   std::string columns;
   for (const std::string& name : types_.columns_of(select, table)) {
     const bool is_moment = std::ranges::any_of(
-        moments, [&](const std::string& one) { return is_same_word(one, unquoted(name)); });
+        moments, [&](const std::string& one) { return is_same_quoted(one, name); });
     add_to(columns, is_moment ? name + " COLLATE kob_moments AS " + name : name);
   }
   const bool has_name = table.query || !table.alias.empty();
