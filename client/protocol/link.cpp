@@ -53,13 +53,11 @@ bool Slot::take_turns(const std::atomic<uint32_t>& counter, const Until& until) 
     others.call();
     return false;
   }
-  while (others.carry_on()) {
-    if (can_go_on()) return true;
-    if (others.is_called()) break;
+  if (others.carry_on() && !can_go_on()) {
     close();  // it waits, too
     opposite_->close();
   }
-  return false;
+  return can_go_on();
 }
 
 template <class Until>

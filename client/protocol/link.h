@@ -132,7 +132,7 @@ class Slot {
   // for read_, the reader for written_.
   template <class Until>
   uint32_t wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until);
-  // Lets those go on who do so on this thread. False when the other side has another one.
+  // Lets those go on who do so on this thread. False when there is still something to wait for.
   template <class Until>
   bool take_turns(const std::atomic<uint32_t>& counter, const Until& until);
   bool other_side_sleeps(const std::atomic<uint32_t>& counter) const;

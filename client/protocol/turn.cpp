@@ -108,8 +108,9 @@ bool Turn::carry_on() {
     Stack::change(here, work_);
     carrier_ = nullptr;
   }
-  if (state_.fetch_and(~uint32_t{kCarried}) & kCalled) state_.notify_all();
-  return true;
+  if (!(state_.fetch_and(~uint32_t{kCarried}) & kCalled)) return true;
+  state_.notify_all();
+  return false;
 }
 
 void Turn::call() {

@@ -49,11 +49,10 @@ class Turn {
   // --- For others ---
 
   // Goes on with the work on the calling thread until there is nothing more to do. False when its
-  // own thread is at it.
+  // own thread is at it, or takes it over now.
   bool carry_on();
   // Has its own thread go on.
   void call();
-  bool is_called() const { return state_.load() & kCalled; }
   // Is it in the middle of its work, and nobody goes on with it?
   bool is_left_at_work() const { return is_left() && !may_rest_.load(std::memory_order_relaxed); }
   bool is_left() const { return (state_.load() & (kLeft | kCarried)) == kLeft; }

@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-enum : int32_t { kThread, kNote, kAnswer, kEnd };
+enum : int32_t { kThread, kHome, kNote, kAnswer, kEnd };
 
 // A server that leaves its stack between commands, and the client's side of what it knows.
 class Server {
@@ -31,6 +31,13 @@ class Server {
     command(kThread, {});
     EXPECT_EQ(CH_read_long(pair_.client, &id), GXE_SUCCESS);
     part();
+    return id;
+  }
+  // The same, when it goes home before it answers.
+  int32_t thread_at_home() {
+    int32_t id = 0;
+    command(kHome, {});
+    EXPECT_EQ(CH_read_long(pair_.client, &id), GXE_SUCCESS);
     return id;
   }
   // Nobody waits for this one.
@@ -89,7 +96,8 @@ class Server {
     if (CH_read_long(channel, &size)) return false;
     std::vector<char> bytes(size);
     if (!channel->end->take(bytes.data(), bytes.size())) return false;
-    if (code == kThread) return !CH_write_long(channel, gettid());
+    if (code == kHome) CH_come_home(channel);
+    if (code == kThread || code == kHome) return !CH_write_long(channel, gettid());
     if (code == kNote) return ++notes > 0;
     int32_t pieces = 0;
     if (CH_read_long(channel, &pieces) || CH_read_long(channel, &size)) return false;
@@ -119,6 +127,12 @@ TEST(Turn, IsTheClientsWhileHeWaits) {
   }
   std::this_thread::sleep_for(5ms);
   EXPECT_EQ(server.thread(), gettid());
+}
+
+// The client may lose its processor just when the server's own thread goes on.
+TEST(Turn, GoesHomeInTheMiddleOfACommand) {
+  Server server;
+  for (int i = 0; i < 10'000; ++i) ASSERT_EQ(server.thread_at_home(), server.own_) << i;
 }
 
 // Requests and answers that don't fit into the link, in any order, while the threads change.
