@@ -75,6 +75,18 @@ TEST_F(Closing, IsForOneOfMany) {
   });
 }
 
+TEST_F(Closing, WaitsForNobodyWhoHoldsTheRows) {
+  GX_CONNECTION* const other = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("UPDATE t SET n = 4"), 0);
+  std::thread waiter([=] { EXPECT_EQ(run(other, "UPDATE t SET n = 5"), GXE_NETWORK_IO); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  const auto start = std::chrono::steady_clock::now();
+  GX_connection_free(other);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+  waiter.join();
+}
+
 // Nobody would hear that the connection is busy, and stays open for good.
 TEST_F(Closing, WaitsWhereOthersAreTurnedAway) {
   policy_ = GX_TRYLOCK_POLICY;

@@ -283,10 +283,12 @@ int Database::end_commit(void* self, sqlite3* database, const char* name, int pa
 }
 
 void Database::wait_in_queue() {
-  const auto wait = [](void* queue, int times) {
-    return int{static_cast<Queue*>(queue)->wait(times)};
+  // Who frees the connection waits until the call that is here has ended.
+  const auto wait = [](void* self, int times) {
+    Database& database = *static_cast<Database*>(self);
+    return int{(!database.has_client_ || database.has_client_()) && database.queue_.wait(times)};
   };
-  sqlite3_busy_handler(database_, wait, &queue_);
+  sqlite3_busy_handler(database_, wait, this);
 }
 
 void Database::see_others() {
