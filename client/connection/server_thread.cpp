@@ -16,12 +16,12 @@
 #include <cstring>
 #include <ctime>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include "client/base/system/environment.h"
 #include "client/base/system/format.h"
 #include "client/base/system/pipe.h"
+#include "platform/thread/roomy_thread.h"
 
 namespace kob {
 
@@ -237,9 +237,11 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   run->arguments = {kTexts, run->pointers.data(), channel.get()};
   run->channel = std::move(channel);
 
-  // A thread that could not be kept would end the process.
+  // Deep SQL and large shapes take some hundred kilobytes, and a process may give its threads less.
+  constexpr size_t kRoom = 2 * 1024 * 1024;
   thread->reset(new ServerThread(run));
-  (*thread)->thread_ = std::thread([run, entry] { run->work(reinterpret_cast<Entry>(entry)); });
+  (*thread)->thread_ =
+      start_roomy_thread(kRoom, [run, entry] { run->work(reinterpret_cast<Entry>(entry)); });
   to_server.give_away();
   to_client.give_away();
 
@@ -253,14 +255,14 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
 // since its disk is slow or others write there, is waited for again when there is a fork.
 struct ServerThread::Left {
   std::shared_ptr<Run> run;
-  std::thread thread;
+  pthread_t thread;
   Left* next = nullptr;
 
   static constexpr std::chrono::seconds kBeforeFork{20};
   static inline std::atomic<Left*> all{nullptr};  // a lock could be taken in the child
 
-  static void add(std::shared_ptr<Run> run, std::thread thread) {
-    Left* const left = new Left{std::move(run), std::move(thread), all.load()};
+  static void add(std::shared_ptr<Run> run, pthread_t thread) {
+    Left* const left = new Left{std::move(run), thread, all.load()};
     while (!all.compare_exchange_weak(left->next, left)) continue;
     // Who comes last is called first, while nobody holds a lock for the fork that the thread needs.
     pthread_atfork(wait_for_all, nullptr, nullptr);
@@ -272,18 +274,18 @@ struct ServerThread::Left {
       const std::unique_ptr<Left> left(std::exchange(next, next->next));
       const auto time = std::max(end - steady_clock::now(), steady_clock::duration::zero());
       left->run->wait(std::chrono::duration_cast<std::chrono::milliseconds>(time))
-          ? left->thread.join()
-          : left->thread.detach();
+          ? pthread_join(left->thread, nullptr)
+          : pthread_detach(left->thread);
     }
   }
 };
 
 ServerThread::~ServerThread() {
-  if (!thread_.joinable()) return;  // it could not be started
+  if (!thread_) return;  // it could not be started
   if (run_->wait(std::chrono::seconds(5)))
-    thread_.join();
+    pthread_join(*thread_, nullptr);
   else
-    Left::add(std::move(run_), std::move(thread_));
+    Left::add(std::move(run_), *thread_);
 }
 
 }  // namespace kob

@@ -6,9 +6,11 @@
 #ifndef KOB_CLIENT_CONNECTION_SERVER_THREAD_H_
 #define KOB_CLIENT_CONNECTION_SERVER_THREAD_H_
 
+#include <pthread.h>
+
 #include <memory>
+#include <optional>
 #include <string>
-#include <thread>
 
 #include "client/base/system/text.h"
 #include "client/protocol/channel.h"
@@ -64,7 +66,7 @@ class ServerThread {
   struct Left;
   explicit ServerThread(std::shared_ptr<Run> run) : run_(std::move(run)) {}
   std::shared_ptr<Run> run_;
-  std::thread thread_;
+  std::optional<pthread_t> thread_;
 };
 
 }  // namespace kob

@@ -1,6 +1,7 @@
 #include "client/connection/server_thread.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -71,6 +72,26 @@ TEST_F(ServerThreads, RoundToTheNearestNumber) {
   std::fesetround(FE_TONEAREST);
   thread_.reset();
   EXPECT_EQ(mode, FE_TONEAREST);
+}
+
+// A service with thousands of threads may give each of them little.
+TEST_F(ServerThreads, HaveRoomForDeepSql) {
+  size_t room = 0;
+  serve = [&](const GXS_SERVER_ARGUMENTS&) {
+    pthread_attr_t own;
+    pthread_getattr_np(pthread_self(), &own);
+    pthread_attr_getstacksize(&own, &room);
+    pthread_attr_destroy(&own);
+  };
+  pthread_attr_t usual, small;
+  pthread_getattr_default_np(&usual);
+  pthread_attr_init(&small);
+  pthread_attr_setstacksize(&small, 128 * 1024);
+  pthread_setattr_default_np(&small);
+  start();
+  pthread_setattr_default_np(&usual);
+  thread_.reset();
+  EXPECT_GE(room, 1024 * 1024);
 }
 
 TEST_F(ServerThreads, LeaveSignalsToTheApplication) {
