@@ -1,6 +1,8 @@
 // Windows that are closed while a thread still loads what they show: whatever the thread does at
 // that moment, its calls end with a status. KOB_CLOSINGS says how often each way is tried, 30 times
 // if it is not set.
+#include <pthread.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <set>
@@ -85,6 +87,24 @@ TEST_F(Closing, WaitsForNobodyWhoHoldsTheRows) {
   GX_connection_free(other);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
   waiter.join();
+}
+
+// It ends when it is back from the call in which it was cancelled.
+TEST_F(Closing, IsDoneBeforeItsThreadEnds) {
+  for (int i = 0; i < 20; ++i) {
+    std::atomic<bool> has_begun = false;
+    std::thread other([&] {
+      for (;; pthread_testcancel()) {
+        has_begun = true;
+        GX_connection_free(new_connection());
+      }
+    });
+    while (!has_begun) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::microseconds(200 * i));
+    pthread_cancel(other.native_handle());
+    other.join();
+  }
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 3);
 }
 
 // Nobody would hear that the connection is busy, and stays open for good.

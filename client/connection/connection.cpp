@@ -14,6 +14,7 @@
 #include "client/connection/request.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/trace_file.h"
+#include "platform/thread/uncancelled.h"
 
 using namespace kob;
 
@@ -42,6 +43,7 @@ int32_t create(ConnectionTexts* texts, GX_ERROR* error, GX_CONNECTION** handle) 
 void free_connection(GX_CONNECTION* handle) {
   std::unique_ptr<Connection> ended;  // ends behind the lock: those who wait for it needn't wait
                                       // for the server, too
+  const Uncancelled uncancelled;
   if (check_handle(handle, kOfParent) == GXE_SUCCESS) {
     end_handle(handle);
     return;

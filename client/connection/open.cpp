@@ -19,6 +19,7 @@
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
 #include "client/protocol/release_record.h"
+#include "platform/thread/uncancelled.h"
 
 namespace kob {
 
@@ -192,6 +193,7 @@ int32_t explain(int32_t status, CHANLSYS* channel, GX_ERROR* error) {
 
 int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
                         std::unique_ptr<Connection>* connection) {
+  const Uncancelled uncancelled;
   ConnectString parts;
   if (int32_t status = check_texts(*texts, error)) return status;
   if (int32_t status = find_instance(texts, &parts, error)) return status;
@@ -216,6 +218,7 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
 Connection::Connection() = default;
 
 Connection::~Connection() {
+  const Uncancelled uncancelled;
   leave_pool(this);
   if (connection_hooks.end_streams) connection_hooks.end_streams(this);
   if (channel_) {

@@ -1,12 +1,11 @@
 #include "client/protocol/turn.h"
 
-#include <pthread.h>
-
 #include <new>
 #include <utility>
 
 #include "client/protocol/link.h"
 #include "platform/shape/reason.h"
+#include "platform/thread/uncancelled.h"
 
 namespace kob {
 
@@ -20,17 +19,15 @@ namespace {
 class Host {
  public:
   Host() {
-    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelling_);
     if (trace_) mode_ = std::exchange(*trace_, 0);
   }
   ~Host() {
     if (trace_) *trace_ = mode_;
-    pthread_setcancelstate(cancelling_, nullptr);
   }
   Host(const Host&) = delete;
 
  private:
-  int cancelling_ = 0;
+  const Uncancelled uncancelled_;
   uint32_t* const trace_ = mode_of_trace ? mode_of_trace() : nullptr;
   uint32_t mode_ = 0;
   const shape::KeptReason reason_;
