@@ -208,19 +208,34 @@ TEST_F(RasterFaults, LargeTilesWaitForRoomOrFail) {
   expect_nothing_left();
 }
 
-TEST_F(RasterFaults, ThreadsThatDoNotStart) {
-  for (const int left : {0, 1, 2}) {
-    const RasterPtr raster = new_raster();
-    Source source(picture_);
-    source.tile = 8;
-    source.describe(raster.get());
-    ASSERT_EQ(write(Source(picture_)), GXE_SUCCESS);  // whatever the connection itself needs
+// A thread takes longer to start and to end than a thumbnail to be packed. Where there is more to
+// do and no other thread to be had, the row's own one does it all.
+TEST_F(RasterFaults, ThreadsStartForMuchWorkOnlyAndAreNotNeeded) {
+  struct Case {
+    int32_t width, height, tile;
+    bool has_help;
+  };
+  for (const Case& c : {Case{150, 100, 64, false}, Case{100, 50, 8, false},
+                        Case{200, 200, 256, false}, Case{2000, 1500, 128, true}}) {
+    SCOPED_TRACE(testing::Message() << c.width << " x " << c.height << " by " << c.tile);
+    Picture picture(c.width, c.height);
+    picture.paint(3);
+    Source source(picture);
+    source.tile = c.tile;
+    ASSERT_EQ(write(source), GXE_SUCCESS) << why_;  // whatever the connection itself needs
+    constexpr int kMany = 1000;
+    threads_left = kMany;
+    EXPECT_EQ(write(source), GXE_SUCCESS) << why_;
+    EXPECT_EQ(threads_left < kMany, c.has_help) << kMany - threads_left;
+    for (const int left : {0, 1, 2}) {
+      threads_left = left;
+      EXPECT_EQ(write(source), GXE_SUCCESS) << why_;
+    }
+    threads_left = INT_MAX;
+    EXPECT_EQ(read(5).differences(picture), 0u);
     ASSERT_EQ(delete_rows(), GXE_SUCCESS);
-    threads_left = left;
-    EXPECT_EQ(write(raster.get()), GXE_FAILED) << left;
-    EXPECT_EQ(why_, "No thread can be started");
-    expect_nothing_left();
   }
+  expect_nothing_left();
 }
 
 // Whatever a callback does with the connection of its row, the row goes on.

@@ -53,8 +53,6 @@ TransferFailure failure_of_exception() {
     return {code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code};
   } catch (const std::bad_alloc&) {
     return {GXE_OUT_OF_MEMORY};
-  } catch (const std::system_error&) {
-    return {GXE_FAILED, "No thread can be started"};
   } catch (...) {
     return {GXE_FAILED, kReadError};
   }
@@ -63,6 +61,8 @@ TransferFailure failure_of_exception() {
 namespace {
 
 constexpr int32_t kFullBlock = 1'000'000;  // so the server stores while others compress
+// Bytes of pixels that take longer to compress than a thread to start and to end.
+constexpr int64_t kWorthAThread = 64 << 10;
 
 class Pipeline {
  public:
@@ -80,13 +80,6 @@ class Pipeline {
   }
 
   void run(TileSource& source) {
-    threads_.emplace_back([this] { guarded([this] { send_blocks(); }); });
-    const int64_t encoders =
-        source.is_encoded() ? 0
-                            : std::min<int64_t>(std::max(2u, std::thread::hardware_concurrency()),
-                                                source.num_tiles());
-    for (int64_t i = 0; i < encoders; ++i)
-      threads_.emplace_back([this] { guarded([this] { encode_tiles(); }); });
     guarded([&] { source.is_encoded() ? take_encoded(source) : read(source); });
     {
       const std::lock_guard guard(mutex_);
@@ -100,6 +93,12 @@ class Pipeline {
   }
 
  private:
+  // What a thread needs to compress tiles.
+  struct Packer {
+    RasterCodec codec;
+    MemBuffer memory;
+  };
+
   // Whatever fails in a thread ends the transfer, and the first failure is its result.
   template <class Work>
   void guarded(Work&& work) {
@@ -118,8 +117,17 @@ class Pipeline {
     changed_.notify_all();
   }
   void join() {
-    for (std::thread& thread : threads_)
-      if (thread.joinable()) thread.join();
+    for (std::thread& helper : helpers_)
+      if (helper.joinable()) helper.join();
+    if (sender_.joinable()) sender_.join();  // which helpers may have started
+  }
+
+  // False when no thread is to be had.
+  bool start(std::thread& thread, void (Pipeline::*work)()) try {
+    thread = std::thread([this, work] { guarded([this, work] { (this->*work)(); }); });
+    return true;
+  } catch (const std::system_error&) {
+    return false;
   }
 
   // Every wait ends with the transfer. False then.
@@ -131,53 +139,76 @@ class Pipeline {
 
   // --- The thread of the row
 
-  // Reads the next tiles while those before are compressed.
+  // Reads the next tiles while others compress those before.
   void read(TileSource& source) {
+    Packer packer;
     for (int i = 0; source.next(batches_[i]); i = 1 - i) {
       std::unique_lock lock(mutex_);
       // The memory of the other one is used again.
-      if (!wait(lock, [&] { return unfinished_ == 0; })) return;
+      if (!finish(lock, packer)) return;
       unfinished_ = batches_[i].tiles.size();
       waiting_.assign(batches_[i].tiles.begin(), batches_[i].tiles.end());
+      if (helpers_.empty()) get_help(source.num_tiles());
       changed_.notify_all();
     }
     std::unique_lock lock(mutex_);
-    wait(lock, [&] { return unfinished_ == 0; });
+    finish(lock, packer);
+  }
+
+  // Helps the others until no tile is left. False when the transfer is over.
+  bool finish(std::unique_lock<std::mutex>& lock, Packer& packer) {
+    while (!failure_ && !waiting_.empty()) pack_next(lock, packer);
+    return wait(lock, [&] { return unfinished_ == 0; });
+  }
+
+  void get_help(int64_t num_tiles) {
+    const int64_t most = std::max(1u, std::thread::hardware_concurrency()),
+                  worth =
+                      std::min<int64_t>(num_tiles, INT32_MAX) * tile_size(band_) / kWorthAThread;
+    helpers_.resize(std::clamp<int64_t>(std::min(num_tiles - 1, worth), 0, most));
+    for (std::thread& helper : helpers_)
+      if (!start(helper, &Pipeline::help)) return;  // those that run will do
   }
 
   void take_encoded(TileSource& source) {
     TileBatch batch;
-    while (source.next(batch))
+    while (source.next(batch)) {
+      std::unique_lock lock(mutex_);
       for (const GxRasterTile& tile : batch.tiles)
-        if (!put(tile, true)) return;
-  }
-
-  // --- Threads that compress
-
-  void encode_tiles() {
-    RasterCodec codec;
-    MemBuffer memory;
-    auto* to = static_cast<char*>(memory.alloc(2 * uint64_t(room_)));
-    std::unique_lock lock(mutex_);
-    while (wait(lock, [&] { return !waiting_.empty() || (is_read_ && unfinished_ == 0); })) {
-      if (waiting_.empty()) return;
-      GxRasterTile tile = waiting_.front();
-      waiting_.pop_front();
-      lock.unlock();
-      encode(codec, tile, to);
-      put(tile, skips_empty_);
-      lock.lock();
-      if (--unfinished_ == 0) changed_.notify_all();
+        if (!put(lock, tile, true)) return;
     }
   }
 
-  void encode(RasterCodec& codec, GxRasterTile& tile, char* to) const {
+  // --- All threads
+
+  void help() {
+    Packer packer;
+    std::unique_lock lock(mutex_);
+    while (wait(lock, [&] { return !waiting_.empty() || is_read_; })) {
+      if (waiting_.empty()) return;
+      pack_next(lock, packer);
+    }
+  }
+
+  void pack_next(std::unique_lock<std::mutex>& lock, Packer& packer) {
+    GxRasterTile tile = waiting_.front();
+    waiting_.pop_front();
+    lock.unlock();
+    pack(packer, tile);
+    lock.lock();
+    put(lock, tile, skips_empty_);
+    if (--unfinished_ == 0) changed_.notify_all();
+  }
+
+  void pack(Packer& packer, GxRasterTile& tile) const {
     if (tile.length == 0) return;
+    if (!packer.memory.getAddr()) packer.memory.alloc(2 * uint64_t(room_));
+    auto* to = static_cast<char*>(packer.memory.getAddr());
     try {
       if (!RasterCodec::encodes(tile.pixel_type)) throw int{RasterCodec::kFailed};
-      codec.encode(to, static_cast<const char*>(tile.pixel_data), tile.length, tile.num_pixels,
-                   tile.raw_length, tile.pixel_type, band_.tile_width, band_.tile_height, quality_,
-                   to + room_, room_);
+      packer.codec.encode(to, static_cast<const char*>(tile.pixel_data), tile.length,
+                          tile.num_pixels, tile.raw_length, tile.pixel_type, band_.tile_width,
+                          band_.tile_height, quality_, to + room_, room_);
     } catch (int code) {
       if (code == RasterCodec::kNoMemory) throw;
       throw failure_of_tile(tile, "packed", code);
@@ -186,34 +217,42 @@ class Pipeline {
   }
 
   // False when the transfer is over.
-  bool put(const GxRasterTile& tile, bool skips_empty) {
-    std::unique_lock lock(mutex_);
+  bool put(std::unique_lock<std::mutex>& lock, const GxRasterTile& tile, bool skips_empty) {
     while (wait(lock, [&] { return !is_full_; })) {
-      if (buffer_.putTileRaw(&tile, skips_empty) != RB_FULL) {
-        is_full_ = buffer_.checkFull(buffer_.getSize() - kFullBlock);
-        if (is_full_) changed_.notify_all();
-        return true;
-      }
-      if (buffer_.header.count == 0) throw TransferFailure{GXE_RASTER_BUFFER_TOO_SMALL};
-      is_full_ = true;
-      changed_.notify_all();
+      const bool is_there = buffer_.putTileRaw(&tile, skips_empty) != RB_FULL;
+      if (!is_there && buffer_.header.count == 0)
+        throw TransferFailure{GXE_RASTER_BUFFER_TOO_SMALL};
+      if (!is_there || buffer_.checkFull(buffer_.getSize() - kFullBlock)) have_sent();
+      if (is_there) return true;
     }
     return false;
   }
 
-  // --- The thread that sends
+  // --- Blocks that are full. What is left at the end goes with the last one.
+
+  // A thread does that while the others go on; without one to be had they wait for it.
+  void have_sent() {
+    is_full_ = true;
+    if (sender_.joinable() || start(sender_, &Pipeline::send_blocks)) return changed_.notify_all();
+    take_block();
+    exchange_.send();
+  }
 
   void send_blocks() {
     std::unique_lock lock(mutex_);
-    while (wait(lock, [&] { return is_full_ || (is_read_ && unfinished_ == 0); })) {
-      if (!is_full_) return;  // what is left goes with the last block
-      buffer_.flushAndReset();
-      is_full_ = false;
-      changed_.notify_all();
+    while (wait(lock, [&] { return is_full_ || is_read_; })) {
+      if (!is_full_) return;
+      take_block();
       lock.unlock();
       exchange_.send();
       lock.lock();
     }
+  }
+
+  void take_block() {
+    buffer_.flushAndReset();
+    is_full_ = false;
+    changed_.notify_all();
   }
 
   const GX_RASBANDINFO& band_;
@@ -231,7 +270,8 @@ class Pipeline {
   bool is_full_ = false;              // the buffer
   bool is_read_ = false;              // the source
   std::optional<TransferFailure> failure_;
-  std::vector<std::thread> threads_;
+  std::vector<std::thread> helpers_;
+  std::thread sender_;
 };
 
 }  // namespace

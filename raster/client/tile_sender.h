@@ -1,6 +1,6 @@
 // Sends the tiles of a new image behind its row. The thread that writes the row reads the source,
-// since callbacks belong to it; some compress the tiles; and one sends each block while the next
-// one fills.
+// since callbacks belong to it, and compresses the tiles. Others help it where there is much to do,
+// and one sends each full block while the next one fills. A small image needs none of them.
 #ifndef KOB_RASTER_CLIENT_TILE_SENDER_H_
 #define KOB_RASTER_CLIENT_TILE_SENDER_H_
 
