@@ -203,6 +203,15 @@ TEST_F(Dates, AreComparedWhereRowsConflict) {
   EXPECT_EQ(ids_where("seen = '2021-01-01'"), "2");
 }
 
+// What was asked on the way, about the same words, is no answer for who says them next.
+TEST_F(Dates, AreComparedInWordsThatWereCopiedBefore) {
+  const std::string late = "SELECT * FROM visits WHERE seen > '2021-03-01'";
+  ASSERT_EQ(run("CREATE TABLE copies AS SELECT * FROM visits WHERE false"), GXE_SUCCESS);
+  EXPECT_EQ(run(("INSERT INTO copies " + late).c_str()), GXE_SUCCESS);
+  EXPECT_EQ(ids(late), "3");
+  EXPECT_EQ(ids("SELECT id FROM copies"), "3");
+}
+
 TEST_F(Dates, MeetBoundValues) {
   char day[] = "2021-01-01";
   double date = 44197, noon = 44197.5;  // the same day

@@ -104,6 +104,48 @@ TEST_F(Layers, ShapesTellTheirRow) {
   }
 }
 
+// Where a store has them as numbers of their layer's grid, SQL must not take them to another one.
+TEST_F(Layers, ShapesStayInTheirPlaceWhenSqlCopiesThem) {
+  insert(1, "POINT (5 6)");
+  ASSERT_EQ(run("CREATE TABLE others (id INTEGER PRIMARY KEY, name varchar(30))"), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, -200, -100, 1e4), GXE_SUCCESS);
+  memcpy(layer_.table, u"others", 14);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  for (const char* sql :
+       {"INSERT INTO others (id, shape) SELECT 1, shape FROM places",
+        "INSERT INTO others (id, shape) SELECT 2, p.shape FROM (SELECT * FROM places) p",
+        "WITH p AS (SELECT shape FROM places) INSERT INTO others (id, shape) SELECT 3, shape FROM "
+        "p",
+        "INSERT INTO others (id, shape) VALUES (4, (SELECT shape FROM places))",
+        "INSERT INTO others (id) VALUES (5)",
+        "UPDATE others SET shape = (SELECT shape FROM places) WHERE id = 5",
+        "UPDATE others SET shape = places.shape FROM places WHERE others.id = 5",
+        "CREATE VIEW everywhere AS SELECT shape FROM others UNION ALL SELECT shape FROM places"})
+    run(sql);  // perhaps it is refused
+  for (const char* sql :
+       {"SELECT shape FROM others", "SELECT shape FROM places UNION ALL SELECT shape FROM others",
+        "SELECT shape FROM others UNION ALL SELECT shape FROM places",
+        "SELECT shape FROM everywhere"}) {
+    if (GX_stream_prepare_sql(stream_, sql) || GX_stream_execute(stream_)) {
+      GX_stream_close(stream_, 1);
+      continue;
+    }
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      GX_POINT point{};
+      if (GX_stream_get_shape(stream_, 1, shape_)) continue;  // it says that it can't be read
+      ASSERT_EQ(GX_shape_get_all_points(shape_, GX_DEFAULT_ROTATION, nullptr, nullptr, &point,
+                                        nullptr, nullptr),
+                GXE_SUCCESS);
+      EXPECT_NEAR(point.x, 5, 1e-3) << sql;
+      EXPECT_NEAR(point.y, 6, 1e-3) << sql;
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  // What has nothing to do with places goes on.
+  EXPECT_EQ(run("INSERT INTO others (id) SELECT id + 100 FROM places"), GXE_SUCCESS);
+  EXPECT_EQ(run("CREATE TABLE copies AS SELECT * FROM places"), GXE_SUCCESS);
+}
+
 TEST_F(Layers, FindRowsByWhereTheyLie) {
   for (size_t i = 0; i < kShapes.size(); ++i) insert(static_cast<int32_t>(i + 1), kShapes[i]);
   using Ids = std::vector<int32_t>;

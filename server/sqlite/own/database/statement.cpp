@@ -215,9 +215,8 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, const Ma
   if (found != statements_.rend()) {
     std::unique_ptr<Prepared> statement = std::move(*found);
     statements_.erase(std::next(found).base());
-    const bool is_right =
-        statement->unless.empty() || !Statement(database, this, statement->unless).step();
-    if (is_right) return statement.release();
+    if (statement->unless.empty() || !finds_row(database, statement->unless))
+      return statement.release();
   }
   auto made = std::make_unique<Prepared>();
   made->bound = bound;
@@ -235,6 +234,16 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, const Ma
   made->says_replace =
       !made->writes.empty() && sqlite3_strlike("%replace%", sqlite3_sql(made->handle), 0) == 0;
   return made.release();
+}
+
+// Whoever words statements has asked this question: it means its own words.
+bool StatementCache::finds_row(sqlite3* database, std::string_view question) {
+  struct AsItStands {
+    StatementCache& cache;
+    decltype(word) words = std::exchange(cache.word, nullptr);
+    ~AsItStands() { cache.word = std::move(words); }
+  } as_it_stands{*this};
+  return Statement(database, this, question).step();
 }
 
 int StatementCache::prepare(sqlite3* database, std::string_view sql, Prepared* statement) {
@@ -290,12 +299,13 @@ int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* stateme
   }
   (*statement)->dates = std::move(wording.dates);
   (*statement)->unless = std::move(wording.unless);
+  (*statement)->is_for_once = wording.is_for_once;
   return code;
 }
 
 void StatementCache::give_back(Prepared* statement) noexcept {
   // It has the columns of the day when it was prepared.
-  if (statement->schema != results.schema) return delete statement;
+  if (statement->schema != results.schema || statement->is_for_once) return delete statement;
   sqlite3_reset(statement->handle);  // it holds back nobody, and frees its values
   sqlite3_clear_bindings(statement->handle);
   if (statements_.size() == kMost) statements_.erase(statements_.begin());

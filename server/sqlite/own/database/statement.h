@@ -39,6 +39,7 @@ struct Wording {
   std::vector<DateMarker> dates;  // by their places
   std::string unless;             // a question: the words are right as long as it finds no row
   Failure refused;                // why it can't be run at all
+  bool is_for_once = false;       // the next one with the same text may need other words
 };
 
 // A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
@@ -71,6 +72,7 @@ struct Prepared {
   // Where a date that is bound becomes a text, since it meets some. Looked for when there is one.
   mutable std::optional<std::vector<DateMarker>> texts;
   std::string unless;  // see Wording
+  bool is_for_once = false;
 };
 
 // The results of which rows are still to be read from SQLite. Each is as it was when its statement
@@ -149,6 +151,7 @@ class StatementCache {
 
  private:
   int prepare(sqlite3* database, std::string_view sql, Prepared* statement);
+  bool finds_row(sqlite3* database, std::string_view question);
   int spell(sqlite3* database, std::string_view sql, std::unique_ptr<Prepared>* statement);
   int reword(sqlite3* database, std::unique_ptr<Prepared>* statement);
   static constexpr size_t kMost = 40;

@@ -14,6 +14,7 @@
 #include "own/database/sql_tree.h"
 #include "own/database/uuids.h"
 #include "own/streams/former_rows.h"
+#include "own/streams/shapes_in_sql.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 
@@ -1133,14 +1134,22 @@ AsItStands::~AsItStands() {
 
 Wording wording_of(Session& s, const Prepared& statement) {
   if (statement.is_transaction) return {};
-  if (s.dates && s.dates->is_at_work) return {};
+  if (s.dates && s.dates->is_at_work) {
+    Wording as_it_stands;
+    as_it_stands.is_for_once = std::ranges::any_of(statement.reads, [](const std::string& table) {
+      return !is_sqlites(table) && !is_servers(table);
+    });
+    return as_it_stands;
+  }
   const AsItStands questions(s);
   forget_old(s, statement);
+  Wording wording;
+  wording.refused = refuse_moved_shapes(s, statement);
+  if (wording.refused) return wording;
   const std::string_view sql = statement.sqlites_sql();
   const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
   const std::string former = writes ? update_by_former_rows(s, sql) : "";
   std::vector<std::string> tables = tables_of(s, statement, sql);
-  Wording wording;
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (!tables.empty() || (wording.sql.empty() && makes_dates(sql)))
     wording = wording_of_dates(s, former.empty() ? sql : former, tables, statement.bound);

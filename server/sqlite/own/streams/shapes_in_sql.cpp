@@ -1,0 +1,164 @@
+#include "own/streams/shapes_in_sql.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "own/database/sql_tree.h"
+#include "server/store/layers/layers.h"
+
+namespace kob::store {
+namespace {
+
+using Kind = SqlExpression::Kind;
+using Layers = std::vector<LayerPtr>;  // of columns, null for those that are none of a layer
+
+class MovedShapes {
+ public:
+  MovedShapes(Session& s, std::string_view sql) : s_(s), statement_(explained(sql)) {}
+  Failure find();
+
+ private:
+  void write(const std::vector<std::string_view>& columns, const Layers& values);
+  Layers given_by(const SqlQuery& query);
+  Layers given_by(const SqlSelect& select);
+  LayerPtr layer_of_value(const SqlExpression& e);
+  LayerPtr origin(const Statement& row, int column) {
+    const Origin from = row.origin(column);
+    return from ? layer_of(layers_of(s_, from.table), from.column) : nullptr;
+  }
+  // Gives the one that there is.
+  LayerPtr meet(const LayerPtr& a, const LayerPtr& b);
+
+  Session& s_;
+  const SqlStatement statement_;
+  Failure refused_;
+};
+
+LayerPtr MovedShapes::meet(const LayerPtr& a, const LayerPtr& b) {
+  if (a && b && !refused_ && !has_same_reference(*a, *b))
+    refused_ = {kWrongSql, u"the layers of " + Text(view(a->info.table)) + u" and " +
+                               Text(view(b->info.table)) +
+                               u" have different coordinate references, and SQL would move the "
+                               u"shapes: read them by one stream and write them by another"};
+  return a ? a : b;
+}
+
+Failure MovedShapes::find() {
+  if (!statement_.is_whole()) return {};
+  for (const SqlQuery* query : queries_of(statement_))
+    if (query->selects.size() > 1) given_by(*query);
+  if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return refused_;
+  for (const SqlStatement::Set& set : statement_.sets()) {
+    if (set.value.kind == Kind::kSelect) {
+      write(set.columns, given_by(*set.value.query));
+    } else if (set.columns.size() == 1) {
+      write(set.columns, {layer_of_value(set.value)});
+    }
+  }
+  if (const SqlQuery* source = statement_.source()) write(statement_.columns(), given_by(*source));
+  return refused_;
+}
+
+void MovedShapes::write(const std::vector<std::string_view>& columns, const Layers& values) {
+  if (std::ranges::none_of(values, [](const LayerPtr& layer) { return layer != nullptr; })) return;
+  const SqlTable& table = statement_.query().selects[0]->tables[0];
+  const Layers layers = layers_of(s_, from_utf8(unquoted(table.name)));
+  const Statement all = s_.database.prepare("SELECT * FROM " + std::string(table.text));
+  for (size_t i = 0; i < values.size(); ++i) {
+    const std::u16string column = i < columns.size() ? from_utf8(unquoted(columns[i]))
+                                  : columns.empty() && all.ok()
+                                      ? all.column_name(static_cast<int>(i))
+                                      : std::u16string();
+    meet(layer_of(layers, column), values[i]);
+  }
+}
+
+Layers MovedShapes::given_by(const SqlQuery& query) {
+  Layers all;
+  for (const auto& select : query.selects) {
+    Layers given = given_by(*select);
+    all.resize(std::max(all.size(), given.size()));
+    for (size_t i = 0; i < given.size(); ++i) all[i] = meet(all[i], given[i]);
+  }
+  return all;
+}
+
+// The rows that a SELECT is about.
+std::string from_clause(const SqlSelect& select) {
+  std::string sql;
+  for (const std::string_view piece : select.from)
+    sql += (sql.empty() ? " FROM " : ", ") + std::string(piece);
+  return sql;
+}
+
+// The nearest WITH whose tables a query sees.
+std::string with_clause(const SqlQuery* query) {
+  while (query && query->with.empty()) query = query->around;
+  return query ? std::string(query->with) + " " : "";
+}
+
+// SQLite knows from where the columns come, through views, sub-selects and WITH.
+Layers MovedShapes::given_by(const SqlSelect& select) {
+  std::string items;
+  bool has_star = false;
+  for (const SqlSelect::Item& item : select.items) {
+    items += (items.empty() ? "" : ", ") + std::string(item.value.text);
+    has_star |= item.value.kind == Kind::kStar;
+  }
+  const Statement row =
+      s_.database.prepare(with_clause(select.query) + "SELECT " + items + from_clause(select));
+  Layers given(row.ok() ? static_cast<size_t>(row.num_columns()) : select.items.size());
+  for (size_t i = 0; i < given.size(); ++i) {
+    if (row.ok()) given[i] = origin(row, static_cast<int>(i));
+    if (!given[i] && !has_star) given[i] = layer_of_value(select.items[i].value);
+  }
+  return given;
+}
+
+LayerPtr MovedShapes::layer_of_value(const SqlExpression& e) {
+  if (e.kind == Kind::kSelect) {
+    const Layers given = given_by(*e.query);
+    return given.empty() ? nullptr : given[0];
+  }
+  if (e.kind == Kind::kName && e.scope) {
+    const Statement row =
+        s_.database.prepare("SELECT " + std::string(e.word) + from_clause(*e.scope));
+    return row.ok() ? origin(row, 0) : nullptr;
+  }
+  LayerPtr found;
+  if (e.kind == Kind::kCase) {
+    for (size_t i = 2; i < e.parts.size(); i += 2)  // behind each THEN
+      found = meet(found, layer_of_value(e.parts[i]));
+    if (e.parts.size() % 2 == 0) found = meet(found, layer_of_value(e.parts.back()));  // ELSE
+  }
+  const bool gives_argument = is_same_word(e.word, "coalesce") || is_same_word(e.word, "ifnull");
+  if (e.kind == Kind::kFunction && gives_argument)
+    for (const SqlExpression& part : e.parts) found = meet(found, layer_of_value(part));
+  return found;
+}
+
+}  // namespace
+
+Failure refuse_moved_shapes(Session& s, const Prepared& statement) {
+  if (statement.changes_everything) {
+    // SQLite itself looks at the tables of a view only when it is read.
+    const SqlStatement made(statement.sqlites_sql());
+    if (!made.is_whole() || !made.makes_view()) return {};
+    const Statement shown = s.database.prepare(made.query().text);
+    return shown.ok() ? refuse_moved_shapes(s, shown.prepared()) : Failure{};
+  }
+  LayerPtr first;
+  bool differs = false;
+  for (const auto* tables : {&statement.reads, &statement.writes})
+    for (const std::string& table : *tables) {
+      if (table.starts_with("kob_") || table.starts_with("sqlite_")) continue;
+      for (const LayerPtr& layer : layers_of(s, from_utf8(table))) {
+        if (!first) first = layer;
+        differs |= !has_same_reference(*first, *layer);
+      }
+    }
+  return differs ? MovedShapes(s, statement.sqlites_sql()).find() : Failure{};
+}
+
+}  // namespace kob::store

@@ -1,0 +1,22 @@
+// SQL that puts shapes of several layers together.
+#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_SHAPES_IN_SQL_H_
+#define KOB_SERVER_SQLITE_OWN_STREAMS_SHAPES_IN_SQL_H_
+
+#include "own/database/statement.h"
+
+namespace kob::store {
+
+class Session;
+
+// In the file shapes are whole numbers, and only their layer knows what these mean. In the column
+// of a layer with another reference they would lie elsewhere, and so would those of a UNION, which
+// has one reference for all of its rows. So that is refused; nothing where all fits together.
+//
+//   INSERT INTO trees SELECT id, shape FROM lamps
+//   UPDATE trees SET shape = (SELECT shape FROM lamps WHERE lamps.id = trees.id)
+//   SELECT shape FROM trees UNION ALL SELECT shape FROM lamps
+Failure refuse_moved_shapes(Session& s, const Prepared& statement);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_SHAPES_IN_SQL_H_
