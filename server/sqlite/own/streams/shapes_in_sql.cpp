@@ -1,10 +1,12 @@
 #include "own/streams/shapes_in_sql.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "own/database/sql_tree.h"
+#include "own/layers/temporary_layers.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {
@@ -25,7 +27,8 @@ class MovedShapes {
   LayerPtr layer_of_value(const SqlExpression& e);
   LayerPtr origin(const Statement& row, int column) {
     const Origin from = row.origin(column);
-    return from ? layer_of(layers_of(s_, from.table), from.column) : nullptr;
+    return from ? layer_of_result(s_, row, column, layer_of(layers_of(s_, from.table), from.column))
+                : nullptr;
   }
   // Gives the one that there is.
   LayerPtr meet(const LayerPtr& a, const LayerPtr& b);
@@ -62,16 +65,15 @@ Failure MovedShapes::find() {
 
 void MovedShapes::write(const std::vector<std::string_view>& columns, const Layers& values) {
   if (std::ranges::none_of(values, [](const LayerPtr& layer) { return layer != nullptr; })) return;
+  std::string names;
+  for (const std::string_view column : columns)
+    names += (names.empty() ? "" : ", ") + std::string(column);
   const SqlTable& table = statement_.query().selects[0]->tables[0];
-  const Layers layers = layers_of(s_, from_utf8(unquoted(table.name)));
-  const Statement all = s_.database.prepare("SELECT * FROM " + std::string(table.text));
-  for (size_t i = 0; i < values.size(); ++i) {
-    const std::u16string column = i < columns.size() ? from_utf8(unquoted(columns[i]))
-                                  : columns.empty() && all.ok()
-                                      ? all.column_name(static_cast<int>(i))
-                                      : std::u16string();
-    meet(layer_of(layers, column), values[i]);
-  }
+  const Statement row = s_.database.prepare("SELECT " + (names.empty() ? "*" : names) + " FROM " +
+                                            std::string(table.text));
+  const size_t count = row.ok() ? static_cast<size_t>(row.num_columns()) : 0;
+  for (size_t i = 0; i < std::min(count, values.size()); ++i)
+    meet(origin(row, static_cast<int>(i)), values[i]);
 }
 
 Layers MovedShapes::given_by(const SqlQuery& query) {
@@ -148,15 +150,18 @@ Failure refuse_moved_shapes(Session& s, const Prepared& statement) {
     const Statement shown = s.database.prepare(made.query().text);
     return shown.ok() ? refuse_moved_shapes(s, shown.prepared()) : Failure{};
   }
+  std::set<std::string> tables(statement.reads.begin(), statement.reads.end());
+  tables.insert(statement.writes.begin(), statement.writes.end());
+  std::erase_if(tables, [](const std::string& table) {
+    return table.starts_with("kob_") || table.starts_with("sqlite_");
+  });
+  if (tables.size() < 2) return {};
   LayerPtr first;
   bool differs = false;
-  for (const auto* tables : {&statement.reads, &statement.writes})
-    for (const std::string& table : *tables) {
-      if (table.starts_with("kob_") || table.starts_with("sqlite_")) continue;
-      for (const LayerPtr& layer : layers_of(s, from_utf8(table))) {
-        if (!first) first = layer;
-        differs |= !has_same_reference(*first, *layer);
-      }
+  for (const std::string& table : tables)
+    for (const LayerPtr& layer : layers_of(s, from_utf8(table))) {
+      if (!first) first = layer;
+      differs |= !has_same_reference(*first, *layer);
     }
   return differs ? MovedShapes(s, statement.sqlites_sql()).find() : Failure{};
 }
