@@ -2,6 +2,7 @@
 // tiles that nobody has room for, threads that don't start, and programs that do something else in
 // the middle.
 #include <dlfcn.h>
+#include <gmock/gmock.h>
 #include <pthread.h>
 #include <sqlite3.h>
 
@@ -546,6 +547,49 @@ TEST_F(RasterFaults, StoredTilesOfAnyLength) {
   ASSERT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_SUCCESS);
   EXPECT_EQ(GXS_stream_get_raster_tile(stream_, made), GXE_RASTER_BUFFER_TOO_SMALL);
   made->pixel_data = nullptr;
+}
+
+// All sound tiles before it come first, whichever thread is faster; then it is a failure for good.
+TEST_F(RasterFaults, DamagedTilesFailWhenTheirTurnComes) {
+  KOB_ONLY_SQLITE("PostgreSQL lets nobody write into the server's tables");
+  constexpr int32_t kAcross = 8, kDamaged = 3 * kAcross + 2;
+  Picture picture(kAcross * 64, kAcross * 64);
+  picture.paint(5);
+  for (const int32_t compression :
+       {GX_COMPRESSION_NONE, GX_COMPRESSION_LZ77, GX_COMPRESSION_JPEG, GX_COMPRESSION_JP2}) {
+    SCOPED_TRACE(RasterCodec::getCompressionName(compression));
+    Source source(picture);
+    source.compression = compression;
+    ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(other,
+                           "UPDATE kob_raster_tiles SET data = substr(data, 1, length(data) / 2) "
+                           "WHERE row = 3 AND col = 2",
+                           nullptr, nullptr, nullptr),
+              SQLITE_OK);
+    sqlite3_close(other);
+    GX_RASTILEINFO* made = nullptr;
+    ASSERT_EQ(GX_rastileinfo_create(&made), GXE_SUCCESS);
+    const std::unique_ptr<GX_RASTILEINFO, Free> tile(made);
+    for (int round = 0; round < 20; ++round) {
+      fetch(1);
+      ASSERT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_SUCCESS);
+      int32_t sound = 0, status;
+      while (!(status = GX_stream_get_raster_tile(stream_, made))) ++sound;
+      ASSERT_EQ(sound, kDamaged);
+      for (int again = 0; again < 2; ++again) {
+        ASSERT_EQ(status, GXE_INVALID_RASTER);
+        GX_ERROR_A error{};
+        EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+        EXPECT_STREQ(error.err_msg1, "Invalid raster data");
+        EXPECT_THAT(error.err_msg2, testing::HasSubstr("row 3, column 2 can't be unpacked"));
+        status = GX_stream_get_raster_tile(stream_, made);
+      }
+    }
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(delete_rows(), GXE_SUCCESS);
+  }
 }
 
 // Whoever has damaged the store leads no division by nothing, and no call of it.

@@ -76,7 +76,11 @@ GX_API int32_t GX_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* 
 /* The next one, decoded: its pixels, and behind them a bit for each that is valid, unless all are.
  * Tiles that the store has not come with length 0. GXE_STREAM_FINISHED behind the last. The pixels
  * go where the tile's record says, which must have room for a whole tile; without a place they stay
- * the library's until the next call. */
+ * the library's until the next call.
+ *
+ * A tile that is damaged in the store is GXE_INVALID_RASTER behind all tiles before it, and
+ * err_msg2 names it. A constraint gets the others. Of damaged JPEG and JPEG 2000 the libraries that
+ * decode them write a line to the standard error stream besides. */
 GX_API int32_t GX_stream_get_raster_tile(GX_STREAM* stream, GX_RASTILEINFO* tile_ptr);
 
 /* As they are stored. One too large for its place is GXE_RASTER_BUFFER_TOO_SMALL, and stays. */

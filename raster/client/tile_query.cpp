@@ -17,7 +17,7 @@
 #include "kob/raster_stream.h"
 #include "raster/client/decoded_tiles.h"
 #include "raster/client/stream_raster.h"
-#include "raster/client/tile_source.h"
+#include "raster/client/tile_sender.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/band.h"
 #include "raster/records/band_info.h"
@@ -129,7 +129,6 @@ class TileDecoder {
     for (Slot& slot : slots_) slot.is_ready = false;
     given_ = begun_;
     is_given_ = false;
-    failure_ = 0;
   }
 
   // How many tiles of the block nobody has begun with, and whether all of it is decoded.
@@ -154,7 +153,9 @@ class TileDecoder {
     if (wanted > 0) work_.notify_all();
   }
 
-  // Null when all tiles that came were given out. The tile is valid until the next call.
+  // Null when all tiles that came were given out. The tile is valid until the next call. One that
+  // can't be decoded is a failure when its turn comes, and from then on: so all before it are given
+  // out, whichever thread was faster.
   const GxRasterTile* next() {
     std::unique_lock lock(mutex_);
     if (is_given_) {
@@ -164,11 +165,11 @@ class TileDecoder {
     }
     if (has_work() && begun_ - given_ <= std::ssize(slots_) / 2) work_.notify_all();
     Slot& slot = slots_[given_ % slots_.size()];
-    while (!failure_ && !slot.is_ready && given_ != came())
+    while (!slot.is_ready && given_ != came())
       has_work() ? decode_next(lock, own_) : ready_.wait(lock);
-    if (failure_ == RasterCodec::kNoMemory) throw int{failure_};
-    if (failure_) throw failure_of_tile(failed_, "unpacked", failure_);
     if (!slot.is_ready) return nullptr;
+    if (slot.failure == RasterCodec::kNoMemory) throw int{slot.failure};
+    if (slot.failure) throw failure_of_tile(slot.tile, "unpacked", slot.failure);
     is_given_ = true;
     return &slot.tile;
   }
@@ -178,6 +179,7 @@ class TileDecoder {
     GxRasterTile tile{};
     DecodedTilePtr decoded;  // which has the tile's pixels
     bool is_ready = false;
+    int32_t failure = 0;  // what the codec has thrown
   };
   struct Worker {
     RasterCodec codec;
@@ -194,32 +196,31 @@ class TileDecoder {
     Worker worker;
     std::unique_lock lock(mutex_);
     while (true) {
-      work_.wait(lock, [&] { return is_over_ || (!failure_ && has_work()); });
+      work_.wait(lock, [&] { return is_over_ || has_work(); });
       if (is_over_) return;
       decode_next(lock, worker);
     }
   }
 
   void decode_next(std::unique_lock<std::mutex>& lock, Worker& worker) {
-    int32_t ignored, failure = 0;
+    int32_t ignored;
     const GxRasterTile stored = *block_.nextTile(&ignored);
     Slot& slot = slots_[begun_++ % slots_.size()];
     ++busy_;
     lock.unlock();
+    slot.failure = 0;
     try {
       decode(worker, stored, slot);
     } catch (int code) {
-      failure = code;
+      slot.failure = code;
     } catch (const std::bad_alloc&) {
-      failure = MemBuffer::kNoMemory;
+      slot.failure = MemBuffer::kNoMemory;
     }
     lock.lock();
     --busy_;
     slot.is_ready = true;
-    if (!failure_ && failure) failed_ = stored;
-    if (!failure_) failure_ = failure;
     const bool is_next = &slot == &slots_[given_ % slots_.size()];
-    if (is_next || failure_ || busy_ == 0) ready_.notify_one();
+    if (is_next || busy_ == 0) ready_.notify_one();
   }
 
   void decode(Worker& worker, const GxRasterTile& stored, Slot& slot) {
@@ -260,9 +261,7 @@ class TileDecoder {
   int32_t busy_ = 0;
   bool is_given_ = false;  // the caller still reads the tile `given_`
   bool is_over_ = false;
-  int32_t failure_ = 0;
-  GxRasterTile failed_{};  // with it
-  Worker own_;             // the caller's
+  Worker own_;  // the caller's
   std::vector<std::thread> threads_;
 };
 
@@ -492,6 +491,7 @@ void TileQuery::give_empty(GX_RASTILEINFO& tile) {
 }
 
 int32_t TileQuery::next(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
+  if (broken_) return refuse(stream, *broken_);
   const bool is_ordered = wanted_.interleave != TileOrder::kAny;
   if (!held_)
     if (int32_t status = next_decoded(stream, r, &held_)) return status;
@@ -511,15 +511,13 @@ int32_t TileQuery::next(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
   }
   order_.advance();
   return GXE_SUCCESS;
-} catch (const TransferFailure& failure) {
-  return failure_ = refuse(stream, failure);
-} catch (int code) {
-  return failure_ = code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code;
-} catch (const std::bad_alloc&) {
-  return failure_ = GXE_OUT_OF_MEMORY;
+} catch (...) {
+  broken_ = failure_of_exception();
+  return refuse(stream, *broken_);
 }
 
 int32_t TileQuery::next_raw(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
+  if (broken_) return refuse(stream, *broken_);
   while (!raw_ && local_.header.count < 1) {
     if (int32_t status = fetch_block(stream, r)) return status;
     local_.receive(&buffer_);
@@ -532,8 +530,9 @@ int32_t TileQuery::next_raw(Stream& stream, Request& r, GX_RASTILEINFO& tile) tr
   if (int32_t status = give(stored, tile)) return status;  // it waits for a place with more room
   raw_ = nullptr;
   return GXE_SUCCESS;
-} catch (int code) {
-  return failure_ = code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code;
+} catch (...) {
+  broken_ = failure_of_exception();
+  return refuse(stream, *broken_);
 }
 
 // --- For streams --------------------------------------------------------------------------------

@@ -7,10 +7,12 @@
 #define KOB_RASTER_CLIENT_TILE_QUERY_H_
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "client/stream/stream.h"
 #include "kob/raster.h"
+#include "raster/client/tile_source.h"
 #include "raster/records/transfer_buffer.h"
 
 namespace kob::raster {
@@ -94,8 +96,9 @@ class TileQuery {
   bool has_block_ = false;                 // one waits in the buffer
   int32_t last_count_ = 0;                 // tiles of the block before
   int32_t first_number_ = 0;               // of the band that names tiles with all bands
-  int32_t failure_ = 0;
-  void* own_pixels_ = nullptr;  // for callers without memory of their own
+  int32_t failure_ = 0;                    // of the server, which gives no more blocks
+  std::optional<TransferFailure> broken_;  // a tile; those behind it would seem to be in its place
+  void* own_pixels_ = nullptr;             // for callers without memory of their own
   size_t own_size_ = 0;
 };
 

@@ -50,7 +50,8 @@ TransferFailure failure_of_exception() {
   } catch (TransferFailure& failure) {
     return std::move(failure);
   } catch (int code) {
-    return {code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code};
+    // Statuses are never above 0: to the application that would pass for a success.
+    return {code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code > 0 ? GXE_FAILED : code};
   } catch (const std::bad_alloc&) {
     return {GXE_OUT_OF_MEMORY};
   } catch (...) {

@@ -473,8 +473,8 @@ TransferFailure failure_of_tile(const GxRasterTile& tile, const char* packed, in
                     : code == RasterCodec::kBadPrefix ? "it is damaged"
                                                       : "it is damaged, or of a kind that its "
                                                         "compression can't have";
-  return {code, "The tile in row " + std::to_string(tile.row) + ", column " +
-                    std::to_string(tile.column) + " can't be " + packed + ": " + why};
+  return {GXE_INVALID_RASTER, "The tile in row " + std::to_string(tile.row) + ", column " +
+                                  std::to_string(tile.column) + " can't be " + packed + ": " + why};
 }
 
 int32_t tile_size(int32_t types, int32_t width, int32_t height) {

@@ -22,7 +22,7 @@ struct TransferFailure {
   std::string text = {};
   int32_t number = 0;
 };
-// For a tile that the codec can't pack, or unpack, with its status.
+// For a tile that the codec can't pack, or unpack, with what it has thrown.
 TransferFailure failure_of_tile(const GxRasterTile& tile, const char* packed, int32_t code);
 
 inline constexpr char kReadError[] = "Error reading source raster";
