@@ -247,9 +247,12 @@ TEST(Projection, PlacesOnTheBorderOfAMapAreOnTheEarth) {
             ku_transform(system(4326).get(), system(code).get(), nullptr, 1, 1, &point, nullptr),
             0);
         point.x += longitude > 0 ? kHair : -kHair;
-        ASSERT_EQ(
-            ku_transform(system(code).get(), system(4326).get(), nullptr, 1, 1, &point, nullptr), 0)
+        GX_POINT row[] = {{0, 0}, point, {0, 0}};  // others lie beside it
+        ASSERT_EQ(ku_transform(system(code).get(), system(4326).get(), nullptr, 1, 3, row, nullptr),
+                  0)
             << code << " " << longitude << " " << latitude;
+        EXPECT_NEAR(row[0].x + row[0].y + row[2].x + row[2].y, 0, 1e-9);
+        point = row[1];
         EXPECT_NEAR(std::abs(point.x), 180, 1e-3) << code << " " << latitude;
         EXPECT_NEAR(point.y, latitude, 1e-3) << code << " " << longitude;
       }

@@ -95,32 +95,33 @@ PJ_COORD find_near(const Step& step, const Definition& map, const GX_POINT& bord
   return found;
 }
 
+// Moves points by one step; `map` is that on which they lie, if any. False when one of them leads
+// nowhere. PROJ's call for many points takes as long, and leaves nothing of those that it can't
+// move.
+bool move(const Step& step, const Definition* map, size_t count, GX_POINT* points, double* z) {
+  bool is_whole = true;
+  for (size_t i = 0; i < count; ++i) {
+    const double height = z ? z[i] : 0;
+    PJ_COORD moved = proj_trans(step.operation.get(), step.direction,
+                                proj_coord(points[i].x, points[i].y, height, HUGE_VAL));
+    if (moved.xy.x == HUGE_VAL && map && is_whole) moved = find_near(step, *map, points[i], height);
+    is_whole = is_whole && moved.xy.x != HUGE_VAL && moved.xy.y != HUGE_VAL;
+    points[i] = {moved.xy.x, moved.xy.y};
+    if (z) z[i] = moved.xyz.z;
+  }
+  return is_whole;
+}
+
 }  // namespace
 
 int32_t transform(const Definition& from, const Definition& to, const Definition* transformation,
                   bool forward, size_t count, GX_POINT* points, double* z) {
   const Pipeline& pipeline = find_pipeline(from, to, transformation, forward);
   if (pipeline.steps.empty()) return -1;
-  std::vector<GX_POINT> places;  // of a map, as they were
-  std::vector<double> heights;
-  if (from.base) places.assign(points, points + count);
-  if (from.base && z) heights.assign(z, z + count);
+  const Definition* map = from.base ? &from : nullptr;
   for (const Step& step : pipeline.steps) {
-    const size_t moved = proj_trans_generic(step.operation.get(), step.direction, &points->x,
-                                            sizeof(GX_POINT), count, &points->y, sizeof(GX_POINT),
-                                            count, z, sizeof(double), z ? count : 0, nullptr, 0, 0);
-    if (moved != count) return -1;
-    for (size_t i = 0; i < places.size(); ++i) {
-      if (points[i].x != HUGE_VAL) continue;
-      const PJ_COORD near = find_near(step, from, places[i], z ? heights[i] : 0);
-      if (near.xy.x == HUGE_VAL) return -1;
-      points[i] = {near.xy.x, near.xy.y};
-      if (z) z[i] = near.xyz.z;
-    }
-    places.clear();  // the next step begins on the earth
-  }
-  for (size_t i = 0; i < count; ++i) {
-    if (points[i].x == HUGE_VAL || points[i].y == HUGE_VAL) return -1;
+    if (!move(step, map, count, points, z)) return -1;
+    map = nullptr;  // the next step begins on the earth
   }
   return 0;
 }
