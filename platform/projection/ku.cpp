@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/projection/definition.h"
+#include "platform/projection/making.h"
 #include "platform/projection/own_files.h"
 #include "platform/thread/kept_by_thread.h"
 
@@ -239,7 +240,10 @@ class Cache {
         return found->second;
       }
     }
-    Shared definition = make();  // outside the lock: it takes milliseconds
+    Shared definition = [&] {  // outside the lock: it takes milliseconds
+      const Making making;
+      return make();
+    }();
     const std::lock_guard guard(mutex_);
     if (definitions_.size() >= kKept) definitions_.clear();
     return definitions_.emplace(key, definition).first->second;
@@ -345,6 +349,7 @@ bool define_the_same(const Shared& a, const Shared& b) {
   for (const Compared& c : last.pairs) {
     if ((c.a == a && c.b == b) || (c.a == b && c.b == a)) return c.equal;
   }
+  const Making making;
   const Object one = parse(a->text);
   const bool result = one && reads_back(one.get(), b->text);
   last.pairs[last.next++ % last.pairs.size()] = {a, b, result};
@@ -461,6 +466,7 @@ int32_t ku_factory_code(const void* object) {
 
 int32_t* ku_factory_object_codelist(int32_t kind, int32_t* count) {
   return guarded([&]() -> int32_t* {
+    const Making making;
     std::vector<int32_t> codes;
     const PJ_TYPE type =
         kind == KU_CODES_GEOGRAPHIC ? PJ_TYPE_GEOGRAPHIC_2D_CRS : PJ_TYPE_PROJECTED_CRS;
@@ -698,6 +704,7 @@ int32_t ku_transform(const KU_COORDSYS* from, const KU_COORDSYS* to, const KU_GE
 }
 
 int32_t ku_has_database(void) {
+  const Making making;
   return proj_context_get_database_path(context()) != nullptr;
 }
 

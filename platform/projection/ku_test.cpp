@@ -309,6 +309,24 @@ TEST(Projection, ObjectsServeAnyThread) {
   ku_coordsys_del(from);
 }
 
+TEST(Projection, WorksInOtherThreadsWhileTheProcessEnds) {
+  const auto move_without_end = [] {
+    for (int32_t i = 0;; ++i) {
+      GX_POINT point{500'000, 5'000'000};
+      ku_transform(system(32601 + i % 60).get(), system(32701 + i % 59).get(), nullptr, 1, 1,
+                   &point, nullptr);
+    }
+  };
+  for (int i = 0; i < 5; ++i)
+    EXPECT_EXIT(
+        {
+          for (int thread = 0; thread < 4; ++thread) std::thread(move_without_end).detach();
+          std::this_thread::sleep_for(std::chrono::milliseconds(200));
+          exit(0);
+        },
+        testing::ExitedWithCode(0), "");
+}
+
 TEST(Projection, MeasuresOnTheEarth) {
   double lon = 0, lat = 0;
   const double e2 = (2 - 1 / 298.257223563) / 298.257223563;

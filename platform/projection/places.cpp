@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/projection/definition.h"
+#include "platform/projection/making.h"
 
 namespace kob::projection {
 namespace {
@@ -129,6 +130,7 @@ class Plane {
 
 // In degrees. Older forms of a system's text don't name it, but often the code that has it.
 std::optional<GX_ENVELOPE> area_of_use(const Definition& system) {
+  const Making making;
   const Object object = parse(system.text);
   if (!object) return std::nullopt;
   GX_ENVELOPE area{};

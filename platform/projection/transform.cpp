@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/projection/definition.h"
+#include "platform/projection/making.h"
 #include "platform/thread/kept_by_thread.h"
 
 namespace kob::projection {
@@ -74,6 +75,7 @@ Pipeline& find_pipeline(const Definition& from, const Definition& to,
     pipelines.splice(pipelines.begin(), pipelines, known);
     return pipelines.front();
   }
+  const Making making;
   if (pipelines.size() == kKept) pipelines.pop_back();
   return pipelines.emplace_front(Pipeline{key, make_steps(from, to, transformation, forward)});
 }

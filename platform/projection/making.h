@@ -1,0 +1,21 @@
+// How threads that work with PROJ's objects get along with the end of the process.
+#ifndef KOB_PLATFORM_PROJECTION_MAKING_H_
+#define KOB_PLATFORM_PROJECTION_MAKING_H_
+
+namespace kob::projection {
+
+// Whoever makes, reads or compares PROJ's objects has one of these meanwhile, and never two.
+//
+// PROJ looks into tables of the process for that, and exit() destroys them while other threads
+// may still be at work. So exit() waits for those, and who comes later waits for the end. Points
+// are moved without the tables.
+class Making {
+ public:
+  Making();
+  ~Making();
+  Making(const Making&) = delete;
+};
+
+}  // namespace kob::projection
+
+#endif  // KOB_PLATFORM_PROJECTION_MAKING_H_
