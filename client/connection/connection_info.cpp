@@ -446,7 +446,7 @@ Text sqlite_file(Info* info) {
 
 // The local SQL Server Express goes by two names.
 bool is_local_express(const Info& info) {
-  static const Text by_name = widen(host::name()).value_or(Text()) + u"\\sqlexpress";
+  static const auto& by_name = *new Text(widen(host::name()).value_or(Text()) + u"\\sqlexpress");
   return info.full_instance.find(u".\\sqlexpress") != Text::npos ||
          info.full_instance.find(by_name) != Text::npos;
 }

@@ -44,10 +44,9 @@ std::vector<std::string> find_folders() {
 bool is_own(std::string_view name) {
   // Asked once: the answer lies in memory that the next one who asks takes away. It is never
   // destroyed, since other threads may still work while the process ends.
-  static const auto* const folders = new std::vector<std::string>(find_folders());
-  return name.find("/../") == name.npos && std::ranges::any_of(*folders, [&](const auto& folder) {
-           return name.starts_with(folder);
-         });
+  static const auto& folders = *new std::vector<std::string>(find_folders());
+  return name.find("/../") == name.npos &&
+         std::ranges::any_of(folders, [&](const auto& folder) { return name.starts_with(folder); });
 }
 
 FILE* file_of(PROJ_FILE_HANDLE* handle) {

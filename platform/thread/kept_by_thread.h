@@ -1,7 +1,7 @@
 // What a thread keeps for itself until it ends.
 //
 // "thread_local" is only for what needs no destructor: the C library notes the others in a list,
-// and ends the process when there is no memory for it. tests/thread_locals looks after that.
+// and ends the process when there is no memory for it. tests/destructors looks after that.
 #ifndef KOB_PLATFORM_THREAD_KEPT_BY_THREAD_H_
 #define KOB_PLATFORM_THREAD_KEPT_BY_THREAD_H_
 

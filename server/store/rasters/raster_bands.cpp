@@ -76,7 +76,7 @@ constexpr BandObject kObjects[] = {
 // --- Rows of the table --------------------------------------------------------------------------
 
 const std::string& fields() {
-  static const std::string all = std::string("column_id, raster_id, ") + kBandValues;
+  static const auto& all = *new std::string(std::string("column_id, raster_id, ") + kBandValues);
   return all;
 }
 constexpr int kFieldCount = 26;

@@ -95,16 +95,16 @@ Failure Database::open(const Parameters& parameters, const Database* like) {
     return failure;
   // libpq takes from the socket what its buffer has room for, and that grows with the longest
   // message and stays so. Long results come with a quarter of the calls then.
-  static const std::string facts =
+  static const auto& facts = *new std::string(
       as_own_sql(
           "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) "
           "FILTER (WHERE typname = 'geography'), 0), pg_is_in_recovery(), "
           "pg_catalog.strpos(current_setting('search_path'), '$user') > 0, repeat(' ', 60000) FROM "
           "pg_catalog.pg_type WHERE typname IN ('geometry', 'geography') AND typtype = 'b' AND "
           "typinput <> 0")
-          .sql;
-  static const std::string path =
-      as_own_sql(kWithoutSchema).sql + ";" + as_own_sql(kWithPostgis).sql;
+          .sql);
+  static const auto& path =
+      *new std::string(as_own_sql(kWithoutSchema).sql + ";" + as_own_sql(kWithPostgis).sql);
   std::vector<Answer> answers;
   if (!backend().run_together(kSettings + path + ";" + facts, &answers)) return take_failure();
   const PGresult* const fact = answers.back().get();
@@ -135,8 +135,8 @@ Failure Database::open_like(const Database& other) {
 
 // With this search path, or the one that is looked up.
 std::string Database::settings(const std::string& path) const {
-  static const std::string own_path =
-      as_own_sql(kOwnSchema).sql + ";" + as_own_sql(kWithPostgis).sql;
+  static const auto& own_path =
+      *new std::string(as_own_sql(kOwnSchema).sql + ";" + as_own_sql(kWithPostgis).sql);
   return std::string(kSettings) + (looks_after_client_ ? kLookAfterClient : "") +
          (path.empty()
               ? own_path

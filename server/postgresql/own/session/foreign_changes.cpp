@@ -251,13 +251,13 @@ void follow_since_login(Session& s) {
 
 void notice_other_names(Session& s, std::u16string_view table) {
   if (!has_catalogue(s) || s.database.is_read_only()) return;
-  static const std::string changed =
+  static const auto& changed = *new std::string(
       "SELECT 1 FROM kob_store.kob_known_tables WHERE table_id = to_regclass(?2) AND table_name <> "
       "?1::text UNION ALL SELECT 1 FROM kob_store.kob_known_tables WHERE table_name = ?1::text AND "
       "table_id::oid IS DISTINCT FROM to_regclass(?2)::oid UNION ALL SELECT 1 FROM "
       "kob_store.kob_locks WHERE table_id = to_regclass(?2)::oid AND object COLLATE \"C\" <> ?1 "
       "UNION ALL " +
-      changed_columns_sql(" AND table_id = to_regclass(?2) AND table_name = ?1") + " LIMIT 1";
+      changed_columns_sql(" AND table_id = to_regclass(?2) AND table_name = ?1") + " LIMIT 1");
   Statement row = s.database.prepare(changed);
   row.keep_plan();
   const bool has_changed = row.bind(1, table).bind(2, quoted_table(table)).step();
@@ -274,11 +274,11 @@ int32_t look_for_foreign_changes(Session& s) {
 
 int32_t follow_foreign_changes(Session& s) {
   if (!has_catalogue(s)) return GXE_SUCCESS;
-  static const std::string changed =
+  static const auto& changed = *new std::string(
       changed_tables_sql() +
       " UNION ALL SELECT table_id FROM kob_store.kob_locks WHERE table_id <> 0 AND object COLLATE "
       "\"C\" IS DISTINCT FROM " +
-      present_name();
+      present_name());
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");
   const bool has_changed = row.step();

@@ -80,10 +80,10 @@ bool is_as_it_was(Session& s, Database::Meant* meant) {
 // is as it was. Its log shows the text when not.
 bool is_presumed(Session& s, const Database::Meant& meant) {
   static constexpr char kName[] = "kob_table";
-  static const OwnSql question =
+  static const auto& question = *new OwnSql(
       as_own_sql(std::string("SELECT (CASE WHEN to_regclass(?6) = id AND ") + kHasTableStampSql +
                  " THEN 'true' ELSE '" + kTellsOfChange + "' END)::boolean FROM (SELECT " + kMeant +
-                 " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id");
+                 " AS id) meant LEFT JOIN pg_catalog.pg_class c ON c.oid = id"));
   Backend& backend = s.database.backend();
   if (!backend.takes_premises() || meant.premise.empty()) return false;
   if (!meant.moment.empty() && can_watch(s, meant)) {

@@ -13,12 +13,12 @@ namespace {
 
 struct Right {
   int32_t bit;
-  std::string name;
+  const char* name;
 };
-const Right kRights[] = {{GX_SELECT_PRIVILEGE, "SELECT"},
-                         {GX_UPDATE_PRIVILEGE, "UPDATE"},
-                         {GX_INSERT_PRIVILEGE, "INSERT"},
-                         {GX_DELETE_PRIVILEGE, "DELETE"}};
+constexpr Right kRights[] = {{GX_SELECT_PRIVILEGE, "SELECT"},
+                             {GX_UPDATE_PRIVILEGE, "UPDATE"},
+                             {GX_INSERT_PRIVILEGE, "INSERT"},
+                             {GX_DELETE_PRIVILEGE, "DELETE"}};
 
 // Each right of the mask as `before` and `after` have it between them.
 std::string list(int32_t mask, const std::string& before, const std::string& after,

@@ -28,16 +28,16 @@ Statement find(Session& s, std::u16string_view name, const std::string& what) {
 }  // namespace
 
 const char* const kAllTables = [] {
-  static const std::string sql =
+  static const auto& sql = *new std::string(
       std::string("(SELECT ") + kTableNameSql +
       " AS name, n.oid AS schema_id FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON "
       "n.oid = relnamespace WHERE " +
-      kIsRelation + ") kob_relations";
+      kIsRelation + ") kob_relations");
   return sql.c_str();
 }();
 const char* const kOpenTables = [] {
-  static const std::string sql =
-      std::string(kAllTables) + " WHERE has_schema_privilege(schema_id, 'USAGE')";
+  static const auto& sql =
+      *new std::string(std::string(kAllTables) + " WHERE has_schema_privilege(schema_id, 'USAGE')");
   return sql.c_str();
 }();
 

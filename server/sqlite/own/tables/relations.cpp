@@ -48,7 +48,7 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
 // The tables in which virtual ones keep what they hold. PRAGMA table_list tells them, too, but
 // prepares all views for that: some that are made of each other take it hours.
 static std::set<std::string, LessIgnoringCase> list_insides(Session& s) {
-  static const std::map<std::string_view, std::vector<const char*>> kInsides = {
+  static const auto& kInsides = *new std::map<std::string_view, std::vector<const char*>>{
       {"fts3", {"content", "docsize", "segdir", "segments", "stat"}},
       {"fts4", {"content", "docsize", "segdir", "segments", "stat"}},
       {"fts5", {"config", "content", "data", "docsize", "idx"}},
