@@ -597,6 +597,38 @@ TEST(ConnectionFailures, TellWhatKeepsAUserFromAStore) {
             "attempt to write a readonly database");
 }
 
+// As for a read-only medium: with a journal SQLite needs nothing beside a file that it reads.
+TEST(ConnectionFailures, KeepNobodyFromReadingInAClosedFolder) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can be several users";
+  constexpr uid_t kOwner = 12345;
+  const TempFolder folder;
+  const std::string path = folder.file("city.db");
+  GX_CONNECTION* const maker = open("kob:sqlite:" + path).handle;
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path.c_str(), &other), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(other, "CREATE TABLE towns (id integer PRIMARY KEY)", 0, 0, 0), 0);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  GX_reginfo_set_table_name(registration, "towns");
+  GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_USER);
+  ASSERT_EQ(GX_registration_create(maker, registration), GXE_SUCCESS);
+  GX_reginfo_free(registration);
+  GX_connection_free(maker);
+  ASSERT_EQ(sqlite3_exec(other, "PRAGMA journal_mode = delete", 0, 0, 0), SQLITE_OK);
+  sqlite3_close(other);
+  ASSERT_EQ(chown(path.c_str(), kOwner, kOwner), 0);
+  ASSERT_EQ(chmod(folder.path().c_str(), 0555), 0);
+  for (const mode_t rights : {0644, 0444}) {
+    ASSERT_EQ(chmod(path.c_str(), rights), 0);
+    EXPECT_EQ(open_as(kOwner, "kob:sqlite:" + path, false),
+              std::pair(int32_t{GXE_SUCCESS}, std::string()));
+    EXPECT_EQ(open_as(kOwner, "kob:sqlite:" + path, true).first, GXE_READ_ONLY);
+  }
+  const auto [status, told] = open_as(kOwner, "kob:sqlite:" + folder.file("new.db"), false);
+  EXPECT_EQ(status, GXE_DBMS_ERROR);
+  EXPECT_THAT(told, testing::EndsWith(std::string("new.db: ") + std::strerror(EACCES)));
+}
+
 // A colleague makes the store for all in his group, and his program doesn't close it.
 TEST(ConnectionFailures, TellThatAGroupNeedsTheRightToWrite) {
   if (getuid() != 0) GTEST_SKIP() << "only root can be several users";

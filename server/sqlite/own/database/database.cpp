@@ -159,13 +159,20 @@ void Database::begin_log_for_writer() {
 bool Database::prepare_writing() {
   limit_memory();
   Statement others = prepare(
-      "SELECT 1 WHERE EXISTS (SELECT 1 FROM sqlite_schema) AND NOT EXISTS (SELECT 1 FROM "
-      "sqlite_schema WHERE name GLOB 'kob_*')");
-  is_foreign_ = others.step();
+      "SELECT NOT EXISTS (SELECT 1 FROM sqlite_schema WHERE name GLOB 'kob_*') WHERE EXISTS "
+      "(SELECT "
+      "1 FROM sqlite_schema)");
+  const bool has_tables = others.step();
+  is_foreign_ = has_tables && others.number(0);
   others.reset();
+  if (!is_foreign_ && !begin_log(*this)) {
+    // Whoever can't make a journal beside the store can still read it.
+    is_folder_closed_ = has_tables && number() == SQLITE_READONLY_DIRECTORY;
+    if (is_folder_closed_) forget_failure();
+    return is_folder_closed_;
+  }
   // What was committed survives the end of the process and of the machine.
-  return (is_foreign_ || begin_log(*this)) && run("PRAGMA synchronous = FULL") &&
-         run("PRAGMA foreign_keys = ON");
+  return run("PRAGMA synchronous = FULL") && run("PRAGMA foreign_keys = ON");
 }
 
 void Database::limit_memory() {

@@ -123,7 +123,9 @@ class Database {
   // Within a transaction that has the right to write.
   bool is_writing() const { return sqlite3_txn_state(database_, "main") == SQLITE_TXN_WRITE; }
   bool in_transaction() const { return !sqlite3_get_autocommit(database_); }
-  bool is_read_only() const { return sqlite3_db_readonly(database_, "main") == 1; }
+  bool is_read_only() const {
+    return is_folder_closed_ || sqlite3_db_readonly(database_, "main") == 1;
+  }
 
  private:
   bool doubt_log(const std::string& store);
@@ -152,6 +154,7 @@ class Database {
   // A file of other programs keeps their journal until somebody writes here: in a folder that they
   // may not write to they could not read one with a log any more.
   bool is_foreign_ = false;
+  bool is_folder_closed_ = false;  // no file can be made beside the store
   sqlite3* database_ = nullptr;
   sqlite3_file* main_file_ = nullptr;  // SQLite's own, for as long as the database is open
   // Stays where it is while the file has a log. To ask for it each time takes a lock that all

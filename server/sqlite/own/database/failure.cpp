@@ -24,6 +24,11 @@ std::string owner_of(const std::string& path) {
   return found ? found->pw_name : std::to_string(file.st_uid);
 }
 
+std::string folder_of(const std::string& path) {
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  return folder.empty() ? "." : folder;
+}
+
 bool is_closed_to_user(const std::string& path) {
   return access(path.c_str(), F_OK) == 0 && access(path.c_str(), W_OK) != 0;
 }
@@ -43,8 +48,7 @@ std::string why_read_only(const std::string& path, bool writes) {
       return told(is_log_closed ? log : index) +
              ". It gets the rights of the store when somebody who may write it closes that";
   }
-  const std::string folder = path.substr(0, path.rfind('/') + 1);
-  if (access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return {};
+  if (access(folder_of(path).c_str(), W_OK) == 0) return {};
   const std::string reason = "the folder of " + path + " can't be written, which the file needs";
   // Whoever makes a store has nothing to read.
   struct stat file {};
@@ -62,6 +66,8 @@ std::string why_closed(const std::string& path, int reason) {
   if (reason == ENOENT && access(path.c_str(), F_OK) == 0)
     return path + ": no other file can be made beside it";
   if (const std::string why = why_not_opened(path, reason); !why.empty()) return why;
+  // Where SQLite can't make a file it looks for one to read, and tells only what became of that.
+  if (reason == ENOENT && access(folder_of(path).c_str(), W_OK) != 0) reason = errno;
   return path + ": " + std::generic_category().message(reason);
 }
 
