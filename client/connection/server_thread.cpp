@@ -21,6 +21,7 @@
 #include "client/base/system/environment.h"
 #include "client/base/system/format.h"
 #include "client/base/system/pipe.h"
+#include "client/base/system/waited_time.h"
 #include "platform/thread/roomy_thread.h"
 
 namespace kob {
@@ -149,15 +150,15 @@ int32_t read_message(LO_HANDLE pipe, WChar (&field)[N]) {
   return status;
 }
 
-bool is_answered(LO_HANDLE pipe) {
-  using std::chrono::steady_clock;
+bool is_answered(LO_HANDLE pipe, GX_ERROR* error) {
   constexpr int kLook = 100;  // milliseconds, or less: signals interrupt it
   const int32_t seconds = environment::get("KOBDEBUG") ? 1800 : 180;
-  const auto end = steady_clock::now() + std::chrono::seconds(seconds);
+  WaitedTime waited;
   while (!pipe::wait_readable(pipe, kLook)) {
-    if (steady_clock::now() < end) continue;
+    if (waited.look() < std::chrono::seconds(seconds)) continue;
     std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n",
                  seconds);
+    add_reason(error, format("the server has not answered for %d seconds", seconds));
     return false;
   }
   return true;
@@ -246,7 +247,7 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   to_client.give_away();
 
   if (!write_login(to_server.mine(), login)) return GXE_NETWORK_IO;
-  if (!is_answered(to_client.mine())) return GXE_FAILED;
+  if (!is_answered(to_client.mine(), error)) return GXE_FAILED;
   return read_answer(to_client.mine(), login, answer, error);
 }
 

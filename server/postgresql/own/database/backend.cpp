@@ -9,6 +9,7 @@
 #include <string_view>
 #include <utility>
 
+#include "client/base/system/waited_time.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -50,7 +51,8 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
                       PQERRORS_VERBOSE);  // with the SQLSTATE, which is told nowhere else
   // Then it has no socket that one could wait for.
   if (PQstatus(connection_) == CONNECTION_BAD) return refusal_of(connection_);
-  const Clock::time_point end = Clock::now() + std::chrono::seconds(30);
+  constexpr std::chrono::seconds kPatience(30);
+  WaitedTime waited;
   PostgresPollingStatusType state = PGRES_POLLING_WRITING;
   while (!is_lost() || state != PGRES_POLLING_FAILED) {
     if (state == PGRES_POLLING_OK)
@@ -59,7 +61,7 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
     pollfd socket{PQsocket(connection_),
                   static_cast<short>(state == PGRES_POLLING_READING ? POLLIN : POLLOUT), 0};
     poll(&socket, 1, kOften);
-    if (Clock::now() > end) return {kConnectionLost, u"the server doesn't answer"};
+    if (waited.look() > kPatience) return {kConnectionLost, u"the server doesn't answer"};
     if (!has_client()) break;
     // It looks for certificates in the folder of the user.
     if (socket.revents) variables_->during([&] { state = PQconnectPoll(connection_); });
