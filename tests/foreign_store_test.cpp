@@ -554,6 +554,30 @@ TEST_F(StrangersFile, KeepsItsLongNumbers) {
   EXPECT_EQ(ask("SELECT at FROM visits"), "1735164000001");
 }
 
+// A count of milliseconds would pass for a day that nobody has written.
+TEST_F(StrangersFile, HasNumbersThatAreNoDays) {
+  make(
+      "CREATE TABLE visits (id INTEGER PRIMARY KEY, seen realdate, born realdate(-2), at "
+      "timestamptz); "
+      "INSERT INTO visits VALUES (1, 1e300, 1e300, 1e300), (2, 1e10, 1e10, 1e10), (3, -5, -5, -5), "
+      "(4, 5373484.5, 5373484.5, 5373484.5), (5, 5373484, 5373484, 5373484)");
+  const char* columns[] = {"seen", "born", "at"};
+  for (int64_t id = 1; id <= 5; ++id) {
+    SCOPED_TRACE(id);
+    const int32_t status = id == 5 ? GXE_SUCCESS : GXE_INVALID_COLUMN_VALUE;
+    ASSERT_EQ(GX_stream_fetch_row64(stream_, "visits", id, 3, columns), GXE_SUCCESS);
+    double date = 0;
+    GX_TM day{};
+    GX_DBTIMESTAMPTZINFO moment{};
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &date), status);
+    EXPECT_EQ(GX_stream_get_date(stream_, 1, &day), status);
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 2, &date), status);
+    EXPECT_EQ(GX_stream_get_timestamptz(stream_, 3, &moment), status);
+    if (!status) EXPECT_EQ(day.tm_year + 1900, 9999);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
 // SQLite cuts them to what an integer or a float has.
 TEST_F(StrangersFile, HasNumbersOutsideOfTheirTypes) {
   make("CREATE TABLE far (n bigint, f float32); INSERT INTO far VALUES (1e300, 1e300), (-8, -8)");

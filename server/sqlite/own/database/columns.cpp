@@ -139,7 +139,9 @@ int32_t take_real(sqlite3_value* cell, int type, void* place) {
 int32_t take_date(sqlite3_value* cell, int type, int32_t size, void* place) {
   double ole_date = 0;
   if (is_number_type(type)) {
-    ole_date = ole_date_of(sqlite3_value_double(cell), size);
+    const double day = sqlite3_value_double(cell);
+    if (!is_known(day)) return GXE_INVALID_COLUMN_VALUE;
+    ole_date = ole_date_of(day, size);
   } else {  // as SQLite's own functions write dates, such as datetime('now')
     const auto day = date_in(Cell(cell).bytes(), size);
     if (!day) return GXE_INVALID_COLUMN_VALUE;
