@@ -288,6 +288,20 @@ TEST_F(Postgresql, AResultOutlivesWhatOthersDoWithItsConnection) {
 }
 
 // A condition of a caller must not reach beyond its place, in PostgreSQL's own writing either.
+// Nobody reads what such a query gives: it is closed before its last row.
+TEST_F(Postgresql, FunctionsWriteForEachRowThatCallsThem) {
+  ASSERT_EQ(run("CREATE TABLE seen (id integer)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE FUNCTION note(i integer) RETURNS text LANGUAGE plpgsql AS $$BEGIN "
+                "INSERT INTO seen VALUES (i); RETURN repeat('x', 900); END$$"),
+            GXE_SUCCESS);
+  EXPECT_EQ(run("SELECT note(id) FROM t"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM seen"), "5000");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(run("SELECT id, public.NOTE (id) FROM t"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM seen"), "10000");
+}
+
 TEST_F(Postgresql, ConditionsStayInTheirPlace) {
   for (const char* condition :
        {"true /* /* */", "id = 1) OR (true", "name = E'\\'') OR (true OR name = ''",

@@ -185,7 +185,8 @@ typedef struct GX_STREAM_ROW {
  *
  * In PostgreSQL a result that isn't read to its end keeps others from altering its table, and
  * VACUUM from tidying up: close its stream. That takes some 20 ms when much is left, since the
- * server has to be told to stop: who wants the first rows alone asks for them by LIMIT.
+ * server has to be told to stop: who wants the first rows alone asks for them by LIMIT. A query
+ * that calls a function which may write runs to its end.
  */
 GX_API int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream);
 GX_API int32_t GX_stream_free(GX_STREAM* stream);

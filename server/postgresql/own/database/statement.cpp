@@ -430,7 +430,8 @@ bool Prepared::fill_row(const PGresult* rows, int row) {
 
 void Prepared::end() {
   if (!std::exchange(has_begun_, false)) return;
-  if (bytes_.answer && !has_all_rows()) around_.backend.drop_rest(effects.only_reads);
+  if (bytes_.answer && !has_all_rows())
+    around_.backend.drop_rest(effects.only_reads && !runs_whole_.value_or(false));
   bytes_.answer.reset();
   kept_.reset();
   forget_row();

@@ -79,6 +79,10 @@ class Prepared final : public Tenant {
   // See plain_statement.h. It is asked for statements that come again.
   void find_leavings(StatementCache& ask);
   void leave_nothing() { leaves_nothing_ = true; }
+  // Whoever ends it before its last row has PostgreSQL stop it, by which all is undone that it has
+  // done. So it runs to its end where it calls functions that may write.
+  void run_whole(bool is_wanted) { runs_whole_ = is_wanted; }
+  bool is_known_to_run_whole() const { return runs_whole_.has_value(); }
 
   // --- Rows that are copied ---
   // From now on each run adds a row to a block of copy(), until that ends. False where the
@@ -151,7 +155,7 @@ class Prepared final : public Tenant {
   std::string name_, sql_;
   int purges_ = -1;  // Backend::num_purges, when PostgreSQL got to know it
   bool is_binary_ = false, keeps_plan_ = false;
-  std::optional<bool> leaves_nothing_;
+  std::optional<bool> leaves_nothing_, runs_whole_;
   bool had_many_rows_ = false;
   std::vector<int> keys_;     // see plain_statement.h
   std::vector<int> markers_;  // see OwnSql

@@ -7,10 +7,56 @@
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/versioned_tables.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/tables/relations.h"
 
 namespace kob::store {
+
+namespace {
+
+// What most queries call, and other words in front of a parenthesis: about these nobody has to be
+// asked.
+constexpr std::string_view kKnownToRead[] = {
+    "all",    "and",    "any",    "as",      "avg",    "cast",   "coalesce", "count",
+    "exists", "filter", "from",   "in",      "length", "lower",  "max",      "min",
+    "not",    "on",     "or",     "over",    "round",  "select", "sum",      "then",
+    "upper",  "using",  "values", "varchar", "when",   "where",
+};
+
+// The functions that a text calls, with commas between.
+std::string called_functions(std::string_view sql) {
+  std::string names, word;
+  for (Tokens token(sql); token; token.next()) {
+    if (token.is("(") && !word.empty() &&
+        std::ranges::find(kKnownToRead, word) == std::end(kKnownToRead))
+      names += (names.empty() ? "" : ",") + word;
+    const std::string_view text = *token;
+    const auto first = static_cast<unsigned char>(text[0] | 0x20);  // small, if it is a letter
+    const bool is_name = text[0] == '"' || text[0] == '_' || (first >= 'a' && first != '|');
+    word = is_name ? to_utf8(path_of(from_utf8(text)).name()) : "";
+  }
+  return names;
+}
+
+}  // namespace
+
+void look_for_writers(Session& s, Statement& statement) {
+  if (!statement.only_reads() || statement.get()->is_known_to_run_whole()) return;
+  const std::string names = called_functions(statement.sql());
+  bool may_write = false;
+  if (!names.empty()) {
+    // PostgreSQL keeps all others from writing. What these leave behind no end of theirs undoes.
+    Statement writer = s.database.prepare(
+        "SELECT 1 FROM pg_catalog.pg_proc WHERE provolatile = 'v'::\"char\" "
+        "AND proname = ANY (string_to_array(?::text, ','::text)::name[]) "
+        "AND proname <> ALL "
+        "('{clock_timestamp,gen_random_uuid,pg_sleep,random,timeofday}'::name[]) "
+        "LIMIT 1");
+    may_write = writer.bind(1, names).step();
+  }
+  statement.get()->run_whole(may_write);
+}
 
 InsertedRow::InsertedRow(Session& s, const Statement& statement) : session_(s) {
   if (statement.ok() && std::string_view(statement.sql()).starts_with("INSERT"))

@@ -25,6 +25,8 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor);
 Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& types);
 // ... but where it meets texts, a date is one.
 void tell_types(Session& s, Statement& statement, const MarkerTypes& types);
+// No function of SQL writes.
+inline void look_for_writers(Session&, const Statement&) {}
 // What a statement leaves to be done when it has run.
 void tidy_after(Session& s, const char* sql);
 // Must whoever wants to write wait for others?
