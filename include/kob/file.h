@@ -30,7 +30,7 @@
  *   integers of 32 bits                    GX_INT32_TYPE, unsigned ones GX_INT64_TYPE
  *   integers of 64 bits, whole decimals    GX_INT64_TYPE (1)
  *   FLOAT; DOUBLE, other decimals          GX_FLOAT32_TYPE; GX_FLOAT64_TYPE (1)
- *   DATE, TIMESTAMP                        GX_DATE_TYPE, with microseconds
+ *   DATE; TIMESTAMP                        GX_DATE_TYPE of GX_SIZE_DATE_ONLY; with microseconds (2)
  *   TIMESTAMP in UTC                       GX_TIMESTAMP_TZ
  *   UUID, bytes                            GX_UUID_TYPE, GX_BLOB_TYPE
  *   texts                                  GX_NSTRING_TYPE; GX_NCLOB_TYPE above 4,000 bytes
@@ -38,6 +38,7 @@
  *   GeoParquet, GEOMETRY, GEOGRAPHY        GX_SHAPE_TYPE
  *
  *   (1) The same texts when a value of the file has more digits than the type.
+ *   (2) Also columns of GX_SIZE_TIME_ONLY are written so: as moments of 1899-12-30.
  */
 #ifndef KOB_FILE_H
 #define KOB_FILE_H

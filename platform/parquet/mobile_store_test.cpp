@@ -231,6 +231,18 @@ TEST_F(MobileStore, HasNoDaysThatNoStoreHas) {
             "2023-03-15 NULL 9999-12-31 NULL -4713-11-25 NULL");
 }
 
+TEST_F(MobileStore, HasDaysWithoutATime) {
+  const double day = 45000.75;
+  write({column("day", GX_DATE_TYPE, GX_SIZE_DATE_ONLY), column("place", GX_SHAPE_TYPE)}, 1,
+        [&](int) { EXPECT_EQ(GX_stream_set_oledate(stream_, 1, &day), 0); });
+  const std::string path = folder_.file("days");
+  ASSERT_EQ(copy(path), 0);
+  Plain store(path);
+  EXPECT_EQ(store.ask("SELECT datetime(day) FROM places"), "2023-03-15 00:00:00");
+  EXPECT_EQ(store.ask("SELECT type FROM pragma_table_info('places') WHERE name = 'day'"),
+            "realdate(-2)");
+}
+
 TEST_F(MobileStore, TakesShapesOfOneKind) {
   use(KOB_TESTDATA "/lines.parquet");  // tells no kind
   ASSERT_EQ(copy(folder_.file("lines")), 0);

@@ -1,4 +1,5 @@
 // Parquet files go both ways through the calls of libkob.so.
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -174,6 +175,41 @@ TEST_F(Parquet, TellsMomentsAsTheyAre) {
     EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &got), 0);
     EXPECT_EQ(got, value);
   }
+}
+
+// Other programs get a day, not a midnight.
+TEST_F(Parquet, HasDaysWithoutATime) {
+  const GX_COLUMN_DEF_A columns[] = {column("born", GX_DATE_TYPE, GX_SIZE_DATE_ONLY),
+                                     column("opens", GX_DATE_TYPE, GX_SIZE_TIME_ONLY),
+                                     column("seen", GX_DATE_TYPE)};
+  const char* names[] = {"born", "opens", "seen"};
+  ASSERT_EQ(GX_file_create(file_, 3, columns), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 3, names), 0);
+  const double days[] = {44197, 44197.75, -1.25, -700'000}, time = 0.5;
+  for (const double& day : days) {
+    ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &day), 0);
+    ASSERT_EQ(GX_stream_set_oledate(stream_, 2, &time), 0);
+    ASSERT_EQ(GX_stream_set_oledate(stream_, 3, &day), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  query({"born", "opens", "seen"});
+  for (const double& day : days) {
+    double got[3]{};
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    for (int16_t i = 0; i < 3; ++i) EXPECT_EQ(GX_stream_get_oledate(stream_, i + 1, &got[i]), 0);
+    EXPECT_EQ(got[0], std::trunc(day));
+    EXPECT_EQ(got[1], time);
+    EXPECT_EQ(got[2], day);
+  }
+  int16_t count = 0;
+  GX_COLUMN_DEF_A* described = nullptr;
+  ASSERT_EQ(GX_file_describe(file_, &count, &described), 0);
+  ASSERT_EQ(count, 3);
+  EXPECT_EQ(described[0].size, GX_SIZE_DATE_ONLY);
+  EXPECT_EQ(described[2].size, 0);
+  GX_table_free_descriptions(described);
 }
 
 // The day is one that no Parquet file can hold, the text half a character.

@@ -294,6 +294,7 @@ int32_t Reader::open(GX_FILEINFO* info) {
     GX_COLUMN_DEF& definition = columns_[i].definition;
     definition.kob_type = type_of(columns_[i]);
     if (definition.kob_type == GX_UUID_TYPE) definition.size = 38;
+    if (columns_[i].type == "DATE") definition.size = GX_SIZE_DATE_ONLY;
     definition.nulls_allowed = 1;
     const std::string& name = columns_[i].name;  // may be empty, as the metadata that aren't there
     definition.row_id_type = name.empty()        ? GX_ROWID_NONE

@@ -25,8 +25,8 @@ namespace {
 constexpr int64_t kChunk = 2048;  // rows that DuckDB takes at a time
 
 // Null for what no file holds.
-const char* declaration(int32_t type) {
-  switch (type) {
+const char* declaration(const GX_COLUMN_DEF& column) {
+  switch (column.kob_type) {
     case GX_INT16_TYPE:
       return "SMALLINT";
     case GX_INT32_TYPE:
@@ -38,7 +38,8 @@ const char* declaration(int32_t type) {
     case GX_FLOAT64_TYPE:
       return "DOUBLE";
     case GX_DATE_TYPE:
-      return "TIMESTAMP";
+      // TIME has no counterpart here: it would come back as a text.
+      return column.size == GX_SIZE_DATE_ONLY ? "DATE" : "TIMESTAMP";
     case GX_TIMESTAMP_TZ:
       return "TIMESTAMP WITH TIME ZONE";
     case GX_UUID_TYPE:
@@ -149,7 +150,7 @@ int32_t Writer::create(const GX_FILEINFO& info) {
   if (!connection_.ok()) return GXE_FAILED;
   for (int16_t i = 0; i < info.num_columns; ++i) {
     const GX_COLUMN_DEF& column = info.column_defs[i];
-    if (!declaration(column.kob_type)) return GXE_INVALID_COLUMN_TYPE;
+    if (!declaration(column)) return GXE_INVALID_COLUMN_TYPE;
     columns_.push_back({name_of(column.column_name), column, {}});
   }
   if (int32_t status = describe(info.layer)) return status;
@@ -160,8 +161,8 @@ int32_t Writer::create(const GX_FILEINFO& info) {
 int32_t Writer::begin_table() {
   std::string columns;
   for (const Column& column : columns_)
-    columns += (columns.empty() ? "" : ", ") + quoted(column.name) + " " +
-               declaration(column.definition.kob_type);
+    columns +=
+        (columns.empty() ? "" : ", ") + quoted(column.name) + " " + declaration(column.definition);
   const std::string name = "rows_" + std::to_string(reinterpret_cast<uintptr_t>(this)) + "_" +
                            std::to_string(tables_.size());
   if (!connection_.run("CREATE TABLE " + name + " (" + columns + ")")) return GXE_FAILED;
