@@ -343,8 +343,12 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
  * same to all databases (query.h). A reference for the results (GX_stream_set_output_coordref) is
  * set before the definition.
  *
- * A shape that SQL computes in PostgreSQL, as in "SELECT ST_Translate(shape, 1, 0)", comes as a
- * blob, which GX_shape_generate_from_WKB takes.
+ * A shape that SQL computes, as in "SELECT coalesce(shape, old_shape)", comes as a blob: of
+ * PostgreSQL for GX_shape_generate_from_WKB, of SQLite for GX_shape_generate_from_sqliteblob, and
+ * then for a shape that has the layer's reference.
+ *
+ * SQL can put values into a SQLite store that their column is not declared for: a longer text, a
+ * number of more bits. Streams tell GXE_INVALID_COLUMN_VALUE for these. PostgreSQL refuses them.
  *
  * A query for 100 ids ("id IN (...)") is 7 times as fast as 100 calls of GX_stream_fetch_row64. In
  * a SQLite store a result that isn't read to its end keeps what others write meanwhile in
