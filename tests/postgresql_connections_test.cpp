@@ -1,4 +1,6 @@
 // Connections to PostgreSQL that break off, wait for others, or lead to a standby.
+#include <signal.h>
+
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -597,6 +599,19 @@ TEST_F(PostgresqlConnections, ThatAreLetGoStopTheirWork) {
     EXPECT_LT(Clock::now() - freed, 1s);
   }
   GX_connpool_disable();
+}
+
+// A machine may do so for hours.
+TEST_F(PostgresqlConnections, ThatStandStillAreLetGo) {
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (3, 'three')"), GXE_SUCCESS);
+  const pid_t server = std::stoi(store_.psql(std::string("SELECT pid") + kOthers +
+                                             " AND state = 'idle in transaction' LIMIT 1"));
+  if (kill(server, SIGSTOP)) GTEST_SKIP() << "it belongs to another user";
+  const Clock::time_point start = Clock::now();
+  GX_connection_free(std::exchange(handle_, nullptr));
+  EXPECT_LT(Clock::now() - start, 4s);
+  kill(server, SIGCONT);
 }
 
 TEST_F(PostgresqlConnections, WaitOnlySoLongForOthers) {

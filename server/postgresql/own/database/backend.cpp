@@ -17,6 +17,9 @@ namespace {
 
 // Milliseconds between two looks whether the client is still there. So long wait those in a hurry.
 constexpr int kOften = 200;
+// For an answer that no client wants any more, once the server was told to stop. One that stands
+// still would keep the thread, and each fork of the process, which waits for those.
+constexpr std::chrono::seconds kLastPatience{1};
 
 // To stop work takes a connection of its own, which is soon made on one machine and takes long on
 // another: the last one tells.
@@ -215,7 +218,8 @@ void Backend::stop() {
   PGcancel* cancel = PQgetCancel(connection_);
   PQcancel(cancel, ignored, sizeof ignored);
   PQfreeCancel(cancel);
-  time_to_stop = Clock::now() - start;
+  stopped_at_ = Clock::now();
+  time_to_stop = stopped_at_ - start;
 }
 
 void Backend::wait() {
@@ -228,6 +232,7 @@ void Backend::wait() {
     if (poll(&socket, 1, is_wanted ? kOften : 1) == 0 &&
         (is_wanted ? is_hurried_ || !has_client() : Clock::now() > unwanted_from_))
       stop();
+    if (has_stopped_ && !has_client() && Clock::now() > stopped_at_ + kLastPatience) break_off();
     if (socket.revents && !read()) return;  // the connection has gone
     if (num_reads_left_ > 0 && --num_reads_left_ == 0) stop();
   }

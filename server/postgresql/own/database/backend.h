@@ -278,6 +278,7 @@ class Backend {
   Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
   bool is_in_hurry_ = false, is_hurried_ = false;               // ... and the trip under way
   bool has_stopped_ = false;
+  Clock::time_point stopped_at_;
   int num_purges_ = 0, marks_made_for_ = -1;
   int64_t failed_line_ = 0;
   std::vector<Premise> premises_;  // that are still to be asked
