@@ -534,9 +534,9 @@ void DatesInSql::refuse_difference(const SqlExpression& e) {
 // The digits of a Julian day are no text that anybody looks for.
 void DatesInSql::refuse_pattern(const SqlExpression& e) {
   if (e.parts[0].kind != Kind::kName || dated(e.parts[0]).type != GX_DATE_TYPE) return;
-  const std::string name(e.parts[0].text), word(e.word);
+  const std::string name(e.parts[0].text), word(e.word), any = e.is("GLOB") ? "*" : "%";
   refuse(name + " holds dates, and " + word + " compares texts: write date(" + name + ") " + word +
-         " '2021-01-%'");
+         " '2021-01-" + any + "'");
 }
 
 void DatesInSql::meet(const SqlExpression& a, const SqlExpression& b, bool is_in) {
