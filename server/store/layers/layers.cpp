@@ -495,7 +495,6 @@ void list_layers(Session& s) {
 // A list also tells how far the shapes of layers reach. So it is old as soon as anybody has changed
 // anything, in this session or outside.
 void get_layers_stamp(Session& s) {
-  s.database.run("SELECT 1");  // what others have committed may come with an answer only
   constexpr int64_t kPrime = 1'000'003;
   const int64_t version = (s.database.version_of_tables() * kPrime +
                            s.database.commits_of_others() + moment_of_extents()) *

@@ -291,6 +291,15 @@ Moment Database::moment() {
   return {others, around_.changes};
 }
 
+// What others have committed until now has come for sure when PostgreSQL has answered something.
+int64_t Database::commits_of_others() {
+  Statement answer = prepare("SELECT 1");
+  answer.leave_nothing();
+  answer.step();
+  answer.reset();
+  return moment().others;
+}
+
 void Database::distrust_tables() {
   ++around_.changes;
   store = {};

@@ -87,7 +87,7 @@ class Database {
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
   Moment moment_of_tables() { return moment(); }  // it tells of no rows
-  int64_t commits_of_others() { return moment().others; }
+  int64_t commits_of_others();
   // Another number whenever this session has made, changed or dropped tables, or has heard that
   // others have.
   int64_t changes_of_tables() const { return around_.changes_of_tables; }
