@@ -42,6 +42,12 @@ class PostgresqlUpheaval : public kob::test::Store {
     const char* columns[] = {"name", "number"};
     return GX_stream_insert_table(stream_, "towns", 2, columns);
   }
+  int32_t write_row() {
+    const int32_t number = 3;
+    GX_stream_set_string(stream_, 1, "Biel");
+    GX_stream_set_integer(stream_, 2, &number);
+    return GX_stream_execute(stream_);
+  }
   int32_t define_update() {
     const char* columns[] = {"name", "number"};
     return GX_stream_update_table(stream_, "towns", 2, columns, "number = 2");
@@ -92,6 +98,29 @@ TEST_F(PostgresqlUpheaval, HoldsUpACommandOnce) {
     GX_connection_rollback_transaction(administrator_);
     EXPECT_EQ(command(), GXE_SUCCESS) << why();
     GX_stream_close(stream_, 1);
+  }
+}
+
+// Who rests while his session is ended learns why, and that his next row was not stored.
+TEST_F(PostgresqlUpheaval, TellsWhoHasEndedASession) {
+  const struct {
+    std::string setting, why;
+  } cases[] = {{"application_name = 'idler'", "administrator command"},
+               {"idle_session_timeout = 200", "idle-session timeout"},
+               {"idle_in_transaction_session_timeout = 200", "idle-in-transaction timeout"}};
+  for (const auto& [setting, reason] : cases) {
+    Store::TearDown();
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(define_insertion(), GXE_SUCCESS);
+    ASSERT_EQ(run(handle_, "SET " + setting), GXE_SUCCESS);
+    if (setting.starts_with("idle_in")) GX_connection_start_transaction(handle_);
+    EXPECT_EQ(write_row(), GXE_SUCCESS);
+    store_.psql(
+        "SELECT pg_terminate_backend(pid, 5000) FROM pg_stat_activity WHERE application_name = "
+        "'idler'");
+    usleep(500'000);
+    EXPECT_EQ(write_row(), GXE_DBMS_UNREACHABLE);
+    EXPECT_THAT(why(), testing::StartsWith("terminating connection due to " + reason));
   }
 }
 

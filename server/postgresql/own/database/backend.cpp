@@ -25,10 +25,15 @@ constexpr std::chrono::seconds kLastPatience{1};
 // another: the last one tells.
 std::atomic<std::chrono::steady_clock::duration> time_to_stop{std::chrono::milliseconds(5)};
 
-void ignore_notice(void*, const PGresult*) {
-}  // libpq would write it to the program's standard error
-
 }  // namespace
+
+// Else libpq would write it to the program's standard error.
+void Backend::take_notice(void* backend, const PGresult* notice) {
+  const char* severity = PQresultErrorField(notice, PG_DIAG_SEVERITY_NONLOCALIZED);
+  const bool is_end = severity && std::string_view(severity) == "FATAL";
+  auto& self = *static_cast<Backend*>(backend);
+  if (is_end) self.end_ = failure_of(self.connection_, notice);
+}
 
 Backend::~Backend() {
   PQfinish(connection_);
@@ -46,10 +51,11 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
   names.push_back(nullptr);
   values.push_back(nullptr);
   PQfinish(std::exchange(connection_, nullptr));  // of an earlier try
+  end_ = {};
   variables_ = like ? like->variables_ : std::make_shared<const ConnectVariables>();
   variables_->during([&] { connection_ = PQconnectStartParams(names.data(), values.data(), 0); });
   if (!connection_) return {kNoMemory, u"out of memory"};
-  PQsetNoticeReceiver(connection_, ignore_notice, nullptr);
+  PQsetNoticeReceiver(connection_, take_notice, this);
   PQsetErrorVerbosity(connection_,
                       PQERRORS_VERBOSE);  // with the SQLSTATE, which is told nowhere else
   // Then it has no socket that one could wait for.
@@ -98,7 +104,18 @@ int64_t Backend::num_heard() {
     PQfreemem(heard);
     ++num_heard_;
   }
+  // A statement that is sent now would come too late, and nobody know what has become of it.
+  if (end_ && !is_lost()) {
+    break_off();
+    read();
+  }
   return num_heard_;
+}
+
+// PostgreSQL says why it ends a session. Without that it looks as if it had crashed.
+Failure Backend::why_lost() {
+  num_heard();
+  return end_ ? end_ : failure_of(connection_, nullptr);
 }
 
 // --- Trips --------------------------------------------------------------------------------------
@@ -131,7 +148,7 @@ bool Backend::may_begin(Act act, bool only_reads) {
   const bool works = act != Act::kBegin && act != Act::kRollback && !only_reads;
   may_commit_ = act == Act::kCommit || (works && !is_inside_);
   if (is_lost()) {
-    failure_ = failure_of(connection_, nullptr);
+    failure_ = why_lost();
     failure_.number = kConnectionLost;
   } else if (is_transaction_lost_ && act != Act::kRollback) {
     failure_ = loss_ ? loss_ : Failure{kHasGone, u"the transaction is gone"};
@@ -348,8 +365,9 @@ void Backend::settle() {
   begins_ = std::exchange(has_sent_begin_, false) && act_ != Act::kCommit &&
             act_ != Act::kRollback && PQtransactionStatus(connection_) == PQTRANS_IDLE;
   if (is_lost()) {
-    if (!failure_) failure_ = failure_of(connection_, nullptr);
+    if (!failure_) failure_ = why_lost();
     failure_.number = kConnectionLost;
+    if (!end_) end_ = failure_;
     // Whatever was said last: only a refusal tells that nothing was committed.
     is_in_doubt_ = may_commit_ && !failure_.is_refusal;
     if (is_inside_) lose_transaction();

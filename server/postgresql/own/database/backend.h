@@ -253,6 +253,8 @@ class Backend {
   void return_to_mark(bool can_go_on);
   void settle();
   void hear_end(PGresult* answer);
+  static void take_notice(void* backend, const PGresult* notice);
+  Failure why_lost();
 
   PGconn* connection_ = nullptr;
   std::shared_ptr<const ConnectVariables> variables_;
@@ -272,6 +274,7 @@ class Backend {
   bool begins_ = false;  // a transaction, with the next trip
   bool has_sent_begin_ = false;
   Failure failure_, last_failure_, noted_, loss_;
+  Failure end_;  // of the session, as PostgreSQL has told it
   bool is_transaction_lost_ = false, is_in_doubt_ = false;
   bool may_commit_ = false;  // the trip under way
   int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0, num_unlocked_ = 0;
