@@ -232,8 +232,12 @@ TEST_F(RasterFaults, ThreadsStartForMuchWorkOnlyAndAreNotNeeded) {
       threads_left = left;
       EXPECT_EQ(write(source), GXE_SUCCESS) << why_;
     }
-    threads_left = INT_MAX;
+    threads_left = kMany;
     EXPECT_EQ(read(5).differences(picture), 0u);
+    EXPECT_EQ(threads_left < kMany, c.has_help) << kMany - threads_left;
+    threads_left = 0;
+    EXPECT_EQ(read(5).differences(picture), 0u);
+    threads_left = INT_MAX;
     ASSERT_EQ(delete_rows(), GXE_SUCCESS);
   }
   expect_nothing_left();

@@ -145,12 +145,15 @@ class TileDecoder {
   void take(GxRasterBuffer& buffer) {
     const std::lock_guard guard(mutex_);
     block_.receive(&buffer);
-    const size_t wanted = std::min<size_t>(processors(), block_.header.count / kWorthAThread);
+    // They stay for all queries on the row: who asks for many windows soon has them all.
+    came_bytes_ += int64_t{block_.header.count} * tile_size_;
+    if (block_.header.count < kWorthWaking) return;
+    const auto wanted = std::min<int64_t>(processors(), came_bytes_ / kWorthAThread);
     try {
-      while (threads_.size() < wanted) threads_.emplace_back([this] { work(); });
+      while (std::ssize(threads_) < wanted) threads_.emplace_back([this] { work(); });
     } catch (const std::system_error&) {  // no more threads to be had: those that run will do
     }
-    if (wanted > 0) work_.notify_all();
+    work_.notify_all();
   }
 
   // Null when all tiles that came were given out. The tile is valid until the next call. One that
@@ -186,7 +189,9 @@ class TileDecoder {
     std::unique_ptr<char[]> scratch;
   };
   static constexpr size_t kMostBytes = 64 << 20;  // of decoded tiles, unless these are very large
-  static constexpr int32_t kWorthAThread = 8;     // tiles
+  static constexpr int32_t kWorthWaking = 8;      // tiles of a block, for threads that are there
+  // Bytes that take longer to decode than a thread to start and to end.
+  static constexpr int64_t kWorthAThread = 512 << 10;
 
   static size_t processors() { return std::max(2u, std::thread::hardware_concurrency()); }
   int64_t came() const { return begun_ + block_.header.count; }
@@ -258,6 +263,7 @@ class TileDecoder {
   GxRasterBufferLocal block_;
   std::vector<Slot> slots_;        // by the number of the tile, again and again
   int64_t begun_ = 0, given_ = 0;  // tiles
+  int64_t came_bytes_ = 0;         // when they are decoded
   int32_t busy_ = 0;
   bool is_given_ = false;  // the caller still reads the tile `given_`
   bool is_over_ = false;
