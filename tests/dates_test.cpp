@@ -212,6 +212,19 @@ TEST_F(Dates, AreComparedInWordsThatWereCopiedBefore) {
   EXPECT_EQ(ids("SELECT id FROM copies"), "3");
 }
 
+// Each text is greater than each number: "NOT IN" would hold for all rows.
+TEST_F(Dates, AreNotLookedForAmongTextsWithoutAName) {
+  KOB_ONLY_SQLITE("there the types have to be the same");
+  ASSERT_EQ(run("CREATE TABLE days (d text)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO days VALUES ('2021-01-01')"), GXE_SUCCESS);
+  for (const char* refused :
+       {"seen NOT IN days", "seen IN (SELECT * FROM days)", "(day, id) IN (SELECT *, 1 FROM days)"})
+    EXPECT_EQ(ids_where(refused), std::to_string(GXE_DBMS_ERROR)) << refused;
+  ASSERT_EQ(run("CREATE TABLE late AS SELECT seen FROM visits WHERE id > 1"), GXE_SUCCESS);
+  EXPECT_EQ(ids_where("seen IN late"), "23");
+  EXPECT_EQ(ids_where("id NOT IN days"), "1234");
+}
+
 TEST_F(Dates, MeetBoundValues) {
   char day[] = "2021-01-01";
   double date = 44197, noon = 44197.5;  // the same day

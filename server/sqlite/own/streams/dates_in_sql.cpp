@@ -141,6 +141,7 @@ class DatesInSql {
   void refuse_pattern(const SqlExpression& e);
   void refuse_difference(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
+  void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
   void meet(const Expressions& all, Use what = Use::kComparison);
   void look_at_sum(const SqlExpression& e);
   void look_at_difference(const SqlExpression& e);
@@ -539,8 +540,36 @@ void DatesInSql::refuse_pattern(const SqlExpression& e) {
          " '2021-01-" + any + "'");
 }
 
+// "seen IN days", and "seen IN (SELECT * FROM days)": there is no name to which a date could be
+// held, and without one nobody looks whether it is any.
+void DatesInSql::refuse_texts_in(const SqlExpression& a, const SqlExpression& b) {
+  const bool is_table = b.kind == Kind::kList && b.parts.empty();
+  const bool has_star = b.kind == Kind::kSelect && !b.query->selects[0]->items.empty() &&
+                        b.query->selects[0]->items[0].value.kind == Kind::kStar;
+  const bool is_row = a.kind == Kind::kList;
+  if (!is_table && !has_star) return;
+  std::string rows = is_table ? std::string(b.text) : "";
+  if (has_star)
+    for (const std::string_view piece : b.query->selects[0]->from)
+      rows += (rows.empty() ? "" : ", ") + std::string(piece);
+  const Statement given =
+      s_.database.prepare(std::string(statement_.query().with) + " SELECT * FROM " + rows);
+  for (int i = 0; given.ok() &&
+                  i < std::min(is_row ? static_cast<int>(a.parts.size()) : 1, given.num_columns());
+       ++i) {
+    const Dated is = dated(is_row ? a.parts[static_cast<size_t>(i)] : a);
+    const char* declaration = given.declaration(i);
+    if (is && !is.is_text && !is.is_uuid() &&
+        !is_date(declaration ? type_of(declaration).kob_type : 0))
+      refuse(to_utf8(given.column_name(i)) +
+             " is declared as no date: name it, as in IN (SELECT CAST(" +
+             to_utf8(given.column_name(i)) + " AS timestamp) FROM " + rows + ")");
+  }
+}
+
 void DatesInSql::meet(const SqlExpression& a, const SqlExpression& b, bool is_in) {
   const bool is_row = a.kind == Kind::kList;
+  if (is_in) refuse_texts_in(a, b);
   if (b.kind == Kind::kSelect && (is_in || is_row)) {
     for (size_t i = 0; i < (is_row ? a.parts.size() : 1); ++i) {
       const SqlExpression& part = is_row ? a.parts[i] : a;
