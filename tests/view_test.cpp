@@ -119,33 +119,34 @@ TEST_F(SpatialViews, AreSearchedLikeTheirTables) {
   insert(2, "POINT (2 2)");
   insert(3, "POINT (50 50)");
   ASSERT_EQ(run("INSERT INTO places (id) VALUES (4)"), GXE_SUCCESS);
-  ASSERT_EQ(
-      run("CREATE VIEW \"some\" (number, place) AS SELECT id, shape FROM places WHERE id > 1"),
-      GXE_SUCCESS);
+  const char* const kQuery = " AS SELECT id AS number, shape AS place FROM places WHERE id > 1";
+  for (const char* made : {"VIEW \"some\"", "TEMP TABLE picked", "TEMP VIEW mine"})
+    ASSERT_EQ(run((std::string("CREATE ") + made + kQuery).c_str()), GXE_SUCCESS);
   GX_FILTER_A filter{};
-  strcpy(filter.table, "some");
   strcpy(filter.column, "place");
   filter.filter_type = GX_SHAPE_FILTER;
   filter.shape = shape_;
   ASSERT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))", shape_), 0);
-  char view[] = "some";
-  char* tables[] = {view};
+  char* tables[] = {filter.table};
   const char* columns[] = {"number"};
   const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
-  for (const int32_t method : {SM_ENVP, SM_AI})
-    for (const int32_t truth : {1, 0}) {
-      filter.method = method;
-      filter.truth = truth;
-      ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
-      ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
-      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-      int32_t id = 0;
-      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-      ASSERT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
-      EXPECT_EQ(id, truth ? 2 : 3);
-      EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
-      ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    }
+  for (int i = 0; i < 12; ++i) {
+    const char* const kNames[] = {"some", "picked", "mine"};
+    const int32_t truth = i % 2;
+    strcpy(filter.table, kNames[i / 4]);
+    filter.method = i % 4 < 2 ? SM_ENVP : SM_AI;
+    filter.truth = truth;
+    SCOPED_TRACE(filter.table);
+    ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    int32_t id = 0;
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+    EXPECT_EQ(id, truth ? 2 : 3);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
 }
 
 // With what the client knows of its shapes it writes its own SQL.

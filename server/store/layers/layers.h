@@ -33,8 +33,8 @@ inline bool is_registered(const Layer& layer) {
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
 // The layer that a column of a view shows, by the names that it has there. No index finds its rows.
 LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column);
-// The layers of a table, or those that a view shows. Whoever changes layers asks for layers_of():
-// what a view shows has the id of its table's layer.
+// The layers of a table, or those that a view or a temporary table shows. Whoever changes layers
+// asks for layers_of(): what a view shows has the id of its table's layer.
 std::vector<LayerPtr> shown_layers(Session& s, std::u16string_view table);
 // Another column with the same reference. Out of memory it throws.
 std::shared_ptr<Layer> copy_layer(const Layer& layer, std::u16string_view table,

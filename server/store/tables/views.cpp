@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/protocol/layer_record.h"
+#include "own/layers/layer_index.h"
 #include "own/tables/row_id_column.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
@@ -97,7 +98,8 @@ namespace {
 // The layer in a column of a result, or null.
 LayerPtr layer_in(Session& s, const Statement& row, int column) {
   const Origin origin = row.origin(column);
-  return origin ? find_layer(s, origin.table, origin.column) : nullptr;
+  return origin ? layer_of_result(s, row, column, find_layer(s, origin.table, origin.column))
+                : nullptr;
 }
 
 }  // namespace
@@ -106,7 +108,7 @@ std::vector<LayerPtr> shown_layers(Session& s, std::u16string_view table) {
   std::vector<LayerPtr> layers = layers_of(s, table);
   if (!layers.empty() || s.has_failed) return layers;
   const auto relation = find_relation(s, table);
-  if (!relation || !relation->is_view) return layers;
+  if (relation ? !relation->is_view : !is_temporary(s, table)) return layers;
   const Statement row = s.database.prepare("SELECT * FROM " + quoted_table(table));
   for (int i = 0; row.ok() && i < row.num_columns(); ++i) {
     const LayerPtr shown = layer_in(s, row, i);

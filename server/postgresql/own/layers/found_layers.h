@@ -17,6 +17,10 @@ LayerPtr present_layer(Session& s, const LayerPtr& layer);
 inline LayerPtr layer_of_result(Session&, const Statement&, int /* column */, LayerPtr of_table) {
   return of_table;
 }
+// Temporary tables tell their layers as all others do.
+inline bool is_temporary(Session&, std::u16string_view /* table */) {
+  return false;
+}
 // Null when the column has gone.
 LayerPtr found_layer(Session& s, int64_t id);
 

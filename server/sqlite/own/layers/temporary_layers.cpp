@@ -41,4 +41,11 @@ LayerPtr layer_of_result(Session& s, const Statement& result, int column, LayerP
   return temporary_layer(s, -1 - place);
 }
 
+bool is_temporary(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM sqlite_temp_schema WHERE type IN ('table', 'view') AND name = ? COLLATE "
+      "NOCASE");
+  return row.bind(1, table).step();
+}
+
 }  // namespace kob::store

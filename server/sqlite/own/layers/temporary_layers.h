@@ -17,6 +17,8 @@ LayerPtr temporary_layer(Session& s, int64_t id);
 // The layer of a column in a result. `of_table` is the one that its table has in the store, which a
 // temporary table of the same name doesn't share.
 LayerPtr layer_of_result(Session& s, const Statement& result, int column, LayerPtr of_table);
+// Is it a table or a view of this session alone? Only results tell which layers it has.
+bool is_temporary(Session& s, std::u16string_view table);
 
 }  // namespace kob::store
 
