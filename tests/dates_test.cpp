@@ -217,6 +217,11 @@ TEST_F(Dates, AreNotLookedForAmongTextsWithoutAName) {
   KOB_ONLY_SQLITE("there the types have to be the same");
   ASSERT_EQ(run("CREATE TABLE days (d text)"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO days VALUES ('2021-01-01')"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE others (seen text, id integer)"), GXE_SUCCESS);
+  for (const char* join : {"JOIN others USING (seen)", "NATURAL JOIN others"})
+    EXPECT_EQ(ids("SELECT count(*) FROM visits " + std::string(join)),
+              std::to_string(GXE_DBMS_ERROR))
+        << join;
   for (const char* refused :
        {"seen NOT IN days", "seen IN (SELECT * FROM days)", "(day, id) IN (SELECT *, 1 FROM days)"})
     EXPECT_EQ(ids_where(refused), std::to_string(GXE_DBMS_ERROR)) << refused;

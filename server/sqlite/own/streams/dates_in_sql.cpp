@@ -1105,13 +1105,16 @@ Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<std
 
 // --- Which statements ---------------------------------------------------------------------------
 
+bool has_letters_of(std::string_view sql, std::string_view word) {
+  return !std::ranges::search(sql, word, is_same_letter).empty();
+}
+
 // Does it make dates by itself, which need no table? Looked for in each statement, so that this
 // takes no tokens.
 bool makes_dates(std::string_view sql) {
   constexpr std::string_view kWords[] = {"current_", "as date", "as time", "as realdate"};
-  return std::ranges::any_of(kWords, [&](std::string_view word) {
-    return !std::ranges::search(sql, word, is_same_letter).empty();
-  });
+  return std::ranges::any_of(kWords,
+                             [&](std::string_view word) { return has_letters_of(sql, word); });
 }
 
 // Of what a statement reads and writes, the tables that have dates.
@@ -1124,11 +1127,25 @@ void add_tables(Session& s, const std::vector<std::string>& named, bool has_text
   }
 }
 
+// SQLite doesn't tell that a statement reads the columns that USING and NATURAL compare.
+std::vector<std::string> joined_tables(std::string_view sql) {
+  std::vector<std::string> tables;
+  if (!has_letters_of(sql, "using") && !has_letters_of(sql, "natural")) return tables;
+  const SqlStatement statement(explained(sql));
+  if (!statement.is_whole()) return tables;
+  for (const SqlQuery* query : queries_of(statement))
+    for (const auto& select : query->selects)
+      for (const SqlTable& table : select->tables)
+        if (!select->joins.empty() && !table.query) tables.push_back(unquoted(table.name));
+  return tables;
+}
+
 std::vector<std::string> tables_of(Session& s, const Prepared& statement, std::string_view sql) {
   std::vector<std::string> tables;
   const bool has_text = sql.find('\'') != sql.npos;
   if (!statement.changes_everything) {
     add_tables(s, statement.reads, has_text, &tables);
+    add_tables(s, joined_tables(sql), has_text, &tables);
     add_tables(s, statement.writes, has_text, &tables);
   } else if (const SqlStatement view(sql); view.is_whole()) {
     // SQLite itself looks at the tables of a view only when it is read.
