@@ -230,6 +230,13 @@ TEST_F(Dates, AreNotLookedForAmongTextsWithoutAName) {
   EXPECT_EQ(ids_where("id NOT IN days"), "1234");
 }
 
+TEST_F(Dates, HaveOthersInTheirPlaceWhereRowsEnd) {
+  EXPECT_EQ(
+      ids("SELECT id FROM (SELECT id, lag(seen, 1, '1900-01-01') OVER (ORDER BY id) AS before "
+          "FROM visits) x WHERE before < '1950-01-01'"),
+      "1");
+}
+
 TEST_F(Dates, MeetBoundValues) {
   char day[] = "2021-01-01";
   double date = 44197, noon = 44197.5;  // the same day

@@ -278,6 +278,8 @@ Expressions choices(const SqlExpression& e) {
   const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
   if (e.kind == Kind::kFunction && e.parts.size() > 1 && std::ranges::any_of(kChoosing, is))
     for (size_t i = is("iif"); i < e.parts.size(); ++i) found.push_back(&e.parts[i]);
+  if (e.kind == Kind::kFunction && e.parts.size() == 3 && (is("lag") || is("lead")))
+    found = {&e.parts[0], &e.parts[2]};  // the value, or what stands for one
   return found;
 }
 
