@@ -44,6 +44,7 @@ void Cursor::close() {
   told_images.clear();
   rows_in_.clear();
   statement = {};
+  change_ = {};
   is_resting_ = false;
   serves_ = {};
   copies = knows_parameters = false;
@@ -75,6 +76,52 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
   s.database.notice_changed_tables();
   if (is_own_sql) s.database.doubt(sql);
   return prepare_known(s, sql);
+}
+
+int32_t Cursor::prepare_change(Session& s, const StreamTable& table, const WriteChange& write) {
+  change_ = {{}, write(table), {}};
+  if (table.is_at_state())
+    change_.write = [&s, this, write, name = table.name()] {
+      return write(StreamTable(s, settings.sight, name));
+    };
+  return prepare(s, change_.sql);
+}
+
+void Cursor::bind_id(int64_t id) {
+  change_.id = id;
+  statement.bind(parameter_offset, id);
+}
+
+int32_t Cursor::write_anew(Session& s) {
+  std::string sql = change_.write();
+  if (sql == change_.sql) return GXE_SUCCESS;
+  // Of the columns that the client writes one may have gone.
+  if (!prepare_for(s, sql, marker_types(*this)).ok()) return s.dbms_error();
+  change_.sql = std::move(sql);
+  const int32_t status = prepare(s, change_.sql);
+  if (!status && change_.id) bind_id(*change_.id);
+  return status;
+}
+
+bool Cursor::follow_columns(Session& s) {
+  const auto is_other = [&] { return change_.write() != change_.sql; };
+  return change_.write && may_try_again(s, is_other) && !write_anew(s);
+}
+
+// Rows that are gathered are bound to the statement as it is. So whoever changes columns has done it
+// before them, or waits.
+int32_t Cursor::keep_columns(Session& s) {
+  const auto ask = [&] {
+    return s.database
+        .prepare(StreamTable(s, settings.sight, meant_.name).question_for_columns(s))
+        .run();
+  };
+  if (!ask()) {
+    s.database.forget_failure();
+    s.database.look_anew();
+    if (!ask()) return s.dbms_error();
+  }
+  return write_anew(s);
 }
 
 int32_t Cursor::prepare_known(Session& s, const std::string& sql) {

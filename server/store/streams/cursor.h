@@ -3,7 +3,9 @@
 #define KOB_SERVER_STORE_STREAMS_CURSOR_H_
 
 #include <cstring>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -78,6 +80,14 @@ class Cursor {
   // session when SQL refuses it.
   int32_t prepare(Session& s, const std::string& sql);
   int32_t prepare_query(Session& s, Query query, ReadBy reader = ReadBy::kResult);
+  // The same for one that changes rows. At a state its text names all columns of the table, also
+  // those that the client has no part in: so `write` gives it again when somebody has changed them.
+  using WriteChange = std::function<std::string(const StreamTable&)>;
+  int32_t prepare_change(Session& s, const StreamTable& table, const WriteChange& write);
+  // Binds the id of the row to the marker behind the values, for good.
+  void bind_id(int64_t id);
+  // After a failure of such a statement. False when it would say the same again.
+  bool follow_columns(Session& s);
   // The columns of a result.
   int32_t describe_result(Session& s, bool ends_with_id = false);
   // The columns of a table that are written, as a query for them gives them.
@@ -188,6 +198,8 @@ class Cursor {
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t store_row(Session& s, int32_t when_none);
+  int32_t write_anew(Session& s);
+  int32_t keep_columns(Session& s);
   int32_t bind_values(Session& s);
   int32_t run_row(Session& s, int32_t when_none);
   int32_t store_row_of_block(Session& s, int32_t when_none);
@@ -202,6 +214,11 @@ class Cursor {
   int32_t gather_row(Session& s);
 
   bool is_resting_ = false;
+  struct {
+    std::function<std::string()> write;
+    std::string sql;
+    std::optional<int64_t> id;
+  } change_;
   struct {
     Moment since;
     Seen seen;

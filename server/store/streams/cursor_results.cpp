@@ -25,6 +25,16 @@ GX_BLOB_INFO as_object(std::string_view bytes) {
   return {static_cast<int32_t>(bytes.size()), const_cast<char*>(bytes.data())};
 }
 
+// Rows that can't be stored must not come with a status that programs take for a warning, where
+// there is a better one.
+int32_t refuse_other_table(Session& s, std::u16string_view table) {
+  if (!table.empty() && !exists(s, table))
+    return s.error(GXE_TABLE_NOT_FOUND, kSchemaChanged,
+                   u"the table " + std::u16string(table) + u" of the stream is not there any more");
+  return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
+                 u"tables or columns have other names than when the stream was defined");
+}
+
 }  // namespace
 
 int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
@@ -73,6 +83,9 @@ int32_t Cursor::run(Session& s) {
     result_.run();
     return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
   });
+  // The rows of a state have all columns of their table, also those that the client has not named.
+  if (status && has_lines && may_try_again(s, [&] { return means_other_tables(s); }))
+    return refuse_other_table(s, u"");
   has_other_tables_ |= result_.is_of_other_tables();
   if (has_other_tables_) {
     if (int32_t status = check_description(s)) {
@@ -121,20 +134,6 @@ int32_t Cursor::check_description(Session& s) const {
   const int32_t status = check_layer(s, settings.filters.layer());
   return status ? status : check_layers(s);
 }
-
-namespace {
-
-// Rows that can't be stored must not come with a status that programs take for a warning, where
-// there is a better one.
-int32_t refuse_other_table(Session& s, std::u16string_view table) {
-  if (!table.empty() && !exists(s, table))
-    return s.error(GXE_TABLE_NOT_FOUND, kSchemaChanged,
-                   u"the table " + std::u16string(table) + u" of the stream is not there any more");
-  return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
-                 u"tables have other names than when the stream was defined");
-}
-
-}  // namespace
 
 // The client has row ids of its table, and the statement names what the server keeps beside it:
 // both would be another table's when two have taken each other's names.

@@ -96,8 +96,12 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
 
 int32_t Cursor::store_row(Session& s, int32_t when_none) {
   if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
-  const int32_t status = bind_values(s);
-  return status ? status : run_row(s, when_none);
+  const auto run = [&] {
+    const int32_t refused = bind_values(s);
+    return refused ? refused : run_row(s, when_none);
+  };
+  const int32_t status = run();
+  return status && follow_columns(s) ? run() : status;
 }
 
 int32_t Cursor::bind_values(Session& s) {
@@ -280,6 +284,10 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   // Nothing of the block is stored then: a warning, as for a single row, would say that it did its
   // work.
   const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
+  int32_t status = check_names(s), got = GXE_SUCCESS;
+  if (!status) status = check_layers(s);
+  if (!status && edits_branch) status = begin_edit(s, settings.sight);
+  if (!status && change_.write && ends_with_id_) status = keep_columns(s);
   ChangedRows changed(s, *this, [&] { return run_row(s, when_none); });
   const auto store = [&] {
     if (changed.are_gathered()) {
@@ -290,9 +298,6 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
     const auto write = [&] { return store_row_of_block(s, when_none); };
     return raster ? write_row_with_blob(s, *this, *raster, write) : write();
   };
-  int32_t status = check_names(s), got = GXE_SUCCESS;
-  if (!status) status = check_layers(s);
-  if (!status && edits_branch) status = begin_edit(s, settings.sight);
   LostRows lost{.first = written.count + 1};
   std::vector<int64_t> ids;
   while (rows_in_.next_row(s, &got)) {

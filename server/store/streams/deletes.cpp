@@ -20,6 +20,20 @@ std::string deletion_sql(Session& s, const StreamTable& table, const Condition& 
   return table.deletion(s, table.where(s, condition));
 }
 
+// Somebody may change the columns of the table between the look at them and the deletion, which is
+// done anew then.
+template <class Delete>
+int32_t delete_from(Session& s, Cursor& cursor, std::u16string_view name, Delete&& work) {
+  Sight& sight = cursor.settings.sight;
+  const auto run = [&](const StreamTable& table) {
+    return change_rows(s, sight, table, [&] { return work(table); });
+  };
+  const StreamTable table(s, sight, name);
+  const int32_t status = run(table);
+  const bool again = status && may_try_again(s, [&] { return table.is_outdated(s); });
+  return again ? run(StreamTable(s, sight, name)) : status;
+}
+
 // The index of a table's layer, when nothing else hears of rows that go and they are worth it. The
 // rows of a state go into another table.
 std::optional<IndexLoad> load_for_deletion(Session& s, const StreamTable& table, size_t num_rows) {
@@ -61,8 +75,7 @@ void delete_row(Session& s) {
   const std::u16string given = s.read_text();
   const int64_t id = s.read<int64_t>();
   s.answer(s.on_trust([&] {
-    const StreamTable table(s, cursor.settings.sight, table_name(given));
-    return change_rows(s, cursor.settings.sight, table, [&] {
+    return delete_from(s, cursor, table_name(given), [&](const StreamTable& table) {
       if (int32_t status = check_ids_of(s, table.name())) return status;
       Statement statement =
           s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
@@ -76,18 +89,19 @@ void delete_row(Session& s) {
 // Rows that are gone already are no failure: the list holds what shall not be there.
 void delete_by_ids(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
+  const std::u16string name = read_table(s);
   const std::vector<int64_t> ids = read_ids(s);
   s.answer(s.whole([&] {
-    return change_rows(s, cursor.settings.sight, table, [&] { return delete_rows(s, table, ids); });
+    return delete_from(s, cursor, name,
+                       [&](const StreamTable& table) { return delete_rows(s, table, ids); });
   }));
 }
 
 void delete_where(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
+  const std::u16string name = read_table(s);
   const Condition condition(s.read_dynamic_text());
-  s.answer(change_rows(s, cursor.settings.sight, table, [&] {
+  s.answer(delete_from(s, cursor, name, [&](const StreamTable& table) {
     Statement statement = s.database.prepare(deletion_sql(s, table, condition));
     if (int32_t status = check_markers(s, statement, 0)) return status;
     return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
@@ -109,7 +123,10 @@ void define_deletion(Session& s, bool of_logged) {
   if (!status) status = table.check_change(s);
   cursor.mean_table(s, table.name());
   if (!status) status = cursor.settings.sight.look(s);
-  if (!status) status = cursor.prepare(s, deletion_sql(s, table, condition));
+  if (!status)
+    status = cursor.prepare_change(s, table, [&s, condition](const StreamTable& present) {
+      return deletion_sql(s, present, condition);
+    });
   cursor.edits_branch = table.is_in_branch();
   cursor.refused = refusal(s, status);  // the client may execute it all the same
   s.answer(status);
@@ -132,7 +149,8 @@ void run_deletion(Session& s) {
     if (int32_t refused = cursor.edits_branch ? begin_edit(s, cursor.settings.sight) : 0)
       return refused;
     const int64_t before = s.database.num_changed_ever();
-    const int32_t failure = cursor.run(s);
+    int32_t failure = cursor.run(s);
+    if (failure && cursor.follow_columns(s)) failure = cursor.run(s);
     const bool has_changed = s.database.num_changed_ever() != before;
     return failure || has_changed ? failure : int32_t{GXE_NO_ROWS_DELETED};
   };

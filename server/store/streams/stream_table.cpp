@@ -378,13 +378,29 @@ std::string StreamTable::where(Session& s, const Condition& condition) const {
   return versions_ ? condition.where() + condition.tail() : where_to_change(s, name_, condition);
 }
 
+// An edit takes the whole row along, and would lose the value of a column that is newer than its
+// text. So it asks for an expression without rows, which is an error once the table has more
+// columns: each SELECT of a UNION needs as many.
+constexpr char kAllColumns[] = "kob_all_columns";
+static std::string all_columns_sql(const VersionedTable& table) {
+  std::string columns;
+  for (size_t i = 0; i < table.columns.size(); ++i) columns += i ? ", NULL" : "NULL";
+  return " AS (SELECT * FROM " + stored_table(table.name) + " WHERE false UNION ALL SELECT " +
+         columns + " WHERE false)";
+}
+static std::string if_these_are_all(const std::string& gone) {
+  return std::string("CASE WHEN EXISTS (SELECT 1 FROM ") + kAllColumns + ") THEN NULL ELSE " +
+         gone + " END";
+}
+
 // Sub-selects in a caller's clause may ask other tables, which have the rows that the stream sees,
 // too.
-std::string StreamTable::whole(Session& s, const std::string& statement) const {
+std::string StreamTable::whole(Session& s, const std::string& statement, bool is_edit) const {
   if (sight_.seen.is_file()) return statement;
   const std::vector<Source> none;
   Expressions expressions(s, sight_, none);
   if (others_) expressions.add(at_state(0), " AS (" + others_.select(sight_) + ")");
+  if (is_edit) expressions.add(kAllColumns, all_columns_sql(*versions_));
   const std::string sql = expressions.take(statement);
   return expressions.before(sql);
 }
@@ -406,7 +422,7 @@ std::string StreamTable::chosen(const std::string& where) const {
 // "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its value.
 std::string StreamTable::row(const std::string& gone, const std::vector<std::string>& columns,
                              const std::vector<std::string>& values_of_columns) const {
-  std::string names = "kob_state, kob_gone", values = state() + ", " + gone;
+  std::string names = "kob_state, kob_gone", values = state() + ", " + if_these_are_all(gone);
   for (const ColumnOfTable& column : versions_->columns) {
     if (column.is_computed) continue;
     const std::string name = quoted(column.name);
@@ -427,9 +443,9 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
     return "INSERT INTO " + sql_ + " (" + joined(columns) + ") VALUES (" + joined(markers) + ")";
   const std::string into = "INSERT INTO " + versions_->changes() + " (kob_state, kob_gone, " +
                            joined(columns) + ") ",
-                    state = this->state() + ", 0";
+                    state = this->state() + ", ";
   for (size_t i = 0; i < markers.size(); ++i) markers[i] = "?" + std::to_string(i + 1);
-  if (!has_callers_id) return into + "VALUES (" + state + ", " + joined(markers) + ")";
+  if (!has_callers_id) return into + "VALUES (" + state + "0, " + joined(markers) + ")";
   const std::string id = quoted(versions_->row_id);
   const auto is_id = [&](const std::string& c) { return is_same_quoted(c, id); };
   const size_t place = std::ranges::find_if(columns, is_id) - columns.begin();
@@ -438,8 +454,9 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
   for (const ColumnOfTable& column : versions_->columns)
     if (!column.is_computed && versions_->has_in_changes(column))
       again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
-  return into + "WITH " + at_state(0) + " AS (" + others_.select(sight_) + ") SELECT " + state +
-         ", " + joined(markers) + " WHERE NOT EXISTS (SELECT 1 FROM " + rows_ + " WHERE " + id +
+  return into + "WITH " + at_state(0) + " AS (" + others_.select(sight_) + "), " + kAllColumns +
+         all_columns_sql(*versions_) + " SELECT " + state + if_these_are_all("0") + ", " +
+         joined(markers) + " WHERE NOT EXISTS (SELECT 1 FROM " + rows_ + " WHERE " + id +
          " = ?" + std::to_string(place + 1) + ") ON CONFLICT (" + id +
          ", kob_state) DO UPDATE SET " + again;
 }
@@ -454,13 +471,23 @@ std::string StreamTable::update(Session& s, const std::vector<std::string>& colu
   if (!versions_) return whole(s, "UPDATE " + sql_ + " SET " + set + where);
   return whole(s, row("0", columns, values) + chosen(where) + " ON CONFLICT (" +
                       quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " +
-                      set);
+                      set,
+               true);
 }
 
 std::string StreamTable::deletion(Session& s, const std::string& where) const {
   if (!versions_) return whole(s, "DELETE FROM " + sql_ + where);
   return whole(s, row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-                      ", kob_state) DO UPDATE SET kob_gone = 1");
+                      ", kob_state) DO UPDATE SET kob_gone = 1",
+               true);
+}
+
+std::string StreamTable::question_for_columns(Session& s) const {
+  return whole(s, std::string("SELECT 1 FROM ") + kAllColumns, true);
+}
+
+bool StreamTable::is_outdated(Session& s) const {
+  return versions_ && StreamTable(s, sight_, name_).deletion(s, "") != deletion(s, "");
 }
 
 int32_t StreamTable::check_change(Session& s) const {

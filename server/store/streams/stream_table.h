@@ -113,11 +113,16 @@ class StreamTable {
   // Ids of rows stay what they are at a state, too.
   int32_t check_update(Session& s, const std::vector<std::string>& columns) const;
   bool is_at_state() const { return versions_ != nullptr; }
+  // Changes at a state name all columns of the table. Are these others by now?
+  bool is_outdated(Session& s) const;
+  // A question without rows, which fails then. Behind it nobody changes them until the transaction
+  // ends.
+  std::string question_for_columns(Session& s) const;
   // Each change needs an edit of the session, see begin_edit().
   bool is_in_branch() const { return versions_ && versions_->has_branches; }
 
  private:
-  std::string whole(Session& s, const std::string& statement) const;
+  std::string whole(Session& s, const std::string& statement, bool is_edit = false) const;
   std::string state() const;
   std::string chosen(const std::string& where) const;
   std::string row(const std::string& gone, const std::vector<std::string>& columns = {},

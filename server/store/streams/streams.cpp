@@ -103,6 +103,17 @@ int32_t tell(Session& s, const Refusal& refusal) {
   return s.error(refusal.status, refusal.number, refusal.message);
 }
 
+bool may_try_again(Session& s, const std::function<bool()>& finds_reason) {
+  const bool is_wrong = s.error_number == kWrongSql || s.error_number == kNoSuchColumn;
+  if (!s.has_failed || !is_wrong || s.database.has_lost_transaction()) return false;
+  const Refusal failure = refusal(s, s.error_status);
+  s.has_failed = false;
+  s.database.look_anew();
+  const bool may = finds_reason() && !s.has_failed && !s.database.has_failure();
+  if (!may) tell(s, failure);
+  return may;
+}
+
 int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
   const int32_t count = statement.num_markers();
   if (count <= known) return GXE_SUCCESS;

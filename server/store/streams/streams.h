@@ -32,6 +32,9 @@ int32_t prepare_question(Session& s, Cursor& cursor, Query query);
 // For a failure of which the client hears with a later request, and for that request.
 Refusal refusal(const Session& s, int32_t status);
 int32_t tell(Session& s, const Refusal& refusal);
+// After a failure: was the SQL right until somebody has changed a table? `finds_reason` looks at it
+// anew. If not, the failure is told as it was.
+bool may_try_again(Session& s, const std::function<bool()>& finds_reason);
 // The load of some stream ends before anything else is done. Who loads is told of a failure later.
 void end_load_of_others(Session& s);
 // Behind a rollback of the client's: did it undo anything? Then nobody has lost the rows that were

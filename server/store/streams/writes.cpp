@@ -55,7 +55,9 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
     values.push_back(cursor.new_value(s, values.size(), column));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
   while (values.size() < columns.size()) values.push_back("?" + std::to_string(values.size() + 1));
-  return cursor.prepare(s, table.update(s, columns, values, where));
+  return cursor.prepare_change(s, table, [&s, columns, values, where](const StreamTable& present) {
+    return present.update(s, columns, values, where);
+  });
 }
 
 }  // namespace
@@ -94,7 +96,10 @@ void define_insertion(Session& s) {
   if (!status) status = cursor.settings.sight.look(s);
   if (!status) status = cursor.describe_target(s, columns, quoted_table(table.name()));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
-  if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
+  if (!status)
+    status = cursor.prepare_change(s, table, [columns, gives_id](const StreamTable& present) {
+      return present.insertion(columns, gives_id);
+    });
   cursor.target = table.name();
   cursor.edits_branch = table.is_in_branch();
   cursor.inserts_at_state = table.is_at_state();
@@ -183,7 +188,7 @@ void define_update_of_row(Session& s) {
     status =
         prepare_update(s, cursor, table, names, " WHERE " + row_id_of(s, table.name()) + " = ?");
   cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras() + 1;
-  if (!status) cursor.statement.bind(cursor.parameter_offset, id);
+  if (!status) cursor.bind_id(id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 

@@ -1,0 +1,180 @@
+// Streams at a state and in a branch that were defined before somebody changed the columns of their
+// table. What an editor does with one column has nothing to do with the others.
+#include <functional>
+
+#include "kob/table.h"
+#include "tests/support/branches.h"
+
+namespace {
+
+class DefinedEdits : public kob::test::Branches {
+ protected:
+  void SetUp() override {
+    Branches::SetUp();
+    ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN k int32"), 0);
+    for (int32_t i = 1; i <= 5; ++i) insert(0, {i, 10.0 * i});
+    ASSERT_EQ(run("UPDATE parcels SET k = 7"), 0);
+  }
+  // By an administrator, with a connection of his own.
+  void rename(const char* from, const char* to) {
+    as_other([&] { EXPECT_EQ(GX_table_rename_column(handle_, "parcels", from, to), 0); });
+  }
+  int32_t add_column(const char* name) {
+    GX_COLUMN_DEF_A column{};
+    strcpy(column.column_name, name);
+    column.kob_type = GX_INT32_TYPE;
+    column.nulls_allowed = 1;
+    return GX_table_add_column(handle_, "parcels", &column);
+  }
+  int32_t set(const char* column, int32_t value, const char* where) {
+    int32_t status = GX_stream_update_table(stream_, "parcels", 1, &column, where);
+    if (!status) status = GX_stream_set_integer(stream_, 1, &value);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 0);
+    return status;
+  }
+  int32_t define_query(const char* column, const char* where) {
+    const char* table = "parcels";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), const_cast<char*>(where)};
+    return GX_stream_query(stream_, 1, &column, &construct);
+  }
+  // -1 for NULL.
+  int32_t value_of(const char* column, const char* where) {
+    int32_t value = -1;
+    EXPECT_EQ(define_query(column, where), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0) << where;
+    GX_stream_get_integer(stream_, 1, &value);
+    GX_stream_close(stream_, 0);
+    return value;
+  }
+};
+
+TEST_F(DefinedEdits, GoOnWhenAnotherColumnIsRenamed) {
+  static const char *kNumber[] = {"n"}, *kWithId[] = {"id", "n"};
+  int64_t two = 2;
+  const struct {
+    const char* what;
+    std::function<int32_t(GX_STREAM*)> define;
+    int16_t place;  // of the number; 0 for a deletion
+    const char* row;
+  } edits[] = {
+      {"one row", [](auto* s) { return GX_stream_set_row64(s, "parcels", 1, 1, kNumber); }, 1,
+       "id = 1"},
+      {"a row by its id",
+       [&](auto* s) { return GX_stream_update_row64(s, "parcels", &two, 1, kNumber); }, 1,
+       "id = 2"},
+      {"a clause",
+       [](auto* s) { return GX_stream_update_table(s, "parcels", 1, kNumber, "id = 3"); }, 1,
+       "id = 3"},
+      {"a row with its own id",
+       [](auto* s) { return GX_stream_insert_table(s, "parcels", 2, kWithId); }, 2, "id = 100"},
+      {"a deletion", [](auto* s) { return GX_stream_delete_table(s, "parcels", "id = 4"); }, 0,
+       "id = 4"},
+  };
+  give_versions();
+  const char *from = "k", *to = "renamed";
+  for (const bool in_transaction : {false, true}) {
+    const int64_t state = edit(0);
+    for (const auto& [what, define, place, row] : edits) {
+      SCOPED_TRACE(what);
+      GX_STREAM* stream = nullptr;
+      ASSERT_EQ(GX_stream_create(handle_, &stream), 0);
+      ASSERT_EQ(GX_stream_set_state64(stream, state, -1, 0), 0);
+      ASSERT_EQ(define(stream), 0);
+      rename(from, to);
+      std::swap(from, to);
+      if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      const int32_t id = 100, value = 60;
+      if (place == 2) GX_stream_set_integer(stream, 1, &id);
+      if (place) GX_stream_set_integer(stream, place, &value);
+      EXPECT_EQ(GX_stream_execute(stream), 0);
+      if (in_transaction) ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+      GX_stream_free(stream);
+      ASSERT_EQ(see(state), 0);
+      EXPECT_EQ(value_of("count(*)", row), place != 0);
+      if (place) EXPECT_EQ(value_of("n", row), 60);
+      if (place == 1) EXPECT_EQ(value_of(from, row), 7);
+    }
+  }
+}
+
+// Of all rows of a block none is stored when one is refused.
+TEST_F(DefinedEdits, GoOnInBlocks) {
+  give_versions();
+  const int64_t state = edit(0);
+  const char* column = "n";
+  int64_t id = 1;
+  ASSERT_EQ(see(state), 0);
+  ASSERT_EQ(GX_stream_update_row64(stream_, "parcels", &id, 1, &column), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+  rename("k", "renamed");
+  for (; id <= 5; ++id) {
+    const auto value = static_cast<int32_t>(id) * 11;
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &value), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+  }
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(see(state), 0);
+  EXPECT_EQ(value_of("sum(n)", "renamed = 7"), 165);
+}
+
+// The edit takes the whole row along, also what somebody has just written into a column that the
+// stream has never heard of.
+TEST_F(DefinedEdits, KeepWhatOthersWriteIntoANewColumn) {
+  give_branches();
+  const int32_t plan = make_branch(u"plan").branch_id;
+  for (const bool buffered : {false, true}) {
+    const char *number = "n", *late = buffered ? "later" : "late";
+    ASSERT_EQ(work_in(plan), 0);
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(handle_, &stream), 0);
+    int64_t id = 1;
+    ASSERT_EQ(GX_stream_update_row64(stream, "parcels", &id, 1, &number), 0);
+    ASSERT_EQ(GX_stream_set_write_mode(stream, buffered), 0);
+    as_other([&] {
+      EXPECT_EQ(add_column(late), 0);
+      EXPECT_EQ(work_in(plan), 0);
+      GX_stream_free(stream_);
+      EXPECT_EQ(GX_stream_create(handle_, &stream_), 0);
+      EXPECT_EQ(set(late, 9, "id = 1"), 0);
+      EXPECT_EQ(work_in(0, false), 0);
+    });
+    const int32_t value = 55 + buffered;
+    EXPECT_EQ(GX_stream_set_integer(stream, 1, &value), 0);
+    EXPECT_EQ(GX_stream_execute(stream), 0);
+    EXPECT_EQ(GX_stream_close(stream, 1), 0);
+    GX_stream_free(stream);
+    GX_stream_free(stream_);
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+    EXPECT_EQ(value_of("n", "id = 1"), value);
+    EXPECT_EQ(value_of(late, "id = 1"), 9);
+  }
+}
+
+TEST_F(DefinedEdits, TellWhenTheirOwnColumnHasGone) {
+  give_versions();
+  const int64_t state = edit(0);
+  const char* column = "k";
+  const int32_t value = 5;
+  ASSERT_EQ(see(state), 0);
+  ASSERT_EQ(GX_stream_set_row64(stream_, "parcels", 1, 1, &column), 0);
+  rename("k", "renamed");
+  for (int i = 0; i < 2; ++i) {
+    GX_stream_set_integer(stream_, 1, &value);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_COLUMN_NOT_FOUND);
+    GX_ERROR_A why{};
+    GX_stream_get_ext_error(stream_, &why);
+    EXPECT_NE(std::string(why.err_msg1).find("k"), std::string::npos) << why.err_msg1;
+  }
+  rename("renamed", "k");
+  GX_stream_set_integer(stream_, 1, &value);
+  EXPECT_EQ(GX_stream_execute(stream_), 0);
+  // What is read has to be defined anew.
+  ASSERT_EQ(see(state), 0);
+  ASSERT_EQ(define_query("n", "id = 1"), 0);
+  rename("k", "renamed");
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SCHEMA_CHANGED);
+}
+
+}  // namespace
