@@ -175,6 +175,11 @@ TEST_F(DefinedEdits, TellWhenTheirOwnColumnHasGone) {
   ASSERT_EQ(define_query("n", "id = 1"), 0);
   rename("k", "renamed");
   EXPECT_EQ(GX_stream_execute(stream_), GXE_SCHEMA_CHANGED);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT * FROM parcels"), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), 0);
+  by_another_program("ALTER TABLE parcels ADD COLUMN late int");
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SCHEMA_CHANGED);
 }
 
 }  // namespace

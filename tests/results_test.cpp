@@ -272,7 +272,7 @@ TEST_F(Results, HaveTheColumnsThatTheTableHas) {
   // In between it can only be told.
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT * FROM i"), 0);
   ASSERT_TRUE(neighbour.run("ALTER TABLE i DROP COLUMN a"));
-  EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SCHEMA_CHANGED);
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
 
   int16_t count = 0;

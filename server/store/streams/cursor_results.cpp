@@ -129,7 +129,7 @@ int32_t Cursor::check_description(Session& s) const {
               declarations_[i] == (declaration ? declaration : "");
   }
   if (!is_same)
-    return s.error(GXE_DBMS_ERROR, kSchemaChanged,
+    return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
                    u"the tables have other columns than when the statement was defined");
   const int32_t status = check_layer(s, settings.filters.layer());
   return status ? status : check_layers(s);
