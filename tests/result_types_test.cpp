@@ -313,6 +313,18 @@ TEST_F(ShapesOfResults, AreThoseOfTheirOwnTable) {
   ASSERT_EQ(run("CREATE TABLE main.kept AS SELECT id, shape FROM places"), GXE_SUCCESS);
   EXPECT_DOUBLE_EQ(x_in("other"), 1.5);
   EXPECT_DOUBLE_EQ(x_in("kept"), 1.5);
+  // Nor has it the rows of that table's index.
+  GX_FILTER_A filter{"other", "shape", GX_SHAPE_FILTER, {}, "", SM_AI, 1, nullptr, nullptr};
+  filter.shape = shape_;
+  ASSERT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))", shape_), 0);
+  char* tables[] = {filter.table};
+  const char* columns[] = {"id"};
+  const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &from), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 }
 
 }  // namespace

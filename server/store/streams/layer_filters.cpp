@@ -39,9 +39,9 @@ int32_t LayerFilters::make(Session& s, Sight& sight, const Query& query) {
   if (table.empty()) {
     first_layer(s, query, &layer);
   } else {
-    layer = find_layer(s, table, column);
-    if (!layer) layer = find_layer(s, table, column_name(s, table, given_.column()));
-    if (!layer && !s.has_failed) layer = layer_of_view(s, table, column);
+    layer = layer_of_view(s, table, column);
+    if (!layer && !s.has_failed)
+      layer = find_layer(s, table, column_name(s, table, given_.column()));
   }
   if (!layer && s.has_failed) return s.error_status;
   if (!layer)

@@ -105,10 +105,13 @@ LayerPtr layer_in(Session& s, const Statement& row, int column) {
 }  // namespace
 
 std::vector<LayerPtr> shown_layers(Session& s, std::u16string_view table) {
-  std::vector<LayerPtr> layers = layers_of(s, table);
-  if (!layers.empty() || s.has_failed) return layers;
-  const auto relation = find_relation(s, table);
-  if (relation ? !relation->is_view : !is_temporary(s, table)) return layers;
+  std::vector<LayerPtr> layers;
+  if (!is_temporary(s, table)) {  // else it hides what the store has by this name
+    layers = layers_of(s, table);
+    if (!layers.empty() || s.has_failed) return layers;
+    const auto relation = find_relation(s, table);
+    if (!relation || !relation->is_view) return layers;
+  }
   const Statement row = s.database.prepare("SELECT * FROM " + quoted_table(table));
   for (int i = 0; row.ok() && i < row.num_columns(); ++i) {
     const LayerPtr shown = layer_in(s, row, i);
