@@ -184,6 +184,7 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
   const VersionedPtr versions = versioned_table(s, view(info.table));
   if (!versions) return GXE_SUCCESS;
   const int32_t status = follow_versioned_tables(s);  // which gives it the column
+  if (!status) add_to_multiversion_view(s, view(info.table));
   return status ? status : index_changes(s, *versions, *layer);
 }
 

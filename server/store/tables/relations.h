@@ -40,6 +40,9 @@ int32_t rename_relation(Session& s, const std::u16string& from, const std::u16st
 std::optional<std::string> query_of_relation(Session& s, std::u16string_view view);
 // The view whose definition has this comment, or nothing.
 std::u16string find_marked_view(Session& s, const std::string& comment);
+// Gives a view another query, which has further columns behind those of the present one. What
+// others have on the view stays.
+int32_t replace_view(Session& s, std::u16string_view view, const std::string& query);
 
 }  // namespace kob::store
 

@@ -61,10 +61,14 @@ int32_t rename(Session& s, std::u16string_view table, std::u16string_view given,
   std::u16string from;
   if (int32_t status = find_changed_column(s, table, given, &from)) return status;
   if (from == to) return GXE_SUCCESS;
-  return change_schema(s, [&] {
-    return s.run(("ALTER TABLE " + quoted_table(table) + " RENAME COLUMN " + quoted(from) + " TO " +
-                  quoted(to))
-                     .c_str());
+  return s.whole([&] {
+    const int32_t status = change_schema(s, [&] {
+      return s.run(("ALTER TABLE " + quoted_table(table) + " RENAME COLUMN " + quoted(from) +
+                    " TO " + quoted(to))
+                       .c_str());
+    });
+    if (!status) rename_in_multiversion_view(s, table, from, to);
+    return status;
   });
 }
 
@@ -92,6 +96,7 @@ int32_t add_column(Session& s, std::u16string_view table, std::u16string_view gi
   if (int32_t status = keep_row_ids(s, [&] { return add_declared(s, table, name, declaration); }))
     return status;
   const int32_t status = follow_versioned_tables(s);
+  if (!status) add_to_multiversion_view(s, table);
   return status ? status : follow_archives(s);
 }
 

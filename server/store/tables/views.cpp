@@ -1,4 +1,5 @@
 // The commands on views.
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <new>
@@ -172,21 +173,60 @@ std::string mark_of(const VersionedTable& table) {
          " */";
 }
 
+std::string query_of_default(const VersionedTable& table) {
+  return mark_of(table) + " " + rows_of_default(table);
+}
+
 int32_t create(Session& s, std::u16string_view table, std::u16string_view view) {
   const VersionedPtr versions = versioned_table(s, table);
   if (!versions) return why_without_versions(s, table);
   if (!multiversion_view(s, *versions).empty()) return GXE_VIEW_EXISTS;
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
-  return s.run(("CREATE VIEW " + quoted_table(view) + " AS " + mark_of(*versions) + " " +
-                rows_of_default(*versions) + keep_comment_sql(view, mark_of(*versions)))
+  return s.run(("CREATE VIEW " + quoted_table(view) + " AS " + query_of_default(*versions) +
+                keep_comment_sql(view, mark_of(*versions)))
                    .c_str());
+}
+
+// What `change` does with the view of a table, and with the columns that it has.
+template <class Change>
+void follow_in_view(Session& s, std::u16string_view table, Change&& change) {
+  const VersionedPtr versions = versioned_table(s, table);
+  const std::u16string view = versions ? multiversion_view(s, *versions) : u"";
+  if (view.empty()) return;
+  if (!s.whole([&] { return change(*versions, view, columns_of(s, view)); })) return;
+  s.has_failed = false;
+  s.database.forget_failure();
 }
 
 }  // namespace
 
 std::u16string multiversion_view(Session& s, const VersionedTable& table) {
   return find_marked_view(s, mark_of(table));
+}
+
+using Known = std::vector<ColumnOfTable>;
+
+void add_to_multiversion_view(Session& s, std::u16string_view table) {
+  follow_in_view(s, table, [&](VersionedTable present, const auto& view, const Known& known) {
+    // Those that it has stay where they are.
+    std::ranges::stable_sort(present.columns, {}, [&](const ColumnOfTable& column) {
+      const int place = place_of(known, column.name);
+      return place < 0 ? known.size() : static_cast<size_t>(place);
+    });
+    return replace_view(s, view, query_of_default(present));
+  });
+}
+
+// Some databases do that by themselves.
+void rename_in_multiversion_view(Session& s, std::u16string_view table, std::u16string_view from,
+                                 std::u16string_view to) {
+  follow_in_view(s, table, [&](const auto&, const auto& view, const Known& known) {
+    if (place_of(known, from) < 0) return int32_t{GXE_SUCCESS};
+    return s.run(("ALTER TABLE " + quoted_table(view) + " RENAME COLUMN " + quoted(from) + " TO " +
+                  quoted(to))
+                     .c_str());
+  });
 }
 
 int32_t create_multiversion_view(Session& s, const TableName& table, const TableName& view) {

@@ -50,6 +50,11 @@ std::u16string index_of_changes(const VersionedTable& table, std::u16string_view
 int32_t copy_indexes(Session& s, const VersionedTable& table);
 // The view of the version DEFAULT that clients have made, or nothing.
 std::u16string multiversion_view(Session& s, const VersionedTable& table);
+// It has the columns of the table, as soon as one is added or renamed. Where somebody keeps it from
+// that it stays as it is.
+void add_to_multiversion_view(Session& s, std::u16string_view table);
+void rename_in_multiversion_view(Session& s, std::u16string_view table, std::u16string_view from,
+                                 std::u16string_view to);
 // The index for the changes of a layer, which is on a table with versions.
 int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer);
 // After columns were added, or got other names or types. GXE_NOT_ON_MULTIVERSION when one has gone

@@ -135,4 +135,8 @@ std::u16string find_marked_view(Session& s, const std::string& comment) {
   return row.bind(1, comment).step() ? row.text(0) : u"";
 }
 
+int32_t replace_view(Session& s, std::u16string_view view, const std::string& query) {
+  return s.run(("CREATE OR REPLACE VIEW " + quoted_table(view) + " AS " + query).c_str());
+}
+
 }  // namespace kob::store

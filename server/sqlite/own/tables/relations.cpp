@@ -164,4 +164,18 @@ std::u16string find_marked_view(Session& s, const std::string& comment) {
   return row.bind(1, comment).step() ? row.text(0) : u"";
 }
 
+// Its triggers go with it.
+int32_t replace_view(Session& s, std::u16string_view view, const std::string& query) {
+  std::vector<std::string> triggers;
+  Statement row = s.database.prepare(
+      "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE");
+  row.bind(1, view);
+  while (row.step()) triggers.push_back(to_utf8(row.text(0)));
+  row.reset();
+  const std::string name = quoted_table(view);
+  const int32_t status =
+      s.run(("DROP VIEW " + name + "; CREATE VIEW " + name + " AS " + query).c_str());
+  return status ? status : run_stored(s, triggers);
+}
+
 }  // namespace kob::store
