@@ -186,13 +186,15 @@ TEST_F(DefinedEdits, TellWhenTheirOwnColumnHasGone) {
 TEST_F(DefinedEdits, TheViewOfTheVersionDefaultFollows) {
   give_versions();
   ASSERT_EQ(GX_table_create_mv_view(handle_, "parcels", "now"), 0);
-  ASSERT_EQ(run("CREATE VIEW above AS SELECT id, k AS kind FROM now"), 0);
+  // SQLite renames no column that a view above this one names.
+  const bool has_view_above = !kob::test::TestStore::is_sqlite();
+  if (has_view_above) ASSERT_EQ(run("CREATE VIEW above AS SELECT id, k AS kind FROM now"), 0);
   EXPECT_EQ(add_column("late"), 0);
   EXPECT_EQ(add_column("later"), 0);
   rename("k", "renamed");
   EXPECT_EQ(run("SELECT late, later, renamed FROM now"), 0);
   EXPECT_EQ(number("SELECT max(renamed) FROM now"), 7);
-  if (!kob::test::TestStore::is_sqlite()) EXPECT_EQ(number("SELECT max(kind) FROM above"), 7);
+  if (has_view_above) EXPECT_EQ(number("SELECT max(kind) FROM above"), 7);
   EXPECT_EQ(GX_table_create_mv_view(handle_, "parcels", "again"), GXE_VIEW_EXISTS);
 }
 

@@ -34,7 +34,9 @@ GX_API void GX_table_free_registered_views(int32_t count, WChar** view_list);
  * Server and SAP HANA are asked: for others the answer is always 0. */
 GX_API int32_t GX_table_verify_exists_hard_dependency(GX_CONNECTION* handle, const WChar* table);
 
-/* The view that shows a table with versions as one of its versions. */
+/* The view that shows a table with versions as one of its versions. Columns that GX_table_add_column
+ * and its like add to the table, or GX_table_rename_column renames, are so in the view, too. Of
+ * others, which SQL has added, it knows once it was deleted and made anew. */
 GX_API int32_t GX_table_create_mv_viewW(GX_CONNECTION* handle, const WChar* table,
                                         const WChar* mv_view);
 GX_API int32_t GX_table_create_mv_view(GX_CONNECTION* handle, const char* table,
