@@ -105,6 +105,9 @@ TEST_F(Sql, NamesTheTableThatItChanges) {
   ASSERT_EQ(run("DELETE FROM p \"the old\" WHERE \"the old\".n = 20"), 0);
   ASSERT_EQ(run("WITH x AS (SELECT 3 AS id) DELETE FROM p q WHERE q.id IN (SELECT id FROM x)"), 0);
   EXPECT_EQ(rows("SELECT id, v FROM p"), "1 'x'; ");
+  EXPECT_EQ(rows("UPDATE p q SET n = n + 1 RETURNING q.id, q.n + 1"), "1 12; ");
+  EXPECT_EQ(rows("INSERT INTO p AS \"new\" (id, n) VALUES (5, 1) RETURNING \"new\".id"), "5; ");
+  EXPECT_EQ(rows("DELETE FROM p AS q WHERE q.id = 5 RETURNING coalesce(q.v, 'none')"), "'none'; ");
 }
 
 // A number that comes through a table expression is still one.

@@ -140,14 +140,27 @@ Wording StandardForms::word() {
   return wording;
 }
 
-// "UPDATE visits v SET ...", "DELETE FROM visits v": SQLite wants an AS there.
+// "UPDATE visits v SET ... RETURNING v.id": SQLite wants an AS there, and knows no such name behind
+// RETURNING. Within a sub-select the table's own name may mean that one's rows.
 void StandardForms::name_target() {
-  if (statement_.verb() != "UPDATE" && statement_.verb() != "DELETE") return;
-  const SqlTable& target = statement_.query().selects[0]->tables[0];
-  const char* const end = target.text.data() + target.text.size();
+  if (statement_.verb().empty() || statement_.verb() == "SELECT" || statement_.verb() == "CREATE")
+    return;
+  const SqlSelect& rows = *statement_.query().selects[0];
+  const SqlTable& target = rows.tables[0];
   if (target.alias.empty()) return;
+  const char* const end = target.text.data() + target.text.size();
   if (!Tokens({end, static_cast<size_t>(target.alias.data() - end)}).is("AS"))
     edits_.surround(target.alias, "AS ", "");
+  visit(statement_, [&](const SqlExpression& e) {
+    const bool is_told = std::ranges::any_of(rows.items, [&](const SqlSelect::Item& item) {
+      return e.word.data() >= item.value.text.data() &&
+             e.word.data() < item.value.text.data() + item.value.text.size();
+    });
+    if (!is_told || e.kind != Kind::kName || e.scope != &rows) return;
+    const Tokens owner(e.word);
+    if (owner.end() < e.word.size() && is_same_word(unquoted(*owner), unquoted(target.alias)))
+      edits_.replace(*owner, std::string(target.name));
+  });
 }
 
 bool is_interval(const SqlExpression& e) {
@@ -293,8 +306,9 @@ Wording default_without_type(std::string_view text) {
 
 // Looked for in each text that SQLite refuses, before any of it is taken apart.
 bool may_have_forms(std::string_view sql) {
-  constexpr std::string_view kWords[] = {"DATE",    "TIME",     "TIMESTAMP", "TIMESTAMPTZ",
-                                         "EXTRACT", "INTERVAL", "UPDATE",    "DELETE"};
+  constexpr std::string_view kWords[] = {"DATE",        "TIME",    "TIMESTAMP",
+                                         "TIMESTAMPTZ", "EXTRACT", "INTERVAL",
+                                         "UPDATE",      "DELETE",  "RETURNING"};
   if (sql.find("::") != sql.npos) return true;
   for (Tokens token(sql); token; token.next())
     if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); })) return true;
