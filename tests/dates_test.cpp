@@ -272,6 +272,15 @@ TEST_F(Dates, MeetBoundValues) {
   day[5] = 'x';
   ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 11, day, &indicator), 0);
   EXPECT_LT(std::stoi(ids_where("seen < ?")), 0);
+  // Less a number of days it is a date, which is later than any number.
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, 4, &days, &indicator), 0);
+  EXPECT_NE(GX_stream_delete_from_table(stream_, "visits", "day - ? > 100"), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(left(), "1234");
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &date, &indicator), 0);
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "visits", "day - ? > 100"), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(left(), "124");
 }
 
 // To SQLite a "date" is a column that holds texts.

@@ -45,10 +45,7 @@ class Database {
   bool sees_commits() const { return true; }
 
   bool run(const char* sql);
-  // `bound`: where what the text says depends on the types of what is bound (prepare_for()).
-  Statement prepare(std::string_view sql, const MarkerTypes& bound = {}) {
-    return {database_, &cache_, sql, bound};
-  }
+  Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
   // See StatementCache::add_missing.
   void add_missing_tables(std::function<bool(std::string_view complaint)> add) {
     cache_.add_missing = std::move(add);

@@ -196,6 +196,14 @@ void give_text(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_text(context, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
 }
 
+void give_certain_date(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (value.is_null() || (value.is_number() && may_be_meant(value.real())))
+    return sqlite3_result_value(context, value.get());
+  const std::string why = "'" + std::string(value.bytes()) + "' is no date";
+  sqlite3_result_error(context, why.data(), static_cast<int>(why.size()));
+}
+
 // What a column of GX_TIMESTAMP_TZ holds for a date without a zone.
 void give_new_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
@@ -293,6 +301,7 @@ void add_date_functions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
   add_function<give_date>(database, "kob_date", 2, kFlags);
   add_function<give_new_date>(database, "kob_new_date", 2, kFlags);
+  add_function<give_certain_date>(database, "kob_certain_date", 1, kFlags);
   add_function<give_text>(database, "kob_date_text", 2, kFlags);
   add_function<give_new_moment>(database, "kob_new_moment", 1, kFlags);
   add_function<give_moment>(database, "kob_utc", 1, kFlags);

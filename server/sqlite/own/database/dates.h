@@ -34,6 +34,11 @@ std::optional<std::u16string> held_moment(std::string_view text);
 // at midnight the day alone.
 std::string text_of_date(double held_day, int32_t size);
 std::string short_text_of(double held_day);
+// Could it be a date that somebody means? The year 2021 would be a day in 4707 before Christ.
+inline bool may_be_meant(double julian_day) {
+  constexpr double kLeast = 100'000, kMost = 5'373'485;
+  return julian_day >= kLeast && julian_day <= kMost;
+}
 // A date that a column holds, as SQL that other programs read, too: "julianday('2021-01-31')".
 std::string julian_day_in_sql(double held_day);
 
@@ -41,6 +46,7 @@ std::string julian_day_in_sql(double held_day);
 // kob_new_date(value, size): the same for a value that is written. It leaves such a text as it is,
 // and of a date it keeps the half that the column has.
 // kob_date_text(date, size): as text_of_date().
+// kob_certain_date(date): as it is, but what can only be a number of days is an error.
 // kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC, or for
 // a text of a moment. kob_months_later(date, months): the same time of day then, as PostgreSQL
 // counts. kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment,

@@ -204,14 +204,12 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
   }
 }
 
-Prepared* StatementCache::take(sqlite3* database, std::string_view sql, const MarkerTypes& bound,
-                               int* code) {
+Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* code) {
   *code = SQLITE_OK;
   if (std::exchange(is_distrusted_, false)) clear();
   // Those that are wanted again and again have come last.
-  const auto found = std::find_if(statements_.rbegin(), statements_.rend(), [&](const auto& s) {
-    return is_text(s->sql(), sql) && s->bound == bound;
-  });
+  const auto found = std::find_if(statements_.rbegin(), statements_.rend(),
+                                  [sql](const auto& s) { return is_text(s->sql(), sql); });
   if (found != statements_.rend()) {
     std::unique_ptr<Prepared> statement = std::move(*found);
     statements_.erase(std::next(found).base());
@@ -219,10 +217,9 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, const Ma
       return statement.release();
   }
   auto made = std::make_unique<Prepared>();
-  made->bound = bound;
   *code = prepare(database, sql, made.get());
   if (*code == SQLITE_ERROR && add_missing && add_missing(sqlite3_errmsg(database)))
-    return take(database, sql, bound, code);
+    return take(database, sql, code);
   const bool is_misread = *code == SQLITE_OK && may_be_misread(sql);
   if (word && (*code == SQLITE_ERROR || is_misread)) *code = spell(database, sql, &made);
   if (made->handle && word) *code = reword(database, &made);
@@ -275,7 +272,6 @@ int StatementCache::spell(sqlite3* database, std::string_view sql,
   if (wording.sql.empty()) return (*statement)->handle ? SQLITE_OK : SQLITE_ERROR;
   auto made = std::make_unique<Prepared>();
   made->asked = sql;
-  made->bound = (*statement)->bound;
   const int code = prepare(database, wording.sql, made.get());
   *statement = std::move(made);
   return code;
@@ -293,7 +289,6 @@ int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* stateme
     auto made = std::make_unique<Prepared>();
     made->asked = (*statement)->sql();
     made->spelled = (*statement)->sqlites_sql();
-    made->bound = (*statement)->bound;
     code = prepare(database, wording.sql, made.get());
     *statement = std::move(made);
   }

@@ -17,7 +17,6 @@
 #include "client/base/system/text.h"
 #include "own/database/failure.h"
 #include "own/database/queue.h"
-#include "server/store/database/marker_types.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -67,7 +66,6 @@ struct Prepared {
   int64_t schema = 0;          // by which it was prepared, see Results::schema
   mutable std::shared_ptr<const ResultTypes> types;  // see computed_types()
   std::string asked, spelled;                        // where SQLite got other words
-  MarkerTypes bound;                                 // where the words depend on them
   std::vector<DateMarker> dates;
   // Where a date that is bound becomes a text, since it meets some. Looked for when there is one.
   mutable std::optional<std::vector<DateMarker>> texts;
@@ -136,7 +134,7 @@ class StatementCache {
   StatementCache() { statements_.reserve(kMost); }
   StatementCache(const StatementCache&) = delete;
   // The first statement of a text. Null with SQLite's code when it is refused, or says nothing.
-  Prepared* take(sqlite3* database, std::string_view sql, const MarkerTypes& bound, int* code);
+  Prepared* take(sqlite3* database, std::string_view sql, int* code);
   void give_back(Prepared* statement) noexcept;
   void clear() { statements_.clear(); }
   // After a rollback: tables may be gone that a statement was prepared for, which then fails where
@@ -211,9 +209,8 @@ struct Origin {
 class Statement {
  public:
   Statement() = default;
-  Statement(sqlite3* database, StatementCache* cache, std::string_view sql,
-            const MarkerTypes& bound = {})
-      : statement_(cache->take(database, sql, bound, &code_), {cache}) {}
+  Statement(sqlite3* database, StatementCache* cache, std::string_view sql)
+      : statement_(cache->take(database, sql, &code_), {cache}) {}
 
   bool ok() const { return statement_ != nullptr; }
   sqlite3_stmt* get() const { return statement_ ? statement_->handle : nullptr; }

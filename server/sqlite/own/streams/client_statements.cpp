@@ -1,7 +1,6 @@
 #include "own/streams/client_statements.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <utility>
 
@@ -15,28 +14,6 @@ int32_t check_only_statement(Session& s, const std::string& sql, const Statement
   const Statement next = s.database.prepare(sql.substr(length));
   if (next.says_nothing()) return GXE_SUCCESS;  // blanks and comments
   return s.error(GXE_DBMS_ERROR, kMisuse, u"there is more than one statement");
-}
-
-namespace {
-
-bool counts_with_marker(std::string_view sql) {
-  if (sql.find('-') == sql.npos) return false;
-  const auto is_marker = [](std::string_view token) {
-    return !token.empty() && std::string_view("?:@$").find(token[0]) != token.npos;
-  };
-  std::string_view before;
-  for (Tokens token(sql); token; token.next()) {
-    if ((before == "-" && is_marker(*token)) || (*token == "-" && is_marker(before))) return true;
-    const bool is_number_of_marker = before == "?" && std::isdigit((*token)[0]);
-    if (!is_number_of_marker) before = *token;
-  }
-  return false;
-}
-
-}  // namespace
-
-Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& types) {
-  return s.database.prepare(sql, !types.empty() && counts_with_marker(sql) ? types : MarkerTypes());
 }
 
 // What VACUUM frees lies in the write-ahead log until then, and the file stays as long as it was.

@@ -96,6 +96,13 @@ struct Dated {
 };
 using Expressions = std::vector<const SqlExpression*>;
 
+// Types of markers, of which those at these places are dates.
+std::vector<DeclaredType> with_dates(const std::set<int>& places) {
+  std::vector<DeclaredType> types(places.empty() ? 0 : *places.rbegin(), {0, 0});
+  for (const int place : places) types[place - 1].kob_type = GX_DATE_TYPE;
+  return types;
+}
+
 class DatesInSql {
  public:
   // What the file keeps has functions that other programs know, too.
@@ -103,18 +110,22 @@ class DatesInSql {
   enum class For { kNow, kKeeping, kReadingAll };
   DatesInSql(Session& s, std::string_view sql, std::vector<std::string> tables,
              For purpose = For::kNow, std::string_view rows_around = {},
-             const MarkerTypes& bound = {})
+             const std::set<int>& certain = {})
       : s_(s),
         sql_(sql),
         tables_(std::move(tables)),
         statement_(explained(sql), rows_around),
         is_kept_(purpose == For::kKeeping || statement_.makes_view()),
         reads_all_(purpose == For::kReadingAll),
-        types_(s, statement_, {bound.begin(), bound.end()}),
+        certain_(certain),
+        types_(s, statement_, with_dates(certain)),
         edits_(sql) {}
   Wording word();
   // Is a column of dates compared with what is computed of others, as to join tables by their days?
   bool meets_computed() const { return meets_computed_; }
+  // "day - ?" is another date, or a number of days: that depends on what is bound. The places of
+  // such markers where it can't be a date, beside those that were known.
+  const std::set<int>& doubtful() const { return doubtful_; }
 
  private:
   enum class Use { kComparison, kChoice, kWriting };
@@ -179,9 +190,11 @@ class DatesInSql {
   std::vector<Dated> held_by(const std::string& table, const std::vector<std::string_view>& names,
                              std::string_view values);
   void write_value(const SqlExpression& value, Dated column);
+  void convert_value(const SqlExpression& value, Dated column);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
   void write_all(const SqlQuery& rows, const std::vector<Dated>& columns);
 
+  void doubt_markers(const SqlExpression& refused);
   void refuse(const std::string& why) {
     if (!wording_.refused) wording_.refused = {kWrongSql, from_utf8(why)};
   }
@@ -192,6 +205,8 @@ class DatesInSql {
   const SqlStatement statement_;
   const bool is_kept_, reads_all_;
   bool meets_computed_ = false;
+  const std::set<int> certain_;
+  std::set<int> doubtful_ = certain_;
   ExpressionTypes types_;
   std::vector<const SqlQuery*> queries_;
   std::vector<const char*> names_;  // that may be those of dates: where they begin
@@ -217,7 +232,11 @@ Wording DatesInSql::word() {
       for (const SqlJoin& join : select->joins) look_at(*select, join);
   }
   write();
-  visit(statement_, [this](const SqlExpression& e) { look_at(e); });
+  visit(statement_, [this](const SqlExpression& e) {
+    const bool is_refused = bool{wording_.refused};
+    look_at(e);
+    if (!is_refused && wording_.refused) doubt_markers(e);
+  });
   convert_markers();
   for (const SqlQuery* query : queries_) edits_.keep_names(*query);
   if (!wording_.refused && !edits_.empty()) wording_.sql = edits_.text();
@@ -448,6 +467,13 @@ void DatesInSql::look_at_sum(const SqlExpression& e) {
     if (is_no_number(part)) convert(part, dated(part), Use::kComparison);
 }
 
+void DatesInSql::doubt_markers(const SqlExpression& refused) {
+  if (refused.is("-"))
+    for (const SqlExpression& part : refused.parts)
+      if (part.kind == Kind::kMarker) doubtful_.insert(part.place);
+  for (const SqlExpression& part : refused.parts) doubt_markers(part);
+}
+
 // "day - '2021-01-31'" are days, and so is "told - DATE '2021-01-31'" where a column holds texts.
 void DatesInSql::look_at_difference(const SqlExpression& e) {
   const auto is_time = [&](const SqlExpression& part) {
@@ -464,7 +490,12 @@ void DatesInSql::look_at_difference(const SqlExpression& e) {
     const Dated other = dated(e.parts[1 - i]);
     if (!other || dated(part)) continue;
     if (part.kind == Kind::kText) convert_text(part, other, Use::kComparison);
-    if (part.kind == Kind::kMarker) convert(part, {other.type}, Use::kComparison);
+    if (part.kind == Kind::kMarker && certain_.contains(part.place))
+      surround(part.text,
+               other.is_moment() ? "kob_certain_date(kob_utc(" : "kob_certain_date(kob_date(",
+               other.is_moment() ? "))" : ", 0))");
+    else if (part.kind == Kind::kMarker)
+      convert(part, {other.type}, Use::kComparison);
     if (part.kind != Kind::kText && has_letters(types_.of(part).kob_type))
       convert(part, other, Use::kComparison);
   }
@@ -805,13 +836,12 @@ void DatesInSql::refuse_column(const SqlExpression& name, Use what) {
   if (has("int")) refuse(column + " holds whole numbers, which are no dates");
 }
 
-// A Julian day may stand beside a date, but the year 2021 would be one of 4707 before Christ.
+// A Julian day may stand beside a date.
 bool is_small_number(const SqlExpression& e) {
-  constexpr double kLeast = 100'000, kMost = 5'373'485;
   if (e.kind == Kind::kNumber) {
     double day = 0;
     std::from_chars(e.word.data(), e.word.data() + e.word.size(), day);
-    return day < kLeast || day > kMost;
+    return !may_be_meant(day);
   }
   if (e.kind == Kind::kConstant)
     return is_same_word(e.word, "TRUE") || is_same_word(e.word, "FALSE");
@@ -982,6 +1012,12 @@ std::vector<Dated> DatesInSql::held_by(const std::string& table,
 }
 
 void DatesInSql::write_value(const SqlExpression& value, Dated column) {
+  const bool is_refused = bool{wording_.refused};
+  convert_value(value, column);
+  if (!is_refused && wording_.refused) doubt_markers(value);
+}
+
+void DatesInSql::convert_value(const SqlExpression& value, Dated column) {
   if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
   if (has_letters(column.type)) return convert_to_text(value, column.size);
   const bool is_whole =
@@ -1089,11 +1125,13 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
 // where another program may have left texts. Where all tables are read as a whole, so can we, to
 // find none.
 Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<std::string>& tables,
-                         const MarkerTypes& bound) {
-  DatesInSql dates(s, sql, tables, DatesInSql::For::kNow, {}, bound);
+                         const std::set<int>& certain = {}) {
+  DatesInSql dates(s, sql, tables, DatesInSql::For::kNow, {}, certain);
   Wording wording = dates.word();
+  if (wording.refused && dates.doubtful().size() > certain.size())
+    return wording_of_dates(s, sql, tables, dates.doubtful());
   if (wording.refused || wording.sql.empty() || !dates.meets_computed()) return wording;
-  Wording reading = DatesInSql(s, sql, tables, DatesInSql::For::kReadingAll, {}, bound).word();
+  Wording reading = DatesInSql(s, sql, tables, DatesInSql::For::kReadingAll, {}, certain).word();
   const std::string question = "EXPLAIN QUERY PLAN " + std::string(explained(reading.sql));
   Statement plan = s.database.prepare(question);
   while (plan.step()) {
@@ -1200,7 +1238,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
   std::vector<std::string> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (!tables.empty() || (wording.sql.empty() && makes_dates(sql)))
-    wording = wording_of_dates(s, former.empty() ? sql : former, tables, statement.bound);
+    wording = wording_of_dates(s, former.empty() ? sql : former, tables);
   if (wording.sql.empty()) wording.sql = former;
   return wording;
 }
