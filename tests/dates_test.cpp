@@ -438,6 +438,9 @@ TEST_F(Dates, AreComparedWithinDefinitions) {
   EXPECT_EQ(run("INSERT INTO plans (id, d) VALUES (5, '2021-05-30')"), GXE_SUCCESS);
   EXPECT_NE(run("INSERT INTO plans (id, d) VALUES (6, '2021-06-02')"), GXE_SUCCESS);
   ASSERT_EQ(
+      run("CREATE UNIQUE INDEX by_year ON plans (id, (EXTRACT(YEAR FROM d)), (d > '2021-06-01'))"),
+      0);
+  ASSERT_EQ(
       run("CREATE VIEW early AS SELECT id, day + INTERVAL '2 months' AS d FROM visits WHERE t < "
           "'2021-01-01 03:00+02'"),
       GXE_SUCCESS);
@@ -469,6 +472,32 @@ TEST_F(Dates, AreComparedWithinDefinitions) {
             GXE_SUCCESS);
   EXPECT_EQ(ids("SELECT id FROM ends WHERE m < '2021-01-31' ORDER BY id"), "12");
   EXPECT_EQ(ids("SELECT id FROM ends WHERE n >= '2021-01-31' ORDER BY id"), "34");
+}
+
+// Of each kind, as a table declares them for itself.
+TEST_F(Dates, AreCheckedAndGivenByTables) {
+  const bool is_sqlite = kob::test::TestStore::is_sqlite();
+  const std::string day = is_sqlite ? "realdate(-2)" : "date",
+                    hour = is_sqlite ? "realdate(-4)" : "time";
+  ASSERT_EQ(
+      run(("CREATE TABLE leases (id integer, begins " + day + " DEFAULT '2021-01-31', ends " + day +
+           " DEFAULT (CURRENT_DATE + 30), opens " + hour +
+           " DEFAULT '08:00' CHECK (opens BETWEEN '06:00' AND '10:00'), t timestamptz CHECK (t > "
+           "'2021-01-01 00:00+02'), CHECK (ends > begins))")
+              .c_str()),
+      GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO leases (id, t) VALUES (1, '2020-12-31 23:00+00')"), GXE_SUCCESS);
+  EXPECT_EQ(
+      ids("SELECT id FROM leases WHERE ends > CURRENT_DATE + 28 AND ends < CURRENT_DATE + 32"),
+      "1");
+  EXPECT_NE(run("INSERT INTO leases (id, t) VALUES (2, '2020-12-31 23:00+02')"), GXE_SUCCESS);
+  EXPECT_NE(run("INSERT INTO leases (id, opens) VALUES (2, '10:01')"), GXE_SUCCESS);
+  EXPECT_NE(run("INSERT INTO leases (id, ends) VALUES (2, '2021-01-30')"), GXE_SUCCESS);
+  ASSERT_EQ(
+      run(("ALTER TABLE leases ADD COLUMN closes " + hour + " CHECK (closes > '12:00')").c_str()),
+      0);
+  EXPECT_NE(run("UPDATE leases SET closes = '11:00'"), GXE_SUCCESS);
+  EXPECT_EQ(run("UPDATE leases SET closes = '18:00'"), GXE_SUCCESS);
 }
 
 TEST_F(Dates, AreComparedByTriggers) {

@@ -73,8 +73,10 @@ void read_definition(std::string_view sql, Tokens* token, Definitions* all) {
     add_to(all->columns, "CAST(NULL AS " + (is_text ? "text" : declaration) + ") AS " + name);
   }
   while (*token && **token != ",") {
-    const bool has_expression = token->is("CHECK") || token->is("AS"),
-               is_default = token->is("DEFAULT");
+    const bool is_default = token->is("DEFAULT");
+    // Whoever reads a text as a default finds a date in it, but none in CURRENT_DATE + 30.
+    const bool has_expression = token->is("CHECK") || token->is("AS") ||
+                                (is_default && type_of(declaration).kob_type == GX_DATE_TYPE);
     token->skip();
     if (has_expression && *token && **token == "(") {
       all->expressions.push_back({DefinedExpression::kValue, take_parentheses(sql, token), {}});
@@ -129,9 +131,18 @@ DefinedExpressions of_index(std::string_view sql, Tokens token) {
   while (token && !token.is("ON")) token.next();
   token.next();
   const std::string table(take_name(sql, &token));
-  token.skip();  // its columns
-  if (!token.is("WHERE")) return {};
-  return {{DefinedExpression::kValue, rest_of(sql, token.end()), table}};
+  DefinedExpressions all;
+  for (token.next(); token && *token != ")";) {
+    if (*token == "(") {
+      all.push_back({DefinedExpression::kValue, take_parentheses(sql, &token), table});
+    } else {
+      token.next();
+    }
+  }
+  token.next();
+  if (token.is("WHERE"))
+    all.push_back({DefinedExpression::kValue, rest_of(sql, token.end()), table});
+  return all;
 }
 
 DefinedExpressions of_trigger(std::string_view sql, Tokens token) {

@@ -38,6 +38,10 @@ bool is_same_letter(char a, char b) {
   return (a | 0x20) == (b | 0x20);
 }
 
+bool is_null(const SqlExpression& e) {
+  return e.kind == Kind::kConstant && is_same_word(e.word, "NULL");
+}
+
 // --- Tables -------------------------------------------------------------------------------------
 
 std::shared_ptr<const Columns> ask_for_dates(Session& s, const std::string& table) {
@@ -671,10 +675,8 @@ bool is_computed(const SqlExpression* e) {
 
 void DatesInSql::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
-  const auto is_null = [](const SqlExpression* e) {
-    return e->kind == Kind::kConstant && is_same_word(e->word, "NULL");
-  };
-  if (!to || std::ranges::count_if(all, is_null) + 1 == std::ssize(all)) return;
+  const auto num_nulls = std::ranges::count_if(all, [](const auto* e) { return is_null(*e); });
+  if (!to || num_nulls + 1 == std::ssize(all)) return;
   if (to.is_text && !must_be_dates(all)) {
     for (const SqlExpression* e : all)
       if (!dated(*e)) refuse_column(*e, Use::kWriting);
@@ -764,6 +766,7 @@ void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
 // SQLite would take the year for the number that it wants.
 void DatesInSql::convert_cast(const SqlExpression& e) {
   const SqlExpression& value = e.parts[0];
+  if (is_null(value)) return;  // as definitions have their columns (sql_definitions.cpp)
   if (const DeclaredType date = date_of_cast(e); date.kob_type) {
     const Dated to{date.kob_type, date.size};
     if (to.is_moment()) return convert_to_moment(e);
@@ -863,7 +866,7 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
     case Kind::kMarker:
       return markers_.push_back({&e, to, what});
     case Kind::kConstant:
-      if (is_same_word(e.word, "NULL")) return;
+      if (is_null(e)) return;
       break;
     default:
       break;
