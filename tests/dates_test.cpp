@@ -500,6 +500,29 @@ TEST_F(Dates, AreCheckedAndGivenByTables) {
   EXPECT_EQ(run("UPDATE leases SET closes = '18:00'"), GXE_SUCCESS);
 }
 
+// A session's own tables and views come and go without a trace in the file.
+TEST_F(Dates, AreKnownInTemporaryTables) {
+  const std::string date = kob::test::TestStore::is_sqlite() ? "realdate" : "timestamp";
+  const struct {
+    std::string type;
+    const char *value, *others;
+  } kColumns[] = {{date, "2021-01-31", "2021-02-01"},
+                  {"varchar(20)", "b", "c"},
+                  {date, "2021-01-31", "2021-02-01"}};
+  for (const auto& [type, value, others] : kColumns) {
+    ASSERT_EQ(run(("CREATE TEMPORARY TABLE mine (id integer, at " + type + ")").c_str()), 0);
+    ASSERT_EQ(run(("INSERT INTO mine VALUES (1, '" + std::string(value) + "')").c_str()), 0);
+    EXPECT_EQ(ids("SELECT id FROM mine WHERE at < '" + std::string(others) + "'"), "1") << type;
+    ASSERT_EQ(run("DROP TABLE mine"), 0);
+  }
+  ASSERT_EQ(run("CREATE TEMPORARY VIEW days AS SELECT id, seen::date AS d FROM visits"), 0);
+  EXPECT_EQ(ids("SELECT id FROM days WHERE d = '2021-06-15'"), "3");
+  GX_COLUMN_DEF_A column{};
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT d FROM days"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
+  EXPECT_EQ(column.kob_type, GX_DATE_TYPE);
+}
+
 TEST_F(Dates, AreComparedByTriggers) {
   KOB_ONLY_SQLITE("PostgreSQL has functions for them");
   ASSERT_EQ(run("CREATE TABLE log (id integer, d realdate)"), GXE_SUCCESS);
@@ -511,6 +534,9 @@ TEST_F(Dates, AreComparedByTriggers) {
   EXPECT_EQ(ids("SELECT id FROM log WHERE d = '2021-02-02'"), "3");
   ASSERT_EQ(run("UPDATE visits SET seen = '2022-02-02' WHERE id = 1"), GXE_SUCCESS);
   EXPECT_EQ(ids("SELECT id FROM log"), "00");
+  EXPECT_NE(run("CREATE TRIGGER wrong AFTER UPDATE ON visits BEGIN DELETE FROM log WHERE d < "
+                "coalesce(new.day, 'none') AND d < CURRENT_DATE; END"),
+            GXE_SUCCESS);
 }
 
 // Sub-selects see the rows as they were before the statement.

@@ -310,8 +310,9 @@ void Database::notice_changed_tables() {
   limit_memory();
   const Moment now = moment_of_tables();
   if (std::exchange(noticed_, now) == now) return;
-  const int64_t version = version_of_tables();
-  if (std::exchange(schema_version_, version) == version) return;
+  const int64_t version = version_of_tables(), temporary = cache_.results.temporary_changes;
+  const bool is_same = std::exchange(schema_version_, version) == version;
+  if (std::exchange(temporary_changes_, temporary) == temporary && is_same) return;
   cache_.clear();
   ++cache_.results.schema;
   // SQLite prepares with the tables that it knows, and compares them with the file only when a

@@ -161,7 +161,7 @@ class Database {
   Queue queue_;
   StatementCache cache_;
   Statement rollback_;  // before it is needed, when memory may have ended
-  int64_t schema_version_ = -1;
+  int64_t schema_version_ = -1, temporary_changes_ = 0;
   uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
   int64_t committed_changes_ = 0;
   struct {

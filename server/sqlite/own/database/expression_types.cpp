@@ -716,7 +716,8 @@ auto ExpressionTypes::Known::columns_of(const SqlSelect& select, const SqlTable&
 }
 
 auto ExpressionTypes::Known::columns_of_view(const SqlTable& table) -> std::optional<Columns> {
-  const std::u16string name = table_in_sql(table.schema, table.name);
+  const bool is_temporary = is_same_word(unquoted(table.schema), "temp");
+  const std::u16string name = table_in_sql(is_temporary ? "" : table.schema, table.name);
   if (const auto found = views->find(name); found != views->end()) return found->second;
   const std::string view = name.empty() ? "" : view_expression(s, name);
   if (view.empty()) return std::nullopt;

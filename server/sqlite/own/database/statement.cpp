@@ -116,6 +116,9 @@ int Results::run_first_step(const Prepared& statement) {
   const bool may_change_any_table = may_change && may_change_tables(statement);
   changes += may_change;
   changes_of_tables += may_change_any_table;
+  if (statement.changes_everything &&
+      (temporary_changes || std::ranges::count(statement.writes, "sqlite_temp_master")))
+    ++temporary_changes;
   if (!open_.empty()) put_aside(&statement);
   int code = sqlite3_step(statement.handle);
   // A result holds the file as of its first row. Once somebody else has written, SQLite lets this

@@ -112,6 +112,9 @@ class Results {
   int64_t changes = 0;
   // The same for what the server keeps of tables. Rows of the users' own tables are none of that.
   int64_t changes_of_tables = 0;
+  // Counts definitions and rollbacks since there have been temporary tables, whose changes no
+  // version tells.
+  int64_t temporary_changes = 0;
   // The file is in WAL mode, and nobody here has wanted another one.
   bool has_log = false;
   Queue* queue = nullptr;  // while this session waits as others do

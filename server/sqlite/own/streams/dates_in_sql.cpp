@@ -47,7 +47,8 @@ bool is_null(const SqlExpression& e) {
 std::shared_ptr<const Columns> ask_for_dates(Session& s, const std::string& table) {
   auto dates = std::make_shared<Columns>();
   Statement view = s.database.prepare(
-      "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ?1 COLLATE NOCASE");
+      "SELECT 1 FROM (SELECT type, name FROM main.sqlite_schema UNION ALL SELECT type, name FROM "
+      "temp.sqlite_schema) WHERE type = 'view' AND name = ?1 COLLATE NOCASE");
   const bool is_view = view.bind(1, std::string_view(table)).step();
   Statement columns = s.database.prepare("SELECT name, type FROM pragma_table_info(?)");
   for (columns.bind(1, std::string_view(table)); columns.step();) {
@@ -1240,6 +1241,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
   const std::string former = writes ? update_by_former_rows(s, sql) : "";
   std::vector<std::string> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
+  if (wording.refused) return wording;
   if (!tables.empty() || (wording.sql.empty() && makes_dates(sql)))
     wording = wording_of_dates(s, former.empty() ? sql : former, tables);
   if (wording.sql.empty()) wording.sql = former;

@@ -88,6 +88,9 @@ bool shows_union(Session& s, const std::vector<std::string>& tables) {
 }
 
 std::string view_expression(Session& s, std::u16string_view view) {
+  Statement own = s.database.prepare(
+      "SELECT name, sql FROM temp.sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
+  if (own.bind(1, view).step()) return expression(s, own.text(0), std::string(own.bytes(1)));
   for (const ViewExpression& each : view_expressions(s))
     if (is_same_name(each.name, view)) return each.sql;
   return {};

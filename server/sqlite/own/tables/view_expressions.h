@@ -17,7 +17,8 @@ struct ViewExpression {
   std::string sql;  // " AS (SELECT ...)"
   bool has_union = false;
 };
-// " (columns) AS (SELECT ...)", for a view that is in the file. Nothing for another name.
+// " (columns) AS (SELECT ...)", for a view that is in the file, or of this session alone. Nothing
+// for another name.
 std::string view_expression(Session& s, std::u16string_view view);
 
 // Does one of these tables show what several SELECTs give together?
