@@ -79,7 +79,7 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
 }
 
 int32_t Cursor::prepare_change(Session& s, const StreamTable& table, const WriteChange& write) {
-  change_ = {{}, write(table), {}};
+  change_ = {{}, write(table), {}, {}};
   if (table.is_at_state())
     change_.write = [&s, this, write, name = table.name()] {
       return write(StreamTable(s, settings.sight, name));
@@ -98,6 +98,7 @@ int32_t Cursor::write_anew(Session& s) {
   // Of the columns that the client writes one may have gone.
   if (!prepare_for(s, sql, marker_types(*this)).ok()) return s.dbms_error();
   change_.sql = std::move(sql);
+  change_.former.push_back(std::exchange(statement, {}));
   const int32_t status = prepare(s, change_.sql);
   if (!status && change_.id) bind_id(*change_.id);
   return status;

@@ -218,6 +218,7 @@ class Cursor {
     std::function<std::string()> write;
     std::string sql;
     std::optional<int64_t> id;
+    std::vector<Statement> former;  // whoever writes a block still has the one of its beginning
   } change_;
   struct {
     Moment since;
