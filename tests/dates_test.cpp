@@ -688,6 +688,10 @@ TEST_F(Dates, JoinTablesByTheirColumns) {
        "USING "
        "(m)",
        "20"},
+      {"SELECT n FROM (SELECT nullif(t, '2021-01-01 00:00+00') AS t FROM visits) v JOIN calls "
+       "USING (t)",
+       "20"},
+      {"SELECT a.id FROM visits a JOIN visits b USING (t) JOIN calls USING (t) ORDER BY n", "12"},
       {"SELECT coalesce(n, id) FROM visits FULL JOIN calls USING (t) ORDER BY 1", "34102030"},
   };
   for (const auto& [sql, expected] : kCases) EXPECT_EQ(ids(sql), expected) << sql;

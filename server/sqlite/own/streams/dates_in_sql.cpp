@@ -147,10 +147,10 @@ class DatesInSql {
   bool may_hold_text(std::string_view name);
 
   // --- What is compared
-  void look_at(const SqlSelect& select, const SqlJoin& join);
+  void join(const SqlSelect& select);
   std::vector<std::string> shared_columns(const SqlSelect& select, const SqlJoin& join);
   void order_by_moments(const SqlSelect& select, const SqlTable& table,
-                        const std::vector<std::string>& moments);
+                        const std::set<std::string>& moments);
   void look_at(const SqlExpression& e);
   void look_at_comparison(const SqlExpression& e);
   void look_at_function(const SqlExpression& e);
@@ -233,8 +233,7 @@ Wording DatesInSql::word() {
   for (const SqlQuery* query : queries_) {
     order(*query);
     unite(*query);
-    for (const auto& select : query->selects)
-      for (const SqlJoin& join : select->joins) look_at(*select, join);
+    for (const auto& select : query->selects) join(*select);
   }
   write();
   visit(statement_, [this](const SqlExpression& e) {
@@ -364,24 +363,28 @@ bool DatesInSql::may_hold_text(std::string_view name) {
 
 // --- What is compared ---------------------------------------------------------------------------
 
-// "a JOIN b USING (t)" compares what the columns hold. Moments are found by the collation of the
+// "a JOIN b USING (t)" compares what the columns hold. Moments are compared by the collation of the
 // table on the left; what is a date on one side alone needs an ON, which can say so.
-void DatesInSql::look_at(const SqlSelect& select, const SqlJoin& join) {
-  const auto first_type = [&](size_t begin, size_t end, const std::string& name) {
-    for (size_t i = begin; i < end; ++i)
-      if (const DeclaredType type = types_.of_column(select, select.tables[i], name); type.kob_type)
-        return std::pair(type.kob_type, i);
-    return std::pair(0, end);
-  };
-  std::map<size_t, std::vector<std::string>> moments;
-  for (const std::string& name : shared_columns(select, join)) {
-    const auto [left, place] = first_type(join.left, join.right, name);
-    const int32_t right = first_type(join.right, join.end, name).first;
-    if (!left || !right || !(is_date(left) || is_date(right))) continue;
-    if (left != right || (left == GX_TIMESTAMP_TZ && is_kept_))
-      return refuse("USING and NATURAL can't compare " + unquoted(name) + ": write ON a." + name +
-                    " = b." + name);
-    if (left == GX_TIMESTAMP_TZ) moments[place].push_back(name);
+void DatesInSql::join(const SqlSelect& select) {
+  std::map<size_t, std::set<std::string>> moments;  // of each table
+  for (const SqlJoin& join : select.joins) {
+    const auto find = [&](size_t begin, size_t end, const std::string& name) {
+      for (size_t i = begin; i < end; ++i)
+        if (const DeclaredType type = types_.of_column(select, select.tables[i], name);
+            type.kob_type)
+          return std::pair(type.kob_type, i);
+      return std::pair(0, end);
+    };
+    for (const std::string& name : shared_columns(select, join)) {
+      const auto [left, first] = find(join.left, join.right, name);
+      const auto [right, second] = find(join.right, join.end, name);
+      if (!left || !right || !(is_date(left) || is_date(right))) continue;
+      if (left != right || (left == GX_TIMESTAMP_TZ && is_kept_))
+        return refuse("USING and NATURAL can't compare " + unquoted(name) + ": write ON a." + name +
+                      " = b." + name);
+      if (left != GX_TIMESTAMP_TZ) continue;
+      for (const size_t place : {first, second}) moments[place].insert(name);
+    }
   }
   for (const auto& [place, names] : moments) order_by_moments(select, select.tables[place], names);
 }
@@ -403,12 +406,14 @@ std::vector<std::string> DatesInSql::shared_columns(const SqlSelect& select, con
 }
 
 void DatesInSql::order_by_moments(const SqlSelect& select, const SqlTable& table,
-                                  const std::vector<std::string>& moments) {
+                                  const std::set<std::string>& moments) {
   std::string columns;
   for (const std::string& name : types_.columns_of(select, table)) {
     const bool is_moment = std::ranges::any_of(
         moments, [&](const std::string& one) { return is_same_quoted(one, name); });
-    add_to(columns, is_moment ? name + " COLLATE kob_moments AS " + name : name);
+    // What is computed may be a number, which knows no collation.
+    add_to(columns,
+           is_moment ? "kob_new_moment(" + name + ") COLLATE kob_moments AS " + name : name);
   }
   const bool has_name = table.query || !table.alias.empty();
   surround(table.text, "(SELECT " + columns + " FROM ",
