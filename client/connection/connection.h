@@ -80,13 +80,8 @@ class OpenCalls {
  public:
   // Whether this thread may go on. Then it ends what it has begun.
   bool begin() {
-    const pthread_t self = pthread_self();
-    pthread_t present = thread_.load(std::memory_order_relaxed);
-    if (present == self) return ++count_, true;
-    if (present || !thread_.compare_exchange_strong(present, self, std::memory_order_acquire))
-      return false;
-    count_ = 1;
-    return true;
+    if (is_of_this_thread()) return ++count_, true;
+    return begin_first();
   }
   // The same where none is open.
   bool begin_first() {

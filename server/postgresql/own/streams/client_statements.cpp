@@ -30,7 +30,7 @@ std::string called_functions(std::string_view sql) {
   for (Tokens token(sql); token; token.next()) {
     if (token.is("(") && !word.empty() &&
         std::ranges::find(kKnownToRead, word) == std::end(kKnownToRead))
-      names += (names.empty() ? "" : ",") + word;
+      add_to(names, word, ",");
     const std::string_view text = *token;
     const auto first = static_cast<unsigned char>(text[0] | 0x20);  // small, if it is a letter
     const bool is_name = text[0] == '"' || text[0] == '_' || (first >= 'a' && first != '|');

@@ -602,11 +602,7 @@ bool ExpressionTypes::Known::ask(const SqlSelect& select,
 std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::string& from_clause,
                                              std::vector<std::string> columns) {
   const std::string with = std::string(query.with) + kAsk;
-  if (!query.around) {
-    std::string all;
-    for (const std::string& column : columns) all += (all.empty() ? "" : ", ") + column;
-    return with + all + from_clause;
-  }
+  if (!query.around) return with + joined(columns) + from_clause;
   for (std::string& column : columns) column = "(" + with + column + from_clause + ")";
   return query.outer ? question(*query.outer->query, from(*query.outer), std::move(columns))
                      : question(*query.around, "", std::move(columns));

@@ -7,6 +7,7 @@
 #include <map>
 #include <utility>
 
+#include "client/base/system/text.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
 
@@ -1105,6 +1106,10 @@ std::string name_of(const SqlSelect& select, const SqlSelect::Item& item) {
   if (value->kind != SqlExpression::Kind::kName) return std::string(item.value.text);
   const size_t point = value->word.rfind('.');
   return unquoted(value->word.substr(point == std::string_view::npos ? 0 : point + 1));
+}
+
+std::string from_clause(const SqlSelect& select) {
+  return select.from.empty() ? "" : " FROM " + joined(select.from);
 }
 
 }  // namespace kob::store

@@ -87,9 +87,9 @@ struct SqlSelect {
   std::vector<Item> items;  // of UPDATE, DELETE and INSERT those behind RETURNING
   std::vector<SqlTable> tables;
   std::vector<SqlJoin> joins;
-  std::vector<std::string_view> from;     // " FROM " + the pieces of its clause with commas between
-  std::vector<SqlExpression> conditions;  // ON, WHERE, HAVING, windows
-  std::vector<SqlExpression> groups;      // behind GROUP BY
+  std::vector<std::string_view> from;        // the pieces of its clause, see from_clause()
+  std::vector<SqlExpression> conditions;     // ON, WHERE, HAVING, windows
+  std::vector<SqlExpression> groups;         // behind GROUP BY
   bool is_distinct = false, is_row = false;  // of VALUES
   const SqlQuery* query = nullptr;           // of which it is a part
 };
@@ -172,6 +172,8 @@ std::string unquoted(std::string_view name);
 std::string_view explained(std::string_view sql);
 // What SQLite calls a column of the result, but for capitals.
 std::string name_of(const SqlSelect& select, const SqlSelect::Item& item);
+// " FROM visits, places", the rows that a SELECT is about; or empty.
+std::string from_clause(const SqlSelect& select);
 
 }  // namespace kob::store
 

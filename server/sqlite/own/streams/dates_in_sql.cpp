@@ -591,12 +591,10 @@ void DatesInSql::refuse_texts_in(const SqlExpression& a, const SqlExpression& b)
                         b.query->selects[0]->items[0].value.kind == Kind::kStar;
   const bool is_row = a.kind == Kind::kList;
   if (!is_table && !has_star) return;
-  std::string rows = is_table ? std::string(b.text) : "";
-  if (has_star)
-    for (const std::string_view piece : b.query->selects[0]->from)
-      rows += (rows.empty() ? "" : ", ") + std::string(piece);
+  const std::string from =
+      is_table ? " FROM " + std::string(b.text) : from_clause(*b.query->selects[0]);
   const Statement given =
-      s_.database.prepare(std::string(statement_.query().with) + " SELECT * FROM " + rows);
+      s_.database.prepare(std::string(statement_.query().with) + " SELECT *" + from);
   for (int i = 0; given.ok() &&
                   i < std::min(is_row ? static_cast<int>(a.parts.size()) : 1, given.num_columns());
        ++i) {
@@ -606,7 +604,7 @@ void DatesInSql::refuse_texts_in(const SqlExpression& a, const SqlExpression& b)
         !is_date(declaration ? type_of(declaration).kob_type : 0))
       refuse(to_utf8(given.column_name(i)) +
              " is declared as no date: name it, as in IN (SELECT CAST(" +
-             to_utf8(given.column_name(i)) + " AS timestamp) FROM " + rows + ")");
+             to_utf8(given.column_name(i)) + " AS timestamp)" + from + ")");
   }
 }
 

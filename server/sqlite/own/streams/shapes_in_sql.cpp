@@ -65,9 +65,7 @@ Failure MovedShapes::find() {
 
 void MovedShapes::write(const std::vector<std::string_view>& columns, const Layers& values) {
   if (std::ranges::none_of(values, [](const LayerPtr& layer) { return layer != nullptr; })) return;
-  std::string names;
-  for (const std::string_view column : columns)
-    names += (names.empty() ? "" : ", ") + std::string(column);
+  const std::string names = joined(columns);
   const SqlTable& table = statement_.query().selects[0]->tables[0];
   const Statement row = s_.database.prepare("SELECT " + (names.empty() ? "*" : names) + " FROM " +
                                             std::string(table.text));
@@ -86,14 +84,6 @@ Layers MovedShapes::given_by(const SqlQuery& query) {
   return all;
 }
 
-// The rows that a SELECT is about.
-std::string from_clause(const SqlSelect& select) {
-  std::string sql;
-  for (const std::string_view piece : select.from)
-    sql += (sql.empty() ? " FROM " : ", ") + std::string(piece);
-  return sql;
-}
-
 // The nearest WITH whose tables a query sees.
 std::string with_clause(const SqlQuery* query) {
   while (query && query->with.empty()) query = query->around;
@@ -105,7 +95,7 @@ Layers MovedShapes::given_by(const SqlSelect& select) {
   std::string items;
   bool has_star = false;
   for (const SqlSelect::Item& item : select.items) {
-    items += (items.empty() ? "" : ", ") + std::string(item.value.text);
+    add_to(items, item.value.text);
     has_star |= item.value.kind == Kind::kStar;
   }
   const Statement row =
