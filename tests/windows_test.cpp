@@ -42,6 +42,28 @@ class Windows : public kob::test::Places {
     add(table, id, shape);
     GX_shape_free(shape);
   }
+  // Areas where tables of longitudes begin and end: an island on the 180th meridian, of which a map
+  // of Fiji knows no more than of any other, a park on the first one, and the ice around the South
+  // Pole.
+  void make_areas_at_ends() {
+    const struct {
+      const char* table;
+      int32_t system;
+      const char* area;
+    } areas[] = {
+        {"fiji", 3460,
+         "POLYGON ((2133000 3998700, 2133200 3998700, 2133200 3998900, 2133000 3998900, 2133000 "
+         "3998700))"},
+        {"greenwich", 27700,
+         "POLYGON ((538000 177000, 540000 177000, 540000 179000, 538000 179000, 538000 177000))"},
+        {"ice", 3031,
+         "POLYGON ((-1000000 -1000000, 1000000 -1000000, 1000000 1000000, -1000000 1000000, "
+         "-1000000 -1000000))"}};
+    for (const auto& [table, system, area] : areas) {
+      ASSERT_NO_FATAL_FAILURE(make(table, system));
+      add(table, 1, area);
+    }
+  }
   // The ids that a filter finds, and what else it tells of each.
   std::vector<int32_t> find(const char* table, GX_ENVELOPE window, int32_t method,
                             int32_t truth = 1, std::vector<int32_t>* masks = nullptr) {
@@ -132,17 +154,8 @@ TEST_F(Windows, FindThePlacesWithinWhateverTheirSystem) {
   }
 }
 
-// An island on the 180th meridian, of which a map of Fiji knows no more than of any other, and the
-// ice around the South Pole.
 TEST_F(Windows, KnowAreasWhereDegreesBeginAgain) {
-  ASSERT_NO_FATAL_FAILURE(make("fiji", 3460));
-  add("fiji", 1,
-      "POLYGON ((2133000 3998700, 2133200 3998700, 2133200 3998900, 2133000 3998900, 2133000 "
-      "3998700))");
-  ASSERT_NO_FATAL_FAILURE(make("ice", 3031));
-  add("ice", 1,
-      "POLYGON ((-1000000 -1000000, 1000000 -1000000, 1000000 1000000, -1000000 1000000, -1000000 "
-      "-1000000))");
+  ASSERT_NO_FATAL_FAILURE(make_areas_at_ends());
   const struct {
     const char* table;
     GX_ENVELOPE window;
@@ -164,19 +177,9 @@ TEST_F(Windows, KnowAreasWhereDegreesBeginAgain) {
 
 // Wherever a table of the world's longitudes begins, there is no border.
 TEST_F(Windows, OfTheWorldHaveNoSides) {
-  ASSERT_NO_FATAL_FAILURE(make("fiji", 3460));
-  add("fiji", 1,
-      "POLYGON ((2133000 3998700, 2133200 3998700, 2133200 3998900, 2133000 3998900, 2133000 "
-      "3998700))");
-  ASSERT_NO_FATAL_FAILURE(make("greenwich", 27700));
-  add("greenwich", 1,
-      "POLYGON ((538000 177000, 540000 177000, 540000 179000, 538000 179000, 538000 177000))");
-  ASSERT_NO_FATAL_FAILURE(make("pole", 3031));
-  add("pole", 1,
-      "POLYGON ((-1000000 -1000000, 1000000 -1000000, 1000000 1000000, -1000000 1000000, -1000000 "
-      "-1000000))");
+  ASSERT_NO_FATAL_FAILURE(make_areas_at_ends());
   constexpr int32_t kWithin = 0x10;
-  for (const char* table : {"fiji", "greenwich", "pole"})
+  for (const char* table : {"fiji", "greenwich", "ice"})
     for (const GX_ENVELOPE& world :
          {GX_ENVELOPE{-180, -90, 180, 90}, {0, -90, 360, 90}, {-390, -90, 390, 90}}) {
       std::vector<int32_t> masks;
