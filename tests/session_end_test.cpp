@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "kob/connection_settings.h"
+#include "kob/instance.h"
 #include "tests/support/store.h"
 
 // What a thread holds that still works while its process ends, or that is not there after a fork,
@@ -260,6 +261,61 @@ TEST(Sessions, RefuseAFileThatTheParentHadOpenAtTheFork) {
             0)
       << folder.read("errors");
   EXPECT_EQ(count_rows(path), 0);
+}
+
+// Threads of the parent are in SQLite all the time, which has locks of its own for all files.
+TEST(Sessions, AreOpenedByAChildWhateverTheParentIsAt) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "With this sanitizer a child of a process with threads can't start its own.";
+#endif
+  const TempFolder folder;
+  const int status = run_alone(folder.file("errors"), [&] {
+    GX_connection_free(Program(folder.file("other.db")).handle);
+    for (int i = 0; i < 6; ++i)
+      std::thread([path = folder.file("city.db")] {
+        for (;;) {
+          sqlite3* file = nullptr;
+          sqlite3_open(path.c_str(), &file);
+          sqlite3_exec(file, "SELECT 1 FROM sqlite_schema", nullptr, nullptr, nullptr);
+          sqlite3_close(file);
+        }
+      }).detach();
+    for (int i = 0; i < 20; ++i) {
+      const pid_t child = fork();
+      if (!child) {
+        alarm(20);
+        const Program child_program(folder.file("other.db"));
+        _exit(0);
+      }
+      int child_status = -1;
+      waitpid(child, &child_status, 0);
+      if (child_status) _exit(91);
+    }
+    _exit(0);
+  });
+  EXPECT_EQ(status, 0) << folder.read("errors");
+}
+
+// The threads that served them are gone, and their stacks with them.
+TEST(Sessions, OfTheParentAreForgottenByAChild) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "With this sanitizer a child of a process with threads can't start its own.";
+#endif
+  const TempFolder folder;
+  const int status = run_alone(folder.file("errors"), [&] {
+    const Program parent(folder.file("city.db"));
+    if (const pid_t child = fork()) {
+      int child_status = -1;
+      waitpid(child, &child_status, 0);
+      _exit(child_status ? 91 : 0);
+    }
+    const Program own(folder.file("other.db"));
+    GX_INSTANCE_STATS* sessions = nullptr;
+    int32_t count = 0;
+    Program::check(GX_connection_get_instance_statistics(own.handle, &sessions, &count));
+    _exit(count == 1 ? 0 : 92);
+  });
+  EXPECT_EQ(status, 0) << folder.read("errors");
 }
 
 class Statements : public kob::test::Store {};

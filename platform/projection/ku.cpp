@@ -1,7 +1,6 @@
 #include "platform/projection/ku.h"
 
 #include <geodesic.h>
-#include <pthread.h>
 
 #include <algorithm>
 #include <array>
@@ -17,6 +16,7 @@
 #include "platform/projection/definition.h"
 #include "platform/projection/making.h"
 #include "platform/projection/own_files.h"
+#include "platform/thread/at_fork.h"
 #include "platform/thread/kept_by_thread.h"
 
 namespace kob::projection {
@@ -259,8 +259,7 @@ class Cache {
 
 Cache& cache() {
   static Cache* const of_process = [] {  // never destroyed: objects may outlive the end of main
-    // A child of fork() has no thread that would let go of the lock, so the fork waits for it.
-    pthread_atfork([] { cache().lock(); }, [] { cache().unlock(); }, [] { cache().unlock(); });
+    lock_at_fork<cache>();
     return new Cache;
   }();
   return *of_process;

@@ -1,4 +1,4 @@
-// How threads that work with PROJ's objects get along with the end of the process.
+// How threads that work with PROJ's objects get along with the end of the process, and with forks.
 #ifndef KOB_PLATFORM_PROJECTION_MAKING_H_
 #define KOB_PLATFORM_PROJECTION_MAKING_H_
 
@@ -6,9 +6,10 @@ namespace kob::projection {
 
 // Whoever makes, reads or compares PROJ's objects has one of these meanwhile, and never two.
 //
-// PROJ looks into tables of the process for that, and exit() destroys them while other threads
-// may still be at work. So exit() waits for those, and who comes later waits for the end. Points
-// are moved without the tables.
+// PROJ looks into tables of the process for that, and locks them. exit() destroys them while other
+// threads may still be at work, and a child that is forked has no thread that would let go of the
+// locks. So both wait for those who are at work, and who comes later waits for them. Points are
+// moved without the tables.
 class Making {
  public:
   Making();

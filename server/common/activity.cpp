@@ -3,16 +3,21 @@
 #include <algorithm>
 #include <mutex>
 
+#include "platform/thread/at_fork.h"
+
 namespace kob::server {
 namespace {
 
 // Sessions may still end while the process does: the list is never destroyed.
-struct Sessions {
-  std::mutex mutex;
+struct Sessions : std::mutex {
   std::vector<const Activity*> all;
+  void begin_anew() { all.clear(); }
 };
 Sessions& sessions() {
-  static Sessions* const only = new Sessions;
+  static Sessions* const only = [] {
+    lock_at_fork<sessions>();
+    return new Sessions;
+  }();
   return *only;
 }
 
@@ -24,16 +29,16 @@ int32_t cut(int64_t value) {
 }  // namespace
 
 Activity::Activity() {
-  const std::lock_guard lock(sessions().mutex);
+  const std::lock_guard lock(sessions());
   sessions().all.push_back(this);
 }
 Activity::~Activity() {
-  const std::lock_guard lock(sessions().mutex);
+  const std::lock_guard lock(sessions());
   std::erase(sessions().all, this);
 }
 
 void Activity::enter(const std::string& store, int32_t session) {
-  const std::lock_guard lock(sessions().mutex);
+  const std::lock_guard lock(sessions());
   store_ = store;
   session_ = session;
 }
@@ -50,7 +55,7 @@ GX_INSTANCE_STATS Activity::counters() const {
 }
 
 std::vector<GX_INSTANCE_STATS> Activity::all_of_store() const {
-  const std::lock_guard lock(sessions().mutex);
+  const std::lock_guard lock(sessions());
   std::vector<GX_INSTANCE_STATS> found;
   for (const Activity* other : sessions().all)
     if (other == this || (!store_.empty() && other->store_ == store_))

@@ -1,12 +1,13 @@
 #include "own/database/open_files.h"
 
-#include <pthread.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
 #include <vector>
+
+#include "platform/thread/at_fork.h"
 
 namespace kob::store {
 namespace {
@@ -19,16 +20,14 @@ struct Entry {
   bool operator==(const Entry&) const = default;
 };
 
-struct List {
-  std::mutex mutex;
+struct List : std::mutex {
   std::vector<Entry> entries;  // one for each session
 };
 
-// Never destroyed, since sessions may end later than main. A fork waits until nobody changes it.
+// Never destroyed, since sessions may end later than main.
 List& list() {
   static List* const of_process = [] {
-    pthread_atfork([] { list().mutex.lock(); }, [] { list().mutex.unlock(); },
-                   [] { list().mutex.unlock(); });
+    lock_at_fork<list>();
     return new List;
   }();
   return *of_process;
@@ -40,7 +39,7 @@ bool OpenFile::enter(const char* path) {
   struct stat file {};
   if (!path || stat(path, &file) != 0) return true;
   const Entry mine{file.st_dev, file.st_ino, getpid()};
-  const std::lock_guard guard(list().mutex);
+  const std::lock_guard guard(list());
   auto& entries = list().entries;
   const bool is_inherited = std::ranges::any_of(entries, [&](const Entry& other) {
     return other.device == mine.device && other.inode == mine.inode &&
@@ -57,7 +56,7 @@ bool OpenFile::enter(const char* path) {
 
 OpenFile::~OpenFile() {
   if (!process_) return;
-  const std::lock_guard guard(list().mutex);
+  const std::lock_guard guard(list());
   auto& entries = list().entries;
   const auto mine = std::ranges::find(entries, Entry{device_, inode_, process_});
   if (mine != entries.end()) entries.erase(mine);

@@ -4,19 +4,23 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/thread/at_fork.h"
+
 namespace kob::store {
 namespace {
 
 constexpr std::string_view kMaker = ":Mapvault:";
 
-struct Stores {
-  std::mutex mutex;
+struct Stores : std::mutex {
   std::map<std::string, sqlite3*> handles;  // by the names that SQLite has for them
 };
 
 // Never destroyed, since sessions may end later than main.
 Stores& stores() {
-  static Stores* const of_process = new Stores;
+  static Stores* const of_process = [] {
+    lock_at_fork<stores>();
+    return new Stores;
+  }();
   return *of_process;
 }
 
@@ -30,7 +34,7 @@ std::string name_of(const std::string& uri) {
 
 // The one that lay there, or null.
 sqlite3* put_handle(const std::string& name, sqlite3* handle) {
-  const std::lock_guard guard(stores().mutex);
+  const std::lock_guard guard(stores());
   auto& handles = stores().handles;
   if (handle) return std::exchange(handles[name], handle);
   const auto known = handles.extract(name);

@@ -1,7 +1,6 @@
 #include "own/session/presence.h"
 
 #include <fcntl.h>
-#include <pthread.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <sys/utsname.h>
@@ -17,39 +16,36 @@
 #include "client/base/system/text.h"
 #include "own/database/beside_store.h"
 #include "own/database/statement.h"
+#include "platform/thread/at_fork.h"
 
 namespace kob::store {
 
 // A process that is forked has the descriptors, too, and with them the locks: they would live as
 // long as any of its children. So children close them.
-class ForkHandler {
+class ForkHandler : public std::mutex {
  public:
   static ForkHandler& only() {
-    static ForkHandler* const handler = new ForkHandler;  // sessions may outlive static objects
+    static ForkHandler* const handler = [] {
+      lock_at_fork<only>();
+      return new ForkHandler;  // sessions may outlive static objects
+    }();
     return *handler;
   }
   void add(Presence* presence) {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard guard(*this);
     all_.push_back(presence);
   }
   void remove(Presence* presence) {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard guard(*this);
     std::erase(all_, presence);
+  }
+  void begin_anew() {
+    for (Presence* presence : all_)
+      if (presence->file_ >= 0) close(std::exchange(presence->file_, -1));
+    all_.clear();
   }
 
  private:
-  ForkHandler() {
-    pthread_atfork([] { only().mutex_.lock(); }, [] { only().mutex_.unlock(); },
-                   [] {
-                     only().close_all();
-                     only().mutex_.unlock();
-                   });
-  }
-  void close_all() {
-    for (Presence* presence : all_)
-      if (presence->file_ >= 0) close(std::exchange(presence->file_, -1));
-  }
-  std::mutex mutex_;
   std::vector<Presence*> all_;
 };
 

@@ -14,6 +14,7 @@
 #include "own/database/beside_store.h"
 #include "own/database/sql_function.h"
 #include "own/database/store_files.h"
+#include "platform/thread/at_fork.h"
 #include "server/store/versions/lock_store.h"
 
 namespace kob::store {
@@ -46,6 +47,15 @@ void is_there(sqlite3_context* context, int, sqlite3_value** arguments) {
     found->second =
         static_cast<const Presence*>(sqlite3_user_data(context))->is_there(found->first);
   sqlite3_result_int(context, found->second);
+}
+
+// Who opens a file of locks; see make_beside_for_sqlite().
+std::mutex& only_one() {
+  static std::mutex* const of_process = [] {
+    lock_at_fork<only_one>();
+    return new std::mutex;
+  }();
+  return *of_process;
 }
 
 }  // namespace
@@ -103,8 +113,7 @@ int32_t LockTable::open() {
   constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW;
   const bool in_memory = presence_->store().empty();
   if (presence_->why_alone()) return refuse(presence_->why_alone());
-  static std::mutex only_one;  // see make_beside_for_sqlite()
-  const std::lock_guard guard(only_one);
+  const std::lock_guard guard(only_one());
   if (!in_memory && !make_beside_for_sqlite(path(), presence_->store())) return refuse(errno);
   const std::string file = in_memory ? ":memory:" : path();
   const bool is_open =
