@@ -332,6 +332,29 @@ TEST_F(PostgresqlConnections, KeepInThePoolWhatIsPrepared) {
   GX_connpool_disable();
 }
 
+// Each warning is news on the connection, of which a short answer may bring only so much.
+TEST_F(PostgresqlConnections, LoadForAsLongAsItTakesBehindAShortAnswer) {
+  store_.psql(
+      "CREATE FUNCTION warn() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN RAISE WARNING 'slow'; "
+      "PERFORM pg_sleep(0.001); RETURN NEW; END $$; CREATE TRIGGER warn BEFORE INSERT ON t FOR "
+      "EACH ROW EXECUTE FUNCTION warn()");
+  constexpr int32_t kRows = 300;
+  for (const bool in_bulk : {false, true}) {
+    const int32_t first = in_bulk ? 1000 : 100;
+    ASSERT_EQ(number("SELECT id FROM t WHERE id = 1"), 1);
+    const char* columns[] = {"id"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, in_bulk), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    for (int32_t id = first; id < first + kRows; ++id) {
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS) << in_bulk;
+    EXPECT_EQ(number("SELECT count(*) FROM t WHERE id >= " + std::to_string(first)), kRows);
+  }
+}
+
 // Few rows come at once, and many as they are read.
 TEST_F(PostgresqlConnections, ReadWindowsOfAnySizeForWhoeverComesNext) {
   GX_connpool_disable();
