@@ -60,6 +60,10 @@ Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
   return let_rights_follow(s, table.name) ? draw(s, table, count) : Reserved();
 }
 
+int32_t why_none(Session& s) {
+  return s.has_failed ? s.error_status : s.dbms_error();
+}
+
 // Has SQL given an id away that was free when it was drawn, PostgreSQL refuses the row, and the
 // client sends it again with another one. So nobody looks before that. But rows of blocks and
 // images come only once, and without an index nobody refuses anything.
@@ -83,7 +87,7 @@ void reserve_named_ids(Session& s) {
   const bool is_short = type == GX_ROWID_ENGINE || type == GX_ROWID_USER;
   if (is_short && count > INT32_MAX) return s.answer(GXE_OVERFLOW_32BIT);
   const Reserved ids = reserve(s, table, count);
-  s.answer(ids.count ? GXE_SUCCESS : s.dbms_error(), ids.first, ids.count);
+  s.answer(ids.count ? GXE_SUCCESS : why_none(s), ids.first, ids.count);
 }
 
 // They can't be drawn again.
@@ -111,7 +115,7 @@ void reserve_row_ids(Session& s, int32_t id) {
         table.status ? Reserved() : reserve(s, table, std::clamp(4 * before, kFirst, kMost));
     if (!found.count) {
       s.row_ids.reserved.erase(id);
-      return s.answer(table.status ? table.status : s.dbms_error());
+      return s.answer(table.status ? table.status : why_none(s));
     }
     ids = {found.first, found.first, found.first + found.count - 1};
     free = free_ids(s, table.name, ids);
