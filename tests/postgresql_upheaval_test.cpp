@@ -5,8 +5,10 @@
 #include <chrono>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "tests/support/store.h"
+#include "tests/support/test_shape.h"
 
 namespace {
 
@@ -31,13 +33,13 @@ class PostgresqlUpheaval : public kob::test::Store {
     EXPECT_EQ(run(administrator_, sql), GXE_SUCCESS) << sql;
   }
 
-  int32_t define_query() {
-    const char* columns[] = {"name", "shape"};
+  static int32_t define_query(GX_STREAM* stream, std::vector<const char*> columns) {
     std::string table = "towns";
     char* tables[] = {table.data()};
     const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
-    return GX_stream_query(stream_, 2, columns, &from);
+    return GX_stream_query(stream, static_cast<int16_t>(columns.size()), columns.data(), &from);
   }
+  int32_t define_query() { return define_query(stream_, {"name", "shape"}); }
   int32_t define_insertion() {
     const char* columns[] = {"name", "number"};
     return GX_stream_insert_table(stream_, "towns", 2, columns);
@@ -124,12 +126,56 @@ TEST_F(PostgresqlUpheaval, TellsWhoHasEndedASession) {
   }
 }
 
+TEST_F(PostgresqlUpheaval, TellsThatNobodyGivesIds) {
+  store_.psql("ALTER TABLE towns ALTER id DROP IDENTITY");
+  ASSERT_EQ(define_insertion(), GXE_SUCCESS);
+  EXPECT_EQ(write_row(), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_THAT(why(), testing::HasSubstr("gives no ids any more"));
+}
+
 // What a column of any shapes has is known by its rows, as of a moment ago.
 TEST_F(PostgresqlUpheaval, KeepsNobodyFromAskingAboutATable) {
   EXPECT_EQ(describe(), GXE_SUCCESS);
   usleep(1'100'000);
   begin("LOCK TABLE towns");
   EXPECT_LT(seconds([&] { EXPECT_EQ(describe(), GXE_SUCCESS); }), 5);
+}
+
+// A stream that is run again would tell shapes of the new system in the old one, and find none in
+// its window.
+TEST_F(PostgresqlUpheaval, MovesNoShapesToWhereTheyAreNot) {
+  store_.psql(
+      "ALTER TABLE towns ALTER shape TYPE geometry(Point,4326); UPDATE towns SET shape = "
+      "'SRID=4326;POINT (7.45 46.95)'");
+  const kob::testing::Coordref degrees = kob::testing::coordref();
+  ASSERT_EQ(GX_table_get_coordref(handle_, "towns", "shape", 0, degrees.get()), GXE_SUCCESS);
+  const kob::testing::Shape area =
+      kob::testing::shape("POLYGON ((5 45, 9 45, 9 48, 5 48, 5 45))", degrees.get());
+  GX_FILTER_A window{};
+  std::string("towns").copy(window.table, sizeof window.table - 1);
+  std::string("shape").copy(window.column, sizeof window.column - 1);
+  window.filter_type = GX_SHAPE_FILTER;
+  window.shape = area.get();
+  window.method = SM_ENVP;
+  window.truth = 1;
+  const auto count_rows = [](GX_STREAM* stream) {
+    int32_t count = 0, status = GX_stream_execute(stream);
+    while (!status && !(status = GX_stream_fetch(stream))) ++count;
+    return status == GXE_STREAM_FINISHED ? count : status;
+  };
+  GX_STREAM* names = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &names), GXE_SUCCESS);
+  ASSERT_EQ(define_query(), GXE_SUCCESS);
+  ASSERT_EQ(define_query(names, {"name"}), GXE_SUCCESS);
+  for (GX_STREAM* stream : {stream_, names}) {
+    if (stream == names)
+      ASSERT_EQ(GX_stream_set_spatial_constraints64(stream, 1, 0, 1, &window), 0);
+    EXPECT_EQ(count_rows(stream), 2);
+  }
+  store_.psql(
+      "ALTER TABLE towns ALTER shape TYPE geometry(Point,3857) USING ST_Transform(shape, 3857)");
+  for (GX_STREAM* stream : {stream_, names}) EXPECT_EQ(count_rows(stream), GXE_SCHEMA_CHANGED);
+  GX_stream_free(names);
 }
 
 }  // namespace

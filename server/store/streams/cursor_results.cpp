@@ -6,6 +6,7 @@
 #include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
 #include "own/database/columns.h"
+#include "own/layers/layer_index.h"
 #include "own/streams/client_statements.h"
 #include "own/streams/replaced_rows.h"
 #include "server/store/layers/anno_text.h"
@@ -71,6 +72,9 @@ int32_t Cursor::run(Session& s) {
     if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
+  // By another reference shapes would lie somewhere else, and windows where there are none. The
+  // statement doesn't always tell.
+  if (int32_t status = kKeepsReferences ? GXE_SUCCESS : check_references(s)) return status;
   if (int32_t status = has_lines ? settings.sight.look(s) : GXE_SUCCESS) return status;
   rows_out_.begin();
   if (int32_t status = bind_parameters(s, statement)) return status;
@@ -131,8 +135,18 @@ int32_t Cursor::check_description(Session& s) const {
   if (!is_same)
     return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
                    u"the tables have other columns than when the statement was defined");
-  const int32_t status = check_layer(s, settings.filters.layer());
-  return status ? status : check_layers(s);
+  return check_references(s);
+}
+
+int32_t Cursor::check_references(Session& s) const {
+  // Layers follow their columns, to which other programs may have given another reference.
+  const auto check = [&s](const LayerPtr& layer) {
+    if (layer) present_layer(s, layer);
+    return check_layer(s, layer);
+  };
+  int32_t status = check(settings.filters.layer());
+  for (size_t i = 0; !status && i < layers_.size(); ++i) status = check(layers_[i]);
+  return status;
 }
 
 // The client has row ids of its table, and the statement names what the server keeps beside it:

@@ -102,6 +102,7 @@ ResultColumns columns_of(const PGresult* description, const ShapeTypes& shapes) 
     column.name = from_utf8(PQfname(description, i));
     column.type = with_size(type, PQfmod(description, i));
     column.type_id = PQftype(description, i);
+    column.modifier = PQfmod(description, i);
     column.table = PQftable(description, i);
     column.place = PQftablecol(description, i);
     column.received = i;

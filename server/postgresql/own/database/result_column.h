@@ -15,9 +15,10 @@ struct ResultColumn {
   std::u16string name;
   std::string type;  // as columns.h knows it: "int4", "varchar(20)"
   Oid type_id = 0;
-  Oid table = 0;     // from which it comes as it is, or 0
-  int place = 0;     // ... and its column there, from 1
-  int received = 0;  // its place in what PostgreSQL sends
+  int modifier = -1;  // of the type: what shapes it takes, and of which system
+  Oid table = 0;      // from which it comes as it is, or 0
+  int place = 0;      // ... and its column there, from 1
+  int received = 0;   // its place in what PostgreSQL sends
   Form form = Form::kText;
   bool is_in_hex = false;  // it comes as a text, which is to be made bytes
   int extras = -1;         // the column with what a shape has besides (shape_extras.h)

@@ -125,7 +125,7 @@ bool Prepared::prepare_now() {
   comparisons_.clear();
   ResultColumns result = columns_of(description.get(), around_.shapes);
   const auto is_same = [](const ResultColumn& a, const ResultColumn& b) {
-    return a.name == b.name && a.type == b.type;
+    return a.name == b.name && a.type == b.type && a.modifier == b.modifier;
   };
   has_others_columns = !std::ranges::equal(columns, result.columns, is_same);
   columns = std::move(result.columns);
