@@ -165,16 +165,26 @@ TEST_F(PostgresqlUpheaval, MovesNoShapesToWhereTheyAreNot) {
   };
   GX_STREAM* names = nullptr;
   ASSERT_EQ(GX_stream_create(handle_, &names), GXE_SUCCESS);
-  ASSERT_EQ(define_query(), GXE_SUCCESS);
-  ASSERT_EQ(define_query(names, {"name"}), GXE_SUCCESS);
-  for (GX_STREAM* stream : {stream_, names}) {
-    if (stream == names)
-      ASSERT_EQ(GX_stream_set_spatial_constraints64(stream, 1, 0, 1, &window), 0);
-    EXPECT_EQ(count_rows(stream), 2);
+  for (const bool has_layer : {true, false}) {
+    if (!has_layer)
+      store_.psql(
+          "DROP TABLE towns; CREATE TABLE towns (name text, shape geometry(Point,4326)); INSERT "
+          "INTO towns VALUES ('Bern', 'SRID=4326;POINT (7.45 46.95)'), ('Thun', "
+          "'SRID=4326;POINT (7.6 46.8)')");
+    ASSERT_EQ(define_query(), GXE_SUCCESS);
+    ASSERT_EQ(define_query(names, {"name"}), GXE_SUCCESS);
+    for (GX_STREAM* stream : {stream_, names}) {
+      if (stream == names)
+        ASSERT_EQ(GX_stream_set_spatial_constraints64(stream, 1, 0, 1, &window), 0);
+      EXPECT_EQ(count_rows(stream), 2);
+    }
+    store_.psql(
+        "ALTER TABLE towns ALTER shape TYPE geometry(Point,3857) USING ST_Transform(shape, 3857)");
+    for (GX_STREAM* stream : {stream_, names}) {
+      EXPECT_EQ(count_rows(stream), GXE_SCHEMA_CHANGED);
+      EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
+    }
   }
-  store_.psql(
-      "ALTER TABLE towns ALTER shape TYPE geometry(Point,3857) USING ST_Transform(shape, 3857)");
-  for (GX_STREAM* stream : {stream_, names}) EXPECT_EQ(count_rows(stream), GXE_SCHEMA_CHANGED);
   GX_stream_free(names);
 }
 

@@ -263,7 +263,7 @@ TEST(Sessions, RefuseAFileThatTheParentHadOpenAtTheFork) {
   EXPECT_EQ(count_rows(path), 0);
 }
 
-// Threads of the parent are in SQLite all the time, which has locks of its own for all files.
+// Threads of the parent hold the locks that SQLite has for all of its files, again and again.
 TEST(Sessions, AreOpenedByAChildWhateverTheParentIsAt) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "With this sanitizer a child of a process with threads can't start its own.";
@@ -271,13 +271,14 @@ TEST(Sessions, AreOpenedByAChildWhateverTheParentIsAt) {
   const TempFolder folder;
   const int status = run_alone(folder.file("errors"), [&] {
     GX_connection_free(Program(folder.file("other.db")).handle);
-    for (int i = 0; i < 6; ++i)
-      std::thread([path = folder.file("city.db")] {
+    for (const int number : {SQLITE_MUTEX_STATIC_MAIN, SQLITE_MUTEX_STATIC_MEM,
+                             SQLITE_MUTEX_STATIC_PRNG, SQLITE_MUTEX_STATIC_LRU})
+      std::thread([mutex = sqlite3_mutex_alloc(number)] {
         for (;;) {
-          sqlite3* file = nullptr;
-          sqlite3_open(path.c_str(), &file);
-          sqlite3_exec(file, "SELECT 1 FROM sqlite_schema", nullptr, nullptr, nullptr);
-          sqlite3_close(file);
+          sqlite3_mutex_enter(mutex);
+          std::this_thread::sleep_for(std::chrono::microseconds(100));
+          sqlite3_mutex_leave(mutex);
+          std::this_thread::sleep_for(std::chrono::microseconds(500));
         }
       }).detach();
     for (int i = 0; i < 20; ++i) {

@@ -182,7 +182,7 @@ class Cursor {
   int32_t check_description(Session& s) const;
   int32_t check_names(Session& s);
   bool means_other_tables(Session& s);
-  int32_t check_references(Session& s) const;  // of what is searched, and read
+  int32_t check_systems(Session& s) const;
   int32_t check_layers(Session& s) const;
   static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
   struct KnownTable;

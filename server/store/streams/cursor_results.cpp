@@ -36,6 +36,11 @@ int32_t refuse_other_table(Session& s, std::u16string_view table) {
                  u"tables or columns have other names than when the stream was defined");
 }
 
+int32_t refuse_other_reference(Session& s) {
+  return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
+                 u"a layer has another coordinate reference than when the stream was defined");
+}
+
 }  // namespace
 
 int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
@@ -72,9 +77,7 @@ int32_t Cursor::run(Session& s) {
     if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
-  // By another reference shapes would lie somewhere else, and windows where there are none. The
-  // statement doesn't always tell.
-  if (int32_t status = kKeepsReferences ? GXE_SUCCESS : check_references(s)) return status;
+  if (int32_t status = kKeepsReferences ? GXE_SUCCESS : check_systems(s)) return status;
   if (int32_t status = has_lines ? settings.sight.look(s) : GXE_SUCCESS) return status;
   rows_out_.begin();
   if (int32_t status = bind_parameters(s, statement)) return status;
@@ -135,18 +138,20 @@ int32_t Cursor::check_description(Session& s) const {
   if (!is_same)
     return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
                    u"the tables have other columns than when the statement was defined");
-  return check_references(s);
+  const int32_t status = check_layer(s, settings.filters.layer());
+  return status ? status : check_layers(s);
 }
 
-int32_t Cursor::check_references(Session& s) const {
-  // Layers follow their columns, to which other programs may have given another reference.
-  const auto check = [&s](const LayerPtr& layer) {
-    if (layer) present_layer(s, layer);
-    return check_layer(s, layer);
+// In a database where others can give a column another system, its shapes are told in the present
+// one. Statements don't always tell of it: not those with a window alone.
+int32_t Cursor::check_systems(Session& s) const {
+  const auto has_moved = [&s](const LayerPtr& layer) {
+    const LayerPtr now = layer ? present_layer(s, layer) : nullptr;
+    return now && now->info.coordref->srid != layer->info.coordref->srid;
   };
-  int32_t status = check(settings.filters.layer());
-  for (size_t i = 0; !status && i < layers_.size(); ++i) status = check(layers_[i]);
-  return status;
+  if (!has_moved(settings.filters.layer()) && std::ranges::none_of(layers_, has_moved))
+    return s.has_failed ? s.error_status : GXE_SUCCESS;
+  return refuse_other_reference(s);
 }
 
 // The client has row ids of its table, and the statement names what the server keeps beside it:
@@ -200,8 +205,7 @@ int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
   if (!now)
     return s.error(GXE_LAYER_NOT_FOUND, kSchemaChanged,
                    u"the layer of the stream is not there any more");
-  return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
-                 u"a layer has another coordinate reference than when the stream was defined");
+  return refuse_other_reference(s);
 }
 
 // --- Rows ---------------------------------------------------------------------------------------

@@ -150,7 +150,7 @@ void follow_column(Session& s, GX_LAYERINFO* info) {
 }
 
 LayerPtr present_layer(Session& s, const LayerPtr& layer) {
-  if (!is_registered(*layer)) return layer;
+  if (!is_registered(*layer)) return found_layer(s, layer->id());
   const std::optional<ShapeType> type = shape_type_of(s, layer->info);
   if (!type) return nullptr;
   if (agree(*type, layer->info)) return layer;
