@@ -132,8 +132,8 @@ bool has_moved(Session& s, const Layer& known) {
   forget_if_changed(s);
   const LayerPtr now = layer_by_id(s, known.id());
   if (now.get() == &known) return false;
-  const bool has_name =
-      known.is_of_view || (now && is_same_name(view(now->info.table), view(known.info.table)));
+  const bool has_name = !known.is_in_its_table() ||
+                        (now && is_same_name(view(now->info.table), view(known.info.table)));
   return !now || !has_name || !has_same_reference(*now, known);
 }
 

@@ -17,9 +17,12 @@ struct Layer {
   ~Layer();
   Layer(const Layer&) = delete;
   int32_t id() const { return info.layer_id; }
+  // Else it has the id of one in another table, whose reference it follows.
+  bool is_in_its_table() const { return !is_of_view && !is_of_cells; }
 
   GX_LAYERINFO info{};
-  bool is_of_view = false;  // see layer_of_view()
+  bool is_of_view = false;   // see layer_of_view()
+  bool is_of_cells = false;  // see outlines_of_cells()
 };
 using LayerPtr = std::shared_ptr<const Layer>;
 // A column of shapes that another program has made is a layer, too, where the database can tell

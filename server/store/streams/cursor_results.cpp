@@ -200,7 +200,8 @@ int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
   if (s.has_failed) return s.error_status;
   const std::u16string_view table = view(layer->info.table);
   const LayerPtr now = layer_by_id(s, layer->id());
-  if (!exists(s, table) || (now && !is_same_name(view(now->info.table), table)))
+  if (layer->is_in_its_table() &&
+      (!exists(s, table) || (now && !is_same_name(view(now->info.table), table))))
     return refuse_other_table(s, table);
   if (!now)
     return s.error(GXE_LAYER_NOT_FOUND, kSchemaChanged,

@@ -48,6 +48,7 @@ LayerPtr outlines_of_cells(Session& s, int32_t layer) {
   outlines->info.eflags =
       GX_NIL_TYPE_MASK | GX_AREA_TYPE_MASK | (cells->info.eflags & GX_HIGH_PRECISION_MASK);
   outlines->info.options = layer_option::kEndsWithMap;
+  outlines->is_of_cells = true;
   return outlines;
 }
 
