@@ -271,16 +271,19 @@ TEST(Sessions, AreOpenedByAChildWhateverTheParentIsAt) {
   const TempFolder folder;
   const int status = run_alone(folder.file("errors"), [&] {
     GX_connection_free(Program(folder.file("other.db")).handle);
+    std::atomic<int> num_ready = 0;
     for (const int number : {SQLITE_MUTEX_STATIC_MAIN, SQLITE_MUTEX_STATIC_MEM,
                              SQLITE_MUTEX_STATIC_PRNG, SQLITE_MUTEX_STATIC_LRU})
-      std::thread([mutex = sqlite3_mutex_alloc(number)] {
-        for (;;) {
+      std::thread([mutex = sqlite3_mutex_alloc(number), &num_ready] {
+        for (++num_ready;;) {
           sqlite3_mutex_enter(mutex);
           std::this_thread::sleep_for(std::chrono::microseconds(100));
           sqlite3_mutex_leave(mutex);
           std::this_thread::sleep_for(std::chrono::microseconds(500));
         }
       }).detach();
+    // A thread that begins allocates, and the sanitizer's own lock for that is not looked after.
+    while (num_ready < 4) std::this_thread::yield();
     for (int i = 0; i < 20; ++i) {
       const pid_t child = fork();
       if (!child) {

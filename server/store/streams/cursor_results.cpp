@@ -291,8 +291,9 @@ int32_t Cursor::take_row(Session& s) {
   const int16_t count = row.num_columns;
   const LayerPtr* const layers = layers_.data();
   const GX_COLUMN_DEF* const columns = columns_.data();
+  const auto& cells = result_.row();
   for (int16_t i = 0; i < count; ++i) {
-    const Cell cell = result_.cell(i);
+    const Cell cell = cells[i];
     if (i == column_of_ids) id = cell;
     const uint16_t indicator = layers[i]
                                    ? write_shape(i, cell, id ? id->number() : id_of_row(), out)

@@ -60,6 +60,9 @@ class Result {
   int code() const { return failure_.number; }
   const std::u16string& message() const { return failure_.message; }
   Cell cell(int column) const { return statement_.cell(column); }
+  // All cells of the row: row()[column].
+  const Result& row() const { return *this; }
+  Cell operator[](int column) const { return cell(column); }
   // What lies beside the shape of a column, see shape_extras.h.
   std::string_view extras(int column) const { return statement_.extras(column); }
 

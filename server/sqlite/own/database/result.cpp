@@ -13,6 +13,26 @@ std::u16string message_of(sqlite3* database) {
 
 }  // namespace
 
+ptrdiff_t RowOfCells::measure() {
+  constexpr int kColumns = 4;
+  sqlite3* database = nullptr;
+  sqlite3_stmt* row = nullptr;
+  ptrdiff_t distance = 0;
+  if (!sqlite3_open(":memory:", &database) &&
+      !sqlite3_prepare_v2(database, "SELECT 1, 'two', 3.0, NULL", -1, &row, nullptr) &&
+      sqlite3_step(row) == SQLITE_ROW) {
+    const auto place = [&](int i) {
+      return reinterpret_cast<intptr_t>(sqlite3_column_value(row, i));
+    };
+    distance = place(1) - place(0);
+    for (int i = 2; i < kColumns; ++i)
+      if (place(i) - place(i - 1) != distance) distance = 0;
+  }
+  sqlite3_finalize(row);
+  sqlite3_close(database);
+  return distance;
+}
+
 // --- Kept rows
 // ------------------------------------------------------------------------------------
 

@@ -46,6 +46,35 @@ class KeptRows {
   std::unique_ptr<sqlite3_stmt, Free> write_, read_;
 };
 
+// The cells of one row, for who reads all of them by the million. SQLite has the values of a row
+// side by side, and to ask it for each takes longer than to read it. That is no promise of
+// SQLite's: so the process looks once whether it is so.
+class RowOfCells {
+ public:
+  explicit RowOfCells(const KeptRows& row) : kept_(&row) {}
+  explicit RowOfCells(sqlite3_stmt* row)
+      : row_(row),
+        first_(reinterpret_cast<const char*>(sqlite3_column_value(row, 0))),
+        distance_(distance_of_values()) {}
+  Cell operator[](int column) const {
+    if (kept_) return kept_->cell(column);
+    if (!distance_) return sqlite3_column_value(row_, column);
+    return reinterpret_cast<sqlite3_value*>(const_cast<char*>(first_ + column * distance_));
+  }
+
+ private:
+  static ptrdiff_t distance_of_values() {
+    static const ptrdiff_t distance = measure();
+    return distance;
+  }
+  static ptrdiff_t measure();  // 0 where they lie otherwise
+
+  const KeptRows* kept_ = nullptr;
+  sqlite3_stmt* row_ = nullptr;
+  const char* first_ = nullptr;
+  ptrdiff_t distance_ = 0;
+};
+
 class Result {
  public:
   // The result of a statement that is the caller's, and stays while rows are read.
@@ -70,6 +99,7 @@ class Result {
   Cell cell(int column) const {
     return kept_ ? kept_->cell(column) : sqlite3_column_value(statement_.get(), column);
   }
+  RowOfCells row() const { return kept_ ? RowOfCells(*kept_) : RowOfCells(statement_.get()); }
 
   // For Results:
   bool reads_any(const std::vector<std::string>& tables) const;
