@@ -260,6 +260,8 @@ TEST_F(Dates, MeetBoundValues) {
       {"date(seen) = ?", GX_STRING_TYPE, 11, day, "2"},
       {"t < ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "13"},
       {"t >= ?", GX_TIMESTAMP_TZ, sizeof moment, &moment, "2"},
+      {"coalesce(date(seen), ?) > '2021-02-01'", GX_STRING_TYPE, 11, day, "3"},
+      {"coalesce(date(seen), ?) > '2021-02-01'", GX_DATE_TYPE, 8, &date, "3"},
       {"day - ? > 100", GX_DATE_TYPE, 8, &date, "3"},
       {"day - ? > 100", GX_STRING_TYPE, 11, day, "3"},
       {"abs(? - day) < 2", GX_DATE_TYPE, 8, &date, "12"},
@@ -567,6 +569,34 @@ TEST_F(Dates, AreTextsForFunctionsOfTexts) {
   EXPECT_EQ(ids_where("printf('on %s', day) = 'on 2021-01-01'"), "2");
   EXPECT_EQ(ids_where("printf('%.1f', day) = '2459215.5'"), "2");
   EXPECT_EQ(number("SELECT group_concat(hour) = '08:30:00,12:00:00' FROM visits WHERE id < 3"), 1);
+}
+
+// SQLite's date() and datetime() give texts. What is chosen among such is one of them, and no
+// number that only the library understands.
+TEST_F(Dates, AreChosenAmongTexts) {
+  if (!kob::test::TestStore::is_sqlite()) return;
+  char noon[] = "2021-03-01 12:00:00";
+  uint16_t indicator = GX_VALUE_PRESENT;
+  const struct {
+    const char *value, *text;
+    int32_t id = 3;
+  } cases[] = {
+      {"ifnull(date(seen), ?)", "2021-06-15"},
+      {"ifnull(date(seen), ?)", "2021-03-01 12:00:00", 4},
+      {"CASE WHEN seen IS NULL THEN ? ELSE datetime(seen, '+1 hour') END", "2021-06-15 13:30:07"},
+      {"(SELECT date(seen) UNION ALL SELECT ?)", "2021-06-15"},
+      {"max(date(seen), datetime(seen), ?)", "2021-06-15 12:30:07"},
+      {"coalesce(date(seen), CURRENT_TIMESTAMP, ?) || '.'", "2021-06-15."},
+      {"coalesce(date(seen), 'never', ?)", "never", 4},
+      {"CASE id WHEN ? THEN '' WHEN 4 THEN 'not yet seen' ELSE date(seen) END", "not yet seen", 4},
+  };
+  for (const auto& c : cases) {
+    const std::string where = " FROM visits WHERE id = " + std::to_string(c.id);
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 20, noon, &indicator), 0);
+    EXPECT_EQ(first_text("SELECT " + std::string(c.value) + where), c.text) << c.value;
+  }
+  EXPECT_EQ(first_text("SELECT coalesce(date(seen), 'never') FROM visits WHERE id = 4"), "never");
+  EXPECT_EQ(first_text("SELECT 'all' UNION ALL SELECT date(seen) FROM visits"), "all");
 }
 
 // Full hours stay in their hour.

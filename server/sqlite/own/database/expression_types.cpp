@@ -8,6 +8,7 @@
 #include "client/protocol/row_values.h"
 #include "kob/layer_attributes.h"
 #include "own/database/columns.h"
+#include "own/database/dates.h"
 #include "own/database/searched_table.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
@@ -53,9 +54,13 @@ DeclaredType roomy(int32_t type) {
 DeclaredType common(DeclaredType a, DeclaredType b) {
   if (!a.kob_type || !b.kob_type) return a.kob_type ? a : b;
   if (a.kob_type == b.kob_type) {
-    const bool is_same_date = a.decimal_digits == b.decimal_digits;
-    if (has_letters(a.kob_type))
-      return {a.kob_type, std::max(a.size, b.size), is_same_date ? a.decimal_digits : int16_t{0}};
+    if (has_letters(a.kob_type)) {
+      const bool are_dates = is_text_of_date(a) && is_text_of_date(b);
+      const int16_t meaning = a.decimal_digits == b.decimal_digits ? a.decimal_digits
+                              : are_dates                          ? kMeansDate
+                                                                   : int16_t{0};
+      return {a.kob_type, std::max(a.size, b.size), meaning};
+    }
     return a.size == b.size && a.decimal_digits == b.decimal_digits ? a
                                                                     : DeclaredType{a.kob_type, 0};
   }
@@ -335,15 +340,23 @@ bool is_function(const SqlExpression& e, std::string_view name) {
 bool can_be_date(const SqlExpression& e, const DeclaredType& type) {
   return has_letters(type.kob_type) || e.kind == Kind::kNumber || is_function(e, "julianday");
 }
+
+// What somebody writes beside the texts of dates: another one, or "unknown".
+DeclaredType beside_texts_of_dates(const SqlExpression& e) {
+  constexpr size_t kDayLength = 10;
+  const std::string text = unquoted(e.word);
+  if (text.find('-', 1) == text.npos || !date_in(text, 0)) return kAnyText;
+  return text.size() > kDayLength ? text_of_date(kMeansDate) : kNothing;
+}
+
 void let_be_dates(const std::vector<const SqlExpression*>& parts,
                   std::vector<DeclaredType>* types) {
   const bool has_dates = std::ranges::any_of(*types, is_date, &DeclaredType::kob_type);
   if (!has_dates && std::ranges::none_of(*types, is_text_of_date)) return;
   const bool has_zone = std::ranges::count(*types, GX_TIMESTAMP_TZ, &DeclaredType::kob_type) > 0;
   for (size_t i = 0; i < parts.size(); ++i) {
-    const bool is_one =
-        has_dates ? can_be_date(*parts[i], (*types)[i]) : parts[i]->kind == Kind::kText;
-    if (!is_one) continue;
+    if (!has_dates && parts[i]->kind == Kind::kText) (*types)[i] = beside_texts_of_dates(*parts[i]);
+    if (!has_dates || !can_be_date(*parts[i], (*types)[i])) continue;
     const bool may_have_time = has_dates && !has_zone && parts[i]->kind != Kind::kText &&
                                has_letters((*types)[i].kob_type) && !is_text_of_day((*types)[i]);
     (*types)[i] = may_have_time ? DeclaredType{GX_DATE_TYPE, 0} : kNothing;

@@ -313,7 +313,8 @@ Dated DatesInSql::dated(const SqlExpression& e) {
     return {GX_DATE_TYPE, is_text_of_day(type) ? GX_SIZE_DATE_ONLY : 0, true};
   if (is_date(type.kob_type)) return {type.kob_type, type.size};
   if (type.kob_type == GX_UUID_TYPE) return {holds_uuids(e) ? type.kob_type : 0};
-  return first_dated(choices(e));
+  const Dated chosen = first_dated(choices(e));
+  return chosen.is_text && has_letters(type.kob_type) ? Dated{} : chosen;  // "unknown" is none
 }
 
 bool DatesInSql::holds_uuids(const SqlExpression& e) {
@@ -681,7 +682,8 @@ void DatesInSql::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
   const auto num_nulls = std::ranges::count_if(all, [](const auto* e) { return is_null(*e); });
   if (!to || num_nulls + 1 == std::ssize(all)) return;
-  if (to.is_text && !must_be_dates(all)) {
+  // A choice among texts is one of these texts, whatever form it has.
+  if (to.is_text && (what == Use::kChoice || !must_be_dates(all))) {
     for (const SqlExpression* e : all)
       if (!dated(*e)) refuse_column(*e, Use::kWriting);
     return;
