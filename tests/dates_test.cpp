@@ -597,6 +597,15 @@ TEST_F(Dates, AreChosenAmongTexts) {
   }
   EXPECT_EQ(first_text("SELECT coalesce(date(seen), 'never') FROM visits WHERE id = 4"), "never");
   EXPECT_EQ(first_text("SELECT 'all' UNION ALL SELECT date(seen) FROM visits"), "all");
+  // Beside a time alone, other texts are times, too.
+  EXPECT_EQ(first_text("SELECT day || ' ' || max(hour, time(seen)) FROM visits WHERE id = 1"),
+            "2020-12-31 23:59:59");
+  EXPECT_EQ(ids_where("coalesce(hour, time(seen)) > '12:00'"), "3");
+  GX_COLUMN_DEF_A column{};
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT coalesce(hour, time(seen)) FROM visits"), 0);
+  EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
+  EXPECT_EQ(column.size, GX_SIZE_TIME_ONLY);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 }
 
 // Full hours stay in their hour.

@@ -354,10 +354,13 @@ void let_be_dates(const std::vector<const SqlExpression*>& parts,
   const bool has_dates = std::ranges::any_of(*types, is_date, &DeclaredType::kob_type);
   if (!has_dates && std::ranges::none_of(*types, is_text_of_date)) return;
   const bool has_zone = std::ranges::count(*types, GX_TIMESTAMP_TZ, &DeclaredType::kob_type) > 0;
+  const bool are_times = std::ranges::all_of(*types, [](const DeclaredType& type) {
+    return !is_date(type.kob_type) || type.size == GX_SIZE_TIME_ONLY;
+  });
   for (size_t i = 0; i < parts.size(); ++i) {
     if (!has_dates && parts[i]->kind == Kind::kText) (*types)[i] = beside_texts_of_dates(*parts[i]);
     if (!has_dates || !can_be_date(*parts[i], (*types)[i])) continue;
-    const bool may_have_time = has_dates && !has_zone && parts[i]->kind != Kind::kText &&
+    const bool may_have_time = !has_zone && !are_times && parts[i]->kind != Kind::kText &&
                                has_letters((*types)[i].kob_type) && !is_text_of_day((*types)[i]);
     (*types)[i] = may_have_time ? DeclaredType{GX_DATE_TYPE, 0} : kNothing;
   }
