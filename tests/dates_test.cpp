@@ -569,6 +569,24 @@ TEST_F(Dates, AreTextsForFunctionsOfTexts) {
   EXPECT_EQ(ids_where("printf('on %s', day) = 'on 2021-01-01'"), "2");
   EXPECT_EQ(ids_where("printf('%.1f', day) = '2459215.5'"), "2");
   EXPECT_EQ(number("SELECT group_concat(hour) = '08:30:00,12:00:00' FROM visits WHERE id < 3"), 1);
+  EXPECT_EQ(first_text("SELECT json_set('{}', '$.day', day) FROM visits"),
+            "{\"day\":\"2020-12-31\"}");
+  EXPECT_EQ(first_text("SELECT quote(day) FROM visits"), "'2020-12-31'");
+  EXPECT_EQ(first_text("SELECT datetime(day, hour) FROM visits"), "2020-12-31 08:30:00");
+  // So are those that are bound, which a text beside them tells, too.
+  double noon = 44197.5;
+  uint16_t indicator = GX_VALUE_PRESENT;
+  for (const char* value :
+       {"CAST(? AS text)", "replace(?, ';', '')", "json_extract(json_array(?), '$[0]')",
+        "CASE WHEN id = 1 THEN ? ELSE upper('x') END", "coalesce(?, date(seen)) || ''"}) {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator),
+              GXE_SUCCESS);
+    EXPECT_EQ(first_text("SELECT " + std::string(value) + " FROM visits"), "2021-01-01 12:00:00")
+        << value;
+  }
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids_where("time(seen) > ?"), "13");
 }
 
 // SQLite's date() and datetime() give texts. What is chosen among such is one of them, and no

@@ -351,17 +351,29 @@ DeclaredType beside_texts_of_dates(const SqlExpression& e) {
 
 void let_be_dates(const std::vector<const SqlExpression*>& parts,
                   std::vector<DeclaredType>* types) {
+  const auto is_marker = [&](size_t i) { return parts[i]->kind == Kind::kMarker; };
+  bool has_held = false, are_times = true, has_texts = false;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const DeclaredType& type = (*types)[i];
+    const bool is_held = is_date(type.kob_type) && !is_marker(i);
+    has_held |= is_held;
+    are_times &= !is_held || type.size == GX_SIZE_TIME_ONLY;
+    has_texts |= has_letters(type.kob_type) && !is_text_of_date(type) && !is_marker(i) &&
+                 !(parts[i]->kind == Kind::kText && !beside_texts_of_dates(*parts[i]).kob_type);
+  }
+  // A bound date is what the others are (own/streams/dates_as_texts.cpp).
+  for (size_t i = 0; i < parts.size(); ++i)
+    if (is_marker(i) && is_date((*types)[i].kob_type) && (has_held ? are_times : has_texts))
+      (*types)[i] = kNothing;
   const bool has_dates = std::ranges::any_of(*types, is_date, &DeclaredType::kob_type);
   if (!has_dates && std::ranges::none_of(*types, is_text_of_date)) return;
   const bool has_zone = std::ranges::count(*types, GX_TIMESTAMP_TZ, &DeclaredType::kob_type) > 0;
-  const bool are_times = std::ranges::all_of(*types, [](const DeclaredType& type) {
-    return !is_date(type.kob_type) || type.size == GX_SIZE_TIME_ONLY;
-  });
   for (size_t i = 0; i < parts.size(); ++i) {
     if (!has_dates && parts[i]->kind == Kind::kText) (*types)[i] = beside_texts_of_dates(*parts[i]);
     if (!has_dates || !can_be_date(*parts[i], (*types)[i])) continue;
-    const bool may_have_time = !has_zone && !are_times && parts[i]->kind != Kind::kText &&
-                               has_letters((*types)[i].kob_type) && !is_text_of_day((*types)[i]);
+    const bool may_have_time = !has_zone && !(has_held && are_times) &&
+                               parts[i]->kind != Kind::kText && has_letters((*types)[i].kob_type) &&
+                               !is_text_of_day((*types)[i]);
     (*types)[i] = may_have_time ? DeclaredType{GX_DATE_TYPE, 0} : kNothing;
   }
 }
@@ -435,6 +447,69 @@ DeclaredType date_of_cast(const SqlExpression& e) {
   if (!word.is("timestamp") && !word.is("datetime")) return kNothing;
   while (word && !word.is("WITH")) word.next();
   return {word ? GX_TIMESTAMP_TZ : GX_DATE_TYPE, 0};
+}
+
+std::vector<const SqlExpression*> choices(const SqlExpression& e) {
+  std::vector<const SqlExpression*> found;
+  if (e.kind == Kind::kCase) {
+    for (size_t i = 2; i < e.parts.size(); i += 2) found.push_back(&e.parts[i]);
+    if (e.parts.size() % 2 == 0) found.push_back(&e.parts.back());
+  }
+  constexpr std::string_view kChoosing[] = {"coalesce", "ifnull", "iif", "min", "max"};
+  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  if (e.kind == Kind::kFunction && e.parts.size() > 1 && std::ranges::any_of(kChoosing, is))
+    for (size_t i = is("iif"); i < e.parts.size(); ++i) found.push_back(&e.parts[i]);
+  if (e.kind == Kind::kFunction && e.parts.size() == 3 && (is("lag") || is("lead")))
+    found = {&e.parts[0], &e.parts[2]};  // the value, or what stands for one
+  return found;
+}
+
+// "%s" and "%%" alone: printf() may want numbers, too.
+static bool formats_texts(std::string_view format) {
+  for (size_t i = format.find('%'); i < format.size(); i = format.find('%', i + 1)) {
+    i = format.find_first_not_of("-+ 0123456789.,!#*", i + 1);
+    if (i == format.npos || (format[i] != 's' && format[i] != '%')) return false;
+  }
+  return true;
+}
+
+std::vector<const SqlExpression*> texts_for(const SqlExpression& function) {
+  constexpr std::string_view kOfTexts[] = {"substr",
+                                           "substring",
+                                           "replace",
+                                           "instr",
+                                           "length",
+                                           "upper",
+                                           "lower",
+                                           "trim",
+                                           "ltrim",
+                                           "rtrim",
+                                           "hex",
+                                           "quote",
+                                           "concat",
+                                           "concat_ws",
+                                           "group_concat",
+                                           "string_agg",
+                                           "json_array",
+                                           "json_object",
+                                           "json_quote",
+                                           "json_set",
+                                           "json_insert",
+                                           "json_replace",
+                                           "json_group_array",
+                                           "json_group_object"};
+  // Behind a date they want to know how it is changed: datetime(day, hour).
+  constexpr std::string_view kOfDates[] = {"date", "time", "datetime", "julianday", "unixepoch"};
+  const auto is = [&](std::string_view name) { return is_same_word(function.word, name); };
+  std::vector<const SqlExpression*> found;
+  if (function.kind != Kind::kFunction || function.parts.empty()) return found;
+  size_t first = std::ranges::any_of(kOfTexts, is)   ? 0
+                 : std::ranges::any_of(kOfDates, is) ? 1
+                 : is("strftime")                    ? 2
+                                                     : function.parts.size();
+  if ((is("printf") || is("format")) && formats_texts(function.parts[0].word)) first = 0;
+  for (; first < function.parts.size(); ++first) found.push_back(&function.parts[first]);
+  return found;
 }
 
 bool add_stand_ins(sqlite3* database, std::string_view complaint) {

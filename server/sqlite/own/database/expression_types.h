@@ -74,6 +74,11 @@ int32_t size_of_date_text(std::string_view declaration);
 // would make a number of the year. A kob_type of 0 for any other.
 DeclaredType date_of_cast(const SqlExpression& expression);
 
+// What may be the value of a CASE, or of a function that chooses one of its arguments.
+std::vector<const SqlExpression*> choices(const SqlExpression& expression);
+// The arguments that a function takes for texts, whatever they are.
+std::vector<const SqlExpression*> texts_for(const SqlExpression& function);
+
 // SQLite complains that there is no such table when it is first asked for one with a column of each
 // type. Adds that; false for another complaint.
 bool add_stand_ins(sqlite3* database, std::string_view complaint);

@@ -23,6 +23,7 @@ class TextMarkers {
   std::vector<DateMarker> find();
 
  private:
+  void unite(const SqlQuery& query);
   void look_at(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b);
   void meet(const Expressions& all);
@@ -41,18 +42,32 @@ class TextMarkers {
 
 std::vector<DateMarker> TextMarkers::find() {
   write();
+  for (const SqlQuery* query : queries_of(statement_)) unite(*query);
   visit(statement_, [this](const SqlExpression& e) { look_at(e); });
   return std::move(found_);
+}
+
+// SELECTs whose rows come together.
+void TextMarkers::unite(const SqlQuery& query) {
+  for (size_t i = 0; query.selects.size() > 1; ++i) {
+    Expressions all;
+    for (const auto& select : query.selects)
+      if (i < select->items.size()) all.push_back(&select->items[i].value);
+    if (all.size() < query.selects.size()) return;
+    meet(all);
+  }
 }
 
 void TextMarkers::look_at(const SqlExpression& e) {
   constexpr std::string_view kMeeting[] = {
       "=", "<>", "<", "<=", ">", ">=", "IS", "LIKE", "GLOB", "REGEXP", "BETWEEN"};
-  constexpr std::string_view kChoosing[] = {"coalesce", "ifnull", "nullif", "min", "max"};
-  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
   Expressions all;
   for (const SqlExpression& part : e.parts) all.push_back(&part);
-  if (e.kind == Kind::kFunction && std::ranges::any_of(kChoosing, is)) return meet(all);
+  for (const SqlExpression* part : texts_for(e)) add(*part, 0, false);
+  if (e.kind == Kind::kFunction && is_same_word(e.word, "nullif")) return meet(all);
+  if (e.kind == Kind::kCast && !date_of_cast(e).kob_type && has_letters(type_of(e.word).kob_type))
+    add(e.parts[0], 0, false);
+  meet(choices(e));
   if (e.kind != Kind::kOperator) return;
   if (e.is("||"))
     for (const SqlExpression* part : all) add(*part, 0, false);
@@ -85,7 +100,10 @@ void TextMarkers::meet(const Expressions& all) {
     return !is_marker(e) && has_letters(types_.of(*e).kob_type);
   };
   if (std::ranges::none_of(all, is_marker) || std::ranges::none_of(all, is_text)) return;
-  for (const SqlExpression* e : all) add(*e, 0, false);
+  const bool are_times = std::ranges::any_of(all, [](const SqlExpression* e) {
+    return e->kind == Kind::kFunction && is_same_word(e->word, "time");
+  });
+  for (const SqlExpression* e : all) add(*e, are_times ? GX_SIZE_TIME_ONLY : 0, false);
 }
 
 void TextMarkers::write_value(const SqlExpression& value, std::string_view column) {

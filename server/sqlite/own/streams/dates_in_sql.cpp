@@ -290,22 +290,6 @@ const TablesWithDates::Column* DatesInSql::column(std::string_view name) const {
   return nullptr;
 }
 
-// What may be the value of a CASE, or of a function that chooses one of its arguments.
-Expressions choices(const SqlExpression& e) {
-  Expressions found;
-  if (e.kind == Kind::kCase) {
-    for (size_t i = 2; i < e.parts.size(); i += 2) found.push_back(&e.parts[i]);
-    if (e.parts.size() % 2 == 0) found.push_back(&e.parts.back());
-  }
-  constexpr std::string_view kChoosing[] = {"coalesce", "ifnull", "iif", "min", "max"};
-  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
-  if (e.kind == Kind::kFunction && e.parts.size() > 1 && std::ranges::any_of(kChoosing, is))
-    for (size_t i = is("iif"); i < e.parts.size(); ++i) found.push_back(&e.parts[i]);
-  if (e.kind == Kind::kFunction && e.parts.size() == 3 && (is("lag") || is("lead")))
-    found = {&e.parts[0], &e.parts[2]};  // the value, or what stands for one
-  return found;
-}
-
 Dated DatesInSql::dated(const SqlExpression& e) {
   if (!may_be_dated(e)) return {};
   const DeclaredType type = types_.of(e);
@@ -538,27 +522,9 @@ void DatesInSql::unite(const SqlQuery& query) {
   }
 }
 
-// Does it work with texts, whatever its arguments are? printf() may want numbers, too.
-bool takes_texts(const SqlExpression& function) {
-  constexpr std::string_view kFunctions[] = {
-      "substr", "substring", "replace",    "instr",       "length",           "upper",
-      "lower",  "trim",      "ltrim",      "rtrim",       "group_concat",     "string_agg",
-      "concat", "concat_ws", "json_array", "json_object", "json_group_array", "json_group_object"};
-  const auto is = [&](std::string_view name) { return is_same_word(function.word, name); };
-  if (std::ranges::any_of(kFunctions, is)) return true;
-  if (!(is("printf") || is("format")) || function.parts.empty()) return false;
-  const std::string_view format = function.parts[0].word;
-  for (size_t i = format.find('%'); i < format.size(); i = format.find('%', i + 1)) {
-    i = format.find_first_not_of("-+ 0123456789.,!#*", i + 1);
-    if (i == format.npos || (format[i] != 's' && format[i] != '%')) return false;
-  }
-  return true;
-}
-
 void DatesInSql::look_at_function(const SqlExpression& e) {
   const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
-  if (takes_texts(e))
-    for (const SqlExpression& part : e.parts) convert_to_text(part);
+  for (const SqlExpression* part : texts_for(e)) convert_to_text(*part);
   // A view has numbers to compare moments, and one of them comes out.
   const bool gives_number = is_kept_ && (is("nullif") || is("min") || is("max"));
   if (gives_number && !e.parts.empty() && dated(e.parts[0]).is_moment())
