@@ -104,6 +104,9 @@ constexpr Case kConditions[] = {
      "SELECT v.id, v.seen FROM visits v JOIN x ON v.id = x.id - 1 WHERE v.seen >= '2021-01-01' AND "
      "x.s > '2021-01-01') SELECT x.id FROM x)",
      "23"},
+    {"id IN (WITH x (a, b) AS (SELECT (SELECT max(v.seen) FROM visits v), date('2021-01-01') UNION "
+     "ALL SELECT '2021-01-02', '2021-01-02') SELECT count(*) FROM x WHERE a <= b)",
+     "1"},
     {"t < '2021-01-01 03:00:00+02'", "13"},
     {"t >= '2021-01-01 03:00:00+02'", "2"},
     {"t = '2020-12-31 22:30:00+00'", "3"},
@@ -578,7 +581,8 @@ TEST_F(Dates, AreTextsForFunctionsOfTexts) {
   uint16_t indicator = GX_VALUE_PRESENT;
   for (const char* value :
        {"CAST(? AS text)", "replace(?, ';', '')", "json_extract(json_array(?), '$[0]')",
-        "CASE WHEN id = 1 THEN ? ELSE upper('x') END", "coalesce(?, date(seen)) || ''"}) {
+        "CASE WHEN id = 1 THEN ? ELSE upper('x') END", "coalesce(?, date(seen)) || ''",
+        "coalesce(?, NULL) || ''"}) {
     ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator),
               GXE_SUCCESS);
     EXPECT_EQ(first_text("SELECT " + std::string(value) + " FROM visits"), "2021-01-01 12:00:00")

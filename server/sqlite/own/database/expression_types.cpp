@@ -630,7 +630,9 @@ auto ExpressionTypes::Known::of(const SqlSelect& select) -> Columns {
 }
 
 // A recursive one has the types of its first SELECT: when the others ask for them, they are there.
+// Those around it come first, since these ask for it, too, and would find half of it.
 auto ExpressionTypes::Known::of(const SqlQuery& query) -> const Columns& {
+  if (query.around && !queries.contains(&query)) know_recursive(*query.around);
   const auto [found, is_new] = queries.try_emplace(&query);
   Columns& columns = found->second;
   for (size_t i = 0; is_new && i < query.selects.size(); ++i) {

@@ -1,6 +1,7 @@
 // Dates that are bound where SQL has texts. A column that is declared as "date" or "varchar" holds
 // "2022-05-01": the Julian day that is bound for a date elsewhere would be less than all of them.
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -31,6 +32,7 @@ class TextMarkers {
   void write_value(const SqlExpression& value, std::string_view column);
   void add(const SqlExpression& e, int32_t size, bool is_written) {
     if (e.kind == Kind::kMarker) found_.push_back({e.place, GX_STRING_TYPE, size, is_written});
+    for (const SqlExpression* choice : choices(e)) add(*choice, size, is_written);
   }
 
   Session& s_;
@@ -95,7 +97,10 @@ void TextMarkers::meet(const SqlExpression& a, const SqlExpression& b) {
 }
 
 void TextMarkers::meet(const Expressions& all) {
-  const auto is_marker = [](const SqlExpression* e) { return e->kind == Kind::kMarker; };
+  const std::function<bool(const SqlExpression*)> is_marker = [&](const SqlExpression* e) {
+    const Expressions chosen = choices(*e);
+    return e->kind == Kind::kMarker || (!chosen.empty() && std::ranges::all_of(chosen, is_marker));
+  };
   const auto is_text = [&](const SqlExpression* e) {
     return !is_marker(e) && has_letters(types_.of(*e).kob_type);
   };
@@ -107,7 +112,7 @@ void TextMarkers::meet(const Expressions& all) {
 }
 
 void TextMarkers::write_value(const SqlExpression& value, std::string_view column) {
-  if (value.kind != Kind::kMarker) return;
+  if (value.kind != Kind::kMarker && choices(value).empty()) return;
   for (const auto& [name, declaration] : columns_) {
     if (!is_same_word(name, unquoted(column)) || !has_letters(type_of(declaration).kob_type))
       continue;
