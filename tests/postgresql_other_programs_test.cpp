@@ -57,6 +57,36 @@ TEST_F(PostgresqlOtherPrograms, GiveRowsValuesThatEditsLeaveAlone) {
             "5|5|5|25");
 }
 
+// What is done to the rows of a table by way of another one, of which it is a part, runs none of
+// the triggers that keep its versions, branches and history.
+TEST_F(PostgresqlOtherPrograms, MakeNoPartOfATableThatKeepsItsChanges) {
+  store_.psql(
+      "CREATE TABLE parts (LIKE parcels) PARTITION BY RANGE (n); CREATE TABLE heir (LIKE parcels)");
+  const auto joins = [&] {
+    const bool is_part =
+        !run("ALTER TABLE parts ATTACH PARTITION parcels FOR VALUES FROM (0) TO (9)");
+    if (is_part) store_.psql("ALTER TABLE parts DETACH PARTITION parcels");
+    const bool inherits = !run("ALTER TABLE parcels INHERIT heir");
+    if (inherits) store_.psql("ALTER TABLE parcels NO INHERIT heir");
+    EXPECT_EQ(is_part, inherits);
+    return is_part;
+  };
+  ASSERT_GT(insert(0, {1, 10}), 0);
+  EXPECT_TRUE(joins());
+  ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
+  EXPECT_FALSE(joins());
+  ASSERT_EQ(GX_archive_delete(handle_, "parcels", 1), 0);
+  EXPECT_TRUE(joins());
+  for (const auto set_kind : {GX_reginfo_set_multiversion, GX_reginfo_set_multibranch}) {
+    ASSERT_EQ(set_kind(registration_, 1), 0);
+    ASSERT_EQ(GX_registration_alter(handle_, registration_), 0);
+    EXPECT_FALSE(joins());
+    ASSERT_EQ(set_kind(registration_, 0), 0);
+    ASSERT_EQ(GX_registration_alter(handle_, registration_), 0);
+    EXPECT_TRUE(joins());
+  }
+}
+
 // Edits know rows by their ids. Without any the new ones are as good as the former.
 TEST_F(PostgresqlOtherPrograms, GiveRowsOtherIds) {
   const int32_t a = insert(0, {1, 10});

@@ -73,7 +73,7 @@ DECLARE
 BEGIN
   PERFORM kob_store.kob_keep_name(shared);
   FOR former IN SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
-    WHERE tgrelid = shared AND NOT tgisinternal AND (tgname = 'kob_vbase' OR proname ~ '^kob_branch_[0-9]+$'
+    WHERE tgrelid = shared AND NOT tgisinternal AND (proname = 'kob_check_base' OR proname ~ '^kob_branch_[0-9]+$'
       OR proname ~ '^kob_archive_[0-9]+$' AND proname <> 'kob_archive_' || registration)
   LOOP
     EXECUTE format('DROP TRIGGER %I ON %s', former, shared);

@@ -39,7 +39,8 @@ std::string triggers_sql(const VersionedTable& table, const std::string& functio
   return trigger("insert", "AFTER INSERT", " REFERENCING" + after) +
          trigger("update", "AFTER UPDATE", " REFERENCING" + before + after) +
          trigger("delete", "AFTER DELETE", " REFERENCING" + before) +
-         trigger("truncate", "BEFORE TRUNCATE", "");
+         trigger("truncate", "BEFORE TRUNCATE", "") +
+         alone_trigger_sql("kob_branches_need_all_changes", quoted_table(table.name), function);
 }
 
 }  // namespace

@@ -138,7 +138,9 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
                  : s.run(("CREATE TRIGGER kob_vbase BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE "
                           "ON " +
                           quoted_table(name) +
-                          " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_base()")
+                          " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_check_base();" +
+                          alone_trigger_sql("kob_versions_need_all_changes", quoted_table(name),
+                                            "kob_store.kob_check_base"))
                              .c_str());
   if (!status) status = copy_indexes(s, table);
   for (const LayerPtr& layer : layers_of(s, name))
@@ -158,7 +160,10 @@ bool has_changes(Session& s, const VersionedTable& table) {
 int32_t drop_changes(Session& s, const VersionedTable& table) {
   if (int32_t status = table.has_branches ? leave_default_branch(s, table) : GXE_SUCCESS)
     return status;
-  std::string sql = "DROP TRIGGER IF EXISTS kob_vbase ON " + quoted_table(table.name) + ";";
+  std::string sql;
+  for (const char* trigger : {"kob_vbase", "kob_versions_need_all_changes"})
+    sql +=
+        std::string("DROP TRIGGER IF EXISTS ") + trigger + " ON " + quoted_table(table.name) + ";";
   const std::u16string view = multiversion_view(s, table);
   if (!view.empty()) sql += "DROP VIEW " + quoted_table(view) + ";";
   return s.run(
@@ -166,6 +171,13 @@ int32_t drop_changes(Session& s, const VersionedTable& table) {
        " CASCADE;UPDATE kob_registry SET changes_id = NULL, changes_places = NULL WHERE reg_id = " +
        std::to_string(table.registration))
           .c_str());
+}
+
+std::string alone_trigger_sql(const std::string& name, const std::string& table,
+                              const std::string& function) {
+  return "CREATE TRIGGER " + name + " AFTER DELETE ON " + table +
+         " REFERENCING OLD TABLE AS kob_old FOR EACH ROW WHEN (false) EXECUTE FUNCTION " +
+         function + "();";
 }
 
 int32_t stop_edits(Session& s, const VersionedTable& table) {

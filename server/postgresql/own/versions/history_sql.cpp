@@ -651,6 +651,9 @@ BEGIN
       'WHEN (kob_store.kob_is_noted(%2$L::bigint)) EXECUTE FUNCTION %6$I.kob_archive_%2$s()',
       event.kind, registration, event.moment, shared, event.rows, schema);
   END LOOP;
+  -- It keeps the table from becoming a part of another one (alone_trigger_sql).
+  EXECUTE format('CREATE OR REPLACE TRIGGER kob_archive_needs_all_changes AFTER DELETE ON %s REFERENCING OLD TABLE '
+    'AS kob_old FOR EACH ROW WHEN (false) EXECUTE FUNCTION %I.kob_archive_%s()', shared, schema, registration);
 END $$;
 
 -- Writes what was noted until now, before anybody else changes the history. By its name it would also mean

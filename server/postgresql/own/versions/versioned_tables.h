@@ -151,6 +151,12 @@ int32_t check_can_copy(Session& s, std::u16string_view table, std::u16string_vie
 // The table hides rows from the user, who would see them in what lies beside it: so the command
 // fails.
 void note_hidden_rows(Session& s, std::u16string_view table);
+// A trigger that never runs, with a function of those that see each change of the table. These are
+// for whole statements, of which PostgreSQL runs only those of the table that a statement names: so
+// one for a table of which this is a part would pass its versions or its history by. With such a
+// trigger for rows PostgreSQL lets nobody make it a part.
+std::string alone_trigger_sql(const std::string& name, const std::string& table,
+                              const std::string& function);
 // What the server has made beside the table belongs to whom the table belongs, who may be a role of
 // which the user is a member.
 int32_t give_to_owner(Session& s, const VersionedTable& table,
