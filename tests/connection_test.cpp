@@ -326,6 +326,16 @@ TEST_F(Connections, WriteNothingIntoAFileThatIsGone) {
   ASSERT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
   EXPECT_NE(std::string(error.err_msg1).find("removed or replaced"), std::string::npos)
       << error.err_msg1;
+  const char* id = "id";
+  const int32_t one = 1;
+  ASSERT_EQ(GX_stream_insert_table(stream, "t", 1, &id), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream, 1, &one), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_flush_buffered_writes(stream), GXE_DBMS_ERROR);
+  ASSERT_EQ(GX_stream_get_ext_error(stream, &error), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg1).find("rows 1 to 1 were not stored"), std::string::npos)
+      << error.err_msg1;
   GX_stream_free(stream);
 }
 

@@ -398,6 +398,9 @@ void flush_rows(Session& s) {
   }
   Refusal refused = std::exchange(cursor.refused, {});
   settle_rows(s, cursor);
+  // What failed on the way here is told behind the rows, since the client waits for both answers.
+  const Refusal before = refusal(s, s.heed(GXE_SUCCESS));
+  if (!refused.status) refused = before;
   s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
   if (cursor.copies) begin_copy(s);
   const int64_t written = cursor.written.count, never_sent = cursor.written.never_sent;

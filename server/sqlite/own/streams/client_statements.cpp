@@ -24,7 +24,10 @@ void tidy_after(Session& s, const char* sql) {
 bool others_write(Session& s) {
   if (s.database.in_transaction()) return false;
   const int32_t status = s.run(Database::kBegin);
-  if (!status && !s.database.run("COMMIT")) s.database.roll_back();
+  if (!status && !s.database.run("COMMIT")) {
+    s.database.roll_back();
+    s.database.forget_failure();  // the rows meet it, too, and are told of
+  }
   return status == GXE_LOCK_CONFLICT;
 }
 
