@@ -661,18 +661,31 @@ void ku_geodesic_coordinate(double a, double e2, double lon1, double lat1, doubl
   *lon2 = lon * kDegree;
 }
 
-double ku_geodesic_area(double a, double e2, double unit, int32_t count, const GX_POINT* ring) {
-  geod_geodesic spheroid;
-  geod_init(&spheroid, a, 1 - std::sqrt(1 - e2));
-  // The strips between the edges and the equator. GeographicLib's own sum is one modulo the earth.
+double ku_area_on_spheroid(double a, double e2, double unit, int32_t count, const GX_POINT* ring) {
+  // Between the equator and a latitude, for each radian of longitude.
+  const double e = std::sqrt(e2);
+  const auto strip = [&](double latitude) {
+    const double sine = std::sin(latitude * unit);
+    return a * a * (1 - e2) / 2 *
+           (sine / (1 - e2 * sine * sine) + (e > 0 ? std::atanh(e * sine) / e : sine));
+  };
+  // By Gauss and Legendre; so many places are as good as exact from pole to pole.
+  constexpr struct {
+    double place, weight;
+  } kPlaces[] = {{0.1834346424956498, 0.3626837833783620},
+                 {0.5255324099163290, 0.3137066458778873},
+                 {0.7966664774136267, 0.2223810344533745},
+                 {0.9602898564975363, 0.1012285362903763}};
+  const double first = count > 0 ? strip(ring[0].y) : 0;  // beside which small areas keep digits
   double area = 0;
   for (int32_t i = 1; i < count; ++i) {
     const GX_POINT &from = ring[i - 1], &to = ring[i];
-    double strip = 0;
-    geod_geninverse(&spheroid, from.y * unit / kDegree, from.x * unit / kDegree,
-                    to.y * unit / kDegree, to.x * unit / kDegree, nullptr, nullptr, nullptr,
-                    nullptr, nullptr, nullptr, &strip);
-    area += strip;
+    const double middle = (from.y + to.y) / 2, half = (to.y - from.y) / 2;
+    double mean = 0;
+    for (const auto& [place, weight] : kPlaces)
+      mean += weight / 2 *
+              (strip(middle - place * half) - first + (strip(middle + place * half) - first));
+    area += mean * (to.x - from.x) * unit;
   }
   return std::abs(area);
 }

@@ -131,11 +131,11 @@ GX_API void ku_geodesic_distance(double a, double e2, double lat1, double lon1, 
 GX_API void ku_geodesic_coordinate(double a, double e2, double lon1, double lat1, double distance,
                                    double azimuth, double* lon2, double* lat2);
 
-// The area of a closed ring on the spheroid in square metres, which may hold poles and more than
-// half of the earth: all that lies within it in the plane. Its edges are shortest ways, none half
-// around the earth. `unit` is the points' in radians.
-GX_API double ku_geodesic_area(double a, double e2, double unit, int32_t count,
-                               const struct GX_POINT* ring);
+// The area of a closed ring on the spheroid in square metres, which may reach up to poles and have
+// more than half of the earth: all that lies within it in longitudes and latitudes, in which its
+// edges are straight. `unit` is the points' in radians.
+GX_API double ku_area_on_spheroid(double a, double e2, double unit, int32_t count,
+                                  const struct GX_POINT* ring);
 
 // Does the transformation lead from the geographic system under `from` to the one under `to` (1),
 // back (0), or is it for others (-1)?

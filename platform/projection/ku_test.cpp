@@ -335,9 +335,11 @@ TEST(Projection, MeasuresOnTheEarth) {
   double distance = 0;
   ku_geodesic_distance(6378137, e2, 0, 0, 0, M_PI / 180, &distance, nullptr, nullptr);
   EXPECT_NEAR(distance, 111319.49, 0.01);
-  // A cell of one degree, as GeographicLib has it.
-  const GX_POINT cell[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};
-  EXPECT_NEAR(ku_geodesic_area(6378137, e2, M_PI / 180, 5, cell), 12308778361.469, 0.01);
+  // A cell of one degree, and all of the earth.
+  const GX_POINT cell[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}},
+                 all[] = {{-180, -90}, {180, -90}, {180, 90}, {-180, 90}, {-180, -90}};
+  EXPECT_NEAR(ku_area_on_spheroid(6378137, e2, M_PI / 180, 5, cell), 12308463893.975, 0.01);
+  EXPECT_NEAR(ku_area_on_spheroid(6378137, e2, M_PI / 180, 5, all), 510065621724088, 1);
 }
 
 }  // namespace

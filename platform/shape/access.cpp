@@ -300,10 +300,15 @@ int32_t TqShapeGetAreaLU(const GX_SHAPE* shape, const char* unit_name, double* a
   if (!area) return TQ_NULL_POINTER;
   if (int32_t code = check_latitudes(*shape)) return code;
   return guarded([&] {
+    const Axis x = x_axis(*shape->coordref), y = y_axis(*shape->coordref);
+    std::vector<GX_POINT> places;
     double sum = 0;
     for_each_part(*shape, [&](Range part) {
       for_each_ring(*shape, part, [&](Range ring) {
-        const double of_ring = earth.area(places_along(*shape, ring, earth));
+        places.clear();
+        for (int32_t i = ring.first; i < ring.end(); ++i)
+          places.push_back({x.to_plane(shape->points[i].x), y.to_plane(shape->points[i].y)});
+        const double of_ring = earth.area(places);
         sum += ring.first == part.first ? of_ring : -of_ring;
       });
     });

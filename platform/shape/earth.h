@@ -50,10 +50,10 @@ class Earth {
     return {lon / unit_, lat / unit_};
   }
 
-  // Square metres within a closed ring, whose edges are the shortest ways; only for a geographic
+  // Square metres within a closed ring, whose edges are straight in degrees; only for a geographic
   // system.
   double area(std::span<const GX_POINT> ring) const {
-    return ku_geodesic_area(axis_, e2_, unit_, static_cast<int32_t>(ring.size()), ring.data());
+    return ku_area_on_spheroid(axis_, e2_, unit_, static_cast<int32_t>(ring.size()), ring.data());
   }
 
  private:

@@ -48,6 +48,12 @@ TEST(OnEarth, EdgesAreStraightInDegrees) {
   EXPECT_NEAR(
       square_kilometres(on_earth("POLYGON ((-170 50, 170 50, 170 60, -170 60, -170 50))").get()),
       24.1e6, 1e5);
+  // All longitudes meet at a pole, where such an edge is a spiral.
+  EXPECT_NEAR(
+      square_kilometres(on_earth("POLYGON ((-29.872 89.4933, -28.956 89.95115, -29.872 90, -29.872 "
+                                 "89.4933))")
+                            .get()),
+      9.3574, 1e-3);
 }
 
 // Windows up to the whole earth, cut into pieces.
@@ -70,7 +76,7 @@ TEST(OnEarth, AreasAreTheSumOfTheirPieces) {
         sum += square_kilometres(piece.get());
       }
       const double area = square_kilometres(within.get());
-      EXPECT_NEAR(sum, area, area * 1e-4);
+      EXPECT_NEAR(sum, area, area * 1e-6);
     }
   }
 }
