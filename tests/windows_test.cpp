@@ -231,6 +231,45 @@ TEST_F(Windows, MayBeLargerThanTheirOwnMap) {
   }
 }
 
+// The corners of a frame around a round map lie nowhere on the earth.
+TEST_F(Windows, FindWhatSticksOutOfItsMap) {
+  ASSERT_NO_FATAL_FAILURE(make("frames", 54009));
+  add("frames", 1,
+      "POLYGON ((-18050000 -9030000, 18050000 -9030000, 18050000 9030000, -18050000 9030000, "
+      "-18050000 -9030000))");
+  add("frames", 2,  // Kamchatka
+      "POLYGON ((10959000 5000000, 14959000 5000000, 14959000 8000000, 10959000 8000000, 10959000 "
+      "5000000))");
+  add("frames", 3,
+      "POLYGON ((17000000 8000000, 18000000 8000000, 18000000 9000000, 17000000 8000000))");
+  add("frames", 4, "MULTIPOINT ((0 0), (18000000 9000000))");
+  ASSERT_NO_FATAL_FAILURE(make("mask", 3035));
+  add("mask", 1,
+      "POLYGON ((-9000000 -9000000, 17000000 -9000000, 17000000 16000000, -9000000 16000000, "
+      "-9000000 -9000000), (4000000 2500000, 4000000 3000000, 4500000 3000000, 4500000 2500000, "
+      "4000000 2500000))");
+  const struct {
+    const char* table;
+    GX_ENVELOPE window;
+    int32_t method;
+    std::vector<int32_t> ids;
+  } cases[] = {{"frames", {-180, -90, 180, 90}, SM_AI, {1, 2, 4}},
+               {"frames", {-180, -90, 180, 90}, SM_ENVP, {1, 2, 4}},
+               {"frames", {-180, -90, 180, 90}, SM_SC, {1, 2, 4}},
+               {"frames", {-180, -60, 180, 75}, SM_AI, {1, 2, 4}},
+               {"frames", {-180, -60, 180, 75}, SM_SC, {2, 4}},
+               {"frames", {-180, -90, 0, 90}, SM_AI, {1}},
+               {"mask", {-180, -90, 180, 90}, SM_AI, {1}},
+               {"mask", {-180, -60, 180, 75}, SM_AI, {1}},
+               {"mask", {-180, -60, 180, 75}, SM_SC, {}}};
+  for (const auto& c : cases)
+    EXPECT_EQ(find(c.table, c.window, c.method), c.ids)
+        << c.table << " " << c.window.minx << " " << c.window.maxy << " " << c.method;
+  std::vector<int32_t> masks;
+  find("frames", {-180, -60, 180, 75}, SM_AI, 1, &masks);
+  EXPECT_EQ(masks, (std::vector<int32_t>{8, 0x10, 0x10}));
+}
+
 // Rows of a state lie in two tables, each with an index of its own.
 TEST_F(Windows, HoldForTheRowsOfAStateAndBesidesEachOther) {
   ASSERT_NO_FATAL_FAILURE(make("palms", 3460));

@@ -237,4 +237,14 @@ int32_t EarthSearch::lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) 
   return 0;
 }
 
+bool EarthSearch::cut_to_chart(GX_ENVELOPE* box) const {
+  GX_ENVELOPE chart;
+  if (!ku_coordsys_chart(plane_->coordsys, &chart)) return false;
+  // A round map reaches beyond the sides of a box within it.
+  const double width = (chart.maxx - chart.minx) / 2, height = (chart.maxy - chart.miny) / 2;
+  *box = {std::max(box->minx, chart.minx - width), std::max(box->miny, chart.miny - height),
+          std::min(box->maxx, chart.maxx + width), std::min(box->maxy, chart.maxy + height)};
+  return box->minx < box->maxx && box->miny < box->maxy;
+}
+
 }  // namespace kob::shape

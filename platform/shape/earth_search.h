@@ -43,6 +43,8 @@ class GX_CLASS EarthSearch {
     int32_t first, last;  // ... at which the extents of both meet: none when the last comes first
   };
   int32_t lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) const;
+  // Leaves of a box in the plane what may lie on the earth. False when nothing does.
+  bool cut_to_chart(GX_ENVELOPE* box) const;
 
  private:
   int32_t stay_on_map(const GX_SHAPE& filter);

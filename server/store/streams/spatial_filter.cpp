@@ -36,6 +36,19 @@ int32_t read_row(Session& s, Sight& sight, const GX_FILTER& filter, const Layer&
   return (*shape)->read(row, 0);
 }
 
+// Does a relation hold for a shape when it does for a part of it?
+bool needs_one_part(int32_t method) {
+  return method <= SM_ENVP_BY_GRID || method == SM_ET_OR_AI || method == SM_AI;
+}
+
+// How a shape lies to another one, by two of its parts.
+int32_t mask_of_both(int32_t a, int32_t b, const GX_SHAPE& shape) {
+  constexpr int32_t kDisjoint = 1, kTouches = 2, kCrosses = 4, kOverlaps = 8;
+  if (a == b) return a;
+  if ((a | b) == (kDisjoint | kTouches)) return kTouches;
+  return GX_shape_is_polygon(&shape) ? kOverlaps : kCrosses;
+}
+
 }  // namespace
 
 GivenFilters::GivenFilters(Session& s) {
@@ -167,28 +180,65 @@ int32_t SpatialFilter::compare(const GX_SHAPE& row, bool* holds, int32_t* wanted
 }
 
 int32_t SpatialFilter::compare_on_earth(const GX_SHAPE& stored, bool* holds, int32_t* wanted_mask) {
+  Parts parts;
+  parts.wants_mask = wanted_mask != nullptr;
+  const int32_t status = compare_part(stored, 0, &parts);
+  *holds = parts.holding > 0 && (parts.holding == parts.count || needs_one_part(method_));
+  if (wanted_mask) *wanted_mask = parts.mask;
+  return status;
+}
+
+int32_t SpatialFilter::compare_part(const GX_SHAPE& stored, int32_t level, Parts* parts) {
   using Lies = shape::EarthSearch::Lies;
-  *holds = false;
   GX_ENVELOPE e{};
   if (TqShapeIsNil(&stored) || GX_shape_get_extent(&stored, 0, &e)) return GXE_SUCCESS;
-  const Lies place = wanted_mask || method_ == SM_CBM ? Lies::kUnknown : earth_->find(e);
-  if (place != Lies::kUnknown) {
-    *holds = place == Lies::kWithin && (compares_envelopes() || TqsHoldsWithin(method_));
-    return GXE_SUCCESS;
+  const Lies place = parts->wants_mask || method_ == SM_CBM ? Lies::kUnknown : earth_->find(e);
+  bool holds = place == Lies::kWithin && (compares_envelopes() || TqsHoldsWithin(method_));
+  int32_t mask = 0;
+  if (place == Lies::kUnknown) {
+    shape::EarthSearch::Turns turns{};
+    const int32_t code = earth_->lead(stored, row_.get(), &turns);
+    if (code == TQ_OUT_OF_MEMORY) return GXE_OUT_OF_SERVER_MEMORY;
+    if (code) return compare_quarters(stored, e, level, parts);
+    if (compares_envelopes()) {
+      holds = turns.first <= turns.last;
+    } else {
+      // Far apart they are at any place.
+      if (turns.first > turns.last) turns = {0, 0};
+      shape::turn(turns.first, row_.get());
+      for (int32_t i = turns.first; !holds && i <= turns.last; ++i) {
+        if (i > turns.first) shape::turn(1, row_.get());
+        if (int32_t status = compare(*row_, &holds, parts->wants_mask ? &mask : nullptr))
+          return status;
+      }
+    }
   }
-  shape::EarthSearch::Turns turns{};
-  const int32_t code = earth_->lead(stored, row_.get(), &turns);
-  if (code) return code == TQ_OUT_OF_MEMORY ? GXE_OUT_OF_SERVER_MEMORY : GXE_SUCCESS;
-  if (compares_envelopes()) {
-    *holds = turns.first <= turns.last;
+  parts->mask = parts->count ? mask_of_both(parts->mask, mask, stored) : mask;
+  ++parts->count;
+  parts->holding += holds;
+  return GXE_SUCCESS;
+}
+
+// A frame around the map of the world has corners that lie nowhere on the earth, and a large one on
+// that of a country may be none there, either. What matters is what the earth has of them.
+int32_t SpatialFilter::compare_quarters(const GX_SHAPE& stored, const GX_ENVELOPE& extent,
+                                        int32_t level, Parts* parts) {
+  constexpr int32_t kMostLevels = 4;
+  GX_ENVELOPE e = extent;
+  const bool can_tell = needs_one_part(method_) || method_ == SM_SC || method_ == SM_SC_NO_ET;
+  if (!can_tell || level == kMostLevels || (level == 0 && !earth_->cut_to_chart(&e)))
     return GXE_SUCCESS;
-  }
-  // Far apart they are at any place.
-  if (turns.first > turns.last) turns = {0, 0};
-  shape::turn(turns.first, row_.get());
-  for (int32_t i = turns.first; !*holds && i <= turns.last; ++i) {
-    if (i > turns.first) shape::turn(1, row_.get());
-    if (int32_t status = compare(*row_, holds, wanted_mask)) return status;
+  const double x = (e.minx + e.maxx) / 2, y = (e.miny + e.maxy) / 2;
+  if (!(e.minx < x && x < e.maxx && e.miny < y && y < e.maxy)) return GXE_SUCCESS;
+  for (const GX_ENVELOPE& quarter :
+       {GX_ENVELOPE{e.minx, e.miny, x, y}, GX_ENVELOPE{x, e.miny, e.maxx, y},
+        GX_ENVELOPE{e.minx, y, x, e.maxy}, GX_ENVELOPE{x, y, e.maxx, e.maxy}}) {
+    if (parts->holding && needs_one_part(method_) && !parts->wants_mask) return GXE_SUCCESS;
+    GX_SHAPE* made = nullptr;
+    if (TqShapeCreate(stored.coordref, &made)) return GXE_OUT_OF_SERVER_MEMORY;
+    const LibraryShape part(made);
+    if (TqShapeClip(&stored, &quarter, made)) continue;
+    if (int32_t status = compare_part(*part, level + 1, parts)) return status;
   }
   return GXE_SUCCESS;
 }

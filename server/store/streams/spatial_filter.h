@@ -77,6 +77,15 @@ class SpatialFilter {
                         const GX_COORDREF& layer);
   int32_t compare(const GX_SHAPE& row, bool* holds, int32_t* mask);
   int32_t compare_on_earth(const GX_SHAPE& stored, bool* holds, int32_t* mask);
+  // What the parts of a shape are found to be.
+  struct Parts {
+    int32_t count = 0, holding = 0;
+    int32_t mask = 0;  // of the shape, as far as they tell it
+    bool wants_mask = false;
+  };
+  int32_t compare_part(const GX_SHAPE& stored, int32_t level, Parts* parts);
+  int32_t compare_quarters(const GX_SHAPE& stored, const GX_ENVELOPE& extent, int32_t level,
+                           Parts* parts);
 
   OwnShape shape_;
   OwnCoordref roomy_;   // of a shape that reaches beyond the layer's own reference
