@@ -17,8 +17,12 @@
 namespace kob::shape {
 namespace {
 
-// Edges get points where they are curves, and a shape may be wanted only as a whole.
-enum class Way { kOfCorners, kOfEdges, kWhole };
+// Edges get points where they are curves, and a shape may be wanted only as a whole. A window is
+// one for thousands of rows, so that it may cost more: its edges are true to a centimetre.
+enum class Way { kOfCorners, kOfEdges, kWhole, kWindow };
+bool is_wanted_whole(Way way) {
+  return way == Way::kWhole || way == Way::kWindow;
+}
 
 // The corners of a shape, and behind which of them there is an edge.
 struct CornersAndEdges {
@@ -112,7 +116,7 @@ class Move {
     points->add(source, {0, source.num_points});
     if (base_type(source) == GX_AREA) find_rings(points);
     const bool has_edges = base_type(source) != GX_POINT_SHAPE,
-               adds_places = way == Way::kWhole || (has_edges && way != Way::kOfCorners);
+               adds_places = is_wanted_whole(way) || (has_edges && way != Way::kOfCorners);
     if (int32_t code = projects_ && adds_places ? project_lines(way, points)
                                                 : move_xy(projects_ && has_edges, points))
       return code;
@@ -161,17 +165,17 @@ class Move {
     if (way != Way::kOfEdges)
       if (int32_t code = project_corners(from_, to_, geogtran_, &places)) return code;
     // Far from what a map is made for an edge may need thousands of points, and all in vain.
-    if (way == Way::kWhole && !are_in_chart(places)) return TQ_NOT_PROJECTED;
+    if (is_wanted_whole(way) && !are_in_chart(places)) return TQ_NOT_PROJECTED;
     if (way != Way::kOfCorners) {
-      if (int32_t code =
-              project_edges(from_, to_, geogtran_, std::move(corners.begins_edge), &places))
+      if (int32_t code = project_edges(from_, to_, geogtran_, way == Way::kWindow,
+                                       std::move(corners.begins_edge), &places))
         return code;
       *points = with_places(*points, places);
     }
     bool crosses_end = false;
     if (int32_t code = unroll(from_, to_, geogtran_, points, &places, &crosses_end)) return code;
     if (way != Way::kOfCorners && is_turned_out(*points, places)) return TQ_NOT_PROJECTED;
-    if (way == Way::kWhole && (crosses_end || !is_whole(places))) return TQ_NOT_PROJECTED;
+    if (is_wanted_whole(way) && (crosses_end || !is_whole(places))) return TQ_NOT_PROJECTED;
     std::vector<GX_POINT> plane;
     plane.reserve(places.size());
     for (const Place& place : places) plane.push_back(place.there);
@@ -389,7 +393,7 @@ int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordre
 }
 
 int32_t TqsProjectWithEdges(const GX_SHAPE* source, const GX_COORDREF* coordref, GX_SHAPE* target) {
-  const int32_t code = TqsProjectWhole(source, coordref, target);
+  const int32_t code = change_checked(source, coordref, nullptr, Way::kWhole, target);
   if (code != TQ_NOT_PROJECTED) return code;
   return guarded([&] {
     Reached reached;
@@ -400,7 +404,7 @@ int32_t TqsProjectWithEdges(const GX_SHAPE* source, const GX_COORDREF* coordref,
 }
 
 int32_t TqsProjectWhole(const GX_SHAPE* source, const GX_COORDREF* coordref, GX_SHAPE* target) {
-  return change_checked(source, coordref, nullptr, Way::kWhole, target);
+  return change_checked(source, coordref, nullptr, Way::kWindow, target);
 }
 
 int32_t kob::shape::project_once(const GX_SHAPE& source, const GX_COORDREF& coordref,

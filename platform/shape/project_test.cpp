@@ -159,5 +159,24 @@ TEST(Projecting, WindowsHoldTheSamePlaces) {
   }
 }
 
+// Tiles of different sizes leave nothing out between them.
+TEST(Projecting, WindowsAreTrueToCentimetres) {
+  GX_ENVELOPE corners{5, 47, 10, 51};
+  const TestShape window = in_system(4326), point = in_system(4326);
+  ASSERT_EQ(TqShapeGenerateRectangle(&corners, window.get()), 0);
+  for (const int32_t map : {25832, 3035, 2154}) {
+    const TestShape filter = in_system(map), row = in_system(map);
+    ASSERT_EQ(TqsProjectWhole(window.get(), filter->coordref, filter.get()), 0) << map;
+    for (double part = 0.0007; part < 1; part += 0.0031)
+      for (const double metres : {-0.06, 0.06}) {
+        const GX_POINT place{std::lerp(corners.minx, corners.maxx, part),
+                             corners.miny + metres / 111200};
+        ASSERT_EQ(TqShapeGeneratePoint(1, &place, nullptr, nullptr, point.get()), 0);
+        ASSERT_EQ(TqShapeChangeCoordRef(point.get(), row->coordref, nullptr, row.get()), 0);
+        EXPECT_EQ(!TqShapeIsDisjoint(filter.get(), row.get()), metres > 0) << map << " " << part;
+      }
+  }
+}
+
 }  // namespace
 }  // namespace kob::shape

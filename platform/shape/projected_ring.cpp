@@ -96,6 +96,21 @@ double tolerance(const std::vector<Place>& corners, const GX_COORDREF& to, int p
   return std::max(std::min(size / kParts, most), 1 / to.xyunits);
 }
 
+// A centimetre, but for edges of which that would take more than some hundred points. Most curves
+// of lines on the earth are at most as bent as the earth is.
+double finest(const std::vector<Place>& corners, const GX_COORDREF& to) {
+  constexpr double kMostPoints = 512, kCentimetre = 1 / 4e9;
+  if (!to.coordsys) return 0;
+  const auto [left, right] =
+      std::ranges::minmax(corners, {}, [](const Place& place) { return place.there.x; });
+  const auto [low, high] =
+      std::ranges::minmax(corners, {}, [](const Place& place) { return place.there.y; });
+  const double equator = equator_of(to.coordsys),
+               part =
+                   std::max(right.there.x - left.there.x, high.there.y - low.there.y) / kMostPoints;
+  return std::max(part * part * M_PI / 4 / equator, equator * kCentimetre);
+}
+
 // Halves the edges behind which a curve may lie, each of them as often as it takes. `is_open` names
 // them by their first points. How far the others are off is noted in `farthest`.
 int32_t bend(const Projection& projection, double most, int most_halvings,
@@ -167,13 +182,14 @@ int32_t project_corners(const GX_COORDREF& from, const GX_COORDREF& to, const KU
 }
 
 int32_t project_edges(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
-                      std::vector<bool> begins_edge, std::vector<Place>* line) {
+                      bool is_fine, std::vector<bool> begins_edge, std::vector<Place>* line) {
   constexpr int kMostHalvings = 12, kPartsOfEquator = 1 << 25;
   if (line->empty()) return 0;
   if (int32_t code = project_corners(from, to, geogtran, line)) return code;
-  double farthest = 0;
-  return bend(Projection(from, to, geogtran, *line), tolerance(*line, to, kPartsOfEquator),
-              kMostHalvings, std::move(begins_edge), line, &farthest);
+  double most = tolerance(*line, to, kPartsOfEquator), farthest = 0;
+  if (is_fine) most = std::min(most, std::max(finest(*line, to), 1 / to.xyunits));
+  return bend(Projection(from, to, geogtran, *line), most, kMostHalvings, std::move(begins_edge),
+              line, &farthest);
 }
 
 namespace {

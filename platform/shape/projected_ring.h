@@ -29,9 +29,10 @@ struct Place {
 int32_t project_corners(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
                         std::vector<Place>* corners);
 // As project_ring() for all lines and rings of a shape at once, true to a thousandth of its size
-// and about a metre. `begins_edge` tells behind which corners there is an edge.
+// and about a metre, or to a centimetre where it is fine and not much larger than a country.
+// `begins_edge` tells behind which corners there is an edge.
 int32_t project_edges(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
-                      std::vector<bool> begins_edge, std::vector<Place>* line);
+                      bool is_fine, std::vector<bool> begins_edge, std::vector<Place>* line);
 
 // What lies of a convex ring in a box. It may be nothing.
 void cut(const GX_ENVELOPE& box, Ring* ring);
