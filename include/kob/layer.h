@@ -99,7 +99,7 @@ GX_API int32_t GX_layerinfo_is_storage_external(const GX_LAYERINFO* layer);
 GX_API int32_t GX_layerinfo_is_storage_lob(const GX_LAYERINFO* layer);
 GX_API int32_t GX_layerinfo_is_storage_normalized(const GX_LAYERINFO* layer);
 
-/* 1 or 0, nothing else. */
+/* 1 or 0, nothing else. In a layer with heights (3D) a shape without any comes back with 0. */
 GX_API int32_t GX_layerinfo_set_3D(GX_LAYERINFO* layer, int32_t is_3D);
 GX_API int32_t GX_layerinfo_set_measured(GX_LAYERINFO* layer, int32_t is_measured);
 GX_API int32_t GX_layerinfo_set_anno(GX_LAYERINFO* layer, int32_t has_anno);

@@ -36,7 +36,8 @@ GX_API int32_t GX_ptable_delete_shape(GX_PTABLE* table, GX_SHAPE* shape, uint32_
 
 /*
  * The point nearest to a place within a radius, of those that have one of the bits (0: of all). 1
- * when there is one, 0 when not; `spt` is then the place itself, with mask 0.
+ * when there is one, 0 when not; `spt` is then the place itself, with mask 0. A place outside of
+ * the table's window has none: make it wider than the points by the radius.
  */
 enum {
   GX_SNAP_2D = 0, /* the distance in the plane; of equal ones the nearer height decides */

@@ -70,7 +70,8 @@ GX_API int32_t GX_rasterattr_get_interleave(GX_RASTERATTR* handle, int32_t* inte
 /* GX_INTERLEAVE_BSQ (band after band) or GX_INTERLEAVE_BIP (the bands of a pixel side by side).
  * Selector 1: so the callback or the buffer gives the pixels. 0: so they are stored. Decoders of
  * JPEG and the like give GX_INTERLEAVE_BIP: without selector 1 the bands get each other's pixels.
- * Lines that come band after band (1) can't be stored side by side (0): such a row is refused. */
+ * Lines that come band after band (1) can't be stored side by side (0), nor can other images than
+ * those of three bands with 8 bits: such a row is refused. A tile then has all three bands. */
 GX_API int32_t GX_rasterattr_set_interleave(GX_RASTERATTR* handle, int32_t selector,
                                             int32_t interleave);
 

@@ -53,7 +53,8 @@ GX_API int32_t GX_stable_size(GX_STABLE* sHandle);
  * Reports the shapes that pass all filters, in the order of their places; without filters all
  * shapes. The function gets a word for each filter, which tells for SM_CBM how the shapes lie to
  * each other (the bits of GX_shape_find_relation). It may use the table, and ends the search by
- * returning 0.
+ * returning 0. The filters' shapes have the reference of the table, else the search gives
+ * GXE_INCOMPATIBLE_COORDREFS: GX_shape_change_coordref fits others to it.
  */
 typedef int32_t (*GX_STABLE_FUNCTION64)(void* argument, GX_SHAPE* shape, int64_t user_id,
                                         void* associated, int16_t num_filters, int32_t* masks);
