@@ -10,6 +10,7 @@
 #include <cstring>
 #include <functional>
 #include <thread>
+#include <vector>
 
 #include "tests/support/store.h"
 
@@ -160,6 +161,17 @@ TEST_F(Mistakes, AreNamed) {
          return GX_stream_get_string(stream_, 1, text);
        },
        GXE_BUFFER_TOO_SMALL, "10 characters are 20 bytes: GX_stream_get_stringW"},
+      {"a computed text that is longer than any buffer for a column",
+       [&] {
+         std::vector<char> text(65536);
+         EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT hex(zeroblob(40000)) AS digits"), 0);
+         EXPECT_EQ(GX_stream_execute(stream_), 0);
+         EXPECT_EQ(GX_stream_fetch(stream_), 0);
+         return GX_stream_get_string(stream_, 1, text.data());
+       },
+       GXE_BUFFER_TOO_SMALL,
+       "80000 characters are more than the 65535 that the column tells: "
+       "GX_stream_get_dynamic_string"},
       {"a text that is no shape", [&] { return fetch("UPDATE t SET shape = 'POINT (1 1)'"); },
        GXE_DBMS_ERROR, "no shape"},
       {"a value that is there", [&] { return fetch("INSERT INTO t (s) VALUES ('first')"); },
@@ -178,6 +190,24 @@ TEST_F(Mistakes, AreNamed) {
       EXPECT_EQ(run("DELETE FROM t WHERE id = 2"), 0);
     }
   }
+}
+
+// SQL put it there, or each character takes two units.
+TEST_F(Mistakes, LeaveALongTextToTheGetterForAll) {
+  ASSERT_EQ(run("CREATE TABLE places (name nvarchar(5))"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO places VALUES ('Kirchberg')"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT name FROM places"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  WChar name[6];
+  EXPECT_EQ(GX_stream_get_nstring(stream_, 1, name), GXE_BUFFER_TOO_SMALL);
+  EXPECT_THAT(message(), HasSubstr("name: "));
+  EXPECT_THAT(message(), HasSubstr("9 characters are more than the 5"));
+  WChar* whole = nullptr;
+  ASSERT_EQ(GX_stream_get_dynamic_string(stream_, 1, &whole), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(whole), u"Kirchberg");
+  GX_stream_free_dynamic_string(whole);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 }
 
 TEST_F(Mistakes, SayWhatHasToComeFirst) {

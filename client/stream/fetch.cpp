@@ -49,16 +49,39 @@ int32_t next_row(Stream& stream, Request& r, bool* is_copied) {
   return status ? for_client(status) : problem;
 }
 
+// The caller has room for as much as the column tells. A text that is longer came there past its
+// declaration, or is computed; and 20 characters of two bytes each need 40 of a char[].
+int32_t tell_small(Stream& stream, int16_t column, TextView text) {
+  const GX_COLUMN_DEF& definition = stream.definition(column);
+  const std::string length = std::to_string(text.size()) + " characters are ";
+  stream.columns[column].object_was_read = false;  // another getter can still get it
+  if (text.size() > static_cast<size_t>(std::max(definition.size, 0))) {
+    explain(stream, length + "more than the " + std::to_string(definition.size) +
+                        " that the column tells: GX_stream_get_dynamic_string");
+  } else if (const std::optional<std::string> bytes = narrow(text)) {
+    explain(stream, length + std::to_string(bytes->size()) + " bytes: GX_stream_get_stringW");
+  }
+  return at_column(stream, column, GXE_BUFFER_TOO_SMALL);
+}
+
+int32_t copy_text(Stream& stream, Request& r, int16_t column, StreamColumn::Form form,
+                  void* target) {
+  const int32_t status = read_value(stream, r, column, form, target);
+  const int32_t type = stream.definition(column).kob_type;
+  const bool is_text = type == GX_STRING_TYPE || type == GX_NSTRING_TYPE || type == GX_UUID_TYPE;
+  return status == GXE_BUFFER_TOO_SMALL && is_text
+             ? tell_small(stream, column,
+                          view(static_cast<const WChar*>(stream.row.values[column])))
+             : status;
+}
+
 // The caller has room for as much as the column tells, or for the whole object where it tells
 // nothing, and a terminator.
 int32_t copy_long_text(Stream& stream, Request& r, int16_t column, WChar* target) {
   Text text;
   if (int32_t status = read_long_text(stream, r, column, &text)) return status;
   const int32_t size = stream.definition(column).size;
-  if (size > 0 && text.size() > static_cast<size_t>(size)) {
-    stream.columns[column].object_was_read = false;  // a longer buffer can still get it
-    return GXE_BUFFER_TOO_SMALL;
-  }
+  if (size > 0 && text.size() > static_cast<size_t>(size)) return tell_small(stream, column, text);
   memcpy(target, text.c_str(), 2 * (text.size() + 1));
   return GXE_SUCCESS;
 }
@@ -67,8 +90,8 @@ int32_t copy_long_text(Stream& stream, Request& r, int16_t column, WChar* target
 const char* why_unfit(int32_t type) {
   switch (type) {
     case GX_SHAPE_TYPE:
-      return "it is damaged, or what no shape here can be: a collection, a TIN, or of another "
-             "spatial reference than its layer";
+      return "it is damaged, or what no shape here can be: a collection, a TIN, an area without "
+             "room between two points of its layer's grid, or of another spatial reference";
     case GX_DATE_TYPE:
     case GX_TIMESTAMP_TZ:
       return "it is no date, or one without end, as 'infinity'";
@@ -112,7 +135,7 @@ int32_t copy_to_bindings(Stream& stream, Request& r) {
             ? raster_rows->copy(stream, i, static_cast<GX_RASTERATTR*>(column.value))
         : is_string_object(stream, i)
             ? copy_long_text(stream, r, i, static_cast<WChar*>(column.value))
-            : read_value(stream, r, i, column.form, column.value);
+            : copy_text(stream, r, i, column.form, column.value);
     if (!result) result = status;
   }
   return result;
@@ -227,17 +250,8 @@ int32_t get_long_text(Stream& stream, Request& r, int16_t column, StreamColumn::
   Text text;
   if (int32_t status = read_long_text(stream, r, column, &text)) return status;
   const size_t size = std::max(stream.definition(column).size, 0);
-  return put_narrow({static_cast<char*>(target), size + 1}, text);
-}
-
-// A buffer for 20 characters has not the room for 20 of two bytes each.
-int32_t explain_narrow(Stream& stream, int16_t column) {
-  const TextView text = view(static_cast<const WChar*>(stream.row.values[column]));
-  const std::optional<std::string> bytes = narrow(text);
-  if (bytes && text.size() <= static_cast<size_t>(stream.definition(column).size))
-    explain(stream, std::to_string(text.size()) + " characters are " +
-                        std::to_string(bytes->size()) + " bytes: GX_stream_get_stringW");
-  return GXE_BUFFER_TOO_SMALL;
+  const int32_t status = put_narrow({static_cast<char*>(target), size + 1}, text);
+  return status == GXE_BUFFER_TOO_SMALL ? tell_small(stream, column, text) : status;
 }
 
 int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form form, void* value) {
@@ -246,10 +260,7 @@ int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form 
     if (int32_t status = begin_get(stream, number - 1)) return status;
     if (type == GX_STRING_TYPE && is_string_object(stream, number - 1))
       return get_long_text(stream, r, number - 1, form, value);
-    const int32_t status = read_value(stream, r, number - 1, form, value);
-    return status == GXE_BUFFER_TOO_SMALL && form == StreamColumn::kNarrow
-               ? explain_narrow(stream, number - 1)
-               : status;
+    return copy_text(stream, r, number - 1, form, value);
   });
 }
 
@@ -257,7 +268,10 @@ int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form 
 int32_t get_dynamic_string(GX_STREAM* handle, int16_t number, WChar** value) {
   empty_list(value);
   return any_stream_call(handle, [&](Stream& stream, Request& r) {
-    if (int32_t status = check_get(stream, number, GX_STRING_TYPE, value)) return status;
+    const bool is_national = number >= 1 && number <= stream.row.num_columns &&
+                             stream.definition(number - 1).kob_type == GX_NSTRING_TYPE;
+    const int32_t type = is_national ? GX_NSTRING_TYPE : GX_STRING_TYPE;
+    if (int32_t status = check_get(stream, number, type, value)) return status;
     const int16_t column = number - 1;
     if (int32_t status = begin_get(stream, column)) return status;
     Text text;

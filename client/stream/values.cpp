@@ -86,6 +86,7 @@ int32_t at_column(Stream& stream, int16_t column, int32_t status) {
     case GXE_WRONG_COLUMN_TYPE:
     case GXE_CODEPAGE_CONVERSION:
     case GXE_BLOB_TOO_LARGE:
+    case GXE_BUFFER_TOO_SMALL:
       break;
     default:
       return status;

@@ -347,8 +347,8 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
  * PostgreSQL for GX_shape_generate_from_WKB, of SQLite for GX_shape_generate_from_sqliteblob, and
  * then for a shape that has the layer's reference.
  *
- * SQL can put values into a SQLite store that their column is not declared for: a longer text, a
- * number of more bits. Streams tell GXE_INVALID_COLUMN_VALUE for these. PostgreSQL refuses them.
+ * SQL can put longer texts into a SQLite store than their column has, which come only by
+ * GX_stream_get_dynamic_string, and greater numbers: GXE_INVALID_COLUMN_VALUE. PostgreSQL doesn't.
  *
  * A query for 100 ids ("id IN (...)") is 7 times as fast as 100 calls of GX_stream_fetch_row64. In
  * a SQLite store a result that isn't read to its end keeps what others write meanwhile in
@@ -646,7 +646,7 @@ GX_API int32_t GX_stream_set_bulk_copy_mode(GX_STREAM* stream, int32_t bulk_copy
 GX_API int32_t GX_stream_get_spatial_type(GX_STREAM* stream, int16_t column_number,
                                           int32_t* spatial_type);
 
-/* A GX_STRING_TYPE of any length, in memory that GX_stream_free_dynamic_string gives back. */
+/* A text of any length, in memory that GX_stream_free_dynamic_string gives back. */
 GX_API int32_t GX_stream_get_dynamic_string(GX_STREAM* stream, int16_t column, WChar** char_val);
 GX_API void GX_stream_free_dynamic_string(WChar* char_val);
 
