@@ -113,7 +113,7 @@ TEST_F(Queries, TakeColumnsTablesAndClauses) {
 
   renew();
   select({"t.name", "\"how long\"", "people * 2 AS twice"});
-  from({"towns t", "old roads"});
+  from({"towns AS t", "old roads"});
   ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "t.id = town"), GXE_SUCCESS);
   ASSERT_EQ(GX_queryinfo_set_postfixclause(query_, "ORDER BY 2 LIMIT 2"), GXE_SUCCESS);
   EXPECT_EQ(rows(), "Uri 2.5 80, Bern 4.0 280");

@@ -33,13 +33,16 @@ class FromPart {
         sources_(query->sources),
         sql_(query->from) {}
 
-  // "table" or "table alias". A table may have blanks in its own name.
+  // "table", "table alias" or "table AS alias". A table may have blanks in its own name.
   void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
     const size_t blank = last_unquoted(text, u' ');
     if (blank != text.npos && alias.empty() &&
         !is_valid(session_, "SELECT 1 FROM " + quoted_table(table_name(text)))) {
       alias = text.substr(blank + 1);
       text = text.substr(0, blank);
+      const size_t before = last_unquoted(text, u' ');
+      if (before != text.npos && is_same_word(text.substr(before + 1), u"AS"))
+        text = text.substr(0, before);
     }
     const std::u16string table = table_name(text);
     OtherRows others = other_rows(session_, seen_, table);
