@@ -141,6 +141,27 @@ TEST_F(ResultTypes, FollowFromTheTextAndTheColumns) {
   }
 }
 
+TEST_F(ResultTypes, AreThoseOfTheFunctionsOfSpatiaLite) {
+  if (!kob::test::TestStore::is_sqlite()) return;
+  ASSERT_EQ(GX_connection_load_extension(handle_, "mod_spatialite", nullptr), GXE_SUCCESS);
+  const std::string line = "(ST_GeomFromText('LINESTRING (0 0, 3 4)'))";
+  double length = 0;
+  ASSERT_EQ(type_of("SELECT ST_Length" + line), GX_FLOAT64_TYPE);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_double(stream_, 1, &length), GXE_SUCCESS);
+  EXPECT_EQ(length, 5);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  GX_BLOB_INFO wkb{};
+  ASSERT_EQ(type_of("SELECT ST_AsBinary" + line), GX_BLOB_TYPE);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_blob(stream_, 1, &wkb), GXE_SUCCESS);
+  EXPECT_EQ(wkb.blob_length, 41);
+  GX_blob_free(&wkb);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
 TEST_F(ResultTypes, AreThoseOfBoundValuesToo) {
   KOB_ONLY_SQLITE("PostgreSQL is not told the types of values");
   const int32_t number = 5;
