@@ -468,9 +468,9 @@ GX_API int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, vo
 /*
  * Values for the markers ("?") of a clause or a statement, by their place, from 1. Each execution
  * reads them anew. Queries and statements want them before they are defined, updates and deletions
- * before they first run. From then on a marker takes another variable, but no other type or length.
- * Markers take no large objects, shapes and documents, and a GX_NSTRING_TYPE is a WChar[] without
- * W, too.
+ * before they first run. From then on a marker keeps its type and length, but takes another
+ * variable, unless it is one of a prepared statement. Markers take no large objects, shapes and
+ * documents, and a GX_NSTRING_TYPE is a WChar[] without W, too.
  */
 GX_API int32_t GX_stream_set_dynamic_bindW(GX_STREAM* stream, int16_t position, int32_t kob_type,
                                            int32_t length, void* data, uint16_t* indicator);
