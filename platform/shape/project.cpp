@@ -154,8 +154,22 @@ class Move {
     };
     const bool begins_wide = reaches_around(from_);
     if (int32_t code = project(static_cast<int32_t>(plane.size()), plane.data())) return code;
-    return begins_wide || reaches_around(to_) ? project_lines(Way::kOfCorners, points)
-                                              : take_places(plane, points);
+    if (begins_wide || reaches_around(to_)) return project_lines(Way::kOfCorners, points);
+    if (projects_edges) end_at_poles(&plane);
+    return take_places(plane, points);
+  }
+
+  // Web maps have the poles infinitely far away, and PROJ some place there that the reference need
+  // not hold. What leads to a pole, as Antarctica does, then ends where the reference does.
+  void end_at_poles(std::vector<GX_POINT>* plane) const {
+    constexpr double kFar = 1.5e8;  // metres, less than one beside a pole
+    if (!ku_projcs_p(to_.coordsys)) return;
+    const double far = kFar / ku_unit_factor(ku_projcs_unit(to_.coordsys));
+    const auto is_pole = [&](const GX_POINT& point) { return std::abs(point.y) > far; };
+    if (std::ranges::none_of(*plane, is_pole) || turn_of(to_.coordsys).length == 0) return;
+    const GX_ENVELOPE range = range_of(to_);
+    for (GX_POINT& point : *plane)
+      if (is_pole(point)) point.y = std::clamp(point.y, range.miny, range.maxy);
   }
 
   int32_t project_lines(Way way, Points* points) const {
@@ -179,6 +193,7 @@ class Move {
     std::vector<GX_POINT> plane;
     plane.reserve(places.size());
     for (const Place& place : places) plane.push_back(place.there);
+    if (way == Way::kOfCorners) end_at_poles(&plane);
     return take_places(plane, points);
   }
 

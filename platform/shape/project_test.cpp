@@ -159,6 +159,23 @@ TEST(Projecting, WindowsHoldTheSamePlaces) {
   }
 }
 
+// On a web map a pole is infinitely far away.
+TEST(Projecting, EndsWhatLeadsToAPoleWithTheMap) {
+  const TestShape point = in_system(4326, "POINT (8 -90)");
+  for (const char* area : {"POLYGON ((-180 -90, 180 -90, 180 -60, 0 -70, -180 -60, -180 -90))",
+                           "POLYGON ((5 -90, 50 -70, 5 -70, 5 -90))"}) {
+    const TestShape ice = in_system(4326, area), moved = empty(1, 3857);
+    GX_ENVELOPE range{-2.1e7, -2.1e7, 2.1e7, 2.1e7}, extent{};
+    ASSERT_EQ(TqCoordRefSetXYByEnvelope(moved->coordref, &range), 0);
+    ASSERT_EQ(TqShapeChangeCoordRef(ice.get(), moved->coordref, nullptr, moved.get()), 0) << area;
+    ASSERT_EQ(TqShapeGetExtent(moved.get(), 0, &extent), 0);
+    EXPECT_NEAR(extent.miny, -2.1e7, 1);
+    EXPECT_EQ(moved->num_points, ice->num_points);
+    EXPECT_EQ(TqShapeChangeCoordRef(point.get(), moved->coordref, nullptr, moved.get()),
+              TQ_OUT_OF_RANGE);
+  }
+}
+
 // Tiles of different sizes leave nothing out between them.
 TEST(Projecting, WindowsAreTrueToCentimetres) {
   GX_ENVELOPE corners{5, 47, 10, 51};
