@@ -312,6 +312,24 @@ TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
   EXPECT_EQ(check_indexes(), 0);
 }
 
+TEST_F(AtState, AWindowLeavesTheIdsOfRowsTheirName) {
+  KOB_ONLY_SQLITE("PostgreSQL has no rowid");
+  for (const std::string table : {"parcels", "plain"}) {
+    SCOPED_TRACE(table);
+    const GX_FILTER_A filter = envelope_of(table, 4);
+    ASSERT_EQ(see(here_), 0);
+    for (const char* where : {"rowid = 4", "\"ROWID\" = 4", "id > 0 ORDER BY rowid LIMIT 1"}) {
+      char* tables[] = {const_cast<char*>(table.c_str())};
+      const GX_SQL_CONSTRUCT_A construct{1, tables, const_cast<char*>(where)};
+      const char* columns[] = {"id"};
+      ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+      EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), 0);
+      EXPECT_EQ(fetch_all(1), "4 | -4") << where;
+      EXPECT_EQ(GX_stream_close(stream_, 0), 0);
+    }
+  }
+}
+
 // The entries of a load's index are written later than its rows, in a store that has no room for
 // them any more. Whoever hears of that only from the commit has gone on for nothing.
 TEST_F(AtState, ALoadEndsWhereTheStoreIsFull) {

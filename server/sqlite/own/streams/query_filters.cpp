@@ -5,8 +5,10 @@
 #include <vector>
 
 #include "own/database/sql_function.h"
+#include "own/database/sql_tree.h"
 #include "own/layers/layer_functions.h"
 #include "own/layers/window_search.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
@@ -14,6 +16,19 @@
 
 namespace kob::store {
 namespace {
+
+// A clause may call the ids of rows `rowid` without their table only while that stands alone in
+// FROM.
+bool names_row_ids_alone(std::string_view sql) {
+  bool has_table = false;
+  for (Tokens token(sql); token; token.next()) {
+    const std::string name = unquoted(*token);
+    for (const char* id : {"rowid", "oid", "_rowid_"})
+      if (!has_table && is_same_word(name, id)) return true;
+    has_table = *token == ".";
+  }
+  return false;
+}
 
 // The filters of a stream as SQL for its query, which asks for them by the number of the stream.
 class FilterSql {
@@ -43,7 +58,10 @@ class FilterSql {
     }
     // To a query for one table the first envelope is joined, which is faster than to look for the
     // rows in a list.
-    const size_t joined = query_.can_join && !layer_.is_of_view ? first_box() : filters_.size();
+    const bool can_join = query_.can_join && !layer_.is_of_view &&
+                          !names_row_ids_alone(query_.select) &&
+                          !names_row_ids_alone(query_.where) && !names_row_ids_alone(query_.tail);
+    const size_t joined = can_join ? first_box() : filters_.size();
     if (joined == filters_.size()) return add_conditions(joined, joined, text);
     add_window_search(s, layer_.id());
     const bool only_counts = query_.is_count && text->where.empty() && filters_.size() == 1 &&
