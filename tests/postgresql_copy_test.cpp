@@ -117,4 +117,41 @@ TEST_F(PostgresqlCopy, OfASqliteStoreHasItsLayersAndImages) {
             "Zürich|POLYGON((0 0,9.125 0,9 9,0 9,0 0),(1 1,1 2,2 2,1 1))");
 }
 
+// What rows get that leave a column out, in the words of the other database.
+TEST_F(PostgresqlCopy, DefaultsMeanTheSameInASqliteStore) {
+  ASSERT_EQ(
+      run("CREATE TABLE towns (id int, a text NOT NULL DEFAULT '', b bytea DEFAULT '\\x00ff', c "
+          "timestamp DEFAULT now(), d date DEFAULT now(), e text DEFAULT ('x'::text || 'y'::text), "
+          "f "
+          "boolean DEFAULT true, g timestamptz DEFAULT now())"),
+      0);
+  GX_TABLE_METADATA* towns = nullptr;
+  ASSERT_EQ(GX_table_metadata_create(&towns), 0);
+  ASSERT_EQ(GX_table_metadata_get(handle_, "towns", GX_TABLE_METADATA_ALL, towns), 0);
+  ASSERT_EQ(GX_table_metadata_set_name(towns, "towns"), 0);
+  change_store();
+  EXPECT_EQ(GX_table_create_with_metadata(handle_, towns, nullptr), 0);
+  GX_table_metadata_free(towns);
+  ASSERT_EQ(run("INSERT INTO towns (id) VALUES (1)"), 0);
+  for (const char* condition :
+       {"a = ''", "b = x'00ff'", "abs(c - julianday('now')) < 0.1", "abs(d - julianday('now')) < 2",
+        "e = 'xy'", "f = 1", "g IS NOT NULL"})
+    EXPECT_EQ(number("SELECT count(*) FROM towns WHERE " + std::string(condition)), 1) << condition;
+  change_store();
+}
+
+// SQLite looks at a default only with the rows that need it, and each of them would be refused.
+TEST_F(PostgresqlCopy, ADefaultThatSqliteCannotComputeIsRefused) {
+  ASSERT_EQ(run("CREATE TABLE towns (id int, a uuid DEFAULT gen_random_uuid())"), 0);
+  GX_TABLE_METADATA* towns = nullptr;
+  ASSERT_EQ(GX_table_metadata_create(&towns), 0);
+  ASSERT_EQ(GX_table_metadata_get(handle_, "towns", GX_TABLE_METADATA_ALL, towns), 0);
+  ASSERT_EQ(GX_table_metadata_set_name(towns, "towns"), 0);
+  EXPECT_EQ(GX_table_create_with_metadata(other_, towns, nullptr), GXE_DBMS_ERROR);
+  GX_table_metadata_free(towns);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_get_ext_error(other_, &error), 0);
+  EXPECT_STREQ(error.err_msg1, "no such function: gen_random_uuid");
+}
+
 }  // namespace

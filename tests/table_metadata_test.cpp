@@ -9,6 +9,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 class TableMetadata : public kob::test::Store {
  protected:
@@ -58,6 +59,11 @@ class TableMetadata : public kob::test::Store {
   }
   int32_t get(const char* table, int32_t wanted = GX_TABLE_METADATA_ALL) {
     return GX_table_metadata_get(handle_, table, wanted, table_);
+  }
+  std::string why() {
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+    return error.err_msg1;
   }
 
   GX_TABLE_METADATA* table_ = nullptr;
@@ -175,6 +181,39 @@ TEST_F(TableMetadata, CopiesDefaultsAsTheyAre) {
   ASSERT_EQ(GX_stream_get_dynamic_string(stream_, 1, &row), GXE_SUCCESS);
   EXPECT_EQ(std::u16string(row), u"xy6NULLwordtwo \"words1 + 12 * 2");
   GX_stream_free_dynamic_string(row);
+}
+
+// A default in the words of either database, as the description of a table in the other one has it.
+TEST_F(TableMetadata, TakesDefaultsOfOtherDatabases) {
+  const std::string dates = is_sqlite() ? "realdate" : "timestamp",
+                    bytes = is_sqlite() ? "blob" : "bytea";
+  ASSERT_EQ(run(("CREATE TABLE t (id int, a varchar(20) NOT NULL DEFAULT '', b " + bytes +
+                 " DEFAULT " + (is_sqlite() ? "x'00ff'" : "'\\x00ff'") + ", c " + dates +
+                 " DEFAULT " + (is_sqlite() ? "(datetime('now'))" : "now()") +
+                 ", d bigint DEFAULT 9223372036854775807, e " + bytes + ")")
+                    .c_str()),
+            GXE_SUCCESS);
+  ASSERT_EQ(get("t"), GXE_SUCCESS);
+  EXPECT_THAT(columns(), ElementsAre("id 2", "a 5/20 not null default ''", HasSubstr("00ff"),
+                                     "c 7 default CURRENT_TIMESTAMP",
+                                     "d 11 default 9223372036854775807", "e 6"));
+  int32_t count = 0;
+  GX_COLUMN_METADATA** list = nullptr;
+  ASSERT_EQ(GX_table_metadata_get_columns(table_, &count, &list), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_default_value(list[5], 0, is_sqlite() ? "\\x01fe" : "x'01fe'"),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, count, list), GXE_SUCCESS);
+  GX_table_metadata_free_columns(count, list);
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "copy"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_SUCCESS) << why();
+  ASSERT_EQ(run("INSERT INTO copy (id) VALUES (1)"), GXE_SUCCESS);
+  const std::string of_bytes =
+      is_sqlite() ? "x'00ff' AND e = x'01fe'" : "'\\x00ff' AND e = '\\x01fe'";
+  EXPECT_EQ(number(("SELECT count(*) FROM copy WHERE a = '' AND c IS NOT NULL AND d = "
+                    "9223372036854775807 AND b = " +
+                    of_bytes)
+                       .c_str()),
+            1);
 }
 
 // Clients know no type of truth, nor do the tables that they make.

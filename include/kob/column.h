@@ -222,7 +222,7 @@ GX_API int32_t GX_column_metadata_get_ora12c_identity(const GX_COLUMN_METADATA* 
 /* Three sizes, which are 0 where the DBMS has no grids. */
 GX_API int32_t GX_column_metadata_get_grid_size(const GX_COLUMN_METADATA* column_md,
                                                 double* grid_size);
-/* A new text when there is a default. That of a virtual column is its expression. */
+/* A new text when there is a default: '' for an empty one, an expression if it is virtual. */
 GX_API int32_t GX_column_metadata_get_default_valueW(const GX_COLUMN_METADATA* col_md,
                                                      int32_t* has_default, int32_t* is_virtual,
                                                      WChar** default_value);

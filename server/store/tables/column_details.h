@@ -21,6 +21,10 @@ std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view ta
 int32_t default_as_number(Session& s, std::u16string_view table, int place, int32_t type,
                           std::string* sql);
 
+// An expression that shall be a default, also one that another database has told, as this one has
+// it. A status when nobody could have the value.
+int32_t fit_default(Session& s, std::string* expression);
+
 struct Key {
   std::u16string name;
   std::vector<std::u16string> columns;  // none for a table without one

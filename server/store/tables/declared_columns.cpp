@@ -8,6 +8,7 @@
 #include "own/database/dialect.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/texts.h"
+#include "server/store/tables/column_details.h"
 
 namespace kob::store {
 
@@ -45,6 +46,12 @@ static bool is_longer(std::u16string_view text, const GX_COLUMN_METADATA& column
   return has_size && column.precision > 0 && sql.starts_with('\'') &&
          text.size() > static_cast<size_t>(column.precision);
 }
+static bool is_whole(std::string_view text) {  // and has room in 64 bits
+  int64_t number = 0;
+  const char* const end = text.data() + text.size();
+  const auto read = std::from_chars(text.data(), end, number);
+  return read.ec == std::errc() && read.ptr == end;
+}
 static bool has_room(int32_t type, double number) {
   if (!std::isfinite(number)) return false;
   if (type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE) return true;
@@ -56,6 +63,7 @@ std::optional<std::string> default_literal(int32_t type, std::u16string_view val
   std::string text = to_utf8(value);
   if (is_number(type)) {
     if (text.starts_with('+')) text.erase(0, 1);
+    if (type == GX_INT64_TYPE && is_whole(text)) return text;  // a double has less digits
     const char* end = text.data() + text.size();
     double number = 0;
     const auto read = std::from_chars(text.data(), end, number);
@@ -68,22 +76,45 @@ std::optional<std::string> default_literal(int32_t type, std::u16string_view val
   return "'" + text + "'";
 }
 
-int32_t default_sql(const GX_COLUMN_METADATA& column, std::string* sql) {
+// Databases write bytes as x'00ff' or \x00ff, and tell them so.
+static std::optional<std::string> bytes_in(const std::string& text) {
+  size_t begin = 2, end = text.size();
+  if (text.starts_with("x'") || text.starts_with("X'")) {
+    if (end < 3 || text[--end] != '\'') return std::nullopt;
+  } else if (!text.starts_with("\\x")) {
+    return std::nullopt;
+  }
+  const std::string digits = text.substr(begin, end - begin);
+  if (digits.size() % 2 || digits.find_first_not_of("0123456789abcdefABCDEF") != digits.npos)
+    return std::nullopt;
+  return digits;
+}
+
+int32_t default_sql(Session& s, const GX_COLUMN_METADATA& column, std::string* sql) {
   const std::u16string_view value = view(column.default_value);
   if (value.empty()) return GXE_SUCCESS;
   std::optional<std::string> constant;
-  if (column.shape_types & column_modifier::kDefaultIsSql)
+  if (is_text(column.kob_type) && value == kEmptyText) {
+    constant = "''";
+  } else if (const auto bytes =
+                 column.kob_type == GX_BLOB_TYPE ? bytes_in(to_utf8(value)) : std::nullopt) {
+    constant = literal_of_bytes(*bytes);
+  } else if (column.shape_types & column_modifier::kDefaultIsSql) {
     constant = "(" + piece_of_sql(value) + ")";
-  else if (column.kob_type == GX_DATE_TYPE)
-    constant = held_default(value, definition_of(column).size);
-  else
-    constant = default_literal(column.kob_type, value);
-  if (!constant || is_longer(value, column, *constant)) return GXE_INVALID_COLUMN_VALUE;
+    if (int32_t status = fit_default(s, &*constant)) return status;
+  } else {
+    constant = column.kob_type == GX_DATE_TYPE ? held_default(value, definition_of(column).size)
+                                               : default_literal(column.kob_type, value);
+    if (!constant || is_longer(value, column, *constant))
+      return s.error(GXE_INVALID_COLUMN_VALUE, 0,
+                     u"column " + std::u16string(view(column.column_name)) +
+                         u" has no room for its default: " + std::u16string(value));
+  }
   *sql = " DEFAULT " + *constant;
   return GXE_SUCCESS;
 }
 
-int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
+int32_t declare(Session& s, const GX_COLUMN_METADATA& column, std::string* declaration) {
   *declaration =
       column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(definition_of(column));
   if (declaration->empty()) return GXE_INVALID_COLUMN_TYPE;
@@ -91,7 +122,7 @@ int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
   std::string given;
   if (!value.empty() && column.is_virtual_column)
     given = computed_by(piece_of_sql(value));
-  else if (int32_t status = default_sql(column, &given))
+  else if (int32_t status = default_sql(s, column, &given))
     return status;
   *declaration += given;
   if (column.unique) *declaration += " UNIQUE";

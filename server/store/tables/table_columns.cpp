@@ -110,7 +110,7 @@ int32_t add(Session& s, std::u16string_view table, GX_COLUMN_METADATA column) {
   if (is_unique && versioned_table(s, table)) return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   if (int32_t status = check_column_type(s, column.kob_type)) return status;
   std::string declaration;
-  if (int32_t status = declare(column, &declaration)) return status;
+  if (int32_t status = declare(s, column, &declaration)) return status;
   if (int32_t status = add_column(s, table, name, declaration)) return status;
   const GX_COLUMN_DEF definition = definition_of(column);
   if (int32_t status = note_digits(s, table, {&definition, 1})) return status;

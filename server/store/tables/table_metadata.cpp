@@ -72,11 +72,18 @@ void describe_default(Session& s, const std::u16string& sql, int32_t size, Descr
       described->default_value = *date;
       return;
     }
+  const int32_t type = described->column.kob_type;
   const auto value = value_of(sql);
   described->default_value = value.value_or(sql);
+  if (value && value->empty() && is_text(type)) described->default_value = kEmptyText;
+  for (const char* truth : {"false", "true"})
+    if (is_number(type) && is_same_word(to_utf8(sql), truth)) {
+      described->default_value = *truth == 't' ? u"1" : u"0";
+      return;
+    }
   // A column that has become one of texts goes on with the number that it had.
-  for (const int32_t type : {described->column.kob_type, int32_t{GX_FLOAT64_TYPE}})
-    if (value || default_literal(type, sql) == to_utf8(sql)) return;
+  for (const int32_t one : {type, int32_t{GX_FLOAT64_TYPE}})
+    if (value || default_literal(one, sql) == to_utf8(sql)) return;
   // A mere word may be taken for a text.
   if (s.database.prepare("SELECT " + to_utf8(sql)).ok())
     described->column.shape_types |= column_modifier::kDefaultIsSql;
@@ -190,9 +197,10 @@ int32_t create(Session& s, const NewTable& table) {
     if (int32_t status = check_column_type(s, column.kob_type)) return status;
     std::string declaration = kGivesIds;
     if (!column.auto_incrementing) {
-      if (int32_t status = declare(column, &declaration)) return status;
+      if (int32_t status = declare(s, column, &declaration)) return status;
     } else if (has_counter || !counts(table, column)) {
-      return GXE_DBMS_UNSUPPORTED;
+      return s.error(GXE_DBMS_UNSUPPORTED, 0,
+                     u"only one column can count up, and it is the key: not " + name);
     } else {
       has_counter = true;
     }

@@ -102,6 +102,11 @@ inline std::string computed_by(const std::string& expression) {
   return " GENERATED ALWAYS AS (" + expression + ") STORED";
 }
 
+// Bytes, from their digits.
+inline std::string literal_of_bytes(const std::string& digits) {
+  return "'\\x" + digits + "'";
+}
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_DATABASE_DIALECT_H_

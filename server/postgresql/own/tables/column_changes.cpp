@@ -210,7 +210,7 @@ int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view co
 
 int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
   std::string value;
-  if (int32_t status = default_sql(column, &value)) return status;
+  if (int32_t status = default_sql(s, column, &value)) return status;
   const std::string sql = "ALTER TABLE " + quoted_table(table) + " ALTER COLUMN " +
                           quoted(view(column.column_name)) +
                           (value.empty() ? " DROP DEFAULT" : " SET" + value);

@@ -24,10 +24,18 @@ std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view ta
     if (sql.starts_with(u'\'') && cast != sql.npos && cast > 0) sql.resize(cast + 1);
     // Clients see such a column as one of numbers.
     if (row.number(3) && (sql == u"true" || sql == u"false")) sql = sql == u"true" ? u"1" : u"0";
+    // What all databases have by another name.
+    for (const char16_t* clock : {u"now()", u"transaction_timestamp()", u"LOCALTIMESTAMP"})
+      if (sql == clock && !row.number(1)) sql = u"CURRENT_TIMESTAMP";
     (row.number(1) ? column.expression : column.default_value) = std::move(sql);
     column.is_unique = row.number(2) != 0;
   }
   return columns;
+}
+
+// PostgreSQL looks at it when the column is made.
+int32_t fit_default(Session&, std::string*) {
+  return GXE_SUCCESS;
 }
 
 Key primary_key(Session& s, std::u16string_view table) {

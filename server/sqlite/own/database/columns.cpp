@@ -339,6 +339,8 @@ std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size
   const std::string text = to_utf8(sql);
   for (const Clock& clock : kClocks)
     if (text == clock.sql) return from_utf8(clock.word);
+  if (text == "datetime('now')" || text == "datetime()") return from_utf8(kClocks[0].word);
+  if (text == "date('now')" || text == "date()") return from_utf8(kClocks[1].word);
   double julian_day = 0;
   const auto read = std::from_chars(text.data(), text.data() + text.size(), julian_day);
   if (read.ec != std::errc() || read.ptr != text.data() + text.size() || !is_known(julian_day))

@@ -93,6 +93,11 @@ inline std::string computed_by(const std::string& expression) {
   return " AS (" + expression + ")";
 }
 
+// Bytes, from their digits.
+inline std::string literal_of_bytes(const std::string& digits) {
+  return "x'" + digits + "'";
+}
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_DATABASE_DIALECT_H_

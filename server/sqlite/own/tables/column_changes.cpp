@@ -212,7 +212,7 @@ int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view co
 
 int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
   std::string value;
-  if (int32_t status = default_sql(column, &value)) return status;
+  if (int32_t status = default_sql(s, column, &value)) return status;
   TableDefinition definition;
   if (int32_t status = find_definition(s, table, &definition)) return status;
   const int place = place_of(columns_of(s, table), view(column.column_name));

@@ -1,5 +1,6 @@
 #include "server/store/tables/column_details.h"
 
+#include "own/database/standard_forms.h"
 #include "own/tables/table_definition.h"
 
 namespace kob::store {
@@ -30,6 +31,17 @@ std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view ta
       s.database.prepare("SELECT max(cid) FROM pragma_table_xinfo(?) WHERE pk HAVING count(*) = 1");
   if (key.bind(1, table).step()) columns[static_cast<size_t>(key.number(0))].is_unique = true;
   return columns;
+}
+
+// SQLite looks at it with each row that needs it, and not before. Other programs, too, write rows.
+int32_t fit_default(Session& s, std::string* expression) {
+  const std::string before = "CREATE VIEW kob_default AS SELECT ", behind = " AS value";
+  Wording wording = without_standard_forms(before + *expression + behind);
+  if (wording.refused) return s.dbms_error(std::move(wording.refused));
+  if (!wording.sql.empty())
+    *expression =
+        wording.sql.substr(before.size(), wording.sql.size() - before.size() - behind.size());
+  return s.database.prepare("SELECT " + *expression).ok() ? GXE_SUCCESS : s.dbms_error();
 }
 
 Key primary_key(Session& s, std::u16string_view table) {
