@@ -154,4 +154,42 @@ TEST_F(PostgresqlCopy, ADefaultThatSqliteCannotComputeIsRefused) {
   EXPECT_STREQ(error.err_msg1, "no such function: gen_random_uuid");
 }
 
+// Tables have it for what ends never, and "23:59:59.999999" for the end of a day.
+TEST_F(PostgresqlCopy, TheLastMomentStaysTheLast) {
+  ASSERT_EQ(run("CREATE TABLE terms (t timestamp, h time, z timestamptz)"), 0);
+  ASSERT_EQ(run("INSERT INTO terms VALUES ('9999-12-31 23:59:59.999999', '23:59:59.999999', "
+                "'9999-12-31 23:59:59.999999+00')"),
+            0);
+  const char* columns[] = {"t", "h", "z"};
+  char name[] = "terms", *tables[] = {name};
+  const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 3, columns, &from), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  double moment = 0, time = 0;
+  GX_DBTIMESTAMPTZINFO* zoned = nullptr;
+  ASSERT_EQ(GX_timestamptzinfo_create(&zoned), 0);
+  ASSERT_EQ(GX_stream_get_oledate(stream_, 1, &moment), 0);
+  ASSERT_EQ(GX_stream_get_oledate(stream_, 2, &time), 0);
+  ASSERT_EQ(GX_stream_get_timestamptz(stream_, 3, zoned), 0);
+  GX_TM parts{};
+  EXPECT_EQ(GX_stream_get_date(stream_, 2, &parts), 0);
+  EXPECT_EQ(parts.tm_hour, 23);
+
+  change_store();
+  ASSERT_EQ(run("CREATE TABLE terms (t realdate, h realdate(-4), z timestamptz)"), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "terms", 3, columns), 0);
+  ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &moment), 0);
+  ASSERT_EQ(GX_stream_set_oledate(stream_, 2, &time), 0);
+  ASSERT_EQ(GX_stream_set_timestamptz(stream_, 3, zoned), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  GX_timestamptzinfo_free(zoned);
+  EXPECT_EQ(number("SELECT count(*) FROM terms WHERE strftime('%Y %H:%M:%f', t) = '9999 "
+                   "23:59:59.999' AND strftime('%H:%M:%f', h) = '23:59:59.999' AND z LIKE "
+                   "'9999-12-31T23:59:59%'"),
+            1);
+  change_store();
+}
+
 }  // namespace

@@ -46,9 +46,13 @@ std::u16string wide_name(std::string_view name) {
 }
 
 double ole_date(int64_t microseconds) {
-  const double days = static_cast<double>(microseconds) / kDay + kUnixToOle;
-  const double day = std::floor(days);
-  return day < 0 ? day - (days - day) : days;
+  constexpr auto kWhole = static_cast<int64_t>(kDay);
+  const int64_t days = microseconds / kWhole - (microseconds % kWhole < 0);
+  const double day = static_cast<double>(days) + kUnixToOle,
+               part = static_cast<double>(microseconds - days * kWhole) / kDay,
+               date = day < 0 ? day - part : day + part;
+  // The last moment of a far day is not the first one of the next.
+  return std::trunc(date) == day ? date : std::nextafter(date, day);
 }
 
 bool to_microseconds(double ole_date, int64_t* microseconds) {

@@ -88,10 +88,14 @@ int64_t days_of(const GX_TM& date) {
 
 int64_t ms_from_ole(double ole_date) {
   const double date = std::isnan(ole_date) ? 0 : std::clamp(ole_date, -kMaxDays, kMaxDays);
-  const double day = std::trunc(date);
+  const double day = std::trunc(date), time = std::fabs(date - day) * kDayMs;
   // Rounded once: seconds and milliseconds come from the same number.
-  return (static_cast<int64_t>(day) + kOleEpoch) * kDayMs +
-         std::llround(std::fabs(date - day) * kDayMs);
+  int64_t ms = std::llround(time);
+  // Behind the last moment of a time alone, or of 9999, there is no next day. Many tables have that
+  // moment, with its microseconds, for what has no end.
+  constexpr double kLastDay = 2958465, kUnsure = 0.0008;
+  if (ms == kDayMs && kDayMs - time > kUnsure && (day == 0 || day == kLastDay)) --ms;
+  return (static_cast<int64_t>(day) + kOleEpoch) * kDayMs + ms;
 }
 
 // The days and the time of day apart: together, years of 32 bits have more milliseconds than an

@@ -47,6 +47,19 @@ TEST(Date, OleDatesOnBothSidesOfZero) {
   }
 }
 
+// Databases have them with microseconds.
+TEST(Date, NoDayIsBehindTheLastMomentOf9999OrOfATime) {
+  for (const auto& [ole, text] :
+       {std::pair(std::nextafter(2958466.0, 0), u"9999-12-31T23:59:59.999Z"),
+        std::pair(1 - 1e-6 / 86400, u"1899-12-30T23:59:59.999Z"),
+        std::pair(1.0, u"1899-12-31T00:00:00.0Z")}) {
+    GX_TM date;
+    int32_t ms;
+    GXS_TmFromOleDate(ole, &ms, &date);
+    EXPECT_EQ(iso(date, ms), text);
+  }
+}
+
 TEST(Date, EveryDayComesBackThroughOleAndJulianDays) {
   for (double day = 1757584.5; day <= 5373484.5; day += 1) {
     GX_TM date;

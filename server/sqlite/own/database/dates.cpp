@@ -19,9 +19,10 @@
 namespace kob::store {
 namespace {
 
-constexpr double kOleEpoch = 2415018.5;                   // 1899-12-30 as a Julian day number
-constexpr int64_t kMilliseconds = 86'400'000;             // of a day
-constexpr int64_t kMidnightOf1970 = 210'866'760'000'000;  // as a Julian day, in milliseconds
+constexpr double kOleEpoch = 2415018.5;                         // 1899-12-30 as a Julian day number
+constexpr double kEnd = 5373484.5, kOleEnd = kEnd - kOleEpoch;  // of 9999
+constexpr int64_t kMilliseconds = 86'400'000;                   // of a day
+constexpr int64_t kMidnightOf1970 = 210'866'760'000'000;        // as a Julian day, in milliseconds
 constexpr double kParts = kMilliseconds;
 
 // What a column or a marker has of a date that it holds only half of. So equal days are equal in
@@ -30,7 +31,12 @@ double half_of(double ole_date, int32_t size) {
   const double day = std::trunc(ole_date);
   if (size == GX_SIZE_DATE_ONLY) return day;
   if (size != GX_SIZE_TIME_ONLY) return ole_date;
-  return std::fmod(std::round(std::fabs(ole_date - day) * kParts), kParts) / kParts;
+  const double time = std::fabs(ole_date - day) * kParts;
+  // A moment before midnight is the last one of the day. Only the digits of a date may be off so
+  // far.
+  constexpr double kUnsure = 0.0008;
+  if (time < kParts - kUnsure) return std::min(std::round(time), kParts - 1) / kParts;
+  return 0;
 }
 
 }  // namespace
@@ -45,11 +51,14 @@ double ole_of(double julian_day) {
 }
 
 bool is_known(double julian_day) {
-  return julian_day >= 0 && julian_day < 5373484.5;  // until the end of 9999
+  return julian_day >= 0 && julian_day < kEnd;
 }
 
 double held_day(double ole_date, int32_t size) {
-  return std::round(julian_of(half_of(ole_date, size)) * kParts) / kParts;
+  const double half = half_of(ole_date, size), held = std::round(julian_of(half) * kParts) / kParts;
+  // "9999-12-31 23:59:59.999999" stands for what has no end. There is no day behind it.
+  const bool is_last = !is_known(held) && half < kOleEnd;
+  return is_last ? (kEnd * kParts - 1) / kParts : held;
 }
 
 // A Julian day is up to 20 microseconds off: by that a full hour would lie in the one before.
