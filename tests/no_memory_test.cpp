@@ -6,9 +6,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <map>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "tests/support/failing_memory.h"
 #include "tests/support/long_session.h"
@@ -207,6 +209,67 @@ TEST_F(Photos, AreThereWhenTheirTransactionHasSucceeded) {
     } while (memory::allocations >= failing);
     EXPECT_GT(failing, 10);
   }
+}
+
+// An export file for whose rows memory ends once. It has those that the program was told of.
+TEST(Files, HaveNothingOfARowWithoutMemory) {
+  memory::find_loader();
+  const kob::test::TempFolder folder;
+  const char* const names[] = {"n", "s"};
+  GX_COLUMN_DEF_A columns[2]{};
+  for (int i = 0; i < 2; ++i) std::strcpy(columns[i].column_name, names[i]);
+  columns[0].kob_type = GX_INT32_TYPE;
+  columns[1].kob_type = GX_NSTRING_TYPE;
+  columns[1].size = 200;
+  GX_CONNECTION* connection = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + folder.file("s.db")).c_str(), nullptr,
+                                 nullptr, nullptr, &error, &connection),
+            0);
+  int failures = 0;
+  long failing = 0, count = 0;
+  do {
+    ++failing;
+    SCOPED_TRACE("allocation " + std::to_string(failing));
+    GX_STREAM* stream = nullptr;
+    GX_FILEINFO* file = nullptr;
+    ASSERT_EQ(GX_stream_create(connection, &stream), 0);
+    ASSERT_EQ(GX_fileinfo_create(&file), 0);
+    GX_fileinfo_set_name(file, folder.file(std::to_string(failing)).c_str());
+    GX_fileinfo_set_type(file, GX_FILEINFO_OBJECT_TYPE_EXPORT_FMT, "");
+    ASSERT_EQ(GX_file_create(file, 2, columns), 0);
+    ASSERT_EQ(GX_stream_insert_into_file(stream, file, 2, names), 0);
+    std::vector<int32_t> stored, found;
+    for (int32_t n = 1; n <= 3; ++n) {
+      GX_stream_set_integer(stream, 1, &n);
+      GX_stream_set_nstring(stream, 2, std::u16string(100 * n, u'x').substr(0, 200).c_str());
+      memory::allocations = 0;
+      memory::fails_at = n == 2 ? failing : 0;
+      memory::is_within_call = true;
+      const int32_t status = GX_stream_execute(stream);
+      memory::is_within_call = false;
+      memory::fails_at = 0;
+      if (n == 2) count = memory::allocations;
+      status ? void(++failures) : stored.push_back(n);
+    }
+    EXPECT_EQ(GX_file_close(file), 0);
+    ASSERT_EQ(GX_file_open(file), 0);
+    ASSERT_EQ(GX_stream_close(stream, 1), 0);
+    ASSERT_EQ(GX_stream_query_from_file(stream, file, 2, names), 0);
+    ASSERT_EQ(GX_stream_execute(stream), 0);
+    int32_t status = 0;
+    while (!(status = GX_stream_fetch(stream))) {
+      int32_t n = 0;
+      EXPECT_EQ(GX_stream_get_integer(stream, 1, &n), 0);
+      found.push_back(n);
+    }
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    EXPECT_EQ(found, stored);
+    GX_stream_free(stream);
+    GX_fileinfo_free(file);
+  } while (count >= failing);
+  EXPECT_GT(failures, 0);
+  GX_connection_free(connection);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <new>
 #include <utility>
 
 #include "client/base/system/text.h"
@@ -118,12 +119,15 @@ int32_t GXS_kobxfile_init_query(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
   return use_row(file, KBXVOLINFO::kRead, row);
 }
 
-int32_t GXS_kobxfile_write_stream_row(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
+int32_t GXS_kobxfile_write_stream_row(GXS_kobxfile* file, const GX_STREAM_ROW& row) try {
   if (int32_t status = use_row(file, KBXVOLINFO::kWrite, row)) return status;
   const int32_t status = GXS_kobxfile_XDR_write_row(*file->volume, file->columns, file->map, row);
   if (!status) return KBXVOLINFO_end_record(file->volume);
   KBXVOLINFO_drop_record(file->volume);
   return status;
+} catch (const std::bad_alloc&) {
+  KBXVOLINFO_drop_record(file->volume);
+  return GXE_OUT_OF_MEMORY;
 }
 int32_t GXS_kobxfile_read_stream_row(GXS_kobxfile* file, GX_STREAM_ROW* row) {
   if (int32_t status = use_row(file, KBXVOLINFO::kRead, *row)) return status;
