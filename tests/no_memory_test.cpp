@@ -211,6 +211,40 @@ TEST_F(Photos, AreThereWhenTheirTransactionHasSucceeded) {
   }
 }
 
+// A large image, which threads help to read. All its tiles come, or the program is told of a
+// failure.
+TEST_F(Photos, AreReadWholeOrNot) {
+  if (!kob::test::TestStore::is_sqlite()) return;
+  Store::SetUp();
+  kob::test::Picture large(1536, 1024);
+  large.paint(1);
+  ASSERT_EQ(write(kob::test::Source(large)), 0);
+  GX_RASTILEINFO* made = nullptr;
+  ASSERT_EQ(GX_rastileinfo_create(&made), 0);
+  const std::unique_ptr<GX_RASTILEINFO, kob::test::Free> tile(made);
+  int failures = 0;
+  // The threads begin with one of these, now a little sooner and now later.
+  for (long failing = 150; failing < 260; ++failing) {
+    SCOPED_TRACE("allocation " + std::to_string(failing));
+    fetch(1);
+    memory::allocations = 0;
+    memory::fails_at = failing;
+    memory::is_within_call = true;
+    int32_t status = GX_stream_query_raster_tile(stream_, nullptr), count = 0;
+    while (!status && !(status = GX_stream_get_raster_tile(stream_, made))) ++count;
+    memory::is_within_call = false;
+    memory::fails_at = 0;
+    if (status == GXE_STREAM_FINISHED) EXPECT_EQ(count, 24 * 16);
+    failures += status != GXE_STREAM_FINISHED;
+    if (status == GXE_NETWORK_IO) {
+      Store::TearDown();
+      Store::SetUp();
+    }
+  }
+  EXPECT_GT(failures, 5);
+  Store::TearDown();
+}
+
 // An export file for whose rows memory ends once. It has those that the program was told of.
 TEST(Files, HaveNothingOfARowWithoutMemory) {
   memory::find_loader();

@@ -197,7 +197,7 @@ class TileDecoder {
   int64_t came() const { return begun_ + block_.header.count; }
   bool has_work() const { return block_.header.count > 0 && begun_ < given_ + std::ssize(slots_); }
 
-  void work() {
+  void work() try {
     Worker worker;
     std::unique_lock lock(mutex_);
     while (true) {
@@ -205,6 +205,7 @@ class TileDecoder {
       if (is_over_) return;
       decode_next(lock, worker);
     }
+  } catch (const std::bad_alloc&) {  // no memory for its codec: the others will do
   }
 
   void decode_next(std::unique_lock<std::mutex>& lock, Worker& worker) {
