@@ -243,6 +243,18 @@ TEST_F(ResultTypes, AreThoseOfTheColumnsThatAreMadeOfThem) {
     }
     EXPECT_EQ(number("SELECT next FROM made"), 8);
     ASSERT_EQ(run("DROP TABLE made"), 0);
+    // Bound values change nothing about that.
+    const double day = 44197;  // 2021-01-01
+    bind(GX_DATE_TYPE, day);
+    ASSERT_EQ(
+        run(("CREATE " + kind + " made AS SELECT born, coalesce(born, ?) AS day FROM p").c_str()),
+        0);
+    for (const std::string column : {"born", "day"}) {
+      EXPECT_EQ(type_of("SELECT " + column + " FROM made"), GX_DATE_TYPE) << column;
+      ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    }
+    EXPECT_EQ(number("SELECT count(*) FROM made WHERE day = '2021-01-01'"), 1);
+    ASSERT_EQ(run("DROP TABLE made"), 0);
   }
 }
 
@@ -251,7 +263,8 @@ TEST_F(ResultTypes, KeepShapesInATableThatIsMadeOfThem) {
   ASSERT_EQ(run("CREATE TABLE towns (id INTEGER PRIMARY KEY, n integer)"), 0);
   ASSERT_EQ(make_layer(u"towns"), 0);
   ASSERT_EQ(run("INSERT INTO towns (id) VALUES (1)"), 0);
-  ASSERT_EQ(run("CREATE TABLE made AS SELECT id, shape FROM towns"), 0);
+  bind(GX_INT32_TYPE, int32_t{1});
+  ASSERT_EQ(run("CREATE TABLE made AS SELECT id, shape FROM towns WHERE id = ?"), 0);
   EXPECT_EQ(type_of("SELECT shape FROM made"), GX_SHAPE_TYPE);
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   // As in PostgreSQL, its column is no layer yet for who makes one of it.

@@ -67,11 +67,28 @@ int32_t forget_maker(Session& s, std::u16string_view table) {
   return GXE_SUCCESS;
 }
 
+// While it lives, a query has the markers of the statement that it is a part of.
+class MarkersOf {
+ public:
+  MarkersOf(const Cursor& all, Cursor* part) : part_(part->row) {
+    part_.num_parameters = all.row.num_parameters;
+    part_.parameter_descs = all.row.parameter_descs;
+  }
+  ~MarkersOf() {
+    part_.num_parameters = 0;
+    part_.parameter_descs = nullptr;
+  }
+  MarkersOf(const MarkersOf&) = delete;
+
+ private:
+  GX_STREAM_ROW& part_;
+};
+
 }  // namespace
 
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   const std::string sql = cursor.statement.prepared().sqlites_sql();
-  if (!Tokens(sql).is("CREATE") || cursor.statement.num_markers()) return std::nullopt;
+  if (!Tokens(sql).is("CREATE")) return std::nullopt;
   const SqlStatement tree(sql);
   if (tree.verb() != "CREATE") return std::nullopt;
   const std::optional<NewTable> table = new_table(sql, tree.made());
@@ -79,13 +96,17 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   if (!table || s.database.prepare("SELECT 1 FROM " + table->name).ok()) return std::nullopt;
   const std::string query(tree.query().text);
   Cursor result(s.channel());
+  const MarkersOf markers(cursor, &result);
   result.is_own_sql = true;
   if (result.prepare(s, query) || result.describe_result(s)) return s.error_status;
   const std::string columns = declared_columns(s, result, table->is_temporary);
   if (columns.empty()) return std::nullopt;
   const auto make = [&] {
     int32_t status = s.run((table->create + " (" + columns + ")").c_str());
-    if (!status) status = s.run(("INSERT INTO " + table->name + " " + query).c_str());
+    if (status) return status;
+    Statement rows = s.database.prepare("INSERT INTO " + table->name + " " + query);
+    status = rows.ok() ? cursor.bind_parameters(s, rows) : s.dbms_error();
+    if (!status && !rows.run()) status = s.dbms_error();
     if (status || !table->is_in_store) return status;
     const std::u16string name = table_name(from_utf8(tree.made()));
     status = make_layers_like(s, name, result);
