@@ -27,6 +27,9 @@ class ResultTypes : public kob::test::Store {
               0);
     ASSERT_EQ(run("CREATE VIEW both_kinds AS SELECT pop AS n FROM p UNION ALL SELECT big FROM p"),
               0);
+    ASSERT_EQ(run("CREATE TEMPORARY VIEW own_kinds AS SELECT pop AS n FROM p UNION ALL SELECT area "
+                  "FROM p"),
+              0);
   }
 
   int32_t type_of(const std::string& sql) {
@@ -114,6 +117,7 @@ constexpr struct {
     {"SELECT pop FROM p UNION ALL SELECT big FROM p", GX_INT64_TYPE},
     {"SELECT small FROM p UNION SELECT area FROM p", GX_FLOAT64_TYPE},
     {"SELECT n FROM both_kinds", GX_INT64_TYPE},
+    {"SELECT n FROM own_kinds", GX_FLOAT64_TYPE},
     {"SELECT * FROM (SELECT count(*) AS n, 1.5 AS x FROM p) AS t", GX_INT64_TYPE},
 };
 

@@ -81,10 +81,17 @@ bool unites(std::string_view sql) {
 }
 
 bool shows_union(Session& s, const std::vector<std::string>& tables) {
-  return !tables.empty() &&
-         std::ranges::any_of(view_expressions(s), [&](const ViewExpression& view) {
-           return view.has_union && std::ranges::find(tables, to_utf8(view.name)) != tables.end();
-         });
+  if (tables.empty()) return false;
+  const auto is_read = [&](std::string_view view) {
+    return std::ranges::find(tables, view) != tables.end();
+  };
+  for (const ViewExpression& view : view_expressions(s))
+    if (view.has_union && is_read(to_utf8(view.name))) return true;
+  Statement own =
+      s.database.prepare("SELECT name, sql FROM temp.sqlite_schema WHERE type = 'view'");
+  while (own.step())
+    if (is_read(own.bytes(0)) && unites(own.bytes(1))) return true;
+  return false;
 }
 
 std::string view_expression(Session& s, std::u16string_view view) {
