@@ -529,7 +529,10 @@ void DatesInSql::look_at_function(const SqlExpression& e) {
   const bool gives_number = is_kept_ && (is("nullif") || is("min") || is("max"));
   if (gives_number && !e.parts.empty() && dated(e.parts[0]).is_moment())
     surround(e.text, "CAST(" + std::string(kMomentOfDate), ") AS timestamptz text)");
-  if (is("nullif") && e.parts.size() == 2) meet({&e.parts[0], &e.parts[1]});
+  if (is("nullif") && e.parts.size() == 2) {  // the result is the first of them
+    const Expressions both = {&e.parts[0], &e.parts[1]};
+    meet(both, first_dated(both).is_text ? Use::kChoice : Use::kComparison);
+  }
   const bool has_order = is("min") || is("max") || (is("count") && e.is_distinct);
   if (has_order && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
   if (is("strftime") && e.parts.size() > 1) refuse_difference(e.parts[1]);
