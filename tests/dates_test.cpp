@@ -591,6 +591,10 @@ TEST_F(Dates, AreTextsForFunctionsOfTexts) {
   ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator),
             GXE_SUCCESS);
   EXPECT_EQ(ids_where("time(seen) > ?"), "13");
+  // One marker is a text, the other one no less a date.
+  for (int16_t place = 1; place <= 2; ++place)
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, place, GX_DATE_TYPE, 8, &noon, &indicator), 0);
+  EXPECT_EQ(ids_where("length('on ' || ?) = 22 AND date(seen) > ?"), "3");
 }
 
 // SQLite's date() and datetime() give texts. What is chosen among such is one of them, and no

@@ -147,7 +147,11 @@ void tell_types(Session& s, Statement& to, const MarkerTypes& types) {
   bool may_meet_texts = false;
   for (size_t i = 0; i < types.size(); ++i)
     may_meet_texts |= types[i] == GX_DATE_TYPE && !to.date_at(static_cast<int>(i) + 1);
-  if (may_meet_texts) to.prepared().texts = TextMarkers(s, to.prepared().sqlites_sql()).find();
+  if (!may_meet_texts) return;
+  std::vector<DateMarker> texts = TextMarkers(s, to.prepared().sqlites_sql()).find();
+  // "date(seen) < ?" compares dates by now.
+  std::erase_if(texts, [&](const DateMarker& marker) { return to.date_at(marker.place); });
+  to.prepared().texts = std::move(texts);
 }
 
 }  // namespace kob::store
