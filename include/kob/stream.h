@@ -52,7 +52,7 @@ typedef struct GX_FILTER {
   WChar table[420];
   WChar column[130];
   int32_t filter_type;
-  union {
+  __extension__ union {
     GX_SHAPE* shape;
     int64_t id;
   };
@@ -72,7 +72,7 @@ typedef struct GX_FILTER_32 {
   WChar table[420];
   WChar column[129];
   int32_t filter_type;
-  union {
+  __extension__ union {
     GX_SHAPE* shape;
     struct {
       int32_t id;
@@ -89,7 +89,7 @@ typedef struct GX_FILTER_A {
   char table[420];
   char column[129];
   int32_t filter_type;
-  union {
+  __extension__ union {
     GX_SHAPE* shape;
     int64_t id;
   };
@@ -104,7 +104,7 @@ typedef struct GX_FILTER_32_A {
   char table[420];
   char column[129];
   int32_t filter_type;
-  union {
+  __extension__ union {
     GX_SHAPE* shape;
     struct {
       int32_t id;
