@@ -73,7 +73,9 @@ DECLARE
 BEGIN
   PERFORM kob_store.kob_keep_name(shared);
   FOR former IN SELECT tgname FROM pg_trigger JOIN pg_proc p ON p.oid = tgfoid
-    WHERE tgrelid = shared AND NOT tgisinternal AND (proname = 'kob_check_base' OR proname ~ '^kob_branch_[0-9]+$'
+    WHERE tgrelid = shared AND NOT tgisinternal AND (tgname IN ('kob_vbase', 'kob_versions_need_all_changes')
+      OR tgname = 'kob_archive_needs_all_changes' AND NOT EXISTS (SELECT 1 FROM kob_store.kob_archives WHERE reg_id = registration)
+      OR proname ~ '^kob_branch_[0-9]+$'
       OR proname ~ '^kob_archive_[0-9]+$' AND proname <> 'kob_archive_' || registration)
   LOOP
     EXECUTE format('DROP TRIGGER %I ON %s', former, shared);

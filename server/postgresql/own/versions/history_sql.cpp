@@ -653,7 +653,7 @@ BEGIN
   END LOOP;
   -- It keeps the table from becoming a part of another one (alone_trigger_sql).
   EXECUTE format('CREATE OR REPLACE TRIGGER kob_archive_needs_all_changes AFTER DELETE ON %s REFERENCING OLD TABLE '
-    'AS kob_old FOR EACH ROW WHEN (false) EXECUTE FUNCTION %I.kob_archive_%s()', shared, schema, registration);
+    'AS kob_old FOR EACH ROW WHEN (false) EXECUTE FUNCTION kob_store.kob_check_base()', shared);
 END $$;
 
 -- Writes what was noted until now, before anybody else changes the history. By its name it would also mean
@@ -733,6 +733,8 @@ BEGIN
   IF NOT FOUND THEN RETURN; END IF;
   PERFORM kob_store.kob_settle_archive(registration);
   EXECUTE format('DROP FUNCTION %I.kob_archive_%s() CASCADE', schema, registration);
+  EXECUTE coalesce((SELECT format('DROP TRIGGER IF EXISTS kob_archive_needs_all_changes ON %s', table_id::regclass)
+    FROM kob_store.kob_registry JOIN pg_class ON oid = table_id WHERE reg_id = registration), 'SELECT');
   EXECUTE format('DROP FUNCTION IF EXISTS %I.kob_write_%s() CASCADE', schema, registration);
   EXECUTE format('DROP TABLE %s CASCADE', notes);
 END $$;)";

@@ -269,7 +269,9 @@ BEGIN
         IF change.kept IS NULL THEN RAISE; END IF;
         PERFORM kob_store.kob_keep_column(changes, change.name, change.kept, change.type, change.value);
       END;
-    EXCEPTION WHEN OTHERS THEN
+    EXCEPTION WHEN transaction_rollback THEN
+      RAISE;  -- as of a deadlock with somebody who edits
+    WHEN OTHERS THEN
       RAISE EXCEPTION USING ERRCODE = SQLSTATE, MESSAGE = format('versions or branches have edits of '
         '%s that don''t fit its columns%s', base,
         -- Where edits are posted it is known already why they don't.
