@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "kob/archive.h"
+#include "kob/log_file.h"
 #include "tests/support/archive.h"
 #include "tests/support/parcels.h"
 
@@ -55,6 +56,28 @@ TEST_F(PostgresqlOtherPrograms, GiveRowsValuesThatEditsLeaveAlone) {
   EXPECT_EQ(store_.psql("SELECT count(DISTINCT u), count(DISTINCT s), count(DISTINCT i), sum(five) "
                         "FROM parcels"),
             "5|5|5|25");
+}
+
+// The edit is written anew then, since it takes the whole row along.
+TEST_F(PostgresqlOtherPrograms, RenameColumnsWhileRowsGoIntoALogFile) {
+  store_.psql("ALTER TABLE parcels ADD note text");
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  char table[420] = "parcels";
+  int32_t log = 0;
+  ASSERT_EQ(GX_log_open(handle_, "edited", table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+  ASSERT_EQ(see(state), 0);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), 0);
+  const char* column = "n";
+  int32_t row = a;
+  const int32_t n = 2;
+  ASSERT_EQ(GX_stream_update_row(stream_, "parcels", &row, 1, &column), 0);
+  store_.psql("ALTER TABLE parcels RENAME note TO remark");
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0) << why();
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(GX_log_count(handle_, log), 1);
 }
 
 // What is done to the rows of a table by way of another one, of which it is a part, runs none of

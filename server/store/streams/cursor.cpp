@@ -100,6 +100,7 @@ int32_t Cursor::write_anew(Session& s) {
   change_.sql = std::move(sql);
   change_.former.push_back(std::exchange(statement, {}));
   const int32_t status = prepare(s, change_.sql);
+  if (!status) go_on_noting(change_.former.back(), statement);
   if (!status && change_.id) bind_id(*change_.id);
   return status;
 }

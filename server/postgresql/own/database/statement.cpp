@@ -477,13 +477,20 @@ void Prepared::end_copies() {
   copy_.reset();
 }
 
+constexpr std::string_view kNoted = " RETURNING ";
+
 void Prepared::note_ids(const std::string& id) {
   noted_ids_.clear();
   if (std::exchange(notes_ids_, true)) return;
   end_copies();  // which tell no ids
   end();
-  sql_ += " RETURNING " + id;
+  sql_.append(kNoted).append(id);
   prepare_again();  // what is wrong with it is told when it is run
+}
+void Prepared::go_on_noting(const Prepared& former) {
+  if (!former.notes_ids_) return;
+  note_ids(former.sql_.substr(former.sql_.rfind(kNoted) + kNoted.size()));
+  noted_ids_ = former.noted_ids_;
 }
 
 // --- Those that rest ----------------------------------------------------------------------------

@@ -95,6 +95,8 @@ class Prepared final : public Tenant {
   // From now on each run notes their ids, by the name that the table has for them. It writes them
   // one by one then.
   void note_ids(const std::string& id);
+  // The same in place of another one, whose columns have got other names since.
+  void go_on_noting(const Prepared& former);
   void note_row() {
     if (notes_ids_) noted_ids_.push_back(row_.front().number());
   }

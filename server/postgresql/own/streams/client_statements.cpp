@@ -137,11 +137,20 @@ int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view
 }
 
 WrittenRows::WrittenRows(Session&, const Statement& statement, std::string_view table,
-                         const std::string& id) {
+                         const std::string& id)
+    : statement_(statement) {
   const std::string name = to_utf8(path_of(from_utf8(table)).name());
-  if (id.empty() || !statement.ok() || statement.prepared().effects.writes != name) return;
-  statement_ = statement.get();
-  statement_->note_ids(id);
+  if (id.empty() || !statement.ok()) return;
+  // What changes a row at a state begins with the rows there.
+  const Effects& effects = statement.prepared().effects;
+  const bool is_written =
+      effects.writes.empty()
+          ? !effects.only_reads &&
+                statement.prepared().text.find(" INTO " + std::string(table)) != std::string::npos
+          : effects.writes == name;
+  if (!is_written) return;
+  is_noting_ = true;
+  statement.get()->note_ids(id);
 }
 
 namespace {

@@ -61,17 +61,24 @@ void count_on(Session& s, const std::u16string& table);
 // The last one that this session has given in the column, or 0.
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
 
-// Notes the rows that a statement writes into a table, by their ids, which SQL calls `id`.
+// Notes the rows that a statement writes into a table, by their ids, which SQL calls `id`. Another
+// one may take its place meanwhile, and goes on with that.
 class WrittenRows {
  public:
   WrittenRows(Session& s, const Statement& statement, std::string_view table,
               const std::string& id);
-  const std::vector<int64_t>& ids() const { return statement_ ? statement_->noted_ids() : none_; }
+  const std::vector<int64_t>& ids() const {
+    return is_noting_ && statement_.ok() ? statement_.prepared().noted_ids() : none_;
+  }
 
  private:
-  Prepared* statement_ = nullptr;
+  const Statement& statement_;
+  bool is_noting_ = false;
   const std::vector<int64_t> none_;
 };
+inline void go_on_noting(const Statement& former, const Statement& present) {
+  if (former.ok() && present.ok()) present.get()->go_on_noting(former.prepared());
+}
 
 // While it lives, the rows of a block that a stream inserts are copied all at once, where that is
 // possible and worth it. Where more blocks follow their copies may be one.

@@ -76,6 +76,8 @@ class WrittenRows {
   bool lacks_ids_ = false;
 };
 
+inline void go_on_noting(const Statement& /* former */, const Statement& /* present */) {}
+
 // Rows are inserted one by one, which takes no trip here.
 class CopiedRows {
  public:
