@@ -300,6 +300,13 @@ TEST_F(Postgresql, FunctionsWriteForEachRowThatCallsThem) {
   EXPECT_EQ(run("SELECT id, public.NOTE (id) FROM t"), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM seen"), "10000");
+
+  // Views call them, too, and views of views.
+  store_.psql(
+      "CREATE VIEW noted AS SELECT id, note(id) FROM t; CREATE VIEW shown AS SELECT * FROM noted; "
+      "TRUNCATE seen");
+  EXPECT_EQ(run("SELECT * FROM shown"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM seen"), "5000");
 }
 
 TEST_F(Postgresql, ConditionsStayInTheirPlace) {

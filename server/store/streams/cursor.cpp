@@ -133,7 +133,7 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   names_stamp_ = s.names_stamp;
   statement = prepare_for(s, sql, marker_types(*this));
   ask_for_extras(s, &statement);
-  if (is_own_sql) look_for_writers(s, statement);
+  look_for_writers(s, statement, is_own_sql);
   if (statement.ok()) return GXE_SUCCESS;
   // A text that holds nothing but a comment prepares to nothing.
   return statement.says_nothing() ? s.error(GXE_DBMS_ERROR, kMisuse, u"there is no statement")

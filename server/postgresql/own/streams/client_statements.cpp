@@ -41,20 +41,49 @@ std::string called_functions(std::string_view sql) {
 
 }  // namespace
 
-void look_for_writers(Session& s, Statement& statement) {
-  if (!statement.only_reads() || statement.get()->is_known_to_run_whole()) return;
-  const std::string names = called_functions(statement.sql());
-  bool may_write = false;
-  if (!names.empty()) {
-    // PostgreSQL keeps all others from writing. What these leave behind no end of theirs undoes.
-    Statement writer = s.database.prepare(
-        "SELECT 1 FROM pg_catalog.pg_proc WHERE provolatile = 'v'::\"char\" "
-        "AND proname = ANY (string_to_array(?::text, ','::text)::name[]) "
-        "AND proname <> ALL "
-        "('{clock_timestamp,gen_random_uuid,pg_sleep,random,timeofday}'::name[]) "
-        "LIMIT 1");
-    may_write = writer.bind(1, names).step();
+namespace {
+
+// PostgreSQL keeps all others from writing. What these leave behind no end of theirs undoes.
+constexpr char kMayWrite[] =
+    "provolatile = 'v'::\"char\" AND proname <> ALL "
+    "('{clock_timestamp,gen_random_uuid,pg_sleep,random,timeofday}'::name[])";
+
+bool names_writers(Session& s, const std::string& functions) {
+  if (functions.empty()) return false;
+  Statement writer = s.database.prepare(
+      std::string("SELECT 1 FROM pg_catalog.pg_proc WHERE ") + kMayWrite +
+      " AND proname = ANY (string_to_array(?::text, ','::text)::name[]) LIMIT 1");
+  return writer.bind(1, functions).step();
+}
+
+// Views, which may call them in others that they show.
+bool shows_writers(Session& s, const Statement& query) {
+  std::vector<int64_t> views;
+  for (int i = 0; i < query.num_columns(); ++i) {
+    const int64_t table = query.prepared().columns[static_cast<size_t>(i)].table;
+    if (table && std::ranges::find(views, table) == views.end() && !query.origin(i).is_stored)
+      views.push_back(table);
   }
+  if (views.empty()) return false;
+  Statement writer = s.database.prepare(
+      std::string("WITH RECURSIVE named AS (SELECT ev_class, refclassid, refobjid FROM "
+                  "pg_catalog.pg_rewrite r JOIN pg_catalog.pg_depend ON classid = "
+                  "'pg_catalog.pg_rewrite'::regclass AND objid = r.oid WHERE ev_type = '1'), seen "
+                  "AS (SELECT unnest(?::bigint[])::oid AS id UNION SELECT refobjid FROM seen JOIN "
+                  "named ON ev_class = id AND refclassid = 'pg_catalog.pg_class'::regclass) SELECT "
+                  "1 FROM seen JOIN named ON ev_class = id AND refclassid = "
+                  "'pg_catalog.pg_proc'::regclass JOIN pg_catalog.pg_proc p ON p.oid = refobjid "
+                  "WHERE ") +
+      kMayWrite + " LIMIT 1");
+  return writer.bind(1, std::string_view(as_array(views))).step();
+}
+
+}  // namespace
+
+void look_for_writers(Session& s, Statement& statement, bool is_own_sql) {
+  if (!statement.only_reads() || statement.get()->is_known_to_run_whole()) return;
+  const bool may_write = (is_own_sql && names_writers(s, called_functions(statement.sql()))) ||
+                         shows_writers(s, statement);
   statement.get()->run_whole(may_write);
 }
 

@@ -28,7 +28,7 @@ inline Statement prepare_for(Session& s, const std::string& sql, const MarkerTyp
 // ... but where it meets texts, a date is one.
 void tell_types(Session& s, Statement& statement, const MarkerTypes& types);
 // No function of SQL writes.
-inline void look_for_writers(Session&, const Statement&) {}
+inline void look_for_writers(Session&, const Statement&, bool /* is_own_sql */) {}
 // What a statement leaves to be done when it has run.
 void tidy_after(Session& s, const char* sql);
 // Must whoever wants to write wait for others?
