@@ -313,6 +313,7 @@ int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
 void take_rows(Session& s, int32_t when_none) {
   Cursor& cursor = cursor_of(s);
   settle_rows(s, cursor);
+  if (cursor.new_ids.column >= 0 && !s.loads.have_transaction) count_behind_reserved(s);
   if (cursor.copies) {
     begin_copy(s);
   } else if (s.loads.have_transaction) {

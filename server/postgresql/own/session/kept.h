@@ -38,7 +38,8 @@ struct Kept {
     bool is_beginning = false;  // PostgreSQL has not yet told how it went
   } rest;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
-  Remembered<std::u16string> registered_tables;  // by the numbers of their registrations
+  Remembered<std::u16string> registered_tables;      // by the numbers of their registrations
+  std::chrono::steady_clock::time_point counted_at;  // see count_behind_reserved()
   Facts<std::pair<std::u16string, std::u16string>, bool> lost_ids;  // by table and column
   Remembered<bool> has_archives;                                    // the store, any
   Facts<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table

@@ -133,26 +133,47 @@ int32_t count_behind_rows(Session& s, const RowIdColumn& ids, int64_t last) {
   return count_from(s, ids.table, ids.name, std::min(greatest, INT64_MAX - 1) + 1);
 }
 
-}  // namespace
-
-// The rows are there, and nobody hears that their ids can't be counted: who may fill only some
-// columns doesn't set the sequence.
-void count_on(Session& s, const std::u16string& table) {
-  const auto last = s.row_ids.last.find(to_utf8(table));
-  if (table.empty() || last == s.row_ids.last.end() || s.database.has_lost_transaction()) return;
+// Nobody hears that it can't be done: who may fill only some columns doesn't set the sequence.
+template <class Count>
+void count_unheard(Session& s, const std::u16string& table, Count&& count) {
   const bool had_failed = s.has_failed;
   const Refusal told{s.error_status, s.error_number, s.error_message};
   const RowIdColumn ids = row_id_column(s, table);
-  if (ids.is_maintained() && count_behind_rows(s, ids, last->second)) {
+  if (ids.is_maintained() && count(ids)) {
     const bool lacks_right = s.database.backend().last_failure().is("42501");
     s.database.forget_failure();
-    if (lacks_right && let_rights_follow(s, table)) count_behind_rows(s, ids, last->second);
+    if (lacks_right && let_rights_follow(s, table)) count(ids);
   }
   s.database.forget_failure();
   s.has_failed = had_failed;
   s.error_status = told.status;
   s.error_number = told.number;
   s.error_message = told.message;
+}
+
+}  // namespace
+
+void count_on(Session& s, const std::u16string& table) {
+  const auto last = s.row_ids.last.find(to_utf8(table));
+  if (table.empty() || last == s.row_ids.last.end() || s.database.has_lost_transaction()) return;
+  count_unheard(s, table,
+                [&](const RowIdColumn& ids) { return count_behind_rows(s, ids, last->second); });
+}
+
+void count_behind_reserved(Session& s) {
+  constexpr std::chrono::seconds kSeldom{1};
+  const auto now = std::chrono::steady_clock::now();
+  if (now - s.counted_at < kSeldom || s.database.has_lost_transaction()) return;
+  s.counted_at = now;
+  for (const auto& [registration, reserved] : s.row_ids.reserved) {
+    const std::u16string table =
+        s.registered_tables.get(s, from_utf8(std::to_string(registration)),
+                                [&] { return registered_table(s, registration); });
+    if (table.empty()) continue;
+    count_unheard(s, table, [&](const RowIdColumn& ids) {
+      return count_from(s, ids.table, ids.name, reserved.last + 1);
+    });
+  }
 }
 
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column) {

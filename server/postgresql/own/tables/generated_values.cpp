@@ -117,6 +117,7 @@ void reserve_row_ids(Session& s, int32_t id) {
       s.row_ids.reserved.erase(id);
       return s.answer(table.status ? table.status : why_none(s));
     }
+    if (s.row_ids.reserved.size() == 1) s.counted_at = std::chrono::steady_clock::now();
     ids = {found.first, found.first, found.first + found.count - 1};
     free = free_ids(s, table.name, ids);
   }

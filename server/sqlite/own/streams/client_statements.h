@@ -57,6 +57,7 @@ inline std::u16string filled_with_ids(const Cursor&) {
   return {};
 }
 inline void count_on(Session&, const std::u16string& /* table */) {}
+inline void count_behind_reserved(Session&) {}
 // The last one that this session has given in the column, or 0.
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
 
