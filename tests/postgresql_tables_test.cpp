@@ -1,6 +1,8 @@
 // Tables that other people and programs have made are read and written whole: whatever a call tells
 // to have done, every other program sees the same, and a row that nobody has changed keeps its
 // bytes.
+#include <unistd.h>
+
 #include <algorithm>
 #include <string>
 #include <vector>
@@ -301,6 +303,63 @@ TEST_F(PostgresqlTables, TakeRightsBackFromTheirHistories) {
   store_.psql("REVOKE SELECT ON pay FROM PUBLIC");
   GX_connection_free(new_connection());
   EXPECT_EQ(store_.psql(readers), "0");
+}
+
+// An administrator keeps new rows away for a while. What PostgreSQL has prepared meanwhile would do
+// nothing for ever.
+TEST_F(PostgresqlTables, TakeNoRowsWhileARuleKeepsThemAway) {
+  store_.psql("SET ROLE " + user_ + "; CREATE TABLE t (id integer PRIMARY KEY, n integer)");
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  const char* column = "n";
+  GX_STREAM* used = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &used), GXE_SUCCESS);
+  int32_t buffered = 0;
+  const auto define = [&](GX_STREAM* stream) {
+    ASSERT_EQ(GX_stream_insert_table(stream, "t", 1, &column), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream, buffered), GXE_SUCCESS);
+  };
+  const auto add = [&](GX_STREAM* stream, int32_t n) {
+    GX_stream_set_integer(stream, 1, &n);
+    const int32_t status = GX_stream_execute(stream);
+    return status || !buffered ? status : GX_stream_flush_buffered_writes(stream);
+  };
+  for (; buffered < 2; ++buffered) {
+    SCOPED_TRACE(buffered);
+    define(used);
+    EXPECT_EQ(add(used, 1), GXE_SUCCESS);
+    store_.psql("CREATE RULE closed AS ON INSERT TO t DO INSTEAD NOTHING");
+    EXPECT_EQ(add(used, 2), GXE_DBMS_ERROR);
+    GX_ERROR_A error{};
+    GX_stream_get_ext_error(used, &error);
+    EXPECT_NE(std::string(error.err_msg1).find("the rule \"closed\""), std::string::npos)
+        << error.err_msg1;
+    define(stream_);
+    store_.psql("DROP RULE closed ON t");
+    EXPECT_EQ(add(used, 3), GXE_SUCCESS);
+    EXPECT_EQ(add(stream_, 4), GXE_SUCCESS);
+    EXPECT_EQ(store_.psql("SELECT string_agg(n::text, ' ' ORDER BY n) FROM t"), "1 3 4");
+    store_.psql("TRUNCATE t");
+    GX_stream_close(used, 1);
+    GX_stream_close(stream_, 1);
+  }
+  GX_stream_free(used);
+}
+
+// Streams have ids in reserve, which were drawn before.
+TEST_F(PostgresqlTables, CountBehindReservedIdsWhenOthersLetThemCountAnew) {
+  store_.psql("SET ROLE " + user_ + "; CREATE TABLE t (id integer PRIMARY KEY, n integer)");
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  const char* column = "n";
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, &column), GXE_SUCCESS);
+  for (int32_t n = 0; n < 2; ++n) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    if (n) break;
+    store_.psql("TRUNCATE t RESTART IDENTITY");
+    sleep(1);  // they are looked at so often
+  }
+  store_.psql("INSERT INTO t (n) SELECT 2 FROM generate_series(1, 30)");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "31");
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // The rows that a stream writes, from the channel into the database.
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "client/protocol/row_values.h"
@@ -113,25 +114,35 @@ int32_t Cursor::bind_values(Session& s) {
 // The one whose values are bound.
 int32_t Cursor::run_row(Session& s, int32_t when_none) {
   bool has_changed = false;
-  const int64_t before = s.database.num_changed_ever();
-  const int32_t status = run_replacing(s, statement, [&] {
-    const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
-    s.rasters.update.rows = s.database.num_changed();
-    has_changed = s.rasters.update.rows > 0;
-    statement.reset();
-    return failure;
-  });
-  if (status) return status;
-  // What a view's own triggers change are rows of other tables.
-  if (!has_changed && s.database.num_changed_ever() != before) {
-    const auto found = find_relation(s, meant_.name);
-    has_changed = found && found->is_view;
+  const auto run = [&] {
+    const int64_t before = s.database.num_changed_ever();
+    const int32_t status = run_replacing(s, statement, [&] {
+      const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
+      s.rasters.update.rows = s.database.num_changed();
+      has_changed = s.rasters.update.rows > 0;
+      statement.reset();
+      return failure;
+    });
+    // What a view's own triggers change are rows of other tables.
+    if (!status && !has_changed && s.database.num_changed_ever() != before) {
+      const auto found = find_relation(s, meant_.name);
+      has_changed = found && found->is_view;
+    }
+    return status;
+  };
+  if (int32_t status = run()) return status;
+  if (!has_changed && has_callers_id)
+    return s.error(GXE_DBMS_ERROR, kIdIsTaken,
+                   u"UNIQUE constraint failed: the id of the row is taken");
+  if (!has_changed && inserts()) {
+    if (const std::optional<int32_t> refused = heed_rules(s, statement, meant_.name))
+      return *refused;
+    int32_t status = bind_values(s);
+    if (!status) status = run();
+    if (status) return status;
   }
-  if (has_changed)
-    return s.loads.silent.layer || s.loads.silent.archive ? gather_row(s) : GXE_SUCCESS;
-  return has_callers_id ? s.error(GXE_DBMS_ERROR, kIdIsTaken,
-                                  u"UNIQUE constraint failed: the id of the row is taken")
-                        : when_none;
+  if (!has_changed) return when_none;
+  return s.loads.silent.layer || s.loads.silent.archive ? gather_row(s) : GXE_SUCCESS;
 }
 
 int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {

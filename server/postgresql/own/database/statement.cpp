@@ -314,6 +314,7 @@ int Prepared::begin() {
   has_others_columns = false;
   has_begun_ = true;
   make_room_for_numbers();
+  if (std::exchange(is_doubted_, false) && !take_types(given_types_)) return failure_.number;
   int code = run_first_step();
   // Since it was prepared its tables have got other columns, or somebody has had all forgotten.
   const bool has_other_types = failure_.is("42804");
@@ -323,6 +324,10 @@ int Prepared::begin() {
     if (has_other_types || has_others_columns) made_for = ++around_.changes_of_tables;
     code = run_first_step();
   }
+  // While a rule has PostgreSQL do nothing in its place, there are no tables in what it has
+  // planned: so it would do nothing for ever, also when the rule has gone.
+  is_doubted_ = code == kIsDone && effects.act == Act::kWork && !effects.writes.empty() &&
+                !effects.changes_own_tables && !around_.backend.num_changed();
   if (code != kHasRow) has_begun_ = false;
   return code;
 }

@@ -118,7 +118,7 @@ class Prepared final : public Tenant {
   const std::string text;  // as it was asked for
   const std::string& sent_sql() const { return sql_; }
   const std::string& name() const { return name_; }  // by which PostgreSQL knows it now
-  bool is_for_once = false;  // nobody will want it again
+  bool is_for_once = false;                          // nobody will want it again
   std::vector<ResultColumn> columns;
   int num_hidden = 0;  // of them, see ResultColumns
   int num_markers = 0;
@@ -157,6 +157,7 @@ class Prepared final : public Tenant {
   std::string name_, sql_;
   int purges_ = -1;  // Backend::num_purges, when PostgreSQL got to know it
   bool is_binary_ = false, keeps_plan_ = false;
+  bool is_doubted_ = false;  // it has changed nothing, and is prepared anew before it runs again
   std::optional<bool> leaves_nothing_, runs_whole_;
   bool had_many_rows_ = false;
   std::vector<int> keys_;     // see plain_statement.h

@@ -87,6 +87,25 @@ void look_for_writers(Session& s, Statement& statement, bool is_own_sql) {
   statement.get()->run_whole(may_write);
 }
 
+std::optional<int32_t> heed_rules(Session& s, const Statement& insertion,
+                                  std::u16string_view table) {
+  const CopyIn* copy = insertion.prepared().copy();
+  if (copy && copy->is_in_block()) return GXE_SUCCESS;  // it is on its way
+  Statement row = s.database.prepare(
+      "SELECT (SELECT rulename FROM pg_catalog.pg_rewrite r WHERE ev_class = c.oid AND ev_type = "
+      "'3' AND is_instead AND ev_enabled <> 'D' AND ev_qual::text = '<>'::text AND "
+      "pg_get_ruledef(r.oid) LIKE '% NOTHING;'::text LIMIT 1), relkind = 'r' AND NOT EXISTS "
+      "(SELECT 1 FROM pg_catalog.pg_rewrite WHERE ev_class = c.oid) AND NOT EXISTS (SELECT 1 FROM "
+      "pg_catalog.pg_trigger WHERE tgrelid = c.oid AND tgtype & 7 = 7) FROM pg_catalog.pg_class c "
+      "WHERE oid = to_regclass(?)");  // the triggers are those BEFORE INSERT
+  if (!row.bind(1, quoted_table(table)).step()) return GXE_SUCCESS;
+  if (!row.is_null(0))
+    return s.error(
+        GXE_DBMS_ERROR, kMisuse,
+        u"the rule \"" + row.text(0) + u"\" keeps all new rows from " + told_name(table));
+  return row.number(1) ? std::nullopt : std::optional<int32_t>(GXE_SUCCESS);
+}
+
 InsertedRow::InsertedRow(Session& s, const Statement& statement) : session_(s) {
   if (statement.ok() && std::string_view(statement.sql()).starts_with("INSERT"))
     table_ = statement.prepared().effects.writes;

@@ -40,6 +40,13 @@ inline bool others_write(Session&) {
   return false;
 }
 
+// A new row is not there, though nothing has failed. That is the will of the table's owner where a
+// trigger leaves it out, or puts it elsewhere. A rule that does nothing refuses all of them.
+// Nothing when there is neither: then such a rule was there when the statement was prepared, and
+// the next run stores the row.
+std::optional<int32_t> heed_rules(Session& s, const Statement& insertion,
+                                  std::u16string_view table);
+
 // The last row that a statement of the client's inserts into its table.
 class InsertedRow {
  public:

@@ -33,6 +33,11 @@ inline void look_for_writers(Session&, const Statement&, bool /* is_own_sql */) 
 void tidy_after(Session& s, const char* sql);
 // Must whoever wants to write wait for others?
 bool others_write(Session& s);
+// Rules are PostgreSQL's.
+inline std::optional<int32_t> heed_rules(Session&, const Statement&,
+                                         std::u16string_view /* table */) {
+  return GXE_SUCCESS;
+}
 
 // The last row that a statement of the client's inserts into its table. SQLite itself keeps one id
 // for all tables, which a statement that inserts nothing leaves as it was.
