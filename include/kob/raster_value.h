@@ -63,6 +63,9 @@ GX_API int32_t GX_rasterattr_get_rasterband_info(GX_RASTERATTR* handle, GX_RASBA
                                                  int32_t band_number);
 GX_API int32_t GX_rasterattr_get_rasterband_info_list(GX_RASTERATTR* handle, GX_RASBANDINFO*** list,
                                                       int32_t* count);
+/* Names, colormaps and all else that bands have besides their pixels, for a row with an image that
+ * is there. Beside the pixels of a new one it is not sent: give it by an update of the row, with a
+ * value that has the list and no callback, or by GX_rasterband_alter. */
 GX_API int32_t GX_rasterattr_set_rasterband_info_list(GX_RASTERATTR* handle,
                                                       const GX_RASBANDINFO* const* list,
                                                       int32_t count);
