@@ -248,12 +248,18 @@ TEST_F(Windows, FindWhatSticksOutOfItsMap) {
       "POLYGON ((-9000000 -9000000, 17000000 -9000000, 17000000 16000000, -9000000 16000000, "
       "-9000000 -9000000), (4000000 2500000, 4000000 3000000, 4500000 3000000, 4500000 2500000, "
       "4000000 2500000))");
+  ASSERT_NO_FATAL_FAILURE(make("strips", 6933));  // whose map ends at 7342230
+  add("strips", 1,
+      "POLYGON ((8140938 7297154, 7111847 8326245, 6082756 7297154, 7111847 6268063, 8140938 "
+      "7297154))");
   const struct {
     const char* table;
     GX_ENVELOPE window;
     int32_t method;
     std::vector<int32_t> ids;
-  } cases[] = {{"frames", {-180, -90, 180, 90}, SM_AI, {1, 2, 4}},
+  } cases[] = {{"strips", {-180, 88, 180, 90}, SM_AI, {1}},
+               {"strips", {-180, 88, 60, 90}, SM_AI, {}},
+               {"frames", {-180, -90, 180, 90}, SM_AI, {1, 2, 4}},
                {"frames", {-180, -90, 180, 90}, SM_ENVP, {1, 2, 4}},
                {"frames", {-180, -90, 180, 90}, SM_SC, {1, 2, 4}},
                {"frames", {-180, -60, 180, 75}, SM_AI, {1, 2, 4}},

@@ -239,11 +239,26 @@ int32_t EarthSearch::lead(const GX_SHAPE& shape, GX_SHAPE* there, Turns* turns) 
 
 bool EarthSearch::cut_to_chart(GX_ENVELOPE* box) const {
   GX_ENVELOPE chart;
-  if (!ku_coordsys_chart(plane_->coordsys, &chart)) return false;
+  const KU_COORDSYS* plane = plane_->coordsys;
+  if (!ku_coordsys_chart(plane, &chart)) return false;
   // A round map reaches beyond the sides of a box within it.
   const double width = (chart.maxx - chart.minx) / 2, height = (chart.maxy - chart.miny) / 2;
-  *box = {std::max(box->minx, chart.minx - width), std::max(box->miny, chart.miny - height),
-          std::min(box->maxx, chart.maxx + width), std::min(box->maxy, chart.maxy + height)};
+  GX_ENVELOPE wide{chart.minx - width, chart.miny - height, chart.maxx + width,
+                   chart.maxy + height};
+  if (ku_projcs_p(plane) && turn_of(plane).length != 0) {
+    // One that rolls a cylinder around the earth ends in a line at each pole.
+    constexpr double kHair = 1e-9;
+    const KU_COORDSYS* earth = ku_projcs_geogcs(plane);
+    const double quarter = M_PI / 2 / ku_unit_factor(ku_geogcs_unit(earth));
+    GX_POINT poles[] = {{0, -quarter}, {0, quarter}};
+    if (!ku_transform(earth, plane, nullptr, 1, 2, poles, nullptr)) {
+      const double hair = kHair * std::abs(poles[1].y - poles[0].y);
+      wide.miny = std::min(poles[0].y, poles[1].y) + hair;
+      wide.maxy = std::max(poles[0].y, poles[1].y) - hair;
+    }
+  }
+  *box = {std::max(box->minx, wide.minx), std::max(box->miny, wide.miny),
+          std::min(box->maxx, wide.maxx), std::min(box->maxy, wide.maxy)};
   return box->minx < box->maxx && box->miny < box->maxy;
 }
 
