@@ -50,6 +50,7 @@ class Neighbours {
 
   // The edges from which it may be no farther to the others than so many metres.
   Edges within(double metres, const Edges& edges, const Edges& others) const {
+    if (edges.list().empty() || others.list().empty()) return edges;
     const double angle = metres / (2 * radius_);
     Search search{*this, edges, others, angle < M_PI / 2 ? square_of_sine(angle) : 1, {}};
     search.take_below(edges.tree().num_levels() - 1, 0);
@@ -139,35 +140,68 @@ Edges enter(const Edges& edges, const GX_COORDREF& coordref, const LocalPlane& p
   return Edges(std::move(entered));
 }
 
+// The same edges in pieces that are no longer along x and y than so many units.
+Edges in_pieces(const Edges& edges, double longest) {
+  std::vector<Edges::Edge> pieces;
+  pieces.reserve(edges.list().size());
+  for (const Edges::Edge& edge : edges.list()) {
+    const auto x = static_cast<double>(edge.b.x - edge.a.x),
+               y = static_cast<double>(edge.b.y - edge.a.y);
+    const int count =
+        static_cast<int>(std::min(std::ceil(std::max(std::abs(x), std::abs(y)) / longest), 1000.0));
+    GX_SYSTEM_POINT from = edge.a;
+    for (int i = 1; i < count; ++i) {
+      const GX_SYSTEM_POINT to{edge.a.x + std::llrint(x * i / count),
+                               edge.a.y + std::llrint(y * i / count)};
+      pieces.push_back({from, to});
+      from = to;
+    }
+    pieces.push_back({from, edge.b});
+  }
+  return Edges(std::move(pieces));
+}
+
 // The nearest places are looked for in a plane around one of them, where distances are true; what
 // is found there is the next middle, by turns on each of the shapes. It begins with the places that
 // are nearest in degrees.
+//
+// Edges are straight in degrees, and bulge out beside the shortest ways between their ends. So
+// those that may be nearest are taken into ever shorter pieces, until that doesn't matter.
 double distance_on_earth(const GX_SHAPE& first, const GX_SHAPE& second, const Earth& earth,
                          const GX_POINT nearest[2]) {
+  constexpr double kDegree = M_PI / 180, kFiner = 8, kCentimetre = 0.01;
   const GX_COORDREF& coordref = *first.coordref;
   const Neighbours neighbours(coordref, earth);
   Edges a(first), b(second);
   GX_POINT middle = nearest[0];
-  double shortest = earth.metres(nearest[0], nearest[1]), looked_within = HUGE_VAL;
-  for (int round = 0, vain = 0; vain < 2; ++round) {
-    if (shortest < 0.9 * looked_within) {
-      looked_within = shortest;
-      const double most =
-          shortest * (1 + 1e-9) + 1e-3;  // the nearest ones must not be rounded away
-      a = neighbours.within(most, a, b);
-      b = neighbours.within(most, b, a);
+  double shortest = earth.metres(nearest[0], nearest[1]), bulge = 0;
+  for (double step = kDegree;; step /= kFiner) {
+    const double units = std::max(step / earth.unit() * coordref.xyunits, 1.0);
+    double looked_within = HUGE_VAL;
+    shortest += bulge;
+    bulge = earth.axis() * step * step / 2;
+    a = in_pieces(a, units);
+    b = in_pieces(b, units);
+    for (int round = 0, vain = 0; vain < 2; ++round) {
+      if (shortest < 0.9 * looked_within) {
+        looked_within = shortest;
+        // The nearest ones must not be rounded away.
+        const double most = shortest * (1 + 1e-9) + 1e-3 + (round ? bulge : 0);
+        a = neighbours.within(most, a, b);
+        b = neighbours.within(most, b, a);
+      }
+      const LocalPlane plane(earth, middle);
+      GX_POINT ends[2];
+      if (!find_nearest(enter(a, coordref, plane, earth), enter(b, coordref, plane, earth), ends))
+        return shortest;
+      for (GX_POINT& end : ends) end = plane.leave({end.x / kPartsOfMetre, end.y / kPartsOfMetre});
+      const double distance = earth.metres(ends[0], ends[1]);
+      vain = distance < shortest * (1 - 1e-6) ? 0 : vain + 1;
+      shortest = std::min(shortest, distance);
+      middle = ends[round % 2 == 0];
     }
-    const LocalPlane plane(earth, middle);
-    GX_POINT ends[2];
-    if (!find_nearest(enter(a, coordref, plane, earth), enter(b, coordref, plane, earth), ends))
-      return shortest;
-    for (GX_POINT& end : ends) end = plane.leave({end.x / kPartsOfMetre, end.y / kPartsOfMetre});
-    const double distance = earth.metres(ends[0], ends[1]);
-    vain = distance < shortest * (1 - 1e-6) ? 0 : vain + 1;
-    shortest = std::min(shortest, distance);
-    middle = ends[round % 2 == 0];
+    if (units == 1 || bulge <= std::max(kCentimetre, shortest * 1e-6)) return shortest;
   }
-  return shortest;
 }
 
 }  // namespace

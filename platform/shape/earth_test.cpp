@@ -29,6 +29,12 @@ TEST(OnEarth, DistancesAreTheShortestWays) {
   EXPECT_NEAR(kilometres("POINT (179 0)", "MULTIPOINT ((-179 0), (150 0))"), 222.6, 1);
   EXPECT_NEAR(kilometres("MULTIPOINT ((-179 0), (150 0))", "POINT (179 0)"), 222.6, 1);
   EXPECT_NEAR(kilometres("POINT (0 89)", "LINESTRING (170 80, 180 89)"), 223.4, 1);
+  // Beside a parallel, which bulges out on the other side of the shortest way between its ends.
+  EXPECT_NEAR(
+      kilometres("POINT (-149.1 -22.5691)",
+                 "POLYGON ((-149.8 -22.5672, -145.4 -22.5672, -145.4 -20, -149.8 -22.5672))"),
+      0.2104, 1e-4);
+  EXPECT_NEAR(kilometres("POINT (20.5 65.001)", "LINESTRING (0 65, 40 65)"), 0.1115, 1e-4);
   const char* kArea = "POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))";
   EXPECT_EQ(kilometres("POINT (5 5)", kArea), 0);
   EXPECT_EQ(kilometres("LINESTRING (-5 5, 5 5)", kArea), 0);
