@@ -140,15 +140,25 @@ Edges enter(const Edges& edges, const GX_COORDREF& coordref, const LocalPlane& p
   return Edges(std::move(entered));
 }
 
-// The same edges in pieces that are no longer along x and y than so many units.
-Edges in_pieces(const Edges& edges, double longest) {
+// The same edges in pieces that are no longer along x and y than so many units. Towards the poles
+// longitudes come together, and pieces may have more of them to bulge out as far.
+Edges in_pieces(const Edges& edges, double longest, const GX_COORDREF& coordref,
+                const Earth& earth) {
+  const Axis latitudes = y_axis(coordref);
   std::vector<Edges::Edge> pieces;
   pieces.reserve(edges.list().size());
   for (const Edges::Edge& edge : edges.list()) {
     const auto x = static_cast<double>(edge.b.x - edge.a.x),
                y = static_cast<double>(edge.b.y - edge.a.y);
-    const int count =
-        static_cast<int>(std::min(std::ceil(std::max(std::abs(x), std::abs(y)) / longest), 1000.0));
+    const double from_latitude = latitudes.to_plane(edge.a.y) * earth.unit(),
+                 to_latitude = latitudes.to_plane(edge.b.y) * earth.unit(),
+                 least = from_latitude * to_latitude <= 0
+                             ? 0
+                             : std::min(std::abs(from_latitude), std::abs(to_latitude)),
+                 width = std::abs(x) * std::sqrt(std::max(std::cos(least), 0.0));
+    // One that is a spiral there bulges out by both.
+    const double size = std::max({width, std::abs(y), std::sqrt(std::abs(x * y))});
+    const int count = static_cast<int>(std::min(std::ceil(size / longest), 1000.0));
     GX_SYSTEM_POINT from = edge.a;
     for (int i = 1; i < count; ++i) {
       const GX_SYSTEM_POINT to{edge.a.x + std::llrint(x * i / count),
@@ -170,6 +180,7 @@ Edges in_pieces(const Edges& edges, double longest) {
 double distance_on_earth(const GX_SHAPE& first, const GX_SHAPE& second, const Earth& earth,
                          const GX_POINT nearest[2]) {
   constexpr double kDegree = M_PI / 180, kFiner = 8, kCentimetre = 0.01;
+  constexpr size_t kMany = 4096;
   const GX_COORDREF& coordref = *first.coordref;
   const Neighbours neighbours(coordref, earth);
   Edges a(first), b(second);
@@ -180,8 +191,8 @@ double distance_on_earth(const GX_SHAPE& first, const GX_SHAPE& second, const Ea
     double looked_within = HUGE_VAL;
     shortest += bulge;
     bulge = earth.axis() * step * step / 2;
-    a = in_pieces(a, units);
-    b = in_pieces(b, units);
+    a = in_pieces(a, units, coordref, earth);
+    b = in_pieces(b, units, coordref, earth);
     for (int round = 0, vain = 0; vain < 2; ++round) {
       if (shortest < 0.9 * looked_within) {
         looked_within = shortest;
@@ -200,7 +211,9 @@ double distance_on_earth(const GX_SHAPE& first, const GX_SHAPE& second, const Ea
       shortest = std::min(shortest, distance);
       middle = ends[round % 2 == 0];
     }
-    if (units == 1 || bulge <= std::max(kCentimetre, shortest * 1e-6)) return shortest;
+    // There are many left where one shape runs around the other, equally far everywhere.
+    const bool are_many = a.list().size() + b.list().size() > kMany;
+    if (are_many || units == 1 || bulge <= std::max(kCentimetre, shortest * 1e-6)) return shortest;
   }
 }
 
