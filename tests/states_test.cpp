@@ -532,6 +532,26 @@ TEST_F(States, WhatWasHandedOverIsTidiedWhileItsEditorStays) {
   EXPECT_EQ(read(0).size(), 3u);
 }
 
+// Others move the version to a state that hasn't grown from there, as a merge does it, and tidy up.
+TEST_F(States, AnEditorKnowsWhatHeHasChangedSinceHeBegan) {
+  give_versions();
+  GX_CONNECTION* other = new_connection();
+  const auto hand_over = [&](int64_t parent) {
+    EXPECT_EQ(GX_version_get_info(other, "DEFAULT", version_), 0);
+    EXPECT_EQ(GX_state_new_edit64(other, state_, parent, state_), 0);
+    EXPECT_EQ(GX_state_close64(other, state_->state_id), 0);
+    EXPECT_EQ(GX_version_change_state64(other, version_, state_->state_id), 0);
+    return state_->state_id;
+  };
+  const int64_t oldest = hand_over(0), begun = hand_over(oldest), mine = edit(begun);
+  const int32_t id = insert(mine, {1, 10});
+  const int64_t last = hand_over(0);
+  GX_connection_free(other);
+  ASSERT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(states(), (std::set<int64_t>{0, begun, mine, last}));
+  EXPECT_EQ(read(mine, -1, begun, 1), (Rows{{id, {1, 10}}}));
+}
+
 // The name that SQL gives a row which is there already.
 TEST_F(States, ATableMayBeCalledExcluded) {
   const int32_t id = insert(0, {1, 10});

@@ -27,7 +27,8 @@ struct Tree {
   std::unordered_map<int64_t, int> children;
   std::unordered_set<int64_t> named, shown;  // versions are there, or have grown from there
   HeldStates held;
-  std::unordered_set<int64_t> kept;  // with edits that can't be tidied up now
+  std::unordered_set<int64_t> begun;  // from which edits grow that only their editor knows
+  std::unordered_set<int64_t> kept;   // with edits that can't be tidied up now
 
   const State* find(int64_t id) const {
     const auto state = states.find(id);
@@ -41,7 +42,14 @@ struct Tree {
   // whoever made it is still there: an editor may stay for months.
   bool may_go_on(int64_t id) {
     return children[id] == 1 && !named.contains(id) && !held.locked.contains(id) &&
-           !kept.contains(id) && (shown.contains(id) || !held.made.contains(id));
+           !begun.contains(id) && !kept.contains(id) &&
+           (shown.contains(id) || !held.made.contains(id));
+  }
+  // An editor asks what he has changed since he began, and takes rows back from there, wherever
+  // the version is by now.
+  void find_begun() {
+    for (const auto& [id, state] : states)
+      if (held.made.contains(id) && !shown.contains(id)) begun.insert(state.older());
   }
 };
 
@@ -165,6 +173,7 @@ int32_t tidy(Session& s, Tidied* tidied) {
   std::optional<Choice> choice;
   status = s.locks.together([&] {
     if (int32_t failed = find_held_states(s, &tree.held)) return failed;
+    tree.find_begun();
     const bool has_work = !choice.emplace(tree).empty();
     tree.kept = tidied->kept.states;
     if (!tree.kept.empty()) choice.emplace(tree);
