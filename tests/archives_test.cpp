@@ -549,6 +549,38 @@ TEST_F(Archives, DefaultMovesNowhereWithoutItsHistory) {
   EXPECT_EQ(read_at(moment()), read(state));
 }
 
+// The history gets them with the next change of DEFAULT, which no trigger writes.
+TEST_F(Archives, DefaultMovesWhateverColumnsOtherProgramsAdd) {
+  give_versions();
+  int64_t state = 0;
+  const auto hand_over = [&](int32_t row, const Parcel& parcel) {
+    ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    state = edit(version_->state_id);
+    EXPECT_EQ(update(state, row, parcel), 0);
+    ASSERT_EQ(GX_state_close64(handle_, state), 0);
+    EXPECT_EQ(GX_version_change_state64(handle_, version_, state), 0) << last_error();
+  };
+  hand_over(1, {7, 70});
+  const Rows before = read(state);
+  const double then = moment();
+  for (const char* change : {"ADD COLUMN height int DEFAULT 3", "RENAME COLUMN height TO depth"}) {
+    SCOPED_TRACE(change);
+    const std::string sql = std::string("ALTER TABLE parcels ") + change;
+    if (kob::test::TestStore::is_sqlite()) {
+      sqlite3* other = nullptr;
+      ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+      EXPECT_EQ(sqlite3_exec(other, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+      sqlite3_close(other);
+    } else {
+      store_.psql(sql);
+    }
+    hand_over(2, {*change, 20});
+    EXPECT_EQ(read_at(moment()), read(state));
+    EXPECT_EQ(read_at(then), before);
+  }
+  EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE depth = 3 AND until > '9000-01-01'"), 5);
+}
+
 // Two people edit and merge. Who asks for the history gets the moment from which on it has all.
 TEST_F(Archives, TellWhenEditsOfStatesAreInThem) {
   give_versions();

@@ -109,12 +109,13 @@ int32_t enter_state(Session& s, const ArchivedTable& table, int64_t state) {
                           int64_t{table.registration}, state);
 }
 
+// `has_others`: columns than at the last time. Then any row can differ.
 int32_t archive_default(Session& s, const ArchivedTable& table, const VersionedTable& versions,
-                        int64_t from, int64_t to) {
-  // Earlier releases move DEFAULT without a word to the history, and what lay between may have been
-  // tidied away since. Then any row can differ.
+                        int64_t from, int64_t to, bool has_others) {
+  // So it can when earlier releases have moved DEFAULT without a word to the history: what lay
+  // between may have been tidied away since.
   const int64_t known = archived_state(s, table);
-  const bool is_known = known == from || known == to;
+  const bool is_known = !has_others && (known == from || known == to);
   const std::string changed = "SELECT " + quoted(table.row_id) + " FROM " + versions.changes() +
                               " WHERE " + versions.sees(0, 2) + " OR " + versions.sees(0, 3);
   if (int32_t status = take_lines(s, is_known ? from : to, to)) return status;
@@ -156,8 +157,10 @@ int32_t archive_default(Session& s, int64_t from, int64_t to) {
     const VersionedPtr versions = versioned_table(s, name);
     if (!versions || !may_write_history(s, name)) continue;
     const auto write = [&]() -> int32_t {
+      bool has_followed = false;
+      if (int32_t status = follow_history(s, name, &has_followed)) return status;
       const ArchivedPtr table = archived_table(s, name);
-      return table ? archive_default(s, *table, *versions, from, to) : GXE_SUCCESS;
+      return table ? archive_default(s, *table, *versions, from, to, has_followed) : GXE_SUCCESS;
     };
     const bool must = must_write_history(s, name);
     const int32_t status = must ? write() : s.whole(write);

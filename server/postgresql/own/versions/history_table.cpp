@@ -311,6 +311,18 @@ int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
 
 // --- Columns ---
 
+int32_t follow_history(Session& s, std::u16string_view table, bool* has_followed) {
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id::text FROM kob_archives JOIN kob_registry USING (reg_id) WHERE table_name = ? "
+      "AND kob_store.kob_columns_in_history(reg_id) IS NULL");
+  *has_followed = row.ok() && row.bind(1, table).step();
+  if (!*has_followed) return why_not_found(s, GXE_SUCCESS);
+  const std::string id = to_utf8(row.text(0));
+  row.reset();
+  return s.run((follow_sql(s, "false") + "reg_id = " + id).c_str());
+}
+
 int32_t follow_restored_archives(Session& s) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
   std::vector<std::string> restored;

@@ -22,6 +22,9 @@ inline bool may_write_history(const Session&, std::u16string_view) {
 inline bool must_write_history(const Session&, std::u16string_view) {
   return true;
 }
+inline int32_t follow_history(Session&, std::u16string_view, bool*) {
+  return GXE_SUCCESS;  // it has the columns since the command began
+}
 inline int32_t settle_history(Session&, const ArchivedTable&) {
   return GXE_SUCCESS;  // the triggers have written it
 }
