@@ -549,6 +549,27 @@ TEST_F(Archives, DefaultMovesNowhereWithoutItsHistory) {
   EXPECT_EQ(read_at(moment()), read(state));
 }
 
+// Who begins a transaction waits for another program, and follows what that does to the table.
+TEST_F(Archives, TakeEditsAfterOthersHaveAddedAColumn) {
+  KOB_ONLY_SQLITE("in PostgreSQL nobody waits for the right to write");
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  const auto do_there = [&](const char* sql) {
+    EXPECT_EQ(sqlite3_exec(other, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+  };
+  do_there("BEGIN IMMEDIATE; ALTER TABLE parcels ADD COLUMN height int");
+  std::thread end([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    do_there("COMMIT");
+  });
+  EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+  end.join();
+  sqlite3_close(other);
+  EXPECT_EQ(load(1000), 0);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(read_at(moment()), read(0));
+}
+
 // The history gets them with the next change of DEFAULT, which no trigger writes.
 TEST_F(Archives, DefaultMovesWhateverColumnsOtherProgramsAdd) {
   give_versions();
