@@ -57,7 +57,7 @@ bool is_known(double julian_day) {
 double held_day(double ole_date, int32_t size) {
   const double half = half_of(ole_date, size), held = std::round(julian_of(half) * kParts) / kParts;
   // "9999-12-31 23:59:59.999999" stands for what has no end. There is no day behind it.
-  const bool is_last = !is_known(held) && half < kOleEnd;
+  const bool is_last = !is_known(held) && half < kOleEnd && half >= kOleEnd - 1;
   return is_last ? (kEnd * kParts - 1) / kParts : held;
 }
 
