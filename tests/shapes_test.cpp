@@ -129,6 +129,24 @@ TEST_F(ShapesOfALayer, NeedNoMoreThanACoordinateSystem) {
   GX_coordref_free(degrees);
 }
 
+// Who moved the layer later could not take them along.
+TEST_F(ShapesOfALayer, AreOfItsTypesWhateverSqlCopies) {
+  ASSERT_EQ(run("CREATE TABLE stops (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  GX_LAYERINFO stops = layer_;
+  stops.eflags = GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK;
+  memcpy(stops.table, u"stops", 12);
+  ASSERT_EQ(GX_layer_create(handle_, &stops, 0, 0), GXE_SUCCESS);
+  insert(1, "POINT (1 1)");
+  insert(2, "LINESTRING (0 0, 1 1)");
+  insert(3, "MULTIPOINT ((0 0), (1 1))");
+  const std::string copy = "INSERT INTO stops (id, shape) SELECT id, shape FROM places WHERE id = ";
+  EXPECT_EQ(run((copy + "1").c_str()), GXE_SUCCESS);
+  EXPECT_NE(run((copy + "2").c_str()), GXE_SUCCESS);
+  EXPECT_NE(run((copy + "3").c_str()), GXE_SUCCESS);
+  EXPECT_NE(run("UPDATE stops SET shape = (SELECT shape FROM places WHERE id = 2)"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM stops"), 1);
+}
+
 TEST_F(ShapesOfALayer, AreToldHowFarTheirLayerReaches) {
   ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
   layer_.eflags &= ~GX_HIGH_PRECISION_MASK;

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "client/shape/feature/sqlite_blob.h"
+#include "client/stream/input_shape.h"
 #include "own/database/sql_function.h"
 #include "server/store/layers/layers.h"
 
@@ -33,6 +34,24 @@ void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
 }
 
+// Streams write no others. What SQL brings must be no shape either that nobody could copy from here
+// into a layer like this.
+bool is_taken(Session& s, sqlite3_value* blob, int32_t id) {
+  GXS_SQLITEBLOB_HEADER header{};
+  const LayerPtr layer = layer_by_id(s, id);
+  if (!layer || GXS_sqliteblob_get_comp_feature_header(sqlite3_value_blob(blob),
+                                                       sqlite3_value_bytes(blob), &header))
+    return false;
+  constexpr uint32_t kMeasured = 1, kHigh = 2;  // in the geometry type
+  const uint32_t flags = layer->info.eflags,
+                 features = (header.geometry_type & kMeasured ? GX_MEASURE_MASK : 0) |
+                            (header.geometry_type & kHigh ? GX_3D_MASK : 0);
+  GX_SHAPE kind{};
+  kind.entity_type = header.entity_type;
+  return kind.entity_type == GX_NIL ||
+         (!(features & ~flags) && !GXS_verify_allowable_features(nullptr, &kind, flags));
+}
+
 // kob_indexed(shape, row, index): must the trigger enter the row into the index (Loads::indexes)?
 // Not an empty shape, and not while entries are gathered.
 void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -42,6 +61,8 @@ void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
   double envelope[4];
   if (!read_extent(s, arguments[0], std::abs(index), envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  if (!is_taken(s, arguments[0], std::abs(index)))
+    return sqlite3_result_error(context, "The layer takes no shapes of this type", -1);
   count_change(s, index);
   IndexLoad* load = bulk_of(s, index);
   const bool is_empty = envelope[0] > envelope[2];
