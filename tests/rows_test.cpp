@@ -535,6 +535,26 @@ TEST_F(Rows, BindNationalTextsToWideStorage) {
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 }
 
+// "Größe" takes seven bytes. A variable with the letters of another code page would be shown so.
+TEST_F(Rows, LeaveNothingOfATextThatABoundVariableHasNoRoomFor) {
+  ASSERT_EQ(run("CREATE TABLE words (s varchar(5))"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO words VALUES ('first'), ('Größe'), ('größ'), ('last')"), GXE_SUCCESS);
+  char text[8] = "";
+  uint16_t present = 0;
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT s FROM words"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_output_column(stream_, 1, text, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  const std::pair<int32_t, const char*> kRows[] = {{GXE_SUCCESS, "first"},
+                                                   {GXE_BUFFER_TOO_SMALL, ""},
+                                                   {GXE_BUFFER_TOO_SMALL, ""},
+                                                   {GXE_SUCCESS, "last"}};
+  for (const auto& [status, read] : kRows) {
+    EXPECT_EQ(GX_stream_fetch(stream_), status);
+    EXPECT_STREQ(text, read);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
 // Applications that know one kind of text get and give all others as that one.
 TEST_F(Rows, PassEveryTextForAString) {
   const std::u16string long_text(100000, u'ß');

@@ -65,8 +65,11 @@ bool read_text(RowReader& in, const BoundColumn& column) {
     return true;
   }
   auto* target = static_cast<char*>(column.value);
-  return put_ascii(units, length, target) ||
-         put_other_text(units, length, {target, static_cast<size_t>(column.size) + 1});
+  if (put_ascii(units, length, target) ||
+      put_other_text(units, length, {target, static_cast<size_t>(column.size) + 1}))
+    return true;
+  *target = 0;  // what is there by now is no UTF-8, and for a text with no room it would stay
+  return false;
 }
 
 bool read_uuid(RowReader& in, const BoundColumn& column) {
