@@ -61,6 +61,28 @@ TEST_F(PostgresqlNames, MeanTheColumnWithTheseVeryLettersFirst) {
   EXPECT_EQ(write("towns", {"name", "NAME"}, {1, 2}), GXE_INVALID_PARAMETER);
 }
 
+// PostgreSQL would find a syntax error at "order" before it looks for the table.
+TEST_F(PostgresqlNames, OfTablesThatAreMissingAreToldBeforeThoseOfTheirColumns) {
+  const char *names[] = {"order", "size in m"}, *prefix = "WITH twns AS (SELECT 1 AS \"order\")";
+  char table[] = "twns", *tables[] = {table};
+  const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+  for (const bool in_transaction : {false, true}) {
+    if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_query(stream_, 2, names, &construct), GXE_TABLE_NOT_FOUND);
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+    EXPECT_THAT(error.err_msg1, testing::HasSubstr("no such table: "));
+    EXPECT_THAT(error.err_msg1, testing::HasSubstr("twns"));
+  }
+  GX_QUERYINFO* query = nullptr;
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_columns(query, 1, &names[1]), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, tables, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_prefixclause(query, prefix), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_query_with_info(stream_, query), GXE_DBMS_ERROR);  // it is no table's
+  GX_queryinfo_free(query);
+}
+
 TEST_F(PostgresqlNames, MeanTheTableWithTheseVeryLettersFirst) {
   store_.psql("CREATE TABLE towns AS SELECT 1 AS n; CREATE TABLE \"Towns\" AS SELECT 2 AS n");
   for (const auto& [table, n] : {std::pair("towns", 1),

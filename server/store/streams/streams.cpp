@@ -22,6 +22,7 @@
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/tables/indexes.h"
+#include "server/store/tables/relations.h"
 #include "server/store/tables/schema_changes.h"
 #include "server/store/versions/branches.h"
 
@@ -232,6 +233,15 @@ void prepare_sql(Session& s) {
 
 namespace {
 
+// Only a table that is there tells which names are columns, to be quoted if they need that. Without
+// one a DBMS may stumble over them before it looks for the table.
+int32_t tell_missing_table(Session& s, const std::vector<Source>& sources, int32_t status) {
+  if (status != GXE_DBMS_ERROR) return status;
+  for (const Source& source : sources)
+    if (!exists(s, source.table)) return refuse_missing(s, source.table);
+  return status;
+}
+
 void take_definition(Session& s, Cursor& cursor, const std::u16string& log) {
   cursor.close();
   const OneLook look(s.database);
@@ -243,7 +253,12 @@ void take_definition(Session& s, Cursor& cursor, const std::u16string& log) {
   const int32_t taken =
       take_parameters(cursor, given.num_markers, std::exchange(given.markers, nullptr));
   if (!status) status = taken;
-  if (!status) status = cursor.prepare_query(s, std::move(query));
+  if (!status) {
+    status = cursor.prepare_query(s, std::move(query));
+    // In front may stand tables of the statement's own: "WITH ...".
+    if (view(given.prefixclause).empty())
+      status = tell_missing_table(s, cursor.plan.query.sources, status);
+  }
   if (!status)
     status = check_markers(s, cursor.statement,
                            cursor.row.num_parameters + cursor.plan.test.num_markers());
