@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <functional>
 #include <map>
 #include <memory>
 #include <utility>
@@ -304,6 +305,62 @@ TEST(Files, HaveNothingOfARowWithoutMemory) {
   } while (count >= failing);
   EXPECT_GT(failures, 0);
   GX_connection_free(connection);
+}
+
+// What is made of good shapes while memory ends once is right, or the program is told of it.
+TEST(Shapes, AreRightOrNotMade) {
+  memory::find_loader();
+  memory::fails_for_good = false;
+  using Shape = std::unique_ptr<GX_SHAPE, decltype(&GX_shape_free)>;
+  const auto make = [](const char* text) {
+    GX_SHAPE* shape = nullptr;
+    EXPECT_EQ(GX_shape_create(nullptr, &shape), 0);
+    if (text) EXPECT_EQ(GX_shape_generate_from_text(text, shape), 0);
+    return Shape(shape, &GX_shape_free);
+  };
+  const auto text = [](const Shape& shape) {
+    int32_t size = 0;
+    EXPECT_EQ(GX_shape_get_text_size(shape.get(), &size), 0);
+    std::string text(size + 1, '\0');
+    EXPECT_EQ(GX_shape_as_text(shape.get(), size + 1, text.data()), 0);
+    return text;
+  };
+  constexpr const char* kYard = "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (2 2, 2 4, 4 4, 4 2, 2 2))";
+  const Shape yard = make(kYard), house = make("POLYGON ((5 5, 12 5, 12 12, 5 12, 5 5))");
+  const std::function<int32_t(GX_SHAPE*)> operations[] = {
+      [&](GX_SHAPE* made) { return GX_shape_difference(yard.get(), house.get(), made); },
+      [&](GX_SHAPE* made) { return GX_shape_build(yard.get(), 2, 0, 0, made); },
+      [&](GX_SHAPE* made) { return GX_shape_generate_from_text(kYard, made); },
+      [&](GX_SHAPE* made) {
+        GX_POINT label{};
+        const int32_t status = GX_shape_generate_label_point(yard.get(), &label);
+        return status ? status : GX_shape_generate_point(1, &label, nullptr, nullptr, made);
+      },
+      [&](GX_SHAPE* made) {
+        int32_t was_good = 0;
+        const int32_t status = GX_shape_duplicate(yard.get(), made);
+        return status ? status : GX_shape_repair(made, &was_good);
+      },
+  };
+  for (const auto& operation : operations) {
+    const Shape right = make(nullptr);
+    ASSERT_EQ(operation(right.get()), 0);
+    int failures = 0;
+    do {
+      ++memory::fails_at;
+      SCOPED_TRACE(std::to_string(&operation - operations) + ", allocation " +
+                   std::to_string(memory::fails_at));
+      const Shape made = make(nullptr);
+      memory::allocations = 0;
+      memory::is_within_call = true;
+      const int32_t status = operation(made.get());
+      memory::is_within_call = false;
+      failures += status != 0;
+      if (!status) EXPECT_EQ(text(made), text(right));
+    } while (memory::allocations >= memory::fails_at);
+    EXPECT_GT(failures, 0);
+    memory::fails_at = 0;
+  }
 }
 
 }  // namespace

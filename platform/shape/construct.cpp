@@ -126,6 +126,9 @@ int32_t check_lines(const GX_SHAPE& shape) {
   return code;
 }
 
+// What GEOS answers where it has no memory to find out: it is no fault of the shape.
+constexpr char kFailed = 2;
+
 int32_t check_simple(const GX_SHAPE& shape) {
   if (int32_t code = check_lines(shape)) return code;
   if (!(shape.entity_type & GX_MULTIPART) &&
@@ -134,16 +137,21 @@ int32_t check_simple(const GX_SHAPE& shape) {
   }
   const geos::Geometry geometry = geos::make(shape, geos::offset_of(shape));
   if (!geometry) return TQ_OUT_OF_MEMORY;
-  return GEOSisSimple_r(geos::context(), geometry.get()) == 1 ? 0 : TQ_SELF_INTERSECTING;
+  const char is_simple = GEOSisSimple_r(geos::context(), geometry.get());
+  if (is_simple == kFailed) return TQ_OUT_OF_MEMORY;
+  return is_simple ? 0 : TQ_SELF_INTERSECTING;
 }
 
 // What GEOS has against an area, and where.
 int32_t geos_verdict(const GEOSGeometry* geometry, GX_SYSTEM_POINT offset,
                      int32_t self_intersection) {
-  if (GEOSisValid_r(geos::context(), geometry) == 1) return 0;
+  const char is_valid = GEOSisValid_r(geos::context(), geometry);
+  if (is_valid == kFailed) return TQ_OUT_OF_MEMORY;
+  if (is_valid) return 0;
   char* reason = nullptr;
   GEOSGeometry* found = nullptr;
-  GEOSisValidDetail_r(geos::context(), geometry, 0, &reason, &found);
+  if (GEOSisValidDetail_r(geos::context(), geometry, 0, &reason, &found) == kFailed)
+    return TQ_OUT_OF_MEMORY;
   const geos::Geometry place(found);
   const std::string_view text = reason ? reason : "";
   struct Reason {

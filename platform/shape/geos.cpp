@@ -18,6 +18,13 @@ GEOSCoordSequence* sequence(const GX_SHAPE& shape, Range range, GX_SYSTEM_POINT 
   return GEOSCoordSeq_copyFromBuffer_r(context(), values.data(), range.count, false, false);
 }
 
+// Null without memory for the points, of which GEOS itself would make a line without any: it would
+// pass for a result.
+using Create = GEOSGeometry* (*)(GEOSContextHandle_t, GEOSCoordSequence*);
+GEOSGeometry* create(Create make, GEOSCoordSequence* points) {
+  return points ? make(context(), points) : nullptr;
+}
+
 // Takes the rings over.
 GEOSGeometry* polygon(std::vector<GEOSGeometry*>& rings) {
   if (rings.empty() || std::ranges::find(rings, nullptr) != rings.end()) {
@@ -33,7 +40,7 @@ GEOSGeometry* polygon(std::vector<GEOSGeometry*>& rings) {
 GEOSGeometry* polygon(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset) {
   std::vector<GEOSGeometry*> rings;
   for_each_ring(shape, part, [&](Range ring) {
-    rings.push_back(GEOSGeom_createLinearRing_r(context(), sequence(shape, ring, offset)));
+    rings.push_back(create(GEOSGeom_createLinearRing_r, sequence(shape, ring, offset)));
   });
   return polygon(rings);
 }
@@ -41,11 +48,11 @@ GEOSGeometry* polygon(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset)
 GEOSGeometry* member(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset) {
   switch (base_type(shape)) {
     case GX_POINT_SHAPE:
-      return GEOSGeom_createPoint_r(context(), sequence(shape, {part.first, 1}, offset));
+      return create(GEOSGeom_createPoint_r, sequence(shape, {part.first, 1}, offset));
     case GX_AREA:
       return polygon(shape, part, offset);
     default:
-      return GEOSGeom_createLineString_r(context(), sequence(shape, part, offset));
+      return create(GEOSGeom_createLineString_r, sequence(shape, part, offset));
   }
 }
 
@@ -106,8 +113,9 @@ Geometry make(const Points& areas, const std::function<GX_POINT(int32_t)>& place
       const GX_POINT point = place(i + 1 < ring.end() ? i : ring.first);
       values.insert(values.end(), {point.x, point.y});
     }
-    rings.push_back(GEOSGeom_createLinearRing_r(
-        context(), GEOSCoordSeq_copyFromBuffer_r(context(), values.data(), ring.count, 0, 0)));
+    rings.push_back(
+        create(GEOSGeom_createLinearRing_r,
+               GEOSCoordSeq_copyFromBuffer_r(context(), values.data(), ring.count, 0, 0)));
   });
   finish();
   return collect(GEOS_MULTIPOLYGON, members);
@@ -123,7 +131,7 @@ Geometry make(const Points& areas, GX_SYSTEM_POINT offset) {
 Geometry linework(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
   std::vector<GEOSGeometry*> lines;
   const auto add = [&](Range line) {
-    lines.push_back(GEOSGeom_createLineString_r(context(), sequence(shape, line, offset)));
+    lines.push_back(create(GEOSGeom_createLineString_r, sequence(shape, line, offset)));
   };
   for_each_part(shape, [&](Range part) {
     if (base_type(shape) == GX_AREA) for_each_ring(shape, part, add);

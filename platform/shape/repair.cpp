@@ -52,6 +52,7 @@ int32_t repair(const GX_SHAPE& source, GX_SHAPE* target) {
   bool wrong_direction = false;
   const int32_t fault = check_geometry(source, &wrong_direction);
   if (fault == 0 && !wrong_direction) return TQ_NO_CHANGE;
+  if (fault == TQ_OUT_OF_MEMORY) return fault;
   if (source.points && !are_in_range({source.points, static_cast<size_t>(source.num_points)},
                                      system_limit(*source.coordref)))
     return TQ_OUT_OF_RANGE;

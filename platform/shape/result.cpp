@@ -68,6 +68,7 @@ geos::Geometry valid_areas(const GEOSGeometry* areas) {
   const std::unique_ptr<GEOSMakeValidParams, void (*)(GEOSMakeValidParams*)> params(
       GEOSMakeValidParams_create_r(context),
       [](GEOSMakeValidParams* p) { GEOSMakeValidParams_destroy_r(geos::context(), p); });
+  if (!params) return nullptr;
   GEOSMakeValidParams_setMethod_r(context, params.get(), GEOS_MAKE_VALID_STRUCTURE);
   const geos::Geometry valid(GEOSMakeValidWithParams_r(context, areas, params.get()));
   return geos::Geometry(valid ? GEOSGeom_setPrecision_r(context, valid.get(), 1.0, 0) : nullptr);
