@@ -602,6 +602,30 @@ TEST_F(Archives, DefaultMovesWhateverColumnsOtherProgramsAdd) {
   EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE depth = 3 AND until > '9000-01-01'"), 5);
 }
 
+// Then the history waits for its owner, who alone can give it the columns.
+TEST_F(Archives, OthersMoveDefaultWhateverColumnsWereAdded) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "a file has no users";
+  give_versions();
+  const std::string editor = store_.database() + "_editor";
+  store_.psql("CREATE ROLE " + editor + " LOGIN; GRANT SELECT, UPDATE ON parcels TO " + editor);
+  GX_CONNECTION* other = new_connection(editor);
+  const auto hand_over = [&](GX_CONNECTION* by, int32_t row) {
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    const int64_t state = edit(version_->state_id);
+    EXPECT_EQ(update(state, row, {7, 70}), 0);
+    EXPECT_EQ(GX_state_close64(handle_, state), 0);
+    EXPECT_EQ(GX_version_change_state64(by, version_, state), 0);
+    return state;
+  };
+  hand_over(other, 1);
+  store_.psql("ALTER TABLE parcels ADD COLUMN height int");
+  hand_over(other, 2);
+  const int64_t last = hand_over(handle_, 3);
+  EXPECT_EQ(read_at(moment()), read(last));
+  GX_connection_free(other);
+  store_.psql("DROP OWNED BY " + editor + "; DROP ROLE " + editor);
+}
+
 // Two people edit and merge. Who asks for the history gets the moment from which on it has all.
 TEST_F(Archives, TellWhenEditsOfStatesAreInThem) {
   give_versions();

@@ -283,11 +283,16 @@ int32_t watch_anew(Session& s, const ArchivedTable& table) {
   return GXE_SUCCESS;
 }
 
+// Only its owner can give the history the columns that another program has given the table.
+//
 // He may have got the right by SQL. A table in a schema that he may not use is no concern of his,
 // and even to ask for it by its name would fail.
 bool may_write_history(Session& s, std::u16string_view table) {
   Statement row = ask_catalogue(s,
-                                "SELECT kob_store.kob_may_archive(reg_id) FROM kob_archives JOIN "
+                                "SELECT kob_store.kob_may_archive(reg_id) AND "
+                                "(pg_has_role(c.relowner, 'USAGE') OR "
+                                "kob_store.kob_columns_in_history(reg_id) IS NOT NULL) FROM "
+                                "kob_archives JOIN "
                                 "kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON "
                                 "c.oid = history_id WHERE table_name = ?");
   return row.ok() && row.bind(1, table).step() && row.number(0);

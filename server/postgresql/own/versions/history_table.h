@@ -17,8 +17,7 @@ bool may_write_history(Session& s, std::u16string_view table);
 // could have seen to that.
 bool must_write_history(Session& s, std::u16string_view table);
 // Another program may have changed the columns of the table. Its triggers give them to the history
-// when they write it; where the server does so by itself, this comes first. Only who trusts the
-// owner does it.
+// when they write it; where the server does so by itself, this comes first.
 int32_t follow_history(Session& s, std::u16string_view table, bool* has_followed);
 // Before the server itself changes the history.
 int32_t settle_history(Session& s, const ArchivedTable& table);
