@@ -99,6 +99,9 @@ TEST_F(Names, OfTheServersOwnTablesAreNotForOthers) {
   for (const char* own : {"kob_layers", "Kob_mine", "\"sqlite_x\"", "main.MVL_fts_t"}) {
     SCOPED_TRACE(own);
     EXPECT_EQ(create(own), GXE_INVALID_PARAMETER);
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+    EXPECT_THAT(error.err_msg1, testing::HasSubstr("are the server's own"));
     EXPECT_EQ(GX_table_rename(handle_, "t", own), GXE_INVALID_PARAMETER);
   }
   WChar comment[5000];

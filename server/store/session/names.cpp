@@ -57,6 +57,13 @@ int32_t check_text(std::u16string_view name) {
   return !name.empty() && to_utf8(name).empty() ? GXE_CODEPAGE_CONVERSION : GXE_SUCCESS;
 }
 
+int32_t refuse_own_name(std::u16string_view beginning) {
+  auto* const s = Session::at_work();
+  if (!s) return GXE_INVALID_PARAMETER;
+  return s->error(GXE_INVALID_PARAMETER, 0,
+                  u"names that begin with " + std::u16string(beginning) + u" are the server's own");
+}
+
 int32_t refuse_missing(Session& s, std::u16string_view table) {
   return s.error(GXE_TABLE_NOT_FOUND, 0, u"no such table: " + std::u16string(table));
 }

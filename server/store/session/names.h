@@ -57,6 +57,8 @@ int32_t check_new_table(std::u16string_view table);
 // status of its own.
 int32_t check_new_part(std::u16string_view letters, int32_t too_long = GXE_INVALID_PARAMETER);
 bool is_new_part(std::u16string_view letters);  // ... for who can do without it
+// GXE_INVALID_PARAMETER, since names that begin so are the server's own.
+int32_t refuse_own_name(std::u16string_view beginning);
 // GXE_TABLE_NOT_FOUND, with the name that was looked for.
 int32_t refuse_missing(Session& s, std::u16string_view table);
 // Half a character can't be stored: a name with one would become an empty one.

@@ -267,8 +267,9 @@ int32_t check_new_table(std::u16string_view table) {
   if (table.empty()) return GXE_INVALID_PARAMETER;
   if (int32_t status = check_text(table)) return status;
   const TablePath path = path_of(table);
-  const bool is_own = is_own_schema(path.schema) || path.table.starts_with(u"kob_");
-  return is_own || path.table.empty() ? int32_t{GXE_INVALID_PARAMETER} : check_new_part(path.table);
+  if (path.table.starts_with(u"kob_")) return refuse_own_name(u"kob_");
+  return is_own_schema(path.schema) || path.table.empty() ? int32_t{GXE_INVALID_PARAMETER}
+                                                          : check_new_part(path.table);
 }
 
 int32_t check_new_part(std::u16string_view letters, int32_t too_long) {

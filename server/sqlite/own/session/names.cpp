@@ -68,7 +68,7 @@ int32_t check_new_table(std::u16string_view table) {
   if (table.empty()) return GXE_INVALID_PARAMETER;
   if (int32_t status = check_text(table)) return status;
   for (const std::u16string_view own : {u"kob_", u"sqlite_", u"MVL_fts_"})
-    if (is_same_name(table.substr(0, own.size()), own)) return GXE_INVALID_PARAMETER;
+    if (is_same_name(table.substr(0, own.size()), own)) return refuse_own_name(own);
   return is_same_name(table, u"MVL_Locks") ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
