@@ -740,6 +740,26 @@ TEST_F(Layers, KeepWhatARecordDoesNotName) {
   GX_layerinfo_free(read);
 }
 
+TEST_F(Layers, OfSimpleLinesSayWhatOthersAre) {
+  ASSERT_EQ(run("CREATE TABLE walks (id int32)"), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "walks", "shape"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK), 0);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+  const char* column = "shape";
+  ASSERT_EQ(GX_stream_insert_table(stream_, "walks", 1, &column), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("LINESTRING (0 0, 2 2, 2 0, 0 2)", shape_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_ENTITY_TYPE_NOT_ALLOWED);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg2).find("don't cross themselves"), std::string::npos);
+  ASSERT_EQ(GX_shape_generate_from_text("LINESTRING (0 0, 2 2, 2 0)", shape_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
 TEST_F(Layers, GoOnToTakeTheShapesThatTheyHave) {
   insert(1, "LINESTRING (0 0, 2 2)");
   insert(2, "MULTIPOINT (0 0, 2 2)");

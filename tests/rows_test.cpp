@@ -392,6 +392,13 @@ TEST_F(Rows, HaveEachUuidOnceWhateverItsLetters) {
   const auto count = [&](const std::string& table, const std::string& uuid) {
     return ask(("SELECT count(*) FROM " + table + " WHERE u = '" + uuid + "'").c_str());
   };
+  // Most other programs write them so.
+  ASSERT_EQ(GX_stream_insert_table(stream_, "keys", 1, names), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_uuid(stream_, 1, small.substr(1, 36).c_str()), GXE_INVALID_COLUMN_VALUE);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg2).find("with the braces"), std::string::npos);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(insert("keys", small), GXE_SUCCESS);
   EXPECT_NE(insert("keys", capitals), GXE_SUCCESS);
   EXPECT_EQ(count("keys", small), Ids{1});

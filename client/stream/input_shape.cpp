@@ -91,6 +91,8 @@ std::string why_not_allowed(const GX_SHAPE& shape, uint32_t mask) {
   }
   for (const auto& [bit, name] : kFeatures)
     if (features_of(shape) & ~mask & bit) return std::string("the layer takes no ") + name;
+  if (needed & GX_LINE_TYPE_MASK && !(mask & GX_LINE_TYPE_MASK))
+    return "the layer takes only lines that don't cross themselves: GX_LINE_TYPE_MASK takes all";
   int32_t parts = 0, holes = 0;
   return TqShapeGetNumParts(&shape, &parts, &holes) || parts < 2
              ? "the layer takes " + kinds

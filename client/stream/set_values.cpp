@@ -73,7 +73,10 @@ int32_t copy_value(Stream& stream, int16_t column, const void* value) {
     case GX_NSTRING_TYPE:
       return copy_text(stream, column, static_cast<const WChar*>(value), definition.size);
     case GX_UUID_TYPE:
-      if (!GXS_is_uuid_string(static_cast<const WChar*>(value))) return GXE_INVALID_COLUMN_VALUE;
+      if (!GXS_is_uuid_string(static_cast<const WChar*>(value))) {
+        explain(stream, "a UUID is {01234567-89AB-CDEF-0123-456789ABCDEF}, with the braces");
+        return GXE_INVALID_COLUMN_VALUE;
+      }
       return copy_text(stream, column, static_cast<const WChar*>(value), 38);
     case GX_SHAPE_TYPE:
       return put_shape(stream, column, static_cast<const GX_SHAPE*>(value));
