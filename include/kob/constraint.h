@@ -57,7 +57,7 @@ enum {
 /* One entry of a WHERE part. */
 typedef struct GX_QUERY_CONSTRAINT {
   int32_t constraint_type;
-  union {
+  __extension__ union {
     GX_ATTRIBUTECONSTRAINT attribute;
     GX_SPATIALCONSTRAINT spatial;
     GX_XMLCONSTRAINT xml;

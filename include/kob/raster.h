@@ -119,7 +119,7 @@ typedef struct GX_TRANSFORMINFO {
   char tag[4];            /* "XfM" */
   int32_t transform_type; /* 0 none, 2 projection, 3 polynomial, 4 custom */
   WChar name[256];
-  union {
+  __extension__ union {
     struct {
       KU_COORDSYS* coordsys; /* both are its own, or null */
       KU_GEOGTRAN* geogtran;

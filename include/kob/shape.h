@@ -16,9 +16,9 @@ typedef struct GX_KOBPOINT {
   double x, y, z, m;
 } GX_KOBPOINT;
 
-typedef struct GX_ENVELOPE {
+struct GX_ENVELOPE {
   double minx, miny, maxx, maxy;
-} GX_ENVELOPE;
+};
 
 /* A point and an envelope in system units. */
 typedef struct GX_SYSTEM_POINT {
@@ -53,8 +53,8 @@ enum { GX_PARAMETRIC_HAS_Z = 1, GX_PARAMETRIC_HAS_M = 2 };
 typedef struct PARAMETRIC_SHAPE {
   uint32_t type;
   uint16_t flags;
-  int64_t x, y, z, m; /* the centre */
-  union {
+  int64_t x, y, z, m;   /* the centre */
+  __extension__ union { /* in C99, too, where compilers would warn of it */
     struct {
       int64_t radius;
       int32_t num_pts; /* of the polygon or line that stands for the curve */
