@@ -31,17 +31,16 @@
  *             a URI of SQLite's: "file:/data/x.db?mode=rw" makes no file, "?immutable=1" reads one
  *             that nobody writes. What stands behind ";" is set in the environment, also while
  *             others read it, and stays there, but for names that begin with PG: in
- *             "kob:postgresql:host;PGDATABASE=city" they are for this connection only. Take no
- *             instance from strangers, since DUZEDAR there chooses what is loaded.
- *             PostgreSQL's library takes any server for the right one, unless it is told to make
- * sure:
- *             ";PGSSLMODE=verify-full", with the certificate that PGSSLROOTCERT names
+ *             "kob:postgresql:host;PGDATABASE=city" they are for this connection only. Another port
+ *             than 5432 stands behind a comma: "kob:postgresql:host,5433". Take no instance from
+ *             strangers, since DUZEDAR there chooses what is loaded.
  *   database, username, password   where the DBMS wants them, else KOBDATABASE and the like. A user
  *             is written as in SQL: one with a blank or, on PostgreSQL, with capitals in the name
  *             stands in double quotes
  *
  * A connection to PostgreSQL is neither verified nor surely encrypted, as with libpq itself;
- * ";PGSSLMODE=verify-full" in the instance makes it so.
+ * ";PGSSLMODE=verify-full" in the instance makes it so, with the certificate that PGSSLROOTCERT
+ * names.
  *
  * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left. After a failure
  * the record says what went wrong, and in `err_msg2` why, where that is known; it must not be null.

@@ -30,8 +30,9 @@ GX_API int32_t GX_shape_get_all_points(const GX_SHAPE* shape, int32_t rotation,
 
 /*
  * Measures. The forms with a unit's name ("meters", "feet", "miles" ...) measure on the earth when
- * the shape's system is geographic; edges are straight in degrees there, too. An empty shape has no
- * extent: GXE_INVALID_SHAPE.
+ * the shape's system is geographic; edges are straight in degrees there, too. The length in 3D
+ * takes heights in the unit of x and y: bring a track in degrees into metres before, by
+ * GX_shape_change_coordref. An empty shape has no extent: GXE_INVALID_SHAPE.
  */
 GX_API int32_t GX_shape_get_extent(const GX_SHAPE* shape, int32_t part_num, GX_ENVELOPE* extent);
 GX_API int32_t GX_shape_get_area(const GX_SHAPE* shape, int32_t part_num, double* area);
