@@ -87,6 +87,21 @@ TEST_F(Diagnostics, DoWithoutAPlaceToWrite) {
   }
 }
 
+// The folder of a service whose user may not write there: all of its connections fail.
+TEST_F(Diagnostics, SayWhatKeepsAConnectionFromItsTrace) {
+  const ScopedVariable trace("KOBTRACELOC", "/proc/");
+  GX_ERROR error;
+  memset(static_cast<void*>(&error), 1, sizeof error);
+  auto* handle = reinterpret_cast<GX_CONNECTION*>(&error);
+  const std::u16string path = u"kob:sqlite:/no/where/x.db";
+  EXPECT_EQ(
+      GX_connection_createW(nullptr, path.c_str(), nullptr, nullptr, nullptr, &error, &handle),
+      GXE_FILE_IO);
+  EXPECT_EQ(handle, nullptr);
+  EXPECT_EQ(error.kob_error, GXE_FILE_IO);
+  EXPECT_NE(std::u16string(error.err_msg2).find(u"KOBTRACELOC"), std::u16string::npos);
+}
+
 TEST(Descriptions, ShowThatANilFeatureLiesNowhere) {
   GX_COORDREF* degrees = nullptr;
   GX_SHAPE* shape = nullptr;

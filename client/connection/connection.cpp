@@ -253,7 +253,13 @@ namespace {
 int32_t traced_create(const char* name, bool no_server, const WChar* server, const WChar* instance,
                       const WChar* database, const WChar* username, const WChar* password,
                       GX_ERROR* error, GX_CONNECTION** handle) {
-  if (int32_t status = trace::start_from_environment()) return status;
+  if (int32_t status = trace::start_from_environment()) {
+    if (handle) *handle = nullptr;
+    if (!error) return status;
+    clear(error);
+    put(error->err_msg2, u"the trace can't be written where KOBTRACELOC says");
+    return remember_failure(error, status);
+  }
   const char *shown_user = masked(username), *shown_password = masked(password);
   const auto show_instance = [&] {
     const Text shown = trace::without_secrets(view(instance));
