@@ -362,6 +362,7 @@ TEST_F(Files, TellWhatIsDamaged) {
   write_rows(3);
   const std::string bytes = Files::bytes();
   ASSERT_EQ(bytes.substr(0, 8), std::string("KOBX\3\0\2\12", 8));
+  std::string reason;
   const auto count_rows = [&](const std::string& content, int32_t* end) {
     std::ofstream(name_, std::ios::binary).write(content.data(), content.size());
     *end = GX_file_open(file_);
@@ -374,6 +375,9 @@ TEST_F(Files, TellWhatIsDamaged) {
       GX_stream_get_shape(stream_, 14, line.get());
       GX_stream_get_shape(stream_, 15, area.get());
     }
+    GX_ERROR_A error{};
+    GX_stream_get_ext_error(stream_, &error);
+    reason = error.err_msg2;
     GX_stream_close(stream_, 1);
     GX_file_close(file_);
     return rows;
@@ -389,6 +393,7 @@ TEST_F(Files, TellWhatIsDamaged) {
     EXPECT_NE(end, 0);
   }
   EXPECT_EQ(whole_rows, 3);  // the ends of the schema and of two rows
+  EXPECT_EQ(reason, "the file ends within a row: the rest is missing");
   for (size_t i = 0; i < bytes.size(); i += 3) {
     std::string changed = bytes;
     changed[i] = static_cast<char>(changed[i] ^ 0xC3);

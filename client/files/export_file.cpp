@@ -132,7 +132,12 @@ int32_t GXS_kobxfile_write_stream_row(GXS_kobxfile* file, const GX_STREAM_ROW& r
 int32_t GXS_kobxfile_read_stream_row(GXS_kobxfile* file, GX_STREAM_ROW* row) {
   if (int32_t status = use_row(file, KBXVOLINFO::kRead, *row)) return status;
   const int32_t status = GXS_kobxfile_XDR_read_row(*file->volume, file->columns, file->map, row);
-  if (status && status != GXE_STREAM_FINISHED) file->volume->has_failed = true;
+  KBXVOLINFO& volume = *file->volume;
+  if (status == GXE_FAILED)
+    TqsSetReason(status, volume.has_failed  ? "the file can't be read"
+                         : volume.has_ended ? "the file ends within a row: the rest is missing"
+                                            : "the file is damaged");
+  if (status && status != GXE_STREAM_FINISHED) volume.has_failed = true;
   return status;
 }
 

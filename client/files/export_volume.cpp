@@ -113,6 +113,7 @@ int32_t KBXVOL_read(void* context, void* bytes, uint32_t count) {
   if (!volume->stream || volume->has_failed) return -1;
   const size_t got = GXS_lfread(bytes, 1, count, volume->stream);
   volume->bytes_read += static_cast<int64_t>(got);
+  volume->has_ended = got == 0;
   volume->has_failed = got == 0 && std::ferror(volume->stream);
   return volume->has_failed ? -1 : static_cast<int32_t>(got);
 }

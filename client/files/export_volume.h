@@ -30,6 +30,7 @@ struct KBXVOLINFO {
   std::string waiting;      // of what is written: records of which none is there in part,
   size_t whole = 0;         // up to here, and then the one that is being written
   int64_t bytes_read = 0;   // behind the header
+  bool has_ended = false;   // more was to be read than there is
   bool has_failed = false;  // nothing more may follow
 
   bool is_standard() const { return name == "-"; }
