@@ -67,6 +67,27 @@ TEST_F(States, AColumnMayBeCalledLikeAllOfThem) {
   EXPECT_EQ(five, 5);
 }
 
+// As a plain table would answer.
+TEST_F(States, AreAskedForATableTwice) {
+  const int32_t a = insert(0, {7, 10}), b = insert(0, {9, 20});
+  give_versions();
+  ASSERT_EQ(see(edit(0)), 0);
+  const char* columns[] = {"z.id", "parcels.*"};
+  char first[] = "parcels", second[] = "parcels z", *tables[] = {first, second};
+  char where[] = "parcels.id < z.id";
+  const GX_SQL_CONSTRUCT_A pairs{2, tables, where};
+  ASSERT_EQ(GX_stream_query(stream_, 2, columns, &pairs), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  int16_t column = 0;
+  for (const int32_t expected : {b, a, 7}) {
+    int32_t value = 0;
+    EXPECT_EQ(GX_stream_get_integer(stream_, ++column, &value), 0);
+    EXPECT_EQ(value, expected);
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
 // Two people edit in turn, so each has every other state, and now and then several that follow.
 TEST_F(States, LinesMayHaveGaps) {
   const int32_t a = insert(0, {0, 10}), b = insert(0, {0, 20});

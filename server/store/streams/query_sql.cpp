@@ -50,16 +50,19 @@ class FromPart {
     const std::string source = is_expression ? quoted(letters_of_name(text)) : quoted_table(table);
     const std::string name = alias.empty() ? source : quoted(letters_of_name(alias));
     add_sql(joint, others ? at_state(sources_.size()) : source, alias);
-    if (others && alias.empty()) without_alias_.emplace_back(sources_.size(), sql_.size());
+    if (alias.empty()) without_alias_.emplace_back(sources_.size(), sql_.size());
     sources_.push_back({table, name, std::move(others)});
   }
   // Rows at a state go by the name of their table. Where two have the same name, in schemas of
   // their own, these go by the name of their expression.
   void give_aliases() {
-    const auto last_part = [](const Source& source) { return name_of_expression(source.table); };
+    const auto last_part = [this](const auto& place) {
+      return name_of_expression(sources_[place.first].table);
+    };
     for (auto place = without_alias_.rbegin(); place != without_alias_.rend(); ++place) {
-      const std::string name = last_part(sources_[place->first]);
-      const bool is_alone = std::ranges::count(sources_, name, last_part) == 1;
+      if (!sources_[place->first].others) continue;
+      const std::string name = last_part(*place);
+      const bool is_alone = std::ranges::count(without_alias_, name, last_part) == 1;
       if (is_alone) sql_.insert(place->second, " AS " + name);
       sources_[place->first].name = is_alone ? name : at_state(place->first);
     }
@@ -97,10 +100,12 @@ bool has_versions(const std::vector<Source>& sources) {
   return std::ranges::any_of(sources, [](const auto& source) { return bool{source.others}; });
 }
 
-// "*" of tables whose rows are those of a state has a column more.
-std::string all_columns(const std::vector<Source>& sources) {
+// What "*" or "parcels.*" stands for; empty for any other text. Tables whose rows are those of a
+// state have a column more.
+std::string all_columns(const std::vector<Source>& sources, std::u16string_view text) {
   std::string sql;
   for (const Source& source : sources) {
+    if (without_table(table_name(from_utf8(source.name)), text) != u"*") continue;
     if (!source.others)
       add_to(sql, source.name + ".*");
     else
@@ -437,9 +442,9 @@ void take_columns(Session& s, const GX_QUERYINFO& given, Query* query) {
     const std::u16string_view text = given.columns[i];
     const auto column = find_column(s, sources, text);
     columns.push_back(column.value_or("*"));
-    const bool is_all = !column && text == u"*" && has_versions(sources);
-    query->select +=
-        (i ? ", " : "") + (is_all ? all_columns(sources) : column.value_or(piece_of_sql(text)));
+    const std::string all =
+        column || !has_versions(sources) ? std::string() : all_columns(sources, text);
+    query->select += (i ? ", " : "") + (all.empty() ? column.value_or(piece_of_sql(text)) : all);
     is_plain &= column || text == u"*";
   }
   note_columns(given, *query);
