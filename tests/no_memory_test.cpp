@@ -327,7 +327,26 @@ TEST(Shapes, AreRightOrNotMade) {
   };
   constexpr const char* kYard = "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (2 2, 2 4, 4 4, 4 2, 2 2))";
   const Shape yard = make(kYard), house = make("POLYGON ((5 5, 12 5, 12 12, 5 12, 5 5))");
+  // On coarser units its waist closes.
+  using Coordref = std::unique_ptr<GX_COORDREF, decltype(&GX_coordref_free)>;
+  const auto grid = [](double units) {
+    GX_COORDREF* coordref = nullptr;
+    EXPECT_EQ(GX_coordref_create(&coordref), 0);
+    EXPECT_EQ(GX_coordref_set_xy(coordref, -1000, -1000, units), 0);
+    return Coordref(coordref, &GX_coordref_free);
+  };
+  const Coordref fine = grid(1000), coarse = grid(1);
+  GX_SHAPE* waisted = nullptr;
+  ASSERT_EQ(GX_shape_create(fine.get(), &waisted), 0);
+  const Shape bow(waisted, &GX_shape_free);
+  ASSERT_EQ(
+      GX_shape_generate_from_text(
+          "POLYGON ((0 0, 20 0, 20 10, 10 0.2, 0 10, 0 0), (1 2, 1 4, 3 4, 3 2, 1 2))", waisted),
+      0);
   const std::function<int32_t(GX_SHAPE*)> operations[] = {
+      [&](GX_SHAPE* made) {
+        return GX_shape_change_coordref(waisted, coarse.get(), nullptr, made);
+      },
       [&](GX_SHAPE* made) { return GX_shape_difference(yard.get(), house.get(), made); },
       [&](GX_SHAPE* made) { return GX_shape_build(yard.get(), 2, 0, 0, made); },
       [&](GX_SHAPE* made) { return GX_shape_generate_from_text(kYard, made); },

@@ -328,8 +328,10 @@ int32_t settle(const GX_SHAPE& source, Points* points, int32_t* entity_type) {
   const int32_t type = base_type(source);
   if (type == GX_POINT_SHAPE) return 0;
   const int32_t fault = check_points(type, points);
+  if (!is_rule(fault)) return fault;
   bool ignored = false;
-  if (!is_rule(fault) || check_geometry(source, &ignored)) return is_rule(fault) ? 0 : fault;
+  if (const int32_t own = check_geometry(source, &ignored))
+    return own == TQ_OUT_OF_MEMORY ? own : 0;
   if (type == GX_AREA) {
     const Measure before(*points);
     if (int32_t code = mend_areas(points)) return code;
