@@ -192,20 +192,23 @@ TEST_F(Mistakes, AreNamed) {
   }
 }
 
-// SQL put it there, or each character takes two units.
+// Databases count characters, and some take two units here.
 TEST_F(Mistakes, LeaveALongTextToTheGetterForAll) {
   ASSERT_EQ(run("CREATE TABLE places (name nvarchar(5))"), GXE_SUCCESS);
-  ASSERT_EQ(run("INSERT INTO places VALUES ('Kirchberg')"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO places VALUES ('𠮷𠮷𠮷𠮷')"), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT name FROM places"), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
   WChar name[6];
-  EXPECT_EQ(GX_stream_get_nstring(stream_, 1, name), GXE_BUFFER_TOO_SMALL);
+  // PostgreSQL has one type for all texts.
+  const auto get =
+      kob::test::TestStore::is_sqlite() ? GX_stream_get_nstring : GX_stream_get_stringW;
+  EXPECT_EQ(get(stream_, 1, name), GXE_BUFFER_TOO_SMALL);
   EXPECT_THAT(message(), HasSubstr("name: "));
-  EXPECT_THAT(message(), HasSubstr("9 characters are more than the 5"));
+  EXPECT_THAT(message(), HasSubstr("8 characters are more than the 5"));
   WChar* whole = nullptr;
   ASSERT_EQ(GX_stream_get_dynamic_string(stream_, 1, &whole), GXE_SUCCESS);
-  EXPECT_EQ(std::u16string(whole), u"Kirchberg");
+  EXPECT_EQ(std::u16string(whole), u"𠮷𠮷𠮷𠮷");
   GX_stream_free_dynamic_string(whole);
   EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 }

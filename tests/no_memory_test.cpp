@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
 
 #include <cstring>
 #include <functional>
@@ -370,6 +373,9 @@ TEST(Shapes, AreRightOrNotMade) {
       SCOPED_TRACE(std::to_string(&operation - operations) + ", allocation " +
                    std::to_string(memory::fails_at));
       const Shape made = make(nullptr);
+#ifdef __SANITIZE_ADDRESS__
+      const __lsan::ScopedDisabler no_leaks;  // GEOS forgets much when memory ends
+#endif
       memory::allocations = 0;
       memory::is_within_call = true;
       const int32_t status = operation(made.get());

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <csignal>
 #include <random>
+#include <thread>
 
 #include "kob/table_branches.h"
 #include "tests/support/parcels.h"
@@ -86,6 +87,36 @@ TEST_F(States, AreAskedForATableTwice) {
     EXPECT_EQ(value, expected);
   }
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+// Who reads meanwhile gets all rows or hears that the table isn't there.
+TEST_F(States, AreWholeWhileTheirTableIsRenamed) {
+  insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  insert(state, {2, 20});
+  std::atomic<bool> is_over = false;
+  GX_CONNECTION* const other = new_connection();
+  std::thread administrator([&] {
+    while (!is_over) {
+      if (GX_table_rename(other, "parcels", "plots")) continue;
+      while (GX_table_rename(other, "plots", "parcels")) std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+  });
+  const char* columns[] = {"n"};
+  char table[] = "parcels", *tables[] = {table};
+  const GX_SQL_CONSTRUCT_A all{1, tables, nullptr};
+  for (int i = 0; i < 1000; ++i) {
+    int32_t status = see(state), count = 0;
+    if (!status) status = GX_stream_query(stream_, 1, columns, &all);
+    if (!status) status = GX_stream_execute(stream_);
+    while (!status && !(status = GX_stream_fetch(stream_))) ++count;
+    if (status == GXE_STREAM_FINISHED) EXPECT_EQ(count, 2);
+  }
+  is_over = true;
+  administrator.join();
+  GX_connection_free(other);
 }
 
 // Two people edit in turn, so each has every other state, and now and then several that follow.

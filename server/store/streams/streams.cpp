@@ -242,22 +242,35 @@ int32_t tell_missing_table(Session& s, const std::vector<Source>& sources, int32
   return status;
 }
 
+int32_t define(Session& s, const GX_QUERYINFO& given, const std::u16string& log, Cursor& cursor) {
+  Query query;
+  if (int32_t status = take_query(s, given, cursor.settings.sight.seen, &query)) return status;
+  if (int32_t status = log.empty() ? GXE_SUCCESS : limit_to_log(s, log, &query)) return status;
+  const int32_t status = cursor.prepare_query(s, std::move(query));
+  // In front may stand tables of the statement's own: "WITH ...".
+  return view(given.prefixclause).empty() ? tell_missing_table(s, cursor.plan.query.sources, status)
+                                          : status;
+}
+
+// While another program renames a table it may have seemed to have no versions.
+bool may_lack_edits(Session& s, const Cursor& cursor) {
+  const auto has_others = [](const Source& source) { return bool{source.others}; };
+  return !cursor.settings.sight.seen.is_file() &&
+         !std::ranges::all_of(cursor.plan.query.sources, has_others) && have_tables_changed(s);
+}
+
 void take_definition(Session& s, Cursor& cursor, const std::u16string& log) {
+  constexpr int kMostTurns = 5;
   cursor.close();
   const OneLook look(s.database);
   OwnQuery given;
   s.pass(CH_read_query_info, &given);
-  Query query;
-  int32_t status = take_query(s, given, cursor.settings.sight.seen, &query);
-  if (!status && !log.empty()) status = limit_to_log(s, log, &query);
-  const int32_t taken =
+  int32_t status =
       take_parameters(cursor, given.num_markers, std::exchange(given.markers, nullptr));
-  if (!status) status = taken;
-  if (!status) {
-    status = cursor.prepare_query(s, std::move(query));
-    // In front may stand tables of the statement's own: "WITH ...".
-    if (view(given.prefixclause).empty())
-      status = tell_missing_table(s, cursor.plan.query.sources, status);
+  for (int turn = 0; !status; ++turn) {
+    status = define(s, given, log, cursor);
+    if (status || !may_lack_edits(s, cursor)) break;
+    if (turn == kMostTurns) status = GXE_SCHEMA_CHANGED;
   }
   if (!status)
     status = check_markers(s, cursor.statement,

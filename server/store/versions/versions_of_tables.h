@@ -22,6 +22,9 @@ int32_t make_states(Session& s);
 
 // All of the store. None, too, when nobody can know; then the session has an error.
 const std::vector<VersionedPtr>& versioned_tables(Session& s);
+// Has another program changed any since these were read, in the same command? Then they are read
+// again.
+bool have_tables_changed(Session& s);
 // Null for one without versions or branches.
 VersionedPtr versioned_table(Session& s, std::u16string_view table);
 // Null for one without versions, or without branches.

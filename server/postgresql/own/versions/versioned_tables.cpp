@@ -516,6 +516,13 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   return known.tables;
 }
 
+bool have_tables_changed(Session& s) {
+  auto& known = s.versioned;
+  if (!has_states(s) || stamp_of_tables(s) == known.stamp) return false;
+  known.moment = {};
+  return true;
+}
+
 int32_t follow_versioned_tables(Session& s) {
   s.versioned.moment = {};
   return has_states(s) ? follow_columns(s, nullptr, true) : GXE_SUCCESS;

@@ -390,6 +390,10 @@ static int32_t follow_columns(Session& s, const VersionedTable& table, const Nam
   return s.run((drop_triggers_sql(table) + history_triggers_sql(table)).c_str());
 }
 
+bool have_tables_changed(Session&) {
+  return false;  // a command has one look at the file
+}
+
 int32_t follow_versioned_tables(Session& s) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
