@@ -267,7 +267,8 @@ TEST_F(ResultTypes, KeepShapesInATableThatIsMadeOfThem) {
   ASSERT_EQ(run("CREATE TABLE towns (id INTEGER PRIMARY KEY, n integer)"), 0);
   ASSERT_EQ(make_layer(u"towns"), 0);
   ASSERT_EQ(run("INSERT INTO towns (id) VALUES (1)"), 0);
-  bind(GX_INT32_TYPE, int32_t{1});
+  const int32_t first = 1;
+  bind(GX_INT32_TYPE, first);
   ASSERT_EQ(run("CREATE TABLE made AS SELECT id, shape FROM towns WHERE id = ?"), 0);
   EXPECT_EQ(type_of("SELECT shape FROM made"), GX_SHAPE_TYPE);
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
