@@ -8,11 +8,11 @@
 #include "own/tables/row_id_column.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/database/sql_tokens.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/tables/relations.h"
 
 namespace kob::store {
-
 namespace {
 
 // What most queries call, and other words in front of a parenthesis: about these nobody has to be
