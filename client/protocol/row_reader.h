@@ -16,10 +16,7 @@ class RowReader {
  public:
   // The next row, if it can be read so.
   RowReader(SB_BUFFER* block, int16_t num_columns)
-      : block_(block),
-        bytes_(bytes_in(block, num_columns)),
-        at_(bytes_.data() + 2 * num_columns),
-        end_(bytes_.data() + bytes_.size()) {}
+      : block_(block), bytes_(bytes_in(block, num_columns)), at_(bytes_.data() + 2 * num_columns) {}
   bool has_row() const { return !bytes_.empty(); }
 
   uint16_t indicator(size_t column) const {
@@ -29,7 +26,8 @@ class RowReader {
   }
   // The next bytes, at any address; null when they would run past the end.
   const uint8_t* take(size_t size) {
-    return size > static_cast<size_t>(end_ - at_) ? nullptr : std::exchange(at_, at_ + size);
+    const auto left = static_cast<size_t>(bytes_.data() + bytes_.size() - at_);
+    return size > left ? nullptr : std::exchange(at_, at_ + size);
   }
   template <class T>
   bool number(T* x) {
@@ -55,7 +53,6 @@ class RowReader {
   SB_BUFFER* const block_;
   const std::span<const uint8_t> bytes_;
   const uint8_t* at_;
-  const uint8_t* const end_;
 };
 
 }  // namespace kob

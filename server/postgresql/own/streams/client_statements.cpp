@@ -39,10 +39,6 @@ std::string called_functions(std::string_view sql) {
   return names;
 }
 
-}  // namespace
-
-namespace {
-
 // PostgreSQL keeps all others from writing. What these leave behind no end of theirs undoes.
 constexpr char kMayWrite[] =
     "provolatile = 'v'::\"char\" AND proname <> ALL "

@@ -65,10 +65,9 @@ std::u16string filled_with_ids(const Cursor& cursor);
 // No sequence hears of such ids. When they are written it goes on behind them: else the next row of
 // another program gets one that is taken.
 void count_on(Session& s, const std::u16string& table);
-// While ids are reserved, another program may empty the table and let it count from 1 again:
-// TRUNCATE
-// ... RESTART IDENTITY. Then rows of others would get the same ones. So before a client uses some,
-// the tables are told now and then to count behind all that are reserved.
+// While ids are reserved, another program may empty the table and let it count from 1 again, by
+// TRUNCATE with RESTART IDENTITY. Then rows of others would get the same ones. So before a client
+// uses some, the tables are told now and then to count behind all that are reserved.
 void count_behind_reserved(Session& s);
 // The last one that this session has given in the column, or 0.
 int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
