@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "own/database/beside_store.h"
+#include "own/database/kept_locks.h"
 #include "own/database/left_log.h"
 
 namespace kob::store {
@@ -49,10 +50,14 @@ int why_refused(const char* name, int flags) {
 
 int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
   const int reason = why_refused(name, flags);
-  if (!reason) return usual()->xOpen(usual(), name, file, flags, opened);
-  file->pMethods = nullptr;  // there is nothing to close
-  errno = reason;
-  return SQLITE_CANTOPEN;
+  if (reason) {
+    file->pMethods = nullptr;  // there is nothing to close
+    errno = reason;
+    return SQLITE_CANTOPEN;
+  }
+  const int result = usual()->xOpen(usual(), name, file, flags, opened);
+  if (result == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB) keep_locks(file);
+  return result;
 }
 
 }  // namespace

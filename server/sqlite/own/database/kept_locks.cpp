@@ -1,0 +1,221 @@
+#include "own/database/kept_locks.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <ctime>
+#include <mutex>
+#include <new>
+#include <system_error>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "platform/thread/at_fork.h"
+
+namespace kob::store {
+namespace {
+
+// SQLite's numbers for the locks on a log (https://sqlite.org/walformat.html): behind the rights to
+// write, to empty and to repair it come the places of those who read.
+constexpr int kFirstPlace = 3;
+constexpr std::chrono::milliseconds kLongest{5};
+
+int64_t coarse_milliseconds() {
+  timespec now{};
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return now.tv_sec * 1000 + now.tv_nsec / 1'000'000;
+}
+
+// What SQLite calls for one file: its usual functions, but for these.
+class LocksOfFile : public sqlite3_io_methods {
+ public:
+  explicit LocksOfFile(sqlite3_file* file)
+      : sqlite3_io_methods(*file->pMethods), usual_(*file->pMethods), file_(file) {
+    xShmLock = lock;
+    xShmUnmap = unmap;
+    xClose = close;
+  }
+
+  bool has_kept() const { return kept_.load() != kNone; }
+  // On any thread. False when there is none that nobody uses.
+  bool give_back() {
+    int place = kept_.load(std::memory_order_relaxed);
+    if (place <= kNone || !kept_.compare_exchange_strong(place, kGoesBack)) return false;
+    unlock(place);
+    kept_.store(kNone, std::memory_order_release);
+    kept_.notify_one();
+    return true;
+  }
+
+ private:
+  enum : int { kGoesBack = -1, kNone = 0 };  // of kept_: else it is the place whose lock is kept
+
+  static LocksOfFile& of(sqlite3_file* file) {
+    return *static_cast<LocksOfFile*>(const_cast<sqlite3_io_methods*>(file->pMethods));
+  }
+  static int lock(sqlite3_file* file, int first, int count, int flags);
+  static int unmap(sqlite3_file* file, int removes);
+  static int close(sqlite3_file* file);
+
+  bool keep(int place);
+  int take_kept();
+  int unlock(int place) {
+    return usual_.xShmLock(file_, place, 1, SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED);
+  }
+
+  const sqlite3_io_methods& usual_;
+  sqlite3_file* const file_;
+  // The session takes this back before it asks for any other lock, so that no two threads ever
+  // change the locks of one file at once.
+  std::atomic<int> kept_{kNone};
+  int64_t last_read_ = 0;
+};
+
+// The thread that gives back what is kept too long, and the files where it looks.
+class Watch : public std::mutex {
+ public:
+  static Watch& only() {
+    static Watch* const watch = [] {
+      lock_at_fork<only>();
+      return new Watch;  // its thread may outlive static objects
+    }();
+    return *watch;
+  }
+  void add(LocksOfFile* file) {
+    const std::lock_guard guard(*this);
+    files_.push_back(file);
+  }
+  void remove(LocksOfFile* file) {
+    const std::lock_guard guard(*this);
+    std::erase(files_, file);
+  }
+  bool give_all_back() {
+    const std::lock_guard guard(*this);
+    return std::ranges::count_if(files_, &LocksOfFile::give_back) > 0;
+  }
+  // Will it see what is kept from now on? Not when there can be no more threads.
+  bool is_on() { return is_on_.load(std::memory_order_acquire) || begin(); }
+  // To be called behind keeping a lock.
+  void wake() {
+    if (!sleeps_.load()) return;
+    sleeps_ = false;
+    sleeps_.notify_one();
+  }
+  // A child has no such thread, and never uses the files that its parent has open (open_files.h).
+  void begin_anew() {
+    files_.clear();
+    is_on_ = sleeps_ = false;
+  }
+
+ private:
+  bool begin();
+  void work();
+  bool has_kept() {
+    const std::lock_guard guard(*this);
+    return std::ranges::any_of(files_, &LocksOfFile::has_kept);
+  }
+
+  std::vector<LocksOfFile*> files_;
+  std::atomic<bool> is_on_{false}, sleeps_{false};
+};
+
+bool Watch::begin() {
+  const std::lock_guard guard(*this);
+  if (is_on_) return true;
+  // Signals are for the threads of the application.
+  sigset_t all, before;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &before);
+  try {
+    std::thread([this] { work(); }).detach();
+    is_on_ = true;
+  } catch (const std::system_error&) {
+  }
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return is_on_;
+}
+
+void Watch::work() {
+  while (true) {
+    std::this_thread::sleep_for(kLongest);
+    if (give_all_back()) continue;
+    sleeps_ = true;
+    // Who kept one before that didn't wake us.
+    if (!has_kept()) sleeps_.wait(true);
+    sleeps_ = false;
+  }
+}
+
+// Who reads now and then has nothing from a lock that is gone by then, and needs no thread.
+bool LocksOfFile::keep(int place) {
+  const int64_t now = coarse_milliseconds();
+  const bool reads_often = now - std::exchange(last_read_, now) <= kLongest.count();
+  if (!reads_often || !Watch::only().is_on()) return false;
+  kept_ = place;
+  Watch::only().wake();
+  return true;
+}
+
+int LocksOfFile::take_kept() {
+  int place = kept_.load(std::memory_order_relaxed);
+  while (place != kNone) {
+    if (place == kGoesBack)
+      kept_.wait(kGoesBack);
+    else if (kept_.compare_exchange_weak(place, kNone))
+      break;
+    place = kept_.load(std::memory_order_acquire);
+  }
+  return place;
+}
+
+int LocksOfFile::lock(sqlite3_file* file, int first, int count, int flags) {
+  LocksOfFile& self = of(file);
+  const bool is_place = first >= kFirstPlace;
+  if (is_place && flags == (SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED) && self.keep(first))
+    return SQLITE_OK;
+  if (const int kept = self.take_kept()) {
+    if (kept == first && flags == (SQLITE_SHM_LOCK | SQLITE_SHM_SHARED)) return SQLITE_OK;
+    self.unlock(kept);
+  }
+  const auto ask = [&] { return self.usual_.xShmLock(file, first, count, flags); };
+  const int result = ask();
+  // What stands in the way may be a lock that somebody here has only kept.
+  const bool is_again = result == SQLITE_BUSY && is_place && (flags & SQLITE_SHM_EXCLUSIVE) &&
+                        Watch::only().give_all_back();
+  return is_again ? ask() : result;
+}
+
+int LocksOfFile::unmap(sqlite3_file* file, int removes) {
+  LocksOfFile& self = of(file);
+  if (const int kept = self.take_kept()) self.unlock(kept);
+  return self.usual_.xShmUnmap(file, removes);
+}
+
+int LocksOfFile::close(sqlite3_file* file) {
+  LocksOfFile* const self = &of(file);
+  Watch::only().remove(self);
+  file->pMethods = &self->usual_;
+  delete self;
+  return file->pMethods->xClose(file);
+}
+
+}  // namespace
+
+void keep_locks(sqlite3_file* file) {
+  constexpr int kHasLocks = 2;  // the version of functions from which on a file may have a log
+  if (!file->pMethods || file->pMethods->iVersion < kHasLocks) return;
+  auto* const locks = new (std::nothrow) LocksOfFile(file);
+  if (!locks) return;
+  try {
+    Watch::only().add(locks);
+    file->pMethods = locks;
+  } catch (const std::bad_alloc&) {
+    delete locks;
+  }
+}
+
+}  // namespace kob::store

@@ -1,0 +1,19 @@
+// The locks by which sessions that read hold their places in a store's log.
+//
+// SQLite takes one for each statement and gives it back behind it, which takes the system longer
+// than to find a row. So who reads again and again keeps his lock for the next statement, and a
+// thread gives back what hasn't been used for some milliseconds. Nobody is held up for longer: not
+// who writes the log into the store or begins it anew, nor other programs.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_KEPT_LOCKS_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_KEPT_LOCKS_H_
+
+#include <sqlite3.h>
+
+namespace kob::store {
+
+// For a store that SQLite has just opened by its usual ways. Without memory all stays as it is.
+void keep_locks(sqlite3_file* file);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_KEPT_LOCKS_H_
