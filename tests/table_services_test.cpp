@@ -46,6 +46,15 @@ TEST_F(TableServices, FindIdsThatAreNotOneToOne) {
   EXPECT_EQ(invalid_ids(u"t").size(), 500u);
 }
 
+TEST_F(TableServices, FindGlobalIdsOfAnyLength) {
+  const std::string id(2'000'000, 'g');
+  ASSERT_EQ(run("CREATE TABLE t (objectid int32, globalid varchar(2000000))"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(register_table("t"));
+  ASSERT_EQ(run(handle_, "INSERT INTO t VALUES (1, '" + id + "'), (2, '" + id + "')"), GXE_SUCCESS);
+  const std::u16string wide(id.begin(), id.end());
+  EXPECT_TRUE(invalid_ids(u"t") == std::vector({wide + u"\t1", wide + u"\t2"}));
+}
+
 TEST_F(TableServices, FillKeysByGlobalIds) {
   ASSERT_EQ(run("CREATE TABLE towns (id int32, gid varchar(9))"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE TABLE \"the shops\" (town int32, town_gid varchar(9))"), GXE_SUCCESS);

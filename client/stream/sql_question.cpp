@@ -19,12 +19,10 @@ int32_t read_text(GX_STREAM* stream, int16_t column, Text* text) {
   WChar* read = nullptr;
   const int32_t status = GX_stream_get_dynamic_string(stream, column, &read);
   if (status == GXE_WRONG_COLUMN_TYPE) {
-    GX_COLUMN_DEF definition{};
-    if (int32_t failed = GX_stream_describe_columnW(stream, column, &definition)) return failed;
-    std::vector<WChar> wide(static_cast<size_t>(std::max(definition.size, 0)) + 1);
-    if (int32_t failed = GX_stream_get_nstring(stream, column, wide.data())) return failed;
-    *text = wide.data();
-    return GXE_SUCCESS;
+    WChar uuid[39] = u"";
+    const int32_t failed = GX_stream_get_uuidW(stream, column, uuid);
+    if (!failed) *text = uuid;
+    return failed;
   }
   if (!status) *text = view(read);
   std::free(read);

@@ -35,7 +35,7 @@ inline bool is_no_answer(int32_t status) {
   return status == GXE_NETWORK_IO || status == GXE_DBMS_UNREACHABLE || status == GXE_OUT_OF_MEMORY;
 }
 
-// A column of the current row, of either kind of text.
+// A column of the current row, of either kind of text or of UUIDs, however long the value is.
 int32_t read_text(GX_STREAM* stream, int16_t column, Text* text);
 // What the DBMS said of the stream's last failure, into the connection's error record. Within a
 // request. Null is a stream that never was.

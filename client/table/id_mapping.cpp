@@ -1,6 +1,7 @@
 // Object ids and global ids that should belong to each other one to one.
 #include <vector>
 
+#include "client/base/system/decimal.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/text_list.h"
@@ -35,18 +36,15 @@ Text find_in_all_sql(const Columns& columns, const std::vector<Text>& tables, co
          u" UNION " + find_sql(columns, tables[1], repeated, other) + u") v2";
 }
 
-// Reads a global id, whatever type its column has. NULL is an empty text.
-int32_t read_global_id(GX_STREAM* stream, Text* id) {
-  GX_COLUMN_DEF column{};
-  if (int32_t status = GX_stream_describe_columnW(stream, 2, &column)) return status;
-  std::vector<WChar> text(static_cast<size_t>(std::clamp(column.size, 64, 1 << 20)) + 1);
-  const bool is_wide = column.kob_type == GX_NSTRING_TYPE;
-  const int32_t status = column.kob_type == GX_UUID_TYPE
-                             ? GX_stream_get_uuidW(stream, 2, text.data())
-                         : is_wide ? GX_stream_get_nstring(stream, 2, text.data())
-                                   : GX_stream_get_stringW(stream, 2, text.data());
-  *id = status ? Text() : Text(text.data());
+// NULL is an id, too: an empty text.
+int32_t without_null(int32_t status) {
   return status == GXE_NULL_VALUE ? GXE_SUCCESS : status;
+}
+int32_t read_object_id(GX_STREAM* stream, Text* id) {
+  int64_t number = 0;
+  const int32_t status = get_number(stream, &number);
+  if (!status) *id = decimal(number);
+  return without_null(status);
 }
 
 constexpr size_t kMostPairs = 500;
@@ -57,15 +55,9 @@ int32_t add_pairs(GX_CONNECTION* handle, const Text& sql, bool global_first,
   OwnStream stream;
   int32_t status = run_question(handle, sql.c_str(), &stream);
   while (!status && pairs->size() < kMostPairs && !(status = GX_stream_fetch(stream.get()))) {
-    int64_t object_id = 0;
     Text object, global;
-    status = get_number(stream.get(), &object_id);
-    if (status == GXE_NULL_VALUE) {
-      status = GXE_SUCCESS;  // an empty text, like that of a global id
-    } else {
-      for (const char digit : std::to_string(object_id)) object += static_cast<WChar>(digit);
-    }
-    if (!status) status = read_global_id(stream.get(), &global);
+    status = read_object_id(stream.get(), &object);
+    if (!status) status = without_null(read_text(stream.get(), 2, &global));
     if (!status) pairs->push_back(global_first ? global + u"\t" + object : object + u"\t" + global);
   }
   return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;

@@ -245,7 +245,6 @@ class Check {
   // Each row has an id of its own, or none: that of another row would lead a repair to that one.
   RowId read_id(GX_STREAM* stream) const {
     RowId id;
-    WChar uuid[39] = u"";
     switch (table_.id_type) {
       case GX_INT16_TYPE: {
         int16_t number = 0;
@@ -258,9 +257,6 @@ class Check {
         id.status = GX_stream_get_int64(stream, 1, &id.number);
         break;
       case GX_UUID_TYPE:
-        id.status = GX_stream_get_uuidW(stream, 1, uuid);
-        id.text = uuid;
-        break;
       case GX_STRING_TYPE:
       case GX_NSTRING_TYPE:
         id.status = read_text(stream, 1, &id.text);
