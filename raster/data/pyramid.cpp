@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numeric>
 
 #include "kob/status.h"
 
@@ -67,9 +68,7 @@ void Pyramid::build(const IntEnvelope& block, int base, int level, RasterTileDat
   if (level <= maxLevel) out.size = 0;
   if (base >= level || block.disjoint(extents[static_cast<size_t>(base)])) return;
   const int height = level - base;
-  if ((height == 3 || height == 6 || height == 9) &&
-      checkBlock(block, base, level) == GXE_STREAM_FINISHED)
-    return;
+  if (height % 3 == 0 && checkBlock(block, base, level) == GXE_STREAM_FINISHED) return;
   if (height == 1) {
     if (level > maxLevel) return;
     RasterTileData* children = readTiles(block, base);
@@ -79,7 +78,8 @@ void Pyramid::build(const IntEnvelope& block, int base, int level, RasterTileDat
     return;
   }
 
-  const int middle_x = (block.minx + block.maxx) >> 1, middle_y = (block.miny + block.maxy) >> 1;
+  const int middle_x = std::midpoint(block.minx, block.maxx),
+            middle_y = std::midpoint(block.miny, block.maxy);
   const IntEnvelope quarters[] = {{block.minx, block.miny, middle_x, middle_y},
                                   {middle_x + 1, block.miny, block.maxx, middle_y},
                                   {block.minx, middle_y + 1, middle_x, block.maxy},

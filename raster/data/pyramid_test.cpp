@@ -92,6 +92,31 @@ TEST(Pyramid, StopsAtTheHighestLevelAndLeavesBlocksOut) {
   EXPECT_EQ(places, expected);
 }
 
+// One tile, and nothing else in a band that says it is as large as numbers are.
+class FarTile : public TestPyramid {
+ public:
+  static constexpr int kPlace = INT32_MAX - 3;
+  explicit FarTile(const GxRasterBand* band) : TestPyramid(band, 0, 0) {}
+  int checkBlock(const IntEnvelope& block, int, int) override {
+    if (++checks > 1000) throw int{checks};
+    return block.contains(kPlace, kPlace) ? GXE_SUCCESS : GXE_STREAM_FINISHED;
+  }
+  RasterTileData* readTiles(const IntEnvelope& block, int) override {
+    return block.contains(kPlace, kPlace) ? blockTiles() : nullptr;
+  }
+  int checks = 0;
+};
+
+TEST(Pyramid, PassesOverWhatIsEmpty) {
+  TestBand band(1, 1, 1);
+  band.band_width = band.band_height = INT32_MAX;
+  band.tile_width = band.tile_height = 1;
+  FarTile pyramid(&band);
+  EXPECT_EQ(code_of([&] { pyramid.build(0); }), 0);
+  ASSERT_EQ(pyramid.written.size(), 1u);
+  EXPECT_TRUE(pyramid.written.contains({1, FarTile::kPlace / 2, FarTile::kPlace / 2}));
+}
+
 TEST(Pyramid, CountsLevels) {
   EXPECT_EQ(Pyramid::getMaxLevel(IntEnvelope(0, 0, 0, 0)), 0);
   EXPECT_EQ(Pyramid::getMaxLevel(IntEnvelope(0, 0, 6, 6)), 3);
