@@ -1,5 +1,7 @@
 // Images in a SQLite store are changed: neighbours are put beside them, parts taken away, and what
 // belongs to them is replaced without new pixels.
+#include <numeric>
+
 #include "raster/data/statistics.h"
 #include "tests/support/raster_table.h"
 
@@ -330,6 +332,32 @@ TEST_F(RasterChanges, StatisticsAreFoundWithTheirBins) {
       EXPECT_EQ(std::vector<double>(histogram, histogram + bins), wanted);
       GX_rasbandinfo_free_stats_histogram(table, histogram);
     }
+  }
+}
+
+// No more than can be read again, and none for each of 65,536 values.
+TEST_F(RasterChanges, StatisticsHaveBinsThatAreOfUse) {
+  Picture picture(100, 50, 1, GX_PIXEL_UINT16);
+  picture.paint(1);
+  const RasterPtr raster = new_raster();
+  Source source(picture);
+  source.describe(raster.get());
+  clntRasterAttr::setBinFunction(raster.get(), GX_BIN_FUNCTION_DIRECT, 0, nullptr);
+  ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+  for (const int32_t bins : {1 << 25, INT32_MAX}) {
+    const RasterPtr value = fetched(1);
+    GX_RASBANDINFO* band = nullptr;
+    ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+    int32_t function = 0, count = 0;
+    double *table = nullptr, *histogram = nullptr;
+    ASSERT_EQ(GX_rasbandinfo_get_stats_histogram(band, &function, &count, &table, &histogram),
+              GXE_SUCCESS);
+    EXPECT_EQ(std::accumulate(histogram, histogram + count, 0.0), 100 * 50);
+    GX_rasbandinfo_free_stats_histogram(table, histogram);
+    ASSERT_EQ(GX_rasbandinfo_set_bin_function(band, GX_BIN_FUNCTION_LINEAR, bins, nullptr),
+              GXE_SUCCESS);
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(GX_rasterband_alter(handle_, band), GXE_INVALID_BIN_FUNCTION);
   }
 }
 

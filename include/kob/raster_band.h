@@ -102,7 +102,9 @@ GX_API int32_t GX_rasbandinfo_get_colormap(GX_RASBANDINFO* rasterband, int32_t* 
 GX_API int32_t GX_rasbandinfo_has_colormap(const GX_RASBANDINFO* rasterband);
 GX_API void GX_rasbandinfo_free_colormap(void* data);
 
-/* The server finds the statistics when the band is altered; until then it has none. */
+/* The server finds the statistics when the band is altered; until then it has none. Pixels of up to
+ * 8 bits have GX_BIN_FUNCTION_DIRECT, all others those functions that take a number of bins, which
+ * ends at 2^24: else the band is refused with GXE_INVALID_BIN_FUNCTION. */
 GX_API int32_t GX_rasbandinfo_set_bin_function(GX_RASBANDINFO* rasterband, int32_t bin_function,
                                                int32_t num_bins, const double* bin_table);
 GX_API int32_t GX_rasbandinfo_has_stats(const GX_RASBANDINFO* rasterband);
@@ -126,7 +128,7 @@ GX_API int32_t GX_rasbandinfo_get_transform_list(GX_RASBANDINFO* rasterband,
 GX_API int32_t GX_rasbandinfo_has_transform_list(const GX_RASBANDINFO* rasterband);
 GX_API void GX_rasbandinfo_free_transform_list(GX_TRANSFORMINFO** transform_list, int32_t count);
 
-/* Bytes of an application's own. */
+/* Bytes of an application's own, fewer than 256 MB. */
 GX_API int32_t GX_rasbandinfo_set_mvl_metadata(GX_RASBANDINFO* rasterband, const void* data,
                                                int32_t length);
 GX_API int32_t GX_rasbandinfo_get_mvl_metadata(GX_RASBANDINFO* rasterband, void** data,

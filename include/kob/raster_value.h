@@ -133,7 +133,7 @@ GX_API int32_t GX_rasterattr_set_mosaic_mode(GX_RASTERATTR* handle, int32_t mode
 /* As GX_rasbandinfo_set_colormap, but there must be one. */
 GX_API int32_t GX_rasterattr_set_colormap(GX_RASTERATTR* handle, int32_t colormap_type,
                                           int32_t data_type, int32_t num_entries, const void* data);
-/* Bytes of the application's own. Null takes them away. */
+/* Bytes of the application's own, fewer than 256 MB. Null takes them away. */
 GX_API int32_t GX_rasterattr_set_mvl_metadata(GX_RASTERATTR* handle, const void* data,
                                               int32_t length);
 

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "client/protocol/xdr_stream.h"
 #include "kob/raster_band.h"
 #include "raster/data/serialize.h"
 
@@ -79,7 +80,8 @@ int32_t need_transforms(GX_RASBANDINFO& band);
 int32_t get_metadata(GX_RASBANDINFO& band, const void** data, int32_t* length);
 
 // Flat forms for bytes of an application's: metadata have a 0 in front. GXE_INVALID_PARAMETER for a
-// length below 1, GXE_NULL_POINTER.
+// length below 1 or above what a peer takes, which would cost the connection; GXE_NULL_POINTER.
+constexpr int32_t kMostBytes = int32_t{kLargestXdrItem} - 1;
 int32_t make_metadata(const void* data, int32_t length, SerializedObject** object);
 int32_t make_object(const void* data, int32_t length, SerializedObject** object);
 

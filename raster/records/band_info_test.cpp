@@ -132,6 +132,10 @@ TEST(BandInfo, GivesMetadataBack) {
   GX_rasbandinfo_free_mvl_metadata(data);
   EXPECT_EQ(GX_rasbandinfo_set_mvl_metadata(band.get(), nullptr, 0), GXE_SUCCESS);
   EXPECT_EQ(GX_rasbandinfo_get_mvl_metadata(band.get(), &data, &length), GXE_NO_BAND_MVL_METADATA);
+  const std::string longest(kMostBytes, 'm');
+  EXPECT_EQ(GX_rasbandinfo_set_mvl_metadata(band.get(), longest.data(), kMostBytes), GXE_SUCCESS);
+  EXPECT_EQ(GX_rasbandinfo_set_mvl_metadata(band.get(), longest.data(), kMostBytes + 1),
+            GXE_INVALID_PARAMETER);
 }
 
 TEST(BandInfo, CopiesWhatTheServerCannotGiveAgain) {

@@ -461,9 +461,17 @@ int32_t GXS_rasterband_get_transform_list(GX_RASBANDINFO* rasterband) {
 
 // --- Metadata -----------------------------------------------------------------------------------
 
+namespace {
+
+int32_t check_bytes(const void* data, int32_t length) {
+  if (length < 1 || length > kMostBytes) return GXE_INVALID_PARAMETER;
+  return data ? GXE_SUCCESS : GXE_NULL_POINTER;
+}
+
+}  // namespace
+
 int32_t kob::raster::make_object(const void* data, int32_t length, SerializedObject** object) {
-  if (length < 1) return GXE_INVALID_PARAMETER;
-  if (!data) return GXE_NULL_POINTER;
+  if (int32_t status = check_bytes(data, length)) return status;
   auto made = std::make_unique<SerializedObject>();
   made->setObject(data, length);
   *object = made.release();
@@ -471,8 +479,7 @@ int32_t kob::raster::make_object(const void* data, int32_t length, SerializedObj
 }
 
 int32_t kob::raster::make_metadata(const void* data, int32_t length, SerializedObject** object) {
-  if (length < 1) return GXE_INVALID_PARAMETER;
-  if (!data) return GXE_NULL_POINTER;
+  if (int32_t status = check_bytes(data, length)) return status;
   auto made = std::make_unique<SerializedObject>(size_t{1} + length);
   auto* bytes = static_cast<char*>(made->getObject());
   *bytes = 0;

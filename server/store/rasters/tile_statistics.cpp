@@ -1,4 +1,5 @@
 // Statistics of the pixels in stored tiles.
+#include "client/protocol/xdr_stream.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/statistics.h"
 #include "server/store/rasters/tile_work.h"
@@ -10,6 +11,9 @@ using namespace raster;
 namespace {
 
 constexpr int32_t kByteBins = 256;
+// With the edges between them no client takes more: its connection would end at each row with the
+// image.
+constexpr int32_t kMostBins = kLargestXdrItem / (2 * sizeof(double));
 
 constexpr int kMostSamples = 3;
 
@@ -70,7 +74,8 @@ namespace {
 // A bin for each value where there are few of them, else as many of the same width.
 int32_t choose_bins(const GxStatistics& wanted, bool is_byte, int32_t samples, int32_t* bins) {
   const int32_t asked = wanted.getBinType();
-  const bool chooses = asked == GxStatistics::BinFunction_AUTO || asked == 0 || samples > 1;
+  const bool chooses = asked == GxStatistics::BinFunction_AUTO || asked == 0 || samples > 1 ||
+                       (asked == GxStatistics::BinFunction_DIRECT && !is_byte);
   const int32_t function = !chooses  ? asked
                            : is_byte ? GxStatistics::BinFunction_DIRECT
                                      : GxStatistics::BinFunction_LINEAR;
@@ -103,6 +108,7 @@ int32_t fill_bins(Session& s, const GxRasterBand& band, GxStatistics& result) {
 
 int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
                         std::vector<GxStatistics>* found) {
+  if (wanted.getNumBins() > kMostBins) return GXE_INVALID_BIN_FUNCTION;
   const PixelWord word(band.band_types);
   const bool is_byte = word.bits_per_sample() <= 8;
   const int32_t samples = shares_tiles(band) ? kMostSamples : 1;
