@@ -56,6 +56,7 @@ struct Kept {
   // only its end can leave, with this status (transactions.h).
   int32_t lost_transaction = 0;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Remembered<bool> existing_tables;  // what exists() answers
   Remembered<std::optional<std::u16string>> columns;  // see find_column(), which they answer
   std::vector<std::shared_ptr<const Layer>> temporary_layers;  // by their place in declarations
   ReplaceableTables replaceable;

@@ -23,9 +23,12 @@ std::optional<Relation> find_relation(Session& s, std::u16string_view name) {
   return Relation{row.text(0), is_view, false, false, is_view ? "VIEW" : "TABLE"};
 }
 
+// SQLite looks through the names of all that is in the store, for each definition of a stream.
 bool exists(Session& s, std::u16string_view table) {
-  Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
-  return row.ok() && row.bind(1, table).step();
+  return s.existing_tables.get(s, table, [&] {
+    Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
+    return row.ok() && row.bind(1, table).step();
+  });
 }
 
 // Whoever may open the file may do everything with it, but views can't be written. So everybody has
