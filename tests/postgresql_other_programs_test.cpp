@@ -225,6 +225,18 @@ TEST_F(PostgresqlOtherPrograms, KeepNobodyFromOtherTables) {
   EXPECT_EQ(GX_connection_commit_transaction(handle_), 0) << why();
 }
 
+// As an administrator does who moves to a new server by logical replication.
+TEST_F(PostgresqlOtherPrograms, PublishAllTables) {
+  ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
+  store_.psql("SET client_min_messages = error; CREATE PUBLICATION everything FOR ALL TABLES");
+  EXPECT_GT(insert(0, {1, 10}), 0) << why();
+  EXPECT_EQ(store_.psql("SELECT string_agg(c.oid::regclass::text, ' ') FROM pg_publication_tables "
+                        "JOIN pg_class c ON c.oid = format('%I.%I', schemaname, tablename)::regclass "
+                        "WHERE relreplident = 'd' AND NOT EXISTS (SELECT 1 FROM pg_index WHERE "
+                        "indrelid = c.oid AND indisprimary)"),
+            "");
+}
+
 // Two owners have nothing to do with each other's tables, whose ids come from sequences.
 TEST_F(PostgresqlOtherPrograms, LeaveOtherOwnersToTheirWork) {
   const std::string owners[] = {store_.database() + "_one", store_.database() + "_two"};

@@ -267,10 +267,20 @@ struct Addition {
 };
 constexpr Addition kAdditions[] = {{kFirstFormat, "Format 21 of the store", first_format_sql}};
 
+// Where an administrator publishes all tables of the database, PostgreSQL changes rows only in those
+// that tell which one is meant. So the tables without a primary key tell the whole row.
+constexpr char kToldToSubscribers[] = R"(
+DO $$ BEGIN
+  EXECUTE (SELECT string_agg(format('ALTER TABLE %s REPLICA IDENTITY FULL', c.oid::regclass), ';')
+    FROM pg_class c WHERE relnamespace = 'kob_store'::regnamespace AND relkind = 'r'
+      AND NOT EXISTS (SELECT 1 FROM pg_index WHERE indrelid = c.oid AND indisprimary));
+END $$;
+)";
+
 // Behind the tables that it is about, old and new.
 std::string finish_sql() {
   return follow_names_sql() + renew_tables_sql() + engine_schema_sql() + states_views_sql() +
-         branches_views_sql() + untold_rights_sql() +
+         branches_views_sql() + untold_rights_sql() + kToldToSubscribers +
          "GRANT USAGE ON SCHEMA kob, kob_store TO PUBLIC;"
          "GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;"
          "GRANT INSERT, UPDATE, DELETE ON kob.mvl_locks TO PUBLIC;"
