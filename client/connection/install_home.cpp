@@ -13,7 +13,7 @@
 
 namespace kob {
 
-InstallHome home_of_library() {
+static InstallHome find_home_of_library() {
   Dl_info library{};
   if (!dladdr(reinterpret_cast<const void*>(&home_of_library), &library) || !library.dli_fname)
     return {};
@@ -22,6 +22,12 @@ InstallHome home_of_library() {
   const std::string_view folder = path::folder(file);
   if (!equal_ignoring_case(path::file_name(folder), "bin")) return {std::string(folder), true};
   return {std::string(path::folder(folder)), false};
+}
+
+// To look it up takes as long as a part of a login, and the library stays where it is.
+InstallHome home_of_library() {
+  static const auto& home = *new InstallHome(find_home_of_library());
+  return home;
 }
 
 namespace {

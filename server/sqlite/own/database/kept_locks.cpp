@@ -73,6 +73,7 @@ class LocksOfFile : public sqlite3_io_methods {
   // change the locks of one file at once.
   std::atomic<int> kept_{kNone};
   int64_t last_read_ = 0;
+  int reads_in_a_row_ = 0;
 };
 
 // The thread that gives back what is kept too long, and the files where it looks.
@@ -150,11 +151,14 @@ void Watch::work() {
   }
 }
 
-// Who reads now and then has nothing from a lock that is gone by then, and needs no thread.
+// Who reads now and then, or just logs in, has nothing from a lock that is gone before he needs it
+// again, and wakes no thread for it.
 bool LocksOfFile::keep(int place) {
+  constexpr int kFew = 30;
   const int64_t now = coarse_milliseconds();
-  const bool reads_often = now - std::exchange(last_read_, now) <= kLongest.count();
-  if (!reads_often || !Watch::only().is_on()) return false;
+  const bool goes_on = now - std::exchange(last_read_, now) <= kLongest.count();
+  reads_in_a_row_ = goes_on ? std::min(reads_in_a_row_ + 1, kFew) : 0;
+  if (reads_in_a_row_ < kFew || !Watch::only().is_on()) return false;
   kept_ = place;
   Watch::only().wake();
   return true;

@@ -7,6 +7,7 @@
 
 #include "own/layers/layer_index.h"
 #include "own/session/foreign_changes.h"
+#include "own/streams/dates_in_sql.h"
 #include "server/store/session/more_tables.h"
 
 namespace kob::store {
@@ -154,6 +155,7 @@ constexpr char kStrangeParts[] =
     "(SELECT 1 FROM pragma_table_xinfo(part.name) WHERE hidden > 1)) END";
 
 static int32_t refuse_strange_parts(Session& s) {
+  const AsItStands question(s);
   Statement part = s.database.prepare(kStrangeParts);
   if (!part.step()) return part.is_done() ? GXE_SUCCESS : s.dbms_error();
   const std::u16string name = part.text(0), type = part.text(1), table = part.text(2);
