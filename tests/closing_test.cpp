@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "kob/connection_pool.h"
+#include "kob/layer_access.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -75,6 +76,22 @@ TEST_F(Closing, IsForOneOfMany) {
     GX_connection_free(handle);
     other.join();
   });
+}
+
+// Such a call looks at the connection without asking the server.
+TEST_F(Closing, EndsCallsThatAreRefused) {
+  for (int i = 0; i < 300; ++i) {
+    GX_CONNECTION* const handle = new_connection();
+    std::atomic<bool> has_begun = false;
+    std::thread other([&] {
+      while (GX_layer_revoke_access(handle, "t", "shape", GX_SELECT_PRIVILEGE, nullptr) !=
+             GXE_BAD_CONNECTION)
+        has_begun = true;
+    });
+    while (!has_begun) std::this_thread::yield();
+    GX_connection_free(handle);
+    other.join();
+  }
 }
 
 TEST_F(Closing, WaitsForNobodyWhoHoldsTheRows) {

@@ -68,17 +68,16 @@ int32_t get_locks(GX_CONNECTION* handle, const WChar* table, const WChar* column
   return request(handle, [&](Request& r) {
     if (!count || !locks) return GXE_NULL_POINTER;
     if (int32_t status = check_names(r, table, column)) return status;
-    if (int32_t status = r.call(Command::GetLayerLocks, table, column, out(count))) return status;
-    if (*count < 1) return GXE_SUCCESS;
+    int32_t found = 0;
+    if (int32_t status = r.call(Command::GetLayerLocks, table, column, out(&found))) return status;
+    if (found < 1) return GXE_SUCCESS;
     std::unique_ptr<GX_LAYER_LOCKS, FreeMemory> list(
-        static_cast<GX_LAYER_LOCKS*>(std::calloc(*count, sizeof(GX_LAYER_LOCKS))));
-    if (!list) {
-      return r.lose(GXE_OUT_OF_MEMORY);  // what nobody can take ends with the channel
-    }
-    int32_t got = *count;
-    if (CH_read_gx_layer_locks_list(r.channel(), list.get(), &got) || got != *count)
-      return r.lose();
+        static_cast<GX_LAYER_LOCKS*>(std::calloc(found, sizeof(GX_LAYER_LOCKS))));
+    if (!list) return r.lose(GXE_OUT_OF_MEMORY);  // what nobody can take ends with the channel
+    int32_t got = found;
+    if (CH_read_gx_layer_locks_list(r.channel(), list.get(), &got) || got != found) return r.lose();
     *locks = list.release();
+    *count = found;
     return GXE_SUCCESS;
   });
 }
@@ -151,10 +150,9 @@ int32_t check_revoke(GX_CONNECTION* handle, const WChar* table, const WChar* use
 
 int32_t revoke(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t privilege,
                const WChar* user) {
-  if (int32_t status = check_handle(handle)) return status;
-  if (int32_t status = check_grant_texts(Request(handle), table, &column, user)) return status;
-  if (int32_t status = check_revoke(handle, table, user)) return status;
   return request(handle, [&](Request& r) {
+    if (int32_t status = check_grant_texts(r, table, &column, user)) return status;
+    if (int32_t status = check_revoke(handle, table, user)) return status;
     return r.call(Command::LayerRevokeAccess, table, column, privilege, user);
   });
 }
@@ -162,9 +160,9 @@ int32_t revoke(GX_CONNECTION* handle, const WChar* table, const WChar* column, i
 template <class Call>
 int32_t with_user(GX_CONNECTION* handle, const char* table, const char* column, const char* user,
                   Call&& wide_twin) {
-  if (int32_t status = check_handle(handle)) return status;
-  if (int32_t status = check_grant(Request(handle), table, column, user))
-    return told_by(handle, status);
+  if (int32_t status =
+          request(handle, [&](Request& r) { return check_grant(r, table, column, user); }))
+    return status;
   return call_wide(wide_twin, NarrowText{table}, NarrowText{column}, NarrowText{user});
 }
 
@@ -250,8 +248,8 @@ int32_t GX_layer_grant_access(GX_CONNECTION* handle, const char* table, const ch
 }
 int32_t GX_layer_revoke_accessW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                 int32_t privilege, const WChar* user) {
-  return TRACED(told_by(handle, revoke(handle, table, column, privilege, user)), ADR(handle),
-                IN(table), IN(column), IN(privilege), IN(user));
+  return TRACED(revoke(handle, table, column, privilege, user), ADR(handle), IN(table), IN(column),
+                IN(privilege), IN(user));
 }
 int32_t GX_layer_revoke_access(GX_CONNECTION* handle, const char* table, const char* column,
                                int32_t privilege, const char* user) {
