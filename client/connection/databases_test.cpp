@@ -51,6 +51,10 @@ TEST(Users, AreSwitchedByNameOrByDistinguishedName) {
   const auto change = GX_connection_switch_to_proxy_session;
   EXPECT_EQ(change(handle, "anna", nullptr, nullptr, 0, "cn=ann"), GXE_INVALID_PROXY_SWITCH);
   EXPECT_EQ(change(handle, "", nullptr, nullptr, 0, nullptr), GXE_INVALID_PROXY_SWITCH);
+  // What can't be written is refused, and the connection goes on.
+  const WChar half_a_letter[] = {0xd800, 0}, *broken = half_a_letter;
+  EXPECT_EQ(GX_connection_switch_to_proxy_sessionW(handle, u"anna", nullptr, &broken, 1, nullptr),
+            GXE_CODEPAGE_CONVERSION);
   EXPECT_EQ(change(handle, "anna", nullptr, &role, 1, nullptr), GXE_SUCCESS);
   EXPECT_EQ(change(handle, nullptr, nullptr, nullptr, 0, "cn=ann"), GXE_NO_PERMISSION);
   connection.state().release.release = 94000;

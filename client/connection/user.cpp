@@ -85,19 +85,17 @@ struct Proxy {
     return text;
   }
   int32_t write(CHANLSYS* channel, const Password& password) const {
-    if (write_optional(channel, !view(user).empty(),
-                       [&] { return CH_write_string(channel, user); }) ||
-        write_optional(channel, !view(password.plain).empty(),
-                       [&] {
-                         return password.packed.empty()
-                                    ? write_secret(channel, password.plain)
-                                    : write_secret(channel, password.packed.c_str());
-                       }) ||
-        CH_write_long(channel, static_cast<int32_t>(roles.size()))) {
-      return GXE_NETWORK_IO;
-    }
+    int32_t status = write_optional(channel, !view(user).empty(),
+                                    [&] { return CH_write_string(channel, user); });
+    if (!status)
+      status = write_optional(channel, !view(password.plain).empty(), [&] {
+        return password.packed.empty() ? write_secret(channel, password.plain)
+                                       : write_secret(channel, password.packed.c_str());
+      });
+    if (!status) status = CH_write_long(channel, static_cast<int32_t>(roles.size()));
     for (const WChar* role : roles)
-      if (CH_write_string(channel, role)) return GXE_NETWORK_IO;
+      if (!status) status = CH_write_string(channel, role);
+    if (status) return status;
     const TextView long_name = view(distinguished);
     return write_optional(channel, !long_name.empty(), [&] {
       const int32_t status = CH_write_long(channel, static_cast<int32_t>(long_name.size()));

@@ -11,6 +11,7 @@
 #include "client/shape/feature/feature.h"
 #include "client/stream/define.h"
 #include "client/stream/input_shape.h"
+#include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "kob/analysis.h"
 #include "platform/shape/tq.h"
@@ -18,7 +19,10 @@
 namespace kob {
 namespace {
 
-// --- Names ---
+// What can't be written must be known before the server waits for it.
+int32_t check_text(TextView text) {
+  return is_text(text.data(), text.size()) ? GXE_SUCCESS : GXE_CODEPAGE_CONVERSION;
+}
 
 // Servers find analyses by the last part of a path.
 int32_t find_name(const WChar* given, const WChar** name) {
@@ -28,7 +32,7 @@ int32_t find_name(const WChar* given, const WChar** name) {
     if (const size_t at = text.rfind(separator); at != text.npos) text = text.substr(at + 1);
   if (text.empty() || text.size() > kLongest) return GXE_INVALID_PARAMETER;
   *name = text.data();
-  return GXE_SUCCESS;
+  return check_text(text);
 }
 
 // --- Input values ---
@@ -44,6 +48,8 @@ int32_t check_value(Request& r, int32_t type, const void* value) {
         object.blob_length >= 0 && (object.blob_length == 0 || object.blob_buffer);
     return is_sound ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
   }
+  if (type == GX_STRING_TYPE || type == GX_NSTRING_TYPE)
+    return check_text(view(static_cast<const WChar*>(value)));
   if (type != GX_SHAPE_TYPE) return GXE_SUCCESS;
   const auto* shape = static_cast<const GX_SHAPE*>(value);
   if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;

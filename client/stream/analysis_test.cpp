@@ -271,6 +271,9 @@ TEST_F(Analyses, CanBeRefused) {
   EXPECT_EQ(invoke(GX_BLOB_TYPE, &object, u"x"), GXE_INVALID_PARAMETER);
   EXPECT_EQ(invoke(GX_INT32_TYPE, &five, u""), GXE_INVALID_PARAMETER);
   EXPECT_EQ(invoke(GX_INT32_TYPE, &five, Text(512, u'x').c_str()), GXE_INVALID_PARAMETER);
+  const WChar half_a_letter[] = {0xd800, 0};
+  EXPECT_EQ(invoke(GX_STRING_TYPE, half_a_letter, u"x"), GXE_CODEPAGE_CONVERSION);
+  EXPECT_EQ(invoke(GX_INT32_TYPE, &five, half_a_letter), GXE_CODEPAGE_CONVERSION);
   EXPECT_EQ(GX_stream_invoke_ssa(stream_, 1, 1, nullptr, nullptr, "x"), GXE_NULL_POINTER);
   EXPECT_EQ(invoke(GX_SHAPE_TYPE, shape.get(), u"x"), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(invoke(GX_INT32_TYPE, &five, u"x"), GXE_NOT_ALLOWED);
