@@ -49,7 +49,8 @@ ScriptedPeer::Steps refuses(const Text& sql, int32_t status, bool is_asked_why =
   return steps;
 }
 
-// What stands in quotes is compared to the letter, anything else in capitals.
+// What stands in quotes is compared to the letter, anything else in capitals. Between the questions
+// for the number and for the list rights can be given and taken.
 TEST(Grantees, RightsAreReadFromTheCatalogue) {
   const Text begin =
       u"SELECT COUNT (DISTINCT grantee) FROM GRANTED_PRIVILEGES GP WHERE  GP.SCHEMA_NAME = ";
@@ -63,13 +64,16 @@ TEST(Grantees, RightsAreReadFromTheCatalogue) {
       u"grantee, priv";
   ScriptedConnection connection(
       {makes_stream(),
-       answers(begin + u"upper('gis') AND GP.OBJECT_NAME = upper('city')" + end, {{2}}),
+       answers(begin + u"upper('gis') AND GP.OBJECT_NAME = upper('city')" + end, {{1}}),
        answers(list, {{u"anna", int64_t{2}}, {u"jörg", int64_t{30}}}),
+       answers(begin + u"upper('gis') AND GP.OBJECT_NAME = upper('city')" + end, {{2}}),
+       answers(list, {{u"anna", int64_t{2}}}),
        answers(begin + u"'o''x' AND GP.OBJECT_NAME = 'My Table'" + end, {{0}}),
        expects(Command::CloseStream, kScriptedStream, 1), sends(0)});
   pretend(connection, u"SAP HANA");
   EXPECT_THAT(privileges(connection.handle(), "gis.city"),
               ElementsAre(Pair("anna", 2), Pair("jörg", 30)));
+  EXPECT_THAT(privileges(connection.handle(), "gis.city"), ElementsAre(Pair("anna", 2)));
   EXPECT_TRUE(privileges(connection.handle(), "\"o'x\".\"My Table\"").empty());
 }
 

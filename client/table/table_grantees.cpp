@@ -221,15 +221,17 @@ struct Grantees {
   std::vector<int32_t> masks;
 };
 
-int32_t read_grantee(GX_STREAM* stream, Grantees* found) {
-  Text name;
-  int64_t mask = 0;  // databases give their sums different types
-  if (int32_t status = GX_stream_fetch(stream)) return status;
-  if (int32_t status = read_text(stream, 1, &name)) return status;
-  if (int32_t status = GX_stream_get_int64(stream, 2, &mask)) return status;
-  found->names.push_back(std::move(name));
-  found->masks.push_back(static_cast<int32_t>(mask));
-  return GXE_SUCCESS;
+int32_t read_grantees(GX_STREAM* stream, Grantees* found) {
+  int32_t status = GXE_SUCCESS;
+  while (!(status = GX_stream_fetch(stream))) {
+    Text name;
+    int64_t mask = 0;  // databases give their sums different types
+    if (int32_t failed = read_text(stream, 1, &name)) return failed;
+    if (int32_t failed = GX_stream_get_int64(stream, 2, &mask)) return failed;
+    found->names.push_back(std::move(name));
+    found->masks.push_back(static_cast<int32_t>(mask));
+  }
+  return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
 }
 
 int32_t run_on(GX_STREAM* stream, const Text& sql) {
@@ -237,6 +239,7 @@ int32_t run_on(GX_STREAM* stream, const Text& sql) {
   return status ? status : GX_stream_execute(stream);
 }
 
+// Others may give and take rights between the two questions: the second tells how many there are.
 int32_t ask_catalogue(Request& r, const PrivilegeCatalogue& catalogue, const NamePart& owner,
                       const NamePart& table, Grantees* found) {
   GX_STREAM* made = nullptr;
@@ -253,7 +256,7 @@ int32_t ask_catalogue(Request& r, const PrivilegeCatalogue& catalogue, const Nam
   if (GX_stream_close(made, 1)) return GXE_FAILED;
   if (count < 1) return GXE_SUCCESS;
   status = run_on(made, fill(catalogue.list, owner, table, catalogue.dbms));
-  for (int64_t i = 0; i < count && !status; ++i) status = read_grantee(made, found);
+  if (!status) status = read_grantees(made, found);
   if (status) keep_error(r, made);
   return status;
 }
@@ -285,11 +288,11 @@ int32_t ask_sql_server(Request& r, const WChar* database, const Text& table, Gra
     if (int32_t status = GX_database_useW(r.handle(), database)) return status;
   OwnStream stream;
   int32_t status = run_question(r.handle(), sql_server_question(version, table).c_str(), &stream);
-  while (!status) status = read_grantee(stream.get(), found);
-  if (status != GXE_STREAM_FINISHED) keep_error(r, stream.get());
+  if (!status) status = read_grantees(stream.get(), found);
+  if (status) keep_error(r, stream.get());
   stream.reset();
   const int32_t back = is_elsewhere ? GX_database_useW(r.handle(), before) : GXE_SUCCESS;
-  return status == GXE_STREAM_FINISHED ? back : status;
+  return status ? status : back;
 }
 
 int32_t find_grantees(Request& r, const WChar* table, Grantees* found) {
