@@ -100,6 +100,19 @@ TEST_F(TableMetadata, MakesTheTableAgain) {
   }
 }
 
+TEST_F(TableMetadata, WithMoreColumnsThanCanBeSentMakesNoTable) {
+  GX_COLUMN_METADATA* column = nullptr;
+  ASSERT_EQ(GX_column_metadata_create(&column), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_name(column, "n"), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_type(column, GX_INT32_TYPE), GXE_SUCCESS);
+  const std::vector<GX_COLUMN_METADATA*> columns(32768, column);
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "wide"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, 32768, columns.data()), GXE_SUCCESS);
+  GX_column_metadata_free(column);
+  EXPECT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_TOO_MANY_COLUMNS);
+  EXPECT_EQ(run("SELECT 1"), GXE_SUCCESS);
+}
+
 TEST_F(TableMetadata, TellsTheNameOfTheKey) {
   const std::pair<const char*, const char*> kTables[] = {
       {"CREATE TABLE t (a int32 CONSTRAINT x NOT NULL PRIMARY KEY)",

@@ -205,8 +205,10 @@ int32_t get_name(const Table* table, WChar* name) {
 
 // --- A new table ---
 
-// More than one shape, and halves of dates where the DBMS has none.
+// Their number crosses in 16 bits. More than one shape, and halves of dates where the DBMS has
+// none.
 int32_t check_columns(Request& r, const Table& table) {
+  if (table.columns && table.num_columns > INT16_MAX) return GXE_TOO_MANY_COLUMNS;
   int32_t shapes = 0;
   bool has_half_date = false;
   for (int32_t i = 0; table.columns && i < table.num_columns; ++i) {
