@@ -121,31 +121,28 @@ int32_t GXS_cpgcnv_fromWChars(GXS_cpgcnv*, char* to, int32_t capacity, const WCh
                       });
 }
 
-int32_t GXS_cpgcnv_fromUTF8(char* to, int32_t* count, int32_t capacity, const char* from,
-                            int32_t length, GXS_cpgcnv* block) try {
-  kob::Text wide(std::max(length, 1), u'\0');
-  int32_t wide_length = 0;
-  int32_t status =
-      GXS_wstrfromUTF8(wide.data(), static_cast<int32_t>(wide.size()), from, length, &wide_length);
+// The process code page is UTF-8 as well: a text stays as it is, if it is one.
+static int32_t copy_utf8(char* to, int32_t* count, int32_t capacity, const char* from,
+                         int32_t length) try {
+  const bool has_end = length == -1;
+  kob::Text wide(has_end ? strlen(from) + 1 : std::max(length, 1), u'\0');
+  int32_t units = 0;
+  int32_t status = GXS_cpgcnv_toWChars(nullptr, wide.data(), static_cast<int32_t>(wide.size()),
+                                       from, length, &units);
   if (status == GXE_SUCCESS)
-    status = GXS_cpgcnv_fromWChars(block, to, capacity, wide.data(), wide_length, count);
-  if (status == GXE_SUCCESS && *count < capacity) to[*count] = 0;
+    status = GXS_cpgcnv_fromWChars(nullptr, to, capacity, wide.data(), has_end ? -1 : units, count);
+  if (status == GXE_SUCCESS && !has_end && *count < capacity) to[*count] = 0;
   return status;
 } catch (const std::bad_alloc&) {
   return GXE_OUT_OF_MEMORY;
 }
-
+int32_t GXS_cpgcnv_fromUTF8(char* to, int32_t* count, int32_t capacity, const char* from,
+                            int32_t length, GXS_cpgcnv*) {
+  return copy_utf8(to, count, capacity, from, length);
+}
 int32_t GXS_cpgcnv_toUTF8(char* to, int32_t* count, int32_t capacity, const char* from,
-                          int32_t length, GXS_cpgcnv* block) try {
-  kob::Text wide(std::max(length, 1), u'\0');
-  int32_t wide_length = 0;
-  int32_t status = GXS_cpgcnv_toWChars(block, wide.data(), static_cast<int32_t>(wide.size()), from,
-                                       length, &wide_length);
-  if (status == GXE_SUCCESS) status = GXS_wstrtoUTF8(to, capacity, wide.data(), wide_length, count);
-  if (status == GXE_SUCCESS && *count < capacity) to[*count] = 0;
-  return status;
-} catch (const std::bad_alloc&) {
-  return GXE_OUT_OF_MEMORY;
+                          int32_t length, GXS_cpgcnv*) {
+  return copy_utf8(to, count, capacity, from, length);
 }
 
 void* GXS_ucnv_open(const char* name, int32_t* status) {

@@ -31,6 +31,23 @@ TEST(CodePage, LengthsAndTerminators) {
   EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 8, "a\xff", -1, &count), GXE_CODEPAGE_CONVERSION);
 }
 
+TEST(CodePage, Utf8StaysAsItIs) {
+  for (const auto copy : {GXS_cpgcnv_fromUTF8, GXS_cpgcnv_toUTF8}) {
+    char narrow[] = "--------";
+    int32_t count = 0;
+    EXPECT_EQ(copy(narrow, &count, 8, "aéb", 3, nullptr), 0);
+    EXPECT_STREQ(narrow, "aé");
+    EXPECT_EQ(count, 3);
+    EXPECT_EQ(copy(narrow, &count, 8, "日本", -1, nullptr), 0);
+    EXPECT_STREQ(narrow, "日本");
+    EXPECT_EQ(count, 7);  // the terminator counts
+    EXPECT_EQ(copy(narrow, &count, 8, "", -1, nullptr), 0);
+    EXPECT_STREQ(narrow, "");
+    EXPECT_EQ(copy(narrow, &count, 6, "日本", -1, nullptr), GXE_BUFFER_TOO_SMALL);
+    EXPECT_EQ(copy(narrow, &count, 8, "a\xff", -1, nullptr), GXE_CODEPAGE_CONVERSION);
+  }
+}
+
 TEST(CodePage, AnEmptyTextIsAText) {
   WChar wide[2] = u"-";
   EXPECT_EQ(GXS_wastrncpy(wide, "abc", 0, nullptr), 0);
