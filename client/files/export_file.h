@@ -1,8 +1,7 @@
 // An export file that is open, and its rows from and to the row of a stream.
 //
 //   writing: GXS_kobxfile_alloc, _set_layerinfo, _set_column_defs, _create, _write_schema, then for
-//   a
-//            stream _init_insert and _write_stream_row for each row, _close
+//            a stream _init_insert and _write_stream_row for each row, _close
 //   reading: GXS_kobxfile_alloc, _open_read, _read_schema, then for a stream _init_query and
 //            _read_stream_row until GXE_STREAM_FINISHED, _close
 #ifndef KOB_CLIENT_FILES_EXPORT_FILE_H_

@@ -1,15 +1,13 @@
 // What lies in an export file behind its header, in XDR, where a "long" has 4 bytes:
 //
 //   LAYER      id (long), description (text), three grid sizes (doubles), envelope (4 doubles),
-//   entity
-//              flags (long), database, table, owner, spatial column (texts), date of creation,
-//              privileges (longs), keyword (text), size of arrays, date of statistics, least id
-//              (longs)
+//              entity flags (long), database, table, owner, spatial column (texts), date of
+//              creation, privileges (longs), keyword (text), size of arrays, date of statistics,
+//              least id (longs)
 //   COORDREF   false x, y, z, m; units of xy, z, m; their rounding values; their half system units
 //              (13 doubles); length of the description (long) and, unless it is 0, the description
 //   COLUMNS    number (short), and for each: name (text), type, size (longs), decimal digits
-//   (short),
-//              whether it takes nulls (int)
+//              (short), whether it takes nulls (int)
 //   ROW        one byte for each column, 1 for null; then the values of the others. To the end.
 //
 // A text is its length (long) and UTF-8. Other programs wrote the code page of their machine: what
@@ -25,8 +23,8 @@
 //   uuid         38 characters
 //   xml          a reserved number (long), length (long) and the document
 //   shape        id, number of points (longs), entity type (short), length and bytes of the
-//   compressed
-//                feature (long), whether a text follows (long), the text of its annotation
+//                compressed feature (long), whether a text follows (long), the text of its
+//                annotation
 //   raster       nothing
 #ifndef KOB_CLIENT_FILES_EXPORT_RECORDS_H_
 #define KOB_CLIENT_FILES_EXPORT_RECORDS_H_

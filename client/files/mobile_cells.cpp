@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "client/base/system/decimal.h"
 #include "client/base/system/password.h"
 #include "client/files/mobile_sql.h"
 #include "kob/aggregate_lod.h"
@@ -75,13 +76,13 @@ CellTally::Cells CellTally::chosen() const {
 }
 
 Text cell_column_name(int32_t srid) {
-  return u"geo__squarestr_" + wide(std::to_string(srid));
+  return u"geo__squarestr_" + decimal(srid);
 }
 
 Text sample_table_name(const WChar* table, int32_t srid) {
   char hash[65] = "";
   GXS_string_sha256_hash_string(table, hash);
-  return u"mvl_sq__" + wide(hash) + u"_" + wide(std::to_string(srid));
+  return u"mvl_sq__" + wide(hash) + u"_" + decimal(srid);
 }
 
 // Every tenth cell is enough.
@@ -92,8 +93,8 @@ Text sample_sql(TextView sample_table, TextView table, TextView cell_column,
   for (size_t i = 0; i < cells.codes.size(); i += kStep)
     list += (i ? u" ,'" : u"'") + wide(cells.codes[i]) + u"'";
   return u"CREATE TEMP TABLE " + sql_name(sample_table) + u" AS SELECT * from " + sql_name(table) +
-         u" WHERE substr(" + sql_name(cell_column) + u",1," + wide(std::to_string(cells.length)) +
-         u") IN (" + list + u");";
+         u" WHERE substr(" + sql_name(cell_column) + u",1," + decimal(cells.length) + u") IN (" +
+         list + u");";
 }
 
 int32_t GXS_mmvl_enable_aggregate_lod(GX_CONNECTION* handle, int32_t srid, int shape_column,

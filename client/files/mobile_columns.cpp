@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "client/base/system/decimal.h"
 #include "client/base/system/wide_string.h"
 #include "kob/connection_names.h"
 
@@ -46,10 +47,10 @@ bool is_taken(std::span<const GX_COLUMN_DEF> columns, TextView name) {
 
 // A long name gives way to the number.
 Text numbered(TextView name, int number) {
-  const std::string digits = std::to_string(number);
+  const Text digits = decimal(number);
   Text result(name.substr(0, kLongestName - 1 - digits.size()));
   if (U16_IS_LEAD(result.back()) && result.size() < name.size()) result.pop_back();
-  return result + u'_' + Text(digits.begin(), digits.end());
+  return result + u'_' + digits;
 }
 
 // Signs from U+010E on stay, whatever they are.

@@ -36,9 +36,11 @@ int32_t check_names(Request& r, const WChar* table, const WChar* column) {
 
 // --- What a layer may be ---
 
+constexpr int32_t kHighPrecision = 90001;  // since then coordinates may have 64 bits
+
 bool is_32_bit(Request& r, const GX_LAYERINFO& layer, int32_t* status) {
   if (layer.eflags & GX_HIGH_PRECISION_MASK) return false;
-  if (!(layer.options & GX_LAYER_PRECISION_UNKNOWN) || r.needs(90001)) return true;
+  if (!(layer.options & GX_LAYER_PRECISION_UNKNOWN) || r.needs(kHighPrecision)) return true;
   // The server will choose.
   const auto server = std::make_unique<GX_SERVERINFO>();
   server->default_precision = 32;
@@ -48,43 +50,46 @@ bool is_32_bit(Request& r, const GX_LAYERINFO& layer, int32_t* status) {
   return server->default_precision == 32;
 }
 
-// By the kind of the DBMS: whether it has a spatial index whose grid must suit the coordinates.
-int32_t check_index(Request& r, const GX_LAYERINFO& layer) {
-  const double* g = layer.grid_sizes;
+int32_t check_grid(const GX_LAYERINFO& layer) {
+  const double* sizes = layer.grid_sizes;
+  return GXS_verify_grid_sizes(layer.coordref, sizes[0], sizes[1], sizes[2]);
+}
+
+// Can the DBMS have such an index? `has_grid` tells whether its cells must suit the coordinates.
+int32_t check_index_type(Request& r, const GX_LAYERINFO& layer, bool* has_grid) {
   int32_t type = 0, dbms = 0;
-  double p1 = 0, p2 = 0, p3 = 0;
-  bool has_grid = true;
-  if (r.needs(81000)) {
-    if (int32_t status = GXS_verify_grid_sizes(layer.coordref, g[0], g[1], g[2])) return status;
-  } else {
-    int32_t status = GXS_layerinfo_get_spatial_index(&layer, &type, &p1, &p2, &p3, 0);
-    if (!status) status = GXS_get_dbms_id(r.handle(), &dbms);
-    if (status) return status;
-    switch (dbms) {
-      case kOracle:
-      case kSqlServer:
-        status = GXS_verify_spatial_index_parameters(type, p1, p2, p3, layer.coordref);
-        has_grid = type == GX_SPIDX_GRID;
-        break;
-      case kInformix:
-      case kPostgresql:
-      case kSqlite:
-        return GXE_SUCCESS;
-      case kHana:
-        break;
-      default:
-        has_grid = type == GX_SPIDX_GRID;
-        if (has_grid) {
-          status = GXS_verify_grid_sizes(layer.coordref, g[0], g[1], g[2]);
-        } else if (dbms != kDb2 && dbms != kDb2Zos) {
-          status = GXE_INVALID_INDEX_TYPE;
-        }
-    }
-    if (status) return status;
+  double first = 0, second = 0, third = 0;
+  int32_t status = GXS_layerinfo_get_spatial_index(&layer, &type, &first, &second, &third, 0);
+  if (!status) status = GXS_get_dbms_id(r.handle(), &dbms);
+  if (status) return status;
+  *has_grid = type == GX_SPIDX_GRID;
+  switch (dbms) {
+    case kOracle:
+    case kSqlServer:
+      return GXS_verify_spatial_index_parameters(type, first, second, third, layer.coordref);
+    case kInformix:
+    case kPostgresql:
+    case kSqlite:
+      *has_grid = false;
+      return GXE_SUCCESS;
+    case kHana:
+      *has_grid = true;
+      return GXE_SUCCESS;
+    case kDb2:
+    case kDb2Zos:
+      return *has_grid ? check_grid(layer) : GXE_SUCCESS;
+    default:
+      return *has_grid ? check_grid(layer) : GXE_INVALID_INDEX_TYPE;
   }
-  int32_t status = GXE_SUCCESS;
-  if (!has_grid || !is_32_bit(r, layer, &status) || status) return status;
-  return GXS_verify_grid_sizes_nbits(layer.coordref, g[0], g[1], g[2], 32);
+}
+
+int32_t check_index(Request& r, const GX_LAYERINFO& layer) {
+  constexpr int32_t kIndexTypes = 81000;  // older servers have grids alone
+  bool has_grid = true;
+  int32_t status = r.needs(kIndexTypes) ? check_grid(layer) : check_index_type(r, layer, &has_grid);
+  if (status || !has_grid || !is_32_bit(r, layer, &status) || status) return status;
+  const double* sizes = layer.grid_sizes;
+  return GXS_verify_grid_sizes_nbits(layer.coordref, sizes[0], sizes[1], sizes[2], 32);
 }
 
 // GXE_NO_CLUSTER_TOLERANCES is a warning: the work goes on, and its end tells it.
@@ -104,7 +109,8 @@ int32_t check_layer(Request& r, const GX_LAYERINFO& layer) {
     c->flags |= GX_COORDREF_NO_CLUSTER_TOL;
   const int32_t checked = check_index(r, layer);
   if (checked && checked != GXE_NO_CLUSTER_TOLERANCES) return checked;
-  if (r.needs(90001) && (layer.eflags & GX_HIGH_PRECISION_MASK)) return GXE_RELEASE_UNSUPPORTED;
+  if (r.needs(kHighPrecision) && (layer.eflags & GX_HIGH_PRECISION_MASK))
+    return GXE_RELEASE_UNSUPPORTED;
   if (r.needs(kWideIds) && layer.minimum_id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
   constexpr uint32_t kShapeTypes = 0x1f, kReserved = 0x80800000;
   if ((layer.eflags & kReserved) || !(layer.eflags & kShapeTypes)) {
@@ -204,7 +210,8 @@ int32_t alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer) {
     if (int32_t status = record::check(layer)) return status;
     const int32_t warning = check_layer(r, *layer);
     if (warning && warning != GXE_NO_CLUSTER_TOLERANCES) return warning;
-    if (layer->secondary_coordref && r.needs(92007)) return GXE_RELEASE_UNSUPPORTED;
+    constexpr int32_t kTwoReferences = 92007;
+    if (layer->secondary_coordref && r.needs(kTwoReferences)) return GXE_RELEASE_UNSUPPORTED;
     if (int32_t status = check_minimum_id(r, *layer)) return status;
     const SentLayer text(*layer);
     if (text.status()) return text.status();
@@ -281,7 +288,8 @@ int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
     if (!*table) return GXE_LAYER_NOT_FOUND;
     if (view(table).size() > kMaxTableName || view(column).size() > kMaxColumnName)
       return GXE_INVALID_PARAMETER;
-    if (!column && !r.driver() && r.needs(94000)) return GXE_NULL_POINTER;
+    constexpr int32_t kFindsColumn = 94000;
+    if (!column && !r.driver() && r.needs(kFindsColumn)) return GXE_NULL_POINTER;
     if (int32_t status = check_target(layer)) return status;
     int32_t status = GXE_SUCCESS;
     if (r.driver()) {

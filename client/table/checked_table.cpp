@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/decimal.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/layer/registration.h"
@@ -130,9 +131,7 @@ int32_t describe_checked_table(GX_CONNECTION* handle, const WChar* table, Checke
 }
 
 Text id_as_sql(const CheckedTable& table, int64_t row_id, TextView text_id) {
-  if (table.has_text_ids()) return as_literal(text_id, table.dbms);
-  const std::string digits = std::to_string(row_id);
-  return Text(digits.begin(), digits.end());
+  return table.has_text_ids() ? as_literal(text_id, table.dbms) : decimal(row_id);
 }
 
 int32_t ask_text(const CheckedTable& table, const WChar* sql, Text* answer, GX_ERROR* error) {

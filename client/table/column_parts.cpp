@@ -1,6 +1,7 @@
 #include "client/table/column_parts.h"
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/decimal.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
@@ -46,7 +47,7 @@ int32_t name_added_rows(GX_CONNECTION* handle, int32_t dbms, const GX_REGINFO& r
   const bool in_capitals = dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos;
   const WChar* ours = GX_reginfo_is_multibranch(&registration) ? u"kob_b" : u"kob_v";
   Text added = is_our_server(dbms) ? ours : in_capitals ? u"A" : u"a";
-  for (const char digit : std::to_string(registration.reg_id)) added += static_cast<WChar>(digit);
+  added += decimal(registration.reg_id);
   WChar qualified[420] = u"";
   const int32_t status = GX_table_make_qualified_nameW(
       handle, registration.database, registration.owner, added.c_str(), nullptr, qualified);

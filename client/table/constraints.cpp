@@ -146,6 +146,26 @@ int32_t check_columns(const Request& r, int32_t dbms, int16_t count, const WChar
   return list->empty() ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
+// Names the table and its columns as the database does, the columns as "a,b".
+int32_t find_key_columns(Request& r, int32_t dbms, const WChar* table, int16_t count,
+                         const WChar* const* columns, Text* known_table, Text* list) {
+  std::vector<TextView> written;
+  FoundNames names;
+  if (int32_t status = check_columns(r, dbms, count, columns, &written)) return status;
+  if (int32_t status = find_names(r.handle(), dbms, view(table), written, &names)) return status;
+  *known_table = names.table;
+  for (const Text& column : names.columns)
+    list->append(list->empty() ? u"" : u",").append(as_identifier(NamePart(column), dbms));
+  return GXE_SUCCESS;
+}
+
+// Where Oracle keeps the index of a key; empty for its own choice.
+int32_t find_index_storage(Request& r, int32_t dbms, const WChar* keyword, Text* storage) {
+  if (dbms != kOracle || r.needs(kHasParameters)) return GXE_SUCCESS;
+  const Text cut(*keyword ? view(keyword).substr(0, kMaxKeyword) : kDefaults);
+  return find_parameter(r, cut.c_str(), u"B_INDEX_USER", false, storage);
+}
+
 // `kind` is "PRIMARY KEY" or "UNIQUE".
 int32_t create_key(GX_CONNECTION* handle, const Text& kind, const WChar* table, int16_t count,
                    const WChar* const* columns, const WChar* name, const WChar* keyword) {
@@ -157,27 +177,16 @@ int32_t create_key(GX_CONNECTION* handle, const Text& kind, const WChar* table, 
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (dbms == kSqlite) return GXE_DBMS_UNSUPPORTED;
-    Text storage, list, sql;
-    const Text cut(*keyword ? view(keyword).substr(0, kMaxKeyword) : kDefaults);
-    if (dbms == kOracle && !r.needs(kHasParameters))
-      if (int32_t status = find_parameter(r, cut.c_str(), u"B_INDEX_USER", false, &storage))
-        return status;
+    Text storage, known, list, sql;
+    if (int32_t status = find_index_storage(r, dbms, keyword, &storage)) return status;
     if (int32_t status = check_target(r, table)) return status;
-    std::vector<TextView> written;
-    FoundNames names;
-    if (int32_t status = check_columns(r, dbms, count, columns, &written)) return status;
-    if (int32_t status = find_names(handle, dbms, view(table), written, &names)) return status;
-    for (const Text& column : names.columns)
-      list.append(list.empty() ? u"" : u",").append(as_identifier(NamePart(column), dbms));
-    if (int32_t status = begin_statement(dbms, names.table, name, u" ADD CONSTRAINT ", &sql))
+    if (int32_t status = find_key_columns(r, dbms, table, count, columns, &known, &list))
       return status;
-    const Text constraint = as_identifiers(view(name), dbms), what = kind + u" (" + list;
-    if (dbms == kInformix) {
-      sql += what + u") CONSTRAINT " + constraint;
-    } else {
-      sql += constraint + u" " + what + u")";
-      if (!storage.empty()) sql += u" USING INDEX " + storage;
-    }
+    if (int32_t status = begin_statement(dbms, known, name, u" ADD CONSTRAINT ", &sql))
+      return status;
+    const Text constraint = as_identifiers(view(name), dbms), key = kind + u" (" + list + u")";
+    sql += dbms == kInformix ? key + u" CONSTRAINT " + constraint : constraint + u" " + key;
+    if (!storage.empty()) sql += u" USING INDEX " + storage;
     return changes_tables(r, {table}, run_statement(r, sql));
   });
 }

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/decimal.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/narrow_list.h"
@@ -331,10 +332,8 @@ int32_t name_user_list(Request& r, Text* table) {
       ask_text(r, u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('InstanceName'))", &instance);
   if (status && status != GXE_NULL_VALUE) return status;
   const auto cut = [](TextView name) { return Text(name.substr(0, 27)); };
-  Text name = u"##GX_user_list_";
-  for (const char digit : std::to_string(getpid()) + "_" + std::to_string(gettid()) + "_")
-    name += static_cast<WChar>(digit);
-  name += cut(view(host));
+  Text name =
+      u"##GX_user_list_" + decimal(getpid()) + u"_" + decimal(gettid()) + u"_" + cut(view(host));
   if (!instance.empty()) name += u"/" + cut(instance);
   NamePart part(name + u"_" + cut(view(database)));
   part.is_exact = true;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/decimal.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
@@ -40,8 +41,7 @@ using OwnReference = std::unique_ptr<GX_COORDREF, FreeInfo>;
 Text message(TextView begin, int32_t status) {
   WChar text[GX_ERROR_TEXT_SIZE] = u"";
   GX_error_get_stringW(status, text);
-  const std::string digits = std::to_string(status);
-  return Text(begin) + u"(" + Text(digits.begin(), digits.end()) + u") " + text;
+  return Text(begin) + u"(" + decimal(status) + u") " + text;
 }
 
 struct RowId {

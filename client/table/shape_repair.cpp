@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/decimal.h"
 #include "client/base/system/names.h"
 #include "client/shape/shape.h"
 #include "client/stream/sql_question.h"
@@ -73,26 +74,34 @@ int32_t text_of(const CheckedTable& table, const GX_SHAPE* shape, Text* text) {
   return GXE_SUCCESS;
 }
 
-// By the numbers that spatial types have (kob/spatial_type.h).
+// Numbers of spatial types (kob/spatial_type.h).
+enum SpatialType {
+  kUnknownType = 0,
+  kSqlServerGeography = 1,
+  kSqlServerGeometry = 2,
+  kOracleSdo = 4,
+  kPostgisGeometry = 8,
+  kPostgisGeography = 15
+};
+
 int32_t constructor_of(const CheckedTable& table, const Text& schema, const Text& text, Text* sql) {
-  const std::string digits = std::to_string(table.srid);
-  const Text srid(digits.begin(), digits.end()), arguments = u"('" + text + u"', " + srid + u")";
+  const Text srid = decimal(table.srid), arguments = u"('" + text + u"', " + srid + u")";
   switch (table.spatial_type) {
-    case 0:
+    case kUnknownType:
       return GXE_INVALID_GEOMETRY_TYPE;
-    case 1:
+    case kSqlServerGeography:
       *sql = u"geography::STGeomFromText" + arguments;
       break;
-    case 2:
+    case kSqlServerGeometry:
       *sql = u"geometry::STGeomFromText" + arguments;
       break;
-    case 4:
+    case kOracleSdo:
       *sql = u"SDO_GEOMETRY" + arguments;
       break;
-    case 8:
+    case kPostgisGeometry:
       *sql = schema + u".ST_GeomFromText" + arguments;
       break;
-    case 15:
+    case kPostgisGeography:
       *sql = schema + u".ST_GeogFromText('SRID=" + srid + u";" + text + u"')";
       break;
     default:

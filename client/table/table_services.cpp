@@ -106,34 +106,37 @@ int32_t split_columns(GX_CONNECTION* handle, Side* side) {
   return status ? status : split_column(handle, side->objectid, &side->object_parts);
 }
 
+// The names that the database has for the table and its columns.
+int32_t find_known_names(GX_CONNECTION* handle, int32_t dbms, Side* side) {
+  if (int32_t status = split_columns(handle, side)) return status;
+  const TextView columns[] = {view(side->object_parts.column), view(side->global_parts.column)};
+  for (const TextView name : {view(side->table), columns[0], columns[1]})
+    if (int32_t status = check_identifiers(name, dbms)) return status;
+  return find_names(handle, dbms, view(side->table), {columns[0], columns[1]}, &side->names);
+}
+
+// The table, and the one with the rows that were added to its versions.
+std::vector<Text> tables_of(const Side& side, int32_t dbms) {
+  std::vector<Text> names = {as_identifiers(side.names.table, dbms)};
+  if (!side.adds_table.empty()) names.push_back(as_identifiers(side.adds_table, dbms));
+  return names;
+}
+
 int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
   return request(handle, [&](Request& r) {
     for (const Side& side : {origin, destination})
       if (!side.table || !side.objectid || !side.globalid) return GXE_NULL_POINTER;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    for (Side* side : {&origin, &destination}) {
-      if (int32_t status = split_columns(handle, side)) return status;
-      for (const WChar* name : {side->table, view(side->object_parts.column).data(),
-                                view(side->global_parts.column).data()})
-        if (int32_t status = check_identifiers(view(name), dbms)) return status;
-      if (int32_t status = find_names(
-              handle, dbms, view(side->table),
-              {view(side->object_parts.column), view(side->global_parts.column)}, &side->names))
-        return status;
-    }
+    for (Side* side : {&origin, &destination})
+      if (int32_t status = find_known_names(handle, dbms, side)) return status;
     for (Side* side : {&origin, &destination})
       if (int32_t status = find_added_rows(handle, dbms, side->table, &side->adds_table))
         return status;
-    const auto tables = [dbms](const Side& side) {
-      std::vector<Text> names = {as_identifiers(side.names.table, dbms)};
-      if (!side.adds_table.empty()) names.push_back(as_identifiers(side.adds_table, dbms));
-      return names;
-    };
     std::vector<Text> statements;
-    for (const Text& to : tables(destination)) statements.push_back(lock_sql(dbms, to));
-    for (const Text& to : tables(destination))
-      for (const Text& from : tables(origin))
+    for (const Text& to : tables_of(destination, dbms)) statements.push_back(lock_sql(dbms, to));
+    for (const Text& to : tables_of(destination, dbms))
+      for (const Text& from : tables_of(origin, dbms))
         statements.push_back(update_sql(dbms, origin, from, destination, to));
     if (is_our_server(dbms) && !destination.adds_table.empty())
       return run_with_open_base(r, dbms, statements);

@@ -55,13 +55,13 @@ int32_t add_views(GX_CONNECTION* handle, const Text& of, std::vector<Text>* view
   int32_t status = run_question(handle, dependent_views(of).c_str(), &stream);
   if (lacks_engine_tables(handle, status)) return GXE_SUCCESS;
   while (!status && !(status = GX_stream_fetch(stream.get()))) {
-    WChar owner[420] = {}, name[420] = {};
-    if (int32_t failed = GX_stream_get_stringW(stream.get(), 1, owner)) return failed;
-    if (int32_t failed = GX_stream_get_stringW(stream.get(), 2, name)) return failed;
-    const Text found = Text(owner) + u"." + name;
+    Text owner, name;
+    if (int32_t failed = read_text(stream.get(), 1, &owner)) return failed;
+    if (int32_t failed = read_text(stream.get(), 2, &name)) return failed;
+    const Text found = owner + u"." + name;
     // Two ways can lead to a view, which is there only once.
     if (std::ranges::find(*views, found) != views->end()) continue;
-    NamePart schema(view(owner)), table(view(name));
+    NamePart schema(owner), table(name);
     schema.is_exact = table.is_exact = true;
     views->push_back(found);
     identifiers->push_back(as_identifier(schema, kPostgresql) + u"." +

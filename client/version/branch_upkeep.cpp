@@ -20,11 +20,6 @@ namespace {
 
 // --- Tables behind branches ---
 
-int32_t check_branch(const GX_BRANCHINFO* branch) {
-  const int32_t status = GXS_branch_info_ok(branch);
-  return status ? status : GXS_verify_branch(branch);
-}
-
 int32_t check_size(const WChar* table) {
   return !*table || view(table).size() > kMaxTableName ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }

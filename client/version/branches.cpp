@@ -1,5 +1,6 @@
 // The branches of a database. Their moments in a caller's record are the lower bounds of new ones.
 #include "client/base/system/dbms.h"
+#include "client/base/system/decimal.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
@@ -38,8 +39,7 @@ template <class Check, class... More>
 int32_t send_branch(GX_CONNECTION* handle, Command command, const GX_BRANCHINFO* branch,
                     Check&& check, const More&... more) {
   return request(handle, [&](Request& r) {
-    if (int32_t status = GXS_branch_info_ok(branch)) return status;
-    if (int32_t status = GXS_verify_branch(branch)) return status;
+    if (int32_t status = check_branch(branch)) return status;
     if (int32_t status = check()) return status;
     return r.call(command, sent_branch(branch), more...);
   });
@@ -211,8 +211,7 @@ int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_BRANCHINFO*** lis
 
 int32_t last_edit_sql(GX_CONNECTION* handle, int32_t branch_id, Text* sql) {
   constexpr int32_t kPackageRelease = 106100;
-  const std::string digits = std::to_string(branch_id);
-  const Text id(digits.begin(), digits.end());
+  const Text id = decimal(branch_id);
   int32_t dbms = 0;
   if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
   if (dbms == kOracle && handle->state->instance_release.release >= kPackageRelease) {
@@ -234,8 +233,7 @@ int32_t last_edit_sql(GX_CONNECTION* handle, int32_t branch_id, Text* sql) {
 int32_t get_last_edit(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, double* moment) {
   return request(handle, [&](Request& r) {
     if (!moment) return GXE_NULL_POINTER;
-    if (int32_t status = GXS_branch_info_ok(branch)) return status;
-    if (int32_t status = GXS_verify_branch(branch)) return status;
+    if (int32_t status = check_branch(branch)) return status;
     Text sql;
     if (int32_t status = last_edit_sql(handle, branch->branch_id, &sql)) return status;
     *moment = 0;

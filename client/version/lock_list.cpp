@@ -19,13 +19,13 @@ namespace {
 
 // What differs between the kinds of databases.
 struct Dialect {
-  enum Cast { kFunction, kColons, kNone } cast;  // kNone: the head converts
-  Text prefix;                                   // of the engine's tables
-  const char16_t *short_text, *text, *integer, *id, *time;
-  const char16_t *lock_time, *no_lock_time;
-  bool names_database;         // for tables
-  bool has_states = true;      // and versions
-  const char16_t* fold = u"";  // how names are compared
+  enum Cast { kFunction, kColons, kNone } cast = kFunction;  // kNone: the head converts
+  Text prefix = u"kob.";                                     // of the engine's tables
+  const char16_t *short_text = u"VARCHAR(16)", *text = u"VARCHAR(128)", *id = u"BIGINT";
+  const char16_t *lock_time = u"", *no_lock_time = u"";
+  bool names_database = false;      // for tables
+  bool has_states = true;           // and versions
+  const char16_t* fold = u"UPPER";  // how names are compared
   int32_t dbms = 0;
 
   Text as(const Text& value, const char16_t* type) const {
@@ -88,7 +88,7 @@ Text member_sql(const Dialect& d, const Member& m, bool has_time) {
   const bool is_tree = m.type == GX_LOCKINFO_OBJECT_TYPE_STATETREE;
   Text sql =
       u"SELECT " + named(d.as(u"'" + Text(m.name) + u"'", d.short_text), u"lock_object_type") +
-      named(d.as(is_tree ? u"-1" : u"l.kob_id", d.integer), u"kob_id") +
+      named(d.as(is_tree ? u"-1" : u"l.kob_id", u"INTEGER"), u"kob_id") +
       named(d.as(m.id, d.id), u"object_id") + mode + (has_time ? d.lock_time : d.no_lock_time) +
       named(d.as(is_table && d.names_database ? u"t.database_name" : u"NULL", d.text),
             u"object_database") +
@@ -157,79 +157,47 @@ int32_t get_sql_server_dialect(Request& r, Dialect* d) {
   const auto part = [](const WChar* name) {
     return as_identifier(NamePart(view(name)), kSqlServer) + u".";
   };
-  const Text prefix = (*database ? part(database) : Text()) + part(administrator) + u"KOB_";
-  *d = {Dialect::kNone,
-        prefix,
-        u"",
-        u"",
-        u"",
-        u"",
-        u"",
-        u"lock_time,",
-        u"NULL AS lock_time,",
-        !(properties & kNoDatabaseNames)};
+  *d = {.cast = Dialect::kNone,
+        .prefix = (*database ? part(database) : Text()) + part(administrator) + u"KOB_",
+        .lock_time = u"lock_time,",
+        .no_lock_time = u"NULL AS lock_time,",
+        .names_database = !(properties & kNoDatabaseNames),
+        .fold = u""};
   return GXE_SUCCESS;
 }
 
 int32_t get_dialect(Request& r, int32_t dbms, Dialect* d) {
   switch (dbms) {
     case kOracle:
-      *d = {Dialect::kFunction,
-            u"kob.",
-            u"VARCHAR2(16)",
-            u"VARCHAR2(128)",
-            u"INTEGER",
-            u"NUMBER",
-            u"DATE",
-            u"CAST(lock_time AS DATE) AS lock_time,",
-            u"CAST(NULL AS DATE) AS lock_time,",
-            false,
-            true,
-            u"UPPER"};
+      *d = {.short_text = u"VARCHAR2(16)",
+            .text = u"VARCHAR2(128)",
+            .id = u"NUMBER",
+            .lock_time = u"CAST(lock_time AS DATE) AS lock_time,",
+            .no_lock_time = u"CAST(NULL AS DATE) AS lock_time,"};
       return GXE_SUCCESS;
     case kInformix:
-      *d = {Dialect::kColons,
-            u"kob.",
-            u"VARCHAR(16)",
-            u"VARCHAR(128)",
-            u"INTEGER",
-            u"INT8",
-            u"",
-            u"lock_time::DATETIME YEAR TO SECOND AS lock_time,",
-            u"NULL::DATETIME YEAR TO SECOND AS lock_time,",
-            true,
-            true,
-            u"LOWER"};
+      *d = {.cast = Dialect::kColons,
+            .id = u"INT8",
+            .lock_time = u"lock_time::DATETIME YEAR TO SECOND AS lock_time,",
+            .no_lock_time = u"NULL::DATETIME YEAR TO SECOND AS lock_time,",
+            .names_database = true,
+            .fold = u"LOWER"};
       return GXE_SUCCESS;
     case kPostgresql:
-      *d = {Dialect::kColons,
-            u"kob.kob_",
-            u"VARCHAR(16)",
-            u"VARCHAR(128)",
-            u"INTEGER",
-            u"BIGINT",
-            u"",
-            u"lock_time::TIMESTAMP,",
-            u"NULL::TIMESTAMP AS lock_time,",
-            true,
-            true,
-            u"LOWER"};
+      *d = {.cast = Dialect::kColons,
+            .prefix = u"kob.kob_",
+            .lock_time = u"lock_time::TIMESTAMP,",
+            .no_lock_time = u"NULL::TIMESTAMP AS lock_time,",
+            .names_database = true,
+            .fold = u"LOWER"};
       return GXE_SUCCESS;
     case kDb2:
     case kDb2Zos:
     case kHana:
-      *d = {Dialect::kFunction,
-            dbms == kHana ? u"kob.mvl_" : u"kob.",
-            u"VARCHAR(16)",
-            u"VARCHAR(128)",
-            u"INTEGER",
-            u"BIGINT",
-            u"",
-            u"CAST( lock_time AS TIMESTAMP ) AS lock_time,",
-            u"CAST( NULL AS TIMESTAMP ) AS lock_time,",
-            false,
-            dbms != kHana,
-            u"UPPER"};
+      *d = {.prefix = dbms == kHana ? u"kob.mvl_" : u"kob.",
+            .lock_time = u"CAST( lock_time AS TIMESTAMP ) AS lock_time,",
+            .no_lock_time = u"CAST( NULL AS TIMESTAMP ) AS lock_time,",
+            .has_states = dbms != kHana};
       return GXE_SUCCESS;
     case kSqlServer:
       return get_sql_server_dialect(r, d);

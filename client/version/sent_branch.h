@@ -2,10 +2,18 @@
 #ifndef KOB_CLIENT_VERSION_SENT_BRANCH_H_
 #define KOB_CLIENT_VERSION_SENT_BRANCH_H_
 
+#include "client/base/system/verify.h"
 #include "client/connection/request.h"
 #include "client/protocol/state_record.h"
+#include "client/version/branch_info.h"
 
 namespace kob {
+
+// Is it a live record that says a branch?
+inline int32_t check_branch(const GX_BRANCHINFO* branch) {
+  const int32_t status = GXS_branch_info_ok(branch);
+  return status ? status : GXS_verify_branch(branch);
+}
 
 inline auto sent_branch(const GX_BRANCHINFO* branch) {
   return sent([branch](CHANLSYS* channel) { return CH_write_branch(channel, branch); });

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/decimal.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/verify.h"
@@ -27,10 +28,6 @@ namespace {
 int32_t check_length(const WChar* table, size_t longest = kMaxTableName) {
   if (!table) return GXE_NULL_POINTER;
   return !*table || view(table).size() > longest ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
-}
-int32_t check_branch(const GX_BRANCHINFO* branch) {
-  const int32_t status = GXS_branch_info_ok(branch);
-  return status ? status : GXS_verify_branch(branch);
 }
 int32_t check_named_branch(const GX_BRANCHINFO* branch) {
   if (int32_t status = check_branch(branch)) return status;
@@ -247,10 +244,9 @@ int32_t get_states(GX_CONNECTION* handle, const WChar* table, GX_STATEINFO*** st
     if (int32_t status = find_versioned(r, table, &id)) return status;
     Text changes;
     if (int32_t status = name_changes(r, dbms, &changes)) return status;
-    const std::string number = std::to_string(id);
     const Text where = u"state_id IN (SELECT state_id FROM " + changes +
                        (changes.starts_with(u' ') ? u" WHERE  " : u" WHERE ") +
-                       u"registration_id = " + Text(number.begin(), number.end()) + u")";
+                       u"registration_id = " + decimal(id) + u")";
     return GX_state_get_info_listW(handle, where.c_str(), states, count);
   });
 }

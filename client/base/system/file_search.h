@@ -20,9 +20,9 @@ class GX_CLASS FileSearch {
   // itself; links to folders are not followed. Throws a text (const char*) for a name that is
   // missing or ends in a separator.
   void start(const char* name, bool recursive);
-  // The next path, valid until the next call; null at the end. In "." it is the name alone, below
-  // it
-  // "./sub/name". A folder that can't be listed is taken as empty.
+  // The next path, valid until the next call; null at the end. In "." it is the name alone, and in
+  // the folders below it "./sub/name".
+  // A folder that can't be listed is taken as empty.
   const char* next();
 
  private:

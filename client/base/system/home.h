@@ -27,10 +27,10 @@ GX_API int32_t validate_read_only_path(char* path, int32_t quiet);
 
 // Puts the settings of "etc/dbinit_INSTANCE.kob", else of "etc/dbinit.kob", into the environment:
 //
-//   set NAME=value      FALSE and 0 remove the switches KOBVERBOSE, TALMUNLOGREFRESH, KOBLOGAPPEND,
-//   unset NAME          KOBNOIPTEST, LOCATION_VERBOSE and KOBDBECHO, which count when they are set
-//   at all # comment, /* comment
+//   set NAME=value, unset NAME, # comment, /* comment
 //
+// The switches KOBVERBOSE, TALMUNLOGREFRESH, KOBLOGAPPEND, KOBNOIPTEST, LOCATION_VERBOSE and
+// KOBDBECHO count when they are set at all: FALSE and 0 remove them.
 // Returns the number of variables set; -1 without a file, GXE_INVALID_PARAMETER for a home of more
 // than 512 characters. Each applied line is shown on standard error with `echo` or KOBDBECHO;
 // passwords are not.

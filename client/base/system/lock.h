@@ -46,8 +46,8 @@ class OwnedLock {
 
 }  // namespace kob
 
-// --- The same for server libraries
-// -----------------------------------------------------------------
+// --- The same for server libraries ---
+// They make and destroy their locks themselves.
 
 typedef struct GXS_Mutex GXS_Mutex;
 typedef struct GXS_ThreadLock GXS_ThreadLock;
