@@ -188,6 +188,15 @@ TEST_F(RasterFaults, SettingsThatNoTileCanHave) {
   expect_nothing_left();
 }
 
+TEST_F(RasterFaults, MoreBandsThanThereCanBe) {
+  const RasterPtr raster = new_raster();
+  Source(picture_).describe(raster.get());
+  ASSERT_EQ(GX_rasterattr_set_image_size(raster.get(), 100, 50, 65'537), GXE_SUCCESS);
+  EXPECT_EQ(write(raster.get()), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(why_, "More bands than a raster can have.");
+  expect_nothing_left();
+}
+
 // The buffer has 16 MB. Tiles of 9 go one by one while others wait for room; those of 17 never fit.
 TEST_F(RasterFaults, LargeTilesWaitForRoomOrFail) {
   struct Case {

@@ -130,13 +130,14 @@ const char* why_not_imported(const Stream& stream, const Attr& image) {
 }
 
 int32_t check_image(Stream& stream, Request& r, const Attr& image) {
-  if (stream.buffered_write && !image.raster_blob)
-    return refuse(stream, GXE_INVALID_STREAM_OPERATION, "Buffered writes are not allowed.");
-  if (!has_source(image) && (image.function_raster || image.pixel_block || image.raster_blob))
-    return GXE_SUCCESS;
   const auto invalid = [&](const char* text) {
     return refuse(stream, GXE_INVALID_COLUMN_VALUE, text);
   };
+  if (stream.buffered_write && !image.raster_blob)
+    return refuse(stream, GXE_INVALID_STREAM_OPERATION, "Buffered writes are not allowed.");
+  if (image.num_bands > kMostBands) return invalid("More bands than a raster can have.");
+  if (!has_source(image) && (image.function_raster || image.pixel_block || image.raster_blob))
+    return GXE_SUCCESS;
   if (const char* why = why_no_pyramid(image)) return invalid(why);
   const bool has_pixels = !image.max_level_set || image.band_width >= 1 || image.band_height >= 1;
   if (const char* why = has_pixels ? why_not_compressed(image) : nullptr) return invalid(why);
@@ -292,7 +293,7 @@ int32_t send_behind_row(Stream& stream, Request& r, int16_t column) {
     if (CH_write_long(r.channel(), stream.columns[column].raster_column_id)) return r.lose();
     if (int32_t status = send_attributes(stream, r, image)) return status;
     if (CH_flush(r.channel())) return r.lose();
-    if (stream.operation != kInsertRow && image.band_width + image.band_height == 0)
+    if (stream.operation != kInsertRow && !image.band_width && !image.band_height)
       return send_bands(r, image);
     return hears_of_bands(r, image) ? send_pixels(stream, r, image) : GXE_SUCCESS;
   } catch (int) {

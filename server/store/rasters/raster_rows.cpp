@@ -30,7 +30,7 @@ enum class Follows { kNothing, kBands, kPixels };
 
 // As the client decides it, from the same record.
 Follows what_follows(const GX_RASTERATTR& image, bool is_insert, bool has_bands) {
-  if (!is_insert && image.band_width + image.band_height == 0)
+  if (!is_insert && !image.band_width && !image.band_height)
     return has_bands && image.num_bands > 0 ? Follows::kBands : Follows::kNothing;
   const bool is_cell = image.band_width == 1 && image.band_height == 1;
   const bool has_source = image.callback || image.block_callback;
