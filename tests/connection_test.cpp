@@ -665,6 +665,25 @@ TEST(ConnectionFailures, TellThatAGroupNeedsTheRightToWrite) {
   EXPECT_EQ(open_as(kColleague, instance, true).first, 0);
 }
 
+// Whoever reads a store that nobody may write leaves the files of SQLite there, which have its
+// rights.
+TEST(ConnectionFailures, EndWhenAStoreMayBeWrittenAgain) {
+  if (getuid() != 0) GTEST_SKIP() << "root may write everything";
+  constexpr uid_t kOwner = 12345;
+  const TempFolder folder;
+  const std::string path = folder.file("city.db"), instance = "kob:sqlite:" + path;
+  ASSERT_EQ(chmod(folder.path().c_str(), 0777), 0);
+  ASSERT_EQ(open_as(kOwner, instance, true).first, 0);
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path.c_str(), &other), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(other, "DROP TABLE t", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(other);
+  ASSERT_EQ(chmod(path.c_str(), 0444), 0);
+  EXPECT_EQ(open_as(kOwner, instance, false).first, 0);
+  ASSERT_EQ(chmod(path.c_str(), 0644), 0);
+  EXPECT_EQ(open_as(kOwner, instance, true).first, GXE_SUCCESS);
+}
+
 // A text of 8 bits has room for fewer letters. The first ones are told, none of them by half.
 TEST(ConnectionFailures, AreToldInLongTexts) {
   std::string path;

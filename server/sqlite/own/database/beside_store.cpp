@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <string>
 
 namespace kob::store {
 namespace {
@@ -44,6 +45,19 @@ int open_or_make_beside(const std::string& path, const std::string& store) {
     file = make(path, store);
     if (file >= 0 || errno != EEXIST) return file;  // or somebody else has just made it
   }
+}
+
+void share_beside(const std::string& path, const std::string& store) {
+  // One that gives no access to the file itself: to close it drops no locks of SQLite.
+  const int file = open(path.c_str(), kFlags | O_PATH);
+  if (file < 0) return;
+  struct stat found {
+  }, like{};
+  constexpr mode_t kRights = 0777;
+  if (fstat(file, &found) == 0 && is_only_here(found) && found.st_uid == geteuid() &&
+      stat(store.c_str(), &like) == 0 && (found.st_mode & kRights) != (like.st_mode & kRights))
+    (void)!chmod(("/proc/self/fd/" + std::to_string(file)).c_str(), like.st_mode & kRights);
+  close(file);
 }
 
 bool is_free_beside(const std::string& path) {

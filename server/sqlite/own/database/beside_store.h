@@ -21,6 +21,10 @@ int open_or_make_beside(const std::string& path, const std::string& store);
 // opens only what is new, and no other thread may open it until SQLite has.
 bool make_beside_for_sqlite(const std::string& path, const std::string& store);
 
+// SQLite makes its files with the rights that the store has then, and leaves them there when nobody
+// may write the store. So its owner gives them the present ones, or he never writes it again.
+void share_beside(const std::string& path, const std::string& store);
+
 // May SQLite open this name? Then there is nothing, or a file that lies here alone.
 bool is_free_beside(const std::string& path);
 

@@ -55,6 +55,8 @@ int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int
     errno = reason;
     return SQLITE_CANTOPEN;
   }
+  if (flags & SQLITE_OPEN_MAIN_DB && flags & SQLITE_OPEN_READWRITE)
+    for (const char* ending : {"-wal", "-shm"}) share_beside(std::string(name) + ending, name);
   const int result = usual()->xOpen(usual(), name, file, flags, opened);
   if (result == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB) keep_locks(file);
   return result;
