@@ -255,6 +255,27 @@ TEST_F(PostgresqlDump, IsANewStoreWithoutRows) {
   EXPECT_EQ(number("SELECT count(*) FROM past0"), 0);
 }
 
+TEST_F(PostgresqlDump, TellsWhatABrokenRestoreHasLeft) {
+  store_.psql(
+      "SET client_min_messages = error; DROP SCHEMA kob, kob_store CASCADE; CREATE SCHEMA "
+      "kob_store; "
+      "CREATE TABLE lakes (name text)");
+  const auto registers = [&] {
+    GX_CONNECTION* const user = new_connection();
+    const int32_t status = register_table(user, "lakes", "id", GX_ROWID_ENGINE);
+    GX_ERROR_A error{};
+    GX_connection_get_ext_error(user, &error);
+    GX_connection_free(user);
+    return std::pair(status, std::string(error.err_msg1));
+  };
+  const auto [status, told] = registers();
+  EXPECT_EQ(status, GXE_DBMS_ERROR);
+  const size_t cure = told.find("DROP SCHEMA");
+  ASSERT_NE(cure, told.npos) << told;
+  store_.psql("SET client_min_messages = error; " + told.substr(cure));
+  EXPECT_EQ(registers().first, GXE_SUCCESS);
+}
+
 // One schema moves to a store that has tables of its own there, with the same numbers.
 TEST_F(PostgresqlDump, BringsSomeTablesToAnotherStore) {
   store_.psql(

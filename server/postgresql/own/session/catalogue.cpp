@@ -25,7 +25,8 @@ std::optional<bool> has_store(Database& database) {
   const std::string owner = value_in(answer.get(), 1);
   if (owner.empty()) return value_in(answer.get(), 0) == "t";
   database.note({sqlstate("42501"), u"the store belongs to " + from_utf8(owner) +
-                                        u", who is no superuser and doesn't own the database"});
+                                        u", who is no superuser and doesn't own the database: a "
+                                        u"superuser connects as another role, or gives it to him"});
   return {};
 }
 
@@ -122,9 +123,16 @@ int32_t make_catalogue(Session& s) {
   if (s.database.has_failure()) return s.heed(GXE_SUCCESS);
   // A name is looked up as of the transaction's begin, which may lie before the end of whoever was
   // alone before and has made them. A question to the table of schemas sees them.
-  Statement row =
-      s.database.prepare("SELECT 1 FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
+  Statement row = s.database.prepare(
+      "SELECT EXISTS (SELECT 1 FROM pg_catalog.pg_class WHERE relnamespace = n.oid AND relname = "
+      "'kob_formats') FROM pg_catalog.pg_namespace n WHERE nspname = 'kob_store'");
   bool are_there = row.step();
+  if (are_there && !row.number(0))
+    return s.error(
+        GXE_DBMS_ERROR, kIsDamaged,
+        u"the schema kob_store lacks the tables of a store, as when a restore broke off: "
+        u"restore it in one transaction, or, when nobody needs what is there, DROP "
+        u"SCHEMA IF EXISTS kob, kob_store CASCADE");
   row.reset();
   // Somebody may have made it since the session has last looked, whoever he is.
   if (are_there && !has_store(s.database)) return s.dbms_error();
