@@ -1,6 +1,8 @@
 // Streams at a state and in a branch that were defined before somebody changed the columns of their
 // table. What an editor does with one column has nothing to do with the others.
+#include <atomic>
 #include <functional>
+#include <thread>
 
 #include "kob/table.h"
 #include "tests/support/branches.h"
@@ -150,6 +152,41 @@ TEST_F(DefinedEdits, KeepWhatOthersWriteIntoANewColumn) {
     EXPECT_EQ(value_of("n", "id = 1"), value);
     EXPECT_EQ(value_of(late, "id = 1"), 9);
   }
+}
+
+// Between any two steps of an edit, from its definition to the last look at its row.
+TEST_F(DefinedEdits, GoOnWhileAnotherColumnIsRenamedAgainAndAgain) {
+  if (!kob::test::TestStore::is_sqlite())
+    GTEST_SKIP() << "the editor and who renames may wait for each other's locks there";
+  give_versions();
+  const int64_t state = edit(0);
+  std::atomic<bool> is_over = false;
+  std::thread administrator([&, handle = new_connection()] {
+    sqlite3* file = nullptr;  // of a program that knows nothing of versions
+    sqlite3_open(path_.c_str(), &file);
+    sqlite3_busy_timeout(file, 60'000);
+    while (!is_over) {
+      EXPECT_EQ(GX_table_rename_column(handle, "parcels", "k", "renamed"), 0);
+      // SQLite looks for new names only before it reads.
+      EXPECT_EQ(
+          sqlite3_exec(file, "SELECT 1 FROM sqlite_schema; ALTER TABLE parcels RENAME renamed TO k",
+                       nullptr, nullptr, nullptr),
+          SQLITE_OK)
+          << sqlite3_errmsg(file);
+    }
+    sqlite3_close(file);
+    GX_connection_free(handle);
+  });
+  for (int32_t i = 1; i <= 60; ++i) {
+    ASSERT_EQ(see(state), 0);
+    EXPECT_EQ(set("n", i, "id = 1"), 0) << last_error();
+    EXPECT_EQ(remove(state, insert(state, {i, 1})), 0) << last_error();
+  }
+  is_over = true;
+  administrator.join();
+  ASSERT_EQ(see(state), 0);
+  EXPECT_EQ(value_of("n", "k = 7 AND id = 1"), 60);
+  EXPECT_EQ(value_of("count(*)", "id > 0"), 5);
 }
 
 TEST_F(DefinedEdits, TellWhenTheirOwnColumnHasGone) {

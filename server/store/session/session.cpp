@@ -41,6 +41,12 @@ int32_t Session::heed(int32_t status) {
   return told;
 }
 
+void Session::forget_refusal() {
+  has_failed = false;
+  forget_error();
+  database.forget_failure();
+}
+
 void Session::forget_tables() {
   ++num_undone;
   database.distrust_tables();

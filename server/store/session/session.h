@@ -29,6 +29,15 @@ using namespace server;  // what every server has goes by its own name here, too
 int32_t status_of(const Failure& failure);
 
 class Cursor;
+class Session;
+
+// --- What each database does in its own way ---
+
+// Begins a transaction of the server's own, in which tables have the names by which it knows them.
+int32_t begin_whole(Session& s, const char* sql);
+// Have other programs changed tables since the command began? Not for a session in a transaction,
+// which knows them by what it sees.
+bool have_names_changed(Session& s);
 
 class Session : public server::Session, public Kept {
  public:
@@ -56,7 +65,7 @@ class Session : public server::Session, public Kept {
   template <class Work>
   int32_t whole(Work&& work, const char* begin = Database::kBegin) {
     const bool inside = database.in_transaction();
-    int32_t status = run(inside ? "SAVEPOINT kob" : begin);
+    int32_t status = inside ? run("SAVEPOINT kob") : begin_whole(*this, begin);
     if (status != GXE_SUCCESS) return status;
     try {
       status = heed(work());
@@ -69,12 +78,34 @@ class Session : public server::Session, public Kept {
     return status;
   }
 
+  // The same for work that may find no rows, which it tells by the status `none`: then there is
+  // nothing to undo.
+  template <class Work>
+  int32_t whole_unless(int32_t none, Work&& work) {
+    int32_t done = GXE_SUCCESS;
+    const int32_t status = whole([&] {
+      done = work();
+      return done == none ? GXE_SUCCESS : done;
+    });
+    return status ? status : done;
+  }
+
   // The same for what all users share, the catalogue and the tree of states: nobody else changes
   // them until the transaction has ended.
   template <class Work>
   int32_t alone(Work&& work) {
     return whole([&]() -> int32_t { return database.keep_others_off() ? work() : dbms_error(); },
                  Database::kBeginAlone);
+  }
+
+  // Work that calls tables and columns as they were when the command began. When it fails, and
+  // other programs have changed them since, it is done anew while nobody can do that.
+  template <class Work>
+  int32_t despite_changes(Work&& work) {
+    const int32_t status = work();
+    if (!status || !has_failed || !have_names_changed(*this)) return status;
+    forget_refusal();
+    return whole(work, database.is_read_only() ? "BEGIN" : Database::kBegin);
   }
 
   // Work with tables by what is known of them. In PostgreSQL the first statement within asks in the
@@ -88,11 +119,12 @@ class Session : public server::Session, public Kept {
       const int32_t status = work();
       if (trust.holds()) return status;
     }
-    has_failed = false;
-    forget_error();
-    database.forget_failure();
+    forget_refusal();
     return work();
   }
+
+  // Of what is tried again.
+  void forget_refusal();
 
   // A commit that the client asks for. One that fails may have undone its transaction: who then
   // tries again, with nothing left to commit, must not be told that all is stored now.

@@ -95,14 +95,16 @@ void Cursor::bind_id(int64_t id) {
 int32_t Cursor::write_anew(Session& s) {
   std::string sql = change_.write();
   if (sql == change_.sql) return GXE_SUCCESS;
-  // Of the columns that the client writes one may have gone.
-  if (!prepare_for(s, sql, marker_types(*this)).ok()) return s.dbms_error();
+  Statement former = std::exchange(statement, {});
+  if (int32_t status = prepare(s, sql)) {
+    statement = std::move(former);  // of the columns that the client writes one may have gone
+    return status;
+  }
   change_.sql = std::move(sql);
-  change_.former.push_back(std::exchange(statement, {}));
-  const int32_t status = prepare(s, change_.sql);
-  if (!status) go_on_noting(change_.former.back(), statement);
-  if (!status && change_.id) bind_id(*change_.id);
-  return status;
+  change_.former.push_back(std::move(former));
+  go_on_noting(change_.former.back(), statement);
+  if (change_.id) bind_id(*change_.id);
+  return GXE_SUCCESS;
 }
 
 bool Cursor::follow_columns(Session& s) {
@@ -110,12 +112,11 @@ bool Cursor::follow_columns(Session& s) {
   return change_.write && may_try_again(s, is_other) && !write_anew(s);
 }
 
-// Rows that are gathered are bound to the statement as it is. So whoever changes columns has done it
-// before them, or waits.
+// Rows that are gathered are bound to the statement as it is. So whoever changes columns has done
+// it before them, or waits.
 int32_t Cursor::keep_columns(Session& s) {
   const auto ask = [&] {
-    return s.database
-        .prepare(StreamTable(s, settings.sight, meant_.name).question_for_columns(s))
+    return s.database.prepare(StreamTable(s, settings.sight, meant_.name).question_for_columns(s))
         .run();
   };
   if (!ask()) {

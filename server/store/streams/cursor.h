@@ -124,6 +124,7 @@ class Cursor {
 
   // With a definition: the table that the client means by this name, whatever it is called later.
   void mean_table(Session& s, std::u16string_view name);
+  int32_t registration() const { return meant_.registration; }  // of this table, or 0
 
   // --- Results ---
   int32_t run(Session& s);  // to the first row, or to its end

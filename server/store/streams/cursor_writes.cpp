@@ -86,13 +86,8 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   const bool keeps_reference = kKeepsReferences && shape_column() < row.num_columns,
              gathers = changes_many && ManyChanges::kNeedTransaction,
              needs_whole = !s.database.in_transaction() && (keeps_reference || edits_branch);
-  if (!gathers && !needs_whole) return write();
-  int32_t written = GXE_SUCCESS;
-  const int32_t status = s.whole([&] {
-    written = write();
-    return written == when_none ? GXE_SUCCESS : written;  // there is nothing to undo
-  });
-  return status ? status : written;
+  if (!gathers && !needs_whole) return s.despite_changes(write);
+  return s.whole_unless(when_none, write);
 }
 
 int32_t Cursor::store_row(Session& s, int32_t when_none) {

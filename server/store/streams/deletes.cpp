@@ -28,10 +28,12 @@ int32_t delete_from(Session& s, Cursor& cursor, std::u16string_view name, Delete
   const auto run = [&](const StreamTable& table) {
     return change_rows(s, sight, table, [&] { return work(table); });
   };
-  const StreamTable table(s, sight, name);
-  const int32_t status = run(table);
-  const bool again = status && may_try_again(s, [&] { return table.is_outdated(s); });
-  return again ? run(StreamTable(s, sight, name)) : status;
+  return s.despite_changes([&] {
+    const StreamTable table(s, sight, name);
+    const int32_t status = run(table);
+    const bool again = status && may_try_again(s, [&] { return table.is_outdated(s); });
+    return again ? run(StreamTable(s, sight, name)) : status;
+  });
 }
 
 // The index of a table's layer, when nothing else hears of rows that go and they are worth it. The
@@ -112,22 +114,28 @@ namespace {
 
 void define_deletion(Session& s, bool of_logged) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
   const auto log = of_logged ? s.read<int32_t>() : 0;
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
-  Condition condition(s.read_dynamic_text());
-  std::string logged;
-  int32_t status =
-      of_logged ? find_logged_rows(s, log, table.name(), table.sql(), &logged) : GXE_SUCCESS;
-  if (of_logged) condition.also(logged);
-  if (!status) status = table.check_change(s);
-  cursor.mean_table(s, table.name());
-  if (!status) status = cursor.settings.sight.look(s);
-  if (!status)
-    status = cursor.prepare_change(s, table, [&s, condition](const StreamTable& present) {
-      return deletion_sql(s, present, condition);
-    });
-  cursor.edits_branch = table.is_in_branch();
+  const std::u16string name = read_table(s);
+  const Condition given(s.read_dynamic_text());
+  const int32_t status = s.despite_changes([&] {
+    cursor.close();
+    const OneLook look(s.database);
+    const StreamTable table(s, cursor.settings.sight, name);
+    Condition condition = given;
+    std::string logged;
+    int32_t status = of_logged ? find_logged_rows(s, log, name, table.sql(), &logged) : GXE_SUCCESS;
+    if (of_logged) condition.also(logged);
+    if (!status) status = table.check_change(s);
+    cursor.mean_table(s, name);
+    if (!status) status = cursor.settings.sight.look(s);
+    if (!status)
+      status = cursor.prepare_change(s, table, [&s, condition](const StreamTable& present) {
+        return deletion_sql(s, present, condition);
+      });
+    cursor.edits_branch = table.is_in_branch();
+    cursor.changes_many = table.is_at_state();
+    return status;
+  });
   cursor.refused = refusal(s, status);  // the client may execute it all the same
   s.answer(status);
 }
@@ -154,7 +162,11 @@ void run_deletion(Session& s) {
     const bool has_changed = s.database.num_changed_ever() != before;
     return failure || has_changed ? failure : int32_t{GXE_NO_ROWS_DELETED};
   };
-  if (!status) status = cursor.edits_branch ? s.whole(run) : run();
+  // At a state, too, the rows that go are those that the stream sees when nobody else can write.
+  const bool needs_whole =
+      cursor.edits_branch || (cursor.changes_many && ManyChanges::kNeedTransaction);
+  if (!status)
+    status = needs_whole ? s.whole_unless(GXE_NO_ROWS_DELETED, run) : s.despite_changes(run);
   if (status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED) cursor.knows_parameters = true;
   s.answer(status);
 }

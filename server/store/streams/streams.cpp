@@ -259,14 +259,11 @@ bool may_lack_edits(Session& s, const Cursor& cursor) {
          !std::ranges::all_of(cursor.plan.query.sources, has_others) && have_tables_changed(s);
 }
 
-void take_definition(Session& s, Cursor& cursor, const std::u16string& log) {
+int32_t define_whole(Session& s, const GX_QUERYINFO& given, const std::u16string& log,
+                     Cursor& cursor) {
   constexpr int kMostTurns = 5;
-  cursor.close();
   const OneLook look(s.database);
-  OwnQuery given;
-  s.pass(CH_read_query_info, &given);
-  int32_t status =
-      take_parameters(cursor, given.num_markers, std::exchange(given.markers, nullptr));
+  int32_t status = GXE_SUCCESS;
   for (int turn = 0; !status; ++turn) {
     status = define(s, given, log, cursor);
     if (status || !may_lack_edits(s, cursor)) break;
@@ -275,7 +272,16 @@ void take_definition(Session& s, Cursor& cursor, const std::u16string& log) {
   if (!status)
     status = check_markers(s, cursor.statement,
                            cursor.row.num_parameters + cursor.plan.test.num_markers());
-  if (!status) status = cursor.describe_result(s);
+  return status ? status : cursor.describe_result(s);
+}
+
+void take_definition(Session& s, Cursor& cursor, const std::u16string& log) {
+  cursor.close();
+  OwnQuery given;
+  s.pass(CH_read_query_info, &given);
+  int32_t status =
+      take_parameters(cursor, given.num_markers, std::exchange(given.markers, nullptr));
+  if (!status) status = s.despite_changes([&] { return define_whole(s, given, log, cursor); });
   answer_definition(s, cursor, status, log.empty() ? Cursor::For::kQuery : Cursor::For::kRowsById);
 }
 
@@ -405,16 +411,18 @@ int32_t find_row(Session& s, Cursor& cursor, int64_t id) {
 // The row of `cursor.fetched`, to be described to the client.
 int32_t define_row(Session& s, Cursor& cursor, int64_t id) {
   cursor.close();
-  const FetchedRow& wanted = cursor.fetched;
-  int32_t status =
-      cursor.settings.log ? log_row(s, cursor, table_name(wanted.table), id) : int32_t{GXE_SUCCESS};
-  const OneLook look(s.database);
-  const Moment now = s.database.moment_of_tables();
-  if (!status) status = s.on_trust([&] { return find_row(s, cursor, id); });
-  if (!status) status = cursor.is_at_row() ? cursor.take_row(s) : GXE_ROW_NOT_FOUND;
-  // The client can only use for the next row what he was told of this one.
-  if (!status && now == s.database.moment_of_tables()) cursor.serve_since(now);
-  return status;
+  const std::u16string table = table_name(cursor.fetched.table);
+  const int32_t logged = cursor.settings.log ? log_row(s, cursor, table, id) : GXE_SUCCESS;
+  if (logged) return logged;
+  return s.despite_changes([&]() -> int32_t {
+    const OneLook look(s.database);
+    const Moment now = s.database.moment_of_tables();
+    if (int32_t status = s.on_trust([&] { return find_row(s, cursor, id); })) return status;
+    const int32_t status = cursor.is_at_row() ? cursor.take_row(s) : GXE_ROW_NOT_FOUND;
+    // The client can only use for the next row what he was told of this one.
+    if (!status && now == s.database.moment_of_tables()) cursor.serve_since(now);
+    return status;
+  });
 }
 
 // Behind the status and what else is told of it.

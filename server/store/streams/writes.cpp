@@ -37,45 +37,63 @@ std::vector<std::string> columns_sql(Session& s, const StreamTable& table,
   return columns;
 }
 
-// Columns, statement, and what the client must know of them.
-int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
-                       const std::vector<std::u16string>& names, const std::string& where,
-                       bool with_id = false) {
-  std::vector<std::string> columns = columns_sql(s, table, names);
-  cursor.mean_table(s, table.name());
-  if (int32_t status = with_id ? check_ids_of(s, table.name()) : GXE_SUCCESS) return status;
-  if (int32_t status = cursor.settings.sight.look(s)) return status;
-  if (int32_t status = cursor.describe_target(s, columns, quoted_table(table.name()),
-                                              with_id ? row_id_of(s, table.name()) : ""))
-    return status;
-  if (int32_t status = table.check_update(s, columns)) return status;
-  cursor.edits_branch = table.is_in_branch();
-  std::vector<std::string> values;
-  for (const std::string& column : columns)
-    values.push_back(cursor.new_value(s, values.size(), column));
-  std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
-  while (values.size() < columns.size()) values.push_back("?" + std::to_string(values.size() + 1));
-  return cursor.prepare_change(s, table, [&s, columns, values, where](const StreamTable& present) {
-    return present.update(s, columns, values, where);
+// Columns, statement, and what the client must know of them. `choose` gives the WHERE clause for
+// the rows of a table, or a status.
+template <class Choose>
+int32_t prepare_update(Session& s, Cursor& cursor, const std::u16string& name,
+                       const std::vector<std::u16string>& names, bool with_id, Choose&& choose) {
+  return s.despite_changes([&]() -> int32_t {
+    cursor.close();
+    const OneLook look(s.database);
+    const StreamTable table(s, cursor.settings.sight, name);
+    std::string where;
+    if (int32_t status = choose(table, &where)) return status;
+    std::vector<std::string> columns = columns_sql(s, table, names);
+    cursor.mean_table(s, name);
+    if (int32_t status = cursor.settings.sight.look(s)) return status;
+    if (int32_t status = cursor.describe_target(s, columns, quoted_table(name),
+                                                with_id ? row_id_of(s, name) : ""))
+      return status;
+    if (int32_t status = table.check_update(s, columns)) return status;
+    cursor.edits_branch = table.is_in_branch();
+    std::vector<std::string> values;
+    for (const std::string& column : columns)
+      values.push_back(cursor.new_value(s, values.size(), column));
+    std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
+    while (values.size() < columns.size())
+      values.push_back("?" + std::to_string(values.size() + 1));
+    return cursor.prepare_change(s, table,
+                                 [&s, columns, values, where](const StreamTable& present) {
+                                   return present.update(s, columns, values, where);
+                                 });
   });
+}
+
+// One row, by the id that is the last value.
+int32_t prepare_update_by_id(Session& s, Cursor& cursor, const std::u16string& name,
+                             const std::vector<std::u16string>& names, bool with_id) {
+  return prepare_update(s, cursor, name, names, with_id,
+                        [&](const StreamTable&, std::string* where) {
+                          *where = " WHERE " + row_id_of(s, name) + " = ?";
+                          return check_ids_of(s, name);
+                        });
 }
 
 }  // namespace
 
 // --- Definitions --------------------------------------------------------------------------------
 
-void define_insertion(Session& s) {
-  Cursor& cursor = cursor_of(s);
+static int32_t prepare_insertion(Session& s, Cursor& cursor, const std::u16string& name,
+                                 std::vector<std::u16string> names) {
   cursor.close();
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
-  std::vector<std::u16string> names = read_names(s);
-  const RowIdColumn id = row_id_column(s, table.name());
+  const StreamTable table(s, cursor.settings.sight, name);
+  const RowIdColumn id = row_id_column(s, name);
   const auto is_row_id = [&id](std::u16string_view name) {
     return id.type != GX_ROWID_NONE && is_same_word(name, kNameOfRowIds);
   };
   int32_t status = GXE_SUCCESS;
   if (std::ranges::none_of(names, [&](const auto& n) { return id.is(n) || is_row_id(n); }))
-    status = keep_giving_ids(s, table.name());  // it may change the table
+    status = keep_giving_ids(s, name);  // it may change the table
   const OneLook look(s.database);
   // An id that the caller does not give is taken from those that are reserved for his client.
   for (std::u16string& name : names) {
@@ -84,27 +102,35 @@ void define_insertion(Session& s) {
   }
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
   // Who may not name them gets them from the table itself. What is new at a state has its own.
-  if (id.is_maintained() && !gives_id &&
-      (table.is_at_state() || may_fill(s, table.name(), id.name))) {
+  if (id.is_maintained() && !gives_id && (table.is_at_state() || may_fill(s, name, id.name))) {
     cursor.new_ids.column = static_cast<int16_t>(names.size());
     names.push_back(id.name);
   }
   std::vector<std::string> columns;
   for (const std::u16string& name : names) columns.push_back(quoted(name));
-  cursor.mean_table(s, table.name());
+  cursor.mean_table(s, name);
   if (!status) status = table.check_change(s);
   if (!status) status = cursor.settings.sight.look(s);
-  if (!status) status = cursor.describe_target(s, columns, quoted_table(table.name()));
+  if (!status) status = cursor.describe_target(s, columns, quoted_table(name));
   std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
   if (!status)
     status = cursor.prepare_change(s, table, [columns, gives_id](const StreamTable& present) {
       return present.insertion(columns, gives_id);
     });
-  cursor.target = table.name();
+  cursor.target = name;
   cursor.edits_branch = table.is_in_branch();
   cursor.inserts_at_state = table.is_at_state();
   cursor.has_callers_id = table.is_at_state() && gives_id;
-  s.answer(status, id.registration_id);
+  return status;
+}
+
+void define_insertion(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  const std::u16string table = read_table(s);
+  const std::vector<std::u16string> names = read_names(s);
+  const int32_t status =
+      s.despite_changes([&] { return prepare_insertion(s, cursor, table, names); });
+  s.answer(status, cursor.registration());
   if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
 
@@ -115,21 +141,26 @@ enum class Updated { kAll, kLogged, kOfBranch };
 
 void define_update(Session& s, Cursor& cursor, Updated rows = Updated::kAll) {
   const int32_t handle = rows == Updated::kAll ? 0 : s.read<int32_t>();
-  cursor.close();
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
+  const std::u16string name = read_table(s);
   const std::vector<std::u16string> names = read_names(s);
-  Condition condition(s.read_dynamic_text());
+  const Condition given(s.read_dynamic_text());
   bool are_others = false;
   if (rows == Updated::kOfBranch) {
     const Argument<GivenMoment> seen_until(s);  // what is there now is changed
     are_others = s.read<int32_t>() != 0;
   }
   const bool has_log = rows == Updated::kLogged || (rows == Updated::kOfBranch && handle);
-  std::string logged;
-  int32_t status = has_log ? find_logged_rows(s, handle, table.name(), table.sql(), &logged) : 0;
-  if (has_log) condition.also(are_others ? "NOT (" + logged + ")" : logged);
-  if (!status) status = prepare_update(s, cursor, table, names, table.where(s, condition));
-  cursor.changes_many = table.is_at_state();
+  const auto choose = [&](const StreamTable& table, std::string* where) {
+    Condition condition = given;
+    std::string logged;
+    const int32_t status =
+        has_log ? find_logged_rows(s, handle, name, table.sql(), &logged) : GXE_SUCCESS;
+    if (has_log) condition.also(are_others ? "NOT (" + logged + ")" : logged);
+    if (!status) *where = table.where(s, condition);
+    cursor.changes_many = table.is_at_state();
+    return status;
+  };
+  const int32_t status = prepare_update(s, cursor, name, names, false, choose);
   cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras();
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
@@ -146,47 +177,30 @@ void define_update_in_branch(Session& s) {
   define_update(s, cursor_of(s), Updated::kOfBranch);
 }
 
-namespace {
-
-// The id of the row is the last value.
-void define_update_by_id(Session& s, Cursor& cursor, const StreamTable& table) {
-  const std::vector<std::u16string> names = read_names(s);
-  const OneLook look(s.database);
-  const int32_t status = prepare_update(s, cursor, table, names,
-                                        " WHERE " + row_id_of(s, table.name()) + " = ?", true);
-  answer_definition(s, cursor, status, Cursor::For::kWriting);
-}
-
-}  // namespace
-
 void define_updates_by_id(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
-  define_update_by_id(s, cursor, StreamTable(s, cursor.settings.sight, read_table(s)));
+  const std::u16string table = read_table(s);
+  const int32_t status = prepare_update_by_id(s, cursor, table, read_names(s), true);
+  answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
 // The rows come in the order of the list; the database finds them in any.
 void define_updates_of_list(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
+  const std::u16string table = read_table(s);
   read_ids(s);
-  define_update_by_id(s, cursor, table);
+  const int32_t status = prepare_update_by_id(s, cursor, table, read_names(s), true);
+  answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
 void define_update_of_row(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
-  const StreamTable table(s, cursor.settings.sight, read_table(s));
+  const std::u16string table = read_table(s);
   const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);
-  const OneLook look(s.database);
+  const int32_t status = prepare_update_by_id(s, cursor, table, names, false);
   cursor.when_none = GXE_ROW_NOT_FOUND;
   // The id is bound once and stays, so that the text, and with it the statement, is the one before.
-  int32_t status = check_ids_of(s, table.name());
-  if (!status)
-    status =
-        prepare_update(s, cursor, table, names, " WHERE " + row_id_of(s, table.name()) + " = ?");
   cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras() + 1;
   if (!status) cursor.bind_id(id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);

@@ -34,6 +34,14 @@ void commit_at_interval(Session& s, int64_t changes_before) {
 
 }  // namespace
 
+// Whoever uses what is known of a table has looked at it (facts.h).
+int32_t begin_whole(Session& s, const char* sql) {
+  return s.run(sql);
+}
+bool have_names_changed(Session&) {
+  return false;
+}
+
 // Streams that write rows with ids stay open.
 static void count_on_in_all(Session& s) {
   for (const auto& [id, cursor] : s.cursors) count_on(s, filled_with_ids(*cursor));

@@ -193,11 +193,27 @@ static int32_t open(Session& s) {
   return follow_foreign_changes(s);
 }
 
+// As of one moment: else a change of tables could pass for this session's own.
+static Kept::SeenFile look_at_file(Session& s) {
+  Kept::SeenFile now;
+  do {
+    now = {s.database.num_commits(), s.database.commits_of_others(),
+           s.database.version_of_tables()};
+  } while (now.by_others != s.database.commits_of_others());
+  return now;
+}
+
+static bool are_others_tables(const Session& s, const Kept::SeenFile& now) {
+  return now.by_others != s.compared.by_others && now.tables != s.compared.tables;
+}
+
 int32_t open_catalogue(Session& s) {
-  const Kept::SeenFile now{s.database.num_commits(), s.database.commits_of_others(),
-                           s.database.version_of_tables()};
+  const Kept::SeenFile now = look_at_file(s);
+  s.is_following = true;
   const int32_t status = open(s);
-  if (!status) s.compared = now;
+  s.is_following = false;
+  // What is found in a transaction may be undone with it.
+  if (!status && !s.database.in_transaction()) s.compared = now;
   s.Kept::forget_tables();
   s.forget_names();
   s.lock_changes.settle(s);
@@ -205,22 +221,38 @@ int32_t open_catalogue(Session& s) {
   return status;
 }
 
+static bool follow(Session& s) {
+  const int32_t status = open_catalogue(s);
+  // What could not be done for one thing is no failure of the command.
+  s.has_failed = false;
+  s.database.forget_failure();
+  if (status) s.database.note({s.error_number ? s.error_number : kWrongSql, s.error_message});
+  return !status;
+}
+
 bool follow_others(Session& s) {
-  const Kept::SeenFile& known = s.compared;
   if (s.database.in_transaction()) return true;  // which has one look at all
   const uint32_t commits = s.database.num_commits();
-  if (commits && commits == known.commits) return true;
-  const int64_t tables = s.database.version_of_tables(), by_others = s.database.commits_of_others();
-  if (by_others != known.by_others && tables != known.tables) {
-    const int32_t status = open_catalogue(s);
-    // What could not be done for one thing is no failure of the command.
-    s.has_failed = false;
-    s.database.forget_failure();
-    if (status) s.database.note({s.error_number ? s.error_number : kWrongSql, s.error_message});
-    return !status;
-  }
-  s.compared = {commits, by_others, tables};  // another schema is this session's own work
+  if (commits && commits == s.compared.commits) return true;
+  const Kept::SeenFile now = look_at_file(s);
+  if (are_others_tables(s, now)) return follow(s);
+  s.compared = now;  // another schema is this session's own work
   return true;
+}
+
+bool have_names_changed(Session& s) {
+  return !s.database.in_transaction() && are_others_tables(s, look_at_file(s));
+}
+
+int32_t begin_whole(Session& s, const char* sql) {
+  if (int32_t status = s.run(sql)) return status;
+  // Whoever had the right to write until now may have changed tables, and nobody else can now.
+  const bool may_be_behind =
+      !s.is_following && (s.database.is_writing() || s.database.is_read_only());
+  if (!may_be_behind || !are_others_tables(s, look_at_file(s)) || follow(s)) return GXE_SUCCESS;
+  const int32_t status = s.dbms_error();
+  s.database.roll_back();
+  return status;
 }
 
 int32_t make_catalogue(Session& s) {

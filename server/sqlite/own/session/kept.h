@@ -51,6 +51,7 @@ struct Kept {
     uint32_t commits = 0;                 // Database::num_commits()
     int64_t by_others = -1, tables = -1;  // commits_of_others(), version_of_tables()
   } compared;
+  bool is_following = false;  // just now
   // SQLite gives a transaction up when the disk is full and the like. The client believes that it
   // is in one, and what he does next must not be committed by itself: so another is begun, which
   // only its end can leave, with this status (transactions.h).

@@ -16,23 +16,12 @@
 namespace kob::store {
 namespace {
 
-bool have_others_changed_tables(Session& s) {
-  return s.database.commits_of_others() != s.compared.by_others &&
-         s.database.version_of_tables() != s.compared.tables;
-}
-
 int32_t begin(Session& s) {
   s.transaction.changed_rows = 0;
   if (s.database.is_read_only()) return s.run("BEGIN");
   // The right to write is taken at once: one that is wanted later can be refused, with the work of
-  // the transaction done. Whoever had it until now may have changed tables, which are followed only
-  // while there is no transaction.
-  for (int turns = 3;; --turns) {
-    if (int32_t status = s.run("BEGIN IMMEDIATE")) return status;
-    if (!turns || !have_others_changed_tables(s)) break;
-    s.database.roll_back();
-    if (!follow_others(s)) return s.dbms_error();
-  }
+  // the transaction done.
+  if (int32_t status = begin_whole(s, Database::kBegin)) return status;
   const int32_t status = s.run("SAVEPOINT kob_begin");  // for roll_back()
   if (status) s.database.roll_back();                   // or what follows would wait for a commit
   return status;
