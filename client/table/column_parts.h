@@ -2,6 +2,8 @@
 #ifndef KOB_CLIENT_TABLE_COLUMN_PARTS_H_
 #define KOB_CLIENT_TABLE_COLUMN_PARTS_H_
 
+#include <new>
+
 #include "client/connection/request.h"
 #include "kob/connection.h"
 
@@ -38,7 +40,11 @@ template <class Work>
 int32_t in_transaction(Request& r, Work&& work) {
   const int32_t started = GX_connection_start_transaction(r.handle());
   if (started && started != GXE_TRANSACTION_IN_PROGRESS) return started;
-  int32_t status = work();
+  int32_t status = GXE_OUT_OF_MEMORY;
+  try {
+    status = work();
+  } catch (const std::bad_alloc&) {  // must not leave the transaction open behind the caller
+  }
   if (started) return status;
   if (!status) status = GX_connection_commit_transaction(r.handle());
   if (!status) return GXE_SUCCESS;
