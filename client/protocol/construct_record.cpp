@@ -160,6 +160,8 @@ int32_t XDR_read_construct(XDR* xdr, GX_SQL_CONSTRUCT* record) {
 }
 
 int32_t CH_write_construct(CHANLSYS* channel, const GX_SQL_CONSTRUCT* record) try {
+  // A reader takes no more, and would end the session.
+  if (record && record->num_tables > wire::kMostEntries) return GXE_INVALID_PARAMETER;
   show_write(channel, Item::kConstruct, record);
   return on_transport(
       channel, [&](XDR* xdr) { return write_construct(xdr, record, construct_layout(channel)); },

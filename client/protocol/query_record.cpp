@@ -4,6 +4,7 @@
 // them, with "DOC PROP:" and the property's number in place of an expression.
 #include "client/protocol/query_record.h"
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -228,6 +229,15 @@ void code(Fields& f, GX_QUERYINFO& r, const Peer& peer) {
   f.dynamic(r.fulltext_queries);
 }
 
+// A reader takes no more of anything, and would end the session.
+bool fits(const GX_QUERYINFO& r) {
+  const GX_QUERY_TELCO telco = r.telco ? *r.telco : GX_QUERY_TELCO{};
+  const int32_t most =
+      std::max({r.num_columns, r.construct ? r.construct->num_tables : 0, r.num_hints,
+                r.num_xpath_exprs, telco.num_associations, telco.num_junctions, telco.num_edges});
+  return most <= wire::kMostEntries && r.from_info.num_joins <= INT16_MAX;
+}
+
 // --- Document properties ------------------------------------------------------------------------
 
 constexpr TextView kMark = u"DOC PROP:";
@@ -298,6 +308,7 @@ int32_t CH_write_query_info(CHANLSYS* channel, const GX_QUERYINFO* query) try {
     r.xpath_tables = folded->tables.data();
     r.xpath_columns = folded->columns.data();
   }
+  if (!fits(r)) return GXE_INVALID_PARAMETER;
   show_write(channel, Item::kQueryInfo, &r);
   return wire::record_status(on_transport(
       channel,

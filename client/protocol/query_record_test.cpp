@@ -154,6 +154,22 @@ TEST_F(QueryRecord, TraversalsCross) {
   }
 }
 
+// More than a reader takes is not sent: the sender goes on, and knows why.
+TEST_F(QueryRecord, HasNoMoreThanAReaderTakes) {
+  std::vector<WChar*> names(65537, names_[1]);
+  for (int32_t kind : kKinds) {
+    ChannelPair pair(kind);
+    GX_QUERYINFO query = q_;
+    query.columns = names.data();
+    query.num_columns = 65537;
+    EXPECT_EQ(CH_write_query_info(pair.client, &query), GXE_INVALID_PARAMETER);
+    const GX_SQL_CONSTRUCT construct{65537, names.data(), nullptr};
+    EXPECT_EQ(CH_write_construct(pair.client, &construct), GXE_INVALID_PARAMETER);
+    GX_QUERYINFO read = cross(pair);
+    release(read);
+  }
+}
+
 // Counts are the peer's, and so is a query that ends anywhere.
 TEST_F(QueryRecord, SurvivesAPeerThatLies) {
   ChannelPair source(CH_KIND_XDR);
