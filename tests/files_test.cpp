@@ -471,6 +471,7 @@ TEST_F(Files, AreThereWhenTheyAreClosed) {
   ASSERT_EQ(GX_fileinfo_duplicate(file_, other), 0);
   EXPECT_EQ(GX_file_create(other, 0, nullptr), GXE_EXTERNAL_FILE_EXISTS);
   GX_fileinfo_free(other);
+  EXPECT_EQ(GX_fileinfo_set_name(file_, ""), 0);  // by which nobody could find it
   EXPECT_EQ(GX_file_close(file_), 0);
   EXPECT_TRUE(std::filesystem::exists(name_));
   EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(work).parent_path()));

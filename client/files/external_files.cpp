@@ -143,8 +143,10 @@ int32_t open(GX_FILEINFO* file) {
   return is_of_plugin(*file) ? GXE_NOT_IMPLEMENTED : refuse_type(*file);
 }
 
+// What is open goes by its handle, whatever the record is called by now.
 int32_t close(GX_FILEINFO* file) {
-  if (int32_t status = check(file)) return status;
+  const bool is_open = record::is_live(file) && file->extfile_handle;
+  if (int32_t status = is_open ? GXE_SUCCESS : check(file)) return status;
   if (file->file_type == kExport) {
     std::unique_ptr<GXS_kobxfile> opened(
         static_cast<GXS_kobxfile*>(std::exchange(file->extfile_handle, nullptr)));
