@@ -15,9 +15,9 @@ enum {
 enum { GX_MOSAIC_NONE, GX_MOSAIC_MERGE, GX_MOSAIC_DELETE };
 
 /* Gives the next pixels of the image, in whole lines, and a bit for each that is valid where the
- * mask mode is set, the first one in the highest bit; the next line goes on in the same byte. Below
- * 0: it failed. 0: the length says how many lines; for pixels of 1 and 4 bits it is one line. Above
- * 0: so many pixels. A length of 0 ends the image. */
+ * mask mode is set, the first one in the highest bit; the next line goes on in the same byte. Bands
+ * side by side have one bit together. Below 0: it failed. 0: the length says how many lines; for
+ * pixels of 1 and 4 bits it is one line. Above 0: so many pixels. A length of 0 ends the image. */
 typedef int32_t (*GX_RASTER_CALLBACK)(void* context, void** data, int32_t* length, void** mask,
                                       int32_t* mask_length);
 
@@ -80,8 +80,9 @@ GX_API int32_t GX_rasterattr_set_interleave(GX_RASTERATTR* handle, int32_t selec
 
 /* --- Pyramid and compression. The type of compression is set before its properties. */
 
-/* -1: as many levels as are worth having, and more as a mosaic grows. Those of an image with a
- * colormap are made by GX_INTERPOLATION_NEAREST: else the row is refused with
+/* -1: as many levels as are worth having, and more as a mosaic grows. 0: none, with
+ * GX_INTERPOLATION_NONE, which goes with no other number (GXE_INVALID_PARAMETER). Those of an image
+ * with a colormap are made by GX_INTERPOLATION_NEAREST: else the row is refused with
  * GXE_INVALID_COLUMN_VALUE, and err_msg2 of the stream's error (error.h) says why. */
 GX_API int32_t GX_rasterattr_get_max_level(GX_RASTERATTR* handle, int32_t* max_level,
                                            int32_t* skip_level1);

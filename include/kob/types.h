@@ -22,9 +22,9 @@ typedef char16_t WChar;
 #include <uchar.h>
 #define GX_API extern
 typedef char16_t WChar;
-#define GX_RECORD_SIZE(record, size) _Static_assert(sizeof(record) == (size), #record)
+#define GX_RECORD_SIZE(record, size) __extension__ _Static_assert(sizeof(record) == (size), #record)
 #define GX_FIELD_AT(record, field, offset) \
-  _Static_assert(offsetof(record, field) == (offset), #record)
+  __extension__ _Static_assert(offsetof(record, field) == (offset), #record)
 #endif
 
 #include "kob/status.h"
