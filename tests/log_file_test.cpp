@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
+#include <functional>
 #include <numeric>
 #include <string>
 #include <thread>
@@ -150,6 +152,33 @@ TEST_F(Logs, AreWrittenByTwoAtOnce) {
   first.join();
   second.join();
   EXPECT_EQ(read("first"), Ids{59});
+}
+
+// Whoever waits for another writer finds what that one has made.
+TEST_F(Logs, TakeNoNameThatOthersHaveTakenMeanwhile) {
+  make("first", {1}, GX_LOGFILE_PERSISTENT);
+  GX_LOGINFO* info = nullptr;
+  ASSERT_EQ(GX_loginfo_create(&info), 0);
+  ASSERT_EQ(GX_log_get_by_name(handle_, "first", info), 0);
+  ASSERT_EQ(GX_loginfo_set_name(info, "renamed"), 0);
+  GX_CONNECTION* other = new_connection();
+  const std::pair<const char*, std::function<int32_t()>> kCalls[] = {
+      {"copy", [&] { return GX_log_copy(other, "first", "copy"); }},
+      {"renamed", [&] { return GX_log_alter(other, info); }},
+  };
+  for (const auto& [name, call] : kCalls) {
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    make(name, {2, 3}, GX_LOGFILE_PERSISTENT);
+    int32_t status = 0;
+    std::thread waits([&, &call = call] { status = call(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    waits.join();
+    EXPECT_EQ(status, GXE_LOGFILE_EXISTS) << name;
+    EXPECT_EQ(read(name), (Ids{2, 3})) << name;
+  }
+  GX_loginfo_free(info);
+  GX_connection_free(other);
 }
 
 TEST_F(Logs, LiveAsLongAsTheirKindSays) {

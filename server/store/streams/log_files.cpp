@@ -52,6 +52,13 @@ int32_t check_target(Session& s, const LogFile& log) {
   return is_there ? int32_t{GXE_SUCCESS} : why_not_found(s, GXE_COLUMN_NOT_FOUND);
 }
 
+// After an entry with a name that can't be stored. Others may have given it to a log of theirs,
+// also one that nobody can see yet.
+int32_t why_not_stored(Session& s) {
+  const int32_t status = s.dbms_error();
+  return s.error_number == kIsNotUnique ? GXE_LOGFILE_EXISTS : status;
+}
+
 // Without a name it can be found only by its id.
 int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int64_t* id) {
   const bool is_temporary = !(like.flags & kPersistent);
@@ -61,7 +68,7 @@ int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int6
                                         "logfiles (name, table_name, column_name, flags) VALUES "
                                         "(nullif(?, ''), ?, ?, ?)");
   insert.bind(1, name).bind(2, like.table).bind(3, like.column);
-  if (!insert.bind(4, int64_t{like.flags}).run()) return s.dbms_error();
+  if (!insert.bind(4, int64_t{like.flags}).run()) return why_not_stored(s);
   *id = s.database.last_id();
   return GXE_SUCCESS;
 }
@@ -74,18 +81,18 @@ int32_t drop_log(Session& s, int64_t id) {
 int32_t name_log(Session& s, int64_t id, std::u16string_view name) {
   Statement update =
       s.database.prepare("UPDATE " + logs_of(id) + " SET name = ? WHERE logfile_id = ?");
-  return update.bind(1, name).bind(2, id).run() ? GXE_SUCCESS : s.dbms_error();
+  return update.bind(1, name).bind(2, id).run() ? GXE_SUCCESS : why_not_stored(s);
 }
 
-// A new log with the values that a query gives, in the place of one that had its name.
+// A new log with the values that a query gives, in the place of another one, or of none.
 int32_t fill_log(Session& s, std::u16string_view name, const LogFile& like,
-                 const std::string& query, int64_t* id) {
+                 const std::string& query, int64_t replaced, int64_t* id) {
   if (int32_t status = make_log(s, u"", like, id)) return status;
   const std::string sql = entry_of(*id, kListed) + "SELECT " + std::to_string(*id) + ", " +
                           kListed + " FROM (" + query + ") found";
   if (int32_t status = s.run(sql.c_str())) return status;
-  if (const int64_t old = find_log(s, name).id)
-    if (int32_t status = drop_log(s, old)) return status;
+  if (replaced)
+    if (int32_t status = drop_log(s, replaced)) return status;
   return name_log(s, *id, name);
 }
 
@@ -93,12 +100,13 @@ int32_t fill_log(Session& s, std::u16string_view name, const LogFile& like,
 int32_t move_log(Session& s, int64_t old, std::u16string_view name, const LogFile& like) {
   int64_t id = 0;
   const std::string query = values_of(old) + " ORDER BY place";
-  if (int32_t status = fill_log(s, name, like, query, &id)) return status;
+  if (int32_t status = fill_log(s, name, like, query, old, &id)) return status;
   for (auto& [handle, log] : s.logs.open)
     if (log.id == old) log.id = id;
-  return drop_log(s, old);
+  return GXE_SUCCESS;
 }
 
+// A failure is noted: so it undoes the work that it belongs to.
 int64_t count(Session& s, int64_t id) {
   Statement row =
       s.database.prepare("SELECT count(*) FROM " + data_of(id) + " WHERE logfile_id = ?");
@@ -179,31 +187,43 @@ void close_undone_logs(Session& s) {
   s.database.forget_failure();
 }
 
+namespace {
+
+// The log that a client opens to write. One that is there is emptied, unless he appends to it.
+int32_t open_to_fill(Session& s, const std::u16string& name, const std::u16string& table,
+                     int32_t type, bool appends, LogFile* log) {
+  const auto is_for_table = [&] {
+    return is_of_table(*log, table) ? GXE_SUCCESS : refuse_other_table(s, *log);
+  };
+  if (appends && log->id) return is_for_table();
+  if (type != GX_LOGFILE_PERSISTENT && type != GX_LOGFILE_TEMPORARY) return GXE_INVALID_PARAMETER;
+  const LogFile made{0, table, u"", type_flag(type) | kTable | kImmediate};
+  if (int32_t status = check_new_name(name)) return status;
+  if (int32_t status = check_target(s, made)) return status;
+  return together(s, is_persistent(made) || is_persistent(*log), [&]() -> int32_t {
+    *log = find_log(s, name);  // others may have made one
+    if (appends && log->id) return is_for_table();
+    if (int32_t status = log->id ? drop_log(s, log->id) : GXE_SUCCESS) return status;
+    return make_log(s, name, made, &log->id);
+  });
+}
+
+}  // namespace
+
 void open_log_by_name(Session& s) {
   const std::u16string name = s.read_text();
   const auto mode = s.read<int32_t>();
-  const bool writes = mode == GX_LOGFILE_WRITE, appends = mode == GX_LOGFILE_APPEND;
-  const std::u16string table = writes || appends ? read_table(s) : u"";
+  const bool appends = mode == GX_LOGFILE_APPEND, fills = appends || mode == GX_LOGFILE_WRITE;
+  const std::u16string table = fills ? read_table(s) : u"";
   const auto type = s.read<int32_t>();
   if (!is_mode(mode)) return s.answer(GXE_INVALID_PARAMETER);
   LogFile log = find_log(s, name);
-  if (!log.id && !writes && !appends) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-  if (appends && log.id && !is_of_table(log, table)) return s.answer(refuse_other_table(s, log));
-  if (writes || !log.id) {
-    if (type != GX_LOGFILE_PERSISTENT && type != GX_LOGFILE_TEMPORARY)
-      return s.answer(GXE_INVALID_PARAMETER);
-    const LogFile made{0, table, u"", type_flag(type) | kTable | kImmediate};
-    int32_t status = check_new_name(name);
-    if (!status) status = check_target(s, made);
-    if (status) return s.answer(status);
-    status = together(s, is_persistent(made) || is_persistent(log), [&]() {
-      log = find_log(s, name);  // others may have made one
-      if (log.id && !writes) return GXE_SUCCESS;
-      if (int32_t failure = log.id ? drop_log(s, log.id) : 0) return failure;
-      return make_log(s, name, made, &log.id);
-    });
-    if (status) return s.answer(status);
-  }
+  int32_t status = GXE_SUCCESS;
+  if (fills)
+    status = open_to_fill(s, name, table, type, appends, &log);
+  else if (!log.id)
+    status = why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  if (status) return s.answer(status);
   const int32_t handle = add_handle(s, log.id, mode);
   if (mode == GX_LOGFILE_READ) return s.answer(GXE_SUCCESS, told_name(log.table).c_str(), handle);
   s.answer(GXE_SUCCESS, handle);
@@ -240,16 +260,16 @@ int32_t alter_log(Session& s, const GX_LOGINFO& info) {
   const std::u16string_view name = view(info.logfile_name);
   if (int32_t status = check_new_name(name)) return status;
   if (int32_t status = check_target(s, wanted)) return status;
-  const int64_t other = find_log(s, name).id;
-  if (other && other != old.id) return GXE_LOGFILE_EXISTS;
-  return together(s, is_persistent(old) || is_persistent(wanted), [&]() {
+  return together(s, is_persistent(old) || is_persistent(wanted), [&]() -> int32_t {
+    const int64_t other = find_log(s, name).id;
+    if (other && other != old.id) return GXE_LOGFILE_EXISTS;
     if (is_persistent(old) != is_persistent(wanted)) return move_log(s, old.id, name, wanted);
     Statement update = s.database.prepare(
         "UPDATE " + logs_of(old.id) +
         " SET name = ?, table_name = ?, column_name = ?, flags = ? WHERE logfile_id = ?");
     update.bind(1, name).bind(2, wanted.table).bind(3, wanted.column);
     update.bind(4, int64_t{wanted.flags}).bind(5, old.id);
-    return update.run() ? GXE_SUCCESS : s.dbms_error();
+    return update.run() ? GXE_SUCCESS : why_not_stored(s);
   });
 }
 
@@ -262,10 +282,11 @@ int32_t copy_log(Session& s, const Text& from, const Text& to) {
   const LogFile log = find_log(s, from);
   if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
   if (int32_t status = check_new_name(to)) return status;
-  if (find_log(s, to).id) return GXE_LOGFILE_EXISTS;
   int64_t id = 0;
-  return together(s, is_persistent(log),
-                  [&] { return fill_log(s, to, log, values_of(log.id) + " ORDER BY place", &id); });
+  return together(s, is_persistent(log), [&]() -> int32_t {
+    if (find_log(s, to).id) return GXE_LOGFILE_EXISTS;
+    return fill_log(s, to, log, values_of(log.id) + " ORDER BY place", 0, &id);
+  });
 }
 
 // The answer is one number: of the ids, or of the failure. The result may be one of the two.
@@ -300,24 +321,29 @@ void combine_logs(Session& s, const Text& first, const Text& second, const Text&
       log.flags = (a.flags & ~kPersistent) | (old.flags & kPersistent);
     return log;
   };
-  int64_t id = 0;
-  const int32_t status =
-      together(s, is_persistent(made()), [&] { return fill_log(s, result, made(), query, &id); });
-  s.write(status ? int64_t{status} : count(s, id));
+  int64_t id = 0, num_ids = 0;
+  const int32_t status = together(s, is_persistent(made()), [&] {
+    const int32_t failed = fill_log(s, result, made(), query, find_log(s, result).id, &id);
+    if (!failed) num_ids = count(s, id);
+    return failed;
+  });
+  s.write(status ? int64_t{status} : num_ids);
 }
 
 void sort_log(Session& s, const Text& name) {
   const LogFile log = find_log(s, name);
   if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   const std::string data = data_of(log.id), id = std::to_string(log.id);
+  int64_t num_ids = 0;
   const int32_t status = together(s, is_persistent(log), [&] {
+    num_ids = count(s, log.id);
     return s.run(("CREATE TEMP TABLE kob_sorted AS " + values_of(log.id) + ";DELETE FROM " + data +
                   " WHERE logfile_id = " + id + ";" + entry_of(log.id, kListed) + "SELECT " + id +
                   ", " + kListed + " FROM kob_sorted ORDER BY " + kListed +
                   ";DROP TABLE kob_sorted;")
                      .c_str());
   });
-  s.answer(status, count(s, log.id));
+  s.answer(status, num_ids);
 }
 
 int32_t set_log_type(Session& s, const Text& name, int32_t type) {

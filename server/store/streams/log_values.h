@@ -49,15 +49,7 @@ int32_t open_to_write(Session& s, int32_t handle, LogFile* log);
 // had any more when somebody else has written in between.
 template <class Work>
 int32_t together(Session& s, bool is_persistent, Work&& work) {
-  if (is_persistent) return s.whole(work);
-  const bool inside = s.database.in_transaction();
-  int32_t status = s.run(inside ? "SAVEPOINT kob_log" : "BEGIN");
-  if (status) return status;
-  status = work();
-  if (!status) status = s.run(inside ? "RELEASE kob_log" : "COMMIT");
-  if (status && inside) s.database.run("ROLLBACK TO kob_log; RELEASE kob_log");
-  if (status && !inside) s.database.roll_back();
-  return status;
+  return is_persistent ? s.whole(work) : s.whole(work, "BEGIN");
 }
 
 }  // namespace kob::store
