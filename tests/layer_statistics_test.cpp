@@ -93,8 +93,12 @@ TEST_F(LayerStatistics, AreThoseOfTheRowsThatAQueryGives) {
   EXPECT_EQ(stats.minFid, 3);
   // An extent that is a small part of the layer is asked of the index.
   const GX_EXTENT_STATS_ENVP searched[] = {{{7.5, 7.5, 8.5, 8.5}, 1, 1}, {{0.5, 0.5, 1, 1}, 1, 1}};
-  for (const char* where : {"id > 0", "id > 0 ORDER BY id LIMIT 1", "id <> 2"}) {
+  int32_t left_out = 2;
+  uint16_t is_there = GX_VALUE_PRESENT;
+  for (const char* where : {"id > 0", "id > 0 ORDER BY id LIMIT 1", "id <> 2", "id <> ?"}) {
     SCOPED_TRACE(where);
+    if (strchr(where, '?'))
+      ASSERT_EQ(GX_queryinfo_set_dynamic_bind(query, 1, GX_INT32_TYPE, 0, &left_out, &is_there), 0);
     GX_EXTENT_STATS* found = nullptr;
     int32_t count = 0;
     ASSERT_EQ(GX_queryinfo_set_where_clause(query, where), 0);

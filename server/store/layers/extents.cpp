@@ -49,16 +49,8 @@ void extend(Extent* extent, const GX_SHAPE* shape, const GX_ENVELOPE* window) {
 
 int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* extent,
                 const GX_ENVELOPE* window) {
-  if (!row.ok()) return s.dbms_error();
-  StoredShape shape(s, layer);
-  while (row.step()) {
-    if (row.is_null(0)) continue;
-    const int32_t status = shape.read(row, 0);
-    if (is_of_no_query(status)) continue;
-    if (status) return status;
-    extend(extent, shape.shape(), window);
-  }
-  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+  return for_each_shape(s, row, layer,
+                        [&](const GX_SHAPE* shape) { extend(extent, shape, window); });
 }
 
 namespace {

@@ -1,6 +1,5 @@
 // What is in a layer, in a query, and in the cells of extents, counted shape by shape.
 #include <algorithm>
-#include <functional>
 #include <map>
 
 #include "client/protocol/extent_stats_record.h"
@@ -21,22 +20,6 @@
 
 namespace kob::store {
 namespace {
-
-using Visit = std::function<void(const GX_SHAPE* shape, int64_t row)>;
-
-// The shapes in the first column of a query, with the ids in its second.
-int32_t visit(Session& s, Statement& row, const LayerPtr& layer, const Visit& see) {
-  if (!row.ok()) return s.dbms_error();
-  StoredShape shape(s, layer);
-  while (row.step()) {
-    if (row.is_null(0)) continue;
-    const int32_t status = shape.read(row, 0);
-    if (is_of_no_query(status)) continue;
-    if (status) return status;
-    see(shape.shape(), row.number(1));
-  }
-  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
-}
 
 // The id of a row. `name` is what the statement calls its table, which may have none.
 std::string id_sql(Session& s, const std::string& name, std::u16string_view table) {
@@ -118,6 +101,12 @@ class Count {
   GX_LAYER_STATS stats_{};
   Range ids_, points_, areas_, lengths_;
 };
+
+// With the ids of their rows, which the query gives in its second column.
+int32_t add_shapes(Session& s, Statement& row, const LayerPtr& layer, Count* count) {
+  return for_each_shape(s, row, layer,
+                        [&](const GX_SHAPE* shape) { count->add(shape, row.number(1)); });
+}
 
 void answer(Session& s, int32_t status, const Count* count) {
   s.answer(status);
@@ -206,9 +195,10 @@ int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
   if (!source || source->others || !has_spatial_index(layer) || !query.tail.empty() ||
       extents.size() > kMost || searched > kFewOfAll * area(indexed_envelope(s, layer)))
     return GXE_SUCCESS;
+  int place = cursor.statement.num_markers();  // the client's own come first
   add_to(query.where, rows_in_windows(s, layer, source->name, extents.size()), " AND ");
   if (int32_t status = cursor.prepare_query(s, std::move(query), ReadBy::kServer)) return status;
-  int place = 0;
+  if (int32_t status = cursor.bind_parameters(s, cursor.statement)) return status;
   for (const Cells& extent : extents) {
     const GX_ENVELOPE& e = extent.envelope();
     for (const double side : {e.minx, e.miny, e.maxx, e.maxy}) cursor.statement.bind(++place, side);
@@ -224,8 +214,7 @@ void count_layer(Session& s, const ShownLayer& layer) {
   Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + ", " +
                                      id_sql(s, from, view(layer->info.table)) + " FROM " + from);
   Count count(*layer);
-  const int32_t status =
-      visit(s, row, layer, [&](const GX_SHAPE* shape, int64_t id) { count.add(shape, id); });
+  const int32_t status = add_shapes(s, row, layer, &count);
   answer(s, status, &count);
 }
 
@@ -245,8 +234,7 @@ void count_query(Session& s) {
   int32_t status = read_query(s, cursor, &layer);
   if (status) return s.answer(status);
   Count count(*layer);
-  status = visit(s, cursor.statement, layer,
-                 [&](const GX_SHAPE* shape, int64_t id) { count.add(shape, id); });
+  status = add_shapes(s, cursor.statement, layer, &count);
   cursor.close();
   answer(s, status, &count);
 }
@@ -266,7 +254,7 @@ void count_extents(Session& s) {
   }
   if (!status) status = limit_to_extents(s, cursor, *layer, cells);
   if (status) return s.answer(status);
-  status = visit(s, cursor.statement, layer, [&](const GX_SHAPE* shape, int64_t) {
+  status = for_each_shape(s, cursor.statement, layer, [&](const GX_SHAPE* shape) {
     GX_ENVELOPE e{};
     int32_t num_points = 0;
     if (TqShapeIsNil(shape) || TqShapeGetExtent(shape, 0, &e)) return;

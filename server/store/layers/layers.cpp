@@ -14,6 +14,7 @@
 #include "platform/projection/ku.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
+#include "server/store/layers/moved_shapes.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"
@@ -257,6 +258,30 @@ int32_t check_system(Session& s, const Layer& layer, const GX_LAYERINFO& info) {
   return shape.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// The layer as it was stored just now, for what goes on with it.
+template <class Work>
+int32_t with_present(Session& s, const Layer& former, Work&& work) {
+  const LayerPtr layer = layer_by_id(s, former.id());
+  return layer ? work(layer) : why_not_found(s, GXE_LAYER_NOT_FOUND);
+}
+
+// Shapes that are there follow the reference of their layer to another grid.
+int32_t follow_grid(Session& s, const LayerPtr& former, const GX_LAYERINFO& info) {
+  if (TqsHasSameGrid(former->info.coordref, info.coordref)) return GXE_SUCCESS;
+  if (versioned_table(s, view(info.table))) return GXE_NOT_ON_MULTIVERSION;
+  if (archived_table(s, view(info.table))) return GXE_NOT_ON_ARCHIVING_TABLE;
+  return with_present(s, *former,
+                      [&](const LayerPtr& layer) { return move_shapes(s, former, layer); });
+}
+
+int32_t follow_index_flag(Session& s, const Layer& former, const GX_LAYERINFO& info) {
+  const bool wants_index = !(info.eflags & kNoIndex);
+  if (wants_index == has_spatial_index(former)) return GXE_SUCCESS;
+  return with_present(s, former, [&](const LayerPtr& layer) {
+    return wants_index ? restore_spatial_index(s, *layer) : drop_spatial_index(s, *layer);
+  });
+}
+
 int32_t alter(Session& s, GX_LAYERINFO info) {
   const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
   if (!old || !is_registered(*old)) return why_not_found(s, GXE_LAYER_NOT_FOUND);
@@ -274,18 +299,8 @@ int32_t alter(Session& s, GX_LAYERINFO info) {
     if (int32_t status = follow_versioned_tables(s)) return status;
   if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
   s.layers.forget();
-  const bool moves = !TqsHasSameGrid(old->info.coordref, info.coordref);
-  if (moves && versions) return GXE_NOT_ON_MULTIVERSION;
-  if (moves && archived_table(s, view(info.table))) return GXE_NOT_ON_ARCHIVING_TABLE;
-  if (moves)
-    if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
-  if (const bool wants_index = !(info.eflags & kNoIndex); wants_index != has_spatial_index(*old)) {
-    const LayerPtr layer = layer_by_id(s, old->id());
-    if (int32_t status =
-            wants_index ? restore_spatial_index(s, *layer) : drop_spatial_index(s, *layer))
-      return status;
-  }
-
+  if (int32_t status = follow_grid(s, old, info)) return status;
+  if (int32_t status = follow_index_flag(s, *old, info)) return status;
   return tell_others_of_layers(s);
 }
 

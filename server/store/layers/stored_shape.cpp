@@ -8,9 +8,7 @@
 #include "client/base/system/out_of_memory.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/shape.h"
-#include "client/stream/input_shape.h"
 #include "kob/shape_relations.h"
-#include "own/tables/row_key.h"
 #include "platform/shape/project.h"
 #include "platform/shape/tq.h"
 
@@ -128,55 +126,6 @@ int32_t StoredShape::take(const StoredFeature& feature) {
   if (!(contents & GX_MEASURE_MASK)) drop(shape_->m);
   const int32_t status = GXS_feature_uncompress(1, shape_, &layer_->info);
   if (!status) TqsShapeSetCalcFlags(shape_, 0);  // what was computed is of the last shape
-  return status;
-}
-
-int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
-  const std::string table = quoted_table(view(to->info.table)),
-                    column = quoted(view(to->info.spatial_column));
-  Statement any =
-      s.database.prepare("SELECT 1 FROM " + table + " WHERE " + column + " IS NOT NULL LIMIT 1");
-  if (!any.step()) return any.is_done() ? GXE_SUCCESS : s.dbms_error();
-  any.reset();
-  if (!has_row_ids(s, view(to->info.table))) return GXE_INVALID_ROW_ID_COLUMN;
-  const std::string id = row_id_of(s, view(to->info.table));
-  Statement row = s.database.prepare("SELECT " + id + ", " + column + " FROM " + table + " WHERE " +
-                                     column + " IS NOT NULL");
-  Statement update =
-      s.database.prepare("UPDATE " + table + " SET " + column + " = ? WHERE " + id + " = ?");
-  if (!row.ok() || !update.ok()) return s.dbms_error();
-  // Annotation and CAD data would be lost.
-  if ((from->info.eflags & (GX_ANNO_MASK | GX_CAD_MASK)) && row.step()) return GXE_DBMS_UNSUPPORTED;
-  row.reset();
-  StoredShape source(s, from);
-  GX_SHAPE* moved = nullptr;
-  if (int32_t status = GX_shape_create(to->info.coordref, &moved)) return status;
-  const std::unique_ptr<GX_SHAPE, decltype(&GX_shape_free)> owner(moved, GX_shape_free);
-  ShapeColumn values(s, *to);
-  std::string_view value;
-  int32_t status = GXE_SUCCESS;
-  TqsForgetReason();
-  while (!status && row.step()) {
-    status = source.read(row, 1);
-    if (!status)
-      status = GX_shape_change_coordref(source.shape(), to->info.coordref, nullptr, moved);
-    // An area may fall apart, in a layer without multipart shapes.
-    if (!status) status = GXS_verify_allowable_features(nullptr, moved, to->info.eflags);
-    if (!status) status = compress_feature(moved, to->info.eflags);
-    if (!status) status = values.make(moved, &value);
-    if (status) {
-      char reason[200] = "";
-      TqsGetReason(status, reason, sizeof reason);
-      s.error(status, 0,
-              from_utf8("row " + std::to_string(row.number(0)) + " can't be moved" +
-                        (reason[0] ? ": " : "") + reason));
-      break;
-    }
-    update.lend_bytes(1, value);
-    if (!update.bind(2, row.number(0)).run()) status = s.dbms_error();
-    update.reset();
-  }
-  if (!status && !row.is_done()) status = s.dbms_error();
   return status;
 }
 

@@ -35,6 +35,21 @@ class StoredShape {
   GX_SHAPE* shape_ = nullptr;
 };
 
+// Shows the shapes in the first column of a query to `see`, one after the other.
+template <class See>
+int32_t for_each_shape(Session& s, Statement& row, const LayerPtr& layer, See&& see) {
+  if (!row.ok()) return s.dbms_error();
+  StoredShape shape(s, layer);
+  while (row.step()) {
+    if (row.is_null(0)) continue;
+    const int32_t status = shape.read(row, 0);
+    if (is_of_no_query(status)) continue;
+    if (status) return status;
+    see(shape.shape());
+  }
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
 // With its system, also where the reference has that as a text only.
 int32_t copy_with_system(const GX_COORDREF& coordref, OwnCoordref* copy);
 
@@ -69,10 +84,6 @@ int32_t take_whole(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COOR
 // of the layer holds no window that is larger than all that its rows can be. This one does, and
 // takes the shapes of the rows as they are.
 int32_t make_roomy(const GX_COORDREF& layer, OwnCoordref* roomy);
-
-// Writes all shapes of a layer anew whose false origins or units have changed. A status when one of
-// them does not fit, or has what can't be moved.
-int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to);
 
 }  // namespace kob::store
 
