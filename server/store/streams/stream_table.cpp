@@ -1,6 +1,7 @@
 #include "server/store/streams/stream_table.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <utility>
 
@@ -44,11 +45,10 @@ std::string columns_sql(const VersionedTable& table, const std::string& row, Of 
 }
 
 // Does the row with this id exist on a line?
-std::string exists_on(const VersionedTable& table, int32_t lines, int which,
-                      const std::string& id) {
+std::string exists_on(const VersionedTable& table, ToldLine line, const std::string& id) {
   const std::string key = quoted(table.row_id);
   return "coalesce((SELECT w.kob_gone = 0 FROM " + table.changes() + " w WHERE w." + key + " = " +
-         id + " AND " + table.sees(lines, which, "w") +
+         id + " AND " + table.sees(line, "w") +
          " ORDER BY w.kob_state DESC LIMIT 1), EXISTS (SELECT 1 FROM " + stored_table(table.name) +
          " b WHERE b." + key + " = " + id + "))";
 }
@@ -61,86 +61,106 @@ std::string at_state(size_t source) {
 
 namespace {
 
-// `sees` gives the condition that a state is on the line, for a row of the changes. For a stream
-// the database may know better how to ask (VersionedTable::is_latest). `ids` is a query for those
-// of the rows that are wanted, or nothing.
-template <class Sees>
-std::string rows_by(const VersionedTable& table, const std::string& columns_of_changes,
-                    const std::string& columns, const std::vector<Window>& windows, Sees&& sees,
-                    int32_t stream = 0, const std::string& ids = "") {
-  const std::string key = quoted(table.row_id), changes = table.changes();
-  const auto has_no = [&](const std::string& row, const std::string& later) {
-    return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + later +
-           " AND " + sees("w") + ")";
-  };
+// The rows that are seen by some of a table's changes: those of the last ones, and of the table
+// what they leave as it is.
+struct RowsByChanges {
+  const VersionedTable& table;
+  std::string columns_of_changes, columns;  // that are wanted of a change `v`, and of a row `p`
+  std::function<std::string(const char* row)> sees;  // the condition that a change is one of them
+  std::vector<Window> windows = {};                  // in which rows are wanted
+  std::string ids = {};  // a query for those that are wanted; empty for all
+  // The changes are those that this stream sees, for which the database may know better how to ask
+  // (VersionedTable::is_latest).
+  int32_t stream = 0;
+
+  std::string sql() const;
+
+ private:
+  // Is no change seen of the row with this id, or none of these?
+  std::string has_no_change(const std::string& id, const std::string& which = "") const {
+    return "NOT EXISTS (SELECT 1 FROM " + table.changes() + " w WHERE w." + quoted(table.row_id) +
+           " = " + id + which + " AND " + sees("w") + ")";
+  }
+  std::string is_wanted(const std::string& row) const {
+    return ids.empty() ? "" : is_among(row + "." + quoted(table.row_id), ids) + " AND ";
+  }
+};
+
+std::string RowsByChanges::sql() const {
+  const std::string key = quoted(table.row_id);
   const Limits changed_rows(windows, &Window::changes, "v", "kob_vid"),
       other_rows(windows, &Window::rows, "p", key);
-  // The index of a window has the ids, so that nobody reads rows that are not wanted.
-  const bool has_window = !windows.empty();
-  const std::string found = "kob_found.id", row = has_window ? found : "p." + key,
-                    change = has_window ? found : "v.kob_vid";
   std::string is_latest =
-                  sees("v") + " AND " + has_no("v." + key, " AND w.kob_state > v.kob_state"),
-              is_unchanged = has_no(row, "");
+      sees("v") + " AND " + has_no_change("v." + key, " AND w.kob_state > v.kob_state");
+  // The index of a window has the ids, so that nobody reads rows that are not wanted.
+  const std::string found = "kob_found.id", id = windows.empty() ? "p." + key : found;
+  std::string is_unchanged = has_no_change(id);
   if (stream) {
-    is_latest = table.is_latest(stream, change, is_latest);
-    is_unchanged = table.is_unchanged(stream, row, is_unchanged);
+    is_latest = table.is_latest(stream, windows.empty() ? "v.kob_vid" : found, is_latest);
+    is_unchanged = table.is_unchanged(stream, id, is_unchanged);
   }
-  const auto is_wanted = [&](const std::string& id) {
-    return ids.empty() ? "" : is_among(id + "." + key, ids) + " AND ";
-  };
   // The table comes last: SQLite then tells its name and columns as those of the result.
-  return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + changes + " v" +
+  return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + table.changes() + " v" +
          changed_rows.from + " WHERE " + changed_rows.where + is_wanted("v") + is_latest +
          " AND v.kob_gone = 0 UNION ALL " + kTold + "SELECT " + columns + " FROM " +
          stored_table(table.name) + " p" + other_rows.from + " WHERE " + other_rows.where +
          is_wanted("p") + is_unchanged;
 }
 
-// For the rows on the line of a stream.
-std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
-                         const std::vector<Window>& windows, int32_t stream,
-                         const std::string& ids = "") {
+RowsByChanges rows_seen_on(const VersionedTable& table, ToldLine line,
+                           const std::vector<Window>& windows = {}) {
   const auto columns = [&](const std::string& row, Of rows) {
     return row + "." + quoted(table.row_id) + " AS " + kRowIdOfOthers +
            columns_sql(table, row, rows);
   };
-  return rows_by(
-      table, columns("v", Of::kChanges), columns("p", Of::kTable), windows,
-      [&](const char* row) { return table.sees(lines, which, row); }, stream, ids);
+  return {.table = table,
+          .columns_of_changes = columns("v", Of::kChanges),
+          .columns = columns("p", Of::kTable),
+          .sees = [&table, line](const char* row) { return table.sees(line, row); },
+          .windows = windows};
+}
+
+std::string rows_of_stream(const VersionedTable& table, int32_t stream,
+                           const std::vector<Window>& windows = {}) {
+  RowsByChanges rows = rows_seen_on(table, kHere.of(stream), windows);
+  rows.stream = stream;
+  return rows.sql();
 }
 
 }  // namespace
 
-std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
-                         const std::vector<Window>& windows) {
-  return rows_on_line(table, lines, which, windows, 0);
+std::string rows_on_line(const VersionedTable& table, ToldLine line) {
+  return rows_seen_on(table, line).sql();
 }
 
 std::string rows_of_default(const VersionedTable& table) {
-  return rows_by(table, columns_sql(table, "v", Of::kChanges).substr(2),
-                 columns_sql(table, "p", Of::kTable).substr(2), {},
-                 [](const char* row) { return VersionedTable::default_sees(row); });
+  return RowsByChanges{.table = table,
+                       .columns_of_changes = columns_sql(table, "v", Of::kChanges).substr(2),
+                       .columns = columns_sql(table, "p", Of::kTable).substr(2),
+                       .sees = VersionedTable::default_sees}
+      .sql();
 }
 
-std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t type,
+std::string differing_rows(const VersionedTable& table, int32_t stream, int32_t type,
                            const std::vector<Window>& windows) {
-  struct {
-    int read;
-    bool changed_there, exists_elsewhere;
-  } constexpr kTypes[] = {{0, false, false}, {0, false, true},  {0, true, true},
-                          {0, true, false},  {1, false, false}, {1, true, false}};
+  constexpr struct {
+    ToldLine read, other;  // whose rows these are, and where they exist or not
+    bool changed_there, exists_in_other;
+  } kTypes[] = {{kHere, kThere, false, false}, {kHere, kThere, false, true},
+                {kHere, kThere, true, true},   {kHere, kThere, true, false},
+                {kThere, kHere, false, false}, {kThere, kHere, true, false}};
   const auto& t = kTypes[type - 1];
   const std::string key = quoted(table.row_id), changes = " FROM " + table.changes(),
                     changed = "SELECT w." + key + changes + " w WHERE " +
-                              table.sees(lines, 2, "w") + " AND " +
+                              table.sees(kOnlyHere.of(stream), "w") + " AND " +
                               (t.changed_there ? "" : "NOT ") + "EXISTS (SELECT 1" + changes +
                               " o WHERE o." + key + " = w." + key + " AND " +
-                              table.sees(lines, 3, "o") + ")";
-  return "WITH kob_differing (id) AS MATERIALIZED (" + changed + ") SELECT * FROM (" +
-         rows_on_line(table, lines, t.read, windows, 0, "SELECT id FROM kob_differing") +
-         ") r WHERE " + (t.exists_elsewhere ? "" : "NOT ") +
-         exists_on(table, lines, 1 - t.read, std::string("r.") + kRowIdOfOthers);
+                              table.sees(kOnlyThere.of(stream), "o") + ")";
+  RowsByChanges rows = rows_seen_on(table, t.read.of(stream), windows);
+  rows.ids = "SELECT id FROM kob_differing";
+  return "WITH kob_differing (id) AS MATERIALIZED (" + changed + ") SELECT * FROM (" + rows.sql() +
+         ") r WHERE " + (t.exists_in_other ? "" : "NOT ") +
+         exists_on(table, t.other.of(stream), std::string("r.") + kRowIdOfOthers);
 }
 
 namespace {
@@ -177,10 +197,10 @@ std::string OtherRows::select(const Sight& sight, const std::vector<Window>& win
   const int32_t differences =
       versions->has_branches ? sight.seen.branch_differences : sight.seen.differences;
   if (differences) return differing_rows(*versions, sight.stream, differences, windows);
-  if (!windows.empty()) return rows_on_line(*versions, sight.stream, 0, windows, sight.stream);
+  if (!windows.empty()) return rows_of_stream(*versions, sight.stream, windows);
   auto& [table, sql] = sight.sql_of_rows;
   if (table != versions) {
-    sql = rows_on_line(*versions, sight.stream, 0, {}, sight.stream);
+    sql = rows_of_stream(*versions, sight.stream);
     table = versions;
   }
   return sql;
@@ -203,7 +223,7 @@ std::string rows_seen(Session& s, const Sight& sight, std::u16string_view table)
   const OtherRows others = other_rows(s, sight.seen, table);
   if (others)
     return "(" +
-           (others.versions ? rows_on_line(*others.versions, sight.stream, 0, {}, sight.stream)
+           (others.versions ? rows_of_stream(*others.versions, sight.stream)
                             : others.select(sight)) +
            ") seen";
   const std::string query = "SELECT * FROM " + quoted_table(table),
@@ -235,27 +255,14 @@ class Expressions {
       if (named.table.starts_with("kob_")) continue;
       const std::u16string table = known_name(table_in_sql(named.schema, named.table)),
                            searched = searched_table(session_, table);
-      if (!searched.empty() && has_other_rows(known_name(searched))) {
-        if (view_has_others) *view_has_others = true;
-        sql.append(text, copied, named.begin - copied);
-        copied = named.end;
-        sql += search_among(session_, searched, own_name(known_name(searched)), text, &copied);
-        continue;
-      }
-      if (table.empty() || !has_other_rows(table)) continue;
+      const bool asks_words = !searched.empty() && has_other_rows(known_name(searched));
+      if (!asks_words && (table.empty() || !has_other_rows(table))) continue;
       if (view_has_others) *view_has_others = true;
       sql.append(text, copied, named.begin - copied);
       copied = named.end;
-      const std::string bare = name_of_expression(table),
-                        called = view_has_others ? bare : name_in_statement(table);
-      if (named.use == NamedTable::kColumn) {
-        sql += called;
-      } else if (named.schema.empty() && called == bare) {
-        add_once(table, bare);
-        copied = named.begin;
-      } else {
-        sql += own_name(table) + (named.wants_alias ? " AS " + called : "");
-      }
+      sql += asks_words
+                 ? search_among(session_, searched, own_name(known_name(searched)), text, &copied)
+                 : called_by(text, named, table, view_has_others != nullptr);
     }
     return sql.append(text, copied);
   }
@@ -290,6 +297,17 @@ class Expressions {
     }
     known_[table].rows = std::move(rows);
     return !known_[table].rows.empty();
+  }
+  // What stands in the place of a name, to mean the rows that the stream sees.
+  std::string called_by(const std::string& text, const NamedTable& named,
+                        const std::u16string& table, bool is_in_view) {
+    const std::string bare = name_of_expression(table),
+                      called = is_in_view ? bare : name_in_statement(table);
+    if (named.use == NamedTable::kColumn) return called;
+    if (!named.schema.empty() || called != bare)
+      return own_name(table) + (named.wants_alias ? " AS " + called : "");
+    add_once(table, bare);
+    return text.substr(named.begin, named.end - named.begin);
   }
   // A text may write one name with other capitals each time.
   std::u16string known_name(const std::u16string& table) const {

@@ -56,9 +56,7 @@ struct Source {
 // state. After Sight::look().
 std::string rows_seen(Session& s, const Sight& sight, std::u16string_view table);
 
-// The rows on a line of KnownStates::lines.
-std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
-                         const std::vector<Window>& windows = {});
+std::string rows_on_line(const VersionedTable& table, ToldLine line);
 
 // The rows as the version DEFAULT has them, in SQL that any program can run.
 std::string rows_of_default(const VersionedTable& table);
@@ -74,7 +72,7 @@ std::string rows_of_default(const VersionedTable& table);
 //
 // 3, 4 and 6 are conflicts. The rows are those here, for 5 and 6 those there.
 constexpr int32_t kLastDifference = 6;
-std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t type,
+std::string differing_rows(const VersionedTable& table, int32_t stream, int32_t type,
                            const std::vector<Window>& windows = {});
 
 // A query of the stream with the table expressions that it needs. `sources` are the tables that its

@@ -250,7 +250,7 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
     if (!table->has_branches &&
-        is_changed(s, *table, table->sees(0, 2) + " OR " + table->sees(0, 3)))
+        is_changed(s, *table, table->sees(kOnlyHere) + " OR " + table->sees(kOnlyThere)))
       add_registration(s, table->registration, &all);
   }
   answer(s, all);
@@ -269,11 +269,11 @@ void list_modified_registrations(Session& s, int32_t id) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
     if (!table->has_branches) continue;
-    const auto has = [&](const char* states, int which) {
+    const auto has = [&](const char* states, ToldLine line) {
       return is_changed(s, *table,
-                        std::string("kob_state ") + states + " 0 AND " + table->sees(0, which));
+                        std::string("kob_state ") + states + " 0 AND " + table->sees(line));
     };
-    const int32_t where = (has(">", 2) ? 1 : 0) + (has("<", 3) ? 2 : 0);
+    const int32_t where = (has(">", kOnlyHere) ? 1 : 0) + (has("<", kOnlyThere) ? 2 : 0);
     if (where && add_registration(s, table->registration, &all)) changed_in.push_back(where);
   }
   answer(s, all);

@@ -91,7 +91,7 @@ int32_t find_present_rows(Session& s, std::u16string_view table, std::string* ro
   int64_t state = 0;
   int32_t status = find_version_state(s, u"DEFAULT", &state);
   if (!status) status = take_lines(s, state);
-  *rows = "(" + rows_on_line(*versions, 0, 0) + ")";
+  *rows = "(" + rows_on_line(*versions, kHere) + ")";
   return status;
 }
 
@@ -117,9 +117,10 @@ int32_t archive_default(Session& s, const ArchivedTable& table, const VersionedT
   const int64_t known = archived_state(s, table);
   const bool is_known = !has_others && (known == from || known == to);
   const std::string changed = "SELECT " + quoted(table.row_id) + " FROM " + versions.changes() +
-                              " WHERE " + versions.sees(0, 2) + " OR " + versions.sees(0, 3);
+                              " WHERE " + versions.sees(kOnlyHere) + " OR " +
+                              versions.sees(kOnlyThere);
   if (int32_t status = take_lines(s, is_known ? from : to, to)) return status;
-  const int32_t status = write_differences(s, table, "(" + rows_on_line(versions, 0, 1) + ")",
+  const int32_t status = write_differences(s, table, "(" + rows_on_line(versions, kThere) + ")",
                                            is_known ? changed : "");
   return status ? status : enter_state(s, table, to);
 }

@@ -24,11 +24,11 @@ std::string has_same_values(const VersionedTable& table, const std::string& a,
   return sql;
 }
 
-std::string is_latest(const VersionedTable& table, int line) {
+std::string is_latest(const VersionedTable& table, ToldLine line) {
   const std::string id = quoted(table.row_id);
-  return table.sees(0, line, "v") + " AND NOT EXISTS (SELECT 1 FROM " + table.changes() +
+  return table.sees(line, "v") + " AND NOT EXISTS (SELECT 1 FROM " + table.changes() +
          " w WHERE w." + id + " = v." + id + " AND w.kob_state > v.kob_state AND " +
-         table.sees(0, line, "w") + ")";
+         table.sees(line, "w") + ")";
 }
 
 int32_t refuse_unique(Session& s, const std::u16string& indexes) {

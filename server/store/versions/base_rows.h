@@ -16,7 +16,7 @@ namespace kob::store {
 int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition);
 
 // The condition that `v` is the last change of its row on a line of the command (Lines).
-std::string is_latest(const VersionedTable& table, int line);
+std::string is_latest(const VersionedTable& table, ToldLine line);
 
 // A table gets no versions where indexes with these names allow no equal values.
 int32_t refuse_unique(Session& s, const std::u16string& indexes);

@@ -201,13 +201,13 @@ int32_t end_edits(Session& s, int32_t branch) {
                           int64_t{branch});
 }
 
-// The lines are those of differing_rows(): the branch, the default branch, what the branch alone
-// has by its open edits, and what others have changed in the default branch since the ancestor
+// The lines are those of differing_rows(): "here" is the branch, which alone has its open edits,
+// and "there" the default branch, which alone has what others have changed since the ancestor
 // moment.
 int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines, const BranchLine* before) {
-  std::array<BranchLine, 4>& line = lines->branches;
+  auto& [here, there, only_here, only_there] = lines->branches;
   if (!seen.branch) {
-    if (seen.moment) line[0].since = whole_moment(seen.moment);
+    if (seen.moment) here.since = whole_moment(seen.moment);
     return GXE_SUCCESS;
   }
   Branch branch;
@@ -218,19 +218,19 @@ int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines, const Bran
   if (int32_t status = find_edits(s, seen.branch, seen.until, before, &edits)) return status;
   const int64_t ancestor = whole_moment(seen.ancestor),
                 until = seen.until ? whole_moment(seen.until) : BranchLine::kNever;
-  line[0].edits = line[2].edits = edits;
-  line[0].branch = line[2].branch = seen.branch;
-  line[0].last = line[2].last = seen.until ? whole_moment(seen.until) : 0;
-  line[0].posted = line[0].since = line[3].since = ancestor;
-  line[1].since = line[2].posted = line[3].until = until;
-  line[3].except = seen.branch;
+  here.edits = only_here.edits = edits;
+  here.branch = only_here.branch = seen.branch;
+  here.last = only_here.last = seen.until ? whole_moment(seen.until) : 0;
+  here.posted = here.since = only_there.since = ancestor;
+  there.since = only_here.posted = only_there.until = until;
+  only_there.except = seen.branch;
   return GXE_SUCCESS;
 }
 
 int32_t take_branch_lines(Session& s, const Seen& seen) {
   auto lines = std::make_shared<Lines>();
   const int32_t status = find_branch_lines(s, seen, lines.get());
-  return status ? status : show_lines(s, 0, std::move(lines));
+  return status ? status : show_lines(s, kOfCommand, std::move(lines));
 }
 
 Seen seen_of(const Branch& branch, double until) {

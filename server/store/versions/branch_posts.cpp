@@ -35,7 +35,7 @@ int32_t check_conflicts(Session& s, const VersionedTable& table, const std::stri
   const std::vector<int64_t> row =
       numbers_in_table(s, table.registration,
                        "SELECT 1 AS found FROM " + entries + " h WHERE h.kob_state < 0 AND " +
-                           table.sees(0, 3, "h") + " AND h." + id + " IN (SELECT v." + id +
+                           table.sees(kOnlyThere, "h") + " AND h." + id + " IN (SELECT v." + id +
                            " FROM " + entries + " v WHERE " + is_open(table) + " AND " + chosen +
                            ") AND (" + is_there + " OR " + is_kept + ") LIMIT 1");
   return row.empty() ? s.heed(GXE_SUCCESS) : int32_t{GXE_ROWS_UPDATED_SINCE_RECONCILE};
@@ -65,7 +65,7 @@ int32_t post(Session& s, const VersionedTable& table, const Branch& branch,
   {
     const Posting posting(s, branch.id());
     if (int32_t status = write_to_base(
-            s, table, is_open(table) + " AND " + is_latest(table, 2) + " AND " + chosen))
+            s, table, is_open(table) + " AND " + is_latest(table, kOnlyHere) + " AND " + chosen))
       return status;
   }
   return run_in_table(s, table.registration,
@@ -103,7 +103,7 @@ int32_t log_open_rows(Session& s, int32_t handle, const VersionedTable& table) {
   if (int32_t status = find_listed_column(s, log, table.name, &column)) return status;
   const std::string id = quoted(table.row_id), rows = " FROM " + table.changes() + " v WHERE " +
                                                       is_open(table) + " AND " +
-                                                      is_latest(table, 2);
+                                                      is_latest(table, kOnlyHere);
   std::vector<int64_t> ids;
   Statement row = s.database.prepare("SELECT v." + id + rows + " ORDER BY v." + id);
   if (!row.ok()) return s.dbms_error();
@@ -125,10 +125,10 @@ int32_t take_default_back(Session& s, const VersionedTable& table, double moment
   seen.moment = moment;
   if (int32_t status = take_branch_lines(s, seen)) return status;
   // A row that has its values again is not changed once more: branches would have a conflict.
-  return write_to_base(s, table,
-                       is_latest(table, 0) + " AND (v.kob_gone = 1 OR NOT EXISTS (SELECT 1 FROM " +
-                           stored_table(table.name) + " d WHERE " +
-                           has_same_values(table, "d", "v") + "))");
+  return write_to_base(
+      s, table,
+      is_latest(table, kHere) + " AND (v.kob_gone = 1 OR NOT EXISTS (SELECT 1 FROM " +
+          stored_table(table.name) + " d WHERE " + has_same_values(table, "d", "v") + "))");
 }
 
 std::string deletion(const VersionedTable& table, const std::string& edits) {
@@ -181,11 +181,11 @@ int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& b
                         double moment) {
   auto lines = std::make_shared<Lines>();
   if (int32_t status = find_branch_lines(s, seen_of(branch), lines.get())) return status;
-  lines->branches[1].since = whole_moment(moment);
-  if (int32_t status = show_lines(s, 0, std::move(lines))) return status;
+  lines->branches[kThere.which].since = whole_moment(moment);
+  if (int32_t status = show_lines(s, kOfCommand, std::move(lines))) return status;
   const std::string id = quoted(table.row_id), entries = table.changes(),
                     at = std::to_string(whole_moment(moment)),
-                    there = "EXISTS (SELECT 1 FROM (" + rows_on_line(table, 0, 1) + ") d WHERE ";
+                    there = "EXISTS (SELECT 1 FROM (" + rows_on_line(table, kThere) + ") d WHERE ";
   // For each row by itself: with old statistics PostgreSQL would join all edits with each other,
   // but for the OFFSET.
   const auto with_entry = [&](const std::string& condition) {
@@ -196,10 +196,10 @@ int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& b
   return run_in_table(
       s, table.registration,
       "UPDATE " + entries + " AS e SET kob_post = " + at + " WHERE e.kob_state > 0 AND " +
-          table.sees(0, 2, "e") + " AND NOT " +
+          table.sees(kOnlyHere, "e") + " AND NOT " +
           with_entry("v.kob_post > " + at + " AND v.kob_state IN " + edits_of(branch.id())) +
           " AND " +
-          with_entry(is_open(table) + " AND " + is_latest(table, 2) +
+          with_entry(is_open(table) + " AND " + is_latest(table, kOnlyHere) +
                      " AND CASE WHEN v.kob_gone = 1 THEN NOT " + there + "d." + id + " = v." + id +
                      ") ELSE " + there + has_same_values(table, "d", "v") + ") END"));
 }

@@ -19,7 +19,7 @@ inline std::string edits_of(int32_t branch, const std::string& condition = "") {
 
 // By the lines of take_branch_lines(): what the default branch does not have yet.
 inline std::string is_open(const VersionedTable& table) {
-  return "v.kob_state > 0 AND " + table.sees(0, 2, "v");
+  return "v.kob_state > 0 AND " + table.sees(kOnlyHere, "v");
 }
 
 // All entries of a row get their kob_post together, though only the last one went over to the

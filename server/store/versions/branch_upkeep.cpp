@@ -106,7 +106,7 @@ int32_t delete_branch_rows(Session& s, const VersionedTable& table, const Branch
   const std::string columns = names_in_changes(table);
   status = s.run(("INSERT INTO " + table.changes() + " (kob_state, kob_gone, " + columns +
                   ") SELECT " + std::to_string(edit) + ", 1, " + columns + " FROM (" +
-                  rows_on_line(table, 0, 0) + ") seen" + most)
+                  rows_on_line(table, kHere) + ") seen" + most)
                      .c_str());
   *count = s.database.num_changed();
   return status;

@@ -78,7 +78,7 @@ std::string take_over_sql(const VersionedTable& table, int64_t state, const std:
          ", kob_gone, " + columns + " FROM (SELECT 0 AS rank, kob_state, kob_gone, " + columns +
          " FROM " + found + " UNION ALL SELECT 1, 0, 0, " + columns + " FROM " + base + " WHERE " +
          id + " = ?1 UNION ALL SELECT 2, kob_state, 1, " + columns + " FROM " + changes +
-         " WHERE " + id + " = ?1 AND " + table.sees(0, 0) +
+         " WHERE " + id + " = ?1 AND " + table.sees(kHere) +
          " ORDER BY 1, 2 DESC LIMIT 1) found WHERE true ON CONFLICT (" + id +
          ", kob_state) DO UPDATE SET " + set;
 }
@@ -87,7 +87,7 @@ std::string take_over_sql(const VersionedTable& table, int64_t state, const std:
 
 void copy_rows_of_other_state(Session& s) {
   settle(s, {.other = true, .row = true}, [](const VersionedTable& table, int64_t state) {
-    return take_over_sql(table, state, table.sees(0, 1));
+    return take_over_sql(table, state, table.sees(kThere));
   });
 }
 
@@ -102,7 +102,7 @@ void restore_rows(Session& s) {
 // Rows come back as they last were on the line, before anybody deleted them.
 void restore_rows_of_line(Session& s) {
   settle(s, {.row = true}, [](const VersionedTable& table, int64_t state) {
-    return take_over_sql(table, state, "kob_gone = 0 AND " + table.sees(0, 0));
+    return take_over_sql(table, state, "kob_gone = 0 AND " + table.sees(kHere));
   });
 }
 

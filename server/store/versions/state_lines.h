@@ -69,8 +69,18 @@ struct BranchLine {
   int32_t except = 0;
 };
 
-// The lines of two states, or of one. Number 0 in SQL means the line of the first, 1 that of the
-// second, 2 and 3 what only the first or only the second has.
+// A line that SQL can ask for, as show_lines() has told it: by its number among the four, and by
+// the stream that sees it, or 0 for the command at work.
+inline constexpr int32_t kOfCommand = 0;
+struct ToldLine {
+  int which;
+  int32_t stream = kOfCommand;
+  ToldLine of(int32_t other) const { return {which, other}; }
+};
+// That of a first state, that of a second one, and what only one of the two has.
+inline constexpr ToldLine kHere{0}, kThere{1}, kOnlyHere{2}, kOnlyThere{3};
+
+// The lines of two states, or of one, by these numbers.
 class Lines {
  public:
   Lines() = default;

@@ -31,15 +31,15 @@ bool has_version(Session& s, int64_t id) {
 
 int32_t choose_states(Session& s, const Line& ids) {
   ++s.states.stamp;
-  return show_lines(s, 0, std::make_shared<const Lines>(ids, Line()));
+  return show_lines(s, kOfCommand, std::make_shared<const Lines>(ids, Line()));
 }
 
 int32_t drop_states(Session& s, const Line& ids) {
   if (int32_t status = choose_states(s, ids)) return status;
   const int32_t status = for_each_multiversion(
-      s, [&](const VersionedTable& table) { return delete_changes(s, table, table.sees(0, 0)); });
+      s, [&](const VersionedTable& table) { return delete_changes(s, table, table.sees(kHere)); });
   return status ? status
-                : s.run(("DELETE FROM kob_states WHERE " + sees_state(0, 0, "state_id")).c_str());
+                : s.run(("DELETE FROM kob_states WHERE " + sees_state(kHere, "state_id")).c_str());
 }
 
 int32_t join_states(Session& s, const Line& ids, int64_t parent, const KeptEdits& kept) {
@@ -48,16 +48,16 @@ int32_t join_states(Session& s, const Line& ids, int64_t parent, const KeptEdits
   const auto join = [&](const VersionedTable& table) {
     const std::string changes = table.changes(), id = quoted(table.row_id);
     return run_in_table(s, table.registration,
-                        "DELETE FROM " + changes + " AS v WHERE " + table.sees(0, 0, "v") +
+                        "DELETE FROM " + changes + " AS v WHERE " + table.sees(kHere, "v") +
                             " AND EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + id + " = v." +
-                            id + " AND w.kob_state > v.kob_state AND " + table.sees(0, 0, "w") +
+                            id + " AND w.kob_state > v.kob_state AND " + table.sees(kHere, "w") +
                             "); UPDATE " + changes + " SET kob_state = " + last +
-                            " WHERE kob_state <> " + last + " AND " + table.sees(0, 0));
+                            " WHERE kob_state <> " + last + " AND " + table.sees(kHere));
   };
   if (int32_t status = for_each_multiversion(s, join, kept)) return status;
   return s.run(("UPDATE kob_states SET parent_state_id = " + std::to_string(parent) +
                 " WHERE state_id = " + last + "; DELETE FROM kob_states WHERE state_id <> " + last +
-                " AND " + sees_state(0, 0, "state_id"))
+                " AND " + sees_state(kHere, "state_id"))
                    .c_str());
 }
 

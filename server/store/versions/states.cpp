@@ -27,9 +27,9 @@ int32_t take_lines(Session& s, int64_t first, int64_t second) {
   Line here, there;
   int32_t status = find_line(s, first, &here);
   if (!status) status = find_line(s, second, &there);
-  return status
-             ? status
-             : show_lines(s, 0, std::make_shared<const Lines>(std::move(here), std::move(there)));
+  return status ? status
+                : show_lines(s, kOfCommand,
+                             std::make_shared<const Lines>(std::move(here), std::move(there)));
 }
 
 namespace {
@@ -42,12 +42,13 @@ int32_t find_lost_edit(Session& s, const VersionedTable& table, int64_t state, i
     return status == GXE_STATE_NOT_FOUND ? GXE_SUCCESS : status;  // it went before its lock
   const std::string copy = "SELECT 1 FROM " + table.changes() + " d WHERE d." +
                            quoted(table.row_id) + " = v." + quoted(table.row_id) +
-                           " AND d.kob_gone = v.kob_gone AND " + table.sees(0, 1, "d") +
+                           " AND d.kob_gone = v.kob_gone AND " + table.sees(kThere, "d") +
                            " AND (v.kob_gone = 1 OR " + has_same_values(table, "d", "v") + ")";
-  *is_found = !numbers_in_table(s, table.registration,
-                                "SELECT 1 AS found FROM " + table.changes() + " v WHERE " +
-                                    is_latest(table, 2) + " AND NOT EXISTS (" + copy + ") LIMIT 1")
-                   .empty();
+  *is_found =
+      !numbers_in_table(s, table.registration,
+                        "SELECT 1 AS found FROM " + table.changes() + " v WHERE " +
+                            is_latest(table, kOnlyHere) + " AND NOT EXISTS (" + copy + ") LIMIT 1")
+           .empty();
   return s.heed(GXE_SUCCESS);
 }
 
@@ -110,12 +111,13 @@ int32_t tell(Session& s, const State& state, Told* told) {
   r.lineage = told->lineage.data();
   return GXE_SUCCESS;
 }
-
-void answer(Session& s, int32_t status, int64_t id) {
+int32_t tell(Session& s, int64_t id, Told* told) {
   State state;
-  Told told;
-  if (!status) status = find_state(s, id, &state);
-  if (!status) status = tell(s, state, &told);
+  const int32_t status = find_state(s, id, &state);
+  return status ? status : tell(s, state, told);
+}
+
+void answer(Session& s, int32_t status, const Told& told) {
   s.answer(status);
   if (!status) s.pass(CH_write_state, &told.record);
 }
@@ -174,14 +176,17 @@ int32_t make_state(Session& s, int64_t parent, int64_t* id) {
   return hold_state(s, *id, true);
 }
 
+// What can't be told of a new state undoes it: else nobody would know that it is there.
 template <class Work>
 void make_and_answer(Session& s, Work&& work) {
-  int64_t id = kNoState;
+  Told told;
   const int32_t status = s.alone([&] {
-    const int32_t made = make_states(s);
-    return made ? made : work(&id);
+    int64_t id = kNoState;
+    int32_t made = make_states(s);
+    if (!made) made = work(&id);
+    return made ? made : tell(s, id, &told);
   });
-  answer(s, status, id);
+  answer(s, status, told);
 }
 
 // The states from `high` up to `low`, the highest first. `low` may be the base.
@@ -233,10 +238,11 @@ bool has_conflicts(Session& s) {
   bool found = false;
   for_each_multiversion(s, [&](const VersionedTable& table) {
     for (const int32_t type : {3, 4, 6})
-      found = found || !numbers_in_table(s, table.registration,
-                                         "SELECT 1 AS found FROM (" +
-                                             differing_rows(table, 0, type) + ") differing LIMIT 1")
-                            .empty();
+      found = found ||
+              !numbers_in_table(s, table.registration,
+                                "SELECT 1 AS found FROM (" +
+                                    differing_rows(table, kOfCommand, type) + ") differing LIMIT 1")
+                   .empty();
     return GXE_SUCCESS;
   });
   return found;
@@ -254,7 +260,7 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
     return run_in_table(s, table.registration,
                         "INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
                             std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +
-                            " v WHERE " + is_latest(table, 2));
+                            " v WHERE " + is_latest(table, kOnlyHere));
   });
   return status ? status : close(s, *merged);
 }
@@ -279,11 +285,14 @@ int32_t check_none_lost(Session& s, const VersionedTable& table, int64_t state) 
 
 int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state) {
   if (int32_t status = take_lines(s, state)) return status;
-  return write_to_base(s, table, is_latest(table, 0));
+  return write_to_base(s, table, is_latest(table, kHere));
 }
 
 void get_state(Session& s, int64_t id) {
-  answer(s, GXE_SUCCESS, id < 0 ? ~id : id);  // a negative one asks for the base information
+  Told told;
+  const int32_t status =
+      tell(s, id < 0 ? ~id : id, &told);  // a negative one asks for the base information
+  answer(s, status, told);
 }
 
 void list_states(Session& s, const Text& clause) {

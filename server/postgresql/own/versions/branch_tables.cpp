@@ -98,10 +98,10 @@ std::string branches_as_array(const Lines& lines) {
 
 // Sub-selects are run once, and not for each row. "+ 0" keeps PostgreSQL from looking for the
 // states in their index, which would mostly give it all history where a window has some rows.
-std::string sees_entry(int32_t lines, int which, const std::string& row) {
+std::string sees_entry(ToldLine line, const std::string& row) {
   const auto number = [&](int place) {
-    return "(SELECT (current_setting('kob.branches_" + std::to_string(lines) + "')::bigint[])[" +
-           std::to_string(which + 1) + "][" + std::to_string(place) + "])";
+    return "(SELECT (current_setting('kob.branches_" + std::to_string(line.stream) +
+           "')::bigint[])[" + std::to_string(line.which + 1) + "][" + std::to_string(place) + "])";
   };
   const std::string state = row + "kob_state", post = row + "kob_post",
                     is_edit = " BETWEEN " + number(4) + " AND " + number(5);

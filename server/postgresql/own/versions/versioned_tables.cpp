@@ -1,27 +1,20 @@
 #include "own/versions/versioned_tables.h"
 
 #include <algorithm>
-#include <chrono>
-#include <map>
 #include <optional>
 #include <utility>
 
-#include "own/guards/guards.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
-#include "own/session/errands.h"
 #include "own/session/foreign_changes.h"
-#include "own/session/patience.h"
 #include "own/tables/privileges.h"
 #include "own/versions/branch_tables.h"
+#include "own/versions/columns_behind.h"
 #include "own/versions/edited_columns.h"
 #include "server/store/session/names.h"
 #include "server/store/versions/held_states.h"
 
 namespace kob::store {
-
-// The owner of a table brings to what lies beside it what others have made of the table.
-static constexpr char kWaitsForOwner[] = "KB008";
 
 // --- Lines --------------------------------------------------------------------------------------
 
@@ -41,7 +34,7 @@ static Line ends_of_runs(const Line& line) {
   return ends;
 }
 
-int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines) {
+int32_t show_lines(Session& s, int32_t stream, const std::shared_ptr<const Lines>& lines) {
   Line ends;
   for (const int which : {0, 1})
     if (const Line& line = (*lines)[which]; !line.empty()) ends.push_back(line.back());
@@ -51,7 +44,7 @@ int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines
       "?3, false), set_config('kob.line_' || ?1 || '_1', ?4, false), set_config('kob.line_' || ?1 "
       "|| '_2', ?5, false), set_config('kob.line_' || ?1 || '_3', ?6, false), "
       "set_config('kob.branches_' || ?1, ?7, false)");
-  set.bind(1, std::string_view(std::to_string(number))).bind(2, std::string_view(as_array(ends)));
+  set.bind(1, std::string_view(std::to_string(stream))).bind(2, std::string_view(as_array(ends)));
   for (int which = 0; which < 4; ++which)
     set.bind(3 + which, std::string_view(as_array(ends_of_runs((*lines)[which]))));
   set.bind(7, std::string_view(branches_as_array(*lines)));
@@ -176,52 +169,84 @@ int32_t make_states(Session& s) {
 
 namespace {
 
+// What tables_sql() gives of each column of a table, with its table.
+enum TablesColumn {
+  kRegistration,
+  kName,
+  kRowId,
+  kChanges,
+  kColumn,
+  kIsInKey,
+  kIsComputed,
+  kIsNotNull,
+  kHasOtherRights,  // than its changes: somebody has given them by SQL
+  kHasBranches,
+  kIsRenamed,  // by another program, or its column of ids
+  kNewValue,   // of a column that the changes don't have
+  kHidesRows
+};
+std::string tables_sql() {
+  return "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, "
+         "attnum "
+         "= ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index WHERE indrelid = "
+         "attrelid "
+         "AND indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
+         "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
+         "(has_table_privilege(table_id, 'SELECT') AND has_table_privilege(table_id, 'INSERT, "
+         "UPDATE, "
+         "DELETE')) > has_table_privilege(changes_id, 'INSERT') OR (pg_has_role(c.relowner, "
+         "'USAGE') "
+         "AND NOT has_table_privilege((SELECT nspowner "
+         "FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'), changes_id, 'INSERT')), "
+         "c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
+         std::string(kTableNameSql) +
+         " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+         "WHERE t.oid = table_id)" +
+         " OR (attname = rowid_column AND atttypid IN (20, 21, 23) AND attnum IS DISTINCT FROM "
+         "rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
+         "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
+         "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
+         "atttypmod)) END, row_security_active(table_id::oid) FROM kob_registry JOIN "
+         "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
+         "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
+         "AND NOT attisdropped ORDER BY reg_id, attnum";
+}
+
+VersionedTable read_table(const Statement& row) {
+  VersionedTable table;
+  table.registration = static_cast<int32_t>(row.number(kRegistration));
+  table.name = row.text(kName);
+  table.row_id = row.text(kRowId);
+  table.changes_sql = to_utf8(row.text(kChanges));
+  table.has_branches = row.number(kHasBranches) != 0;
+  table.hides_rows = row.number(kHidesRows) != 0;
+  return table;
+}
+
+void read_column(const Statement& row, VersionedTable* table) {
+  const std::u16string name = row.text(kColumn);
+  if (!row.is_null(kNewValue)) table->new_columns.emplace(name, to_utf8(row.text(kNewValue)));
+  if (!row.is_null(kColumn))
+    table->columns.push_back({name, row.number(kIsInKey) != 0, row.number(kIsComputed) != 0,
+                              row.number(kIsNotNull) != 0});
+}
+
 // False when the session has an error. `is_renamed`: another program has given a table another
 // name.
 bool read_tables(Session& s, std::vector<VersionedPtr>* tables, bool* is_renamed) {
   tables->clear();
   *is_renamed = false;
-  Statement row = ask_catalogue(
-      s,
-      "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, attnum "
-      "= ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index WHERE indrelid = attrelid "
-      "AND indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull, "
-      "has_table_privilege(table_id, 'SELECT') > has_table_privilege(changes_id, 'SELECT') OR "
-      "(has_table_privilege(table_id, 'SELECT') AND has_table_privilege(table_id, 'INSERT, UPDATE, "
-      "DELETE')) > has_table_privilege(changes_id, 'INSERT') OR (pg_has_role(c.relowner, 'USAGE') "
-      "AND NOT has_table_privilege((SELECT nspowner "
-      "FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'), changes_id, 'INSERT')), "
-      "c.relname = 'kob_b' || reg_id::text, table_name COLLATE \"C\" <> (SELECT " +
-          std::string(kTableNameSql) +
-          " FROM pg_catalog.pg_class t JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
-          "WHERE t.oid = table_id)" +
-          " OR (attname = rowid_column AND atttypid IN (20, 21, 23) AND attnum IS DISTINCT FROM "
-          "rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
-          "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
-          "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
-          "atttypmod)) END, row_security_active(table_id::oid) FROM kob_registry JOIN "
-          "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
-          "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
-          "AND NOT attisdropped ORDER BY reg_id, attnum");
-  std::vector<std::u16string> not_followed;  // by the rights that somebody has given by SQL
+  Statement row = ask_catalogue(s, tables_sql());
+  std::vector<std::u16string> not_followed;  // by the rights of their table
   std::shared_ptr<VersionedTable> table;
   while (row.ok() && row.step()) {
-    if (!table || table->registration != row.number(0)) {
-      table = std::make_shared<VersionedTable>();
-      table->registration = static_cast<int32_t>(row.number(0));
-      table->name = row.text(1);
-      table->row_id = row.text(2);
-      table->changes_sql = to_utf8(row.text(3));
-      table->has_branches = row.number(9) != 0;
-      table->hides_rows = row.number(12) != 0;
+    if (!table || table->registration != row.number(kRegistration)) {
+      table = std::make_shared<VersionedTable>(read_table(row));
       tables->push_back(table);
-      if (row.number(8)) not_followed.push_back(table->name);
+      if (row.number(kHasOtherRights)) not_followed.push_back(table->name);
     }
-    *is_renamed |= row.number(10) != 0;
-    if (!row.is_null(11)) table->new_columns.emplace(row.text(4), to_utf8(row.text(11)));
-    if (!row.is_null(4))
-      table->columns.push_back(
-          {row.text(4), row.number(5) != 0, row.number(6) != 0, row.number(7) != 0});
+    *is_renamed |= row.number(kIsRenamed) != 0;
+    read_column(row, table.get());
   }
   const bool is_whole = row.is_done();
   row.reset();
@@ -239,244 +264,10 @@ std::string stamp_of_tables(Session& s) {
   return row.ok() && row.step() ? std::string(row.bytes(0)) : "";
 }
 
-// A table whose changes don't have its columns.
-struct Behind {
-  int64_t registration = 0;
-  std::string changes, columns;
-  bool is_ours = false;  // this transaction has changed the columns
-  bool is_safe = true;   // the server may follow them by itself (guards.h)
-};
-
-// Where there are hundreds of tables most have the same columns as their changes, which a sum tells
-// soon. Not where some were dropped: then the places are others. A column of any geometry has one
-// of two numbers for that. `own`: only what belongs to the user.
-std::string differing_tables(Session& s, bool own) {
-  const auto sum_of = [](const std::string& table, const std::string& others) {
-    return "(SELECT CASE WHEN NOT pg_catalog.bool_or(attisdropped) THEN "
-           "pg_catalog.bit_xor((pg_catalog.hashname(attname)::bigint * 31 + atttypid::bigint * 7 + "
-           "CASE WHEN atttypmod = 0 AND atttypid IN (SELECT oid FROM pg_catalog.pg_type WHERE "
-           "typname IN ('geometry', 'geography')) THEN -1 ELSE atttypmod END + "
-           "pg_catalog.ascii(attgenerated::text)) * (attnum - " +
-           others + ")) END FROM pg_catalog.pg_attribute WHERE attrelid = " + table +
-           " AND attnum > " + others + ")";
-  };
-  Statement row = ask_catalogue(
-      s,
-      "SELECT array_agg(reg_id) FROM kob_registry JOIN pg_catalog.pg_class c ON c.oid = "
-      "changes_id WHERE (changes_places[1] <> table_id::oid::bigint OR (" +
-          sum_of("table_id", "0") + " = " +
-          sum_of("changes_id", "CASE relname WHEN 'kob_b' || reg_id::text THEN 3 ELSE 2 END") +
-          ") IS NOT TRUE)" + (own ? " AND pg_has_role(c.relowner, 'USAGE')" : ""));
-  return row.ok() && row.step() ? to_utf8(row.text(0)) : "";
-}
-
-std::vector<Behind> tables_behind(Session& s, bool own) {
-  constexpr char kNumOwnColumns[] =
-      "CASE (SELECT relname FROM pg_catalog.pg_class c WHERE c.oid = changes_id) WHEN "
-      "'kob_b' || reg_id::text THEN 3 ELSE 2 END";
-  const auto columns_of = [](const std::string& table, const std::string& own) {
-    return "(SELECT array_agg((attname, format_type(atttypid, atttypmod), attgenerated)::text "
-           "ORDER BY attnum) "
-           "FROM pg_catalog.pg_attribute WHERE attrelid = " +
-           table + " AND attnum > " + own + " AND NOT attisdropped)::text";
-  };
-  const std::string present = columns_of("table_id", "0"),
-                    known = columns_of("changes_id", kNumOwnColumns);
-  std::vector<Behind> behind;
-  const std::string differing = differing_tables(s, own);
-  if (differing.empty()) return behind;
-  Statement row = ask_catalogue(
-      s,
-      "SELECT reg_id, (SELECT format('%I.%I', nspname, relname) FROM pg_catalog.pg_class c JOIN "
-      "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = changes_id), concat(" +
-          present + ", " + known + "), " + kColumnsAreOurs + ", " +
-          is_safe_sql(s, "table_id", false) + " AND " + is_safe_sql(s, "changes_id", true) +
-          " FROM kob_registry WHERE reg_id = ANY (?::bigint[]) AND " + present +
-          " IS NOT NULL AND kob_store.kob_has_all_columns(reg_id) IS NOT TRUE");
-  if (row.ok()) row.bind(1, std::string_view(differing));
-  while (row.ok() && row.step())
-    behind.push_back({row.number(0), to_utf8(row.text(1)), to_utf8(row.text(2)), row.number(3) != 0,
-                      row.number(4) != 0});
-  return behind;
-}
-
-// Is it safe still, and until the transaction ends? Who is on an errand there can't tell.
-bool holds_safe(Session& s, int64_t registration) {
-  Statement row = ask_catalogue(s, "SELECT " + hold_safe_sql(s, "table_id", false) + " AND " +
-                                       hold_safe_sql(s, "changes_id", true) +
-                                       " FROM kob_registry WHERE reg_id = ?");
-  return row.ok() && row.bind(1, registration).step() && row.number(0);
-}
-
 }  // namespace
-
-// To look again may take as long as to write the table anew, so that is not done all the time.
-int32_t follow_columns(Session& s, bool* were_behind, bool own) {
-  using Clock = std::chrono::steady_clock;
-  const auto known = std::exchange(s.unfit_edits, {});
-  const auto reasons = std::exchange(s.database.unfit_edits(), {});
-  for (const Behind& table : tables_behind(s, own)) {
-    if (were_behind) *were_behind = true;
-    if (!table.is_safe && !table.is_ours) continue;  // its owner does it, when he comes by
-    if (!table.is_safe && !sends_errands(s)) {
-      return s.error(GXE_NO_PERMISSION, kMisuse,
-                     u"there are functions of its owner in the table of " +
-                         from_utf8(table.changes) + u", so only he changes its columns");
-    }
-    const auto before = known.find(table.registration);
-    const auto reason = reasons.find(table.changes);
-    const Clock::time_point begin = Clock::now();
-    if (before != known.end() && reason != reasons.end() && !table.is_ours &&
-        before->second.columns == table.columns && begin < before->second.until) {
-      s.unfit_edits.insert(*before);
-      s.database.unfit_edits().insert(*reason);
-      continue;
-    }
-    const auto follow = [&] {
-      return s.whole([&] {
-        if (!table.is_ours && sends_errands(s) && !holds_safe(s, table.registration))
-          return GXE_SUCCESS;
-        return run_in_table(
-            s, static_cast<int32_t>(table.registration),
-            "SELECT kob_follow_columns(" + std::to_string(table.registration) + ")");
-      });
-    };
-    // Whoever changes what all share, as a rule for another table, gives way before PostgreSQL
-    // looks for a deadlock: that would cost him his transaction.
-    constexpr int64_t kShort = 300;
-    const bool gives_way = !table.is_ours && s.database.keeps_others_off();
-    const int32_t status = gives_way ? with_patience(s, kShort, follow) : follow();
-    if (!status) continue;
-    if (table.is_ours || status == GXE_DBMS_UNREACHABLE) return status;
-    constexpr std::chrono::seconds kLeast(10);
-    const Clock::time_point end = Clock::now();
-    const bool was_locked = gives_way && s.error_number == sqlstate("55P03");  // the next one waits
-    s.unfit_edits[table.registration] = {
-        table.columns,
-        was_locked ? end : end + std::max<Clock::duration>(kLeast, 20 * (end - begin))};
-    // A mistake in a statement would pass for a table that is not there.
-    const int number = is_mistake(s.error_number) ? sqlstate("55000") : s.error_number;
-    s.database.unfit_edits()[table.changes] = {number, s.error_message};
-    s.has_failed = false;
-    s.forget_error();
-  }
-  return GXE_SUCCESS;
-}
 
 static bool lacks_columns(const VersionedPtr& table) {
   return !table->new_columns.empty();
-}
-
-// Whatever keeps the changes from getting the new ids.
-static void leave_former_ids(Session& s) {
-  for (VersionedPtr& known : s.versioned.tables) {
-    if (!known->new_columns.contains(known->row_id)) continue;
-    const auto table = std::make_shared<VersionedTable>(*known);
-    s.database.unfit_edits().try_emplace(
-        table->changes(),
-        Failure{sqlstate(kWaitsForOwner),
-                u"the ids of rows in column " + table->row_id + u" of " + table->name +
-                    u" are new ones, which its versions or branches don't have yet: its owner must "
-                    u"connect once"});
-    table->row_id = kFormerIds;
-    known = table;
-  }
-}
-
-// Only the owner can give the changes the columns of their table. Whoever comes before him must not
-// write by a name what they have under another one: a column that was dropped and added again is
-// not the former one, and two may have exchanged their names. False when the session has an error.
-static bool leave_former_columns(Session& s) {
-  std::map<int64_t, std::shared_ptr<VersionedTable>> behind;
-  for (const VersionedPtr& known : s.versioned.tables)
-    behind[known->registration] = std::make_shared<VersionedTable>(*known);
-  Statement row = ask_catalogue(
-      s,
-      "WITH known AS (SELECT reg_id, table_id, rowid_place, attname, atttypid, "
-      "format_type(atttypid, atttypmod) AS type, attnotnull, changes_places[1 + row_number() OVER "
-      "(PARTITION BY reg_id ORDER BY attnum)] AS place FROM kob_registry JOIN pg_catalog.pg_class "
-      "c ON c.oid = changes_id JOIN pg_catalog.pg_attribute ON attrelid = changes_id AND NOT "
-      "attisdropped AND attname !~ '^kob_kept_' AND attnum > CASE WHEN relname = 'kob_b' || "
-      "reg_id::text THEN 3 ELSE 2 END "
-      "WHERE changes_places[1] = table_id::oid::bigint) SELECT reg_id, p.attname, k.attname, "
-      "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attname = "
-      "k.attname AND o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND "
-      "p.attname <> k.attname), CASE WHEN p.attname IS NULL THEN k.attnotnull ELSE k.type <> "
-      // A text that is too long is refused anyway.
-      "format_type(p.atttypid, p.atttypmod) AND (k.atttypid <> 1043 OR p.atttypid <> 1043) END, "
-      "place FROM known k LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND "
-      "p.attnum = place AND NOT p.attisdropped WHERE p.attname IS DISTINCT FROM k.attname OR "
-      "k.type <> format_type(p.atttypid, p.atttypmod) ORDER BY place");
-  while (row.ok() && row.step()) {
-    const auto found = behind.find(row.number(0));
-    if (found == behind.end()) continue;
-    VersionedTable& table = *found->second;
-    if (!row.is_null(1) && row.text(1) != row.text(2))
-      table.former_names.emplace(row.text(1), row.text(2));
-    if (row.number(3)) table.row_id = kFormerIds;
-    table.refuses_edits |= row.number(4) != 0;
-    add_to(table.former_places, std::to_string(row.number(5)), ",");
-  }
-  if (!row.is_done()) return false;
-  for (VersionedPtr& known : s.versioned.tables) {
-    const auto& table = behind[known->registration];
-    const bool is_as_known = table->row_id != kFormerIds && !table->refuses_edits &&
-                             table->former_names.empty() && table->new_columns.empty();
-    known = table;
-    if (is_as_known) continue;
-    s.database.unfit_edits().try_emplace(
-        table->changes(),
-        Failure{sqlstate(kWaitsForOwner),
-                u"columns of " + table->name +
-                    u" were changed by SQL, and its versions or branches still have the former "
-                    u"ones: its owner must connect once"});
-  }
-  return true;
-}
-
-// Changes that other programs have left in the schema of somebody who could put his own tables in
-// their place, when they moved the table. They are looked for beside the table, where they are as
-// soon as its owner has come by.
-static bool leave_strange_schemas(Session& s) {
-  std::map<int64_t, std::string> names;
-  Statement row = ask_catalogue(
-      s,
-      "SELECT reg_id, format('%I.%I', present.nspname, c.relname) FROM kob_registry JOIN "
-      "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_class t ON t.oid = table_id "
-      "JOIN pg_catalog.pg_namespace present ON present.oid = t.relnamespace JOIN "
-      "pg_catalog.pg_namespace n ON n.oid = c.relnamespace WHERE c.relnamespace <> t.relnamespace "
-      "AND NOT kob_store.kob_trusts(n.nspowner)");
-  while (row.ok() && row.step()) names.emplace(row.number(0), to_utf8(row.text(1)));
-  if (!row.is_done()) return false;
-  for (VersionedPtr& known : s.versioned.tables) {
-    const auto found = names.find(known->registration);
-    if (found == names.end()) continue;
-    const auto table = std::make_shared<VersionedTable>(*known);
-    table->changes_sql = found->second;
-    s.database.unfit_edits().try_emplace(
-        table->changes(),
-        Failure{sqlstate(kWaitsForOwner),
-                table->name + u" was moved here from a schema of somebody else, where its versions "
-                              u"or branches still are: its owner must connect once"});
-    known = table;
-  }
-  return true;
-}
-
-// Who has got a table from somebody else may have no right to its edits, which are the former
-// owner's still. False when the session has an error.
-static bool find_former_owners(Session& s) {
-  s.database.left_behind().clear();
-  Statement row = ask_catalogue(
-      s,
-      "SELECT reg_id, kob_store.kob_left_behind(reg_id) FROM kob_registry JOIN pg_catalog.pg_class "
-      "c ON c.oid = changes_id JOIN pg_catalog.pg_class t ON t.oid = table_id WHERE c.relowner <> "
-      "t.relowner");
-  while (row.ok() && row.step())
-    for (const VersionedPtr& table : s.versioned.tables)
-      if (table->registration == row.number(0))
-        s.database.left_behind()[table->changes()] = row.text(1);
-  return row.is_done();
 }
 
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {

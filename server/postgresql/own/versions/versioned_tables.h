@@ -31,22 +31,23 @@ namespace kob::store {
 // each row. It gives where the line begins and ends to have states (show_lines), so an odd number
 // of these places lies up to one that it has: to look through thousands of states for each change
 // would take ever longer.
-inline std::string sees_state(int32_t lines, int which, const std::string& state) {
-  const std::string line = std::to_string(lines) + "', '" + std::to_string(which) + "'",
-                    sees = "\"pg_catalog\".width_bucket(" + state + ", (SELECT kob_line('" + line +
+inline std::string sees_state(ToldLine line, const std::string& state) {
+  const std::string told = std::to_string(line.stream) + "', '" + std::to_string(line.which) + "'",
+                    sees = "\"pg_catalog\".width_bucket(" + state + ", (SELECT kob_line('" + told +
                            "))::bigint[]) & 1 <> 0";
   // What only one of two lines has are mostly its last states, whose changes an index finds. No
   // state lies outside of the bounds. But while PostgreSQL has no statistics it takes few to lie
   // between two, and else would read all changes for each window, for minutes after a large edit.
-  const std::string least = which < 2 ? "1" : "(SELECT (kob_line('" + line + ")::bigint[])[1])";
+  const bool is_whole = line.which == kHere.which || line.which == kThere.which;
+  const std::string least = is_whole ? "1" : "(SELECT (kob_line('" + told + ")::bigint[])[1])";
   return "(" + state + " BETWEEN " + least + " AND " + std::to_string(INT64_MAX) + " AND " + sees +
          ")";
 }
 // The same for an entry of a table with branches, whose columns stand behind `row`.
-std::string sees_entry(int32_t lines, int which, const std::string& row);
-// From now on these lines are number `number`, 0 those of the command at work. SQL finds them in
-// settings of the session.
-int32_t show_lines(Session& s, int32_t number, const std::shared_ptr<const Lines>& lines);
+std::string sees_entry(ToldLine line, const std::string& row);
+// From now on these lines are those of a stream, or of the command at work (kOfCommand). SQL finds
+// them in settings of the session.
+int32_t show_lines(Session& s, int32_t stream, const std::shared_ptr<const Lines>& lines);
 // As PostgreSQL writes an array.
 std::string as_array(const Line& ids);
 
@@ -85,10 +86,9 @@ struct VersionedTable {
   bool refuses_edits = false;  // until the owner comes: the changes would lose some of their values
 
   const std::string& changes() const { return changes_sql; }
-  std::string sees(int32_t lines, int which, const std::string& row = "") const {
+  std::string sees(ToldLine line, const std::string& row = "") const {
     const std::string dot = row.empty() ? "" : row + ".";
-    return has_branches ? sees_entry(lines, which, dot)
-                        : sees_state(lines, which, dot + "kob_state");
+    return has_branches ? sees_entry(line, dot) : sees_state(line, dot + "kob_state");
   }
   // The state that a stream edits, for the changes that it makes. It can't be closed until the
   // transaction ends.

@@ -93,6 +93,31 @@ int32_t make_branches(Session& s) {
       "user_identity nvarchar(255), service_name nvarchar(512))");
 }
 
+namespace {
+
+// From the condition of a CHECK to behind its last parenthesis.
+size_t end_of_parentheses(Tokens* token) {
+  size_t end = token->end();
+  for (int depth = 0; *token; token->next()) {
+    depth += (**token == "(") - (**token == ")");
+    end = token->end();
+    if (depth == 0) break;
+  }
+  if (*token) token->next();
+  return end;
+}
+
+// Behind NOT NULL, and what it may say of conflicts: "ON CONFLICT ABORT".
+size_t end_of_not_null(Tokens* token) {
+  size_t end = token->end();
+  token->next();
+  const bool has_rule = token->is("ON");
+  for (int i = 0; has_rule && i < 3 && *token; ++i, token->next()) end = token->end();
+  return end;
+}
+
+}  // namespace
+
 std::string without_gone_rows(const std::string& part, const std::string& column) {
   std::string sql;
   size_t copied = 0;
@@ -108,24 +133,12 @@ std::string without_gone_rows(const std::string& part, const std::string& column
       continue;
     }
     token.next();
+    const size_t condition = token.begin();
     if (is_check) {
-      const size_t open = token.begin();
-      size_t end = token.end();
-      for (int depth = 0; token; token.next()) {
-        depth += *token == "(" ? 1 : *token == ")" ? -1 : 0;
-        end = token.end();
-        if (depth == 0) break;
-      }
-      replace(begin, end, part.substr(open, end - open));
-      if (token) token.next();
+      const size_t end = end_of_parentheses(&token);
+      replace(begin, end, part.substr(condition, end - condition));
     } else if (token.is("NULL")) {
-      size_t end = token.end();
-      token.next();
-      for (int i = 0; i < 3 && token && (i || token.is("ON")); ++i) {  // ON CONFLICT ...
-        end = token.end();
-        token.next();
-      }
-      replace(begin, end, column + " IS NOT NULL");
+      replace(begin, end_of_not_null(&token), column + " IS NOT NULL");
     }
   }
   return sql + part.substr(copied);
@@ -235,7 +248,7 @@ std::string is_one_of(Session& s, const std::string& column, std::vector<int64_t
   constexpr int32_t kChosen = -1;  // no stream has this number
   std::ranges::sort(ids);
   s.states.lines[kChosen] = std::make_shared<const Lines>(std::move(ids), Line());
-  return sees_state(kChosen, 0, column);
+  return sees_state(kHere.of(kChosen), column);
 }
 
 void add_branch_functions(Session& s) {

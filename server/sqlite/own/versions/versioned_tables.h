@@ -27,12 +27,13 @@
 namespace kob::store {
 
 // The condition that a line of KnownStates::lines has a state, which SQL calls so.
-inline std::string sees_state(int32_t lines, int which, const std::string& state) {
-  return "kob_sees(" + std::to_string(lines) + ", " + state + ", " + std::to_string(which) + ")";
+inline std::string sees_state(ToldLine line, const std::string& state) {
+  return "kob_sees(" + std::to_string(line.stream) + ", " + state + ", " +
+         std::to_string(line.which) + ")";
 }
-// From now on these lines are number `number`, 0 those of the command at work.
-inline int32_t show_lines(Session& s, int32_t number, std::shared_ptr<const Lines> lines) {
-  s.states.lines[number] = std::move(lines);
+// From now on these lines are those of a stream, or of the command at work (kOfCommand).
+inline int32_t show_lines(Session& s, int32_t stream, std::shared_ptr<const Lines> lines) {
+  s.states.lines[stream] = std::move(lines);
   return GXE_SUCCESS;
 }
 
@@ -52,11 +53,11 @@ struct VersionedTable {
   size_t num_own_columns() const { return has_branches ? 4 : 3; }
   // The condition that a line of KnownStates::lines has a change, which SQL calls `row`. Most
   // changes of a branch need no look at their kob_post, which no index has.
-  std::string sees(int32_t lines, int which, const std::string& row = "") const {
+  std::string sees(ToldLine line, const std::string& row = "") const {
     const std::string dot = row.empty() ? "" : row + ".";
-    if (!has_branches) return sees_state(lines, which, dot + "kob_state");
+    if (!has_branches) return sees_state(line, dot + "kob_state");
     const std::string change =
-        std::to_string(lines) + ", " + dot + "kob_state, " + std::to_string(which);
+        std::to_string(line.stream) + ", " + dot + "kob_state, " + std::to_string(line.which);
     return "coalesce(kob_surely_sees(" + change + "), kob_sees(" + change + ", " + dot +
            "kob_post))";
   }
