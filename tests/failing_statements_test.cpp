@@ -6,10 +6,15 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 
 #include "kob/archive.h"
+#include "kob/extent.h"
+#include "kob/fulltext.h"
+#include "kob/layer.h"
+#include "kob/log_file.h"
 #include "kob/table_upkeep.h"
 #include "tests/support/parcels.h"
 
@@ -56,8 +61,9 @@ class FailingStatements : public kob::test::Parcels {
       ask("SELECT * FROM \"" + table + "\"", [&](sqlite3_stmt* row) {
         for (int i = 0; i < sqlite3_column_count(row); ++i) {
           const double number = sqlite3_column_double(row, i);
-          const bool is_moment =
-              (number > 1.7e9 && number < 2.2e9) || (number > 2.4e6 && number < 2.5e6);
+          const bool is_moment = (number > 1.7e9 && number < 2.2e9) ||
+                                 (number > 2.4e6 && number < 2.5e6) ||
+                                 (number < -5e15 && number > -6e15);  // of an entry of a branch
           all += (is_moment ? "now" : text(row, i)) + "|";
         }
         all += "\n";
@@ -172,6 +178,37 @@ class FailingStatements : public kob::test::Parcels {
     return status;
   }
 
+  void make_log(const char* name, const std::vector<int64_t>& ids) {
+    char table[420] = "parcels";
+    int32_t log = 0;
+    EXPECT_EQ(GX_log_open(handle_, name, table, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log), 0);
+    EXPECT_EQ(GX_log_add_id_list64(handle_, log, static_cast<int64_t>(ids.size()), ids.data()), 0);
+    EXPECT_EQ(GX_log_close(handle_, log), 0);
+  }
+  int32_t move_to_other_grid() {
+    GX_LAYERINFO* layer = nullptr;
+    GX_COORDREF* plane = nullptr;
+    EXPECT_EQ(GX_layerinfo_create(nullptr, &layer), 0);
+    EXPECT_EQ(GX_coordref_create(&plane), 0);
+    EXPECT_EQ(GX_coordref_set_xy(plane, -100, -100, 100), 0);
+    int32_t status = GX_layer_get_info(handle_, "parcels", "place", layer);
+    if (!status) status = GX_layerinfo_set_coordref(layer, plane);
+    if (!status) status = GX_layer_alter(handle_, layer);
+    GX_coordref_free(plane);
+    GX_layerinfo_free(layer);
+    return status;
+  }
+  int32_t index_words() {
+    const WChar* columns[] = {u"words"};
+    GX_FULLTEXTINDEXINFO* index = nullptr;
+    EXPECT_EQ(GX_fulltextindexinfo_create(&index), 0);
+    EXPECT_EQ(GX_fulltextindexinfo_set_index_name(index, u"by_words"), 0);
+    EXPECT_EQ(GX_fulltextindexinfo_set_columns(index, 1, columns), 0);
+    const int32_t status = GX_table_create_fulltext_index_with_info(handle_, u"notes", index);
+    GX_fulltextindexinfo_free(index);
+    return status;
+  }
+
   int64_t first_ = 0, second_ = 0;
   int32_t row_ = 0;
 };
@@ -226,6 +263,45 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
       {"drop one", 0,
        [&] { EXPECT_EQ(run("ALTER TABLE parcels ADD COLUMN height int32 DEFAULT 3"), 0); },
        [&] { return run("ALTER TABLE parcels DROP COLUMN height"); }},
+      {"move a layer to another grid", 0,
+       [&] {
+         insert(0, {1, 10});
+       },
+       [&] { return move_to_other_grid(); }},
+      {"store an extent", 0, nothing,
+       [&] {
+         const GX_ENVELOPE extent{1, 2, 3, 4};
+         const double heights[4] = {0, 1, 0, 1};
+         return GX_table_set_stored_spatial_extent(handle_, u"parcels", u"place", &extent, heights);
+       }},
+      {"combine logs", 0,
+       [&] {
+         make_log("a", {1, 2});
+         make_log("b", {2, 3});
+       },
+       [&] {
+         const int64_t count = GX_log_combine64(handle_, "a", "b", "b", GX_LOGFILE_UNION);
+         return count == 3 ? 0 : static_cast<int32_t>(std::min<int64_t>(count, -1));
+       }},
+      {"index words", 0,
+       [&] { EXPECT_EQ(run("CREATE TABLE notes (id INTEGER PRIMARY KEY, words clob)"), 0); },
+       [&] { return index_words(); }},
+      {"edit the default branch", 0,
+       [&] {
+         row_ = insert(0, {1, 10});
+         GX_reginfo_set_multibranch(registration_, 1);
+         ASSERT_EQ(GX_registration_alter(handle_, registration_), 0);
+       },
+       [&] {
+         return update(0, row_, {2, 20});
+       }},
+      {"merge", 0,
+       [&] {
+         give_versions();
+         first_ = closed(0);
+         second_ = closed(0);
+       },
+       [&] { return GX_state_merge64(handle_, first_, second_, state_); }},
       {"truncate with a history", 0, nothing,
        [&] { return GX_table_nva_truncate(handle_, u"parcels", nullptr); }},
       {"alter a version", 0,

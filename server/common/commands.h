@@ -89,10 +89,13 @@ template <class Result, class Own, class... Arguments, class Run>
 void serve(Session& session, Result (*)(Own&, Arguments...), Run command) {
   auto& s = static_cast<Own&>(session);  // a library has sessions of one kind
   Taken<Arguments...>::serve(s, [&](const auto&... arguments) {
-    if constexpr (std::is_void_v<Result>)
+    if constexpr (std::is_void_v<Result>) {
       command(s, arguments...);
-    else
-      s.answer(command(s, arguments...));
+    } else {
+      // Where a question about an argument has failed the client is told so: nothing may be done.
+      const int32_t unknown = s.heed(GXE_SUCCESS);
+      s.answer(unknown ? unknown : command(s, arguments...));
+    }
   });
 }
 

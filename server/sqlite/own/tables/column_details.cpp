@@ -18,18 +18,19 @@ std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view ta
     if (row.number(1) >= 2 && has_text && columns.size() <= definition.parts.size())
       column.expression = from_utf8(expression_of(definition.parts[columns.size() - 1]));
   }
+  const auto mark_unique = [&columns](int64_t place) {  // there may be none that could be read
+    if (static_cast<size_t>(place) < columns.size())
+      columns[static_cast<size_t>(place)].is_unique = true;
+  };
   Statement unique = s.database.prepare(
       "SELECT cid FROM pragma_index_list(?) i, pragma_index_info(i.name) WHERE i.\"unique\" AND "
       "NOT i.partial AND (SELECT count(*) FROM pragma_index_info(i.name)) = 1");
   unique.bind(1, table);
-  while (unique.step()) {
-    const auto place = static_cast<size_t>(unique.number(0));
-    if (place < columns.size()) columns[place].is_unique = true;
-  }
+  while (unique.step()) mark_unique(unique.number(0));
   // The row ids are a key without an index.
   Statement key =
       s.database.prepare("SELECT max(cid) FROM pragma_table_xinfo(?) WHERE pk HAVING count(*) = 1");
-  if (key.bind(1, table).step()) columns[static_cast<size_t>(key.number(0))].is_unique = true;
+  if (key.bind(1, table).step()) mark_unique(key.number(0));
   return columns;
 }
 

@@ -127,6 +127,7 @@ double take_moment(Session& s) {
   ArchiveMoment& known = s.archive_moment;
   if (known.value && known.kept_by == s.num_commands) return known.value;
   const double moment = next_moment(s);
+  if (s.database.has_failure()) return 0;  // it may be no later than the last one
   if (!s.database.prepare("UPDATE kob_clock SET last = CASE WHEN last < ?1 THEN ?1 ELSE last END")
            .bind(1, moment)
            .run())
@@ -225,43 +226,55 @@ void join(RowRanges* ranges) {
   ranges->erase(last + 1, ranges->end());
 }
 
-// One by one, by the index: a row may have had many entries. Rows that are new have none, mostly.
-// Entries are ended by their own ids. For a statement that looks for them while it changes that
-// index, SQLite saves each page anew, which takes three times as long as all the rest.
-int32_t end_entries(Session& s, const ArchivedTable& table, const RowRanges& ranges) {
-  const double now = take_moment(s);
-  if (!now) return s.dbms_error();
-  const std::string history = quoted(table.history), entry = quoted(table.history_id),
-                    of_entry = " WHERE " + entry + " = ?";
-  Statement open = s.database.prepare("SELECT " + entry + ", " + quoted(table.from) + " FROM " +
-                                      history + " WHERE " + quoted(table.row_id) + " = ? AND " +
-                                      quoted(table.to) + " = " + kOpenEnd),
-            end = s.database.prepare("UPDATE " + history + " SET " + quoted(table.to) + " = ?2" +
-                                     of_entry + "1"),
-            remove = s.database.prepare("DELETE FROM " + history + of_entry);
-  end.bind(2, now);
-  const auto end_row = [&](int64_t id) {
+// Ends what is open of rows, one by one, by the index: a row may have had many entries. They are
+// ended by their own ids. For a statement that looks for them while it changes that index, SQLite
+// saves each page anew, which takes three times as long as all the rest.
+class OpenEntries {
+ public:
+  OpenEntries(Session& s, const ArchivedTable& table, double now) : now_(now) {
+    const std::string history = quoted(table.history), entry = quoted(table.history_id),
+                      to = quoted(table.to), of_entry = " WHERE " + entry + " = ?1";
+    open_ =
+        s.database.prepare("SELECT " + entry + ", " + quoted(table.from) + " FROM " + history +
+                           " WHERE " + quoted(table.row_id) + " = ? AND " + to + " = " + kOpenEnd);
+    end_ = s.database.prepare("UPDATE " + history + " SET " + to + " = ?2" + of_entry);
+    remove_ = s.database.prepare("DELETE FROM " + history + of_entry);
+    end_.bind(2, now);
+  }
+
+  bool end(int64_t row) {
     std::vector<std::pair<int64_t, double>> entries;
-    open.bind(1, id);
-    while (open.step()) entries.push_back({open.number(0), open.real(1)});
-    bool is_done = open.code() == SQLITE_DONE;
-    open.reset();
-    for (const auto& [number, from] : entries) {
-      Statement& change = from == now ? remove : end;  // what was never seen by others goes
-      is_done = is_done && change.bind(1, number).run();
+    open_.bind(1, row);
+    while (open_.step()) entries.push_back({open_.number(0), open_.real(1)});
+    bool is_done = open_.code() == SQLITE_DONE;
+    open_.reset();
+    for (const auto& [entry, from] : entries) {
+      Statement& change = from == now_ ? remove_ : end_;  // what was never seen by others goes
+      is_done = is_done && change.bind(1, entry).run();
       change.reset();
     }
     return is_done;
-  };
-  Statement row =
+  }
+
+ private:
+  const double now_;
+  Statement open_, end_, remove_;
+};
+
+// Rows that are new have no entries, mostly.
+int32_t end_entries(Session& s, const ArchivedTable& table, const RowRanges& ranges) {
+  const double now = take_moment(s);
+  if (!now) return s.dbms_error();
+  Statement last =
       s.database.prepare("SELECT max(" + quoted(table.row_id) + ") FROM " + quoted(table.history));
-  if (!row.step()) return s.dbms_error();
-  if (row.is_null(0)) return GXE_SUCCESS;
-  const int64_t greatest = row.number(0);
-  row.reset();
-  for (const auto& [first, last] : ranges)
-    for (int64_t id = first; id <= std::min(last, greatest); ++id) {
-      if (!end_row(id)) return s.dbms_error();
+  if (!last.step()) return s.dbms_error();
+  if (last.is_null(0)) return GXE_SUCCESS;
+  const int64_t greatest = last.number(0);
+  last.reset();
+  OpenEntries entries(s, table, now);
+  for (const auto& [first, end] : ranges)
+    for (int64_t id = first; id <= std::min(end, greatest); ++id) {
+      if (!entries.end(id)) return s.dbms_error();
       if (id == INT64_MAX) break;
     }
   return GXE_SUCCESS;
