@@ -94,49 +94,75 @@ void teach_sql(Session& session) {
   });
 }
 
+// While somebody logs in, the database gives up its work when he has gone.
+class WorkForLogin {
+ public:
+  WorkForLogin(kob::store::Database& database, Login& login) : database_(database) {
+    database_.work_while([&login] { return login.has_client(); });
+  }
+  ~WorkForLogin() { database_.work_while({}); }
+  WorkForLogin(const WorkForLogin&) = delete;
+
+ private:
+  kob::store::Database& database_;
+};
+
+// Others see the session from now on, and it can have locks. False when it is refused.
+bool enter(Session& session, const std::string& user, Login& login) {
+  const char* store = sqlite3_db_filename(session.database.get(), "main");
+  session.presence.enter(store ? store : "",
+                         kob::store::user_of_session(kob::store::from_utf8(user)));
+  session.database.wait_at(&session.presence);
+  session.activity.enter(session.presence.store(), session.presence.user().server_id);
+  session.locks.begin(session.presence,
+                      [&session](Failure why) { return session.dbms_error(std::move(why)); });
+  if (int32_t status = free_place(session)) {
+    login.refuse(status, session.error_number,
+                 u"the locks of a session that has ended can't be freed: " + session.error_message);
+    return false;
+  }
+  if (session.presence.appear()) return true;
+  login.refuse(GXE_DBMS_ERROR, SQLITE_IOERR_LOCK, u"others can't see the session");
+  return false;
+}
+
+// False when the client is refused, or has gone.
+bool log_in(Session& session, const GXS_SERVER_ARGUMENTS& arguments, const std::string& path,
+            const std::string& user, CHANLSYS* channel) {
+  Login login(arguments);
+  if (!login.read()) return false;
+  const WorkForLogin work(session.database, login);
+  const kob::store::LeftStore left(path, user);
+  if (path.empty()) {
+    login.refuse(GXE_DBMS_ERROR, SQLITE_CANTOPEN, u"no file is named");
+    return false;
+  }
+  if (!session.database.open(path)) {
+    const int32_t number = session.database.number();
+    login.refuse((number & 0xff) == SQLITE_BUSY ? GXE_LOCK_CONFLICT : GXE_DBMS_ERROR, number,
+                 session.database.message());
+    return false;
+  }
+  if (!enter(session, user, login)) return false;
+  teach_sql(session);
+  if (int32_t status = kob::store::open_catalogue(session)) {
+    login.refuse(status, session.error_number,
+                 session.error_message + session.database.doubt(session.error_number));
+    return false;
+  }
+  session.database.trust_log();
+  // Joined before the answer: the client reads from the channel as soon as it has that.
+  CH_CMEM_readjust_chanlsys(arguments.channel, channel);
+  return login.accept(u"main");
+}
+
 void run(const GXS_SERVER_ARGUMENTS& arguments) {
   const kob::server::Channel channel = kob::server::make_channel();
   if (!channel) return;
   Session session(channel.get());
   const std::string path = file_path(arguments.texts[3]);
   const std::string user = arguments.texts[4] ? arguments.texts[4] : "";
-  {
-    Login login(arguments);
-    if (!login.read()) return;
-    session.database.work_while([&login] { return login.has_client(); });
-    struct EndOfLogin {
-      ~EndOfLogin() { session.database.work_while({}); }
-      Session& session;
-    } const end_of_login{session};
-    const kob::store::LeftStore left(path, user);
-    if (path.empty()) return login.refuse(GXE_DBMS_ERROR, SQLITE_CANTOPEN, u"no file is named");
-    if (!session.database.open(path)) {
-      const int32_t number = session.database.number();
-      return login.refuse((number & 0xff) == SQLITE_BUSY ? GXE_LOCK_CONFLICT : GXE_DBMS_ERROR,
-                          number, session.database.message());
-    }
-    const char* store = sqlite3_db_filename(session.database.get(), "main");
-    session.presence.enter(store ? store : "",
-                           kob::store::user_of_session(kob::store::from_utf8(user)));
-    session.database.wait_at(&session.presence);
-    session.activity.enter(session.presence.store(), session.presence.user().server_id);
-    session.locks.begin(session.presence,
-                        [&session](Failure why) { return session.dbms_error(std::move(why)); });
-    if (int32_t status = free_place(session))
-      return login.refuse(
-          status, session.error_number,
-          u"the locks of a session that has ended can't be freed: " + session.error_message);
-    if (!session.presence.appear())
-      return login.refuse(GXE_DBMS_ERROR, SQLITE_IOERR_LOCK, u"others can't see the session");
-    teach_sql(session);
-    if (int32_t status = kob::store::open_catalogue(session))
-      return login.refuse(status, session.error_number,
-                          session.error_message + session.database.doubt(session.error_number));
-    session.database.trust_log();
-    // Joined before the answer: the client reads from the channel as soon as it has that.
-    CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
-    if (!login.accept(u"main")) return;
-  }
+  if (!log_in(session, arguments, path, user, channel.get())) return;
   session.database.work_while([end = channel->end] { return !end->in || !end->in->is_closed(); });
   session.serve(kob::store::server_release(), kMaxBlobSize);
   session.database.work_while({});  // what is left to do is short, and nobody else will do it

@@ -93,41 +93,61 @@ int32_t keep_result(Session& s, const Text& query, const TableName& name, int16_
   return s.alone([&] { return as_view ? make_view(s, name, sql) : make_table(s, name, sql); });
 }
 
-// Gives a column the value of an expression, which may use the columns of a joined table. The
-// conditions hold each for its own table.
-void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
-  const std::u16string name = table_name(view(info->tgt_table_name));
-  const std::string table = quoted_table(name);
+namespace {
+
+// " IN (...)" with the rows of a table that a client's clause chooses, each by its place.
+std::string chosen_rows(Session& s, std::u16string_view table, const WChar* clause) {
+  const Condition condition(view(clause));
+  const std::string name = quoted_table(table), place = place_of_rows(s, table, name);
+  return place + " IN (SELECT " + place + " FROM " + name + condition.where() + condition.tail() +
+         ")";
+}
+
+int32_t limit_to_listed(Session& s, std::u16string_view name, std::u16string_view table,
+                        std::string* where) {
+  const LogFile log = find_log(s, name);
+  if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  ListedRows listed;
+  const int32_t status = make_condition(s, log, table, quoted_table(table), &listed);
+  *where += " AND " + listed.sql;
+  return status;
+}
+
+// The table of which the expression may use columns, too.
+int32_t join_table(Session& s, const GX_DBCALCULATEFIELDINFO& info, std::u16string_view table,
+                   std::string* from, std::string* where) {
+  if (!info.join_table_name[0]) return GXE_INVALID_PARAMETER;
+  const std::u16string other = table_name(view(info.join_table_name));
+  const std::string joined = quoted_table(other);
+  *from = " FROM " + joined;
+  *where += " AND " + chosen_rows(s, other, info.join_where) + " AND " + quoted_table(table) + "." +
+            quoted(column_name(s, table, view(info.join_primary_key))) + " = " + joined + "." +
+            quoted(column_name(s, other, view(info.join_foreign_key)));
+  return GXE_SUCCESS;
+}
+
+int32_t calculate_column(Session& s, const GX_DBCALCULATEFIELDINFO& info) {
+  constexpr int32_t kWithOtherTable = 1;
+  const std::u16string table = table_name(view(info.tgt_table_name));
   // Any other table has a calculation from all who may update it, and not only from its owner.
-  if (check_new_table(name)) return s.answer(refuse_missing(s, name));
-  const auto rows = [&](std::u16string_view other, const WChar* clause) {
-    const Condition condition(view(clause));
-    const std::string of = quoted_table(other), place = place_of_rows(s, other, of);
-    return place + " IN (SELECT " + place + " FROM " + of + condition.where() + condition.tail() +
-           ")";
-  };
-  std::string from, where = " WHERE " + rows(name, info->tgt_where);
-  if (!view(info->logfile).empty()) {
-    const LogFile log = find_log(s, view(info->logfile));
-    if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-    ListedRows listed;
-    if (int32_t status = make_condition(s, log, name, table, &listed)) return s.answer(status);
-    where += " AND " + listed.sql;
-  }
-  if (info->calculation_type == 1) {
-    if (!info->join_table_name[0]) return s.answer(GXE_INVALID_PARAMETER);
-    const std::u16string other = table_name(view(info->join_table_name));
-    const std::string joined = quoted_table(other);
-    from = " FROM " + joined;
-    where += " AND " + rows(other, info->join_where) + " AND " + table + "." +
-             quoted(column_name(s, name, view(info->join_primary_key))) + " = " + joined + "." +
-             quoted(column_name(s, other, view(info->join_foreign_key)));
-  }
-  const std::string sql = "UPDATE " + table + " SET " +
-                          quoted(column_name(s, name, view(info->tgt_column_name))) + " = (" +
-                          piece_of_sql(view(info->expression)) + ")" + from + where;
-  Statement statement = prepare_clause(s, sql);
-  s.answer(statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error());
+  if (check_new_table(table)) return refuse_missing(s, table);
+  std::string from, where = " WHERE " + chosen_rows(s, table, info.tgt_where);
+  if (const std::u16string_view log = view(info.logfile); !log.empty())
+    if (int32_t status = limit_to_listed(s, log, table, &where)) return status;
+  if (info.calculation_type == kWithOtherTable)
+    if (int32_t status = join_table(s, info, table, &from, &where)) return status;
+  Statement statement =
+      prepare_clause(s, "UPDATE " + quoted_table(table) + " SET " +
+                            quoted(column_name(s, table, view(info.tgt_column_name))) + " = (" +
+                            piece_of_sql(view(info.expression)) + ")" + from + where);
+  return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+}  // namespace
+
+// Gives a column the value of an expression. The conditions hold each for its own table.
+void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
+  s.answer(calculate_column(s, *info));
 }
 
 const Commands kCommands = {

@@ -58,57 +58,90 @@ struct Name {
   int num_parts = 0;
 };
 
+// Goes from word to word, and knows whether a table may stand there.
+class TableFinder {
+ public:
+  explicit TableFinder(std::string_view sql) : token_(sql) {}
+
+  std::vector<NamedTable> find() {
+    while (token_) {
+      const std::string_view word = *token_;
+      if (!is_name(word) && !(is_next_ && word[0] == '\''))
+        take_sign();
+      else if (!take_keyword())
+        take_name();
+      last_but_one_ = std::exchange(last_, word);
+    }
+    return std::move(tables_);
+  }
+
+ private:
+  void take_sign() {
+    const bool begins = *token_ == "(";
+    if (!begins) is_next_ = *token_ == "," && levels_.back().has_tables;
+    if (begins) levels_.push_back({false, is_next_});
+    if (*token_ == ")" && levels_.size() > 1) levels_.pop_back();
+    token_.next();
+  }
+
+  // False for a name.
+  bool take_keyword() {
+    Level& level = levels_.back();
+    if (token_.is("SELECT")) {
+      level = {true, false};
+      is_next_ = false;
+    } else if (token_.is("FROM")) {
+      if (level.selects && !is_compared()) level = {false, is_next_ = true};
+    } else if (level.has_tables && token_.is("JOIN")) {
+      is_next_ = true;
+    } else if (level.has_tables && ends_tables(token_)) {
+      level.has_tables = is_next_ = false;
+    } else if (is_next_ && is_any(token_, {"ONLY", "LATERAL", "WITH"})) {
+      is_next_ = !token_.is("WITH");
+    } else if (token_.is("TABLE") || (kTakesTableBehindIn && token_.is("IN"))) {
+      token_.next();
+      is_next_ = *token_ != "(";
+      takes_alias_ = !is_next_;
+      return true;
+    } else {
+      return false;
+    }
+    token_.next();
+    return true;
+  }
+
+  // "IS DISTINCT FROM" begins no tables.
+  bool is_compared() const {
+    return is_same_word(last_, "DISTINCT") &&
+           (is_same_word(last_but_one_, "IS") || is_same_word(last_but_one_, "NOT"));
+  }
+
+  void take_name() {
+    const Name name(token_);
+    const bool asks_rows = std::exchange(is_next_, false),
+               wants_alias = std::exchange(takes_alias_, true) && asks_rows && !is_alias(token_),
+               is_function = *token_ == "(";
+    if (is_function) return;
+    if (asks_rows)
+      tables_.push_back(
+          {NamedTable::kRows, name.table, name.column, name.begin, name.end, wants_alias});
+    else if (name.num_parts > 2)
+      tables_.push_back(
+          {NamedTable::kColumn, name.schema, name.table, name.begin, name.end_of_table, false});
+  }
+
+  Tokens token_;
+  std::vector<NamedTable> tables_;
+  std::vector<Level> levels_ = std::vector<Level>(1);
+  bool is_next_ = false;                  // a table may stand here
+  bool takes_alias_ = true;               // ... and another name behind it
+  std::string_view last_, last_but_one_;  // words
+};
+
 }  // namespace
 
 std::vector<NamedTable> tables_in(std::string_view sql) {
-  std::vector<NamedTable> tables;
-  std::vector<Level> levels(1);
-  bool is_next = false;                 // a table may stand here
-  bool takes_alias = true;              // ... and another name behind it
-  std::string_view last, last_but_one;  // words
-  for (Tokens token(sql); token;) {
-    Level& level = levels.back();
-    const std::string_view word = *token;
-    const bool is_compared =  // "IS DISTINCT FROM" begins no tables
-        is_same_word(last, "DISTINCT") &&
-        (is_same_word(last_but_one, "IS") || is_same_word(last_but_one, "NOT"));
-    last_but_one = std::exchange(last, word);
-    if (!is_name(word) && !(is_next && word[0] == '\'')) {
-      if (word == "(") levels.push_back({false, is_next});
-      if (word == ")" && levels.size() > 1) levels.pop_back();
-      is_next = word == "(" ? is_next : word == "," && level.has_tables;
-    } else if (token.is("SELECT")) {
-      level = {true, false};
-      is_next = false;
-    } else if (token.is("FROM")) {
-      if (level.selects && !is_compared) level = {false, is_next = true};
-    } else if (level.has_tables && token.is("JOIN")) {
-      is_next = true;
-    } else if (level.has_tables && ends_tables(token)) {
-      level.has_tables = is_next = false;
-    } else if (is_next && is_any(token, {"ONLY", "LATERAL", "WITH"})) {
-      is_next = !token.is("WITH");
-    } else if (token.is("TABLE") || (kTakesTableBehindIn && token.is("IN"))) {
-      token.next();
-      is_next = *token != "(";
-      takes_alias = !is_next;
-      continue;
-    } else {
-      const Name name(token);
-      const bool asks_rows = std::exchange(is_next, false),
-                 wants_alias = std::exchange(takes_alias, true) && asks_rows && !is_alias(token);
-      if (*token == "(") continue;  // a function
-      if (asks_rows)
-        tables.push_back(
-            {NamedTable::kRows, name.table, name.column, name.begin, name.end, wants_alias});
-      else if (name.num_parts > 2)
-        tables.push_back(
-            {NamedTable::kColumn, name.schema, name.table, name.begin, name.end_of_table, false});
-      continue;
-    }
-    token.next();
-  }
-  return tables;
+  return TableFinder(sql).find();
 }
 
 }  // namespace kob::store

@@ -284,14 +284,15 @@ int32_t limit_to_walk(Session& s, const GX_QUERYINFO& given, Query* query) {
   if (!fields.source) return GXE_COLUMN_NOT_FOUND;
   std::string key;
   if (int32_t status = find_row_key(s, fields.source->table, &key)) return status;
-  const std::string &row = fields.source->name, rows = rows_of(*fields.source),
-                    columns = row + "." + key + ", " + row + "." + fields.first;
-  add_condition(row + "." + key +
-                    " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " + columns +
-                    " FROM " + rows + " WHERE true" + also(given.root_guids) +
-                    also(given.root_filter) + " UNION SELECT " + columns + " FROM " + rows +
-                    " JOIN kob_walk ON " + row + "." + fields.second + " = kob_next WHERE true" +
-                    also(given.traversal_filter) + ") SELECT kob_reached FROM kob_walk)",
+  const std::string &row = fields.source->name, reached = row + "." + key,
+                    select = "SELECT " + reached + ", " + row + "." + fields.first + " FROM " +
+                             rows_of(*fields.source),
+                    roots =
+                        select + " WHERE true" + also(given.root_guids) + also(given.root_filter),
+                    next = select + " JOIN kob_walk ON " + row + "." + fields.second +
+                           " = kob_next WHERE true" + also(given.traversal_filter);
+  add_condition(reached + " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (" + roots +
+                    " UNION " + next + ") SELECT kob_reached FROM kob_walk)",
                 query);
   return GXE_SUCCESS;
 }

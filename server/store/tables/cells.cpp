@@ -90,10 +90,13 @@ std::optional<CellsDescription> find_description(Session& s, std::u16string_view
                                 "min_lod, max_lod FROM kob_cells "
                                 "WHERE table_name = ?");
   if (!row.ok() || !row.bind(1, table).step()) return std::nullopt;
-  CellsDescription found{
-      find_layer(s, table, row.text(0)),  row.text(4),        as_numbers(to_utf8(row.text(1))),
-      as_numbers(to_utf8(row.text(2))),   row.number(3) != 0, static_cast<int16_t>(row.number(5)),
-      static_cast<int16_t>(row.number(6))};
+  CellsDescription found{.layer = find_layer(s, table, row.text(0)),
+                         .side_table = row.text(4),
+                         .bin_types = as_numbers(to_utf8(row.text(1))),
+                         .srids = as_numbers(to_utf8(row.text(2))),
+                         .is_static = row.number(3) != 0,
+                         .min_lod = static_cast<int16_t>(row.number(5)),
+                         .max_lod = static_cast<int16_t>(row.number(6))};
   if (!found.layer || !is_registered(*found.layer)) return std::nullopt;
   return found;
 }
@@ -209,47 +212,70 @@ static int32_t forget_cells(Session& s, std::u16string_view table) {
              : change_catalogue(s, "DELETE FROM kob_cell_statistics WHERE table_name = ?", table);
 }
 
+namespace {
+
+using Statistics = std::vector<const GX_STAT_DESC*>;
+
+// Those that have a column: the others are free slots.
+Statistics wanted_statistics(const GX_AGGREGATELODINFO& info) {
+  Statistics statistics;
+  for (int16_t i = 0; info.stats && i < info.num_stats; ++i)
+    if (!view(info.stats[i].column_name).empty()) statistics.push_back(&info.stats[i]);
+  return statistics;
+}
+
+int32_t check_cells(Session& s, const Layer& layer, const GX_AGGREGATELODINFO& info) {
+  for (int16_t i = 0; i < info.num_srids; ++i)
+    if (info.srids[i] && !is_reference(layer, info.srids[i])) return GXE_INVALID_PARAMETER;
+  CellStatistic statistic;
+  for (const GX_STAT_DESC* wanted : wanted_statistics(info))
+    if (int32_t status = read_statistic(s, layer, *wanted, &statistic)) return status;
+  return GXE_SUCCESS;
+}
+
+int32_t enter_statistics(Session& s, const Layer& layer, const Statistics& statistics) {
+  const std::u16string_view table = view(layer.info.table);
+  int64_t place = 0;
+  for (const GX_STAT_DESC* wanted : statistics)
+    if (int32_t status = change_catalogue(
+            s,
+            "INSERT INTO kob_cell_statistics (table_name, place, column_name, stat_type, "
+            "result_name) VALUES (?, ?, ?, ?, ?)",
+            table, ++place, column_name(s, table, view(wanted->column_name)),
+            int64_t{wanted->stat_type}, view(wanted->result_name)))
+      return status;
+  return GXE_SUCCESS;
+}
+
+int32_t enter_cells(Session& s, const Layer& layer, const GX_AGGREGATELODINFO& info,
+                    std::u16string_view side_table) {
+  const std::u16string_view table = view(layer.info.table);
+  int32_t status = make_catalogue(s);
+  if (!status) status = make_more_tables(s, kCellTables);
+  if (!status && find_description(s, table)) status = GXE_TABLE_ALREADY_AGGREGATED;
+  if (!status) status = forget_cells(s, table);  // of a layer that has gone
+  if (status) return status;
+  Statement row = s.database.prepare(
+      "INSERT INTO kob_cells (table_name, spatial_column, bin_types, srids, is_static, side_table, "
+      "min_lod, max_lod) VALUES (?, ?, ?, ?, ?, ?, ?, ?)");
+  row.bind(1, table).bind(2, view(layer.info.spatial_column));
+  row.bind(3, std::string_view(as_text(info.bin_types, info.num_bin_types)));
+  row.bind(4, std::string_view(as_text(info.srids, info.num_srids)));
+  row.bind(5, int64_t{info.is_static != 0}).bind(6, side_table);
+  row.bind(7, int64_t{info.min_lod}).bind(8, int64_t{info.max_lod});
+  return row.run() ? enter_statistics(s, layer, wanted_statistics(info)) : s.dbms_error();
+}
+
+}  // namespace
+
 int32_t enable_cells(Session& s, const GX_AGGREGATELODINFO& info, const Text& column,
                      const Text& side_table) {
   const std::u16string table = table_name(view(info.table_name));
   if (!exists(s, table)) return why_not_found(s, GXE_TABLE_NOT_FOUND);
   const LayerPtr layer = find_layer(s, table, column_name(s, table, column));
   if (!layer || !is_registered(*layer)) return why_not_found(s, GXE_LAYER_NOT_FOUND);
-  for (int16_t i = 0; i < info.num_srids; ++i)
-    if (info.srids[i] && !is_reference(*layer, info.srids[i])) return GXE_INVALID_PARAMETER;
-  std::vector<const GX_STAT_DESC*> statistics;
-  for (int16_t i = 0; info.stats && i < info.num_stats; ++i)
-    if (!view(info.stats[i].column_name).empty()) statistics.push_back(&info.stats[i]);
-  CellStatistic statistic;
-  for (const GX_STAT_DESC* wanted : statistics)
-    if (int32_t status = read_statistic(s, *layer, *wanted, &statistic)) return status;
-  const int32_t entered = s.alone([&]() -> int32_t {
-    int32_t status = make_catalogue(s);
-    if (!status) status = make_more_tables(s, kCellTables);
-    if (!status && find_description(s, table)) status = GXE_TABLE_ALREADY_AGGREGATED;
-    if (!status) status = forget_cells(s, table);  // of a layer that has gone
-    if (status) return status;
-    Statement row = s.database.prepare(
-        "INSERT INTO kob_cells (table_name, spatial_column, bin_types, srids, is_static, "
-        "side_table, "
-        "min_lod, max_lod) VALUES (?, ?, ?, ?, ?, ?, ?, ?)");
-    row.bind(1, view(layer->info.table)).bind(2, view(layer->info.spatial_column));
-    row.bind(3, std::string_view(as_text(info.bin_types, info.num_bin_types)));
-    row.bind(4, std::string_view(as_text(info.srids, info.num_srids)));
-    row.bind(5, int64_t{info.is_static != 0}).bind(6, side_table);
-    row.bind(7, int64_t{info.min_lod}).bind(8, int64_t{info.max_lod});
-    if (!row.run()) return s.dbms_error();
-    int64_t place = 0;
-    for (const GX_STAT_DESC* wanted : statistics)
-      if (int32_t failed = change_catalogue(
-              s,
-              "INSERT INTO kob_cell_statistics (table_name, place, column_name, stat_type, "
-              "result_name) VALUES (?, ?, ?, ?, ?)",
-              view(layer->info.table), ++place, column_name(s, table, view(wanted->column_name)),
-              int64_t{wanted->stat_type}, view(wanted->result_name)))
-        return failed;
-    return GXE_SUCCESS;
-  });
+  if (int32_t status = check_cells(s, *layer, info)) return status;
+  const int32_t entered = s.alone([&] { return enter_cells(s, *layer, info, side_table); });
   if (entered || !info.is_static) return entered;
   // That takes a while for many rows, so that others must not wait for it.
   const auto cells = find_description(s, table);

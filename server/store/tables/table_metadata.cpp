@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
@@ -184,12 +185,8 @@ int32_t make_layer_of(Session& s, const NewTable& table, const GX_COLUMN_METADAT
   return make_layer(s, layer.info);
 }
 
-int32_t create(Session& s, const NewTable& table) {
-  if (table.columns.empty()) return GXE_INVALID_COLUMN_DEFINITION;
-  if (int32_t status = check_new_table(table.name)) return status;
-  if (exists(s, table.name)) return GXE_TABLE_EXISTS;
-  std::string body, key;
-  bool has_counter = false;
+// `has_counter`: one of them counts up, and is the key with that.
+int32_t declare_columns(Session& s, const NewTable& table, std::string* sql, bool* has_counter) {
   for (GX_COLUMN_METADATA column : table.columns) {
     const std::u16string name = new_column_name(table.name, view(column.column_name));
     if (int32_t status = check_new_part(name)) return status;
@@ -198,26 +195,30 @@ int32_t create(Session& s, const NewTable& table) {
     std::string declaration = kGivesIds;
     if (!column.auto_incrementing) {
       if (int32_t status = declare(s, column, &declaration)) return status;
-    } else if (has_counter || !counts(table, column)) {
+    } else if (std::exchange(*has_counter, true) || !counts(table, column)) {
       return s.error(GXE_DBMS_UNSUPPORTED, 0,
                      u"only one column can count up, and it is the key: not " + name);
-    } else {
-      has_counter = true;
     }
-    add_to(body, quoted(name) + " " + declaration);
+    add_to(*sql, quoted(name) + " " + declaration);
   }
+  return GXE_SUCCESS;
+}
+
+// Behind the columns, or nothing.
+std::string key_sql(Session& s, const NewTable& table) {
+  std::string columns;
   for (const std::u16string& name : table.key)
-    add_to(key, quoted(new_column_name(table.name, name)));
-  if (!key.empty() && !has_counter) {
-    // Where a key is an index, that of the table which was described may still have the name.
-    const bool is_named = !table.key_name.empty() && is_new_part(table.key_name) &&
-                          !has_index(s, table.name, table.key_name);
-    body += is_named ? ", CONSTRAINT " + quoted(table.key_name) + " " : ", ";
-    body += "PRIMARY KEY (" + key + ")";
-  }
-  Statement statement =
-      s.database.prepare("CREATE TABLE " + quoted_table(table.name) + " (" + body + ")");
-  if (!statement.ok() || !statement.run()) return s.dbms_error();
+    add_to(columns, quoted(new_column_name(table.name, name)));
+  if (columns.empty()) return {};
+  // Where a key is an index, that of the table which was described may still have the name.
+  const bool is_named = !table.key_name.empty() && is_new_part(table.key_name) &&
+                        !has_index(s, table.name, table.key_name);
+  return (is_named ? ", CONSTRAINT " + quoted(table.key_name) + " " : ", ") + "PRIMARY KEY (" +
+         columns + ")";
+}
+
+// What their declarations don't tell.
+int32_t note_types(Session& s, const NewTable& table) {
   std::vector<GX_COLUMN_DEF> definitions;
   std::ranges::transform(table.columns, std::back_inserter(definitions), definition_of);
   if (int32_t status = note_digits(s, table.name, definitions)) return status;
@@ -226,6 +227,21 @@ int32_t create(Session& s, const NewTable& table) {
       if (int32_t status =
               mark_long_ids(s, table.name, new_column_name(table.name, view(column.column_name))))
         return status;
+  return GXE_SUCCESS;
+}
+
+int32_t create(Session& s, const NewTable& table) {
+  if (table.columns.empty()) return GXE_INVALID_COLUMN_DEFINITION;
+  if (int32_t status = check_new_table(table.name)) return status;
+  if (exists(s, table.name)) return GXE_TABLE_EXISTS;
+  std::string columns;
+  bool has_counter = false;
+  if (int32_t status = declare_columns(s, table, &columns, &has_counter)) return status;
+  if (!has_counter) columns += key_sql(s, table);
+  Statement statement =
+      s.database.prepare("CREATE TABLE " + quoted_table(table.name) + " (" + columns + ")");
+  if (!statement.ok() || !statement.run()) return s.dbms_error();
+  if (int32_t status = note_types(s, table)) return status;
   for (const GX_COLUMN_METADATA& column : table.columns)
     if (column.kob_type == GX_SHAPE_TYPE && !is_empty(*table.coordref))
       return make_layer_of(s, table, column);  // there is only one

@@ -229,40 +229,61 @@ int32_t lose_locks(Session& s, LockKind kind, const std::vector<int64_t>& ids) {
                                   : with_locks(s, add);
 }
 
+namespace {
+
+// All rows are of one table.
+std::vector<Taken> what_is_locked(const Session& s, const std::vector<Lock>& locks) {
+  std::vector<Taken> taken;
+  for (const Lock& lock : locks)
+    if (taken.empty() || lock.kind != LockKind::kRow) taken.emplace_back(s, lock);
+  return taken;
+}
+
+// Where this transaction has made or renamed a table, which others know by another name, or not
+// yet.
+int32_t take_by_their_names(Session& s, const std::vector<Lock>& locks,
+                            const std::vector<Taken>& taken, size_t* failed) {
+  for (size_t i = 0; i < locks.size(); ++i) {
+    if (failed) *failed = i;
+    const Taken& on = taken[std::min(i, taken.size() - 1)];
+    Lock theirs = locks[i];
+    theirs.object = on.theirs.object;
+    int32_t status = on.since ? GXE_SUCCESS : s.locks.check(theirs);
+    if (!status) status = s.locks.enter(locks[i]);
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+// After a rollback: what the locks are on may have gone with it.
+int32_t free_lost(Session& s, const std::vector<Taken>& taken) {
+  for (const Taken& on : taken) {
+    if (on.since ? s.lock_changes.has(on.since) : is_there(s, on.theirs)) continue;
+    if (int32_t status = on.is_table() ? s.locks.forget_table(on.lock.object, LockStore::kOwn)
+                                       : s.locks.forget({on.lock}))
+      return status;
+  }
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
 int32_t take_locks(Session& s, const std::vector<Lock>& locks, size_t* failed) {
   const auto take_all = [&] {
     if (!locks.empty() && is_on_table(locks[0])) follow_locked_tables(s);
     return s.locks.take(locks, failed);
   };
   if (locks.empty() || !s.database.in_transaction()) return s.locks.together(take_all);
-  std::vector<Taken> taken;
-  for (const Lock& lock : locks)  // all rows are of one table
-    if (taken.empty() || lock.kind != LockKind::kRow) taken.emplace_back(s, lock);
-  const auto take_one = [&](const Lock& lock, const Taken& on) {
-    Lock theirs = lock;
-    theirs.object = on.theirs.object;
-    const int32_t status = on.since ? GXE_SUCCESS : s.locks.check(theirs);
-    return status ? status : s.locks.enter(lock);
-  };
+  std::vector<Taken> taken = what_is_locked(s, locks);
+  const bool have_their_names = std::ranges::all_of(
+      taken, [](const Taken& on) { return on.theirs.object == on.lock.object; });
   return s.locks.together([&] {
-    const bool is_known = std::ranges::all_of(
-        taken, [](const Taken& on) { return on.theirs.object == on.lock.object; });
-    int32_t status = is_known ? take_all() : GXE_SUCCESS;
-    for (size_t i = 0; !is_known && i < locks.size() && !status; ++i) {
-      if (failed) *failed = i;
-      status = take_one(locks[i], taken[std::min(i, taken.size() - 1)]);
-    }
+    const int32_t status =
+        have_their_names ? take_all() : take_by_their_names(s, locks, taken, failed);
     if (status) return status;
     const auto keep = [](Session& s) { return s.locks.know_tables(); };
-    return s.lock_changes.add(s, keep, [taken = std::move(taken)](Session& s) {
-      for (const Taken& on : taken) {
-        if (on.since ? s.lock_changes.has(on.since) : is_there(s, on.theirs)) continue;
-        if (int32_t failed = on.is_table() ? s.locks.forget_table(on.lock.object, LockStore::kOwn)
-                                           : s.locks.forget({on.lock}))
-          return failed;
-      }
-      return int32_t{GXE_SUCCESS};
-    });
+    return s.lock_changes.add(
+        s, keep, [taken = std::move(taken)](Session& s) { return free_lost(s, taken); });
   });
 }
 

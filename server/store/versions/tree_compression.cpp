@@ -228,55 +228,71 @@ class CommonRows {
         s, [&](const VersionedTable& table) { return save_portion(table, child); }, tidied_.kept);
   }
 
+  struct Next {
+    int64_t most;                // rows at a time; 0: no more
+    int64_t state = 0, row = 0;  // the last row that is done, of this state
+  };
+  struct Portion {
+    int64_t count = 0, last_row = 0;
+    std::string condition;  // for its changes
+  };
+
+  // The rows of a state that come next; none when all are done.
+  Portion find_portion(const VersionedTable& table, int64_t state, const Next& next) {
+    const std::string of_state = "kob_state = " + std::to_string(state), id = quoted(table.row_id),
+                      rest = next.state == state ? " AND " + id + " > " + std::to_string(next.row)
+                                                 : "";
+    const std::vector<int64_t> found = numbers_in_table(
+        session_, table.registration,
+        "SELECT count(*) AS count, min(" + id + ") AS first, max(" + id +
+            ") AS last FROM (SELECT " + id + " FROM " + table.changes() + " WHERE " + of_state +
+            rest + " ORDER BY " + id + " LIMIT " + std::to_string(next.most) + ") portion");
+    if (found.size() < 3 || found[0] == 0) return {};
+    // Between both ends, or the database would look through all rows for each portion.
+    return {found[0], found[2],
+            of_state + " AND " + id + " BETWEEN " + std::to_string(found[1]) + " AND " +
+                std::to_string(found[2])};
+  }
+
   int32_t save_portion(const VersionedTable& table, int64_t state) {
     Session& s = session_;
     const bool is_whole = !unique_indexes(s, table.name).empty();
     Next& next = next_.try_emplace(table.registration, is_whole ? kAll : kPortion).first->second;
-    int64_t& most = next.most;
-    if (most == 0) return GXE_SUCCESS;
-    const std::string of_state = "kob_state = " + std::to_string(state), id = quoted(table.row_id);
-    const std::vector<int64_t> found = numbers_in_table(
-        s, table.registration,
-        "SELECT count(*) AS count, min(" + id + ") AS first, max(" + id +
-            ") AS last FROM (SELECT " + id + " FROM " + table.changes() + " WHERE " + of_state +
-            (next.state == state ? " AND " + id + " > " + std::to_string(next.row) : "") +
-            " ORDER BY " + id + " LIMIT " + std::to_string(most) + ") portion");
-    if (found.size() < 3 || found[0] == 0) return GXE_SUCCESS;
-    const int64_t count = found[0], last_row = found[2];
-    is_done_ = is_done_ && count < most;
-    // Between both ends, or the database would look through all rows for each portion.
-    const std::string portion = of_state + " AND " + id + " BETWEEN " + std::to_string(found[1]) +
-                                " AND " + std::to_string(last_row);
+    if (next.most == 0) return GXE_SUCCESS;
+    const Portion portion = find_portion(table, state, next);
+    if (!portion.count) return GXE_SUCCESS;
+    is_done_ = is_done_ && portion.count < next.most;
     const int32_t status = s.whole([&] {
-      const int32_t failed = write_to_base(s, table, portion);
-      return failed ? failed : delete_changes(s, table, portion);
+      const int32_t failed = write_to_base(s, table, portion.condition);
+      return failed ? failed : delete_changes(s, table, portion.condition);
     });
-    if (!status) {
-      tidied_.has_done = true;
-      next.state = state;
-      next.row = last_row;
+    if (status) {
+      take_less(status, portion, is_whole, &next);
       return GXE_SUCCESS;
     }
-    // Half as many at a time, until only the row is left that the table refuses.
+    tidied_.has_done = true;
+    next.state = state;
+    next.row = portion.last_row;
+    return GXE_SUCCESS;
+  }
+
+  // Half as many at a time, until only the row is left that the table refuses.
+  void take_less(int32_t status, const Portion& refused, bool is_whole, Next* next) {
+    Session& s = session_;
     const bool is_of_row = refuses_row(s.error_number) && !is_whole;
-    most = is_of_row ? count / 2 : 0;
-    is_done_ = is_done_ && most == 0;
-    if (most == 0 && !refused_.status) {
-      const std::string row = " (row " + std::to_string(last_row) + ")";
+    next->most = is_of_row ? refused.count / 2 : 0;
+    is_done_ = is_done_ && next->most == 0;
+    if (next->most == 0 && !refused_.status) {
+      const std::string row = " (row " + std::to_string(refused.last_row) + ")";
       refused_ = {status, {s.error_number, s.error_message + (is_of_row ? from_utf8(row) : u"")}};
     }
     s.has_failed = false;
     s.forget_error();
-    return GXE_SUCCESS;
   }
 
   Session& session_;
   Tidied& tidied_;
   bool is_done_ = false;
-  struct Next {
-    int64_t most;                // rows at a time; 0: no more
-    int64_t state = 0, row = 0;  // the last row that is done, of this state
-  };
   std::unordered_map<int32_t, Next> next_;  // by registration
   struct {
     int32_t status = 0;

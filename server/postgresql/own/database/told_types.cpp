@@ -127,50 +127,77 @@ Compared comparison_by(std::string_view sign, bool is_behind) {
   return Compared::kNot;
 }
 
+// Goes from word to word, and tells of each marker how it is compared.
+class ComparisonFinder {
+ public:
+  ComparisonFinder(std::string_view sql, size_t num_markers)
+      : sql_(sql), all_(num_markers), is_known_(num_markers) {}
+
+  std::vector<Compared> find() {
+    std::string_view last;
+    for (Tokens token(sql_); token;) {
+      const std::string_view word = *token, before = std::exchange(last, word);
+      const size_t begin = token.begin(), end = token.end();
+      follow(token, before);
+      token.next();
+      const size_t number = number_of(word);
+      if (!number || number > all_.size()) continue;
+      const Neighbours around{before, token ? *token : std::string_view(),
+                              !lists_.empty() && lists_.back()};
+      note(number - 1, comparison(around, operator_before(sql_.substr(0, begin)),
+                                  operator_behind(sql_.substr(end))));
+    }
+    return std::move(all_);
+  }
+
+ private:
+  size_t depth() const { return lists_.size() + 1; }
+
+  void follow(const Tokens& token, std::string_view before) {
+    if (*token == "(") lists_.push_back(is_same_word(before, "IN"));
+    if (*token == ")" && !lists_.empty()) lists_.pop_back();
+    if (token.is("SET")) set_ = depth();
+    if (set_ == depth() && (token.is("WHERE") || token.is("FROM"))) set_ = 0;
+    is_low_ = is_same_word(before, "BETWEEN");
+    is_high_ = is_same_word(before, "AND") && between_ == depth();
+    if (is_high_) between_ = 0;
+    if (is_low_)
+      between_ = token.is("SYMMETRIC") ? 0 : depth();  // that has its bounds in any order
+  }
+
+  Compared comparison(const Neighbours& around, std::string_view sign_before,
+                      std::string_view sign_behind) const {
+    const bool is_set = set_ == depth() && sign_before == "=";
+    if (!around.is_compared() || is_set) return Compared::kNot;
+    if (!sign_before.empty()) return comparison_by(sign_before, false);
+    if (!sign_behind.empty()) return comparison_by(sign_behind, true);
+    if (is_low_) return Compared::kFromHigh;
+    if (is_high_) return Compared::kFromLow;
+    const bool is_member = around.is_in_list && (around.before == "(" || around.before == ",");
+    return is_member ? Compared::kAlike : Compared::kNot;
+  }
+
+  // One that stands at several places has one value in all of them.
+  void note(size_t marker, Compared how) {
+    const bool is_same = !is_known_[marker] || all_[marker] == how;
+    all_[marker] = is_same ? how : Compared::kNot;
+    is_known_[marker] = true;
+  }
+
+  const std::string_view sql_;
+  std::vector<Compared> all_;
+  std::vector<bool> is_known_;
+  std::vector<bool> lists_;  // of each parenthesis that is open: behind IN?
+  // How deep the BETWEEN stands whose AND is still to come, and the SET whose values are no
+  // comparisons; 0 without one.
+  size_t between_ = 0, set_ = 0;
+  bool is_low_ = false, is_high_ = false;  // the word is a bound of a BETWEEN
+};
+
 }  // namespace
 
 std::vector<Compared> comparisons(std::string_view sql, size_t num_markers) {
-  std::vector<Compared> all(num_markers);
-  std::vector<bool> is_known(num_markers), lists;  // of each parenthesis that is open: behind IN?
-  // How many of them, and one more, are around the BETWEEN whose AND is still to come, and around
-  // the SET whose values are no comparisons.
-  size_t between = 0, set = 0;
-  std::string_view last;
-  for (Tokens token(sql); token;) {
-    const std::string_view word = *token, before = std::exchange(last, word);
-    const size_t begin = token.begin(), end = token.end();
-    if (word == "(") lists.push_back(is_same_word(before, "IN"));
-    if (word == ")" && !lists.empty()) lists.pop_back();
-    const size_t depth = lists.size() + 1;
-    if (token.is("SET")) set = depth;
-    if (set == depth && (token.is("WHERE") || token.is("FROM"))) set = 0;
-    const bool is_low = is_same_word(before, "BETWEEN"),
-               is_high = is_same_word(before, "AND") && between == depth;
-    if (is_high) between = 0;
-    if (is_low) between = token.is("SYMMETRIC") ? 0 : depth;  // that has its bounds in any order
-    token.next();
-    const size_t number = number_of(word);
-    if (!number || number > num_markers) continue;
-    const Neighbours around{before, token ? *token : std::string_view(),
-                            !lists.empty() && lists.back()};
-    const std::string_view sign_before = operator_before(sql.substr(0, begin)),
-                           sign_behind = operator_behind(sql.substr(end));
-    Compared how = Compared::kNot;
-    if (!around.is_compared() || (set == depth && sign_before == "="))
-      how = Compared::kNot;
-    else if (!sign_before.empty() || !sign_behind.empty())
-      how = sign_before.empty() ? comparison_by(sign_behind, true)
-                                : comparison_by(sign_before, false);
-    else if (is_low || is_high)
-      how = is_low ? Compared::kFromHigh : Compared::kFromLow;
-    else if (around.is_in_list && (before == "(" || before == ","))
-      how = Compared::kAlike;
-    // One that stands at several places has one value in all of them.
-    if (is_known[number - 1] && all[number - 1] != how) how = Compared::kNot;
-    is_known[number - 1] = true;
-    all[number - 1] = how;
-  }
-  return all;
+  return ComparisonFinder(sql, num_markers).find();
 }
 
 bool is_about_types(const Failure& failure) {

@@ -81,41 +81,57 @@ int32_t ShapeColumn::make(GX_SHAPE* shape, std::string_view* value) {
   return status;
 }
 
+namespace {
+
+// How clients have the shapes of a column: on the grid of the layer, with lines for arcs, and areas
+// to the left of their borders.
+struct ClientForm {
+  ClientForm(int32_t type, const GX_COORDREF& grid)
+      : grid(grid),
+        may_be_any(type == 0),
+        may_have_arcs(may_be_any || type >= kCompoundCurve),
+        may_be_area(may_have_arcs || type == kPolygon || type == kMultiPolygon) {}
+
+  std::string of(const std::string& shape, decltype(snapped_to)* put = snapped_to) const {
+    const std::string lines = may_have_arcs ? "ST_CurveToLine(" + shape + ")" : shape,
+                      on_grid = put(grid, lines);
+    const std::string turned = may_be_area ? "ST_ForcePolygonCCW(" + on_grid + ")" : on_grid;
+    // To clients one polygon is the same as several of which there is one.
+    return may_be_any ? "ST_Multi(" + turned + ")" : turned;
+  }
+
+  static constexpr int32_t kPolygon = 3, kMultiPolygon = 6, kCompoundCurve = 9;
+  const GX_COORDREF& grid;
+  const bool may_be_any, may_have_arcs, may_be_area;
+};
+
+}  // namespace
+
 // What lies beside a shape belongs to its very bytes.
 std::string ShapeColumn::changed_value(const std::string& name, const std::string& marker) const {
   if (has_extras_) return marker;
-  constexpr uint32_t kPolygon = 3, kMultiPolygon = 6, kCompoundCurve = 9;
-  const bool may_be_any = type_.type == 0,
-             may_have_arcs = may_be_any || type_.type >= kCompoundCurve,
-             may_be_area = may_have_arcs || type_.type == kPolygon || type_.type == kMultiPolygon;
-  const auto on_grid = [&](const std::string& shape, decltype(snapped_to)* put = snapped_to) {
-    const std::string lines = may_have_arcs ? "ST_CurveToLine(" + shape + ")" : shape,
-                      snapped = put(coordref_, lines);
-    const std::string turned = may_be_area ? "ST_ForcePolygonCCW(" + snapped + ")" : snapped;
-    // To clients one polygon is the same as several of which there is one.
-    return may_be_any ? "ST_Multi(" + turned + ")" : turned;
-  };
+  const ClientForm form(static_cast<int32_t>(type_.type), coordref_);
   const std::string column = type_.is_geography ? name + "::geometry" : name,
-                    given = marker + "::geometry", snapped = on_grid(given),
+                    given = marker + "::geometry", snapped = form.of(given),
                     has_all_points = " AND ST_NPoints(" + snapped + ") = ST_NPoints(" + given + ")";
   std::string sql =
       "CASE WHEN ST_IsEmpty(" + column + ") AND ST_IsEmpty(" + given + ") THEN " + column + " ";
   // Clients have none of these, and the grid takes not all of them.
-  if (may_be_any)
+  if (form.may_be_any)
     sql += "WHEN ST_GeometryType(" + column +
            ") IN ('ST_GeometryCollection', 'ST_PolyhedralSurface') THEN " + given + " ";
   // The grid takes away points that fall together: then the new shape may be another one all the
   // same.
-  sql += "WHEN ST_OrderingEquals(" + on_grid(column, in_units_of) + ", " +
-         on_grid(given, in_units_of) + ")" + has_all_points + " THEN " + column;
+  sql += "WHEN ST_OrderingEquals(" + form.of(column, in_units_of) + ", " +
+         form.of(given, in_units_of) + ")" + has_all_points + " THEN " + column;
   // Heights that are not there were read as 0, or not at all.
   if ((type_.dimensions | type_.found) & GX_3D_MASK) {
     const auto with_all = [](const std::string& shape) {
       return "replace(ST_AsText(ST_Force4D(" + shape + ")), 'NaN', '0')";
     };
-    sql += " WHEN ST_OrderingEquals(ST_Force2D(" + on_grid(column) + "), ST_Force2D(" + snapped +
+    sql += " WHEN ST_OrderingEquals(ST_Force2D(" + form.of(column) + "), ST_Force2D(" + snapped +
            "))" + has_all_points + " THEN CASE WHEN strpos(ST_AsText(" + column +
-           "), 'NaN') > 0 AND " + with_all(on_grid(column)) + " = " + with_all(snapped) + " THEN " +
+           "), 'NaN') > 0 AND " + with_all(form.of(column)) + " = " + with_all(snapped) + " THEN " +
            column + " ELSE " + given + " END";
   }
   return sql + " ELSE " + given + " END";

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <ranges>
 
 #include "own/database/own_sql.h"
@@ -127,31 +128,44 @@ bool note_look(Session& s, const std::u16string& given, Database::Meant meant,
   return has_changed || is_new;
 }
 
+// What a name was found to mean, unless that may be outdated. `moment`: the one of its watch.
+std::optional<std::u16string> known_table(Session& s, const std::u16string& given,
+                                          std::string* moment) {
+  auto& names = s.database.tables.names;
+  const auto known = names.find(given);
+  if (known == names.end()) return std::nullopt;
+  Database::Meant& meant = *known->second;
+  if (meant.look != s.database.present_look() &&
+      (is_presumed(s, meant) || is_as_it_was(s, &meant))) {
+    note_present(s.database, &meant);
+    names[meant.table] = known->second;  // the server goes on with its full name
+  }
+  if (meant.look == s.database.present_look()) return meant.table;
+  *moment = meant.moment;
+  return std::nullopt;
+}
+
+// The values of kMeant. The schema is chosen by its letters, too, and whatever they are the table
+// is.
+std::vector<std::string> meant_names(const TablePath& written, const TablePath& folded) {
+  std::vector<std::string> names = {written.sql(), TablePath{written.schema, folded.table}.sql(),
+                                    TablePath{folded.schema, written.table}.sql(), folded.sql()};
+  for (size_t i = 1; i < names.size(); ++i)
+    if (names[i] == names[0]) names[i].clear();
+  names.emplace_back(written.schema.empty() ? "t" : "f");
+  return names;
+}
+
 // The table that is meant, with its schema: the one with these very letters, else the one that SQL
 // would take, which folds what has no quotes. That one comes first when its schema does, or whoever
 // may create tables in a later one could put "TOWNS" before the caller's towns. One that is not
 // there is where it would be made.
 std::u16string full_name(Session& s, const std::u16string& given) {
-  auto& names = s.database.tables.names;
   std::string moment;
-  if (const auto known = names.find(given); known != names.end()) {
-    Database::Meant& meant = *known->second;
-    if (meant.look != s.database.present_look() &&
-        (is_presumed(s, meant) || is_as_it_was(s, &meant))) {
-      note_present(s.database, &meant);
-      names[meant.table] = known->second;  // the server goes on with its full name
-    }
-    if (meant.look == s.database.present_look()) return meant.table;
-    moment = meant.moment;
-  }
+  if (const auto known = known_table(s, given, &moment)) return *known;
   const TablePath written = path_of(given, Capitals::kKept);
   TablePath path = path_of(given);
-  // The schema is chosen by its letters, too, and whatever they are the table is.
-  std::vector<std::string> values = {written.sql(), TablePath{written.schema, path.table}.sql(),
-                                     TablePath{path.schema, written.table}.sql(), path.sql(),
-                                     written.schema.empty() ? "t" : "f"};
-  for (size_t i = 1; i < 4; ++i)
-    if (values[i] == values[0]) values[i].clear();
+  std::vector<std::string> premise = meant_names(written, path);
   Statement found = s.database.prepare(
       std::string("SELECT nspname, relname, coalesce(current_schema(), 'public'), c.oid, ") +
       kTableStampSql +
@@ -162,8 +176,8 @@ std::u16string full_name(Session& s, const std::u16string& given) {
       "pg_catalog.pg_namespace n ON n.oid = relnamespace");
   found.keep_plan();
   found.leave_nothing();
-  for (int i = 0; const std::string& value : values)
-    value.empty() ? found.bind_null(++i) : found.bind(++i, std::string_view(value));
+  for (int i = 0; const std::string& name : premise)
+    name.empty() ? found.bind_null(++i) : found.bind(++i, std::string_view(name));
   const bool is_known = found.step(), is_there = is_known && !found.is_null(0);
   if (is_there) path = {found.text(0), found.text(1)};
   if (path.schema.empty()) path.schema = is_known ? found.text(2) : u"public";
@@ -173,11 +187,11 @@ std::u16string full_name(Session& s, const std::u16string& given) {
   const std::string stamp = is_there ? std::string(found.bytes(4)) : "",
                     watch = is_there && found.number(5) ? watch_sql(table, id) : "";
   found.reset();
-  values.push_back(path.sql());
+  premise.push_back(path.sql());
   for (const auto part : std::views::split(stamp, ' '))
-    values.emplace_back(part.begin(), part.end());
-  if (!is_there) values.clear();
-  if (note_look(s, given, {table, id, std::move(values), watch, moment}, stamp))
+    premise.emplace_back(part.begin(), part.end());
+  if (!is_there) premise.clear();
+  if (note_look(s, given, {table, id, std::move(premise), watch, moment}, stamp))
     notice_other_names(s, table);
   return table;
 }

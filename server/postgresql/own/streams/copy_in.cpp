@@ -44,40 +44,78 @@ void append_text(std::string& bytes, std::string_view text) {
   bytes += text;
 }
 
+// Each appends a value as a column of its type has it. False when it is none of that type.
+
+template <class Whole>
+bool put_whole(const BoundValue& value, std::string& bytes) {
+  const auto number = static_cast<Whole>(value.whole);
+  if (value.kind != BoundValue::kWhole || number != value.whole) return false;
+  append_value(bytes, number);
+  return true;
+}
+
+template <class Real>
+bool put_real(const BoundValue& value, std::string& bytes) {
+  if (value.kind == BoundValue::kWhole)
+    append_value(bytes, static_cast<Real>(static_cast<double>(value.whole)));
+  else if (value.kind == BoundValue::kReal)
+    append_value(bytes, static_cast<Real>(value.real));
+  else
+    return false;
+  return true;
+}
+
+bool put_moment(const BoundValue& value, Oid type, std::string& bytes) {
+  if (value.kind != BoundValue::kMoment) return false;
+  const int64_t day = value.whole / kDay - (value.whole % kDay < 0);
+  if (type == kDate)
+    append_value(bytes, static_cast<int32_t>(day));
+  else if (type == kTime)
+    append_value(bytes, value.whole == kEndOfTimes ? kDay : value.whole - day * kDay);
+  else
+    append_value(bytes, value.whole);
+  return true;
+}
+
+bool put_uuid(const BoundValue& value, std::string& bytes) {
+  std::string uuid;
+  if (value.kind != BoundValue::kText || !read_uuid(value.own, &uuid)) return false;
+  append_text(bytes, uuid);
+  return true;
+}
+
+// Goes on behind a word, if it stands there.
+bool take(Tokens* token, std::string_view word) {
+  const bool is_there = token->is(word);
+  if (is_there) token->next();
+  return is_there;
+}
+
 }  // namespace
 
 // "INSERT INTO table (columns) VALUES (first, $1, $2)", with each value once and in its place.
 std::optional<CopyIn::Sql> CopyIn::sql_for(std::string_view insertion) {
   Tokens token(insertion);
-  if (!token.is("INSERT")) return std::nullopt;
+  const auto up_to = [&](std::string_view sign) {  // from behind the present word
+    const size_t begin = token.end();
+    while (token && *token != sign) token.next();
+    return std::string(insertion.substr(begin, token.begin() - begin));
+  };
+  if (!take(&token, "INSERT") || !token.is("INTO")) return std::nullopt;
+  const std::string table = up_to("("), columns = up_to(")");
   token.next();
-  if (!token.is("INTO")) return std::nullopt;
-  const size_t begin = token.end();
-  while (token && *token != "(") token.next();
-  const std::string table(insertion.substr(begin, token.begin() - begin));
-  const size_t list = token.end();
-  while (token && *token != ")") token.next();
-  const std::string columns(insertion.substr(list, token.begin() - list));
-  token.next();
-  if (!token.is("VALUES")) return std::nullopt;
-  token.next();
-  if (!token.is("(")) return std::nullopt;
-  int marker = 0;
+  if (!take(&token, "VALUES") || !take(&token, "(")) return std::nullopt;
   std::string first;
-  token.next();
   for (const size_t start = token.begin(); token && !token.is("$1");) {
     if (token.is(")")) return std::nullopt;
     if (token.is(",")) first = insertion.substr(start, token.begin() - start);
     token.skip();
   }
-  for (bool is_first = true; is_first || token.is(","); is_first = false) {
-    if (!is_first) token.next();
-    if (!token.is("$" + std::to_string(++marker))) return std::nullopt;
-    token.next();
-  }
-  if (!token.is(")")) return std::nullopt;
-  token.next();
-  if (token) return std::nullopt;
+  int marker = 0;
+  do {
+    if (!take(&token, "$" + std::to_string(++marker))) return std::nullopt;
+  } while (take(&token, ","));
+  if (!take(&token, ")") || token) return std::nullopt;
   return Sql{"COPY" + table + "(" + columns + ") FROM STDIN (FORMAT binary)",
              "SELECT " + columns + " FROM" + table, std::move(first)};
 }
@@ -91,47 +129,24 @@ bool CopyIn::can_take(const std::vector<Oid>& types, Oid shapes) {
 // --- One row: the number of its values, and each with its length, which is -1 for NULL ---
 
 bool CopyIn::put(const BoundValue& value, Oid type) {
-  const auto whole = [&]<class T>(T) {
-    const T number = static_cast<T>(value.whole);
-    if (value.kind != BoundValue::kWhole || number != value.whole) return false;
-    append_value(rows_, number);
-    return true;
-  };
-  const bool is_number = value.kind == BoundValue::kWhole || value.kind == BoundValue::kReal;
-  const double real =
-      value.kind == BoundValue::kWhole ? static_cast<double>(value.whole) : value.real;
-  const bool is_moment = value.kind == BoundValue::kMoment;
-  const int64_t day = value.whole / kDay - (value.whole % kDay < 0);
   if (value.kind == BoundValue::kNull) return append_number(rows_, int32_t{-1}), true;
   switch (type) {
     case kInt2:
-      return whole(int16_t{});
+      return put_whole<int16_t>(value, rows_);
     case kInt4:
-      return whole(int32_t{});
+      return put_whole<int32_t>(value, rows_);
     case kInt8:
-      return whole(int64_t{});
+      return put_whole<int64_t>(value, rows_);
     case kFloat4:
-      if (is_number) append_value(rows_, static_cast<float>(real));
-      return is_number;
+      return put_real<float>(value, rows_);
     case kFloat8:
-      if (is_number) append_value(rows_, real);
-      return is_number;
+      return put_real<double>(value, rows_);
     case kTimestamp:
-      if (is_moment) append_value(rows_, value.whole);
-      return is_moment;
     case kDate:
-      if (is_moment) append_value(rows_, static_cast<int32_t>(day));
-      return is_moment;
     case kTime:
-      if (is_moment)
-        append_value(rows_, value.whole == kEndOfTimes ? kDay : value.whole - day * kDay);
-      return is_moment;
-    case kUuid: {
-      std::string bytes;
-      if (value.kind != BoundValue::kText || !read_uuid(value.own, &bytes)) return false;
-      append_text(rows_, bytes);
-      return true;
-    }
+      return put_moment(value, type, rows_);
+    case kUuid:
+      return put_uuid(value, rows_);
     case kTextType:
     case kVarchar:
       if (value.kind == BoundValue::kText) append_text(rows_, value.own);

@@ -102,34 +102,38 @@ GridSql geohashes_sql(const GX_COORDREF& plane, int32_t level, int32_t srid) {
   return sql;
 }
 
-// The places are those on a plane of triangles, in units of their sides. Each hexagon has the
-// number of the corner at its centre, which is every third one (platform/shape/grid.cpp).
-GridSql hexagons_sql(const TqGeoShapeInfo& info, int32_t level, bool is_pointy, int32_t srid) {
-  const shape::TrianglePlane plane(info, is_pointy);
-  const GX_POINT corner = plane.leave(0, 0), along_u = plane.leave(1, 0),
-                 along_v = plane.leave(0, 1);
-  const double num_rows = std::ldexp(1, level), height = plane.side() * (std::sqrt(3.0) / 2);
+// A point on a plane of triangles, in units of their sides.
+std::string place_on_triangles(const shape::TrianglePlane& plane, bool is_pointy, double num_rows) {
+  const GX_POINT corner = plane.leave(0, 0);
+  const double height = plane.side() * (std::sqrt(3.0) / 2);
   const std::string rows = float_sql(num_rows), x = is_pointy ? "kob_at[1]" : "kob_at[0]",
                     y = is_pointy ? "kob_at[0]" : "kob_at[1]",
                     v = "((" + y + " + " + float_sql(is_pointy ? -corner.x : -corner.y) + ") / " +
                         float_sql(height) + ")",
                     u = "((" + x + " + " + float_sql(plane.side() / 2) + ") / " +
                         float_sql(plane.side()) + " - " + v + " / 2)";
-  GridSql sql;
-  sql.place = "point(" + u + " * " + rows + ", " + v + " * " + rows + ")";
+  return "point(" + u + " * " + rows + ", " + v + " * " + rows + ")";
+}
+
+// Each hexagon has the number of the corner at its centre, which is every third one
+// (platform/shape/grid.cpp).
+void set_hexagon(double num_rows, GridSql* sql) {
   const std::string i = "floor(kob_at[0])", j = "floor(kob_at[1])",
                     is_on_head = "(kob_at[0] - " + i + " + (kob_at[1] - " + j + ") >= 1)::integer",
                     is_inside =
-                        "CASE WHEN kob_at[0] >= 0 AND kob_at[1] >= 0 AND kob_at[0] + "
-                        "kob_at[1] < " +
-                        rows + " THEN ",
+                        "CASE WHEN kob_at[0] >= 0 AND kob_at[1] >= 0 AND kob_at[0] + kob_at[1] < " +
+                        float_sql(num_rows) + " THEN ",
                     kind = "CASE ((" + i + " - " + j + ")::bigint % 3 + 3) % 3 WHEN 0 THEN " +
                            is_on_head;
-  sql.x = is_inside + i + " + " + kind + " WHEN 1 THEN 0 ELSE 1 END END";
-  sql.y = is_inside + j + " + " + kind + " WHEN 1 THEN 1 ELSE 0 END END";
-  sql.code =
-      "kob_store.kob_code_of_hexagon(kob_x::bigint, kob_y::bigint, " + std::to_string(level) + ")";
+  sql->x = is_inside + i + " + " + kind + " WHEN 1 THEN 0 ELSE 1 END END";
+  sql->y = is_inside + j + " + " + kind + " WHEN 1 THEN 1 ELSE 0 END END";
+}
+
+// Six corners, moved to the centre.
+std::string outline_of_hexagon(const shape::TrianglePlane& plane, double num_rows, int32_t srid) {
   constexpr int kAround[7][2] = {{1, 0}, {0, 1}, {-1, 1}, {-1, 0}, {0, -1}, {1, -1}, {1, 0}};
+  const GX_POINT corner = plane.leave(0, 0), along_u = plane.leave(1, 0),
+                 along_v = plane.leave(0, 1);
   const auto along = [&](double GX_POINT::*axis, double on_u, double on_v) {
     return ((along_u.*axis - corner.*axis) * on_u + (along_v.*axis - corner.*axis) * on_v) /
            num_rows;
@@ -142,9 +146,19 @@ GridSql hexagons_sql(const TqGeoShapeInfo& info, int32_t level, bool is_pointy, 
     return float_sql(corner.*axis) + " + kob_x * " + float_sql(along(axis, 1, 0)) + " + kob_y * " +
            float_sql(along(axis, 0, 1));
   };
-  sql.outline = "ST_Translate(ST_GeomFromText('POLYGON((" + corners + "))', " +
-                std::to_string(srid) + "), " + centre(&GX_POINT::x) + ", " + centre(&GX_POINT::y) +
-                ")";
+  return "ST_Translate(ST_GeomFromText('POLYGON((" + corners + "))', " + std::to_string(srid) +
+         "), " + centre(&GX_POINT::x) + ", " + centre(&GX_POINT::y) + ")";
+}
+
+GridSql hexagons_sql(const TqGeoShapeInfo& info, int32_t level, bool is_pointy, int32_t srid) {
+  const shape::TrianglePlane plane(info, is_pointy);
+  const double num_rows = std::ldexp(1, level);
+  GridSql sql;
+  sql.place = place_on_triangles(plane, is_pointy, num_rows);
+  set_hexagon(num_rows, &sql);
+  sql.code =
+      "kob_store.kob_code_of_hexagon(kob_x::bigint, kob_y::bigint, " + std::to_string(level) + ")";
+  sql.outline = outline_of_hexagon(plane, num_rows, srid);
   return sql;
 }
 

@@ -149,49 +149,60 @@ constexpr char kOwnColumns[] =
     "copied_from = (SELECT table_id FROM kob_store.kob_registry r WHERE r.reg_id = "
     "kob_archives.reg_id) AND reg_id = ?";
 
-// A column that the history hasn't got yet has there what kob_add_to_history() will give it. Only
-// what is computed nobody knows before.
-ArchivedPtr with_past_columns(Session& s, const ArchivedTable& known) {
-  auto table = std::make_shared<ArchivedTable>(known);
+void read_own_names(Session& s, ArchivedTable* table) {
   Statement own = s.database.prepare(kOwnColumns);
-  own.bind(1, int64_t{known.registration});
+  own.bind(1, int64_t{table->registration});
   while (own.step())
     (own.number(1) == -1   ? table->from
      : own.number(1) == -2 ? table->to
                            : table->history_id) = own.text(0);
-  own.reset();
-  const std::string stored = stored_table(known.name);
+}
+
+// Where the history has the columns of its table. One that it hasn't got yet has there what
+// kob_add_to_history() will give it. Only what is computed nobody knows before.
+void read_past_columns(Session& s, ArchivedTable* table) {
+  enum { kName, kPastName, kRetyped, kMissing, kIsInRows };
+  const std::string stored = stored_table(table->name);
   std::vector<std::u16string> of_rows;
   Statement row = s.database.prepare(kPastColumns);
-  row.bind(1, int64_t{known.registration});
+  row.bind(1, int64_t{table->registration});
   while (row.step()) {
-    const std::u16string name = row.text(0);
-    if (!row.is_null(1)) {
-      if (row.text(1) != name) table->former_names.emplace(name, row.text(1));
-      if (const std::string value = to_utf8(row.text(2)); !value.empty())
+    const std::u16string name = row.text(kName);
+    if (!row.is_null(kPastName)) {
+      if (row.text(kPastName) != name) table->former_names.emplace(name, row.text(kPastName));
+      if (const std::string value = to_utf8(row.text(kRetyped)); !value.empty())
         table->new_values.emplace(name, value);
-    } else if (!row.is_null(3)) {
-      table->new_values.emplace(name, to_utf8(row.text(3)));
-    } else if (row.number(4)) {
+    } else if (!row.is_null(kMissing)) {
+      table->new_values.emplace(name, to_utf8(row.text(kMissing)));
+    } else if (row.number(kIsInRows)) {
       of_rows.push_back(name);
     } else {
       table->new_values.emplace(name, "(NULL::" + stored + ")." + quoted(name));
     }
   }
-  row.reset();
-  table->layers.clear();
-  for (const LayerPtr& layer : layers_of(s, known.name)) {
-    const std::u16string column(view(layer->info.spatial_column));
-    const auto former = table->former_names.find(column);
-    const LayerPtr past =
-        find_layer(s, known.history, former == table->former_names.end() ? column : former->second);
-    if (past) table->layers.push_back({layer->id(), past->id()});
-  }
-  const std::string id = quoted(known.row_id);
+  // By the ids, whose column may have a former name.
   for (const std::u16string& name : of_rows)
     table->new_values.emplace(name, "(SELECT b." + quoted(name) + " FROM " + stored +
-                                        " b WHERE b." + id + " = h." +
-                                        table->past_column(known.row_id) + ")");
+                                        " b WHERE b." + quoted(table->row_id) + " = h." +
+                                        table->past_column(table->row_id) + ")");
+}
+
+void find_past_layers(Session& s, ArchivedTable* table) {
+  table->layers.clear();
+  for (const LayerPtr& layer : layers_of(s, table->name)) {
+    const std::u16string column(view(layer->info.spatial_column));
+    const auto former = table->former_names.find(column);
+    const LayerPtr past = find_layer(s, table->history,
+                                     former == table->former_names.end() ? column : former->second);
+    if (past) table->layers.push_back({layer->id(), past->id()});
+  }
+}
+
+ArchivedPtr with_past_columns(Session& s, const ArchivedTable& known) {
+  auto table = std::make_shared<ArchivedTable>(known);
+  read_own_names(s, table.get());
+  read_past_columns(s, table.get());
+  find_past_layers(s, table.get());
   return table;
 }
 

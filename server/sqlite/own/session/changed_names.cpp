@@ -142,25 +142,34 @@ bool has_columns_of_states(Session& s, std::string_view mark, std::u16string_vie
   return old == present && follow_names(mark, old, present) == present;
 }
 
-void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
+// By which a registered table is known again, or null. Stores of earlier releases have no mark for
+// the registration itself.
+const Mark* mark_of_registration(Session& s, const Schema& schema, int64_t id) {
+  const Mark* mark = schema.mark("kob_table_", id);
+  if (!mark) s.lacks_marks = true;
+  for (const char* other : {"kob_vbase_INSERT_", "kob_archive_insert_", "kob_branch_insert_"})
+    if (!mark) mark = schema.mark(other, id);
+  return mark;
+}
+
+std::set<int64_t> archived_registrations(Session& s) {
   std::set<int64_t> archived;
-  Statement archives = s.database.prepare("SELECT reg_id FROM kob_archives");
-  while (archives.ok() && archives.step()) archived.insert(archives.number(0));
+  Statement row = s.database.prepare("SELECT reg_id FROM kob_archives");
+  while (row.ok() && row.step()) archived.insert(row.number(0));
+  return archived;
+}
+
+void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
+  const std::set<int64_t> archived = archived_registrations(s);
   Statement row = s.database.prepare(
       "SELECT reg_id, table_name, rowid_column, object_flags FROM kob_registry ORDER BY reg_id");
   while (row.ok() && row.step()) {
     const int64_t id = row.number(0);
-    const VersionedTable versions{static_cast<int32_t>(id),
-                                  {},
-                                  {},
-                                  {},
-                                  schema.has_table(u"kob_b" + from_utf8(std::to_string(id)))};
+    const bool has_branches = schema.has_table(u"kob_b" + from_utf8(std::to_string(id)));
+    const VersionedTable versions{static_cast<int32_t>(id), {}, {}, {}, has_branches};
     const bool has_versions = schema.has_table(from_utf8(versions.changes())),
                has_ids = row.number(3) & registration_flag::kRowId;
-    const Mark* mark = schema.mark("kob_table_", id);
-    if (!mark) s.lacks_marks = true;
-    for (const char* other : {"kob_vbase_INSERT_", "kob_archive_insert_", "kob_branch_insert_"})
-      if (!mark) mark = schema.mark(other, id);
+    const Mark* const mark = mark_of_registration(s, schema, id);
     const std::u16string table = mark ? mark->table : row.text(1), ids = row.text(2);
     const bool is_known = mark || (!has_versions && !archived.contains(id) && schema.has(table));
     const bool lacks_ids =

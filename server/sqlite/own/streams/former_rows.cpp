@@ -106,11 +106,31 @@ std::vector<std::string> new_values(const SqlStatement& update, const SqlStateme
   return values;
 }
 
+// The new values of an UPDATE, as a sub-select has them of the rows as they were, and as its SET
+// takes them from there. False when they can't be told one by one.
+bool write_values(const SqlStatement& update, const char* begin, std::string* values,
+                  std::string* sets) {
+  for (const SqlStatement::Set& set : update.sets()) {
+    const std::vector<std::string> of_set = new_values(update, set);
+    if (of_set.size() != set.columns.size()) return false;
+    for (size_t i = 0; i < of_set.size(); ++i) {
+      const std::string name = "c" + std::to_string(set.columns[i].data() - begin);
+      add_to(*sets, std::string(set.columns[i]) + " = kob_former." + name);
+      add_to(*values, of_set[i] + " AS " + name);
+    }
+  }
+  return true;
+}
+
+bool may_ask_itself(std::string_view sql) {
+  const Tokens first(sql);
+  return (first.is("UPDATE") || first.is("WITH")) && says_select(sql);
+}
+
 }  // namespace
 
 std::string update_by_former_rows(Session& s, std::string_view sql) {
-  const Tokens first(sql);
-  if (!(first.is("UPDATE") || first.is("WITH")) || !says_select(sql)) return {};
+  if (!may_ask_itself(sql)) return {};
   const SqlStatement update(sql);
   if (update.verb() != "UPDATE" || !update.query().order.empty()) return {};
   const SqlSelect& rows = *update.query().selects[0];
@@ -120,36 +140,25 @@ std::string update_by_former_rows(Session& s, std::string_view sql) {
   };
   if (rows.tables.size() > 1 || std::ranges::none_of(update.sets(), asks)) return {};
   const std::vector<std::string> key = key_of(s, table);
-  if (key.empty()) return {};
-  std::string sets, values;
-  for (const SqlStatement::Set& set : update.sets()) {
-    const std::vector<std::string> of_set = new_values(update, set);
-    if (of_set.size() != set.columns.size()) return {};
-    for (size_t i = 0; i < of_set.size(); ++i) {
-      const std::string value = "c" + std::to_string(set.columns[i].data() - sql.data());
-      add_to(sets, std::string(set.columns[i]) + " = kob_former." + value);
-      add_to(values, of_set[i] + " AS " + value);
-    }
-  }
-  const std::string from(rows.from[0]), name(table.alias.empty() ? table.name : table.alias);
-  std::string_view last = update.sets().back().value.text;
-  std::string where;
-  if (!rows.conditions.empty()) {
-    last = rows.conditions[0].text;
-    where = " WHERE " + std::string(last);
-  }
-  const char* const end = last.data() + last.size();
-  const size_t behind_table = rows.from[0].data() + rows.from[0].size() - sql.data();
-  const Tokens set(sql.substr(behind_table));
-  std::string ids, is_same_row;
+  std::string values, sets, is_same_row;
+  if (key.empty() || !write_values(update, sql.data(), &values, &sets)) return {};
+  const std::string name(table.alias.empty() ? table.name : table.alias);
   for (size_t i = 0; i < key.size(); ++i) {
     const std::string id = "kob_id" + std::to_string(i);
-    ids += ", " + key[i] + " AS " + id;
+    values += ", " + key[i] + " AS " + id;
     add_to(is_same_row, name + "." + key[i] + " = kob_former." + id, " AND ");
   }
+  // "UPDATE table SET", and what may stand behind the condition.
+  const std::string_view from = rows.from[0];
+  const size_t behind_table = from.data() + from.size() - sql.data();
+  const Tokens set(sql.substr(behind_table));
+  const bool has_condition = !rows.conditions.empty();
+  const std::string_view last =
+      has_condition ? rows.conditions[0].text : update.sets().back().value.text;
+  const std::string where = has_condition ? " WHERE " + std::string(last) : "";
   return std::string(sql.substr(0, behind_table + set.end())) + " " + sets + " FROM (SELECT " +
-         values + ids + " FROM " + from + where + ") AS kob_former WHERE " + is_same_row +
-         std::string(end, sql.data() + sql.size());
+         values + " FROM " + std::string(from) + where + ") AS kob_former WHERE " + is_same_row +
+         std::string(last.data() + last.size(), sql.data() + sql.size());
 }
 
 }  // namespace kob::store

@@ -287,45 +287,64 @@ OthersNames::OthersNames(Session& s) {
   for (Table& table : tables_) table.columns = names_of_columns(s, table.name);
 }
 
+namespace {
+
+// The name that a table has now; empty when it has gone. Another one may have moved to the page of
+// one that was dropped.
+std::u16string present_name(Session& s, const std::u16string& table, int64_t page) {
+  Statement row = s.database.prepare(
+      "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND (name = ?1 OR rootpage = "
+      "?2 AND ?2 > 0 AND name COLLATE NOCASE NOT IN (" +
+      named_tables(s) + ")) ORDER BY name <> ?1");
+  return row.bind(1, table).bind(2, page).step() ? row.text(0) : u"";
+}
+
+int32_t forget_table(Session& s, const std::u16string& table,
+                     const std::vector<std::u16string>& columns) {
+  int32_t status = drop_entries(s, table);
+  for (const std::u16string& column : columns)
+    if (!status) status = drop_indexes(s, table, column);
+  return status;
+}
+
+int32_t follow_column(Session& s, const Names& table, const Names& column) {
+  const int32_t status =
+      column.first == column.second ? GXE_SUCCESS : rename_column_entries(s, table.second, column);
+  return status ? status : rename_parts(s, table, column);
+}
+
+// `before`: the columns that the table had. One that has lost a column has renamed none.
+int32_t follow_columns(Session& s, const Names& table, const std::vector<std::u16string>& before) {
+  const std::vector<std::u16string> present = names_of_columns(s, table.second);
+  const bool has_lost_some = present.size() < before.size();
+  int32_t status = GXE_SUCCESS;
+  for (size_t i = 0; i < before.size() && !status; ++i) {
+    const std::u16string& column = before[i];
+    if (!has_lost_some || has_name(present, column)) {
+      status = follow_column(s, table, {column, has_lost_some ? column : present[i]});
+    } else {
+      status = drop_entries(s, table.second, column);
+      if (!status) status = drop_indexes(s, table.second, column);
+    }
+  }
+  return status;
+}
+
+}  // namespace
+
 int32_t OthersNames::follow(Session& s) const {
   if (tables_.empty()) return GXE_SUCCESS;
   // The entries of a table point to each other.
   if (int32_t status = s.run("PRAGMA defer_foreign_keys = ON")) return status;
-  const auto find = [&](const Table& table) -> std::u16string {
-    // Another one may have moved to the page of one that was dropped.
-    Statement row = s.database.prepare(
-        "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND (name = ?1 OR rootpage "
-        "= ?2 AND ?2 > 0 AND name COLLATE NOCASE NOT IN (" +
-        named_tables(s) + ")) ORDER BY name <> ?1");
-    return row.bind(1, table.name).bind(2, table.page).step() ? row.text(0) : u"";
-  };
   for (const Table& table : tables_) {
-    const Names name = {table.name, find(table)};
+    const Names name = {table.name, present_name(s, table.name, table.page)};
     int32_t status = GXE_SUCCESS;
     if (name.second.empty()) {
-      status = drop_entries(s, table.name);
-      for (const std::u16string& column : table.columns)
-        if (!status) status = drop_indexes(s, table.name, column);
-      if (status) return status;
-      continue;
-    }
-    if (name.first != name.second) {
-      status = rename_entries(s, name);
-      if (!status) status = rename_counts(s, name);
-    }
-    const std::vector<std::u16string> columns = names_of_columns(s, name.second);
-    const bool has_lost_some = columns.size() < table.columns.size();
-    // A table that has lost a column has renamed none.
-    for (size_t i = 0; i < table.columns.size() && !status; ++i) {
-      const std::u16string& column = table.columns[i];
-      if (has_lost_some && !has_name(columns, column)) {
-        status = drop_entries(s, name.second, column);
-        if (!status) status = drop_indexes(s, name.second, column);
-        continue;
-      }
-      const Names names = {column, has_lost_some ? column : columns[i]};
-      if (names.first != names.second) status = rename_column_entries(s, name.second, names);
-      if (!status) status = rename_parts(s, name, names);
+      status = forget_table(s, table.name, table.columns);
+    } else {
+      if (name.first != name.second) status = rename_entries(s, name);
+      if (!status && name.first != name.second) status = rename_counts(s, name);
+      if (!status) status = follow_columns(s, name, table.columns);
     }
     if (status) return status;
   }
