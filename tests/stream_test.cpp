@@ -180,6 +180,9 @@ TEST_F(Streams, MistakesLeaveEverythingUsable) {
   EXPECT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_set_string(stream_, 2, "too long"), GXE_INVALID_COLUMN_VALUE);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_COLUMN_NOT_BOUND);
+  EXPECT_EQ(GX_stream_set_string(stream_, 2, "one"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_string(stream_, 2, "\xFF"), GXE_CODEPAGE_CONVERSION);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_COLUMN_NOT_BOUND);
   EXPECT_EQ(GX_stream_set_string(stream_, 2, nullptr), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_ERROR);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);

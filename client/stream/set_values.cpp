@@ -162,6 +162,20 @@ int32_t set(GX_STREAM* handle, int16_t column, int32_t type, const void* value) 
   });
 }
 
+// A text in 8 bits. One that has no wide form never comes to the setter, and leaves the column
+// without a value all the same.
+template <class Setter>
+int32_t set_narrow(GX_STREAM* handle, int16_t column, NarrowText text, Setter&& set_wide) {
+  const Widened wide(text);
+  if (!wide.status()) return set_wide(handle, column, wide.get());
+  return stream_call(handle, [&](Stream& stream, Request&) {
+    if (int32_t status = check_column(stream, column)) return status;
+    StreamColumn& info = stream.columns[column - 1];
+    if (info.bind == StreamColumn::kSetOrRead) info.bind = StreamColumn::kUntouched;
+    return at_column(stream, column - 1, wide.status());
+  });
+}
+
 int32_t set_date(GX_STREAM* handle, int16_t column, const GX_TM* date) {
   if (!date) return set(handle, column, GX_DATE_TYPE, nullptr);
   double ole_date = 0;
@@ -222,15 +236,14 @@ int32_t GX_stream_set_stringW(GX_STREAM* stream, int16_t column, const WChar* st
                 IN(string_val));
 }
 int32_t GX_stream_set_string(GX_STREAM* stream, int16_t column, const char* string_val) {
-  return call_wide(GX_stream_set_stringW, stream, column, NarrowText{string_val});
+  return set_narrow(stream, column, {string_val}, GX_stream_set_stringW);
 }
 
 int32_t GX_stream_set_uuidW(GX_STREAM* stream, int16_t column, const WChar* uuid_val) {
   return TRACED(set(stream, column, GX_UUID_TYPE, uuid_val), ADR(stream), IN(column), IN(uuid_val));
 }
 int32_t GX_stream_set_uuid(GX_STREAM* stream, int16_t column, const char* uuid_val) {
-  if (uuid_val && strlen(uuid_val) >= 40) return GXE_INVALID_PARAMETER;
-  return call_wide(GX_stream_set_uuidW, stream, column, NarrowText{uuid_val});
+  return set_narrow(stream, column, {uuid_val, 39}, GX_stream_set_uuidW);
 }
 
 int32_t GX_stream_set_clobW(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO* clob_val) {
@@ -238,14 +251,12 @@ int32_t GX_stream_set_clobW(GX_STREAM* stream, int16_t column, const GX_CLOB_INF
 }
 int32_t GX_stream_set_clob(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO* clob_val) {
   if (!clob_val) return GX_stream_set_clobW(stream, column, nullptr);
-  const char* narrow_text = clob_val->clob_buffer;  // its length is that of the text
-  return call_wide(
-      [&](const WChar* text) {
-        const GX_CLOB_INFO wide{text ? 2 * static_cast<int32_t>(GXS_wstrlen(text)) : 0,
-                                reinterpret_cast<char*>(const_cast<WChar*>(text))};
-        return GX_stream_set_clobW(stream, column, &wide);
-      },
-      NarrowText{narrow_text});
+  const auto set_text = [](GX_STREAM* handle, int16_t number, const WChar* text) {
+    const GX_BLOB_INFO object = object_of(text);
+    const GX_CLOB_INFO wide{object.blob_length, object.blob_buffer};
+    return GX_stream_set_clobW(handle, number, &wide);
+  };
+  return set_narrow(stream, column, {clob_val->clob_buffer}, set_text);
 }
 
 int32_t GX_stream_set_date(GX_STREAM* stream, int16_t column, const GX_TM* date_val) {
