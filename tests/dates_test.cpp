@@ -288,6 +288,26 @@ TEST_F(Dates, MeetBoundValues) {
   EXPECT_EQ(left(), "124");
 }
 
+TEST_F(Dates, AreChosenWithTheirTimeBesideADay) {
+  double noon = 44197.5, found = 0;
+  uint16_t indicator = GX_VALUE_PRESENT;
+  const auto first = [&](const std::string& sql) {
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &found), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return found;
+  };
+  for (const char* value : {"coalesce(day, ?)", "CASE WHEN day IS NULL THEN ? ELSE day END"}) {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator), 0);
+    EXPECT_EQ(first("SELECT " + std::string(value) + " FROM visits WHERE id = 4"), noon) << value;
+  }
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator), 0);
+  ASSERT_EQ(run("UPDATE visits SET day = coalesce(day, ?) WHERE id = 4"), GXE_SUCCESS);
+  EXPECT_EQ(first("SELECT day FROM visits WHERE id = 4"), 44197);
+}
+
 // To SQLite a "date" is a column that holds texts.
 TEST_F(Dates, AreTextsBesideTexts) {
   ASSERT_EQ(run("CREATE TABLE holidays (id integer, day date, told varchar(40))"), GXE_SUCCESS);
@@ -582,7 +602,7 @@ TEST_F(Dates, AreTextsForFunctionsOfTexts) {
   for (const char* value :
        {"CAST(? AS text)", "replace(?, ';', '')", "json_extract(json_array(?), '$[0]')",
         "CASE WHEN id = 1 THEN ? ELSE upper('x') END", "coalesce(?, date(seen)) || ''",
-        "coalesce(?, NULL) || ''"}) {
+        "coalesce(?, NULL) || ''", "(SELECT given.d || '' FROM (SELECT ? AS d) given)"}) {
     ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator),
               GXE_SUCCESS);
     EXPECT_EQ(first_text("SELECT " + std::string(value) + " FROM visits"), "2021-01-01 12:00:00")

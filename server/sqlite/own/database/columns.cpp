@@ -388,7 +388,7 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
     case GX_DATE_TYPE: {
       const DateMarker* date = statement.date_at(place);
       // "day >= ?" with the present moment finds today's rows, as in PostgreSQL.
-      const bool has_size = date && (date->is_written || date->size);
+      const bool has_size = date && !date->is_chosen && (date->is_written || date->size);
       const double day = held_day(value_at<double>(value), has_size ? date->size : column.size);
       if (!is_known(day)) return GXE_INVALID_DATE;
       if (const DateMarker* text = statement.text_at(place))

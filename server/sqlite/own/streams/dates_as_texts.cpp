@@ -2,6 +2,7 @@
 // "2022-05-01": the Julian day that is bound for a date elsewhere would be less than all of them.
 #include <algorithm>
 #include <functional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -20,7 +21,11 @@ using Expressions = std::vector<const SqlExpression*>;
 
 class TextMarkers {
  public:
-  TextMarkers(Session& s, std::string_view sql) : s_(s), statement_(sql), types_(s, statement_) {}
+  TextMarkers(Session& s, std::string_view sql, size_t num_markers)
+      : s_(s),
+        statement_(sql),
+        types_(s, statement_),
+        origins_(s, statement_, types_of_their_own(num_markers)) {}
   std::vector<DateMarker> find();
 
  private:
@@ -30,22 +35,43 @@ class TextMarkers {
   void meet(const Expressions& all);
   void write();
   void write_value(const SqlExpression& value, std::string_view column);
+  static std::vector<DeclaredType> types_of_their_own(size_t num_markers);
+  int marker_in(const SqlExpression& e);
   void add(const SqlExpression& e, int32_t size, bool is_written) {
-    if (e.kind == Kind::kMarker) found_.push_back({e.place, GX_STRING_TYPE, size, is_written});
+    if (const int place = marker_in(e)) found_.push_back({place, GX_STRING_TYPE, size, is_written});
     for (const SqlExpression* choice : choices(e)) add(*choice, size, is_written);
   }
 
   Session& s_;
   const SqlStatement statement_;
   ExpressionTypes types_;
+  ExpressionTypes origins_;  // where each marker has a type that nothing else has
+  std::set<int> counted_;    // markers of sub-selects that stand in a sum as well
   std::vector<std::pair<std::string, std::string>> columns_;  // of the table that is written
   std::vector<DateMarker> found_;
 };
+
+constexpr int32_t kFirstOwnType = 1'000'000;
+
+std::vector<DeclaredType> TextMarkers::types_of_their_own(size_t num_markers) {
+  std::vector<DeclaredType> types;
+  while (types.size() < num_markers)
+    types.push_back({kFirstOwnType + static_cast<int32_t>(types.size()), 0});
+  return types;
+}
+
+// Its place, also of one that a sub-select gives by this name; or 0.
+int TextMarkers::marker_in(const SqlExpression& e) {
+  if (e.kind == Kind::kMarker) return e.place;
+  const int32_t type = e.kind == Kind::kName ? origins_.of(e).kob_type : 0;
+  return type < kFirstOwnType ? 0 : type - kFirstOwnType + 1;
+}
 
 std::vector<DateMarker> TextMarkers::find() {
   write();
   for (const SqlQuery* query : queries_of(statement_)) unite(*query);
   visit(statement_, [this](const SqlExpression& e) { look_at(e); });
+  std::erase_if(found_, [this](const auto& marker) { return counted_.contains(marker.place); });
   return std::move(found_);
 }
 
@@ -71,6 +97,9 @@ void TextMarkers::look_at(const SqlExpression& e) {
     add(e.parts[0], 0, false);
   meet(choices(e));
   if (e.kind != Kind::kOperator) return;
+  if (e.is("+") || e.is("-"))
+    for (const SqlExpression* part : all)
+      if (part->kind == Kind::kName) counted_.insert(marker_in(*part));
   if (e.is("||"))
     for (const SqlExpression* part : all) add(*part, 0, false);
   if (e.is("IN")) return meet(e.parts[0], e.parts[1]);
@@ -99,7 +128,7 @@ void TextMarkers::meet(const SqlExpression& a, const SqlExpression& b) {
 void TextMarkers::meet(const Expressions& all) {
   const std::function<bool(const SqlExpression*)> is_marker = [&](const SqlExpression* e) {
     const Expressions chosen = choices(*e);
-    return e->kind == Kind::kMarker || (!chosen.empty() && std::ranges::all_of(chosen, is_marker));
+    return marker_in(*e) || (!chosen.empty() && std::ranges::all_of(chosen, is_marker));
   };
   const auto is_text = [&](const SqlExpression* e) {
     return !is_marker(e) && has_letters(types_.of(*e).kob_type);
@@ -148,7 +177,7 @@ void tell_types(Session& s, Statement& to, const MarkerTypes& types) {
   for (size_t i = 0; i < types.size(); ++i)
     may_meet_texts |= types[i] == GX_DATE_TYPE && !to.date_at(static_cast<int>(i) + 1);
   if (!may_meet_texts) return;
-  std::vector<DateMarker> texts = TextMarkers(s, to.prepared().sqlites_sql()).find();
+  std::vector<DateMarker> texts = TextMarkers(s, to.prepared().sqlites_sql(), types.size()).find();
   // "date(seen) < ?" compares dates by now.
   std::erase_if(texts, [&](const DateMarker& marker) { return to.date_at(marker.place); });
   to.prepared().texts = std::move(texts);

@@ -850,7 +850,10 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
   if (what != Use::kWriting && to.size == GX_SIZE_DATE_ONLY) to.size = 0;
   if (const Dated is = dated(e)) {
     if (to.is_moment() && what == Use::kWriting) return wrap(e, to, what);
-    const bool is_cut = what == Use::kWriting && to.is_half() && is.size != to.size;
+    // "coalesce(?, day)" may be a moment.
+    const bool may_have_more =
+        is.size != to.size || std::ranges::count(choices(e), Kind::kMarker, &SqlExpression::kind);
+    const bool is_cut = what == Use::kWriting && to.is_half() && may_have_more;
     if (is.is_text || (is_cut && !is.is_moment())) return wrap(e, to, what);
     if (!is.is_moment()) return;
     if (what != Use::kWriting || is_kept_) return wrap(e, what == Use::kWriting ? to : is, what);
@@ -923,7 +926,9 @@ void DatesInSql::convert_markers() {
   std::map<int, DateMarker> dates;
   for (const Marker& marker : markers_) {
     const int place = marker.e->place;
-    const DateMarker date{place, marker.to.type, marker.to.size, marker.what == Use::kWriting};
+    const bool is_chosen = marker.what == Use::kChoice && marker.to.size == GX_SIZE_DATE_ONLY;
+    const DateMarker date{place, marker.to.type, marker.to.size, marker.what == Use::kWriting,
+                          is_chosen};
     const DateMarker& first = dates.try_emplace(place, date).first->second;
     others[place] -= first.kob_type == date.kob_type && first.size == date.size;
   }
