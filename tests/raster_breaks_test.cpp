@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <functional>
 
+#include "tests/support/failing_memory.h"
 #include "tests/support/raster_table.h"
 
 namespace {
@@ -169,6 +170,47 @@ TEST_F(RasterBreaks, QueriesGoOnAndHoldBackNobody) {
   EXPECT_EQ(tiles(), 0);
   EXPECT_EQ(GX_stream_free(reading), GXE_SUCCESS);
   EXPECT_EQ(GX_table_delete(handle_, "photos"), GXE_SUCCESS);
+}
+
+// A server for whose work there is no memory ends, or says so and understands the next call.
+TEST_F(RasterBreaks, WithoutMemoryACallFailsAlone) {
+  KOB_ONLY_SQLITE("each call has far more allocations there");
+  namespace memory = kob::test::memory;
+  memory::find_loader();
+  Picture small(20, 20);
+  small.paint(3);
+  enum { kInsert, kUpdate, kAlter };
+  for (const int call : {kInsert, kUpdate, kAlter}) {
+    int32_t failures = 0;
+    long count = 0;  // of the allocations of a call that succeeds
+    for (long failing = 0; failing <= count; failing += 7) {
+      SCOPED_TRACE("call " + std::to_string(call) + ", allocation " + std::to_string(failing));
+      Source source(small);
+      const RasterPtr raster = call == kAlter ? fetched(1) : new_raster();
+      GX_RASBANDINFO* band = nullptr;
+      if (call == kAlter) {
+        ASSERT_EQ(GX_rasterattr_get_rasterband_info(raster.get(), &band, 1), GXE_SUCCESS);
+        GX_rasbandinfo_set_bin_function(band, GX_BIN_FUNCTION_AUTO, 0, nullptr);
+        GX_stream_close(stream_, 1);
+      } else {
+        source.describe(raster.get());
+      }
+      memory::allocations = 0;
+      memory::fails_at = failing;
+      memory::is_within_call = true;
+      const int32_t status =
+          call == kAlter ? GX_rasterband_alter(handle_, band) : write(raster.get(), call);
+      memory::is_within_call = false;
+      memory::fails_at = 0;
+      failures += status != GXE_SUCCESS;
+      if (!failing) count = memory::allocations;
+      if (status == GXE_OUT_OF_SERVER_MEMORY)
+        ASSERT_EQ(run("UPDATE photos SET name = 'seen'"), GXE_SUCCESS);
+      disconnect();  // what a session keeps it makes only once
+      connect();
+    }
+    EXPECT_GT(failures, 50);
+  }
 }
 
 }  // namespace

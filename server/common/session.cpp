@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <new>
 #include <utility>
 
 #include "client/protocol/release_record.h"
@@ -42,6 +43,8 @@ void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) {
   try {
     serve_all(release, max_blob_size);
   } catch (const ChannelLost&) {
+  } catch (int) {  // the classes of rasters say so that there is no memory
+    failure = std::make_exception_ptr(std::bad_alloc());
   } catch (...) {
     failure = std::current_exception();
   }

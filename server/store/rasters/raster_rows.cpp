@@ -54,27 +54,26 @@ class PixelTransfer {
 
   // Up to the last block, whose status is still to be told.
   int32_t run() {
-    tell_bands();
+    // Nothing fails between the bands and the first block, which would be taken for a command.
     TileStore store(s_);
     GxRasterBufferLocal block;
+    tell_bands();
     while (true) {
       try {
         buffer_.receive();
       } catch (int) {
         s_.check(GXE_NETWORK_IO);
       }
-      const int32_t status =
-          buffer_.header.status ? buffer_.header.status : store_block(store, block);
-      if (buffer_.header.last) return status;
-      if (status) {
-        was_refused_ = true;
-        return status;
-      }
+      const int32_t status = buffer_.header.status
+                                 ? buffer_.header.status
+                                 : with_rasters(s_, [&] { return store_block(store, block); });
+      has_ended_ = buffer_.header.last;
+      if (has_ended_ || status) return status;
       s_.write(int32_t{0});
     }
   }
 
-  bool was_refused() const { return was_refused_; }
+  bool has_ended() const { return has_ended_; }            // the client sends no more blocks
   const IntEnvelope& changed() const { return changed_; }  // tiles of the grid
 
  private:
@@ -114,7 +113,7 @@ class PixelTransfer {
   std::vector<BandPtr>& bands_;
   GxRasterBuffer buffer_;
   IntEnvelope changed_;
-  bool was_refused_ = false;
+  bool has_ended_ = false;
 };
 
 void give_statistics(GxRasterBand& band, const GxStatistics* statistics) {
@@ -257,7 +256,7 @@ class RasterBehindRow {
 
   // Whoever refuses pixels has more to answer.
   bool refuses_pixels() const {
-    return follows_ == Follows::kPixels && (!transfer_ || transfer_->was_refused());
+    return follows_ == Follows::kPixels && !(transfer_ && transfer_->has_ended());
   }
 
  private:
