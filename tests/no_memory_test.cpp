@@ -310,7 +310,8 @@ TEST(Files, HaveNothingOfARowWithoutMemory) {
   GX_connection_free(connection);
 }
 
-// What is made of good shapes while memory ends once is right, or the program is told of it.
+// What is made of good shapes while memory ends once is right, or the program is told of it and has
+// the shape that was there.
 TEST(Shapes, AreRightOrNotMade) {
   memory::find_loader();
   memory::fails_for_good = false;
@@ -321,12 +322,23 @@ TEST(Shapes, AreRightOrNotMade) {
     if (text) EXPECT_EQ(GX_shape_generate_from_text(text, shape), 0);
     return Shape(shape, &GX_shape_free);
   };
-  const auto text = [](const Shape& shape) {
+  const auto text = [](const GX_SHAPE* shape) {
     int32_t size = 0;
-    EXPECT_EQ(GX_shape_get_text_size(shape.get(), &size), 0);
+    EXPECT_EQ(GX_shape_get_text_size(shape, &size), 0);
     std::string text(size + 1, '\0');
-    EXPECT_EQ(GX_shape_as_text(shape.get(), size + 1, text.data()), 0);
+    EXPECT_EQ(GX_shape_as_text(shape, size + 1, text.data()), 0);
     return text;
+  };
+  const auto facts = [&](const Shape& shape) {
+    std::string facts = text(shape.get()) + std::to_string(shape->coordref->xyunits);
+    if (shape->cad) facts += ", CAD data " + std::to_string(shape->cad->data_size);
+    if (const GX_ANNO* anno = shape->anno) {
+      facts += ", annotation of level " + std::to_string(anno->level);
+      if (anno->leader_line) facts += text(anno->leader_line);
+      if (anno->placement)
+        facts += text(anno->placement) + std::to_string(anno->placement->coordref->xyunits);
+    }
+    return facts;
   };
   constexpr const char* kYard = "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (2 2, 2 4, 4 4, 4 2, 2 2))";
   const Shape yard = make(kYard), house = make("POLYGON ((5 5, 12 5, 12 12, 5 12, 5 5))");
@@ -346,7 +358,55 @@ TEST(Shapes, AreRightOrNotMade) {
       GX_shape_generate_from_text(
           "POLYGON ((0 0, 20 0, 20 10, 10 0.2, 0 10, 0 0), (1 2, 1 4, 3 4, 3 2, 1 2))", waisted),
       0);
+  const auto annotate = [&](const Shape& shape, int32_t level) {
+    GX_ANNO* anno = nullptr;
+    EXPECT_EQ(GX_anno_create(&anno), 0);
+    EXPECT_EQ(GX_anno_set_level(anno, level), 0);
+    EXPECT_EQ(GX_shape_set_anno(shape.get(), anno), 0);
+    GX_anno_free(anno);
+    const Shape line = make("LINESTRING Z (1 1 1, 5 5 2)");
+    EXPECT_EQ(GX_shape_set_coordref(line.get(), shape->coordref), 0);
+    EXPECT_EQ(GX_anno_set_placement(shape->anno, line.get()), 0);
+    EXPECT_EQ(GX_anno_set_leader(shape->anno, line.get()), 0);
+  };
+  const Shape named = make(kYard);
+  EXPECT_EQ(GX_shape_set_coordref(named.get(), fine.get()), 0);
+  annotate(named, 1);
+  const auto make_former = [&] {
+    Shape former = make("POLYGON ZM ((1 1 5 6, 8 1 5 6, 8 8 5 6, 1 1 5 6))");
+    EXPECT_EQ(GX_shape_set_coordref(former.get(), fine.get()), 0);
+    annotate(former, 2);
+    return former;
+  };
+  uint8_t plan[] = "from CAD";
+  const GX_CAD cad{"CaD", sizeof plan, sizeof plan, plan};
+  const Shape drawn = make("LINESTRING M (1 1 9, 3 3 4)");
+  ASSERT_EQ(GX_shape_set_cad(drawn.get(), &cad), 0);
+  annotate(drawn, 3);
+  uint8_t* stored = nullptr;
+  int32_t stored_size = 0;
+  ASSERT_EQ(GX_shape_as_sqliteblob(drawn.get(), 0, 0, &stored, &stored_size), 0);
+  const std::unique_ptr<uint8_t, decltype(&GX_sqliteblob_free)> blob(stored, &GX_sqliteblob_free);
+  const Shape rest = make(nullptr);
   const std::function<int32_t(GX_SHAPE*)> operations[] = {
+      [&](GX_SHAPE* made) { return GX_shape_duplicate(drawn.get(), made); },
+      [&](GX_SHAPE* made) { return GX_shape_set_anno(made, named->anno); },
+      [&](GX_SHAPE* made) { return GX_shape_set_cad(made, &cad); },
+      [&](GX_SHAPE* made) { return GX_shape_set_coordref(made, coarse.get()); },
+      [&](GX_SHAPE* made) { return GX_shape_generate_from_sqliteblob(stored, stored_size, made); },
+      [&](GX_SHAPE* made) { return GX_shape_as_line(named.get(), made); },
+      [&](GX_SHAPE* made) {
+        int32_t count = 0;
+        GX_SHAPE** common = nullptr;
+        const int32_t status =
+            GX_shape_overlay(yard.get(), house.get(), &count, made, &common, rest.get());
+        GX_shape_free_array(count, common);
+        return status;
+      },
+      [&](GX_SHAPE* made) {
+        const GX_POINT center{50, 50};
+        return GX_shape_generate_circle(&center, 20, 9, made);
+      },
       [&](GX_SHAPE* made) {
         return GX_shape_change_coordref(waisted, coarse.get(), nullptr, made);
       },
@@ -360,19 +420,19 @@ TEST(Shapes, AreRightOrNotMade) {
       },
       [&](GX_SHAPE* made) {
         int32_t was_good = 0;
-        const int32_t status = GX_shape_duplicate(yard.get(), made);
-        return status ? status : GX_shape_repair(made, &was_good);
+        return GX_shape_repair(made, &was_good);
       },
   };
   for (const auto& operation : operations) {
-    const Shape right = make(nullptr);
+    const Shape right = make_former();
     ASSERT_EQ(operation(right.get()), 0);
     int failures = 0;
     do {
       ++memory::fails_at;
       SCOPED_TRACE(std::to_string(&operation - operations) + ", allocation " +
                    std::to_string(memory::fails_at));
-      const Shape made = make(nullptr);
+      const Shape made = make_former();
+      const std::string former = facts(made);
 #ifdef __SANITIZE_ADDRESS__
       const __lsan::ScopedDisabler no_leaks;  // GEOS forgets much when memory ends
 #endif
@@ -381,7 +441,7 @@ TEST(Shapes, AreRightOrNotMade) {
       const int32_t status = operation(made.get());
       memory::is_within_call = false;
       failures += status != 0;
-      if (!status) EXPECT_EQ(text(made), text(right));
+      EXPECT_EQ(facts(made), status ? former : facts(right));
     } while (memory::allocations >= memory::fails_at);
     EXPECT_GT(failures, 0);
     memory::fails_at = 0;

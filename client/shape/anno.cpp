@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "client/base/system/out_of_memory.h"
 #include "client/base/system/record_tags.h"
@@ -18,15 +19,12 @@ constexpr int32_t kLowerLeft = 7;
 using Part = GX_SHAPE* GX_ANNO::*;
 
 int32_t copy_part(const GX_SHAPE* source, GX_SHAPE** target) {
-  if (!source) {
-    TqShapeFree(*target);
-    *target = nullptr;
-    return GXE_SUCCESS;
+  LibraryShape copy;
+  if (source) {
+    if (int32_t code = copy_shape(source, &copy)) return GXS_map_shape_error_to_kob(code);
   }
-  if (!*target) {
-    if (int32_t code = TqShapeCreate(nullptr, target)) return GXS_map_shape_error_to_kob(code);
-  }
-  return GXS_map_shape_error_to_kob(TqShapeDuplicate(source, *target));
+  TqShapeFree(std::exchange(*target, copy.release()));
+  return GXE_SUCCESS;
 }
 
 int32_t set_part(GX_ANNO* anno, Part part, Part other, const GX_SHAPE* shape) {
@@ -46,16 +44,19 @@ int32_t get_part(const GX_ANNO* anno, Part part, GX_SHAPE* shape) {
                                                    : TqShapeMakeNil(shape));
 }
 
-int32_t copy_alignment(const GX_ANNO_ALIGNMENT* source, GX_ANNO_ALIGNMENT** target) {
-  if (!source) {
-    GXS_anno_alignment_free(target);
-    return GXE_SUCCESS;
+int32_t copy_parts(const GX_ANNO& source, GX_ANNO* target) {
+  if (source.alignment) {
+    if (int32_t status = GXS_anno_alignment_alloc(&target->alignment)) return status;
+    *target->alignment = *source.alignment;
   }
-  if (!*target) {
-    if (int32_t status = GXS_anno_alignment_alloc(target)) return status;
-  }
-  **target = *source;
-  return GXE_SUCCESS;
+  if (int32_t status = copy_part(source.leader_line, &target->leader_line)) return status;
+  return copy_part(source.placement, &target->placement);
+}
+
+void free_parts(GX_ANNO* anno) {
+  TqShapeFree(anno->placement);
+  TqShapeFree(anno->leader_line);
+  GXS_anno_alignment_free(&anno->alignment);
 }
 
 int32_t create(GX_ANNO** anno) {
@@ -132,9 +133,7 @@ int32_t GXS_anno_create(GX_ANNO** anno) {
 
 void GXS_anno_free(GX_ANNO* anno) {
   if (!anno) return;
-  TqShapeFree(anno->placement);
-  TqShapeFree(anno->leader_line);
-  GXS_anno_alignment_free(&anno->alignment);
+  free_parts(anno);
   record::release(anno);
 }
 
@@ -151,12 +150,17 @@ void GXS_anno_alignment_free(GX_ANNO_ALIGNMENT** alignment) {
 
 int32_t GXS_anno_copy(const GX_ANNO* source, GX_ANNO* target) {
   if (source == target) return GXE_SUCCESS;
-  constexpr size_t kPlainFields = offsetof(GX_ANNO, leader_line);
-  std::memcpy(static_cast<void*>(target), source, kPlainFields);
+  GX_ANNO copy = *source;
+  copy.alignment = nullptr;
+  copy.leader_line = copy.placement = nullptr;
+  if (int32_t status = copy_parts(*source, &copy)) {
+    free_parts(&copy);
+    return status;
+  }
+  free_parts(target);
+  *target = copy;
   record::set_tag(target);
-  if (int32_t status = copy_alignment(source->alignment, &target->alignment)) return status;
-  if (int32_t status = copy_part(source->leader_line, &target->leader_line)) return status;
-  return copy_part(source->placement, &target->placement);
+  return GXE_SUCCESS;
 }
 
 int32_t GXS_anno_set_leader(GX_ANNO* anno, const GX_SHAPE* leader) {

@@ -9,7 +9,7 @@ namespace {
 
 // A CAD system's data describe the geometry that they came with, so that stays.
 int32_t check_editable(const GX_SHAPE* shape) {
-  if (!shape) return GXE_BAD_SHAPE;
+  if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
   return shape->cad ? GXE_SHAPE_HAS_CAD : GXE_SUCCESS;
 }
 
@@ -34,8 +34,12 @@ int32_t add_island(GX_SHAPE* shape, const GX_KOBPOINT* points, int32_t count) {
 }
 
 int32_t replace_part(const GX_SHAPE* source, int32_t part, GX_SHAPE* target) {
-  const int32_t status = edit_with(source, target, TqShapeReplacePart, part, target);
-  return status ? status : copy_annotation(*source, target);
+  if (!TqsShapeIsActive(source)) return GXE_BAD_SHAPE;
+  Attachments attachments;
+  if (int32_t status = attachments.copy_anno(source->anno)) return status;
+  if (int32_t status = edit_with(source, target, TqShapeReplacePart, part, target)) return status;
+  attachments.give(target);
+  return GXE_SUCCESS;
 }
 
 int32_t make_nil(GX_SHAPE* shape) {
@@ -48,12 +52,16 @@ int32_t make_nil(GX_SHAPE* shape) {
 // The annotation's shapes lie in the same reference.
 int32_t set_coordref(GX_SHAPE* shape, const GX_COORDREF* coordref) {
   if (int32_t status = check_editable(shape)) return status;
-  if (int32_t code = TqShapeSetCoordRef(shape, coordref)) return status_of(code);
-  if (!shape->anno) return GXE_SUCCESS;
-  for (GX_SHAPE* part : {shape->anno->placement, shape->anno->leader_line}) {
-    if (!part) continue;
-    if (int32_t code = TqShapeSetCoordRef(part, coordref)) return status_of(code);
+  Attachments attachments;
+  if (int32_t status = attachments.copy_anno(shape->anno)) return status;
+  if (attachments.anno) {
+    for (GX_SHAPE* part : {attachments.anno->placement, attachments.anno->leader_line}) {
+      if (!part) continue;
+      if (int32_t code = TqShapeSetCoordRef(part, coordref)) return status_of(code);
+    }
   }
+  if (int32_t code = TqShapeSetCoordRef(shape, coordref)) return status_of(code);
+  attachments.give(shape);
   return GXE_SUCCESS;
 }
 

@@ -127,12 +127,9 @@ int32_t as_dbms_form(const GX_SHAPE* shape, int32_t spatial_type, int32_t filter
   if (is_window(*encoding, filter_type)) {
     if (int32_t status = make_window(*shape, spatial_type, &other)) return status;
   } else if (encoding->flat && (TqShapeIs3D(shape) || TqShapeIsMeasured(shape))) {
-    GX_SHAPE* made = nullptr;
-    if (int32_t code = TqShapeCreate(nullptr, &made)) return status_of(code);
-    other.reset(made);
-    if (int32_t code = TqShapeDuplicate(shape, made)) return status_of(code);
-    if (int32_t code = TqsShapeMakeNonParametric(made)) return status_of(code);
-    if (int32_t status = GXS_feature_convert(made, 0)) return for_client(status);
+    if (int32_t code = copy_shape(shape, &other)) return status_of(code);
+    if (int32_t code = TqsShapeMakeNonParametric(other.get())) return status_of(code);
+    if (int32_t status = GXS_feature_convert(other.get(), 0)) return for_client(status);
   }
   return status_of(
       TqShapeToWkbEx(other ? other.get() : shape, room, -1, encoding->form, 0, size, buffer));
@@ -184,29 +181,25 @@ int32_t from_blob(const uint8_t* blob, int32_t length, GX_SHAPE* shape) {
   constexpr int32_t kHead = 10;
   if (!blob) return GXE_NULL_POINTER;
   if (length < kHead) return GXE_INVALID_PARAMETER;
-  if (!shape) return GXE_BAD_SHAPE;
+  if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
   if (TqShapeIsReadOnly(shape)) return GXE_SHAPE_IS_READ_ONLY;
-  // The feature is read where it lies, so the buffer is never the shape's own.
-  std::free(shape->compressed);
-  shape->compressed = nullptr;
-  shape->compressed_size = 0;
-  int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape, 1, nullptr);
-  // Heights and measures of the shape before are no part of this one.
-  const uint32_t contents = GXS_comp_feature_get_eflags(shape);
-  if (!(contents & GX_3D_MASK)) std::free(std::exchange(shape->z, nullptr));
-  if (!(contents & GX_MEASURE_MASK)) std::free(std::exchange(shape->m, nullptr));
-  if (!status) status = GXS_feature_uncompress(0, shape, nullptr);
-  if (!status) {  // nor are its annotation and CAD data
-    if (!GXS_comp_feature_has_anno(shape)) GXS_anno_free(std::exchange(shape->anno, nullptr));
-    if (!GXS_comp_feature_has_cad(shape)) GX_cad_free(std::exchange(shape->cad, nullptr));
-  }
-  shape->compressed = nullptr;
-  shape->compressed_size = 0;
-  // What was known of the former geometry is wrong now.
-  if (!status) status = GXS_calc_notransmit_fields(shape);
-  // Damaged bytes may have told of points that did not come.
-  if (status) TqShapeMakeNil(shape);
-  return for_client(status);
+  // Damaged bytes may tell of points that don't come, so they are read aside.
+  GX_SHAPE* made = nullptr;
+  if (int32_t code = TqShapeCreate(shape->coordref, &made)) return status_of(code);
+  const OwnShape read(made);
+  read->feature_id = shape->feature_id;
+  int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, made, 1, nullptr);
+  if (!status) status = GXS_feature_uncompress(0, made, nullptr);
+  read->compressed = nullptr;  // it lies in the blob
+  read->compressed_size = 0;
+  if (!status) status = GXS_calc_notransmit_fields(made);
+  if (status) return for_client(status);
+  TqsShapeExchange(made, shape);
+  std::swap(read->compressed, shape->compressed);
+  std::swap(read->compressed_size, shape->compressed_size);
+  std::swap(read->anno, shape->anno);
+  std::swap(read->cad, shape->cad);
+  return GXE_SUCCESS;
 }
 
 }  // namespace

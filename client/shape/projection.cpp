@@ -1,6 +1,6 @@
 // Shapes in another coordinate reference, with their annotations.
 #include <cmath>
-#include <memory>
+#include <utility>
 
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
@@ -10,11 +10,6 @@
 using namespace kob;
 
 namespace {
-
-struct FreeAnno {
-  void operator()(GX_ANNO* anno) const { GXS_anno_free(anno); }
-};
-using OwnAnno = std::unique_ptr<GX_ANNO, FreeAnno>;
 
 struct Target {
   const GX_COORDREF* coordref;
@@ -94,28 +89,25 @@ int32_t convert_part(const Target& to, GX_SHAPE** part) {
 
 // Made before anything is written: source and target may be one, and a failure leaves the target
 // alone.
-int32_t convert_annotation(const GX_SHAPE& source, const Target& to, OwnAnno* result) {
+int32_t convert_annotation(const GX_SHAPE& source, const Target& to, Attachments* result) {
   if (!TqsCoordRefIsActive(to.coordref)) return GXE_BAD_COORDREF;
-  GX_ANNO* anno = nullptr;
-  if (int32_t status = GXS_anno_create(&anno)) return for_client(status);
-  result->reset(anno);
-  if (int32_t status = GXS_anno_copy(source.anno, anno)) return for_client(status);
-  int32_t code = convert_lengths(source, to, anno);
-  if (!code) code = convert_part(to, &anno->placement);
-  if (!code) code = convert_part(to, &anno->leader_line);
+  if (int32_t status = result->copy_anno(source.anno)) return status;
+  GX_ANNO& anno = *result->anno;
+  int32_t code = convert_lengths(source, to, &anno);
+  if (!code) code = convert_part(to, &anno.placement);
+  if (!code) code = convert_part(to, &anno.leader_line);
   return status_of(code);
 }
 
 int32_t change_coordref(const GX_SHAPE* source, const Target& to, GX_SHAPE* target) {
   if (!source || !target) return GXE_BAD_SHAPE;
   if (source->cad) return GXE_SHAPE_HAS_CAD;
-  OwnAnno anno;
+  Attachments made;
   if (source->anno) {
-    if (int32_t status = convert_annotation(*source, to, &anno)) return status;
+    if (int32_t status = convert_annotation(*source, to, &made)) return status;
   }
   if (int32_t status = status_of(to.project(source, target))) return status;
-  GXS_anno_free(target->anno);
-  target->anno = anno.release();
+  GXS_anno_free(std::exchange(target->anno, made.anno.release()));
   return GXE_SUCCESS;
 }
 

@@ -14,9 +14,12 @@ namespace {
 template <class Function, class... Arguments>
 int32_t derive(const GX_SHAPE* source, GX_SHAPE* target, Function function,
                Arguments... arguments) {
-  if (!source || !target) return GXE_BAD_SHAPE;
+  if (!TqsShapeIsActive(source) || !target) return GXE_BAD_SHAPE;
+  Attachments attachments;
+  if (int32_t status = attachments.copy_anno(source->anno)) return status;
   if (int32_t code = function(source, arguments..., target)) return status_of(code);
-  return carry_attachments(*source, target);
+  attachments.give(target);
+  return GXE_SUCCESS;
 }
 
 // From two: there is none to bring.
@@ -49,15 +52,21 @@ int32_t find_all(bool have_shapes, int32_t* count, GX_SHAPE*** shapes, Find&& fi
 int32_t overlay(const GX_SHAPE* first, const GX_SHAPE* second, int32_t* count,
                 GX_SHAPE* first_remainder, GX_SHAPE*** shapes, GX_SHAPE* second_remainder) {
   const bool have_shapes = first && second && first_remainder && second_remainder;
+  LibraryShape former[2];
   bool overlaid = false;
   const int32_t status =
       find_all(have_shapes, count, shapes, [&](int32_t* count, GX_SHAPE*** result) {
+        if (int32_t code = copy_shape(first_remainder, &former[0])) return code;
+        if (int32_t code = copy_shape(second_remainder, &former[1])) return code;
         const int32_t code =
             TqShapeOverlay(first, second, count, first_remainder, result, second_remainder);
         overlaid = code == 0;
         return code;
       });
-  if (overlaid) {
+  if (overlaid && status) {  // no memory for the caller's array
+    TqsShapeExchange(former[0].get(), first_remainder);
+    TqsShapeExchange(former[1].get(), second_remainder);
+  } else if (overlaid) {
     clear_attachments(first_remainder);
     clear_attachments(second_remainder);
   }

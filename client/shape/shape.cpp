@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "client/base/system/record_tags.h"
 #include "client/trace/traced.h"
@@ -31,13 +32,6 @@ int32_t copy_cad(const GX_CAD& source, GX_CAD* target) {
   return GXE_SUCCESS;
 }
 
-int32_t copy_cad(const GX_CAD& source, GX_SHAPE* target) {
-  if (!target->cad) {
-    if (int32_t status = record::create(&target->cad)) return status;
-  }
-  return copy_cad(source, target->cad);
-}
-
 void free_cad(GX_CAD* cad) {
   if (!cad) return;
   std::free(cad->data);
@@ -45,10 +39,13 @@ void free_cad(GX_CAD* cad) {
 }
 
 int32_t duplicate(const GX_SHAPE* source, GX_SHAPE* target) {
-  if (!source || !target) return GXE_BAD_SHAPE;
+  if (!TqsShapeIsActive(source) || !target) return GXE_BAD_SHAPE;
+  Attachments attachments;
+  if (int32_t status = attachments.copy_anno(source->anno)) return status;
+  if (int32_t status = attachments.copy_cad(source->cad)) return status;
   if (int32_t code = TqShapeDuplicate(source, target)) return GXS_map_shape_error_to_client(code);
-  if (source == target) return GXE_SUCCESS;
-  return copy_attachments(*source, target);
+  attachments.give(target);
+  return GXE_SUCCESS;
 }
 
 void free_array(int32_t count, GX_SHAPE** shapes) {
@@ -77,19 +74,17 @@ int32_t get_anno(const GX_SHAPE* shape, GX_ANNO* anno) {
 
 int32_t set_anno(GX_SHAPE* shape, const GX_ANNO* anno) {
   if (int32_t status = check_attachable(shape)) return status;
-  if (!anno) {
-    GXS_anno_free(shape->anno);
-    shape->anno = nullptr;
-    return GXE_SUCCESS;
+  Attachments made;
+  if (anno) {
+    if (int32_t status = record::check(anno)) return status;
+    const GX_SHAPE* place = anno->leader_line ? anno->leader_line : anno->placement;
+    if (place && !TqCoordRefIsEqual(place->coordref, shape->coordref)) {
+      return GXE_INCOMPATIBLE_COORDREFS;
+    }
+    if (int32_t status = made.copy_anno(anno)) return status;
   }
-  if (int32_t status = record::check(anno)) return status;
-  const GX_SHAPE* place = anno->leader_line ? anno->leader_line : anno->placement;
-  if (place && !TqCoordRefIsEqual(place->coordref, shape->coordref)) {
-    return GXE_INCOMPATIBLE_COORDREFS;
-  }
-  GX_SHAPE source{};
-  source.anno = const_cast<GX_ANNO*>(anno);
-  return copy_annotation(source, shape);
+  GXS_anno_free(std::exchange(shape->anno, made.anno.release()));
+  return GXE_SUCCESS;
 }
 
 int32_t has_anno(const GX_SHAPE* shape) {
@@ -111,7 +106,10 @@ int32_t set_cad(GX_SHAPE* shape, const GX_CAD* cad) {
   if (cad && cad->data_size != 0) {
     if (int32_t status = record::check(cad)) return status;
     if (cad->data_size < 0 || !cad->data) return GXE_INVALID_PARAMETER;
-    return copy_cad(*cad, shape);
+    Attachments made;
+    if (int32_t status = made.copy_cad(cad)) return status;
+    free_cad(std::exchange(shape->cad, made.cad.release()));
+    return GXE_SUCCESS;
   }
   if (shape->cad) shape->cad->data_size = 0;
   return GXE_SUCCESS;
@@ -143,38 +141,25 @@ int32_t make_array(int32_t count, GX_SHAPE** result, GX_SHAPE*** shapes) {
 
 namespace kob {
 
-int32_t copy_annotation(const GX_SHAPE& source, GX_SHAPE* target) {
-  if (!source.anno) {
-    GXS_anno_free(target->anno);
-    target->anno = nullptr;
-    return GXE_SUCCESS;
-  }
-  if (!target->anno) {
-    if (int32_t status = record::create(&target->anno)) return status;
-  }
-  return for_client(GXS_anno_copy(source.anno, target->anno));
+int32_t Attachments::copy_anno(const GX_ANNO* source) {
+  if (!source) return GXE_SUCCESS;
+  GX_ANNO* made = nullptr;
+  if (int32_t status = GXS_anno_create(&made)) return for_client(status);
+  anno.reset(made);
+  return for_client(GXS_anno_copy(source, made));
 }
 
-int32_t copy_attachments(const GX_SHAPE& source, GX_SHAPE* target) {
-  if (int32_t status = copy_annotation(source, target)) return status;
-  if (source.cad && source.cad->data_size > 0) return copy_cad(*source.cad, target);
-  free_cad(target->cad);
-  target->cad = nullptr;
-  return GXE_SUCCESS;
+int32_t Attachments::copy_cad(const GX_CAD* source) {
+  if (!source || source->data_size <= 0) return GXE_SUCCESS;
+  GX_CAD* made = nullptr;
+  if (int32_t status = record::create(&made)) return status;
+  cad.reset(made);
+  return ::copy_cad(*source, made);
 }
 
-int32_t carry_attachments(const GX_SHAPE& source, GX_SHAPE* target) {
-  const int32_t status = copy_annotation(source, target);
-  free_cad(target->cad);
-  target->cad = nullptr;
-  return status;
-}
-
-void clear_attachments(GX_SHAPE* target) {
-  GXS_anno_free(target->anno);
-  free_cad(target->cad);
-  target->anno = nullptr;
-  target->cad = nullptr;
+void Attachments::give(GX_SHAPE* shape) {
+  GXS_anno_free(std::exchange(shape->anno, anno.release()));
+  free_cad(std::exchange(shape->cad, cad.release()));
 }
 
 }  // namespace kob

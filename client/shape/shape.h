@@ -41,6 +41,14 @@ struct FreeOfLibrary {
 using LibraryShape = std::unique_ptr<GX_SHAPE, FreeOfLibrary>;
 using OwnCoordref = std::unique_ptr<GX_COORDREF, FreeOfLibrary>;
 
+// Geometry, id and reference. The code is the shape library's.
+inline int32_t copy_shape(const GX_SHAPE* source, LibraryShape* copy) {
+  GX_SHAPE* made = nullptr;
+  if (int32_t code = TqShapeCreate(nullptr, &made)) return code;
+  copy->reset(made);
+  return TqShapeDuplicate(source, made);
+}
+
 inline int32_t copy_coordref(const GX_COORDREF* from, OwnCoordref& copy) {
   GX_COORDREF* made = nullptr;
   if (int32_t code = TqCoordRefCreate(&made)) return GXS_map_shape_error_to_client(code);
@@ -48,15 +56,28 @@ inline int32_t copy_coordref(const GX_COORDREF* from, OwnCoordref& copy) {
   return GXS_map_shape_error_to_client(TqCoordRefDuplicate(from, made));
 }
 
-// Gives the target a copy of the source's annotation, or takes the one that it has.
-int32_t copy_annotation(const GX_SHAPE& source, GX_SHAPE* target);
-// Copies annotation and CAD data, or takes away those that the target has.
-int32_t copy_attachments(const GX_SHAPE& source, GX_SHAPE* target);
+struct FreeAttachment {
+  void operator()(GX_ANNO* anno) const { GXS_anno_free(anno); }
+  void operator()(GX_CAD* cad) const { GX_cad_free(cad); }
+};
 
-// For geometry derived from one source: its annotation goes with it, CAD data don't.
-int32_t carry_attachments(const GX_SHAPE& source, GX_SHAPE* target);
+// What a shape gets beside its geometry. It is copied before that is written, and given to the shape
+// afterwards, which takes no memory: so a failure leaves the shape as it was.
+struct Attachments {
+  std::unique_ptr<GX_ANNO, FreeAttachment> anno;
+  std::unique_ptr<GX_CAD, FreeAttachment> cad;
+
+  // Null stands for none.
+  int32_t copy_anno(const GX_ANNO* source);
+  int32_t copy_cad(const GX_CAD* source);
+  // In place of those that the shape has.
+  void give(GX_SHAPE* shape);
+};
+
 // For new geometry: no annotation, no CAD data.
-void clear_attachments(GX_SHAPE* target);
+inline void clear_attachments(GX_SHAPE* shape) {
+  Attachments().give(shape);
+}
 
 // The whole work of a function that asks a shape something.
 template <class Function, class... Arguments>

@@ -41,7 +41,10 @@ int32_t make_copy(const GX_SHAPE& shape, GX_COORDREF* coordref, Copy* result) {
   copy->coordref = coordref;
   TqsShapeSetActive(copy.get());
   if (int32_t code = TqsShapeMemcpy(copy.get(), &shape)) return status_of(code);
-  if (int32_t status = copy_attachments(shape, copy.get())) return status;
+  Attachments attachments;
+  if (int32_t status = attachments.copy_anno(shape.anno)) return status;
+  if (int32_t status = attachments.copy_cad(shape.cad)) return status;
+  attachments.give(copy.get());
   if (int32_t code = TqsShapeMakeNonParametric(copy.get())) return status_of(code);
   TqShapeSetReadOnly(copy.get());
   *result = std::move(copy);

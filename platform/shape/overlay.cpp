@@ -262,7 +262,8 @@ int32_t TqShapeOverlay(const GX_SHAPE* first, const GX_SHAPE* second, int32_t* c
   if (int32_t code = check_target(second_remainder)) return code;
   return guarded([&]() {
     ShapeArray shapes;
-    // The remainders may be the sources themselves, so all is made before anything is written.
+    // The remainders may be the sources themselves, and stay when memory ends: so all is made
+    // before anything is written.
     Points rest[2];
     int32_t types[2] = {base_type(*first), base_type(*second)};
     const Pair pair(*first, *second);
@@ -283,10 +284,16 @@ int32_t TqShapeOverlay(const GX_SHAPE* first, const GX_SHAPE* second, int32_t* c
         types[i] = pair.type(dimension, rest[i]);
       }
     }
-    const GX_SHAPE reference = *first;  // deliver() needs no more of it than its coordref
-    if (int32_t code = deliver(reference, types[0], rest[0], first_remainder)) return code;
-    if (int32_t code = deliver(reference, types[1], rest[1], second_remainder)) return code;
-    return shapes.give(count, common);
+    MadeShape remainders[2];
+    for (int i : {0, 1}) {
+      if (int32_t code = make(*first, types[i], rest[i], &remainders[i])) return code;
+    }
+    if (int32_t code = shapes.give(count, common)) return code;
+    remainders[0]->feature_id = first_remainder->feature_id;
+    remainders[1]->feature_id = second_remainder->feature_id;
+    TqsShapeExchange(remainders[0].get(), first_remainder);
+    TqsShapeExchange(remainders[1].get(), second_remainder);
+    return 0;
   });
 }
 

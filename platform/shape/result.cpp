@@ -198,24 +198,27 @@ void Heights::fill(Points* points) const {
   }
 }
 
-int32_t deliver(const GX_SHAPE& source, int32_t base_type, const Points& points, GX_SHAPE* target) {
-  // Taken before anything is written, since both may be the same.
-  if (!TqCoordRefIsEqual(source.coordref, target->coordref)) {
-    if (int32_t code = TqCoordRefDuplicate(source.coordref, target->coordref)) return code;
-  }
-  return set_points(target, entity_type_of(base_type, points), points);
+int32_t make(const GX_SHAPE& source, int32_t base_type, const Points& points, MadeShape* made) {
+  GX_SHAPE* shape = nullptr;
+  if (int32_t code = TqShapeCreate(source.coordref, &shape)) return code;
+  made->reset(shape);
+  return set_points(shape, entity_type_of(base_type, points), points);
 }
 
-ShapeArray::~ShapeArray() {
-  for (GX_SHAPE* shape : shapes_) TqShapeFree(shape);
+int32_t deliver(const GX_SHAPE& source, int32_t base_type, const Points& points, GX_SHAPE* target) {
+  if (TqCoordRefIsEqual(source.coordref, target->coordref)) {
+    return set_points(target, entity_type_of(base_type, points), points);
+  }
+  MadeShape made;
+  if (int32_t code = make(source, base_type, points, &made)) return code;
+  made->feature_id = target->feature_id;
+  TqsShapeExchange(made.get(), target);
+  return 0;
 }
 
 int32_t ShapeArray::add(const GX_SHAPE& source, int32_t base_type, const Points& points) {
   if (points.size() == 0) return 0;
-  GX_SHAPE* made = nullptr;
-  if (int32_t code = TqShapeCreate(source.coordref, &made)) return code;
-  shapes_.push_back(made);
-  return set_points(made, entity_type_of(base_type, points), points);
+  return make(source, base_type, points, &shapes_.emplace_back());
 }
 
 int32_t ShapeArray::give(int32_t* count, GX_SHAPE*** shapes) {
@@ -224,8 +227,7 @@ int32_t ShapeArray::give(int32_t* count, GX_SHAPE*** shapes) {
   if (shapes_.empty()) return 0;
   *shapes = static_cast<GX_SHAPE**>(std::calloc(shapes_.size(), sizeof(GX_SHAPE*)));
   if (!*shapes) return TQ_OUT_OF_MEMORY;
-  std::ranges::copy(shapes_, *shapes);
-  *count = static_cast<int32_t>(shapes_.size());
+  for (MadeShape& shape : shapes_) (*shapes)[(*count)++] = shape.release();
   shapes_.clear();
   return 0;
 }

@@ -40,18 +40,23 @@ class Heights {
   bool has_z_ = false, has_m_ = false;
 };
 
-// Makes the target the points, which lie in the source's reference and are known to be valid.
+struct FreeMade {
+  void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
+};
+using MadeShape = std::unique_ptr<GX_SHAPE, FreeMade>;
+// A shape of points that lie in the source's reference and are known to be valid.
+int32_t make(const GX_SHAPE& source, int32_t base_type, const Points& points, MadeShape* made);
+// Makes the target such a shape.
 int32_t deliver(const GX_SHAPE& source, int32_t base_type, const Points& points, GX_SHAPE* target);
 // Result shapes for a caller, one after the other.
 class ShapeArray {
  public:
-  ~ShapeArray();
   int32_t add(const GX_SHAPE& source, int32_t base_type, const Points& points);
   // Hands the array over; null when it is empty.
   int32_t give(int32_t* count, GX_SHAPE*** shapes);
 
  private:
-  std::vector<GX_SHAPE*> shapes_;
+  std::vector<MadeShape> shapes_;
 };
 
 // GX_SIMPLE_LINE for lines that don't cross, else GX_LINE.

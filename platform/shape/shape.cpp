@@ -1,8 +1,10 @@
 // Shape records: their memory, and what is computed from their points.
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 #include "platform/shape/geometry.h"
 #include "platform/shape/reason.h"
@@ -243,8 +245,19 @@ int32_t TqShapeDuplicate(const GX_SHAPE* source, GX_SHAPE* target) {
   if (int32_t code = check_source(source)) return code;
   if (int32_t code = check_target(target)) return code;
   if (source == target) return 0;
-  if (int32_t code = TqsShapeMemcpy(target, source)) return code;
-  return TqCoordRefDuplicate(source->coordref, target->coordref);
+  GX_SHAPE copy{};
+  if (int32_t code = TqsShapeDuplicate(source, &copy)) return code;
+  TqsShapeExchange(&copy, target);
+  TqsShapeFree(&copy);
+  return 0;
+}
+
+void TqsShapeExchange(GX_SHAPE* first, GX_SHAPE* second) {
+  std::swap(*first->coordref, *second->coordref);
+  std::swap(first->coordref, second->coordref);  // each keeps its record, with the other's content
+  constexpr size_t kAttachments = offsetof(GX_SHAPE, compressed_size);
+  auto* const a = reinterpret_cast<char*>(first);
+  std::swap_ranges(a, a + kAttachments, reinterpret_cast<char*>(second));
 }
 
 int32_t TqsShapeDuplicate(const GX_SHAPE* source, GX_SHAPE* target) {
@@ -281,18 +294,21 @@ int32_t TqsShapeAllocate(GX_SHAPE* shape, int32_t count, int32_t has_z, int32_t 
   const int32_t old = shape->allocated_points;
   const int32_t room = std::max(count, old);
   if (room == 0) return 0;
+  const bool had_points = shape->points, had_z = shape->z, had_m = shape->m;
   // Points, z and m share one capacity, so all that exist grow together.
-  if ((room > old || !shape->points) && !grow(&shape->points, shape->points ? old : 0, room)) {
-    return TQ_OUT_OF_MEMORY;
+  const auto fits = [&](auto** array, bool is_there, bool is_wanted) {
+    return (is_there ? room <= old : !is_wanted) || grow(array, is_there ? old : 0, room);
+  };
+  if (fits(&shape->points, had_points, true) && fits(&shape->z, had_z, has_z) &&
+      fits(&shape->m, had_m, has_m)) {
+    shape->allocated_points = room;
+    return 0;
   }
-  if ((shape->z ? room > old : has_z != 0) && !grow(&shape->z, shape->z ? old : 0, room)) {
-    return TQ_OUT_OF_MEMORY;
-  }
-  if ((shape->m ? room > old : has_m != 0) && !grow(&shape->m, shape->m ? old : 0, room)) {
-    return TQ_OUT_OF_MEMORY;
-  }
-  shape->allocated_points = room;
-  return 0;
+  // An array that is there tells that the shape has such values.
+  if (!had_points) release(&shape->points);
+  if (!had_z) release(&shape->z);
+  if (!had_m) release(&shape->m);
+  return TQ_OUT_OF_MEMORY;
 }
 int32_t TqShapeAllocate(GX_SHAPE* shape, int32_t count, int32_t has_z, int32_t has_m) {
   return TqsShapeAllocate(shape, count, has_z, has_m);

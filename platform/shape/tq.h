@@ -65,6 +65,9 @@ GX_API void TqShapeFreeArray(int32_t count, GX_SHAPE** shapes);
 // is raw, zero-filled memory.
 GX_API int32_t TqShapeDuplicate(const GX_SHAPE* source, GX_SHAPE* target);
 GX_API int32_t TqsShapeDuplicate(const GX_SHAPE* source, GX_SHAPE* target);
+// Exchanges all that TqShapeDuplicate copies. That takes no memory: so what was made aside comes
+// into a shape whole, or not at all.
+void TqsShapeExchange(GX_SHAPE* first, GX_SHAPE* second);
 // Copies all but the reference and the marker. The TARGET comes first.
 GX_API int32_t TqsShapeMemcpy(GX_SHAPE* target, const GX_SHAPE* source);
 
