@@ -154,6 +154,34 @@ TEST_F(Windows, FindThePlacesWithinWhateverTheirSystem) {
   }
 }
 
+// PROJ has a way to Britain's system for each part of the sea, some hundred metres from the next,
+// and may come back by another. A place lies where the user sees it.
+TEST_F(Windows, FindThePlacesBesideTheirEdges) {
+  ASSERT_NO_FATAL_FAILURE(make("buoys", 27700));
+  const GX_POINT buoys[] = {{2.5006, 60.7361}, {1.6641, 60.9688},  {2.4159, 55.4748},
+                            {1.9740, 55.2043}, {-5.8180, 49.7651}, {2.8282, 58.5383}};
+  std::vector<GX_POINT> seen;
+  GX_SHAPE* there = nullptr;
+  ASSERT_EQ(GX_shape_create(metres_, &there), GXE_SUCCESS);
+  for (const GX_POINT& buoy : buoys) {
+    GX_ENVELOPE place{};
+    ASSERT_EQ(GX_shape_generate_point(1, &buoy, nullptr, nullptr, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_change_coordref(shape_, metres_, nullptr, there), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_change_coordref(there, coordref_, nullptr, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_get_extent(shape_, 0, &place), GXE_SUCCESS);
+    seen.push_back({place.minx, place.miny});
+    ASSERT_NO_FATAL_FAILURE(add("buoys", static_cast<int32_t>(seen.size()), there));
+  }
+  GX_shape_free(there);
+  for (size_t i = 0; i < seen.size(); ++i)
+    for (const double beside : {3e-4, -3e-4}) {  // 20 metres
+      const auto [x, y] = seen[i];
+      const std::vector<int32_t> found =
+          find("buoys", {x - 3, y - 0.2, x + beside, y + 1.4}, SM_AI);
+      EXPECT_EQ(std::ranges::count(found, static_cast<int32_t>(i) + 1), beside > 0) << x;
+    }
+}
+
 TEST_F(Windows, KnowAreasWhereDegreesBeginAgain) {
   ASSERT_NO_FATAL_FAILURE(make_areas_at_ends());
   const struct {

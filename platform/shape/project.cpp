@@ -189,7 +189,7 @@ class Move {
     bool crosses_end = false;
     if (int32_t code = unroll(from_, to_, geogtran_, points, &places, &crosses_end)) return code;
     if (way != Way::kOfCorners && is_turned_out(*points, places)) return TQ_NOT_PROJECTED;
-    if (is_wanted_whole(way) && (crosses_end || !is_whole(places))) return TQ_NOT_PROJECTED;
+    if (is_wanted_whole(way) && (crosses_end || !is_whole(way, places))) return TQ_NOT_PROJECTED;
     std::vector<GX_POINT> plane;
     plane.reserve(places.size());
     for (const Place& place : places) plane.push_back(place.there);
@@ -210,18 +210,21 @@ class Move {
   // ... and does the way back lead from there? Then the plane has all that lies between them, too.
   // But a shape around the whole earth has two edges in one place, and one that reaches beyond its
   // own map may come back into it.
-  bool is_whole(const std::vector<Place>& places) const {
+  bool is_whole(Way way, const std::vector<Place>& places) const {
     const auto [left, right] =
         std::ranges::minmax(places, {}, [](const Place& place) { return place.here.x; });
     const auto [low, high] =
         std::ranges::minmax(places, {}, [](const Place& place) { return place.here.y; });
-    return are_in_chart(places) && leads_back(places) &&
+    return are_in_chart(places) && leads_back(way, places) &&
            !closes_around(from_, to_, right.here.x - left.here.x) &&
            !ends_within(from_, {left.here.x, low.here.y, right.here.x, high.here.y});
   }
 
-  bool leads_back(const std::vector<Place>& places) const {
-    constexpr double kNear = 1e-3;  // of a radian: farther than ways between two systems differ
+  // PROJ may have several ways between two systems, each for some countries, that differ by a hundred
+  // metres, and take another one back. A window is sharp where each of its places comes back: else
+  // what lies beside its edges is looked at on the earth, where the rows are led.
+  bool leads_back(Way way, const std::vector<Place>& places) const {
+    const double near = way == Way::kWindow ? 1e-8 : 1e-3;  // of a radian: 6 cm or 6 km
     const KU_COORDSYS* from = from_.coordsys;
     const KU_COORDSYS* earth = ku_projcs_p(from) ? ku_projcs_geogcs(from) : from;
     std::vector<GX_POINT> here, back;
@@ -237,7 +240,7 @@ class Move {
     for (size_t i = 0; i < places.size(); ++i) {
       const double x = std::remainder((here[i].x - back[i].x) * unit, 2 * M_PI),
                    y = (here[i].y - back[i].y) * unit;
-      if (!(std::hypot(x * std::cos(here[i].y * unit), y) < kNear)) return false;
+      if (!(std::hypot(x * std::cos(here[i].y * unit), y) < near)) return false;
     }
     return true;
   }
