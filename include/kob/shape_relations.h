@@ -107,9 +107,10 @@ GX_API int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE
  * annotation are made the same size on the earth. CAD data can't be projected: GXE_SHAPE_HAS_CAD.
  * Valid areas stay valid: where coarser units let a border touch itself, an area may get other
  * points or parts; one that would become another area is refused. Beyond the 180th meridian
- * longitudes go on. What leads to a pole, as Antarctica does, ends on a web map where the reference
- * does. The target stays as it was when nothing is left of an area (GXE_SHELL_HAS_NO_AREA) or a
- * line (GXE_TOO_FEW_POINTS); such a leader line is dropped.
+ * longitudes go on, as do web maps; where others end on two sides, as Mollweide's and Robinson's, a
+ * shape is cut, and has parts on both. What leads to a pole, as Antarctica does, ends on a web map
+ * where the reference does. The target stays as it was when nothing is left of an area
+ * (GXE_SHELL_HAS_NO_AREA) or a line (GXE_TOO_FEW_POINTS); such a leader line is dropped.
  */
 GX_API int32_t GX_shape_change_coordref(const GX_SHAPE* src_shape, const GX_COORDREF* coord_ref,
                                         const KU_GEOGTRAN* geog_tran, GX_SHAPE* tgt_shape);

@@ -161,6 +161,8 @@ struct Points {
   void begin_ring() { rings.push_back(static_cast<int32_t>(xy.size())); }
   void add(const GX_SHAPE& source, Range range);
   void add(const Points& other, Range range);
+  // A place on the edge behind a point, by its part of the way.
+  void add_on_edge(const GX_SHAPE& source, int32_t point, double part);
   void reverse(Range range);
 };
 

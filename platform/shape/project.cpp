@@ -9,6 +9,7 @@
 #include "platform/projection/ku.h"
 #include "platform/shape/earth.h"
 #include "platform/shape/geometry.h"
+#include "platform/shape/map_end.h"
 #include "platform/shape/projected_ring.h"
 #include "platform/shape/reach.h"
 #include "platform/shape/reason.h"
@@ -89,6 +90,9 @@ bool is_turned_out(const Points& points, const std::vector<Place>& places) {
   return is_turned;
 }
 
+int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEOGTRAN* geogtran,
+               Way way, GX_SHAPE* target);
+
 // The way from one reference to another.
 class Move {
  public:
@@ -124,6 +128,30 @@ class Move {
       return code;
     }
     return rescale(m_axis(from_), m_axis(to_), points->xy, true, &points->m);
+  }
+
+  // Could the points have come to lie on two sides of a map?
+  bool may_reach_over_end(const GX_SHAPE& source, const Points& points) const {
+    if (!projects_ || !ku_projcs_p(to_.coordsys) || base_type(source) == GX_POINT_SHAPE)
+      return false;
+    double left = HUGE_VAL, right = 0;
+    for (const GX_SYSTEM_POINT& point : points.xy) {
+      if (is_separator(point)) continue;
+      left = std::min(left, static_cast<double>(point.x));
+      right = std::max(right, static_cast<double>(point.x));
+    }
+    return may_reach_around(to_, (right - left) / to_.xyunits) && turn_of(to_.coordsys).length == 0;
+  }
+
+  // Null when the shape does not reach there.
+  int32_t cut_at_end(const GX_SHAPE& source, Way way, Reached* cut) const {
+    const KU_COORDSYS* earth = ku_projcs_geogcs(to_.coordsys);
+    if (int32_t code = make_in_degrees(earth, cut)) return code;
+    GX_COORDREF* degrees = (*cut)->coordref;
+    TqCoordRefSetZ(degrees, to_.falsez, to_.zunits);
+    TqCoordRefSetM(degrees, to_.falsem, to_.munits);
+    if (int32_t code = change(source, *degrees, geogtran_, way, cut->get())) return code;
+    return shape::cut_at_end(to_.coordsys, cut);
   }
 
   // Does each point keep its place? Then a shape stays as valid as it was.
@@ -220,9 +248,9 @@ class Move {
            !ends_within(from_, {left.here.x, low.here.y, right.here.x, high.here.y});
   }
 
-  // PROJ may have several ways between two systems, each for some countries, that differ by a hundred
-  // metres, and take another one back. A window is sharp where each of its places comes back: else
-  // what lies beside its edges is looked at on the earth, where the rows are led.
+  // PROJ may have several ways between two systems, each for some countries, that differ by a
+  // hundred metres, and take another one back. A window is sharp where each of its places comes
+  // back: else what lies beside its edges is looked at on the earth, where the rows are led.
   bool leads_back(Way way, const std::vector<Place>& places) const {
     const double near = way == Way::kWindow ? 1e-8 : 1e-3;  // of a radian: 6 cm or 6 km
     const KU_COORDSYS* from = from_.coordsys;
@@ -364,6 +392,11 @@ int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEO
     if (!source.points) return TQ_INVALID_SHAPE;
     Points points;
     if (int32_t code = move.run(source, way, &points)) return code;
+    if (!is_wanted_whole(way) && move.may_reach_over_end(source, points)) {
+      Reached cut;
+      if (int32_t code = move.cut_at_end(source, way, &cut)) return code;
+      if (cut) return change(*cut, coordref, nullptr, way, target);
+    }
     int32_t entity_type = source.entity_type;
     if (!move.is_exact()) {
       if (int32_t code = settle(source, &points, &entity_type)) {

@@ -41,7 +41,8 @@ double square_kilometres(const TestShape& shape) {
 }
 
 // Some planes keep areas as they are: 3410 and 6933 are cylinders, 3409 and 6932 look at the South
-// Pole, 3408 and 6931 at the North Pole.
+// Pole, 3408 and 6931 at the North Pole. Equal Earth (8857) ends at the 180th meridian, and a conic
+// map (102008) opposite to its own: there areas are cut.
 TEST(Projecting, KeepsAreasAcrossTheEdgeOfAMap) {
   const struct {
     int32_t from, to;
@@ -65,6 +66,10 @@ TEST(Projecting, KeepsAreasAcrossTheEdgeOfAMap) {
        "(-17367530 -7314540, 17367530 -7314540, 17367530 7314540, -17367530 7314540, -17367530 "
        "-7314540)",
        508.14e6, 360.001},
+      {6931, 8857, circle(0, 3e6, 5e5) + ", " + circle(2e5, 3e6, 1e5), 0.7540e6, 0},
+      {6931, 8857, circle(0, 0, 2e6), 12.566e6, 0},
+      {6932, 8857, circle(1e6, 0, 2e6) + ", " + circle(0, -5e5, 1e5), 12.535e6, 0},
+      {6931, 102008, circle(3e6, 3e5, 5e5), 0.7854e6, 0},
   };
   for (const auto& c : cases) {
     const TestShape moved = in_system(c.to), from = in_system(c.from, "POLYGON (" + c.rings + ")");
@@ -90,6 +95,24 @@ TEST(Projecting, LeadsLinesOnBeyondTheEdgeOfAMap) {
     ASSERT_EQ(TqShapeGetLengthLU(moved.get(), "km", &there), 0);
     EXPECT_NEAR(there, here, 3) << text_of(moved);
   }
+}
+
+// A line that went from one side to the other would cross the whole map.
+TEST(Projecting, CutsLinesWhereAMapEndsOnTwoSides) {
+  const TestShape line = in_system(4326, "LINESTRING ZM (170 1 10 0, 190 1 30 20, 170 2 30 40)"),
+                  moved = in_system(54009);
+  ASSERT_EQ(TqShapeChangeCoordRef(line.get(), moved->coordref, nullptr, moved.get()), 0);
+  int32_t parts = 0, rings = 0;
+  ASSERT_EQ(TqShapeGetNumParts(moved.get(), &parts, &rings), 0);
+  EXPECT_EQ(parts, 3);
+  double there = 0, here = 0, least = 0, most = 0;
+  ASSERT_EQ(TqShapeGetLengthLU(line.get(), "km", &here), 0);
+  ASSERT_EQ(TqShapeGetLengthLU(moved.get(), "km", &there), 0);
+  EXPECT_NEAR(there, here, here / 5);
+  ASSERT_EQ(TqShapeGetZRange(moved.get(), 1, &least, &most), 0);
+  EXPECT_EQ(most, 20);
+  ASSERT_EQ(TqShapeGetMRange(moved.get(), 1, &least, &most), 0);
+  EXPECT_EQ(most, 10);
 }
 
 // The lower edge of the shell is a curve there, and the hole lies behind its chord.

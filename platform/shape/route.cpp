@@ -24,18 +24,6 @@ void for_each_line(const GX_SHAPE& shape, F&& f) {
   });
 }
 
-int64_t between(int64_t a, int64_t b, double share) {
-  return a + std::llrint(share * static_cast<double>(b - a));
-}
-
-// The place on the segment that ends at point i.
-void add_place(const GX_SHAPE& shape, int32_t i, double share, Points* points) {
-  const GX_SYSTEM_POINT &a = shape.points[i - 1], &b = shape.points[i];
-  points->xy.push_back({between(a.x, b.x, share), between(a.y, b.y, share)});
-  if (shape.z) points->z.push_back(between(shape.z[i - 1], shape.z[i], share));
-  points->m.push_back(between(shape.m[i - 1], shape.m[i], share));
-}
-
 // What a shape has between two measures.
 class Stretches {
  public:
@@ -69,8 +57,8 @@ class Stretches {
       to = std::min(std::max(at_low, at_high), 1.0);
     }
     if (from > 0) close();
-    if (!open_.size()) add_place(shape_, i, from, &open_);
-    if (to > from) add_place(shape_, i, to, &open_);
+    if (!open_.size()) open_.add_on_edge(shape_, i - 1, from);
+    if (to > from) open_.add_on_edge(shape_, i - 1, to);
     if (to < 1) close();
   }
 
@@ -120,7 +108,7 @@ int32_t add_steps(const GX_SHAPE& shape, int32_t i, double origin, double step, 
   if (steps > static_cast<double>(kMostPoints - points->size())) return TQ_TOO_MANY_POINTS;
   double multiple = direction > 0 ? std::floor(m0 / step) + 1 : std::ceil(m0 / step) - 1;
   for (; (m1 - multiple * step) * direction > 0; multiple += direction) {
-    add_place(shape, i, (multiple * step - m0) / (m1 - m0), points);
+    points->add_on_edge(shape, i - 1, (multiple * step - m0) / (m1 - m0));
   }
   return 0;
 }

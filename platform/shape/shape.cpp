@@ -1,5 +1,6 @@
 // Shape records: their memory, and what is computed from their points.
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
@@ -116,6 +117,20 @@ void Points::add(const Points& other, Range range) {
   append(xy, other.xy);
   if (other.has_z()) append(z, other.z);
   if (other.has_m()) append(m, other.m);
+}
+
+void Points::add_on_edge(const GX_SHAPE& source, int32_t point, double part) {
+  const int32_t next = part > 0 ? point + 1 : point;
+  const auto between = [part](int64_t a, int64_t b) {
+    return a + std::llrint(part * static_cast<double>(b - a));
+  };
+  const GX_SYSTEM_POINT &a = source.points[point], &b = source.points[next];
+  xy.push_back({between(a.x, b.x), between(a.y, b.y)});
+  if (source.z) z.push_back(between(source.z[point], source.z[next]));
+  if (!source.m) return;
+  const int64_t m0 = source.m[point], m1 = source.m[next];
+  const bool has_measure = m0 != TQ_NO_MEASURE && m1 != TQ_NO_MEASURE;
+  m.push_back(has_measure ? between(m0, m1) : int64_t{TQ_NO_MEASURE});
 }
 
 void Points::reverse(Range range) {
