@@ -200,10 +200,11 @@ GX_API int32_t GX_connection_set_stream_spec(GX_CONNECTION* handle, const GX_STR
 /*
  * Definitions. Rows are inserted one with each execution; GX_stream_update_row... updates the row
  * whose id the variable holds then. The id of the last row that was inserted, into a registered
- * table whose ids the engine gives, is told until the stream is closed. Ids begin with 1: rows with
- * lower ones, which other programs make, are found and changed by a where clause. Each stream has
- * ids of its own in reserve, so they don't tell which row came first: who follows a table gives it
- * an archive, and asks for its differences (archive.h).
+ * table whose ids the engine gives, is told until the stream is closed. Where a trigger of the
+ * table leaves a row out without a word, that counts as stored: its id is told, but no row has it.
+ * Ids begin with 1: rows with lower ones, which other programs make, are found and changed by a
+ * where clause. Each stream has ids of its own in reserve, so they don't tell which row came first:
+ * who follows a table gives it an archive, and asks for its differences (archive.h).
  */
 GX_API int32_t GX_stream_insert_tableW(GX_STREAM* stream, const WChar* table,
                                        int16_t num_attributes, const WChar* const* columns);
