@@ -61,8 +61,8 @@ struct FreeAttachment {
   void operator()(GX_CAD* cad) const { GX_cad_free(cad); }
 };
 
-// What a shape gets beside its geometry. It is copied before that is written, and given to the shape
-// afterwards, which takes no memory: so a failure leaves the shape as it was.
+// What a shape gets beside its geometry. It is copied before that is written, and given to the
+// shape afterwards, which takes no memory: so a failure leaves the shape as it was.
 struct Attachments {
   std::unique_ptr<GX_ANNO, FreeAttachment> anno;
   std::unique_ptr<GX_CAD, FreeAttachment> cad;
