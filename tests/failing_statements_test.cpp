@@ -268,6 +268,11 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
          insert(0, {1, 10});
        },
        [&] { return move_to_other_grid(); }},
+      {"delete a row", 0,
+       [&] {
+         row_ = insert(0, {1, 10});
+       },
+       [&] { return remove(0, row_); }},
       {"store an extent", 0, nothing,
        [&] {
          const GX_ENVELOPE extent{1, 2, 3, 4};

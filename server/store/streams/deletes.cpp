@@ -20,6 +20,12 @@ std::string deletion_sql(Session& s, const StreamTable& table, const Condition& 
   return table.deletion(s, table.where(s, condition));
 }
 
+// Rows that are gone don't come back with a status: so they stay where a question about them has
+// failed, which the client is told.
+bool run_sound(Session& s, Statement& deletion) {
+  return deletion.ok() && !s.database.has_failure() && deletion.run();
+}
+
 // Somebody may change the columns of the table between the look at them and the deletion, which is
 // done anew then.
 template <class Delete>
@@ -82,7 +88,7 @@ void delete_row(Session& s) {
       Statement statement =
           s.database.prepare(table.deletion(s, " WHERE " + row_id_of(s, table.name()) + " = ?"));
       const int64_t before = s.database.num_changed_ever();  // with the rows behind a view
-      if (!statement.ok() || !statement.bind(1, id).run()) return s.dbms_error();
+      if (!run_sound(s, statement.bind(1, id))) return s.dbms_error();
       return s.database.num_changed_ever() != before ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
     });
   }));
@@ -106,7 +112,7 @@ void delete_where(Session& s) {
   s.answer(delete_from(s, cursor, name, [&](const StreamTable& table) {
     Statement statement = s.database.prepare(deletion_sql(s, table, condition));
     if (int32_t status = check_markers(s, statement, 0)) return status;
-    return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
+    return run_sound(s, statement) ? GXE_SUCCESS : s.dbms_error();
   }));
 }
 
