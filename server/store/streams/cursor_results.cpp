@@ -66,13 +66,8 @@ int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
   return GXE_SUCCESS;
 }
 
-int32_t Cursor::run(Session& s) {
-  statement.reset();
-  if (int32_t status = check_names(s)) return status;
-  // Others may write meanwhile: the state and its rows are read as of one moment.
-  const bool has_lines = !settings.sight.seen.is_file() && !is_own_sql;
-  std::optional<OneLook> look;
-  if (has_lines) look.emplace(s.database);
+// The statement as the filters and the state want it, with all that is bound.
+int32_t Cursor::make_ready(Session& s, bool has_lines) {
   if (settings.filters.have_changed && plan.has_query())
     if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
   if (!statement.get())
@@ -85,6 +80,17 @@ int32_t Cursor::run(Session& s) {
   row.num_masks = plan.test.num_masks;
   masks_.assign(static_cast<size_t>(row.num_masks), 0);
   row.masks = masks_.data();
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::run(Session& s) {
+  statement.reset();
+  if (int32_t status = check_names(s)) return status;
+  // Others may write meanwhile: the state and its rows are read as of one moment.
+  const bool has_lines = !settings.sight.seen.is_file() && !is_own_sql;
+  std::optional<OneLook> look;
+  if (has_lines) look.emplace(s.database);
+  if (int32_t status = make_ready(s, has_lines)) return status;
   // Statements that give no rows have done their work then.
   const int32_t status = run_replacing(s, statement, [&] {
     result_.run();
@@ -94,13 +100,12 @@ int32_t Cursor::run(Session& s) {
   if (status && has_lines && may_try_again(s, [&] { return means_other_tables(s); }))
     return refuse_other_table(s, u"");
   has_other_tables_ |= result_.is_of_other_tables();
-  if (has_other_tables_) {
-    if (int32_t status = check_description(s)) {
-      result_.close();
-      return status;
-    }
-    has_other_tables_ = false;
+  if (!has_other_tables_) return status;
+  if (int32_t changed = check_description(s)) {
+    result_.close();
+    return changed;
   }
+  has_other_tables_ = false;
   return status;
 }
 

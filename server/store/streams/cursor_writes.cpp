@@ -285,15 +285,21 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
   return status;
 }
 
+// Is the table still the one that was defined, and may the client write there?
+int32_t Cursor::begin_rows(Session& s) {
+  int32_t status = check_names(s);
+  if (!status) status = check_layers(s);
+  if (!status && edits_branch) status = begin_edit(s, settings.sight);
+  if (!status && change_.write && ends_with_id_) status = keep_columns(s);
+  return status;
+}
+
 int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   const bool may_have_rasters = raster_column() != 0;
   // Nothing of the block is stored then: a warning, as for a single row, would say that it did its
   // work.
   const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
-  int32_t status = check_names(s), got = GXE_SUCCESS;
-  if (!status) status = check_layers(s);
-  if (!status && edits_branch) status = begin_edit(s, settings.sight);
-  if (!status && change_.write && ends_with_id_) status = keep_columns(s);
+  int32_t status = begin_rows(s), got = GXE_SUCCESS;
   ChangedRows changed(s, *this, [&] { return run_row(s, when_none); });
   const auto store = [&] {
     if (changed.are_gathered()) {

@@ -403,6 +403,17 @@ void set_copy_mode(Session& s) {
   s.answer(GXE_SUCCESS);
 }
 
+// With the last rows a load ends, which may lose those that seemed to be written. Where some were
+// refused before, `status` tells why, and these are what the client hears of.
+static int32_t end_rows(Session& s, Cursor& cursor, int32_t status) {
+  const Refusal first = refusal(s, status);
+  const int32_t ended = cursor.copies ? of_lost_rows(end_copy(s)) : GXE_SUCCESS;
+  if (status) return tell(s, first);
+  const std::vector<LostRows> lost = ended ? take_unsettled(s, cursor) : std::vector<LostRows>();
+  if (!lost.empty()) s.error(ended, s.has_failed ? s.error_number : 0, text_of(lost));
+  return ended;
+}
+
 void flush_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
   // The rows stay with the client, who can send them again. But what was refused before is told
@@ -431,18 +442,9 @@ void flush_rows(Session& s) {
     if (status) refused.message += u"; " + s.error_message;
     status = tell(s, refused);
   }
-  // Where that fails, too, the rows are what is told.
-  const Refusal first = refusal(s, status);
-  int32_t ended = cursor.copies ? end_copy(s) : GXE_SUCCESS;
-  if (status) {
-    tell(s, first);
-  } else if (ended) {
-    ended = of_lost_rows(ended);
-    const std::vector<LostRows> lost = take_unsettled(s, cursor);
-    if (!lost.empty()) s.error(ended, s.has_failed ? s.error_number : 0, text_of(lost));
-  }
+  status = end_rows(s, cursor, status);
   count_on(s, filled_with_ids(cursor));
-  s.answer(status ? status : ended);
+  s.answer(status);
 }
 
 const Commands kCommands = {

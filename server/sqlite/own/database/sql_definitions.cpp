@@ -46,49 +46,55 @@ struct Definitions {
   DefinedExpressions expressions;
 };
 
+bool is_one_of(const Tokens& token, std::initializer_list<std::string_view> words) {
+  return std::ranges::any_of(words, [&](std::string_view word) { return token.is(word); });
+}
+
+// The name of a column and its declared type, which it gives.
+std::string read_column(std::string_view sql, Tokens* token, Definitions* all) {
+  const std::string name(**token);
+  token->next();
+  const size_t begin = std::min(token->begin(), sql.size());
+  size_t end = begin;
+  while (*token && **token != "," &&
+         !is_one_of(*token, {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK", "NOT", "NULL", "DEFAULT",
+                             "COLLATE", "REFERENCES", "GENERATED", "AS"})) {
+    token->skip();
+    end = std::min(token->begin(), sql.size());
+  }
+  std::string declaration(sql.substr(begin, end - begin));
+  while (declaration.ends_with(' ') || declaration.ends_with(',')) declaration.pop_back();
+  // A column of "date" holds texts, unlike a CAST to that.
+  const bool is_text = type_of(declaration).kob_type == GX_STRING_TYPE;
+  add_to(all->columns, "CAST(NULL AS " + (is_text ? "text" : declaration) + ") AS " + name);
+  return declaration;
+}
+
+// A default without parentheses: "DATE '2021-01-31'", "'2021-01-31'::date".
+std::string_view read_default(std::string_view sql, const Tokens& token) {
+  size_t end = token.end();
+  Tokens next = token;
+  for (next.next(); next && ((*next)[0] == '\'' || (*next)[0] == ':'); next.next())
+    end = next.end();
+  return sql.substr(token.begin(), end - token.begin());
+}
+
 // One column or constraint; the token goes to the comma behind it, or to the end.
 void read_definition(std::string_view sql, Tokens* token, Definitions* all) {
-  constexpr std::string_view kConstraints[] = {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK",
-                                               "FOREIGN"};
-  constexpr std::string_view kBehindType[] = {"CONSTRAINT", "PRIMARY",   "UNIQUE",  "CHECK",
-                                              "NOT",        "NULL",      "DEFAULT", "COLLATE",
-                                              "REFERENCES", "GENERATED", "AS"};
-  const auto is_one_of = [&](const auto& words) {
-    return std::ranges::any_of(words, [&](std::string_view word) { return token->is(word); });
-  };
-  std::string declaration;
-  if (!is_one_of(kConstraints)) {
-    const std::string name(**token);
-    token->next();
-    const size_t begin = token->begin();
-    size_t end = begin;
-    while (*token && **token != "," && !is_one_of(kBehindType)) {
-      token->skip();
-      end = std::min(token->begin(), sql.size());
-    }
-    declaration = sql.substr(std::min(begin, sql.size()), end - begin);
-    while (declaration.ends_with(' ') || declaration.ends_with(',')) declaration.pop_back();
-    // A column of "date" holds texts, unlike a CAST to that.
-    const bool is_text = type_of(declaration).kob_type == GX_STRING_TYPE;
-    add_to(all->columns, "CAST(NULL AS " + (is_text ? "text" : declaration) + ") AS " + name);
-  }
+  const bool is_constraint =
+      is_one_of(*token, {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK", "FOREIGN"});
+  const std::string declaration = is_constraint ? std::string() : read_column(sql, token, all);
   while (*token && **token != ",") {
     const bool is_default = token->is("DEFAULT");
     // Whoever reads a text as a default finds a date in it, but none in CURRENT_DATE + 30.
     const bool has_expression = token->is("CHECK") || token->is("AS") ||
                                 (is_default && type_of(declaration).kob_type == GX_DATE_TYPE);
     token->skip();
-    if (has_expression && *token && **token == "(") {
+    if (has_expression && *token && **token == "(")
       all->expressions.push_back({DefinedExpression::kValue, take_parentheses(sql, token), {}});
-    } else if (is_default && *token && **token != "(") {
-      const size_t begin = token->begin();
-      size_t end = token->end();
-      Tokens next = *token;  // "DATE '2021-01-31'", "'2021-01-31'::date"
-      for (next.next(); next && ((*next)[0] == '\'' || (*next)[0] == ':'); next.next())
-        end = next.end();
+    else if (is_default && *token && **token != "(")
       all->expressions.push_back(
-          {DefinedExpression::kDefault, sql.substr(begin, end - begin), declaration});
-    }
+          {DefinedExpression::kDefault, read_default(sql, *token), declaration});
   }
 }
 

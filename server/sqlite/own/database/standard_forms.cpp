@@ -49,19 +49,43 @@ struct Interval {
   std::string modifiers;  // ", '+2 days', '+3 hours'"
 };
 
+struct Unit {
+  std::string_view name;
+  int months;             // or
+  std::string_view word;  // as SQLite has it
+  int times = 1;
+};
+constexpr Unit kUnits[] = {{"year", 12, ""},         {"month", 1, ""},
+                           {"mon", 1, ""},           {"week", 0, "days", 7},
+                           {"day", 0, "days"},       {"hour", 0, "hours"},
+                           {"minute", 0, "minutes"}, {"min", 0, "minutes"},
+                           {"second", 0, "seconds"}, {"sec", 0, "seconds"}};
+
+// One or many; null for another word.
+const Unit* unit_of(std::string_view name) {
+  if (name.size() > 3 && (name.back() | 0x20) == 's') name.remove_suffix(1);
+  const auto* const unit =
+      std::ranges::find_if(kUnits, [&](const Unit& one) { return is_same_word(one.name, name); });
+  return unit == std::end(kUnits) ? nullptr : unit;
+}
+
+// False for a part of a month, and where SQLite has no dates so far away.
+bool extend(Interval* interval, double number, const Unit& unit) {
+  if (!unit.months) {
+    if (number == 0) number = 0;  // SQLite knows no "-0 days"
+    interval->modifiers += ", '" + std::string(number < 0 ? "" : "+") + digits_of(number) + " " +
+                           std::string(unit.word) + "'";
+    return true;
+  }
+  constexpr double kMost = 120'000;
+  const double months = number * unit.months;
+  if (months != static_cast<int>(std::clamp(months, -kMost, kMost))) return false;
+  interval->months += static_cast<int>(months);
+  return true;
+}
+
 // "1 year 2 months", "-3 days", and a unit that stands behind the text.
 std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) {
-  struct Unit {
-    std::string_view name;
-    int months;             // or
-    std::string_view word;  // as SQLite has it
-    int times = 1;
-  };
-  constexpr Unit kUnits[] = {{"year", 12, ""},         {"month", 1, ""},
-                             {"mon", 1, ""},           {"week", 0, "days", 7},
-                             {"day", 0, "days"},       {"hour", 0, "hours"},
-                             {"minute", 0, "minutes"}, {"min", 0, "minutes"},
-                             {"second", 0, "seconds"}, {"sec", 0, "seconds"}};
   std::string text = unquoted(e.parts[0].word);
   if (e.parts.size() > 1) text += " " + std::string(e.parts[1].word);
   Interval all;
@@ -76,24 +100,11 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
     if (read.ec != std::errc()) return std::nullopt;
     at = read.ptr;
     skip_blanks();
-    const char* const begin = at;
-    while (at < end && *at != ' ') ++at;
-    std::string_view name(begin, static_cast<size_t>(at - begin));
-    if (name.size() > 3 && (name.back() | 0x20) == 's') name.remove_suffix(1);
-    const auto* unit =
-        std::ranges::find_if(kUnits, [&](const Unit& one) { return is_same_word(one.name, name); });
-    if (unit == std::end(kUnits)) return std::nullopt;
+    const char* const name = std::exchange(at, std::find(at, end, ' '));
+    const Unit* const unit = unit_of({name, static_cast<size_t>(at - name)});
+    if (!unit) return std::nullopt;
     number *= is_taken_away ? -unit->times : unit->times;
-    if (number == 0) number = 0;  // SQLite knows no "-0 days"
-    if (!unit->months) {
-      all.modifiers += ", '" + std::string(number < 0 ? "" : "+") + digits_of(number) + " " +
-                       std::string(unit->word) + "'";
-      continue;
-    }
-    constexpr double kMost = 120'000;  // SQLite has no dates so far away
-    const double months = number * unit->months;
-    if (months != static_cast<int>(std::clamp(months, -kMost, kMost))) return std::nullopt;
-    all.months += static_cast<int>(months);
+    if (!extend(&all, number, *unit)) return std::nullopt;
   }
   return all.months || !all.modifiers.empty() ? std::optional(all) : std::nullopt;
 }
