@@ -243,6 +243,10 @@ TEST_F(TableMetadata, CopiesATruthAsItsNumber) {
   ASSERT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO copy (id) VALUES (1)"), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT is_new - is_old FROM copy"), 1);
+  if (!is_sqlite()) return;  // where a text can't be one
+  ASSERT_EQ(run("CREATE TABLE words (is_new varchar(5) DEFAULT TRUE)"), GXE_SUCCESS);
+  ASSERT_EQ(get("words"), GXE_SUCCESS);
+  EXPECT_THAT(columns(), ElementsAre("is_new 5/5 default 1"));
 }
 
 TEST_F(TableMetadata, MakesALayerWithItsReference) {

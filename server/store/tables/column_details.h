@@ -13,8 +13,10 @@ struct ColumnDetails {
   std::u16string expression;     // by which it is computed
   bool is_unique = false;        // by itself
 };
-// In the order of the columns.
+// In the order of the columns. A truth is a number there, as clients have it.
 std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view table);
+// As each database declares them.
+std::vector<ColumnDetails> declared_details(Session& s, std::u16string_view table);
 
 // The default of the column at this place as SQL for one of numbers that it becomes. Empty without
 // one, and for an expression. GXE_INVALID_COLUMN_VALUE when it is no such number.

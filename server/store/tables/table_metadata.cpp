@@ -77,11 +77,6 @@ void describe_default(Session& s, const std::u16string& sql, int32_t size, Descr
   const auto value = value_of(sql);
   described->default_value = value.value_or(sql);
   if (value && value->empty() && is_text(type)) described->default_value = kEmptyText;
-  for (const char* truth : {"false", "true"})
-    if (is_number(type) && is_same_word(to_utf8(sql), truth)) {
-      described->default_value = *truth == 't' ? u"1" : u"0";
-      return;
-    }
   // A column that has become one of texts goes on with the number that it had.
   for (const int32_t one : {type, int32_t{GX_FLOAT64_TYPE}})
     if (value || default_literal(one, sql) == to_utf8(sql)) return;
@@ -249,6 +244,14 @@ int32_t create(Session& s, const NewTable& table) {
 }
 
 }  // namespace
+
+std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view table) {
+  std::vector<ColumnDetails> columns = declared_details(s, table);
+  for (ColumnDetails& column : columns)
+    for (const auto& [truth, number] : {std::pair("false", u"0"), {"true", u"1"}})
+      if (is_same_word(to_utf8(column.default_value), truth)) column.default_value = number;
+  return columns;
+}
 
 int32_t default_as_number(Session& s, std::u16string_view table, int place, int32_t type,
                           std::string* sql) {

@@ -4,16 +4,15 @@
 
 namespace kob::store {
 
-std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view table) {
+std::vector<ColumnDetails> declared_details(Session& s, std::u16string_view table) {
   std::vector<ColumnDetails> columns;
   Statement row = s.database.prepare(
-      std::string(
-          "SELECT pg_get_expr(adbin, adrelid), attgenerated <> '', EXISTS (SELECT 1 FROM "
-          "pg_catalog.pg_index WHERE indrelid = attrelid AND indisunique AND indpred IS "
-          "NULL AND indkey = attnum::text::int2vector), atttypid = 'pg_catalog.bool'::regtype "
-          "FROM pg_catalog.pg_attribute a LEFT "
-          "JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = attnum WHERE "
-          "attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped ORDER BY ") +
+      std::string("SELECT pg_get_expr(adbin, adrelid), attgenerated <> '', EXISTS (SELECT 1 FROM "
+                  "pg_catalog.pg_index WHERE indrelid = attrelid AND indisunique AND indpred IS "
+                  "NULL AND indkey = attnum::text::int2vector) "
+                  "FROM pg_catalog.pg_attribute a LEFT "
+                  "JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = attnum WHERE "
+                  "attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped ORDER BY ") +
       kIsOfExtras + ", attnum");
   row.bind(1, quoted_table(table));
   while (row.step()) {
@@ -22,8 +21,6 @@ std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view ta
     // A text comes with its type: 'none'::character varying.
     const size_t cast = sql.rfind(u"'::");
     if (sql.starts_with(u'\'') && cast != sql.npos && cast > 0) sql.resize(cast + 1);
-    // Clients see such a column as one of numbers.
-    if (row.number(3) && (sql == u"true" || sql == u"false")) sql = sql == u"true" ? u"1" : u"0";
     // What all databases have by another name.
     for (const char16_t* clock : {u"now()", u"transaction_timestamp()", u"LOCALTIMESTAMP"})
       if (sql == clock && !row.number(1)) sql = u"CURRENT_TIMESTAMP";

@@ -5,7 +5,7 @@
 
 namespace kob::store {
 
-std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view table) {
+std::vector<ColumnDetails> declared_details(Session& s, std::u16string_view table) {
   std::vector<ColumnDetails> columns;
   TableDefinition definition;
   const bool has_text = find_definition(s, table, &definition) == GXE_SUCCESS;
