@@ -7,6 +7,7 @@
 #include "client/base/system/folded_name.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/text_list.h"
+#include "client/base/system/whole_characters.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/no_server.h"
 #include "client/connection/quiet_request.h"
@@ -187,13 +188,6 @@ int32_t byte_limit(const Connection& c, int32_t type) {
   return std::min(supported[type - 1], limits_of_dbms(c.dbms_id, c)[type - 1]);
 }
 
-// Whole characters only.
-void cut_utf8(std::string* text, size_t limit) {
-  if (text->size() <= limit) return;
-  while (limit > 0 && ((*text)[limit] & 0xc0) == 0x80) --limit;
-  text->resize(limit);
-}
-
 int32_t truncate(GX_CONNECTION* handle, WChar* name, int32_t type) {
   return request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
@@ -204,8 +198,8 @@ int32_t truncate(GX_CONNECTION* handle, WChar* name, int32_t type) {
     const Limits characters = {database, 159, 31, connection.column_names.allowed, 303};
     auto bytes = narrow(view(name));
     if (!bytes) return GXE_CODEPAGE_CONVERSION;
-    cut_utf8(&*bytes, static_cast<size_t>(std::max(byte_limit(connection, type), 0)));
-    Text cut = widen(*bytes).value_or(Text());
+    const auto most_bytes = static_cast<size_t>(std::max(byte_limit(connection, type), 0));
+    Text cut = widen(whole_characters(*bytes, most_bytes)).value_or(Text());
     const size_t most = static_cast<size_t>(std::max(characters[type - 1], 0));
     if (cut.size() > most) {
       const bool in_pair = (cut[most] & 0xfc00) == 0xdc00;

@@ -5,6 +5,7 @@
 #include <new>
 #include <string>
 
+#include "client/base/system/whole_characters.h"
 #include "client/protocol/primitives.h"
 #include "platform/thread/processors.h"
 
@@ -48,11 +49,7 @@ void print_header(const CHANLSYS* channel, const WChar* information) {
   if (information) {
     constexpr size_t kLongest = 1020;
     std::string text = narrow(view(information)).value_or("");
-    if (text.size() > kLongest) {
-      size_t end = kLongest;  // not within a character
-      while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
-      text = text.substr(0, end) + "...";
-    }
+    if (text.size() > kLongest) text = std::string(whole_characters(text, kLongest)) + "...";
     line(text);
   }
   line(std::string(74, '-'));

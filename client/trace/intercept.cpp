@@ -11,6 +11,7 @@
 #include "client/base/system/date.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/format.h"
+#include "client/base/system/whole_characters.h"
 #include "client/protocol/channel.h"
 #include "client/trace/log_name.h"
 #include "client/trace/printer.h"
@@ -213,7 +214,7 @@ void CH_intercept_print_line(FILE* file, const char* text, const char* letter) {
   detail::guarded([&] {
     std::string line = letter && *letter ? stamp(letter) + ' ' : "";
     if (text) line += text;
-    if (line.size() > kLongest) line.resize(kLongest);
+    line.resize(whole_characters(line, kLongest).size());
     if (line.empty()) return;
     print(file, "%s\n", line.c_str());
     if (file && (process_mode.load(std::memory_order_relaxed) & CH_INTERCEPT_FLUSH))
@@ -321,7 +322,8 @@ void CH_intercept_print_nstring(FILE* file, const WChar* text, const char* lette
     for (size_t i = 0; i < shown_bytes; ++i) print(file, "%2.2X", bytes[i]);
     put(file, total > shown_bytes ? "...\"\n" : "\"\n");
     const std::string all = text ? utf8(units) : "<null>";
-    print(file, "\t\"%s%s\"\n", all.substr(0, kText).c_str(), all.size() > kText ? "..." : "");
+    const std::string shown(whole_characters(all, kText));
+    print(file, "\t\"%s%s\"\n", shown.c_str(), shown.size() < all.size() ? "..." : "");
   });
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "client/base/system/format.h"
+#include "client/base/system/whole_characters.h"
 #include "client/trace/value_texts.h"
 
 namespace kob::trace {
@@ -35,7 +36,7 @@ std::string utf8(TextView text, bool quotes) {
   if (!bytes) return format("Error %d converting UTF16 to UTF8", GXE_CODEPAGE_CONVERSION);
   if (text.size() > longest || bytes->size() > longest) {
     const size_t room = longest - kCut - (quotes ? 1 : 0);
-    bytes->resize(std::min(bytes->size(), room));
+    bytes->resize(whole_characters(*bytes, room).size());
     *bytes += "...";
   }
   return quotes ? '"' + *bytes + '"' : *bytes;

@@ -98,6 +98,8 @@ TEST(TextDisplay, CutsLongTexts) {
   EXPECT_EQ(SSTR(kob::Text(1023, u'a').c_str()), std::string(1023, 'a'));
   EXPECT_EQ(SSTR(kob::Text(1024, u'a').c_str()), std::string(1020, 'a') + "...");
   EXPECT_EQ(GXS_sstr(kob::Text(1022, u'a').c_str()), '"' + std::string(1017, 'a') + "...\"");
+  const std::string whole = GXS_sstr(kob::Text(1022, u'ä').c_str());  // each takes two bytes
+  EXPECT_THAT(whole, testing::EndsWith("ää...\""));
   // The cut falls between the halves of a pair.
   const kob::Text pairs = kob::Text(1022, u'a') + u"\U0001F600";
   EXPECT_EQ(SSTR(pairs.c_str()), std::string(1020, 'a') + "...");

@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "client/base/system/names.h"
+#include "client/base/system/whole_characters.h"
 #include "client/base/system/wide_string.h"
 
 namespace {
@@ -49,12 +50,6 @@ int32_t convert_text(Unit* to, int32_t capacity, int32_t length, int32_t* count,
   }
   work(to, room, &produced, &error);
   return finish(to, capacity, produced, length == -1, error, count);
-}
-
-// Cuts 8-bit text where a character begins.
-size_t whole_characters(const char* text, size_t length) {
-  while (length > 0 && (text[length] & 0xC0) == 0x80) --length;
-  return length;
 }
 
 // Does the result of an ICU converter stand? Warnings count as failures, since they tell of a text
@@ -442,7 +437,8 @@ const char* GXW_sstr(GXW_strcnv* converter, const WChar* text) {
     if (converter) codepage = "UTF8";
     status = GXS_cpgcnv_fromWChars(nullptr, area, kArea, text, -1, nullptr);
     if (status == GXE_SUCCESS) {
-      if (strlen(area) > kShown) std::strcpy(area + whole_characters(area, kShown), "...");
+      if (strlen(area) > kShown)
+        std::strcpy(area + kob::whole_characters(area, kShown).size(), "...");
       return area;
     }
   }

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "client/base/system/whole_characters.h"
+
 namespace kob {
 namespace {
 
@@ -73,11 +75,9 @@ int32_t put_narrow(std::span<char> buffer, TextView text) try {
 int32_t put_narrow_part(std::span<char> buffer, TextView text) try {
   const std::optional<std::string> bytes = narrow(text);
   if (!bytes) return GXE_CODEPAGE_CONVERSION;
-  size_t size = std::min(bytes->size(), buffer.size() - 1);
-  // The bytes of a character behind its first begin with 10.
-  while (size && size < bytes->size() && ((*bytes)[size] & 0xC0) == 0x80) --size;
-  bytes->copy(buffer.data(), size);
-  buffer[size] = '\0';
+  const std::string_view part = whole_characters(*bytes, buffer.size() - 1);
+  part.copy(buffer.data(), part.size());
+  buffer[part.size()] = '\0';
   return GXE_SUCCESS;
 } catch (const std::bad_alloc&) {
   return GXE_OUT_OF_MEMORY;
