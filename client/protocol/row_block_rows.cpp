@@ -490,9 +490,9 @@ void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column
     const int32_t place = block.at + static_cast<int32_t>(xdr_getpos(f.xdr()));
     if (place == block.bytes_used) return;
     f(length);
-    const int32_t padded = (length + 3) & ~3;
+    const int64_t padded = (int64_t{length} + 3) & ~3;
     if (f.ok() && (length < 0 || padded > block.bytes_used - place - 4 ||
-                   !xdr_setpos(f.xdr(), xdr_getpos(f.xdr()) + padded)))
+                   !xdr_setpos(f.xdr(), xdr_getpos(f.xdr()) + static_cast<uint32_t>(padded))))
       f.fail(kBadBlock);
     if (f.ok()) block.objects[column] = place;
   }

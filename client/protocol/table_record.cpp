@@ -18,13 +18,6 @@ int32_t CH_write_fulltextindexinfo(CHANLSYS* channel, const GX_FULLTEXTINDEXINFO
   return status;
 }
 
-static void drop_names(GX_FULLTEXTINDEXINFO* r) {
-  for (int16_t i = 0; i < r->num_columns; ++i) std::free(r->column_names[i]);
-  std::free(r->column_names);
-  r->column_names = nullptr;
-  r->num_columns = 0;
-}
-
 static int32_t read_names(CHANLSYS* channel, GX_FULLTEXTINDEXINFO* r) {
   int16_t count = 0;
   r->column_names = nullptr;
@@ -37,7 +30,6 @@ static int32_t read_names(CHANLSYS* channel, GX_FULLTEXTINDEXINFO* r) {
   int32_t status = GXE_SUCCESS;
   for (int16_t i = 0; i < count && !status; ++i)
     status = CH_read_dynamic_string(channel, &r->column_names[i]);
-  if (status) drop_names(r);
   return status;
 }
 

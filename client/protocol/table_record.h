@@ -8,7 +8,7 @@
 #include "kob/registration.h"
 #include "kob/statistics.h"
 
-// Readers allocate the names of the columns; after a failure there are none.
+// Readers allocate the names of the columns, which are the record's, also after a failure.
 KOB_DECLARE_RECORD(fulltextindexinfo, GX_FULLTEXTINDEXINFO);
 
 // The next three only within a process, else GXE_RELEASE_UNSUPPORTED.
