@@ -2,6 +2,7 @@
 #include "kob/locator.h"
 
 #include <string>
+#include <vector>
 
 #include "tests/support/store.h"
 
@@ -44,6 +45,18 @@ TEST_F(Locators, AreKeptWithTheirProperties) {
   EXPECT_EQ(GX_locator_delete(handle_, "roads"), GXE_SUCCESS);
   EXPECT_EQ(GX_locator_get_info_by_id(handle_, locator->locator_id, locator),
             GXE_LOCATOR_NOT_FOUND);
+  GX_locatorinfo_free(locator);
+}
+
+TEST_F(Locators, HaveNoMorePropertiesThanAServerTakes) {
+  GX_LOCATORINFO* locator = nullptr;
+  ASSERT_EQ(GX_locatorinfo_create(&locator), GXE_SUCCESS);
+  ASSERT_EQ(GX_locatorinfo_set_name(locator, "streets"), GXE_SUCCESS);
+  ASSERT_EQ(GX_locatorinfo_set_category(locator, "Adressen"), GXE_SUCCESS);
+  const std::vector<const char*> files(65537, "a.txt");
+  ASSERT_EQ(GX_locatorinfo_set_property(locator, "file", 65537, files.data()), GXE_SUCCESS);
+  EXPECT_EQ(GX_locator_create(handle_, locator), GXE_INVALID_PARAMETER);
+  EXPECT_GT(GX_connection_get_server_time(handle_), 0);
   GX_locatorinfo_free(locator);
 }
 

@@ -219,6 +219,11 @@ TEST_F(SqlFragments, WhatSqliteHasNoWordsForIsRefused) {
   info->src_operation = 1;
   EXPECT_EQ(GX_connection_get_spatial_analysis_sql(handle_, info.get(), &statement),
             GXE_LAYER_NOT_FOUND);
+  std::vector<WChar*> too_many(1 << 15, name);
+  info->column_list = too_many.data();
+  info->num_columns = 1 << 15;
+  EXPECT_EQ(GX_connection_get_spatial_analysis_sql(handle_, info.get(), &statement),
+            GXE_TOO_MANY_COLUMNS);
   EXPECT_GT(GX_connection_get_server_time(handle_), 0);
 }
 

@@ -204,6 +204,7 @@ int32_t check_names(const Request& r, std::initializer_list<NamedColumn> names) 
 
 int32_t check_list(const Request& r, int32_t count, const WChar* const* columns) {
   if (count < 1) return GXE_INVALID_PARAMETER;
+  if (count > INT16_MAX) return GXE_TOO_MANY_COLUMNS;  // than a server takes
   for (int32_t i = 0; i < count; ++i) {
     if (!columns[i]) return GXE_NULL_POINTER;
     if (!*columns[i]) return GXE_INVALID_PARAMETER;

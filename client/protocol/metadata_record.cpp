@@ -255,9 +255,10 @@ struct Locator {
   template <class Fields>
   static void properties(Fields& f, Record& r) {
     if (!f.ok()) return;
+    if (r.num_properties > kMostProperties)
+      return f.fail(f.reading() ? GXE_FAILED : GXE_INVALID_PARAMETER);
     if (f.reading()) {
       abandon(r);
-      if (r.num_properties > kMostProperties) return f.fail(GXE_FAILED);
       if (r.num_properties > 0) {
         f.fail(GXS_allocate_wstring_array(&r.properties, r.num_properties, kNameSize));
         f.fail(GXS_allocate_wstring_array(&r.values, r.num_properties, kValueSize));
