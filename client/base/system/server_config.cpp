@@ -235,6 +235,40 @@ std::optional<int32_t> read_error_log(std::string_view letters) {
   return mask;
 }
 
+std::optional<int32_t> read_blob_size(std::string_view word) {
+  if (equal_ignoring_case(word, "GX_UNLIMITED_BLOBSIZE")) return -1;
+  const bool is_number = word.find_first_of("-0123456789") == 0;
+  const auto size = is_number ? read_number(word, true) : std::nullopt;
+  return size && *size >= -1 ? size : std::nullopt;
+}
+
+// Numbers are looked for in the whole line, others are its first word.
+std::optional<int32_t> read_as(Form form, std::string_view word, std::string_view line) {
+  switch (form) {
+    case Form::kPositive:
+    case Form::kNumber:
+      return read_number(line, false);
+    case Form::kSigned:
+    case Form::kSignedNonZero:
+    case Form::kFromMinusOne:
+      return read_number(line, true);
+    case Form::kBlobSize:
+      return read_blob_size(word);
+    case Form::kSwitch:
+      return read_switch(word);
+    case Form::kPrecision:
+      return read_precision(word);
+    case Form::kErrorLog:
+      return word.empty() ? std::nullopt : read_error_log(word);
+    case Form::kTrimLocking:
+      return read_trim_locking(word);
+    case Form::kFolder:
+    case Form::kIgnored:
+      break;
+  }
+  return std::nullopt;
+}
+
 void say_wrong(std::string_view name, std::string_view word, const char* default_value) {
   std::fprintf(stderr, "\nError  : Parameter \"%s\" with invalid value \"%s\"\n",
                std::string(name).c_str(), std::string(word).c_str());
@@ -293,45 +327,12 @@ class ConfigurationReader {
   void read_value(const Parameter& parameter, std::string_view rest) {
     const std::string_view word = take_word(&rest);
     const std::string_view all = {word.data(), word.size() + rest.size()};
-    std::optional<int32_t> value;
-    switch (parameter.form) {
-      case Form::kPositive:
-      case Form::kNumber:
-        value = read_number(all, false);
-        break;
-      case Form::kSigned:
-      case Form::kSignedNonZero:
-      case Form::kFromMinusOne:
-        value = read_number(all, true);
-        break;
-      case Form::kBlobSize:
-        value = word.find_first_of("-0123456789") == 0 ? read_number(word, true) : std::nullopt;
-        if (equal_ignoring_case(word, "GX_UNLIMITED_BLOBSIZE")) value = -1;
-        if (value && *value < -1) value.reset();
-        break;
-      case Form::kSwitch:
-        value = read_switch(word);
-        break;
-      case Form::kPrecision:
-        value = read_precision(word);
-        break;
-      case Form::kErrorLog:
-        if (word.empty()) break;
-        value = read_error_log(word);
-        if (value) break;
-        complain(parameter.name, word, "TIC");
-        value = kWholeErrorLog;
-        break;
-      case Form::kTrimLocking:
-        value = read_trim_locking(word);
-        break;
-      case Form::kFolder:
-        if (word.empty()) return;
-        given_.insert(parameter.name);
-        if (put_wide(config_.tmp_path, std::string(word))) complain(parameter.name, word, nullptr);
-        return;
-      case Form::kIgnored:
-        return;
+    if (parameter.form == Form::kIgnored) return;
+    if (parameter.form == Form::kFolder) return read_folder(parameter.name, word);
+    std::optional<int32_t> value = read_as(parameter.form, word, all);
+    if (!value && parameter.form == Form::kErrorLog && !word.empty()) {
+      complain(parameter.name, word, "TIC");
+      value = kWholeErrorLog;
     }
     if (!value) {
       if (word.empty() || !parameter.default_word) return;
@@ -346,6 +347,12 @@ class ConfigurationReader {
         parameter.form == Form::kPositive || parameter.form == Form::kSignedNonZero;
     const bool too_small = parameter.form == Form::kFromMinusOne && *value < -1;
     if (!(needs_value && *value == 0) && !too_small) config_.*parameter.field = *value;
+  }
+
+  void read_folder(std::string_view name, std::string_view word) {
+    if (word.empty()) return;
+    given_.insert(name);
+    if (put_wide(config_.tmp_path, std::string(word))) complain(name, word, nullptr);
   }
 
   void complain(std::string_view name, std::string_view word, const char* default_value) const {

@@ -355,8 +355,35 @@ bool EwkbReader::is_simple(const StoredFeature& line) {
   return is_simple;
 }
 
+// The points of the geometry, or of the several in it. A polygon of arcs is one of lines from here
+// on.
+int32_t EwkbReader::take_members(Input& in, uint32_t* type, Written* to) {
+  if ((*type >= kPoint && *type <= kPolygon) || *type == kCurvePolygon) {
+    const int32_t code = take_member(in, *type, to);
+    if (*type == kCurvePolygon) *type = kPolygon;
+    return code;
+  }
+  uint32_t num_members = 0;
+  if (int32_t code = in.count(5, &num_members)) return code;
+  if (*type > kMultiPolygon && num_members > 0) return TQ_NO_GEOMETRY_TYPE;
+  for (uint32_t i = 0; i < num_members; ++i) {
+    if (int32_t code = in.begin_member(*type - kSeveral)) return code;
+    if (int32_t code = take_member(in, *type - kSeveral, to)) return code;
+  }
+  return 0;
+}
+
+void EwkbReader::set_entity_type(uint32_t type, bool has_parts, StoredFeature* feature) {
+  int16_t& entity_type = feature->header.entity_type;
+  entity_type = entity_type_for(type > kPolygon ? type - kSeveral : type);
+  if (has_parts) entity_type |= GX_MULTIPART;
+  const bool is_line = entity_type & GX_LINE, may_be_simple = eflags_ & GX_SIMPLE_LINE_TYPE_MASK;
+  if (is_line && may_be_simple && (!(eflags_ & GX_LINE_TYPE_MASK) || is_simple(*feature)))
+    entity_type = static_cast<int16_t>((entity_type & GX_MULTIPART) | GX_SIMPLE_LINE);
+}
+
 int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
-  uint32_t type = 0, num_members = 1;
+  uint32_t type = 0;
   if (int32_t code = in.begin(&type)) return code;
   type = without_arcs(type);
   // What takes the least room in the bytes is a point with the geometry around it. Here it has a
@@ -365,23 +392,12 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   std::memset(start, 0, feature::kHeaderSize);
   Written to{start + feature::kHeaderSize, {}, {}};
   runs_.clear();
-  bool has_z = in.has_z, has_m = in.has_m;
-  if ((type >= kPoint && type <= kPolygon) || type == kCurvePolygon) {
-    if (int32_t code = take_member(in, type, &to)) return code;
-    if (type == kCurvePolygon) type = kPolygon;
-  } else {
-    if (int32_t code = in.count(5, &num_members)) return code;
-    if (type > kMultiPolygon && num_members > 0) return TQ_NO_GEOMETRY_TYPE;
-    for (uint32_t i = 0; i < num_members; ++i) {
-      if (int32_t code = in.begin_member(type - kSeveral)) return code;
-      if (int32_t code = take_member(in, type - kSeveral, &to)) return code;
-    }
-  }
+  if (int32_t code = take_members(in, &type, &to)) return code;
   if (in.left() > 0) return TQ_WKB_SIZE;
   if (to.num_points == 0 && to.has_lost) return TQ_SHELL_WITHOUT_AREA;
   // A column may demand heights and measures of shapes that have none.
-  has_z = has_z && has_values(in, 16);
-  has_m = has_m && has_values(in, in.point_size - 8);
+  const bool has_z = in.has_z && has_values(in, 16),
+             has_m = in.has_m && has_values(in, in.point_size - 8);
   if (has_z)
     if (int32_t code = take_values(in, 16, false, &to)) return code;
   if (has_m)
@@ -397,17 +413,11 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   feature->start = start;
   feature->size = feature->left = static_cast<int32_t>(size);
   feature->envelope = has_points ? to.envelope : GX_SYSTEM_ENVELOPE{};
-  feature->header = {};
+  feature->header = {};  // of GX_NIL
   feature->header.srid = in.srid;
   feature->header.geometry_type = (has_z ? 2 : 0) + (has_m ? 1 : 0);
   feature->header.num_points = static_cast<uint32_t>(to.num_points);
-  if (!has_points) return 0;  // GX_NIL
-  int16_t& entity_type = feature->header.entity_type;
-  entity_type = entity_type_for(type > kPolygon ? type - kSeveral : type);
-  if (to.num_parts > 1) entity_type |= GX_MULTIPART;
-  const bool is_line = entity_type & GX_LINE, may_be_simple = eflags_ & GX_SIMPLE_LINE_TYPE_MASK;
-  if (is_line && may_be_simple && (!(eflags_ & GX_LINE_TYPE_MASK) || is_simple(*feature)))
-    entity_type = static_cast<int16_t>((entity_type & GX_MULTIPART) | GX_SIMPLE_LINE);
+  if (has_points) set_entity_type(type, to.num_parts > 1, feature);
   return 0;
 }
 
@@ -450,6 +460,21 @@ class EwkbWriter::Output {
       const bool is_there = shape_.m && shape_.m[i] != TQ_NO_MEASURE;
       value(is_there ? m_.to_plane(shape_.m[i]) : kNotThere);
     }
+  }
+  // False when one isn't closed: what is behind it can't be told from it.
+  bool rings(Range polygon, bool are_lines) {
+    uint8_t* const num_rings = leave_number();
+    uint32_t count = 0;
+    int32_t covered = 0;
+    for_each_ring(shape_, polygon, [&](Range ring) {
+      ++count;
+      covered += ring.count;
+      if (are_lines) begin(kLine);
+      number(static_cast<uint32_t>(ring.count));
+      points(ring);
+    });
+    fill(num_rings, count);
+    return covered == polygon.count;
   }
   void empty_point() {
     for (int i = 0; i < 2 + has_z_ + has_m_; ++i) value(kNotThere);
@@ -525,19 +550,10 @@ int32_t EwkbWriter::put(Output& out) const {
     ++parts;
     if (has_members) out.begin(own);
     if (own == kLine) out.number(static_cast<uint32_t>(part.count));
-    if (own != kPolygon) return out.points(part);
-    uint8_t* const num_rings = out.leave_number();
-    uint32_t rings = 0;
-    int32_t covered = 0;
-    for_each_ring(shape, part, [&](Range ring) {
-      ++rings;
-      covered += ring.count;
-      if (has_curved_rings) out.begin(kLine);
-      out.number(static_cast<uint32_t>(ring.count));
-      out.points(ring);
-    });
-    Output::fill(num_rings, rings);
-    is_whole &= covered == part.count;
+    if (own == kPolygon)
+      is_whole &= out.rings(part, has_curved_rings);
+    else
+      out.points(part);
   });
   if (num_parts) Output::fill(num_parts, parts);
   return is_whole ? GXE_SUCCESS : GXE_POLYGON_NOT_CLOSED;

@@ -72,7 +72,9 @@ class GX_CLASS EwkbReader {
   template <class F>
   void for_each_point(const Input& in, const Run& run, F&& f) const;
   int32_t take(Input& in, StoredFeature* feature);
+  int32_t take_members(Input& in, uint32_t* type, Written* to);
   int32_t take_member(Input& in, uint32_t type, Written* to);
+  void set_entity_type(uint32_t type, bool has_parts, StoredFeature* feature);
   int32_t find_points(const Input& in, const Run& run);
   void write_points(const Input& in, const Run& run, Written* to);
   int32_t take_ring(const Input& in, Run run, Written* to);
