@@ -47,13 +47,9 @@ int32_t set_interleave(Attr* attr, int32_t selector, int32_t interleave) {
 
 int32_t set_colormap(Attr* attr, int32_t type, int32_t data_type, int32_t count, const void* data) {
   if (int32_t status = check(attr)) return status;
-  if (type == GX_COLORMAP_NONE || count < 1) return GXE_INVALID_PARAMETER;
-  if (!data) return GXE_NULL_POINTER;
-  auto colormap = std::make_unique<RasterColormap>();
-  colormap->setType(type);
-  colormap->setDataType(data_type);
-  colormap->setCount(count);
-  colormap->copyData(data);
+  if (type == GX_COLORMAP_NONE) return GXE_INVALID_PARAMETER;
+  std::unique_ptr<RasterColormap> colormap;
+  if (int32_t status = make_colormap(type, data_type, count, data, &colormap)) return status;
   delete std::exchange(attr->colormap, colormap.release());
   return GXE_SUCCESS;
 }
@@ -223,7 +219,6 @@ void clntRasterAttr::createPixelBlock(Attr* attr, GxPixelBlock** block) {
 }
 
 int32_t clntRasterAttr::getMvlMetadata(Attr* attr, const void** data) {
-  throw_status(open_fetched(attr, data));
   band_for(attr, data);
   int32_t length = 0;
   throw_status(get_metadata(attr->bands[0], data, &length));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "raster/data/bits.h"
 
@@ -162,47 +163,23 @@ void PixelUtil::copy_samples(char* target, int32_t target_index, const char* sou
 }
 
 void PixelUtil::initCopyPixels(int32_t bits, int32_t count) {
+  struct Way {
+    int32_t bits;
+    CopyRun run;
+  };
+  static constexpr Way kPlain[] = {
+      {1, &PixelUtil::copyPixels_1bit}, {4, &PixelUtil::copy_plain<4>},
+      {8, &PixelUtil::copy_plain<8>},   {16, &PixelUtil::copy_plain<16>},
+      {24, &PixelUtil::copy_plain<24>}, {32, &PixelUtil::copy_plain<32>},
+      {64, &PixelUtil::copy_plain<64>}};
+  static constexpr Way kApart[] = {{8, &PixelUtil::copy_samples<1, 0>},
+                                   {16, &PixelUtil::copy_samples<2, 0>},
+                                   {32, &PixelUtil::copy_samples<4, 0>},
+                                   {64, &PixelUtil::copy_samples<8, 0>}};
   samples = count;
-  if (samples > 1) {
-    switch (bits) {
-      case 8:
-        copy_run = samples == 3 ? &PixelUtil::copy_samples<1, 3> : &PixelUtil::copy_samples<1, 0>;
-        return;
-      case 16:
-        copy_run = &PixelUtil::copy_samples<2, 0>;
-        return;
-      case 32:
-        copy_run = &PixelUtil::copy_samples<4, 0>;
-        return;
-      case 64:
-        copy_run = &PixelUtil::copy_samples<8, 0>;
-        return;
-    }
-    return;
-  }
-  switch (bits) {
-    case 1:
-      copy_run = &PixelUtil::copyPixels_1bit;
-      return;
-    case 4:
-      copy_run = &PixelUtil::copy_plain<4>;
-      return;
-    case 8:
-      copy_run = &PixelUtil::copy_plain<8>;
-      return;
-    case 16:
-      copy_run = &PixelUtil::copy_plain<16>;
-      return;
-    case 24:
-      copy_run = &PixelUtil::copy_plain<24>;
-      return;
-    case 32:
-      copy_run = &PixelUtil::copy_plain<32>;
-      return;
-    case 64:
-      copy_run = &PixelUtil::copy_plain<64>;
-      return;
-  }
+  for (const Way& way : samples > 1 ? std::span<const Way>(kApart) : kPlain)
+    if (way.bits == bits) copy_run = way.run;
+  if (samples == 3 && bits == 8) copy_run = &PixelUtil::copy_samples<1, 3>;
 }
 
 void PixelUtil::copyPixels_1bit(char* target, int32_t target_index, const char* source,

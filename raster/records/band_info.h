@@ -3,6 +3,7 @@
 #define KOB_RASTER_RECORDS_BAND_INFO_H_
 
 #include <functional>
+#include <memory>
 
 #include "client/protocol/xdr_stream.h"
 #include "kob/raster_band.h"
@@ -50,8 +51,9 @@ enum Update : int32_t {
 // How tiles are compressed, as applications know it: GXE_INVALID_COMPRESSION for a kind that there
 // is not. Some kinds are older forms of another.
 int32_t compression_type(int32_t band_types, int32_t* type);
-// 0 without compression properties; a bit rate is below 0.
-int32_t compression_quality(const GX_RASBANDINFO& band);
+// How well the pixels are kept, by a codec that loses some of them: 0 without compression
+// properties; a bit rate is below 0.
+GX_CLASS int32_t compression_quality(const GX_RASBANDINFO& band);
 // The quality from a server that doesn't send these properties with a band.
 int32_t fetch_compression_quality(const GX_RASBANDINFO& band, int32_t* quality);
 int32_t release_of_server(GX_CONNECTION* connection, int32_t* release);
@@ -79,6 +81,10 @@ int32_t need_transforms(GX_RASBANDINFO& band);
 // The bytes stay the band's; null for none.
 int32_t get_metadata(GX_RASBANDINFO& band, const void** data, int32_t* length);
 
+// For colours that lie as an application has them. GXE_INVALID_PARAMETER for none, and
+// GXE_NULL_POINTER.
+int32_t make_colormap(int32_t type, int32_t data_type, int32_t count, const void* data,
+                      std::unique_ptr<RasterColormap>* colormap);
 // Flat forms for bytes of an application's: metadata have a 0 in front. GXE_INVALID_PARAMETER for a
 // length below 1 or above what a peer takes, which would cost the connection; GXE_NULL_POINTER.
 constexpr int32_t kMostBytes = int32_t{kLargestXdrItem} - 1;

@@ -158,6 +158,18 @@ void* copy_of(const void* bytes, size_t size) {
 
 // --- Colormaps ----------------------------------------------------------------------------------
 
+int32_t kob::raster::make_colormap(int32_t type, int32_t data_type, int32_t count, const void* data,
+                                   std::unique_ptr<RasterColormap>* colormap) {
+  if (count < 1) return GXE_INVALID_PARAMETER;
+  if (!data) return GXE_NULL_POINTER;
+  *colormap = std::make_unique<RasterColormap>();
+  (*colormap)->setType(type);
+  (*colormap)->setDataType(data_type);
+  (*colormap)->setCount(count);
+  (*colormap)->copyData(data);
+  return GXE_SUCCESS;
+}
+
 namespace {
 
 int32_t set_colormap(Band* band, int32_t type, int32_t data_type, int32_t count, const void* data) {
@@ -166,13 +178,8 @@ int32_t set_colormap(Band* band, int32_t type, int32_t data_type, int32_t count,
     give<RasterColormap>(*band, &Band::colormap, nullptr, kHasColormap, kNewColormap);
     return GXE_SUCCESS;
   }
-  if (count < 1) return GXE_INVALID_PARAMETER;
-  if (!data) return GXE_NULL_POINTER;
-  auto colormap = std::make_unique<RasterColormap>();
-  colormap->setType(type);
-  colormap->setDataType(data_type);
-  colormap->setCount(count);
-  colormap->copyData(data);
+  std::unique_ptr<RasterColormap> colormap;
+  if (int32_t status = make_colormap(type, data_type, count, data, &colormap)) return status;
   give(*band, &Band::colormap, std::move(colormap), kHasColormap, kNewColormap);
   return GXE_SUCCESS;
 }

@@ -423,6 +423,31 @@ int32_t check_tiles(Session& s, const Band& band, const Band& changed) {
              : s.error(GXE_NOT_ALLOWED, kMisuse, u"the band has pixels of another form");
 }
 
+// What a change says of the band itself, and the objects that it brings.
+void take_change(const Band& changed, GxRasterBand& band) {
+  int32_t kept_flags = 0;
+  for (const BandObject& object : kObjects) {
+    if (changed.update_mask & object.update) {
+      object.set(band, changed.band_flags & object.flag ? object.get(changed) : std::string_view());
+    } else {
+      kept_flags |= object.flag;
+    }
+  }
+  band.band_flags = (changed.band_flags & ~kept_flags) | (band.band_flags & kept_flags);
+  band.band_types = changed.band_types;
+  put(band.band_name, view(changed.band_name));
+  if (changed.sequence_number > 0) band.sequence_number = changed.sequence_number;
+  band.band_width = changed.band_width;
+  band.band_height = changed.band_height;
+  band.tile_width = changed.tile_width;
+  band.tile_height = changed.tile_height;
+  band.block_origin_x = changed.block_origin_x;
+  band.block_origin_y = changed.block_origin_y;
+  band.envelope = changed.envelope;
+  band.update_mask = changed.update_mask;
+  keep_objects(band);
+}
+
 int32_t pyramid_of(const Band& band) {
   return band.band_flags & (kInterpolationBits | kHighestLevel | kLacksLevel1);
 }
@@ -435,28 +460,7 @@ int32_t alter_band(Session& s, const GX_RASBANDINFO& changed) {
   if (int32_t status = check_bin_function(changed)) return status;
   if (int32_t status = check_tiles(s, *band, changed)) return status;
   const int32_t old_pyramid = pyramid_of(*band);
-  int32_t kept_flags = 0;
-  for (const BandObject& object : kObjects) {
-    if (changed.update_mask & object.update) {
-      object.set(*band,
-                 changed.band_flags & object.flag ? object.get(changed) : std::string_view());
-    } else {
-      kept_flags |= object.flag;
-    }
-  }
-  band->band_flags = (changed.band_flags & ~kept_flags) | (band->band_flags & kept_flags);
-  band->band_types = changed.band_types;
-  put(band->band_name, view(changed.band_name));
-  if (changed.sequence_number > 0) band->sequence_number = changed.sequence_number;
-  band->band_width = changed.band_width;
-  band->band_height = changed.band_height;
-  band->tile_width = changed.tile_width;
-  band->tile_height = changed.tile_height;
-  band->block_origin_x = changed.block_origin_x;
-  band->block_origin_y = changed.block_origin_y;
-  band->envelope = changed.envelope;
-  band->update_mask = changed.update_mask;
-  keep_objects(*band);
+  take_change(changed, *band);
   if (changed.update_mask & kNewColormap || pyramid_of(*band) != old_pyramid)
     if (int32_t status = check_colormap(s, *band)) return status;
   if (changed.update_mask & kComputeStatistics && changed.statistics && !band->statistics)

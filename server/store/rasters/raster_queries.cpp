@@ -5,6 +5,7 @@
 //
 // No statement stays open between two blocks: each begins behind the tile that was sent last. So a
 // query that is given up holds back nobody.
+#include <algorithm>
 #include <climits>
 #include <tuple>
 
@@ -139,6 +140,8 @@ class RasterTiles {
   }
   std::pair<int64_t, int64_t> start_of(size_t band) const;
   int32_t fill();
+  int32_t fill_from(size_t begin, size_t end);
+  size_t next_of(const std::vector<BandTiles>& open) const;
   int32_t put(size_t band, const BandTiles& from);
 
   Session& s_;
@@ -171,34 +174,42 @@ std::pair<int64_t, int64_t> RasterTiles::start_of(size_t band) const {
   }
 }
 
-// Bands that come one after the other are opened one after the other; the others step side by side.
+// The band whose tile comes first in the order of the query; behind the last one when all are
+// through.
+size_t RasterTiles::next_of(const std::vector<BandTiles>& open) const {
+  const auto place = [&](size_t i) {
+    return part_.interleave == kByPixel
+               ? std::tuple<int64_t, int64_t, size_t>(open[i].row(), open[i].column(), i)
+               : std::tuple<int64_t, int64_t, size_t>(open[i].row(), i, open[i].column());
+  };
+  size_t next = open.size();
+  for (size_t i = 0; i < open.size(); ++i)
+    if (open[i].has_one() && (next == open.size() || place(i) < place(next))) next = i;
+  return next;
+}
+
+// The tiles of these bands step side by side.
+int32_t RasterTiles::fill_from(size_t begin, size_t end) {
+  std::vector<BandTiles> open;
+  for (size_t i = begin; i < end; ++i) {
+    const auto [row, column] = start_of(i);
+    open.emplace_back(s_, bands_[i].id, part_, row, column);
+  }
+  while (true) {
+    if (std::ranges::any_of(open, &BandTiles::has_failed)) return s_.dbms_error();
+    const size_t next = next_of(open);
+    if (next == open.size()) return GXE_SUCCESS;
+    if (const int32_t status = put(begin + next, open[next]); status || is_full_) return status;
+    open[next].next();
+  }
+}
+
 int32_t RasterTiles::fill() {
   const bool side_by_side = part_.interleave == kByPixel || part_.interleave == kByLine;
-  size_t band = side_by_side ? 0 : band_;
-  while (band < bands_.size()) {
-    std::vector<BandTiles> open;
-    const size_t end = side_by_side ? bands_.size() : band + 1;
-    for (size_t i = band; i < end; ++i) {
-      const auto [row, column] = start_of(i);
-      open.emplace_back(s_, bands_[i].id, part_, row, column);
-    }
-    while (true) {
-      size_t next = open.size();
-      const auto place = [&](size_t i) {
-        return part_.interleave == kByPixel
-                   ? std::tuple<int64_t, int64_t, size_t>(open[i].row(), open[i].column(), i)
-                   : std::tuple<int64_t, int64_t, size_t>(open[i].row(), i, open[i].column());
-      };
-      for (size_t i = 0; i < open.size(); ++i) {
-        if (open[i].has_failed()) return s_.dbms_error();
-        if (open[i].has_one() && (next == open.size() || place(i) < place(next))) next = i;
-      }
-      if (next == open.size()) break;
-      if (const int32_t status = put(band + next, open[next])) return status;
-      if (is_full_) return GXE_SUCCESS;
-      open[next].next();
-    }
-    band = end;
+  const size_t at_once = side_by_side ? bands_.size() : 1;
+  for (size_t band = side_by_side ? 0 : band_; band < bands_.size(); band += at_once) {
+    const int32_t status = fill_from(band, band + at_once);
+    if (status || is_full_) return status;
   }
   buffer_.header.last = 1;
   return GXE_SUCCESS;

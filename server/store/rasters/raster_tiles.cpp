@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "raster/records/band_info.h"
 #include "server/store/rasters/tile_work.h"
 
 namespace kob::store {
@@ -66,14 +67,6 @@ int32_t tell_bad_tile(Session& s, const BadTile& tile) {
 
 // --- New tiles ----------------------------------------------------------------------------------
 
-int32_t quality_of(const GxRasterBand& band) {
-  const SerializedObject* properties = band.compression_properties;
-  return properties && properties->getObjectLength() == sizeof(int32_t)
-             ? Serialize::getSerializedLength(
-                   properties->getObject())  // big-endian, as a length is
-             : 0;
-}
-
 namespace {
 
 int32_t merge(TileStore& store, const TileKey& key, const GxRasterBand& band,
@@ -93,7 +86,7 @@ int32_t merge(TileStore& store, const TileKey& key, const GxRasterBand& band,
                                      std::none_of(mask, mask + fresh.getBitmapSize(), is_set));
   if (is_gone) return store.remove(key);
   const int length = for_tile({0, key.row, key.column, false}, [&] {
-    return fresh.encode(fresh.getDecodedData(), size, quality_of(band));
+    return fresh.encode(fresh.getDecodedData(), size, compression_quality(band));
   });
   return store.put(key, tile.num_pixels, {fresh.getEncodedData() + 4, static_cast<size_t>(length)});
 }

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "raster/data/pyramid.h"
+#include "raster/records/band_info.h"
 #include "server/store/rasters/tile_work.h"
 
 namespace kob::store {
@@ -24,7 +25,7 @@ struct Made {
 class Levels : public Pyramid {
  public:
   explicit Levels(const GxRasterBand& band)
-      : Pyramid(&band), tile_{RasterBand(&band)}, quality_(quality_of(band)) {}
+      : Pyramid(&band), tile_{RasterBand(&band)}, quality_(compression_quality(band)) {}
 
   std::vector<Made> build_square(const IntEnvelope& square, int top, const Tiles& tiles) {
     tiles_ = &tiles;

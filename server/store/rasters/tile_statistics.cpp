@@ -71,16 +71,59 @@ bool shares_tiles(const GxRasterBand& band) {
 
 namespace {
 
+bool has_few_values(const GxRasterBand& band) {
+  return PixelWord(band.band_types).bits_per_sample() <= 8;
+}
+
 // A bin for each value where there are few of them, else as many of the same width.
-int32_t choose_bins(const GxStatistics& wanted, bool is_byte, int32_t samples, int32_t* bins) {
+int32_t choose_bins(const GxStatistics& wanted, const GxRasterBand& band, int32_t* bins) {
   const int32_t asked = wanted.getBinType();
-  const bool chooses = asked == GxStatistics::BinFunction_AUTO || asked == 0 || samples > 1 ||
+  const bool is_byte = has_few_values(band);
+  const bool chooses = asked == GxStatistics::BinFunction_AUTO || asked == 0 ||
+                       shares_tiles(band) ||
                        (asked == GxStatistics::BinFunction_DIRECT && !is_byte);
   const int32_t function = !chooses  ? asked
                            : is_byte ? GxStatistics::BinFunction_DIRECT
                                      : GxStatistics::BinFunction_LINEAR;
   *bins = chooses || function == GxStatistics::BinFunction_DIRECT ? kByteBins : wanted.getNumBins();
   return function;
+}
+
+// What one look at all pixels tells of each sample.
+struct FirstLook {
+  explicit FirstLook(int32_t samples)
+      : statistics(samples), by_value(samples, std::vector<double>(kByteBins)) {}
+
+  std::vector<GxStatistics> statistics;
+  std::vector<std::vector<double>> by_value;
+  bool has_pixels = false;
+};
+
+int32_t look_at_pixels(Session& s, const GxRasterBand& band, GxStatistics& wanted,
+                       FirstLook& look) {
+  const size_t samples = look.statistics.size();
+  const bool is_byte = has_few_values(band);
+  for (GxStatistics& sample : look.statistics) sample.setIgnoreValues(&wanted);
+  return count_tiles(
+      s, band,
+      [&](RasterTile& tile, Row& piece) {
+        auto& [first, second, third] = piece.statistics;
+        auto& counts = piece.histograms;
+        for (size_t i = 0; i < samples && counts[i].empty(); ++i) {
+          counts[i].resize(kByteBins);
+          piece.statistics[i].setIgnoreValues(&wanted);
+        }
+        if (samples == 1) return tile.calculateStats(first, is_byte ? counts[0].data() : nullptr);
+        tile.calculateStats(first, second, third, counts[0].data(), counts[1].data(),
+                            counts[2].data());
+      },
+      [&](Row& piece) {
+        look.has_pixels = true;
+        for (size_t i = 0; i < samples; ++i) {
+          look.statistics[i].add(piece.statistics[i]);
+          add_histogram(look.by_value[i], piece.histograms[i]);
+        }
+      });
 }
 
 // Bins that depend on the least and the greatest value need the pixels a second time.
@@ -109,48 +152,23 @@ int32_t fill_bins(Session& s, const GxRasterBand& band, GxStatistics& result) {
 int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
                         std::vector<GxStatistics>* found) {
   if (wanted.getNumBins() > kMostBins) return GXE_INVALID_BIN_FUNCTION;
-  const PixelWord word(band.band_types);
-  const bool is_byte = word.bits_per_sample() <= 8;
-  const int32_t samples = shares_tiles(band) ? kMostSamples : 1;
-  std::vector<GxStatistics> result(samples);
-  std::vector<std::vector<double>> by_value(samples, std::vector<double>(kByteBins));
-  for (GxStatistics& sample : result) sample.setIgnoreValues(&wanted);
-  bool has_pixels = false;
-  const int32_t status = count_tiles(
-      s, band,
-      [&](RasterTile& tile, Row& piece) {
-        auto& [first, second, third] = piece.statistics;
-        auto& counts = piece.histograms;
-        for (int i = 0; i < samples; ++i) {
-          if (!counts[i].empty()) break;
-          counts[i].resize(kByteBins);
-          piece.statistics[i].setIgnoreValues(&wanted);
-        }
-        if (samples == 1) return tile.calculateStats(first, is_byte ? counts[0].data() : nullptr);
-        tile.calculateStats(first, second, third, counts[0].data(), counts[1].data(),
-                            counts[2].data());
-      },
-      [&](Row& piece) {
-        has_pixels = true;
-        for (int i = 0; i < samples; ++i) {
-          result[i].add(piece.statistics[i]);
-          add_histogram(by_value[i], piece.histograms[i]);
-        }
-      });
   found->clear();
-  if (status || !has_pixels) return status;
-  for (int i = 0; i < samples; ++i) {
-    int32_t bins = 0;
-    const int32_t function = choose_bins(wanted, is_byte, samples, &bins);
-    result[i].setBins(function, bins);
-    if (function == GxStatistics::BinFunction_EXPLICIT) result[i].setBinTable(wanted.getBinTable());
+  FirstLook look(shares_tiles(band) ? kMostSamples : 1);
+  const int32_t status = look_at_pixels(s, band, wanted, look);
+  if (status || !look.has_pixels) return status;
+  int32_t bins = 0;
+  const int32_t function = choose_bins(wanted, band, &bins);
+  for (size_t i = 0; i < look.statistics.size(); ++i) {
+    GxStatistics& sample = look.statistics[i];
+    sample.setBins(function, bins);
+    if (function == GxStatistics::BinFunction_EXPLICIT) sample.setBinTable(wanted.getBinTable());
     if (function == GxStatistics::BinFunction_DIRECT) {
-      result[i].setHistogram(by_value[i].data());
-    } else if (int32_t failed = fill_bins(s, band, result[i])) {
+      sample.setHistogram(look.by_value[i].data());
+    } else if (int32_t failed = fill_bins(s, band, sample)) {
       return failed;
     }
   }
-  *found = std::move(result);
+  *found = std::move(look.statistics);
   return GXE_SUCCESS;
 }
 

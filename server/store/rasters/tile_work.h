@@ -13,9 +13,6 @@
 
 namespace kob::store {
 
-// How well the pixels of a band are kept, for a codec that loses some of them.
-int32_t quality_of(const GxRasterBand& band);
-
 // What the codec does for a tile; a refusal names the tile.
 template <class Work>
 auto for_tile(const BadTile& tile, Work&& work) {
