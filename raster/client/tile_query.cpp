@@ -206,6 +206,7 @@ class TileDecoder {
       decode_next(lock, worker);
     }
   } catch (const std::bad_alloc&) {  // no memory for its codec: the others will do
+  } catch (int) {  // a block without the tiles that it tells of: the caller's own thread says so
   }
 
   void decode_next(std::unique_lock<std::mutex>& lock, Worker& worker) {

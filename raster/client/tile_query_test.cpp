@@ -2,6 +2,9 @@
 // of SQLite.
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 #include "client/protocol/column_record.h"
 #include "client/protocol/raster_record.h"
 #include "client/protocol/raster_value.h"
@@ -90,7 +93,8 @@ TEST(TileQueries, TellOldServersTheOrderInTheirNumbers) {
   }
 }
 
-// A block that holds tiles of the first row, by their columns.
+// A block that holds tiles of the first row, by their columns. With "!" it says that it has many
+// more.
 auto block(const std::string& columns, bool is_last) {
   return by([=](CHANLSYS* channel) {
     GxRasterBuffer buffer(1 << 16, channel);
@@ -102,7 +106,7 @@ auto block(const std::string& columns, bool is_last) {
     tile.pixel_data = pixels;
     for (const char column : columns) {
       tile.column = column - '0';
-      buffer.putTileRaw(&tile, false);
+      column == '!' ? void(buffer.header.count = 1'000'000) : void(buffer.putTileRaw(&tile, false));
     }
     buffer.header.last = is_last;
     buffer.send();
@@ -123,7 +127,7 @@ TEST(TileQueries, TakeBlocksOfAnyNumberOfTiles) {
         Case{{"01", "2", ""}, "012", GXE_STREAM_FINISHED},
         Case{{"0", "2"}, "0-2", GXE_STREAM_FINISHED}, Case{{""}, "---", GXE_STREAM_FINISHED},
         Case{{"102"}, "-1-", GXE_INVALID_RASTER}, Case{{"021"}, "0-2", GXE_INVALID_RASTER},
-        Case{{"0", "12", "2"}, "012", GXE_INVALID_RASTER}}) {
+        Case{{"0", "12", "2"}, "012", GXE_INVALID_RASTER}, Case{{"012!"}, "012", GXE_NETWORK_IO}}) {
     SCOPED_TRACE(testing::PrintToString(c.blocks));
     GX_COLUMN_DEF column{};
     put(column.column_name, u"image");
@@ -161,8 +165,11 @@ TEST(TileQueries, TakeBlocksOfAnyNumberOfTiles) {
     EXPECT_EQ(GX_stream_query_raster_tile(stream, wanted), GXE_SUCCESS);
     std::string given;
     int32_t status = 0;
-    while (given.size() < 9 && !(status = GX_stream_get_raster_tile(stream, tile)))
+    while (given.size() < 9 && !(status = GX_stream_get_raster_tile(stream, tile))) {
       given += tile->length ? static_cast<char>('0' + tile->column) : '-';
+      if (c.end == GXE_NETWORK_IO)  // other threads come to the missing tiles first
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
     EXPECT_EQ(given, c.given);
     EXPECT_EQ(status, c.end);
     hold(connection.handle(), let_go(connection.handle()));  // as it goes into the pool and back
