@@ -448,4 +448,69 @@ TEST(Shapes, AreRightOrNotMade) {
   }
 }
 
+// The shape of a row that memory ends for has neither the points nor the reference of another one.
+TEST(Shapes, OfARowAreWholeOrNone) {
+  memory::find_loader();
+  memory::fails_for_good = false;
+  const kob::test::TempFolder folder;
+  GX_CONNECTION* connection = nullptr;
+  GX_STREAM* stream = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + folder.file("s.db")).c_str(), nullptr,
+                                 nullptr, nullptr, &error, &connection),
+            0);
+  ASSERT_EQ(GX_stream_create(connection, &stream), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream, "CREATE TABLE yards (n integer)"), 0);
+  ASSERT_EQ(GX_stream_execute(stream), 0);
+  ASSERT_EQ(GX_stream_close(stream, 1), 0);
+  GX_COORDREF *degrees = nullptr, *metres = nullptr;
+  GX_LAYERINFO* layer = nullptr;
+  GX_SHAPE* shape = nullptr;
+  ASSERT_EQ(GX_coordref_create(&degrees), 0);
+  ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), 0);
+  ASSERT_EQ(GX_coordref_create(&metres), 0);
+  ASSERT_EQ(GX_coordref_set_by_id(metres, 25833), 0);
+  ASSERT_EQ(GX_layerinfo_create(degrees, &layer), 0);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "yards", "shape"), 0);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_AREA_TYPE_MASK), 0);
+  ASSERT_EQ(GX_layer_create(connection, layer, 0, 0), 0);
+  const char* column = "shape";
+  ASSERT_EQ(GX_shape_create(degrees, &shape), 0);
+  ASSERT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))", shape), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream, "yards", 1, &column), 0);
+  ASSERT_EQ(GX_stream_set_shape(stream, 1, shape), 0);
+  ASSERT_EQ(GX_stream_execute(stream), 0);
+  ASSERT_EQ(GX_stream_close(stream, 1), 0);
+  GX_shape_free(shape);
+  int failures = 0;
+  do {
+    ++memory::fails_at;
+    SCOPED_TRACE("allocation " + std::to_string(memory::fails_at));
+    ASSERT_EQ(GX_shape_create(metres, &shape), 0);
+    ASSERT_EQ(GX_shape_generate_from_text("LINESTRING Z (1 1 1, 2 2 2)", shape), 0);
+    ASSERT_EQ(GX_stream_prepare_sql(stream, "SELECT shape FROM yards"), 0);
+    ASSERT_EQ(GX_stream_execute(stream), 0);
+    ASSERT_EQ(GX_stream_fetch(stream), 0);
+    memory::allocations = 0;
+    memory::is_within_call = true;
+    const int32_t status = GX_stream_get_shape(stream, 1, shape);
+    memory::is_within_call = false;
+    failures += status != 0;
+    double area = 0;
+    EXPECT_EQ(GX_shape_get_area(shape, 0, &area), 0);
+    EXPECT_EQ(area, status ? 0 : 81);
+    EXPECT_TRUE(status || GX_shape_is_polygon(shape));
+    EXPECT_TRUE(!status || GX_shape_is_nil(shape) || GX_shape_is_3D(shape));
+    GX_shape_free(shape);
+    ASSERT_EQ(GX_stream_close(stream, 1), 0);
+  } while (memory::allocations >= memory::fails_at);
+  EXPECT_GT(failures, 0);
+  memory::fails_at = 0;
+  GX_layerinfo_free(layer);
+  GX_coordref_free(degrees);
+  GX_coordref_free(metres);
+  GX_stream_free(stream);
+  GX_connection_free(connection);
+}
+
 }  // namespace

@@ -1,5 +1,6 @@
 #include "client/stream/read_values.h"
 
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -182,7 +183,7 @@ int32_t uncompress_into(const FeatureReferences& references, GX_SHAPE& feature, 
   return GXE_SUCCESS;
 }
 
-int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
+int32_t take_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
   const StreamColumn& info = stream.columns[column];
   auto& feature = *static_cast<GX_SHAPE*>(stream.row.values[column]);
   const FeatureReferences references = references_of(info);
@@ -194,6 +195,17 @@ int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape)
   // Once it has the reference, which shapes of an annotation must share.
   if (int32_t status = take_attachments(feature, shape)) return status;
   return give_dimensions(stream, column, shape);
+}
+
+int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
+  const int32_t status = take_shape(stream, column, shape);
+  if (!status) return GXE_SUCCESS;
+  // It may have the points of one shape, and the reference or the annotation of another.
+  shape->parametric_flags = 0;
+  std::free(std::exchange(shape->parametric, nullptr));
+  TqShapeMakeNil(shape);
+  clear_attachments(shape);
+  return status;
 }
 
 int32_t read_shape(Stream& stream, Request& r, int16_t column, GX_SHAPE* shape) {
