@@ -3,6 +3,9 @@
 // nothing that was known of it holds for something else.
 #include <sqlite3.h>
 
+#include <atomic>
+#include <thread>
+
 #include "tests/support/parcels.h"
 
 namespace {
@@ -360,6 +363,27 @@ TEST_F(OtherProgram, IsFollowedByWhoMayOnlyRead) {
   EXPECT_EQ(known("parcels"), kRoads);
   EXPECT_EQ(known("trees"), "0 rows, shapes in spot");
   EXPECT_EQ(known("photos"), "0 rows, images in photo");
+}
+
+// Also in the middle of a command, which then writes the row with them.
+TEST_F(OtherProgram, MayAddColumnsWhileRowsAreEdited) {
+  const int32_t id = insert(state_at_, {0, 40});
+  std::atomic<bool> is_over = false;
+  std::thread administrator([&] {
+    sqlite3* other = nullptr;
+    EXPECT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    sqlite3_busy_timeout(other, 10'000);
+    for (int i = 0; i < 200; ++i) {
+      const std::string sql = "ALTER TABLE parcels ADD COLUMN c" + std::to_string(i) + " int";
+      EXPECT_EQ(sqlite3_exec(other, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+    }
+    sqlite3_close(other);
+    is_over = true;
+  });
+  int32_t n = 0;
+  while (!is_over) EXPECT_EQ(update(state_at_, id, {++n, 40}), 0) << n;
+  administrator.join();
+  EXPECT_EQ(read(state_at_)[id], (kob::test::Parcel{n, 40}));
 }
 
 // Two tables take each other's names while a connection is open.

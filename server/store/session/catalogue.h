@@ -17,6 +17,9 @@ int32_t open_catalogue(Session& s);
 // Before an entry is made.
 int32_t make_catalogue(Session& s);
 
+// After a failure that may come of what another program has just done to tables: follows that.
+void look_anew(Session& s);
+
 // A question to one of these tables. When the statement is not ok(), there is no such table, or the
 // session has an error that tells why nobody can know.
 Statement ask_catalogue(Session& s, std::string_view sql);

@@ -15,6 +15,7 @@
 #include "own/tables/row_id_column.h"
 #include "own/tables/whole_numbers.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/streams.h"
 #include "server/store/tables/declared_columns.h"
@@ -84,7 +85,8 @@ int32_t Cursor::prepare_change(Session& s, const StreamTable& table, const Write
     change_.write = [&s, this, write, name = table.name()] {
       return write(StreamTable(s, settings.sight, name));
     };
-  return prepare(s, change_.sql);
+  const int32_t status = prepare(s, change_.sql);
+  return status && follow_columns(s) ? GXE_SUCCESS : status;
 }
 
 void Cursor::bind_id(int64_t id) {
@@ -121,7 +123,7 @@ int32_t Cursor::keep_columns(Session& s) {
   };
   if (!ask()) {
     s.database.forget_failure();
-    s.database.look_anew();
+    look_anew(s);
     if (!ask()) return s.dbms_error();
   }
   return write_anew(s);

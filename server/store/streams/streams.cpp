@@ -15,6 +15,7 @@
 #include "own/tables/row_id_column.h"
 #include "own/tables/row_key.h"
 #include "server/store/rasters/raster_rows.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/session/transactions.h"
@@ -109,7 +110,7 @@ bool may_try_again(Session& s, const std::function<bool()>& finds_reason) {
   if (!s.has_failed || !is_wrong || s.database.has_lost_transaction()) return false;
   const Refusal failure = refusal(s, s.error_status);
   s.has_failed = false;
-  s.database.look_anew();
+  look_anew(s);
   const bool may = finds_reason() && !s.has_failed && !s.database.has_failure();
   if (!may) tell(s, failure);
   return may;

@@ -95,8 +95,6 @@ class Database {
   // Another number whenever a table may have changed, also one that nobody has looked at yet.
   int64_t present_look() const { return around_.changes_of_tables + around_.looks.number(); }
   Looks& looks() { return around_.looks; }
-  // What is remembered of a table may be older than a failure that comes from it.
-  void look_anew() { looks().renew(); }
   Origins& origins() { return around_.origins; }
   // With each command.
   void listen();

@@ -104,6 +104,11 @@ int32_t open_catalogue(Session& s) {
   return status;
 }
 
+// What is remembered of a table may be older than the failure.
+void look_anew(Session& s) {
+  s.database.looks().renew();
+}
+
 namespace {
 
 // Over a connection of its own: the client's transaction may go on for long, and until then neither

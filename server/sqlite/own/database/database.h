@@ -58,7 +58,6 @@ class Database {
   // before one whose columns are not named in its text.
   void notice_changed_tables();
   void doubt(std::string_view) {}  // notice_changed_tables() has seen to it
-  void look_anew() {}              // its numbers tell of each change
   Moment moment();
   // The same for what the server knows of tables: what they are, and not which rows they have.
   Moment moment_of_tables();

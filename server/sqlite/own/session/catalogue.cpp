@@ -255,6 +255,10 @@ int32_t begin_whole(Session& s, const char* sql) {
   return status;
 }
 
+void look_anew(Session& s) {
+  follow_others(s);
+}
+
 int32_t make_catalogue(Session& s) {
   return format_of(s) >= kFormat ? GXE_SUCCESS : upgrade(s);
 }
