@@ -15,7 +15,9 @@ namespace kob::store {
 
 // What was found for a statement, as long as nothing can have changed.
 struct ResultTypes {
-  int64_t stamp = 0;  // of the types that columns have
+  int num_times = -1;  // that SQLite has prepared it anew: its views are what they were then
+  bool unites = false, shows_union = false;
+  int64_t stamp = -1;  // of the types that columns have
   std::vector<DeclaredType> markers, types;
 };
 
@@ -79,6 +81,21 @@ std::vector<DeclaredType> find_types(Session& s, const Statement& statement,
   return types;
 }
 
+// Does it bring rows together that may have other types?
+bool has_union(Session& s, const Statement& statement, bool is_own_sql) {
+  ResultTypes now;
+  now.num_times = sqlite3_stmt_status(statement.get(), SQLITE_STMTSTATUS_REPREPARE, 0);
+  std::shared_ptr<const ResultTypes>& known = statement.prepared().types;
+  if (!known || known->num_times != now.num_times) {
+    now.unites = unites(statement.sql());
+    now.shows_union = shows_union(s, statement.prepared().reads);
+    if (s.database.has_failure()) return false;  // which the command tells
+    known = std::make_shared<const ResultTypes>(std::move(now));
+  }
+  // The server's own bring rows of one table together.
+  return (is_own_sql && known->unites) || known->shows_union;
+}
+
 }  // namespace
 
 std::vector<DeclaredType> computed_types(Session& s, const Statement& statement,
@@ -87,15 +104,17 @@ std::vector<DeclaredType> computed_types(Session& s, const Statement& statement,
   const int count = statement.num_columns();
   bool is_computed = false;
   for (int i = 0; i < count; ++i) is_computed |= !statement.declaration(i);
-  // The server's own bring rows of one table together.
-  const bool has_union = (is_own_sql && count && unites(statement.sql())) ||
-                         shows_union(s, statement.prepared().reads);
-  if (!is_computed && !has_union) return {};
+  const bool is_united = count && has_union(s, statement, is_own_sql);
+  if (!is_computed && !is_united) return {};
   const int64_t stamp = stamp_of_types(s);
   std::shared_ptr<const ResultTypes>& known = statement.prepared().types;
-  if (!known || known->stamp != stamp || !std::ranges::equal(known->markers, markers, is_same))
-    known = std::make_shared<const ResultTypes>(
-        ResultTypes{stamp, markers, find_types(s, statement, markers, has_union)});
+  if (!known || known->stamp != stamp || !std::ranges::equal(known->markers, markers, is_same)) {
+    ResultTypes found = known ? *known : ResultTypes();
+    found.stamp = stamp;
+    found.markers = markers;
+    found.types = find_types(s, statement, markers, is_united);
+    known = std::make_shared<const ResultTypes>(std::move(found));
+  }
   return known->types;
 }
 
