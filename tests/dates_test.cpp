@@ -159,6 +159,8 @@ constexpr Case kConditions[] = {
     {"day + hour > '2021-01-01 11:00' AND seen - hour < '2021-06-15'", "23"},
     {"hour + INTERVAL '1 hour' < '09:45'", "13"},
     {"EXTRACT(EPOCH FROM hour) = 43200", "2"},
+    {"EXTRACT(EPOCH FROM (seen - TIMESTAMP '2021-06-15 12:00:00')) BETWEEN 1800 AND 1810", "3"},
+    {"EXTRACT(EPOCH FROM seen - TIMESTAMP '2021-01-01 00:00:01') = -1", "2"},
     {"seen::varchar(10) = '2021-06-15' OR (id + 0.5)::integer = 2", "13"},
     {"(id / 8.0)::numeric(5, 2) = 0.13", "1"},
     {"id IN (SELECT q.id FROM (SELECT id, seen::date FROM visits) q WHERE q.seen = '2021-06-15')",

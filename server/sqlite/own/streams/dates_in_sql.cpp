@@ -155,6 +155,7 @@ class DatesInSql {
   void look_at_comparison(const SqlExpression& e);
   void look_at_function(const SqlExpression& e);
   void refuse_pattern(const SqlExpression& e);
+  bool is_difference(const SqlExpression& e);  // of two dates, in days
   void refuse_difference(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
@@ -477,9 +478,14 @@ void DatesInSql::look_at_difference(const SqlExpression& e) {
   // Whole numbers, which a division leaves whole.
   if ((dated(e.parts[0]) || dated(e.parts[1])) && types_.of(e).kob_type == GX_INT32_TYPE)
     surround(e.text, "CAST(", " AS integer)");
-  // EXTRACT(EPOCH FROM hour): a time alone has no day that lies so far from 1970.
-  const bool is_epoch = e.parts[1].word == "2440587.5" && !e.parts[0].parts.empty();
-  if (is_epoch && is_time(e.parts[0].parts[0])) edits_.replace(e.parts[1].text, "2415018.5");
+  if (e.parts[1].word == "2440587.5" && !e.parts[0].parts.empty()) {
+    // EXTRACT(EPOCH FROM x): a difference is no moment, and a time alone has no day that lies so
+    // far from 1970.
+    const SqlExpression& value = e.parts[0].parts[0];
+    if (is_difference(value)) edits_.rewrite(e.parts[0].text, value.text, "(", ")");
+    if (is_difference(value) || is_time(value))
+      edits_.replace(e.parts[1].text, is_time(value) ? "2415018.5" : "0");
+  }
   for (const size_t i : {0, 1}) {
     const SqlExpression& part = e.parts[i];
     const Dated other = dated(e.parts[1 - i]);
@@ -539,9 +545,13 @@ void DatesInSql::look_at_function(const SqlExpression& e) {
   for (const SqlExpression& term : e.others) order_by(term, term);  // of a window
 }
 
+bool DatesInSql::is_difference(const SqlExpression& e) {
+  return e.is("-") && e.parts.size() == 2 && !dated(e) && (dated(e.parts[0]) || dated(e.parts[1]));
+}
+
 // SQLite would take a few days for some in the year 4714 before Christ.
 void DatesInSql::refuse_difference(const SqlExpression& e) {
-  if (e.is("-") && e.parts.size() == 2 && dated(e.parts[0]) && dated(e.parts[1]))
+  if (is_difference(e))
     refuse(std::string(e.text) + " is a number of days, and no date that has parts");
 }
 
