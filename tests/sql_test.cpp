@@ -124,4 +124,11 @@ TEST_F(Sql, HasNumbersFromTableExpressions) {
       "1 10 -; 2 20 10; 3 30 20; 4 - 30; ");
 }
 
+// SQLite makes a number of whatever type it doesn't know.
+TEST_F(Sql, CastsTextsToDocuments) {
+  for (const char* type : {"json", "JSONB"})
+    EXPECT_EQ(rows("SELECT CAST('{\"a\": \"b\"}' AS " + std::string(type) + ") ->> 'a'"), "'b'; ")
+        << type;
+}
+
 }  // namespace

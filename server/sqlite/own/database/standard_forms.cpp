@@ -233,10 +233,18 @@ bool is_plain_cast(const SqlExpression& e) {
   return e.word.data() > end && Tokens({end, static_cast<size_t>(e.word.data() - end)}).is("AS");
 }
 
+// SQLite has no such type, and makes a number of what it doesn't know.
+bool is_document(std::string_view type) {
+  return is_same_word(type, "json") || is_same_word(type, "jsonb");
+}
+
 // SQLite leaves texts and fractions as long as they are, and of a number that is to be whole it
 // drops what stands behind the point.
 void StandardForms::cast(const SqlExpression& e) {
-  if (is_plain_cast(e)) return;
+  if (is_plain_cast(e)) {
+    if (is_document(e.word)) edits_.replace(e.word, "text");
+    return;
+  }
   const std::string type = known_type(e.word);
   if (type.empty()) return refuse("there is no type " + std::string(e.word));
   const SqlExpression& value = e.parts[0];
@@ -317,9 +325,9 @@ Wording default_without_type(std::string_view text) {
 
 // Looked for in each text that SQLite refuses, before any of it is taken apart.
 bool may_have_forms(std::string_view sql) {
-  constexpr std::string_view kWords[] = {"DATE",        "TIME",    "TIMESTAMP",
-                                         "TIMESTAMPTZ", "EXTRACT", "INTERVAL",
-                                         "UPDATE",      "DELETE",  "RETURNING"};
+  constexpr std::string_view kWords[] = {"DATE",      "TIME",     "TIMESTAMP", "TIMESTAMPTZ",
+                                         "EXTRACT",   "INTERVAL", "UPDATE",    "DELETE",
+                                         "RETURNING", "json",     "jsonb"};
   if (sql.find("::") != sql.npos) return true;
   for (Tokens token(sql); token; token.next())
     if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); })) return true;
@@ -347,7 +355,19 @@ void add_form_functions(sqlite3* database) {
                              SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC);
 }
 
+// "CAST(told AS json)"
+static bool may_cast_documents(std::string_view sql) {
+  for (size_t at = sql.find_first_of("jJ"); at < sql.size(); at = sql.find_first_of("jJ", at + 1)) {
+    const std::string_view before = sql.substr(0, sql.find_last_not_of(" \t\r\n", at - 1) + 1);
+    if (at && before.size() > 2 && is_same_word(before.substr(before.size() - 2), "AS") &&
+        is_document(*Tokens(sql.substr(at))))
+      return true;
+  }
+  return false;
+}
+
 bool may_be_misread(std::string_view sql) {
+  if (may_cast_documents(sql)) return true;
   constexpr std::string_view kWords[] = {"date", "time", "timestamp", "timestamptz", "interval"};
   for (size_t at = sql.find('\''); at < sql.size(); at = sql.find('\'', at + 1)) {
     const char first = at + 1 < sql.size() ? sql[at + 1] : '\0';
