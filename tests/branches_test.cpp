@@ -439,6 +439,64 @@ TEST_F(Branches, ChangeManyRowsByAClause) {
   EXPECT_EQ(GX_log_close(handle_, log), 0);
 }
 
+// SQLite changes a block of rows without triggers: so their index is made anew, and their history
+// has them as they were.
+TEST_F(Branches, KeepWhatManyRowsWereThatAreChangedAtOnce) {
+  constexpr int32_t kCount = 3000;
+  const char* columns[] = {"n", "place"};
+  Rows before, after;
+  int32_t id = 0;
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "parcels", 2, columns), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+  for (int32_t i = 0; i < kCount; ++i) {
+    ASSERT_EQ(set_values({i, i / 4.0}), 0);
+    ASSERT_EQ(GX_stream_last_inserted_row_id(stream_, &id), 0);
+    before[id] = {i, i / 4.0};
+    after[id] = {-i, (i * 7 % kCount) / 4.0};
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  give_branches();
+  const GX_BRANCHINFO draft = make_branch(u"draft");
+  // Some of them twice, and then one that is not there.
+  const auto change = [&](bool has_stranger) {
+    EXPECT_EQ(GX_stream_update_row(stream_, "parcels", &id, 2, columns), 0);
+    EXPECT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+    for (const auto& [row, parcel] : after) {
+      id = row;
+      if (parcel.n % 10 == 0) EXPECT_EQ(set_values({7, 7}), 0);
+      EXPECT_EQ(set_values(parcel), 0);
+    }
+    id = after.rbegin()->first + 1;
+    if (has_stranger) EXPECT_EQ(set_values({1, 1}), 0);
+    return GX_stream_close(stream_, 1);
+  };
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(change(true), GXE_ROW_NOT_FOUND);
+  EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(read_default(), before);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(change(false), 0);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(read_default(), after);
+  EXPECT_EQ(read_branch(draft.branch_id), before);
+  EXPECT_EQ(check_indexes(), 0);
+  for (const double from : {0.0, 400.1, 700.1}) {
+    const auto lies_there = [from](const auto& row) { return row.second.x >= from; };
+    EXPECT_EQ(read(0, from).size(), std::ranges::count_if(after, lies_there));
+  }
+  if (!TestStore::is_sqlite()) return;
+  // Nodes that were filled one by one have some 30 entries.
+  int32_t nodes = 0;
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT CAST(count(*) AS int32) FROM kob_index_1_node"),
+            0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &nodes), 0);
+  EXPECT_LT(nodes, kCount / 40 + 10);
+}
+
 // The index has the words of the default branch.
 TEST_F(Branches, AreSearchedByTheirOwnWords) {
   ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN name varchar(20)"), 0);

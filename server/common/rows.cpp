@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "client/protocol/row_block_state.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
 
@@ -168,6 +169,15 @@ void RowsIn::receive_block(Session& s) {
   SB_reset(block_.get());
   s.check(SB_receive_buffer(s.channel(), block_.get()));
   row_follows_ = SB_is_out_of_band(block_.get());
+}
+
+bool RowsIn::look_ahead(const std::function<void()>& see) {
+  const int32_t at = block_->at, rows = block_->row_count;
+  while (!SB_is_empty(block_.get()) && !SB_get_row(block_.get(), &row_)) see();
+  const bool has_all = SB_is_empty(block_.get()) && !row_follows_;
+  block_->at = at;
+  block_->row_count = rows;
+  return has_all;
 }
 
 bool RowsIn::next_row(Session& s, int32_t* status) {

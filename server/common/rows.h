@@ -4,6 +4,7 @@
 #ifndef KOB_SERVER_COMMON_ROWS_H_
 #define KOB_SERVER_COMMON_ROWS_H_
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -86,6 +87,9 @@ class RowsIn {
   void receive_block(Session& s);
   bool next_row(Session& s, int32_t* status);
   int32_t num_left() const { return SB_get_object_count(block_.get()); }  // of the block
+  // Shows the rows of the block in the record, without their large objects, before they are read.
+  // False when not all of them lie there.
+  bool look_ahead(const std::function<void()>& see);
 
   // The buffer of a column, which is malloc's and grows: it has the value of a large object, and
   // for others it is the database's to use until the next row.

@@ -216,6 +216,7 @@ class Cursor {
   int16_t shape_column() const;  // the first one, or as many as there are columns
   Gathering to_gather(Session& s) const;
   int32_t gather_row(Session& s);
+  int64_t changed_row() const;
 
   bool is_resting_ = false;
   struct {

@@ -202,23 +202,26 @@ Gathering Cursor::to_gather(Session& s) const {
   const Listeners listeners = listeners_of(s, table);
   if (listeners.others) return {};
   if (inserts()) return {layer, listeners.history()};
-  // The history of branches needs the rows as they were.
-  if (listeners.branches || listeners.foreign_keys ||
-      !std::string_view(statement.sql()).starts_with("UPDATE"))
-    return {};
+  if (listeners.foreign_keys || !std::string_view(statement.sql()).starts_with("UPDATE")) return {};
   const auto is_id = [&](const GX_COLUMN_DEF& column) {
     return s.database.key_column(table, view(column.column_name)).is_key != 0;
   };
   // The last column says which row is changed.
   return std::any_of(columns_.begin(), columns_.end() - 1, is_id)
              ? Gathering()
-             : Gathering{layer, listeners.archive};
+             : Gathering{layer, listeners.archive, listeners.branches};
+}
+
+// The last column says which one it is.
+int64_t Cursor::changed_row() const {
+  int64_t id;
+  memcpy(&id, row.values[row.num_columns - 1], sizeof id);
+  return id;
 }
 
 // The layer of which the triggers are silent is the only one of its table, or no shape has changed.
 int32_t Cursor::gather_row(Session& s) {
-  int64_t id = s.database.last_id();
-  if (!inserts()) memcpy(&id, row.values[row.num_columns - 1], sizeof id);
+  const int64_t id = inserts() ? s.database.last_id() : changed_row();
   if (s.loads.silent.archive) add_row(s.loads.histories[s.loads.silent.archive], id);
   if (!s.loads.silent.layer) return GXE_SUCCESS;
   const int16_t column = shape_column();
@@ -256,7 +259,10 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
 int32_t Cursor::write_block(Session& s, bool is_last) {
   rows_in_.receive_block(s);
   const int64_t before_block = written.count;
-  const Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
+  Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
+  RowRanges changed;
+  const auto note_id = [&] { add_row(changed, changed_row()); };
+  if (gathering.branches && !rows_in_.look_ahead(note_id)) gathering = {};
   int32_t status = prepare_bulk(s, gathering);
   if (!status) {
     const SilentTriggers silent(s, gathering, rows_in_.num_left());
@@ -265,7 +271,10 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
     const GatheredBefore before(s);
     CopiedRows copied(s, *this, status ? 0 : rows_in_.num_left(), copies && !is_last);
     const auto write = [&] {
-      if (inserts() || silent.are_silent()) return write_received(s, copied);
+      if (inserts() || silent.are_silent()) {
+        const int32_t refused = silent.enter_old_rows(std::move(changed));
+        return refused ? refused : write_received(s, copied);
+      }
       ManyChanges changes(s);
       return changes.finish(write_received(s, copied));
     };

@@ -8,6 +8,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "kob/stream.h"
 
@@ -31,7 +33,7 @@ inline Listeners listeners_of(Session&, std::u16string_view) {
   return {};
 }
 struct Gathering {
-  int32_t layer = 0, archive = 0;
+  int32_t layer = 0, archive = 0, branches = 0;
 };
 
 inline int32_t write_load(Session&, const IndexLoad&) {
@@ -62,6 +64,7 @@ class SilentTriggers {
   ~SilentTriggers() {}
   SilentTriggers(const SilentTriggers&) = delete;
   bool are_silent() const { return false; }
+  static int32_t enter_old_rows(const std::vector<std::pair<int64_t, int64_t>>&) { return 0; }
 };
 class GatheredBefore {
  public:

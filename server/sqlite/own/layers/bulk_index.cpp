@@ -270,9 +270,10 @@ Listeners listeners_of(Session& s, std::u16string_view table) {
 
 SilentTriggers::SilentTriggers(Session& s, const Gathering& gathering, int32_t rows) : session_(s) {
   constexpr int32_t kWorthIt = 100;
-  const auto& [layer, archive] = gathering;
+  const auto& [layer, archive, branches] = gathering;
   if (!layer) {
-    if (archive && (rows >= kWorthIt || s.loads.histories.contains(archive))) begin(gathering);
+    const bool has_history = archive || branches;
+    if (has_history && (rows >= kWorthIt || s.loads.histories.contains(archive))) begin(gathering);
     return;
   }
   if (const IndexLoad* load = bulk_of(s, layer)) {
@@ -288,7 +289,7 @@ SilentTriggers::SilentTriggers(Session& s, const Gathering& gathering, int32_t r
 }
 
 SilentTriggers::SilentTriggers(Session& s, const IndexLoad& load) : session_(s) {
-  if (load.is_alone) begin({load.index, 0});
+  if (load.is_alone) begin({.layer = load.index});
 }
 
 void SilentTriggers::begin(const Gathering& gathering) {
@@ -310,6 +311,16 @@ SilentTriggers::~SilentTriggers() {
   if (!are_silent_) return;
   session_.loads.silent = {};
   sqlite3_db_config(session_.database.get(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);
+}
+
+int32_t SilentTriggers::enter_old_rows(RowRanges ids) const {
+  const int32_t branches = session_.loads.silent.branches;
+  if (!are_silent_ || !branches) return GXE_SUCCESS;
+  sqlite3* const database = session_.database.get();
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);  // those of the history
+  const int32_t status = enter_changed_rows(session_, branches, std::move(ids));
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
+  return status;
 }
 
 GatheredBefore::GatheredBefore(Session& s) : session_(s) {

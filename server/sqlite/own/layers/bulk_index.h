@@ -65,6 +65,7 @@ Listeners listeners_of(Session& s, std::u16string_view table);
 // What rows could be gathered for while triggers are silent. 0 is none.
 struct Gathering {
   int32_t layer = 0, archive = 0;
+  int32_t branches = 0;  // of changed rows, whose history needs them as they were
 };
 
 // All of it or nothing.
@@ -94,6 +95,8 @@ class SilentTriggers {
   ~SilentTriggers();
   SilentTriggers(const SilentTriggers&) = delete;
   bool are_silent() const { return are_silent_; }
+  // Into the history of branches, which needs the rows as they are before these ids are changed.
+  int32_t enter_old_rows(std::vector<std::pair<int64_t, int64_t>> ids) const;
 
  private:
   void begin(const Gathering& gathering);

@@ -42,16 +42,24 @@ void edit(sqlite3_context* context, int, sqlite3_value**) {
   sqlite3_result_int64(context, s.branch.edit);
 }
 
-// The conflict rule of the outer statement would replace one that stands here, so what is there
-// already is asked for.
-std::string enter_sql(const VersionedTable& table, const std::string& row, bool is_gone) {
-  const std::string id = quoted(table.row_id);
+// The columns of an entry, each behind a comma, and what `row` has there. Of one that is gone only
+// its id is kept.
+std::pair<std::string, std::string> values_of_entry(const VersionedTable& table,
+                                                    const std::string& row, bool is_gone) {
   std::string columns, values;
   for (const ColumnOfTable& column : table.columns) {
     if (column.is_computed || (is_gone && !table.is_row_id(column.name))) continue;
     columns += ", " + quoted(column.name);
     values += ", " + row + quoted(column.name);
   }
+  return {columns, values};
+}
+
+// The conflict rule of the outer statement would replace one that stands here, so what is there
+// already is asked for.
+std::string enter_sql(const VersionedTable& table, const std::string& row, bool is_gone) {
+  const std::string id = quoted(table.row_id);
+  const auto [columns, values] = values_of_entry(table, row, is_gone);
   return "INSERT INTO " + table.changes() + " (kob_state, kob_gone, kob_post" + columns +
          ") SELECT kob_before(), " + (is_gone ? "1" : "0") + ", kob_posting()" + values +
          " WHERE NOT EXISTS (SELECT 1 FROM " + table.changes() + " WHERE " + id + " = " + row + id +
@@ -189,13 +197,15 @@ std::string drop_history_triggers_sql(int32_t registration) {
   return sql;
 }
 
-int32_t enter_new_rows(Session& s, const VersionedTable& table, const RowRanges& ranges) {
+int32_t enter_rows(Session& s, const VersionedTable& table, const RowRanges& ranges, bool are_new) {
   const std::string id = quoted(table.row_id), entries = table.changes(),
                     rows = gathered_rows_sql(table.name, "kob_row." + id);
+  const auto& [columns, values] = values_of_entry(table, "kob_row.", are_new);
   const int32_t status =
       run_for_gathered(s,
-                       "INSERT INTO " + entries + " (kob_state, kob_gone, " + id + ") " +
-                           gathered_rows_sql(table.name, "kob_before(), 1, kob_row." + id) +
+                       "INSERT INTO " + entries + " (kob_state, kob_gone" + columns + ") " +
+                           gathered_rows_sql(table.name, std::string("kob_before(), ") +
+                                                             (are_new ? "1" : "0") + values) +
                            " AND NOT EXISTS (SELECT 1 FROM " + entries + " WHERE " + id +
                            " = kob_row." + id + " AND kob_state = kob_before())",
                        ranges);

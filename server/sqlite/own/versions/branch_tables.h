@@ -46,8 +46,9 @@ std::string without_gone_rows(const std::string& part, const std::string& column
 // The triggers that write the history of the default branch.
 std::string history_triggers_sql(const VersionedTable& table);
 std::string drop_history_triggers_sql(int32_t registration);
-// For new rows that were gathered without them, all at once.
-int32_t enter_new_rows(Session& s, const VersionedTable& table, const RowRanges& ranges);
+// For rows that were gathered without them, all at once: new ones, which were not there before, or
+// those that are yet to be changed, as they are.
+int32_t enter_rows(Session& s, const VersionedTable& table, const RowRanges& ranges, bool are_new);
 
 // The SQL functions that they call, and kob_edit(), the edit into which the session writes.
 void add_branch_functions(Session& s);

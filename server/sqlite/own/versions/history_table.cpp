@@ -301,15 +301,19 @@ int32_t gather_entries(Session& s, const ArchivedTable& table,
   return status;
 }
 
+VersionedPtr table_with_branches(Session& s, int32_t registration) {
+  for (const VersionedPtr& table : versioned_tables(s))
+    if (table->has_branches && table->registration == registration) return table;
+  return nullptr;
+}
+
 // The history says then what the table says, whatever became of a row meanwhile, and however often
 // this is done.
 int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
   if (ranges.empty()) return GXE_SUCCESS;
-  const std::vector<VersionedPtr> tables = versioned_tables(s);
-  for (const VersionedPtr& table : tables) {
-    if (!table->has_branches || table->registration != registration) continue;
+  if (const VersionedPtr table = table_with_branches(s, registration)) {
     join(&ranges);
-    return enter_new_rows(s, *table, ranges);
+    return enter_rows(s, *table, ranges, true);
   }
   const ArchivedPtr table = archive_of(s, registration);
   if (s.database.has_failure()) return s.dbms_error();  // a column could be missing
@@ -359,6 +363,14 @@ int32_t end_archive_loads(Session& s) {
     s.loads.histories.erase(registration);
   }
   return GXE_SUCCESS;
+}
+
+int32_t enter_changed_rows(Session& s, int32_t registration, RowRanges ranges) {
+  const VersionedPtr table = table_with_branches(s, registration);
+  if (!table) return why_not_found(s, GXE_SUCCESS);
+  for (const LayerPtr& layer : layers_of(s, table->name)) begin_bulk(s, -layer->id());
+  join(&ranges);
+  return enter_rows(s, *table, ranges, false);
 }
 
 void add_archive_functions(Session& s) {

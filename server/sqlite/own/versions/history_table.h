@@ -36,6 +36,8 @@ int32_t write_entries(Session& s, const ArchivedTable& table,
 // Many rows that come or change in a transaction are gathered (Loads::histories), and this
 // writes their history, all at once. A failure keeps what is left to write, for the next attempt.
 int32_t end_archive_loads(Session& s);
+// What the default branch has in these rows, before they are changed without triggers.
+int32_t enter_changed_rows(Session& s, int32_t registration, RowRanges ranges);
 
 // For a statement about the rows of ranges: a SELECT of `values` for each row of the table that is
 // there, which they call kob_row; and what runs the statement. SQLite keeps the pages that a
