@@ -273,6 +273,13 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
          row_ = insert(0, {1, 10});
        },
        [&] { return remove(0, row_); }},
+      {"delete one at a state", 0,
+       [&] {
+         row_ = insert(0, {1, 10});
+         give_versions();
+         first_ = edit(0);
+       },
+       [&] { return remove(first_, row_); }},
       {"store an extent", 0, nothing,
        [&] {
          const GX_ENVELOPE extent{1, 2, 3, 4};

@@ -52,7 +52,7 @@ Asker* make_asker(sqlite3_context* context, sqlite3_value** arguments) {
   const int32_t stream = sqlite3_value_int(arguments[0]);
   const auto cursor = s.cursors.find(stream);
   std::shared_ptr<ChangedRows> rows = changed_rows(s, stream, sqlite3_value_int(arguments[1]));
-  if (!rows) return nullptr;
+  if (!rows || s.database.has_failure()) return nullptr;  // they may be those of another moment
   rows->begin(cursor != s.cursors.end() && cursor->second->settings.filters.layer());
   sqlite3_set_auxdata(context, 0, new Asker{std::move(rows), {}},
                       [](void* asker) { delete static_cast<Asker*>(asker); });
