@@ -96,10 +96,31 @@ std::string shown_sql(const GX_ENVELOPE& reach, const std::string& shape, Take&&
   return all;
 }
 
+std::string transformed_sql(const std::string& shape, int32_t srid) {
+  return "ST_Transform(" + shape + ", " + std::to_string(srid) + ")";
+}
+
+// Far from what a map is made for PostGIS finds places that are others', or none: so what lies
+// there is left out of the shape that SQL calls `g`.
+std::string within_reach_sql(const shape::Earth& earth, int32_t from, int32_t to,
+                             const GX_ENVELOPE& reach) {
+  constexpr double kDegree = M_PI / 180;
+  constexpr int32_t kDegrees = 4326;
+  const bool has_degrees = earth.is_geographic() && std::abs(earth.unit() - kDegree) < 1e-9;
+  const auto in_degrees = [&](const std::string& shape) {
+    return "ST_SetSRID(" + (has_degrees ? shape : transformed_sql(shape, kDegrees)) + ", 0)";
+  };
+  const std::string srid = std::to_string(has_degrees ? from : kDegrees);
+  const auto take = [&](const std::string& part) {
+    return transformed_sql("ST_SetSRID(" + part + ", " + srid + ")", to);
+  };
+  return "CASE WHEN " + in_degrees("ST_Envelope(g)") + " @ " + box_sql(reach) + " THEN " +
+         transformed_sql("g", to) + " ELSE " + shown_sql(reach, in_degrees("g"), take) + " END";
+}
+
 // The shape in the coordinates of another layer. Edges are curves there: they get points that lie
 // as far apart as a part of the shape, or some kilometres, so that it stays true to a thousandth of
-// its size. Far from what a map is made for PostGIS finds places that are others', or none: so what
-// lies there is left out.
+// its size.
 int32_t take(Session& s, const Side& from, const Side& to, std::string* shape) {
   if (from.srid == to.srid) return GXE_SUCCESS;
   if (!from.srid || !to.srid)
@@ -111,27 +132,10 @@ int32_t take(Session& s, const Side& from, const Side& to, std::string* shape) {
   constexpr double kShort = 5000, kRadius = 6.4e6;  // metres
   const shape::Earth earth(*source);
   const double step = kShort / earth.unit() / (earth.is_geographic() ? kRadius : 1);
-  const auto taken = [&](const std::string& led) {
-    return "ST_Transform(" + led + ", " + std::to_string(to.srid) + ")";
-  };
-  std::string led = taken("g");
   GX_ENVELOPE reach;
-  if (!shape::find_reach(target->coordsys, &reach)) {
-    constexpr double kDegree = M_PI / 180;
-    const bool has_degrees = earth.is_geographic() && std::abs(earth.unit() - kDegree) < 1e-9;
-    const auto in_degrees = [&](const std::string& shape) {
-      return has_degrees ? "ST_SetSRID(" + shape + ", 0)"
-                         : "ST_SetSRID(ST_Transform(" + shape + ", 4326), 0)";
-    };
-    const std::string degrees = std::to_string(has_degrees ? from.srid : 4326);
-    led = "CASE WHEN " + in_degrees("ST_Envelope(g)") + " @ " + box_sql(reach) + " THEN " + led +
-          " ELSE " +
-          shown_sql(reach, in_degrees("g"),
-                    [&](const std::string& part) {
-                      return taken("ST_SetSRID(" + part + ", " + degrees + ")");
-                    }) +
-          " END";
-  }
+  const bool has_reach = !shape::find_reach(target->coordsys, &reach);
+  const std::string led = has_reach ? within_reach_sql(earth, from.srid, to.srid, reach)
+                                    : transformed_sql("g", to.srid);
   *shape = "(SELECT " + led +
            " FROM (SELECT ST_Segmentize(g, greatest(ST_XMax(g) - ST_XMin(g), ST_YMax(g) - "
            "ST_YMin(g)) / 64 + " +
