@@ -110,6 +110,14 @@ TEST_F(LayerStatistics, AreThoseOfTheRowsThatAQueryGives) {
     if (has_area) EXPECT_EQ(found[count - 1].totalPoints, 5);
     GX_extent_stats_free64(found);
   }
+  // Whoever names columns for an extent is told that they are too much.
+  const char* column = "id";
+  GX_ERROR_A told{};
+  ASSERT_EQ(GX_queryinfo_set_columns(query, 1, &column), 0);
+  EXPECT_EQ(GX_stream_calculate_layer_extent(stream_, query, &extent, nullptr, nullptr),
+            GXE_INVALID_PARAMETER);
+  ASSERT_EQ(GX_stream_get_ext_error(stream_, &told), 0);
+  EXPECT_NE(std::string_view(told.err_msg2).find("has columns"), std::string_view::npos);
   GX_queryinfo_free(query);
 }
 

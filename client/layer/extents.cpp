@@ -8,6 +8,7 @@
 #include "client/stream/parameters.h"
 #include "client/stream/query_info.h"
 #include "client/stream/stream.h"
+#include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "kob/extent.h"
 
@@ -82,11 +83,15 @@ int32_t of_log(GX_CONNECTION* handle, const WChar* log, GX_ENVELOPE* envelope, d
   });
 }
 
-int32_t check_query(const GX_QUERYINFO* query) {
+int32_t check_tables_of(Stream& stream, const GX_QUERYINFO* query) {
   if (int32_t status = GXS_query_info_ok(query)) return status;
   const GX_SQL_CONSTRUCT* construct = query->construct;
   if (!construct) return GXE_NULL_POINTER;
-  if (query->num_columns != 0 || construct->num_tables < 1) return GXE_INVALID_PARAMETER;
+  if (query->num_columns != 0) {
+    explain(stream, "the description of the query has columns: here it has only tables");
+    return GXE_INVALID_PARAMETER;
+  }
+  if (construct->num_tables < 1) return GXE_INVALID_PARAMETER;
   if (!construct->tables) return GXE_NULL_POINTER;
   for (int32_t i = 0; i < construct->num_tables; ++i)
     if (!construct->tables[i] || !*construct->tables[i]) return GXE_INVALID_PARAMETER;
@@ -96,7 +101,7 @@ int32_t check_query(const GX_QUERYINFO* query) {
 int32_t of_stream(GX_STREAM* handle, const GX_QUERYINFO* query, GX_ENVELOPE* envelope, double* minz,
                   double* maxz) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
-    if (int32_t status = check_query(query)) return status;
+    if (int32_t status = check_tables_of(stream, query)) return status;
     if (int32_t status = need(envelope)) return status;
     if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
     ParameterValues values;
