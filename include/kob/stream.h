@@ -545,7 +545,8 @@ GX_API int32_t GX_stream_set_branch_moment(GX_STREAM* stream, int32_t branch_id,
 GX_API int32_t GX_stream_set_srid_filter(GX_STREAM* stream, int32_t srid);
 /*
  * An open log file takes the ids, or the values of its column, of its table's rows that are read or
- * written. With `logfile_only` nothing else comes, also of GX_stream_fetch_row.
+ * written. With `logfile_only` nothing else comes, also of GX_stream_fetch_row: a query has filled
+ * the log file when it was executed, and has no rows to fetch (GXE_OUT_OF_SEQUENCE).
  */
 GX_API int32_t GX_stream_set_logfile(GX_STREAM* stream, GX_LOG fdes, int32_t logfile_only);
 /* The reference of a column that is written, or that a statement gives. */
