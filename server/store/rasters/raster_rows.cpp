@@ -316,6 +316,41 @@ int32_t write_row_with_blob(Session& s, Cursor& cursor, const GX_RASTERATTR& val
 
 // --- Rows that are read -------------------------------------------------------------------------
 
+namespace {
+
+// What stands in the place of the bands, or over them.
+void read_objects(const Statement& row, GX_RASTERATTR& value) {
+  if (!row.is_null(0)) {
+    const std::string_view blob = row.bytes(0);
+    value.raster_blob = new GxRasterBlob(blob.data(), static_cast<int32_t>(blob.size()));
+    return;
+  }
+  if (!row.is_null(1)) {
+    value.function_raster = new SerializedObject;
+    value.function_raster->setObject(row.bytes(1).data(), row.bytes(1).size());
+  }
+  if (!row.is_null(2)) {
+    const std::string_view block = row.bytes(2);
+    value.pixel_block = new GxPixelBlock;
+    memcpy(value.pixel_block->allocSerializedObject(block.size())->getObject(), block.data(),
+           block.size());
+  }
+}
+
+// The row owns what belongs to them then. False without memory.
+bool give_bands(const std::vector<BandPtr>& bands, GX_RASTERATTR& value) {
+  const auto count = static_cast<int32_t>(bands.size());
+  if (!make_band_room(value, count)) return false;
+  value.num_bands = count;
+  for (int32_t i = 0; i < count; ++i) {
+    value.bands[i] = *bands[i];
+    bands[i]->clearObjects();
+  }
+  return true;
+}
+
+}  // namespace
+
 int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value,
                     ToldImages& told) {
   empty_raster(*value);
@@ -324,35 +359,15 @@ int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* v
       "SELECT blob, function_raster, pixel_block FROM kob_rasters WHERE column_id = ? AND "
       "raster_id = ?");
   if (!row.ok() || !row.bind(1, column).bind(2, raster).step()) return s.heed(GXE_RASTER_NOT_FOUND);
-  if (!row.is_null(0)) {
-    const std::string_view blob = row.bytes(0);
-    value->raster_blob = new GxRasterBlob(blob.data(), static_cast<int32_t>(blob.size()));
-    return GXE_SUCCESS;
-  }
-  if (!row.is_null(1)) {
-    value->function_raster = new SerializedObject;
-    value->function_raster->setObject(row.bytes(1).data(), row.bytes(1).size());
-  }
-  if (!row.is_null(2)) {
-    const std::string_view block = row.bytes(2);
-    value->pixel_block = new GxPixelBlock;
-    memcpy(value->pixel_block->allocSerializedObject(block.size())->getObject(), block.data(),
-           block.size());
-  }
+  read_objects(row, *value);
+  if (value->raster_blob) return GXE_SUCCESS;
   row.reset();
-  std::vector<BandPtr> bands = bands_of(s, column, raster);
+  const std::vector<BandPtr> bands = bands_of(s, column, raster);
   const bool has_gone = bands.empty() && !row.step();  // in between
   if (int32_t status = s.heed(GXE_SUCCESS)) return status;
   if (has_gone) return GXE_RASTER_NOT_FOUND;
-  const auto count = static_cast<int32_t>(bands.size());
-  if (!make_band_room(*value, count)) return GXE_OUT_OF_SERVER_MEMORY;
-  value->num_bands = count;
   told.add(static_cast<int32_t>(raster), stamp_of(bands));
-  for (int32_t i = 0; i < count; ++i) {
-    value->bands[i] = *bands[i];
-    bands[i]->clearObjects();  // the row owns them now
-  }
-  return GXE_SUCCESS;
+  return give_bands(bands, *value) ? GXE_SUCCESS : GXE_OUT_OF_SERVER_MEMORY;
 }
 
 // --- Ids in updates ------------------------------------------------------------------------------
