@@ -135,8 +135,8 @@ void commit_at_interval(Session& s, int64_t changes_before) {
 // One that fails for lack of memory or room is undone.
 int32_t commit(Session& s, const std::function<int32_t()>& run) {
   int32_t status = std::exchange(s.lost_transaction, 0);
-  bool is_over = status != GXE_SUCCESS;
   if (!status) status = s.heed(end_bulk(s));
+  bool is_over = status != GXE_SUCCESS;
   if (!status) {
     give_back_row_ids(s);
     status = run();
