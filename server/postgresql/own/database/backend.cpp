@@ -215,7 +215,7 @@ bool Backend::test_premises() {
   const bool was_used = is_used_, has_begun = begin_trip(Act::kWork, true);
   is_used_ = was_used;
   if (!has_begun) return false;
-  PQpipelineSync(connection_);
+  send_end();
   take_ahead();
   end_trip();
   return !failure_;
@@ -246,9 +246,11 @@ void Backend::wait() {
     if (std::exchange(has_row_, false) && read()) continue;
     const bool is_wanted = unwanted_from_ == Clock::time_point::max();
     pollfd socket{PQsocket(connection_), POLLIN, 0};
-    if (poll(&socket, 1, is_wanted ? kOften : 1) == 0 &&
-        (is_wanted ? is_hurried_ || !has_client() : Clock::now() > unwanted_from_))
+    const bool has_news = poll(&socket, 1, is_wanted ? kOften : 1) != 0;
+    if (!has_news && (is_wanted ? is_hurried_ || !has_client() : Clock::now() > unwanted_from_))
       stop();
+    // An end that libpq had no memory for would never come: only its message tells of that.
+    if (!has_news && !failure_ && *PQerrorMessage(connection_)) break_off();
     if (has_stopped_ && !has_client() && Clock::now() > stopped_at_ + kLastPatience) break_off();
     if (socket.revents && !read()) return;  // the connection has gone
     if (num_reads_left_ > 0 && --num_reads_left_ == 0) stop();
@@ -404,7 +406,7 @@ bool Backend::run(const std::string& sql, Act act) {
   if (!begin_trip(act)) return false;
   is_mark_new_ = false;
   PQsendQueryParams(connection_, sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0);
-  PQpipelineSync(connection_);
+  send_end();
   if (!take_ahead()) return end_trip(), false;
   next();
   return !failure_;
@@ -459,7 +461,7 @@ Answer Backend::prepare(const std::string& name, const std::string& sql,
   num_ahead_ += PQsendPrepare(connection_, name.c_str(), sql.c_str(),
                               static_cast<int>(types.size()), types.data());
   PQsendDescribePrepared(connection_, name.c_str());
-  PQpipelineSync(connection_);
+  send_end();
   Answer description;
   if (take_ahead()) {
     prepared_.insert(name);
@@ -494,7 +496,7 @@ bool Backend::begin(Tenant& tenant, const Run& run) {
   PQsendQueryPrepared(connection_, run.name.c_str(), static_cast<int>(run.values.starts.size()),
                       run.values.starts.data(), run.values.lengths.data(),
                       run.values.formats.data(), run.is_binary);
-  PQpipelineSync(connection_);
+  send_end();
   if (!take_ahead()) return end_trip(), false;
   constexpr int kMostReads = 64;  // of 64 KB
   num_reads_left_ = run.is_whole ? kMostReads : -1;
@@ -516,6 +518,11 @@ Answer Backend::next() {
     failure_ = failure_of(connection_, answer.get());
   end_trip();
   return !failure_ && PQntuples(answer.get()) ? std::move(answer) : nullptr;
+}
+
+// Without memory PostgreSQL doesn't hear of it, and would wait for more, as we for its answer.
+void Backend::send_end() {
+  if (!PQpipelineSync(connection_)) break_off();
 }
 
 void Backend::break_off() {

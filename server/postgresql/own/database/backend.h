@@ -248,6 +248,7 @@ class Backend {
   void stop();
   Answer take();
   bool take_ahead();
+  void send_end();  // of a trip
   void end_trip();
   void tell_who_locks();
   void return_to_mark(bool can_go_on);
