@@ -91,6 +91,8 @@ void serve(Session& session, Result (*)(Own&, Arguments...), Run command) {
   Taken<Arguments...>::serve(s, [&](const auto&... arguments) {
     if constexpr (std::is_void_v<Result>) {
       command(s, arguments...);
+    } else if constexpr (sizeof...(Arguments) == 0) {
+      s.answer(command(s));
     } else {
       // Where a question about an argument has failed the client is told so: nothing may be done.
       const int32_t unknown = s.heed(GXE_SUCCESS);
