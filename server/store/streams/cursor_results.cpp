@@ -68,12 +68,15 @@ int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
 
 // The statement as the filters and the state want it, with all that is bound.
 int32_t Cursor::make_ready(Session& s, bool has_lines) {
-  if (settings.filters.have_changed && plan.has_query())
+  const bool is_planned_anew = settings.filters.have_changed && plan.has_query();
+  if (is_planned_anew)
     if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
   if (int32_t status = kKeepsReferences ? GXE_SUCCESS : check_systems(s)) return status;
-  if (int32_t status = has_lines ? settings.sight.look(s) : GXE_SUCCESS) return status;
+  // PostgreSQL is asked each time, and a new plan has just done it.
+  if (has_lines && !is_planned_anew)
+    if (int32_t status = settings.sight.look(s)) return status;
   rows_out_.begin();
   if (int32_t status = bind_parameters(s, statement)) return status;
   if (int32_t status = plan.test.begin(s, settings, statement, result_)) return status;
