@@ -263,6 +263,48 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
       {"drop one", 0,
        [&] { EXPECT_EQ(run("ALTER TABLE parcels ADD COLUMN height int32 DEFAULT 3"), 0); },
        [&] { return run("ALTER TABLE parcels DROP COLUMN height"); }},
+      {"truncate with a history", 0, nothing,
+       [&] { return GX_table_nva_truncate(handle_, u"parcels", nullptr); }},
+      {"alter a version", 0,
+       [&] {
+         ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
+         give_versions();
+         make_version("work", 0);
+       },
+       [&] {
+         GX_versioninfo_set_description(version_, "description 311");
+         return GX_version_alter(handle_, version_);
+       }},
+      {"move DEFAULT with a history", 0,
+       [&] {
+         first_ = edit(0);
+         EXPECT_EQ(update(first_, row_, {5, 50}), 0);
+         EXPECT_EQ(GX_state_close64(handle_, first_), 0);
+         ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+       },
+       [&] {
+         GX_VERSIONINFO version = *version_;
+         return GX_version_change_state64(handle_, &version, first_);
+       }},
+      {"tidy", 0,
+       [&] {
+         EXPECT_EQ(GX_version_delete(handle_, "work"), 0);  // it needs the base as it is
+         const int64_t state = edit(0);
+         EXPECT_EQ(update(state, row_, {2, 20}), 0);
+         EXPECT_EQ(GX_state_close64(handle_, state), 0);
+         ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+         ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+       },
+       [&] { return GX_state_compress_tree(handle_); }, true},
+  };
+  for (const Call& call : calls) try_each_harm(call);
+}
+
+// Each in a store of its own, since they want different tables.
+class OneFailingStatement : public FailingStatements, public testing::WithParamInterface<int> {};
+TEST_P(OneFailingStatement, LeavesNothingHalfDone) {
+  const auto nothing = [] {};
+  const Call calls[] = {
       {"move a layer to another grid", 0,
        [&] {
          insert(0, {1, 10});
@@ -314,42 +356,10 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
          second_ = closed(0);
        },
        [&] { return GX_state_merge64(handle_, first_, second_, state_); }},
-      {"truncate with a history", 0, nothing,
-       [&] { return GX_table_nva_truncate(handle_, u"parcels", nullptr); }},
-      {"alter a version", 0,
-       [&] {
-         ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
-         give_versions();
-         make_version("work", 0);
-       },
-       [&] {
-         GX_versioninfo_set_description(version_, "description 311");
-         return GX_version_alter(handle_, version_);
-       }},
-      {"move DEFAULT with a history", 0,
-       [&] {
-         first_ = edit(0);
-         EXPECT_EQ(update(first_, row_, {5, 50}), 0);
-         EXPECT_EQ(GX_state_close64(handle_, first_), 0);
-         ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-       },
-       [&] {
-         GX_VERSIONINFO version = *version_;
-         return GX_version_change_state64(handle_, &version, first_);
-       }},
-      {"tidy", 0,
-       [&] {
-         EXPECT_EQ(GX_version_delete(handle_, "work"), 0);  // it needs the base as it is
-         const int64_t state = edit(0);
-         EXPECT_EQ(update(state, row_, {2, 20}), 0);
-         EXPECT_EQ(GX_state_close64(handle_, state), 0);
-         ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-         ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
-       },
-       [&] { return GX_state_compress_tree(handle_); }, true},
   };
-  for (const Call& call : calls) try_each_harm(call);
+  try_each_harm(calls[GetParam()]);
 }
+INSTANTIATE_TEST_SUITE_P(Each, OneFailingStatement, testing::Range(0, 8));
 
 // As many descriptors as a process may have, until this object ends.
 class NoDescriptors {
