@@ -169,6 +169,8 @@ TEST_F(Branches, PublishEditsAndShowOlderOnes) {
     ASSERT_EQ(work_in(draft.branch_id), 0);
     EXPECT_EQ(update(0, a, {i, 10}), 0);
     past.push_back({session_.edit_moment, {{a, {i, 10}}}});
+    // Dates have milliseconds, also the one by which tables are asked for below.
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
   for (const auto& [moment, rows] : past)
     EXPECT_EQ(read_branch(draft.branch_id, ancestor, moment), rows);
