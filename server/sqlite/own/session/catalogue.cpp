@@ -193,13 +193,16 @@ static int32_t open(Session& s) {
   return follow_foreign_changes(s);
 }
 
-// As of one moment: else a change of tables could pass for this session's own.
+// As of one moment: else a change of tables could pass for this session's own. To who may not write
+// beside the store SQLite tells of a commit at each look, and there is no such moment.
 static Kept::SeenFile look_at_file(Session& s) {
+  constexpr int kMostLooks = 5;
   Kept::SeenFile now;
-  do {
+  for (int i = 0; i < kMostLooks; ++i) {
     now = {s.database.num_commits(), s.database.commits_of_others(),
            s.database.version_of_tables()};
-  } while (now.by_others != s.database.commits_of_others());
+    if (now.by_others == s.database.commits_of_others()) break;
+  }
   return now;
 }
 
