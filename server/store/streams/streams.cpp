@@ -412,8 +412,9 @@ int32_t find_row(Session& s, Cursor& cursor, int64_t id) {
 // The row of `cursor.fetched`, to be described to the client.
 int32_t define_row(Session& s, Cursor& cursor, int64_t id) {
   cursor.close();
-  const std::u16string table = table_name(cursor.fetched.table);
-  const int32_t logged = cursor.settings.log ? log_row(s, cursor, table, id) : GXE_SUCCESS;
+  const int32_t logged = cursor.settings.log
+                             ? log_row(s, cursor, table_name(cursor.fetched.table), id)
+                             : int32_t{GXE_SUCCESS};
   if (logged) return logged;
   return s.despite_changes([&]() -> int32_t {
     const OneLook look(s.database);
