@@ -91,11 +91,10 @@ void serve(Session& session, Result (*)(Own&, Arguments...), Run command) {
   Taken<Arguments...>::serve(s, [&](const auto&... arguments) {
     if constexpr (std::is_void_v<Result>) {
       command(s, arguments...);
-    } else if constexpr (sizeof...(Arguments) == 0) {
-      s.answer(command(s));
     } else {
       // Where a question about an argument has failed the client is told so: nothing may be done.
-      const int32_t unknown = s.heed(GXE_SUCCESS);
+      // Without arguments it was a command before that has failed, which a rollback must undo.
+      const int32_t unknown = sizeof...(Arguments) ? s.heed(GXE_SUCCESS) : GXE_SUCCESS;
       s.answer(unknown ? unknown : command(s, arguments...));
     }
   });
