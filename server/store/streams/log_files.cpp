@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "client/base/system/decimal.h"
 #include "kob/log_file.h"
 #include "own/session/foreign_changes.h"
 #include "own/streams/log_tables.h"
@@ -356,8 +357,7 @@ int32_t set_log_type(Session& s, const Text& name, int32_t type) {
 
 void make_log_name(Session& s) {
   for (int number = 1;; ++number) {
-    const std::string digits = std::to_string(s.thread_id) + "_" + std::to_string(number);
-    const std::u16string name = u"LOG_" + std::u16string(digits.begin(), digits.end());
+    const std::u16string name = u"LOG_" + decimal(s.thread_id) + u"_" + decimal(number);
     if (!find_log(s, name).id) return s.answer(GXE_SUCCESS, name.c_str());
   }
 }
@@ -421,8 +421,7 @@ int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_
   LogFile log{0, table_name(table), u"", kTable | kImmediate};
   return together(s, false, [&]() {
     if (int32_t status = make_log(s, u"", log, &log.id)) return status;
-    const std::string digits = std::to_string(log.id);
-    const std::u16string name = u"LOG_" + std::u16string(digits.begin(), digits.end());
+    const std::u16string name = u"LOG_" + decimal(log.id);
     if (int32_t status = name_log(s, log.id, name)) return status;
     Statement insert = s.database.prepare(addition_to(log.id, kListedId));
     for (const int64_t id : ids) {

@@ -1,5 +1,6 @@
 #include "server/store/versions/base_rows.h"
 
+#include "client/base/system/decimal.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/indexes.h"
 #include "server/store/tables/tables.h"
@@ -78,8 +79,7 @@ int32_t check_rows(Session& s, const VersionedTable& table, const std::string& m
   const std::vector<int64_t> row = numbers_in_table(s, table.registration, missed + " LIMIT 1");
   if (row.empty()) return s.heed(GXE_SUCCESS);
   return s.error(GXE_TABLE_NOT_VERSIONABLE, kMisuse,
-                 u"a trigger or a rule of the table keeps row " +
-                     from_utf8(std::to_string(row[0])) + u" as it is");
+                 u"a trigger or a rule of the table keeps row " + decimal(row[0]) + u" as it is");
 }
 
 // Of rows with one id, which are there when nothing forbids it, one edit would replace them all.
@@ -90,7 +90,7 @@ int32_t check_ids(Session& s, const VersionedTable& table, const std::string& ro
       "SELECT " + id + " FROM " + rows + " GROUP BY " + id + " HAVING count(*) > 1 LIMIT 1");
   if (row.empty()) return s.heed(GXE_SUCCESS);
   return s.error(GXE_INVALID_ROW_ID_COLUMN, kMisuse,
-                 u"several rows have the id " + from_utf8(std::to_string(row[0])) +
+                 u"several rows have the id " + decimal(row[0]) +
                      u", since the table has lost its unique index on " + table.row_id);
 }
 

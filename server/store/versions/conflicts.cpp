@@ -1,4 +1,5 @@
 // Conflicts between two states, settled row by row.
+#include "client/base/system/decimal.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
@@ -57,7 +58,7 @@ void settle(Session& s, Needs needs, Change&& change) {
       statement.reset();
       if (needs.row && !s.database.num_changed())
         return s.error(GXE_ROW_NOT_FOUND, kMisuse,
-                       rows.table->name + u" has no row " + from_utf8(std::to_string(id)));
+                       rows.table->name + u" has no row " + decimal(id));
     }
     return GXE_SUCCESS;
   }));

@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "client/base/system/decimal.h"
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
 #include "client/shape/feature/varint.h"
@@ -63,8 +64,8 @@ int32_t find_used_by_others(Session& s, std::vector<UsedState>* used) {
   std::vector<Lock> locks;
   if (int32_t status = find_locks_of_others(s, &locks)) return status;
   for (const Lock& lock : locks)
-    used->push_back({lock.row, GXE_STATE_IN_USE,
-                     lock.owner + u" works in state " + from_utf8(std::to_string(lock.row))});
+    used->push_back(
+        {lock.row, GXE_STATE_IN_USE, lock.owner + u" works in state " + decimal(lock.row)});
   Statement version = ask_catalogue(
       s,
       "SELECT state_id, owner, name FROM kob_versions WHERE version_id > 1 AND lower(owner) <> "

@@ -2,6 +2,7 @@
 // ever versioned has one, DEFAULT, at the base state.
 #include <ctime>
 
+#include "client/base/system/decimal.h"
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
 #include "server/common/records.h"
@@ -104,7 +105,7 @@ bool is_taken(Session& s, std::u16string_view owner, std::u16string_view name) {
 void make_unique(Session& s, Name* of) {
   const std::u16string name = of->name;
   for (int64_t number = 1; is_taken(s, of->owner, of->name); ++number) {
-    const std::u16string end = from_utf8(std::to_string(number));
+    const std::u16string end = decimal(number);
     size_t length = name.size();
     do {
       of->name = name.substr(0, length) + end;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <utility>
 
+#include "client/base/system/decimal.h"
 #include "own/database/dialect.h"
 #include "own/database/own_sql.h"
 #include "own/database/plain_statement.h"
@@ -202,7 +203,7 @@ bool Prepared::ask_for_whole_documents() {
 
 BoundValue& Prepared::value(int place) {
   const bool is_there = place >= 1 && place <= num_markers;
-  if (!is_there) refuse({kMisuse, u"there is no marker " + from_utf8(std::to_string(place))});
+  if (!is_there) refuse({kMisuse, u"there is no marker " + decimal(place)});
   const int present = !is_there          ? 0
                       : markers_.empty() ? place
                                          : markers_[static_cast<size_t>(place - 1)];

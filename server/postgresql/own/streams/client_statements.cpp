@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "client/base/system/decimal.h"
 #include "own/session/names_of_session.h"
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"
@@ -181,9 +182,8 @@ void count_behind_reserved(Session& s) {
   if (now - s.counted_at < kSeldom || s.database.has_lost_transaction()) return;
   s.counted_at = now;
   for (const auto& [registration, reserved] : s.row_ids.reserved) {
-    const std::u16string table =
-        s.registered_tables.get(s, from_utf8(std::to_string(registration)),
-                                [&] { return registered_table(s, registration); });
+    const std::u16string table = s.registered_tables.get(
+        s, decimal(registration), [&] { return registered_table(s, registration); });
     if (table.empty()) continue;
     count_unheard(s, table, [&](const RowIdColumn& ids) {
       return count_from(s, ids.table, ids.name, reserved.last + 1);

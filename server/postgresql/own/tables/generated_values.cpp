@@ -3,6 +3,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "client/base/system/decimal.h"
 #include "own/database/columns.h"
 #include "own/session/catalogue.h"
 #include "own/session/names_of_session.h"
@@ -104,9 +105,8 @@ void return_named_ids(Session& s) {
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kFirst = 10, kMost = 100'000;
   ReservedIds& ids = s.row_ids.reserved[id];
-  const CountedTable table =
-      find_counted(s, s.registered_tables.get(s, from_utf8(std::to_string(id)),
-                                              [&] { return registered_table(s, id); }));
+  const CountedTable table = find_counted(
+      s, s.registered_tables.get(s, decimal(id), [&] { return registered_table(s, id); }));
   FreeIds free{ids.next, ids.last};
   if (free.first <= free.last && !comes_again(s, table)) free = free_ids(s, table.name, ids);
   while (free.first > free.last) {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "client/base/system/decimal.h"
 #include "own/database/result.h"
 #include "own/database/standard_forms.h"
 
@@ -321,8 +322,7 @@ void Statement::refuse_binding(int code) {
   binding_ = code;
   // They are bound in their order.
   if (code == SQLITE_RANGE && !results().has_failure())
-    return results().note(
-        Failure{code, u"there is no marker " + from_utf8(std::to_string(num_markers() + 1))});
+    return results().note(Failure{code, u"there is no marker " + decimal(num_markers() + 1)});
   results().note(sqlite3_db_handle(get()), code);
 }
 

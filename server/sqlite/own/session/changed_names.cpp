@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "client/base/system/decimal.h"
 #include "client/protocol/registration_record.h"
 #include "own/database/stored_sql.h"
 #include "own/tables/column_marks.h"
@@ -165,7 +166,7 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
       "SELECT reg_id, table_name, rowid_column, object_flags FROM kob_registry ORDER BY reg_id");
   while (row.ok() && row.step()) {
     const int64_t id = row.number(0);
-    const bool has_branches = schema.has_table(u"kob_b" + from_utf8(std::to_string(id)));
+    const bool has_branches = schema.has_table(u"kob_b" + decimal(id));
     const VersionedTable versions{static_cast<int32_t>(id), {}, {}, {}, has_branches};
     const bool has_versions = schema.has_table(from_utf8(versions.changes())),
                has_ids = row.number(3) & registration_flag::kRowId;
@@ -238,8 +239,8 @@ void compare_archives(Session& s, const Schema& schema, Changes* changes) {
     }
     compare_tables(changes, row.text(1), index->table);
     const bool knows_states = trigger->sql.find("kob_states") != std::string::npos;
-    if (knows_states != schema.has_table(u"kob_v" + from_utf8(std::to_string(id))) ||
-        !keeps_names(trigger->sql) || !fits_history(s, trigger->table, index->table, row))
+    if (knows_states != schema.has_table(u"kob_v" + decimal(id)) || !keeps_names(trigger->sql) ||
+        !fits_history(s, trigger->table, index->table, row))
       changes->have_other_columns = true;
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "client/base/system/decimal.h"
 #include "own/database/stored_sql.h"
 #include "own/layers/layer_index.h"
 #include "own/session/catalogue.h"
@@ -131,7 +132,7 @@ int32_t restore_unmarked(Session& s, const Changes& changes) {
 }
 
 std::u16string between(size_t number) {
-  return u"kob_renamed_" + from_utf8(std::to_string(number));
+  return u"kob_renamed_" + decimal(number);
 }
 
 // Names may have been exchanged: so each table first gets one that no other has.

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "client/base/system/decimal.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -59,7 +60,7 @@ int32_t rename_locks(Session& s, const std::u16string& from, const std::u16strin
 // Two may have exchanged their names: so the locks first get one that no table has.
 int32_t follow(Session& s, const Moved& moved) {
   int32_t status = GXE_SUCCESS;
-  const auto between = [](size_t i) { return u"kob_renamed_" + from_utf8(std::to_string(i)); };
+  const auto between = [](size_t i) { return u"kob_renamed_" + decimal(i); };
   for (size_t i = 0; i < moved.size() && !status; ++i)
     status = rename_locks(s, moved[i].first, between(i));
   for (size_t i = 0; i < moved.size() && !status; ++i)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/base/system/decimal.h"
 #include "client/protocol/layer_record.h"
 #include "own/database/stored_sql.h"
 #include "own/layers/bulk_index.h"
@@ -432,7 +433,7 @@ int32_t drop_lost_columns(Session& s) {
 }
 
 int32_t leave_changes(Session& s, int64_t registration) {
-  const bool has_branches = exists(s, u"kob_b" + from_utf8(std::to_string(registration)));
+  const bool has_branches = exists(s, u"kob_b" + decimal(registration));
   const VersionedTable table{static_cast<int32_t>(registration), {}, {}, {}, has_branches};
   std::string sql = drop_triggers_sql(table);
   Statement index = s.database.prepare(
