@@ -3,8 +3,7 @@
 // it:
 //
 //   table_id          whose rows they are
-//   grid, level, x, y the cell, see grid_sql.h. Grid 0: a place, where rows were added, changed
-//   or
+//   grid, level, x, y the cell, see grid_sql.h. Grid 0: a place, where rows were added, changed or
 //                     deleted since the cells were counted
 //   num_rows          how many more there are, below 0 for fewer
 //   counts, sums      the same for each column that the description names, of values and their sum

@@ -6,9 +6,8 @@
 //   bin           the code of the cell; NULL for the rows that lie beyond the grid
 //   shape         its outline; NULL when that can't be stored
 //   rows          whose centres it holds
-//   count_1, integer_1, number_1, date_1, text_1, ntext_1   the first statistic, as a column of
-//   that
-//                 type, and so on to the hundredth
+//   count_1, integer_1, number_1, date_1, text_1, ntext_1
+//                 the first statistic, as a column of that type, and so on to the hundredth
 //   grid, level   GX_BIN_GEOHASH and its like; 1 is the coarsest level
 //   meets         a shape, as rows have it or as text, whose envelope those of the rows must meet
 //   statistics    functions of columns

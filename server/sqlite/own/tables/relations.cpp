@@ -23,7 +23,7 @@ std::optional<Relation> find_relation(Session& s, std::u16string_view name) {
   return Relation{row.text(0), is_view, false, false, is_view ? "VIEW" : "TABLE"};
 }
 
-// SQLite looks through the names of all that is in the store, for each definition of a stream.
+// Each definition of a stream asks, and SQLite would look through the names of all that is there.
 bool exists(Session& s, std::u16string_view table) {
   return s.existing_tables.get(s, table, [&] {
     Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
