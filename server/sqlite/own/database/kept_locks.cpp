@@ -151,10 +151,10 @@ void Watch::work() {
   }
 }
 
-// Who reads now and then, or just logs in, has nothing from a lock that is gone before he needs it
-// again, and wakes no thread for it.
+// Who reads now and then, or some rows at once, has little from a lock that is soon given back,
+// and others who ask at once behind him would be refused.
 bool LocksOfFile::keep(int place) {
-  constexpr int kFew = 30;
+  constexpr int kFew = 300;
   const int64_t now = coarse_milliseconds();
   const bool goes_on = now - std::exchange(last_read_, now) <= kLongest.count();
   reads_in_a_row_ = goes_on ? std::min(reads_in_a_row_ + 1, kFew) : 0;
