@@ -207,7 +207,7 @@ int32_t alter_bands(Session& s, const std::vector<GxRasterBand>& changes, int64_
 int32_t write_row(Session& s, Cursor& cursor, const RasterColumn& column,
                   const std::function<int32_t()>& write, int32_t* raster, bool* is_change) {
   if (int32_t status = make_raster(s, column, raster)) return status;
-  cursor.set_raster(*raster);
+  cursor.writing.raster = *raster;
   s.rasters.update = {};
   if (int32_t status = write()) return status;
   if (s.rasters.update.rows > 1)

@@ -34,37 +34,24 @@ void Cursor::close() {
   std::free(row.parameter_descs);
   std::free(row.entity_flags);
   row = {};
-  columns_.clear();
-  computed_.clear();
-  layers_.clear();
-  shapes_.clear();
-  extras_.clear();
-  ends_with_id_ = false;
-  rasters_.clear();
+  columns_ = {};
   plan = {};
-  told_images.clear();
+  told_images = {};
   rows_in_.clear();
   statement = {};
   change_ = {};
-  is_resting_ = false;
-  serves_ = {};
-  copies = knows_parameters = false;
-  inserts_at_state = has_callers_id = changes_many = edits_branch = is_own_sql = false;
-  new_ids = {};
   meant_ = {};
-  target.clear();
-  refused = {};
-  written = {};
-  parameter_offset = 0;
-  when_none = GXE_NO_ROWS_UPDATED;
+  prepared_ = {};
+  markers = {};
+  writing = {};
   rows_out_.begin();
   settings.filters.forget_layer();
 }
 
 void Cursor::rest() {
-  if (serves_.since == Moment{}) return close();
+  if (prepared_.since == Moment{}) return close();
   result_.close();
-  is_resting_ = true;
+  prepared_.is_resting = true;
 }
 
 // --- Definitions --------------------------------------------------------------------------------
@@ -75,7 +62,13 @@ void Cursor::mean_table(Session& s, std::u16string_view name) {
 
 int32_t Cursor::prepare(Session& s, const std::string& sql) {
   s.database.notice_changed_tables();
-  if (is_own_sql) s.database.doubt(sql);
+  return prepare_known(s, sql);
+}
+
+int32_t Cursor::prepare_own_sql(Session& s, const std::string& sql) {
+  meant_.is_own_sql = true;
+  s.database.notice_changed_tables();
+  s.database.doubt(sql);
   return prepare_known(s, sql);
 }
 
@@ -91,7 +84,7 @@ int32_t Cursor::prepare_change(Session& s, const StreamTable& table, const Write
 
 void Cursor::bind_id(int64_t id) {
   change_.id = id;
-  statement.bind(parameter_offset, id);
+  statement.bind(markers.offset, id);
 }
 
 int32_t Cursor::write_anew(Session& s) {
@@ -131,12 +124,10 @@ int32_t Cursor::keep_columns(Session& s) {
 
 int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.close();
-  serves_ = {};
-  has_other_tables_ = false;
-  names_stamp_ = s.names_stamp;
+  prepared_ = {.names_stamp = s.names_stamp};
   statement = prepare_for(s, sql, marker_types(*this));
   ask_for_extras(s, &statement);
-  look_for_writers(s, statement, is_own_sql);
+  look_for_writers(s, statement, meant_.is_own_sql);
   if (statement.ok()) return GXE_SUCCESS;
   // A text that holds nothing but a comment prepares to nothing.
   return statement.says_nothing() ? s.error(GXE_DBMS_ERROR, kMisuse, u"there is no statement")
@@ -176,11 +167,11 @@ struct Cursor::KnownTable {
 
 // Its name and type, as the result tells them.
 void Cursor::name_column(const Statement& result, int i, bool is_id) {
-  GX_COLUMN_DEF& column = columns_[i];
+  GX_COLUMN_DEF& column = columns_.all[i];
   const std::u16string name = result.column_name(i);
   put(column.column_name, std::u16string_view(name).substr(0, 128));
   const char* declaration = result.declaration(i);
-  if (declaration) declarations_[i] = declaration;
+  if (declaration) columns_.declarations[i] = declaration;
   const DeclaredType type = is_id              ? DeclaredType{GX_INT64_TYPE, 0}
                             : name == kClock   ? DeclaredType{GX_DATE_TYPE, 0}
                             : computed_type(i) ? *computed_type(i)
@@ -195,28 +186,28 @@ void Cursor::name_column(const Statement& result, int i, bool is_id) {
 // What the table knows of the column from which the values come.
 int32_t Cursor::take_column(Session& s, const Statement& result, const Origin& origin, int i,
                             KnownTable* table) {
-  GX_COLUMN_DEF& column = columns_[i];
+  GX_COLUMN_DEF& column = columns_.all[i];
   take_marks(origin, &column);
   if (origin) {
     if (int32_t status = table->look(s, origin)) return status;
-    layers_[i] = layer_of_result(s, result, i, layer_of(table->layers, origin.column));
+    columns_.layers[i] = layer_of_result(s, result, i, layer_of(table->layers, origin.column));
   }
-  if (layers_[i]) {
+  if (columns_.layers[i]) {
     column.kob_type = GX_SHAPE_TYPE;
-    row.entity_flags[i] = layers_[i]->info.eflags;
-    shapes_[i] = std::make_unique<ShapeColumn>(s, *layers_[i]);
+    row.entity_flags[i] = columns_.layers[i]->info.eflags;
+    columns_.shapes[i] = std::make_unique<ShapeColumn>(s, *columns_.layers[i]);
   }
   if (column.kob_type == kTypeOfRasterIds) {
-    if (origin) rasters_[i] = table->raster_column(origin.column);
+    if (origin) columns_.rasters[i] = table->raster_column(origin.column);
     // In a copy of a table they are mere numbers.
-    column.kob_type = rasters_[i] ? GX_RASTER_TYPE : GX_INT32_TYPE;
+    column.kob_type = columns_.rasters[i] ? GX_RASTER_TYPE : GX_INT32_TYPE;
   }
   if (!origin) return GXE_SUCCESS;
   if (table->row_id.is(origin.column)) {
     column.row_id_type = table->row_id.type;
     if (column.row_id_type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
   }
-  const std::string& declaration = declarations_[i];
+  const std::string& declaration = columns_.declarations[i];
   if (!declaration.empty() &&
       (column.kob_type == GX_INT16_TYPE || column.kob_type == GX_INT32_TYPE))
     column.kob_type = type_of_numbers(s, origin, declaration, column.kob_type);
@@ -225,12 +216,12 @@ int32_t Cursor::take_column(Session& s, const Statement& result, const Origin& o
 
 int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with_id) {
   const int count = result.num_columns() - plan.query.has_row_ids - plan.test.num_columns();
-  columns_.assign(count, {});
-  declarations_.assign(count, {});
-  layers_.assign(count, nullptr);
-  shapes_.clear();
-  shapes_.resize(count);
-  rasters_.assign(count, 0);
+  columns_.all.assign(count, {});
+  columns_.declarations.assign(count, {});
+  columns_.layers.assign(count, nullptr);
+  columns_.shapes.clear();
+  columns_.shapes.resize(count);
+  columns_.rasters.assign(count, 0);
   std::free(row.entity_flags);
   row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
   if (!row.entity_flags) return GXE_OUT_OF_MEMORY;
@@ -243,32 +234,34 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
     if (int32_t status = take_column(s, result, origin, i, &table)) return status;
   }
   row.num_columns = static_cast<int16_t>(count);
-  row.columns = columns_.data();
+  row.columns = columns_.all.data();
   if (int32_t status = GXS_allocate_row_pointers(&row, 0)) return status;
   for (int i = 0; i < count; ++i) {
     auto* shape = static_cast<GX_SHAPE*>(row.buffers[i]);
     // The client has a record for the text exactly when the layer takes annotation.
-    if (layers_[i] && (row.entity_flags[i] & GX_ANNO_MASK) && GX_anno_create(&shape->anno))
+    if (columns_.layers[i] && (row.entity_flags[i] & GX_ANNO_MASK) && GX_anno_create(&shape->anno))
       return GXE_OUT_OF_MEMORY;
   }
   return GXE_SUCCESS;
 }
 
 std::vector<DeclaredType> Cursor::find_computed(Session& s) const {
-  std::vector<DeclaredType> markers(static_cast<size_t>(parameter_offset), DeclaredType{0, 0});
+  std::vector<DeclaredType> types(static_cast<size_t>(markers.offset), DeclaredType{0, 0});
   for (int16_t i = 0; i < row.num_parameters; ++i)
-    markers.push_back({row.parameter_descs[i].kob_type, 0});
-  return computed_types(s, statement, markers, is_own_sql);
+    types.push_back({row.parameter_descs[i].kob_type, 0});
+  return computed_types(s, statement, types, meant_.is_own_sql);
 }
 
 // Null for one whose declaration tells its type.
 const DeclaredType* Cursor::computed_type(int column) const {
   const auto place = static_cast<size_t>(column);
-  return place < computed_.size() && computed_[place].kob_type ? &computed_[place] : nullptr;
+  return place < columns_.computed.size() && columns_.computed[place].kob_type
+             ? &columns_.computed[place]
+             : nullptr;
 }
 
 int32_t Cursor::describe_result(Session& s, bool ends_with_id) {
-  computed_ = find_computed(s);
+  columns_.computed = find_computed(s);
   return take_columns(s, statement, ends_with_id);
 }
 
@@ -290,16 +283,17 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
   if (!row_id.empty()) list += ", " + row_id;
   statement = s.database.prepare("SELECT " + list + " FROM " + table);
   if (!statement.ok()) return s.dbms_error();
-  ends_with_id_ = !row_id.empty();
-  const int32_t status = describe_result(s, ends_with_id_);
+  columns_.ends_with_id = !row_id.empty();
+  const int32_t status = describe_result(s, columns_.ends_with_id);
   for (int16_t i = 0; !status && i < row.num_columns; ++i)
-    if (layers_[i] && !column_of_extras(*layers_[i]).empty()) extras_.push_back(i);
+    if (columns_.layers[i] && !column_of_extras(*columns_.layers[i]).empty())
+      columns_.extras.push_back(i);
   return status;
 }
 
 std::vector<std::string> Cursor::columns_of_extras() const {
   std::vector<std::string> columns;
-  for (const int16_t i : extras_) columns.push_back(column_of_extras(*layers_[i]));
+  for (const int16_t i : columns_.extras) columns.push_back(column_of_extras(*columns_.layers[i]));
   return columns;
 }
 
@@ -307,29 +301,29 @@ void Cursor::write_columns(Session& s, For what) const {
   s.pass(CH_write_column_def, row.num_columns, row.columns);
   if (what == For::kWriting && raster_column()) s.write(raster_column());
   for (int16_t i = 0; i < row.num_columns; ++i) {
-    if (what == For::kQuery && rasters_[i]) s.write(rasters_[i]);
-    if (!layers_[i]) continue;
-    const ShapeColumn& shapes = *shapes_[i];
+    if (what == For::kQuery && columns_.rasters[i]) s.write(columns_.rasters[i]);
+    if (!columns_.layers[i]) continue;
+    const ShapeColumn& shapes = *columns_.shapes[i];
     s.pass(CH_write_ulong,
            what == For::kWriting ? shapes.flags_to_write() : shapes.flags_to_read());
     // No second reference follows.
     if (what != For::kWriting)
-      s.write(static_cast<int32_t>(layers_[i]->info.options & layer_option::kEndsWithMap));
+      s.write(static_cast<int32_t>(columns_.layers[i]->info.options & layer_option::kEndsWithMap));
     if (what == For::kStatement) s.write(int32_t{0});  // no spatial type of another system
-    s.pass(CH_write_coordref, layers_[i]->info.coordref);
+    s.pass(CH_write_coordref, columns_.layers[i]->info.coordref);
   }
 }
 
 // --- Rasters ------------------------------------------------------------------------------------
 
 int32_t Cursor::raster_column() const {
-  const auto first = std::ranges::find_if(rasters_, [](int32_t id) { return id != 0; });
-  return first == rasters_.end() ? 0 : *first;
+  const auto first = std::ranges::find_if(columns_.rasters, [](int32_t id) { return id != 0; });
+  return first == columns_.rasters.end() ? 0 : *first;
 }
 
 const GX_RASTERATTR* Cursor::raster_value() const {
   for (int16_t i = 0; i < row.num_columns; ++i)
-    if (rasters_[i] && row.indicators[i] == GX_VALUE_PRESENT)
+    if (columns_.rasters[i] && row.indicators[i] == GX_VALUE_PRESENT)
       return static_cast<const GX_RASTERATTR*>(row.buffers[i]);
   return nullptr;
 }
@@ -337,10 +331,12 @@ const GX_RASTERATTR* Cursor::raster_value() const {
 // A row that is changed keeps the id of its raster.
 std::string Cursor::new_value(Session& s, size_t column, const std::string& name) const {
   const std::string marker = "?" + std::to_string(column + 1);
-  if (rasters_[column])
-    return "kob_raster(" + marker + ", " + name + ", " + std::to_string(rasters_[column]) + ")";
-  std::string value = shapes_[column] ? shapes_[column]->changed_value(name, marker)
-                                      : changed_value(declarations_[column], name, marker);
+  if (columns_.rasters[column])
+    return "kob_raster(" + marker + ", " + name + ", " + std::to_string(columns_.rasters[column]) +
+           ")";
+  std::string value = columns_.shapes[column]
+                          ? columns_.shapes[column]->changed_value(name, marker)
+                          : changed_value(columns_.declarations[column], name, marker);
   // Who may only write a table can't be asked what it has.
   return value == marker || may_read(s, meant_.name) ? value : marker;
 }

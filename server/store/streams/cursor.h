@@ -36,6 +36,23 @@ struct Refusal {
 
 class CopiedRows;
 
+// What there is only while a stream changes rows.
+struct Writing {
+  std::u16string target;  // the table into which rows are inserted
+  IdsOfNewRows new_ids;
+  // Rows are inserted at a state, perhaps with an id that is taken.
+  bool inserts_at_state = false, has_callers_id = false;
+  bool changes_many = false;                // rows at a state, which a condition finds
+  bool edits_branch = false;                // its changes need an edit, see begin_edit()
+  int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
+  bool copies = false;                      // rows come in bulk
+  RowsOfBlocks rows;
+  Refusal refused;
+  // Of the row that was bound last:
+  std::string_view shape;
+  int32_t raster = 0;  // by which the store knows its image
+};
+
 // How a client has fetched a row by its id, as he has written it.
 struct FetchedRow {
   std::u16string table;
@@ -74,11 +91,14 @@ class Cursor {
   // For the client it is closed. The definition by which he has fetched a row stays until he asks
   // for anything but the next one.
   void rest();
-  bool is_resting() const { return is_resting_; }
+  bool is_resting() const { return prepared_.is_resting; }
 
   // Prepares a statement whose columns are those that the client writes or reads. A status of the
   // session when SQL refuses it.
   int32_t prepare(Session& s, const std::string& sql);
+  // The client's own SQL: it means the tables as they lie in the database, whatever state or branch
+  // the stream is set to, and it may begin or end a transaction.
+  int32_t prepare_own_sql(Session& s, const std::string& sql);
   int32_t prepare_query(Session& s, Query query, ReadBy reader = ReadBy::kResult);
   // The same for one that changes rows. At a state its text names all columns of the table, also
   // those that the client has no part in: so `write` gives it again when somebody has changed them.
@@ -97,14 +117,14 @@ class Cursor {
   // What a shape's own column can't hold lies beside it in some databases. The names of these
   // columns in SQL, whose values are bound behind those of the columns that the client writes.
   std::vector<std::string> columns_of_extras() const;
-  int32_t num_extras() const { return static_cast<int32_t>(extras_.size()); }
+  int32_t num_extras() const { return static_cast<int32_t>(columns_.extras.size()); }
   // With what the client must know of shapes; it wants more of them for rows that it reads. Those
   // that an id or a log file names bring the ids of their raster columns with their bands only.
   enum class For { kWriting, kQuery, kRowsById, kStatement };
   void write_columns(Session& s, For what) const;
   // Of a shape column, or null.
   const Layer* layer_in(int16_t column) const {
-    return column >= 0 && column < row.num_columns ? layers_[column].get() : nullptr;
+    return column >= 0 && column < row.num_columns ? columns_.layers[column].get() : nullptr;
   }
   const GX_COORDREF* coordref_of(int16_t column) const {
     const Layer* layer = layer_in(column);
@@ -117,8 +137,7 @@ class Cursor {
   bool inserts() const;  // rows, and does not change them
   // What the row that the client writes has of its first one, or null.
   const GX_RASTERATTR* raster_value() const;
-  void set_raster(int32_t id) { raster_ = id; }  // by which the store knows it
-  ToldImages told_images;                        // with the rows that the client reads
+  ToldImages told_images;  // with the rows that the client reads
   // What UPDATE puts into a column of describe_target(), which SQL calls `name`.
   std::string new_value(Session& s, size_t column, const std::string& name) const;
 
@@ -148,23 +167,15 @@ class Cursor {
   QueryPlan plan;  // without a query for other definitions
   Statement statement;
   GX_STREAM_ROW row{};
-  bool copies = false;  // rows come in bulk
-  Refusal refused;
-  RowsOfBlocks written;
-  bool knows_parameters = false;  // the client tells of them until it has had its first success
-  int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
-  int32_t parameter_offset = 0;             // markers that stand before them
-  std::u16string target;                    // the table into which rows are inserted
-  IdsOfNewRows new_ids;
+  // Those of the client's own clause.
+  struct {
+    int32_t offset = 0;      // markers that stand before them
+    bool are_known = false;  // the client tells of them until it has had its first success
+  } markers;
+  Writing writing;
   // Gives the last row this one. False when its column can't hold it.
   bool change_id(int64_t id);
-  // Rows are inserted at a state, perhaps with an id that is taken.
-  bool inserts_at_state = false, has_callers_id = false;
-  bool changes_many = false;  // rows at a state, which a condition finds
-  bool edits_branch = false;  // its changes need an edit of the session, see begin_edit()
-  // The client's own SQL: it means the tables as they lie in the database, whatever state or branch
-  // the stream is set to, and it may begin or end a transaction.
-  bool is_own_sql = false;
+
   // --- Rows that are fetched by their ids ---
   // Mostly they follow each other, of the same table with the same columns.
   FetchedRow fetched;  // the last one, also when the stream was closed
@@ -218,34 +229,38 @@ class Cursor {
   int32_t gather_row(Session& s);
   int64_t changed_row() const;
 
-  bool is_resting_ = false;
+  // What is known of the columns that the client reads or writes.
+  struct Columns {
+    std::vector<GX_COLUMN_DEF> all;
+    std::vector<std::string> declarations;  // of their types, empty where one is computed
+    std::vector<DeclaredType> computed;     // see computed_types()
+    std::vector<LayerPtr> layers;           // of shape columns
+    std::vector<std::unique_ptr<ShapeColumn>> shapes;  // ... and what reads and writes them
+    std::vector<int16_t> extras;   // the shape columns with one beside them that is written, too
+    std::vector<int32_t> rasters;  // the ids of raster columns, 0 for others
+    bool ends_with_id = false;     // of the row that is changed
+  } columns_;
+  // What the client means by the definition.
+  struct {
+    std::u16string name;  // of the table
+    int32_t registration = 0;
+    bool is_own_sql = false;
+  } meant_;
   struct {
     std::function<std::string()> write;
     std::string sql;
     std::optional<int64_t> id;
     std::vector<Statement> former;  // whoever writes a block still has the one of its beginning
   } change_;
+  // Whether the statement is right still.
   struct {
-    Moment since;
-    Seen seen;
-  } serves_;
+    int64_t names_stamp = 0;        // Session::names_stamp when it was
+    bool has_other_tables = false;  // than by its description, as far as one knows
+    bool is_resting = false;
+    Moment since = {};  // for rows that are fetched by their ids, see serve_since()
+    Seen seen = {};
+  } prepared_;
   Result result_{statement};
-  bool has_other_tables_ = false;  // than by its description, as far as one knows
-  struct {
-    std::u16string name;
-    int32_t registration = 0;
-  } meant_;
-  int64_t names_stamp_ = 0;  // Session::names_stamp when the statement was right
-  std::vector<GX_COLUMN_DEF> columns_;
-  std::vector<std::string> declarations_;             // of their types, empty where one is computed
-  std::vector<DeclaredType> computed_;                // see computed_types()
-  std::vector<LayerPtr> layers_;                      // of shape columns
-  std::vector<std::unique_ptr<ShapeColumn>> shapes_;  // ... and what reads and writes them
-  std::string_view shape_value_;                      // that was bound last
-  std::vector<int16_t> extras_;  // the shape columns with a column beside them that is written, too
-  bool ends_with_id_ = false;    // of the row that is changed
-  std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
-  int32_t raster_ = 0;
   std::vector<int32_t> masks_;
   std::u16string object_;  // the text that was sent last as a large object
   RowsOut rows_out_;

@@ -47,7 +47,7 @@ int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
   if (row.num_parameters) tell_types(s, to, marker_types(*this));
   for (int16_t i = 0; i < row.num_parameters; ++i) {
     const GX_PARAMETER_SLOT& slot = row.parameters[i];
-    const int place = i + 1 + parameter_offset;
+    const int place = i + 1 + markers.offset;
     const GX_INPUT_DESC& marker = row.parameter_descs[i];
     GX_COLUMN_DEF type{};
     type.kob_type = marker.kob_type;
@@ -90,7 +90,7 @@ int32_t Cursor::run(Session& s) {
   statement.reset();
   if (int32_t status = check_names(s)) return status;
   // Others may write meanwhile: the state and its rows are read as of one moment.
-  const bool has_lines = !settings.sight.seen.is_file() && !is_own_sql;
+  const bool has_lines = !settings.sight.seen.is_file() && !meant_.is_own_sql;
   std::optional<OneLook> look;
   if (has_lines) look.emplace(s.database);
   if (int32_t status = make_ready(s, has_lines)) return status;
@@ -102,30 +102,32 @@ int32_t Cursor::run(Session& s) {
   // The rows of a state have all columns of their table, also those that the client has not named.
   if (status && has_lines && may_try_again(s, [&] { return means_other_tables(s); }))
     return refuse_other_table(s, u"");
-  has_other_tables_ |= result_.is_of_other_tables();
-  if (!has_other_tables_) return status;
+  prepared_.has_other_tables |= result_.is_of_other_tables();
+  if (!prepared_.has_other_tables) return status;
   if (int32_t changed = check_description(s)) {
     result_.close();
     return changed;
   }
-  has_other_tables_ = false;
+  prepared_.has_other_tables = false;
   return status;
 }
 
 void Cursor::serve_since(const Moment& moment) {
   const bool serves = kMomentsTellOfTables && !settings.log && RowWriter::knows(row);
-  if (serves) serves_ = {moment, settings.sight.seen};
+  if (!serves) return;
+  prepared_.since = moment;
+  prepared_.seen = settings.sight.seen;
 }
 
 // Whatever is wrong is found again, and told, by who defines it anew.
 bool Cursor::fetch_next(Session& s, int64_t id) {
-  if (serves_.since == Moment{} || serves_.seen != settings.sight.seen || settings.log)
+  if (prepared_.since == Moment{} || prepared_.seen != settings.sight.seen || settings.log)
     return false;
-  is_resting_ = false;
+  prepared_.is_resting = false;
   result_.close();
   statement.bind(1, id);
   // Only behind the first step one knows as of which moment the row is read.
-  if (run(s) == GXE_SUCCESS && s.database.moment_of_tables() == serves_.since) return true;
+  if (run(s) == GXE_SUCCESS && s.database.moment_of_tables() == prepared_.since) return true;
   s.has_failed = false;
   s.database.forget_failure();
   return false;
@@ -135,13 +137,13 @@ int32_t Cursor::check_description(Session& s) const {
   bool is_same =
       statement.num_columns() == row.num_columns + plan.query.has_row_ids + plan.test.num_columns();
   const std::vector<DeclaredType> computed = find_computed(s);
-  is_same &=
-      std::ranges::equal(computed, computed_, {}, &DeclaredType::kob_type, &DeclaredType::kob_type);
+  is_same &= std::ranges::equal(computed, columns_.computed, {}, &DeclaredType::kob_type,
+                                &DeclaredType::kob_type);
   for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
     const std::u16string name = statement.column_name(i);
     const char* declaration = statement.declaration(i);
-    is_same = view(columns_[i].column_name) == std::u16string_view(name).substr(0, 128) &&
-              declarations_[i] == (declaration ? declaration : "");
+    is_same = view(columns_.all[i].column_name) == std::u16string_view(name).substr(0, 128) &&
+              columns_.declarations[i] == (declaration ? declaration : "");
   }
   if (!is_same)
     return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
@@ -157,7 +159,7 @@ int32_t Cursor::check_systems(Session& s) const {
     const LayerPtr now = layer ? present_layer(s, layer) : nullptr;
     return now && now->info.coordref->srid != layer->info.coordref->srid;
   };
-  if (!has_moved(settings.filters.layer()) && std::ranges::none_of(layers_, has_moved))
+  if (!has_moved(settings.filters.layer()) && std::ranges::none_of(columns_.layers, has_moved))
     return s.has_failed ? s.error_status : GXE_SUCCESS;
   return refuse_other_reference(s);
 }
@@ -170,7 +172,7 @@ int32_t Cursor::check_names(Session& s) {
   Sight& sight = settings.sight;
   if (meant_.registration && !sight.seen.is_file() && !sight.has_looked(s))
     if (int32_t status = sight.look(s)) return status;
-  if (names_stamp_ == s.names_stamp) return GXE_SUCCESS;
+  if (prepared_.names_stamp == s.names_stamp) return GXE_SUCCESS;
   const bool is_other = (meant_.registration &&
                          row_id_column(s, meant_.name).registration_id != meant_.registration) ||
                         means_other_tables(s);
@@ -181,7 +183,7 @@ int32_t Cursor::check_names(Session& s) {
         sources, [&](const Source& source) { return !exists(s, source.table); });
     return refuse_other_table(s, lost == sources.end() ? meant_.name : lost->table);
   }
-  names_stamp_ = s.names_stamp;
+  prepared_.names_stamp = s.names_stamp;
   return GXE_SUCCESS;
 }
 
@@ -200,7 +202,8 @@ bool Cursor::means_other_tables(Session& s) {
 // The client has the references of the columns, and packs its shapes by them.
 int32_t Cursor::check_layers(Session& s) const {
   int32_t status = GXE_SUCCESS;
-  for (size_t i = 0; !status && i < layers_.size(); ++i) status = check_layer(s, layers_[i]);
+  for (size_t i = 0; !status && i < columns_.layers.size(); ++i)
+    status = check_layer(s, columns_.layers[i]);
   return status;
 }
 int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
@@ -240,7 +243,8 @@ int32_t Cursor::take_shape(int16_t column) {
   row.values[column] = row.buffers[column];
   auto* shape = static_cast<GX_SHAPE*>(row.buffers[column]);
   StoredFeature feature;
-  if (int32_t status = shapes_[column]->find(value, result_, column, &feature)) return status;
+  if (int32_t status = columns_.shapes[column]->find(value, result_, column, &feature))
+    return status;
   if (int32_t status = take_feature(feature, shape)) return status;
   if (shape->anno) take_anno_text(feature, shape);
   shape->feature_id = id_of_row();
@@ -252,7 +256,7 @@ uint16_t Cursor::write_shape(int16_t column, Cell cell, int64_t id, RowWriter& o
   const std::string_view value = cell.bytes();
   if (!value.data() && cell.is_null()) return GX_VALUE_NULL;
   StoredFeature shape;
-  if (shapes_[column]->find(value, result_, column, &shape)) return kUnfitValue;
+  if (columns_.shapes[column]->find(value, result_, column, &shape)) return kUnfitValue;
   constexpr size_t kNumbers = 18;
   if (out.left() < kNumbers + static_cast<size_t>(shape.size)) return 0;
   out.number(id);
@@ -269,7 +273,7 @@ int32_t Cursor::take_raster(Session& s, int16_t column) {
   row.indicators[column] = is_there ? GX_VALUE_PRESENT : GX_VALUE_NULL;
   if (!is_there) return GXE_SUCCESS;
   row.values[column] = row.buffers[column];
-  return tell_raster(s, rasters_[column], cell.number(),
+  return tell_raster(s, columns_.rasters[column], cell.number(),
                      static_cast<GX_RASTERATTR*>(row.buffers[column]), told_images);
 }
 
@@ -278,10 +282,11 @@ int32_t Cursor::take_raster(Session& s, int16_t column) {
 // and the rows end there as those of a query that fails.
 int32_t Cursor::take_row(Session& s) {
   for (int16_t i = 0; i < row.num_columns; ++i) {
-    const int32_t status = layers_[i]    ? take_shape(i)
-                           : rasters_[i] ? take_raster(s, i)
-                                         : take_value(result_.cell(i), i, &row);
-    if (status == GXE_OUT_OF_MEMORY || (rasters_[i] && status && status != GXE_RASTER_NOT_FOUND))
+    const int32_t status = columns_.layers[i]    ? take_shape(i)
+                           : columns_.rasters[i] ? take_raster(s, i)
+                                                 : take_value(result_.cell(i), i, &row);
+    if (status == GXE_OUT_OF_MEMORY ||
+        (columns_.rasters[i] && status && status != GXE_RASTER_NOT_FOUND))
       return status;
     if (status) row.indicators[i] = kUnfitValue;
   }
@@ -297,8 +302,8 @@ int32_t Cursor::take_row(Session& s) {
   std::optional<Cell> id;  // once it was passed
   // The compiler takes the bytes that are written for any of these.
   const int16_t count = row.num_columns;
-  const LayerPtr* const layers = layers_.data();
-  const GX_COLUMN_DEF* const columns = columns_.data();
+  const LayerPtr* const layers = columns_.layers.data();
+  const GX_COLUMN_DEF* const columns = columns_.all.data();
   const auto& cells = result_.row();
   for (int16_t i = 0; i < count; ++i) {
     const Cell cell = cells[i];
@@ -330,7 +335,7 @@ class Cursor::ResultRows : public Rows {
   int32_t write_to(RowWriter& out, int32_t most) override { return cursor_.write_rows(out, most); }
   GX_BLOB_INFO object_of(int16_t column) override {
     const Cell cell = cursor_.result_.cell(column);
-    if (cursor_.columns_[column].kob_type == GX_BLOB_TYPE) return as_object(cell.bytes());
+    if (cursor_.columns_.all[column].kob_type == GX_BLOB_TYPE) return as_object(cell.bytes());
     cursor_.object_ = whole_text(cell);
     return as_object(
         {reinterpret_cast<const char*>(cursor_.object_.data()), 2 * cursor_.object_.size()});

@@ -24,44 +24,45 @@ int32_t Cursor::read_row(Session& s) {
 
 int32_t Cursor::bind_shape(int16_t column, int place) {
   const int32_t status =
-      shapes_[column]->make(static_cast<GX_SHAPE*>(row.values[column]), &shape_value_);
-  if (status == GXE_SUCCESS) statement.lend_bytes(place, shape_value_);
+      columns_.shapes[column]->make(static_cast<GX_SHAPE*>(row.values[column]), &writing.shape);
+  if (status == GXE_SUCCESS) statement.lend_bytes(place, writing.shape);
   return status;
 }
 
 int32_t Cursor::bind_row() {
   for (int16_t i = 0; i < row.num_columns; ++i) {
-    const bool is_id = ends_with_id_ && i == row.num_columns - 1;
+    const bool is_id = columns_.ends_with_id && i == row.num_columns - 1;
     const int place = i + 1 + (is_id ? num_extras() : 0);
     if (row.indicators[i] != GX_VALUE_PRESENT) {
       statement.bind_null(place);
       continue;
     }
-    if (layers_[i]) {
+    if (columns_.layers[i]) {
       if (int32_t status = bind_shape(i, place)) return status;
-    } else if (rasters_[i]) {
-      statement.bind(place, int64_t{raster_});
-    } else if (is_large_object(columns_[i].kob_type)) {
+    } else if (columns_.rasters[i]) {
+      statement.bind(place, int64_t{writing.raster});
+    } else if (is_large_object(columns_.all[i].kob_type)) {
       const GX_BLOB_INFO& object = rows_in_.buffer(i);
-      if (columns_[i].kob_type == GX_BLOB_TYPE) {
+      if (columns_.all[i].kob_type == GX_BLOB_TYPE) {
         statement.lend_bytes(place, bytes_of(object));
       } else {
         bind_text(statement, place, object.blob_buffer, object.blob_length);
       }
-    } else if (int32_t status =
-                   bind_value(statement, place, columns_[i], row.values[i], declarations_[i])) {
+    } else if (int32_t status = bind_value(statement, place, columns_.all[i], row.values[i],
+                                           columns_.declarations[i])) {
       return status;
     }
   }
-  if (!extras_.empty()) bind_extras();
+  if (!columns_.extras.empty()) bind_extras();
   return GXE_SUCCESS;
 }
 
 void Cursor::bind_extras() {
-  int place = row.num_columns - ends_with_id_;
-  for (const int16_t column : extras_) {
+  int place = row.num_columns - columns_.ends_with_id;
+  for (const int16_t column : columns_.extras) {
     const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
-    const std::string_view extras = is_there ? shapes_[column]->extras() : std::string_view();
+    const std::string_view extras =
+        is_there ? columns_.shapes[column]->extras() : std::string_view();
     if (extras.empty())
       statement.bind_null(++place);
     else
@@ -75,23 +76,24 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
     if (int32_t status = end_bulk(s)) return status;  // as for a block
   const auto write = [&] {
     int32_t status = check_layers(s);
-    if (!status && edits_branch) status = begin_edit(s, settings.sight);
+    if (!status && writing.edits_branch) status = begin_edit(s, settings.sight);
     std::vector<int64_t> new_id;
     note_new_id(&new_id);
-    if (!status) status = check_new_ids(s, target, new_id);
-    if (status || !changes_many) return status ? status : store_row(s, when_none);
+    if (!status) status = check_new_ids(s, writing.target, new_id);
+    if (status || !writing.changes_many) return status ? status : store_row(s, when_none);
     ManyChanges changes(s);
     return changes.finish(store_row(s, when_none));
   };
   const bool keeps_reference = kKeepsReferences && shape_column() < row.num_columns,
-             gathers = changes_many && ManyChanges::kNeedTransaction,
-             needs_whole = !s.database.in_transaction() && (keeps_reference || edits_branch);
+             gathers = writing.changes_many && ManyChanges::kNeedTransaction,
+             needs_whole =
+                 !s.database.in_transaction() && (keeps_reference || writing.edits_branch);
   if (!gathers && !needs_whole) return s.despite_changes(write);
   return s.whole_unless(when_none, write);
 }
 
 int32_t Cursor::store_row(Session& s, int32_t when_none) {
-  if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
+  if (IndexLoad* load = own_bulk_of(s, writing.target)) return gather(s, *load, row);
   const auto run = [&] {
     const int32_t refused = bind_values(s);
     return refused ? refused : run_row(s, when_none);
@@ -126,7 +128,7 @@ int32_t Cursor::run_row(Session& s, int32_t when_none) {
     return status;
   };
   if (int32_t status = run()) return status;
-  if (!has_changed && has_callers_id)
+  if (!has_changed && writing.has_callers_id)
     return s.error(GXE_DBMS_ERROR, kIdIsTaken,
                    u"UNIQUE constraint failed: the id of the row is taken");
   if (!has_changed && inserts()) {
@@ -143,7 +145,7 @@ int32_t Cursor::run_row(Session& s, int32_t when_none) {
 int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {
   // Another id is free. Who is refused with that, too, has another value that must be the only one.
   constexpr int kMostTries = 3;
-  new_ids.has_changed = false;
+  writing.new_ids.has_changed = false;
   int32_t status = store_row(s, when_none);
   for (int i = 0; i < kMostTries && status && takes_another_id(s); ++i) {
     s.has_failed = false;
@@ -155,37 +157,37 @@ int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {
 // The row is as it is in spite of one id that somebody else has taken.
 bool Cursor::takes_another_id(Session& s) {
   const bool is_taken = s.has_failed && s.error_number == kIdIsTaken;
-  if (!is_taken || new_ids.column < 0 || new_ids.are_told) return false;
-  return change_id(another_row_id(s, target));
+  if (!is_taken || writing.new_ids.column < 0 || writing.new_ids.are_told) return false;
+  return change_id(another_row_id(s, writing.target));
 }
 
 bool Cursor::change_id(int64_t id) {
-  void* const buffer = row.buffers[new_ids.column];
-  switch (columns_[new_ids.column].kob_type) {
+  void* const buffer = row.buffers[writing.new_ids.column];
+  switch (columns_.all[writing.new_ids.column].kob_type) {
     case GX_INT32_TYPE:
       *static_cast<int32_t*>(buffer) = static_cast<int32_t>(id);
-      new_ids.has_changed = id > 0 && id <= INT32_MAX;
+      writing.new_ids.has_changed = id > 0 && id <= INT32_MAX;
       break;
     case GX_INT64_TYPE:
       *static_cast<int64_t*>(buffer) = id;
-      new_ids.has_changed = id > 0;
+      writing.new_ids.has_changed = id > 0;
       break;
     default:
       return false;
   }
-  row.values[new_ids.column] = buffer;
-  return new_ids.has_changed;
+  row.values[writing.new_ids.column] = buffer;
+  return writing.new_ids.has_changed;
 }
 
 // Of a row that gets it from those that are reserved, and which goes to the changes of its table.
 void Cursor::note_new_id(std::vector<int64_t>* ids) const {
-  if (!inserts_at_state || has_callers_id || new_ids.column < 0) return;
-  ids->push_back(id_in(row, new_ids.column));
+  if (!writing.inserts_at_state || writing.has_callers_id || writing.new_ids.column < 0) return;
+  ids->push_back(id_in(row, writing.new_ids.column));
 }
 
 int16_t Cursor::shape_column() const {
   int16_t i = 0;
-  while (i < row.num_columns && !layers_[i]) ++i;
+  while (i < row.num_columns && !columns_.layers[i]) ++i;
   return i;
 }
 
@@ -194,8 +196,8 @@ int16_t Cursor::shape_column() const {
 Gathering Cursor::to_gather(Session& s) const {
   const int16_t shape = shape_column();
   const bool has_shapes = shape < row.num_columns;
-  if (inserts_at_state || (!has_shapes && inserts())) return {};
-  const int32_t layer = has_shapes ? layers_[shape]->info.layer_id : 0;
+  if (writing.inserts_at_state || (!has_shapes && inserts())) return {};
+  const int32_t layer = has_shapes ? columns_.layers[shape]->info.layer_id : 0;
   const std::vector<std::string>& writes = statement.prepared().writes;
   if (writes.empty()) return {};
   const std::u16string table = from_utf8(writes.front());
@@ -207,7 +209,7 @@ Gathering Cursor::to_gather(Session& s) const {
     return s.database.key_column(table, view(column.column_name)).is_key != 0;
   };
   // The last column says which row is changed.
-  return std::any_of(columns_.begin(), columns_.end() - 1, is_id)
+  return std::any_of(columns_.all.begin(), columns_.all.end() - 1, is_id)
              ? Gathering()
              : Gathering{layer, listeners.archive, listeners.branches};
 }
@@ -226,8 +228,8 @@ int32_t Cursor::gather_row(Session& s) {
   if (!s.loads.silent.layer) return GXE_SUCCESS;
   const int16_t column = shape_column();
   const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
-  return gather(s, *bulk_of(s, s.loads.silent.layer), id, is_there ? shape_value_.data() : nullptr,
-                static_cast<int32_t>(shape_value_.size()));
+  return gather(s, *bulk_of(s, s.loads.silent.layer), id, is_there ? writing.shape.data() : nullptr,
+                static_cast<int32_t>(writing.shape.size()));
 }
 
 bool Cursor::inserts() const {
@@ -246,11 +248,12 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
   }
   if (int32_t status = write_full_loads(s)) return status;
   if (!s.database.in_transaction()) return GXE_SUCCESS;
-  for (const LayerPtr& layer : layers_)
-    if (layer) begin_bulk(s, inserts_at_state ? -layer->id() : layer->id());
-  if (const int32_t archive = target.empty() ? 0 : listeners_of(s, target).history())
+  for (const LayerPtr& layer : columns_.layers)
+    if (layer) begin_bulk(s, writing.inserts_at_state ? -layer->id() : layer->id());
+  if (const int32_t archive =
+          writing.target.empty() ? 0 : listeners_of(s, writing.target).history())
     s.loads.histories[archive];
-  begin_own_bulk(s, target, row);
+  begin_own_bulk(s, writing.target, row);
   return GXE_SUCCESS;
 }
 
@@ -258,7 +261,7 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
 // becomes of it is told later.
 int32_t Cursor::write_block(Session& s, bool is_last) {
   rows_in_.receive_block(s);
-  const int64_t before_block = written.count;
+  const int64_t before_block = writing.rows.count;
   Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
   RowRanges changed;
   const auto note_id = [&] { add_row(changed, changed_row()); };
@@ -269,7 +272,7 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
     // The trigger of a changed row takes its entry out of the index, not out of what was gathered.
     if (!inserts() && !silent.are_silent()) status = end_bulk(s);
     const GatheredBefore before(s);
-    CopiedRows copied(s, *this, status ? 0 : rows_in_.num_left(), copies && !is_last);
+    CopiedRows copied(s, *this, status ? 0 : rows_in_.num_left(), writing.copies && !is_last);
     const auto write = [&] {
       if (inserts() || silent.are_silent()) {
         const int32_t refused = silent.enter_old_rows(std::move(changed));
@@ -283,14 +286,15 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
     status = copied.end(status);
   }
   // All went well until the commit, as on a disk that is full.
-  if (status && written.lost.empty() && written.count > before_block)
-    written.lost.push_back(
-        {before_block + 1, written.count, 0, s.has_failed ? s.error_message : u""});
+  if (status && writing.rows.lost.empty() && writing.rows.count > before_block)
+    writing.rows.lost.push_back(
+        {before_block + 1, writing.rows.count, 0, s.has_failed ? s.error_message : u""});
   if (!status) status = write_full_loads(s);
   // Of a block for which not even a transaction could begin.
-  LostRows rest{.first = written.count + 1, .reason = s.has_failed ? s.error_message : u""};
-  for (int32_t ignored = GXE_SUCCESS; rows_in_.next_row(s, &ignored);) rest.last = ++written.count;
-  if (rest.last) written.lost.push_back(std::move(rest));
+  LostRows rest{.first = writing.rows.count + 1, .reason = s.has_failed ? s.error_message : u""};
+  for (int32_t ignored = GXE_SUCCESS; rows_in_.next_row(s, &ignored);)
+    rest.last = ++writing.rows.count;
+  if (rest.last) writing.rows.lost.push_back(std::move(rest));
   return status;
 }
 
@@ -298,8 +302,8 @@ int32_t Cursor::write_block(Session& s, bool is_last) {
 int32_t Cursor::begin_rows(Session& s) {
   int32_t status = check_names(s);
   if (!status) status = check_layers(s);
-  if (!status && edits_branch) status = begin_edit(s, settings.sight);
-  if (!status && change_.write && ends_with_id_) status = keep_columns(s);
+  if (!status && writing.edits_branch) status = begin_edit(s, settings.sight);
+  if (!status && change_.write && columns_.ends_with_id) status = keep_columns(s);
   return status;
 }
 
@@ -313,33 +317,33 @@ int32_t Cursor::write_received(Session& s, CopiedRows& copied) {
   const auto store = [&] {
     if (changed.are_gathered()) {
       const int32_t refused = bind_values(s);
-      return refused ? refused : changed.add(written.count);
+      return refused ? refused : changed.add(writing.rows.count);
     }
     const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
     const auto write = [&] { return store_row_of_block(s, when_none); };
     return raster ? write_row_with_blob(s, *this, *raster, write) : write();
   };
-  LostRows lost{.first = written.count + 1};
+  LostRows lost{.first = writing.rows.count + 1};
   std::vector<int64_t> ids;
   while (rows_in_.next_row(s, &got)) {
-    ++written.count;
+    ++writing.rows.count;
     if (status) continue;
     status = got ? got : store();
     if (status) status = changed.finish(status);
-    if (status) lost.row = changed.failed_row(written.count);
+    if (status) lost.row = changed.failed_row(writing.rows.count);
     if (!status) note_new_id(&ids);
   }
-  if (!status && (status = changed.finish())) lost.row = changed.failed_row(written.count);
+  if (!status && (status = changed.finish())) lost.row = changed.failed_row(writing.rows.count);
   if (!status) {
     if (int32_t refused = copied.finish()) return refused;
-    status = check_new_ids(s, target, ids);
+    status = check_new_ids(s, writing.target, ids);
     if (!status) return GXE_SUCCESS;
   } else if (!lost.row) {
     return status;  // none of them was to blame
   }
-  lost.last = written.count;
+  lost.last = writing.rows.count;
   lost.reason = s.has_failed ? s.error_message : u"";
-  written.lost.push_back(std::move(lost));
+  writing.rows.lost.push_back(std::move(lost));
   return status;
 }
 

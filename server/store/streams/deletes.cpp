@@ -138,11 +138,11 @@ void define_deletion(Session& s, bool of_logged) {
       status = cursor.prepare_change(s, table, [&s, condition](const StreamTable& present) {
         return deletion_sql(s, present, condition);
       });
-    cursor.edits_branch = table.is_in_branch();
-    cursor.changes_many = table.is_at_state();
+    cursor.writing.edits_branch = table.is_in_branch();
+    cursor.writing.changes_many = table.is_at_state();
     return status;
   });
-  cursor.refused = refusal(s, status);  // the client may execute it all the same
+  cursor.writing.refused = refusal(s, status);  // the client may execute it all the same
   s.answer(status);
 }
 
@@ -158,9 +158,9 @@ void define_deletion_of_logged(Session& s) {
 void run_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_searched(s, cursor);
-  if (!status) status = tell(s, cursor.refused);
+  if (!status) status = tell(s, cursor.writing.refused);
   const auto run = [&]() -> int32_t {
-    if (int32_t refused = cursor.edits_branch ? begin_edit(s, cursor.settings.sight) : 0)
+    if (int32_t refused = cursor.writing.edits_branch ? begin_edit(s, cursor.settings.sight) : 0)
       return refused;
     const int64_t before = s.database.num_changed_ever();
     int32_t failure = cursor.run(s);
@@ -170,10 +170,10 @@ void run_deletion(Session& s) {
   };
   // At a state, too, the rows that go are those that the stream sees when nobody else can write.
   const bool needs_whole =
-      cursor.edits_branch || (cursor.changes_many && ManyChanges::kNeedTransaction);
+      cursor.writing.edits_branch || (cursor.writing.changes_many && ManyChanges::kNeedTransaction);
   if (!status)
     status = needs_whole ? s.whole_unless(GXE_NO_ROWS_DELETED, run) : s.despite_changes(run);
-  if (status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED) cursor.knows_parameters = true;
+  if (status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED) cursor.markers.are_known = true;
   s.answer(status);
 }
 

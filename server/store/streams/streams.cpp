@@ -150,9 +150,9 @@ Statement prepare_clause(Session& s, const std::string& sql, int own_markers) {
 MarkerTypes marker_types(const Cursor& cursor) {
   const GX_STREAM_ROW& row = cursor.row;
   if (!row.num_parameters) return {};
-  MarkerTypes types(static_cast<size_t>(cursor.parameter_offset + row.num_parameters));
+  MarkerTypes types(static_cast<size_t>(cursor.markers.offset + row.num_parameters));
   for (int16_t i = 0; i < row.num_parameters; ++i)
-    types[static_cast<size_t>(cursor.parameter_offset + i)] = row.parameter_descs[i].kob_type;
+    types[static_cast<size_t>(cursor.markers.offset + i)] = row.parameter_descs[i].kob_type;
   return types;
 }
 
@@ -187,7 +187,7 @@ void create_stream(Session& s) {
 void close_stream(Session& s) {
   Cursor& cursor = cursor_of(s);
   const bool reset = s.read<int32_t>() != 0;
-  const bool copied = cursor.copies;
+  const bool copied = cursor.writing.copies;
   const std::u16string filled = filled_with_ids(cursor);
   cursor.rest();
   if (reset) cursor.settings.reset(s);
@@ -199,7 +199,8 @@ void close_stream(Session& s) {
 void delete_stream(Session& s) {
   const auto id = s.read<int32_t>();
   const auto found = s.cursors.find(id);
-  const bool is_there = found != s.cursors.end(), copied = is_there && found->second->copies;
+  const bool is_there = found != s.cursors.end(),
+             copied = is_there && found->second->writing.copies;
   const std::u16string filled = is_there ? filled_with_ids(*found->second) : u"";
   s.forget_stream(id);
   if (is_there) s.free_cursors.push_back(id);
@@ -222,10 +223,9 @@ void set_stream_spec(Session& s) {
 void prepare_sql(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  cursor.is_own_sql = true;
   const std::string sql = to_utf8(s.read_dynamic_text());
   int32_t status = read_parameters(s, cursor);
-  if (!status) status = cursor.prepare(s, sql);
+  if (!status) status = cursor.prepare_own_sql(s, sql);
   if (!status) status = check_only_statement(s, sql, cursor.statement);
   if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
   if (!status) status = cursor.describe_result(s);

@@ -55,7 +55,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const std::u16string& name,
                                                 with_id ? row_id_of(s, name) : ""))
       return status;
     if (int32_t status = table.check_update(s, columns)) return status;
-    cursor.edits_branch = table.is_in_branch();
+    cursor.writing.edits_branch = table.is_in_branch();
     std::vector<std::string> values;
     for (const std::string& column : columns)
       values.push_back(cursor.new_value(s, values.size(), column));
@@ -103,7 +103,7 @@ static int32_t prepare_insertion(Session& s, Cursor& cursor, const std::u16strin
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
   // Who may not name them gets them from the table itself. What is new at a state has its own.
   if (id.is_maintained() && !gives_id && (table.is_at_state() || may_fill(s, name, id.name))) {
-    cursor.new_ids.column = static_cast<int16_t>(names.size());
+    cursor.writing.new_ids.column = static_cast<int16_t>(names.size());
     names.push_back(id.name);
   }
   std::vector<std::string> columns;
@@ -117,10 +117,10 @@ static int32_t prepare_insertion(Session& s, Cursor& cursor, const std::u16strin
     status = cursor.prepare_change(s, table, [columns, gives_id](const StreamTable& present) {
       return present.insertion(columns, gives_id);
     });
-  cursor.target = name;
-  cursor.edits_branch = table.is_in_branch();
-  cursor.inserts_at_state = table.is_at_state();
-  cursor.has_callers_id = table.is_at_state() && gives_id;
+  cursor.writing.target = name;
+  cursor.writing.edits_branch = table.is_in_branch();
+  cursor.writing.inserts_at_state = table.is_at_state();
+  cursor.writing.has_callers_id = table.is_at_state() && gives_id;
   return status;
 }
 
@@ -157,11 +157,11 @@ void define_update(Session& s, Cursor& cursor, Updated rows = Updated::kAll) {
         has_log ? find_logged_rows(s, handle, name, table.sql(), &logged) : GXE_SUCCESS;
     if (has_log) condition.also(are_others ? "NOT (" + logged + ")" : logged);
     if (!status) *where = table.where(s, condition);
-    cursor.changes_many = table.is_at_state();
+    cursor.writing.changes_many = table.is_at_state();
     return status;
   };
   const int32_t status = prepare_update(s, cursor, name, names, false, choose);
-  cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras();
+  cursor.markers.offset = static_cast<int32_t>(names.size()) + cursor.num_extras();
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
@@ -199,9 +199,9 @@ void define_update_of_row(Session& s) {
   const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);
   const int32_t status = prepare_update_by_id(s, cursor, table, names, false);
-  cursor.when_none = GXE_ROW_NOT_FOUND;
+  cursor.writing.when_none = GXE_ROW_NOT_FOUND;
   // The id is bound once and stays, so that the text, and with it the statement, is the one before.
-  cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras() + 1;
+  cursor.markers.offset = static_cast<int32_t>(names.size()) + cursor.num_extras() + 1;
   if (!status) cursor.bind_id(id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
@@ -246,35 +246,38 @@ int32_t of_lost_rows(int32_t status) {
 // What the stream has written in a transaction that is gone, and has not told as lost yet.
 std::vector<LostRows> take_unsettled(Session& s, Cursor& cursor) {
   keep_doubt(s);
-  return cursor.written.take_unsettled(s.has_failed ? s.error_message : u"");
+  return cursor.writing.rows.take_unsettled(s.has_failed ? s.error_message : u"");
 }
 
 // Before rows come: those that are there already are settled, but for those of an open transaction.
 // At an interval this may have begun with the last command.
 void settle_rows(const Session& s, Cursor& cursor) {
   const bool has_just_begun =
-      s.settings.autocommit > 0 && !s.transaction.changed_rows && !cursor.copies;
-  if (!s.database.in_transaction() || has_just_begun) cursor.written.settle();
+      s.settings.autocommit > 0 && !s.transaction.changed_rows && !cursor.writing.copies;
+  if (!s.database.in_transaction() || has_just_begun) cursor.writing.rows.settle();
 }
 
 }  // namespace
 
 bool keep_doubt(Session& s) {
   if (!s.database.take_doubt()) return false;
-  for (const auto& [id, cursor] : s.cursors) cursor->written.in_doubt = cursor->written.count;
+  for (const auto& [id, cursor] : s.cursors)
+    cursor->writing.rows.in_doubt = cursor->writing.rows.count;
   return true;
 }
 void settle_rows_of_all(const Session& s) {
-  for (const auto& [id, cursor] : s.cursors) cursor->written.settle();
+  for (const auto& [id, cursor] : s.cursors) cursor->writing.rows.settle();
 }
 
 void end_load_of_others(Session& s) {
   const bool is_of_streams = s.loads.have_transaction;
   s.loads.failure = end_copy(s);
   for (const auto& [id, cursor] : s.cursors) {
-    if (!is_of_streams || !s.loads.failure || !cursor->copies || cursor->refused.status) continue;
+    if (!is_of_streams || !s.loads.failure || !cursor->writing.copies ||
+        cursor->writing.refused.status)
+      continue;
     const std::vector<LostRows> lost = take_unsettled(s, *cursor);
-    if (!lost.empty()) cursor->refused = {s.loads.failure, s.error_number, text_of(lost)};
+    if (!lost.empty()) cursor->writing.refused = {s.loads.failure, s.error_number, text_of(lost)};
   }
   s.has_failed = false;
   s.database.forget_failure();
@@ -285,8 +288,8 @@ void end_rollback(Session& s, bool has_undone) {
   if (!has_undone) return;
   s.loads.failure = GXE_SUCCESS;
   for (const auto& [id, cursor] : s.cursors) {
-    cursor->refused = {};
-    cursor->written.lost.clear();
+    cursor->writing.refused = {};
+    cursor->writing.rows.lost.clear();
   }
 }
 
@@ -295,22 +298,22 @@ namespace {
 // A block that is refused takes good rows along. The text of the failure tells which rows are
 // missing, and for the sake of which one.
 int32_t write_block(Session& s, Cursor& cursor, bool is_last) {
-  const int64_t before = cursor.written.count;
-  cursor.written.lost.clear();
+  const int64_t before = cursor.writing.rows.count;
+  cursor.writing.rows.lost.clear();
   s.has_failed = false;
   int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s, is_last); });
   // No row is to blame, and what went well before is gone, too.
   const bool is_lost = s.database.has_lost_transaction() || status == GXE_DBMS_UNREACHABLE;
-  if (status && is_lost) cursor.written.lost = take_unsettled(s, cursor);
-  cursor.written.count += std::exchange(cursor.written.never_sent, 0);
+  if (status && is_lost) cursor.writing.rows.lost = take_unsettled(s, cursor);
+  cursor.writing.rows.count += std::exchange(cursor.writing.rows.never_sent, 0);
   // Also when another command finds out first that the connection has gone.
-  if (!s.database.in_transaction()) cursor.written.settle();
+  if (!s.database.in_transaction()) cursor.writing.rows.settle();
   if (!status) keep_last_id(s, cursor);
-  if (!status || cursor.written.lost.empty()) return status;
-  if (std::ranges::any_of(cursor.written.lost,
+  if (!status || cursor.writing.rows.lost.empty()) return status;
+  if (std::ranges::any_of(cursor.writing.rows.lost,
                           [&](const auto& lost) { return lost.first <= before; }))
     status = of_lost_rows(status);
-  return s.error(status, s.has_failed ? s.error_number : 0, text_of(cursor.written.lost));
+  return s.error(status, s.has_failed ? s.error_number : 0, text_of(cursor.writing.rows.lost));
 }
 
 // With the raster behind it, if it has one. Gives what it has answered.
@@ -327,8 +330,8 @@ int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
 void take_rows(Session& s, int32_t when_none) {
   Cursor& cursor = cursor_of(s);
   settle_rows(s, cursor);
-  if (cursor.new_ids.column >= 0 && !s.loads.have_transaction) count_behind_reserved(s);
-  if (cursor.copies) {
+  if (cursor.writing.new_ids.column >= 0 && !s.loads.have_transaction) count_behind_reserved(s);
+  if (cursor.writing.copies) {
     begin_copy(s);
   } else if (s.loads.have_transaction) {
     // What is told of these rows must hold, and not only when the load of another stream has ended.
@@ -339,18 +342,18 @@ void take_rows(Session& s, int32_t when_none) {
     write_one(s, cursor, read, when_none);
     return;
   }
-  const int32_t refused = tell(s, std::exchange(cursor.refused, {}));
+  const int32_t refused = tell(s, std::exchange(cursor.writing.refused, {}));
   s.answer(refused);
   if (refused) {
-    ++cursor.written.never_sent;
+    ++cursor.writing.rows.never_sent;
     return;
   }
   // The client may ask for the last failure that he was told only when this block is under way.
   const Refusal told{s.error_status, s.error_number, s.error_message};
-  cursor.refused = refusal(s, write_block(s, cursor, false));
-  cursor.refused.status = of_lost_rows(cursor.refused.status);
+  cursor.writing.refused = refusal(s, write_block(s, cursor, false));
+  cursor.writing.refused.status = of_lost_rows(cursor.writing.refused.status);
   // The failure is the stream's now. But one that has ended the transaction is told by its commit.
-  if (!cursor.refused.status || s.database.has_lost_transaction()) return;
+  if (!cursor.writing.refused.status || s.database.has_lost_transaction()) return;
   s.error_status = told.status;
   s.error_number = told.number;
   s.error_message = told.message;
@@ -367,39 +370,40 @@ void take_changed_rows(Session& s) {
 
 int32_t read_searched(Session& s, Cursor& cursor) {
   // Values of an unknown type have an unknown length: nothing behind them can be read.
-  if (!cursor.knows_parameters) s.check(read_parameters(s, cursor));
+  if (!cursor.markers.are_known) s.check(read_parameters(s, cursor));
   const int32_t status = read_values(s, cursor);
   return status ? status
                 : check_markers(s, cursor.statement,
-                                cursor.parameter_offset + cursor.row.num_parameters);
+                                cursor.markers.offset + cursor.row.num_parameters);
 }
 
 void run_update(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_searched(s, cursor);
   const int32_t read = cursor.read_row(s);
-  status = write_one(s, cursor, status ? status : read, cursor.when_none);
-  if (status == GXE_SUCCESS || status == GXE_NO_ROWS_UPDATED) cursor.knows_parameters = true;
+  status = write_one(s, cursor, status ? status : read, cursor.writing.when_none);
+  if (status == GXE_SUCCESS || status == GXE_NO_ROWS_UPDATED) cursor.markers.are_known = true;
 }
 
 void set_write_mode(Session& s) {
   Cursor& cursor = cursor_of(s);
   const auto mode = s.read<int32_t>();
   if (mode < kRowByRow) {
-    if (s.transaction.has_undone) cursor.written.count += rows_behind_rollback(mode);
+    if (s.transaction.has_undone) cursor.writing.rows.count += rows_behind_rollback(mode);
     // No failure that somebody wants to have explained.
     return s.write(s.transaction.has_undone ? int32_t{GXE_SUCCESS}
                                             : int32_t{GXE_NEEDS_TRANSACTION});
   }
   cursor.settings.buffered = mode != kRowByRow;
-  cursor.new_ids.are_told = mode == kBlocksWithToldIds;
-  s.answer(cursor.new_ids.are_told && cursor.new_ids.has_changed ? GXE_OUT_OF_SEQUENCE
-                                                                 : GXE_SUCCESS);
+  cursor.writing.new_ids.are_told = mode == kBlocksWithToldIds;
+  s.answer(cursor.writing.new_ids.are_told && cursor.writing.new_ids.has_changed
+               ? GXE_OUT_OF_SEQUENCE
+               : GXE_SUCCESS);
 }
 
 void set_copy_mode(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.copies = s.read<int32_t>() != 0;
+  cursor.writing.copies = s.read<int32_t>() != 0;
   s.answer(GXE_SUCCESS);
 }
 
@@ -407,7 +411,7 @@ void set_copy_mode(Session& s) {
 // refused before, `status` tells why, and these are what the client hears of.
 static int32_t end_rows(Session& s, Cursor& cursor, int32_t status) {
   const Refusal first = refusal(s, status);
-  const int32_t ended = cursor.copies ? of_lost_rows(end_copy(s)) : GXE_SUCCESS;
+  const int32_t ended = cursor.writing.copies ? of_lost_rows(end_copy(s)) : GXE_SUCCESS;
   if (status) return tell(s, first);
   const std::vector<LostRows> lost = ended ? take_unsettled(s, cursor) : std::vector<LostRows>();
   if (!lost.empty()) s.error(ended, s.has_failed ? s.error_number : 0, text_of(lost));
@@ -418,24 +422,24 @@ void flush_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
   // The rows stay with the client, who can send them again. But what was refused before is told
   // now.
-  if (!cursor.refused.status && others_write(s)) {
+  if (!cursor.writing.refused.status && others_write(s)) {
     s.answer(GXE_LOCK_CONFLICT);
     return s.answer(GXE_LOCK_CONFLICT);
   }
-  Refusal refused = std::exchange(cursor.refused, {});
+  Refusal refused = std::exchange(cursor.writing.refused, {});
   settle_rows(s, cursor);
   // What failed on the way here is told behind the rows, since the client waits for both answers.
   const Refusal before = refusal(s, s.heed(GXE_SUCCESS));
   if (!refused.status) refused = before;
   s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
-  if (cursor.copies) begin_copy(s);
-  const int64_t written = cursor.written.count, never_sent = cursor.written.never_sent;
+  if (cursor.writing.copies) begin_copy(s);
+  const int64_t written = cursor.writing.rows.count, never_sent = cursor.writing.rows.never_sent;
   int32_t status = write_block(s, cursor, true);
   if (status == GXE_LOCK_CONFLICT && !refused.status) {
     // The client has kept the rows, and sends them again with the next flush.
-    cursor.written.count = written;
-    cursor.written.never_sent = never_sent;
-    cursor.written.settled = std::min(cursor.written.settled, written);
+    cursor.writing.rows.count = written;
+    cursor.writing.rows.never_sent = never_sent;
+    cursor.writing.rows.settled = std::min(cursor.writing.rows.settled, written);
     return s.answer(status);
   }
   if (refused.status) {

@@ -115,24 +115,25 @@ void InsertedRow::keep() const {
 
 // The row has its id from those that are reserved, or the table has given it.
 void keep_last_id(Session& s, const Cursor& cursor) {
-  if (cursor.target.empty()) return;
+  if (cursor.writing.target.empty()) return;
   const GX_STREAM_ROW& row = cursor.row;
   for (int16_t i = 0; i < row.num_columns; ++i) {
     if (row.columns[i].row_id_type == GX_ROWID_NONE || row.indicators[i] != GX_VALUE_PRESENT)
       continue;
-    s.row_ids.last[to_utf8(cursor.target)] = id_in(row, i);
+    s.row_ids.last[to_utf8(cursor.writing.target)] = id_in(row, i);
     return;
   }
-  s.row_ids.last.erase(to_utf8(cursor.target));
+  s.row_ids.last.erase(to_utf8(cursor.writing.target));
 }
 
 std::u16string filled_with_ids(const Cursor& cursor) {
   const std::span columns(cursor.row.columns, cursor.row.num_columns);
   const bool has_callers_ids =
-      cursor.new_ids.column < 0 && std::ranges::any_of(columns, [](const GX_COLUMN_DEF& column) {
+      cursor.writing.new_ids.column < 0 &&
+      std::ranges::any_of(columns, [](const GX_COLUMN_DEF& column) {
         return column.row_id_type == GX_ROWID_ENGINE || column.row_id_type == GX_ROWID_ENGINE_64;
       });
-  return has_callers_ids ? cursor.target : u"";
+  return has_callers_ids ? cursor.writing.target : u"";
 }
 
 namespace {
@@ -223,10 +224,11 @@ namespace {
 // Those of the rows that the client writes, unless he has told them already. At a state or in a
 // branch other rows count, too.
 CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
-  if (cursor.new_ids.column < 0 || cursor.new_ids.are_told || cursor.inserts_at_state ||
-      cursor.edits_branch)
+  if (cursor.writing.new_ids.column < 0 || cursor.writing.new_ids.are_told ||
+      cursor.writing.inserts_at_state || cursor.writing.edits_branch)
     return {};
-  const auto replace = [&s, table = cursor.target, stream = cursor.id](std::vector<int64_t>* ids) {
+  const auto replace = [&s, table = cursor.writing.target,
+                        stream = cursor.id](std::vector<int64_t>* ids) {
     const int64_t last = ids->back();
     if (!replace_taken_ids(s, table, ids)) return false;
     if (ids->back() == last) return true;
@@ -236,24 +238,25 @@ CopyIn::NewIds new_ids_of(Session& s, const Cursor& cursor) {
     const auto writer = s.cursors.find(stream);
     if (writer == s.cursors.end()) return true;
     Cursor& cursor = *writer->second;
-    const int16_t column = cursor.new_ids.column;
+    const int16_t column = cursor.writing.new_ids.column;
     if (column >= 0 && column < cursor.row.num_columns && id_in(cursor.row, column) == last)
       cursor.change_id(ids->back());
     return true;
   };
-  return {cursor.new_ids.column, replace};
+  return {cursor.writing.new_ids.column, replace};
 }
 
 // Neither a view nor a table with row security takes copies, and a rule doesn't hear of them.
 bool takes_copies(Session& s, const Cursor& cursor) {
-  if (cursor.inserts_at_state || cursor.edits_branch) return true;  // they go beside the table
-  const int64_t changes = changes_of(s, cursor.target);
-  return s.taking_copies.get(s.database.backend(), cursor.target, changes, [&] {
+  if (cursor.writing.inserts_at_state || cursor.writing.edits_branch)
+    return true;  // they go beside the table
+  const int64_t changes = changes_of(s, cursor.writing.target);
+  return s.taking_copies.get(s.database.backend(), cursor.writing.target, changes, [&] {
     Statement row = s.database.prepare(
         "SELECT relkind IN ('r', 'p') AND NOT row_security_active(oid) AND NOT EXISTS (SELECT 1 "
         "FROM pg_catalog.pg_rewrite WHERE ev_class = c.oid) FROM pg_catalog.pg_class c WHERE oid = "
         "to_regclass(?)");
-    return row.bind(1, quoted_table(cursor.target)).step() && row.number(0) != 0;
+    return row.bind(1, quoted_table(cursor.writing.target)).step() && row.number(0) != 0;
   });
 }
 
@@ -263,13 +266,13 @@ CopiedRows::CopiedRows(Session& s, Cursor& cursor, int32_t rows, bool more_follo
     : session_(s),
       cursor_(cursor),
       statement_(cursor.statement.get()),
-      first_row_(cursor.written.count + 1) {
+      first_row_(cursor.writing.rows.count + 1) {
   constexpr int32_t kWorthIt = 10;
   if (!statement_ || cursor.raster_column()) return;
   const bool goes_on = rows > 0 && statement_->copy() && statement_->copy()->is_open();
   is_copying_ = (goes_on || (rows >= kWorthIt && takes_copies(s, cursor))) &&
                 statement_->begin_block(first_row_, new_ids_of(s, cursor));
-  are_whole_ = is_copying_ && s.database.in_transaction() && !cursor.edits_branch &&
+  are_whole_ = is_copying_ && s.database.in_transaction() && !cursor.writing.edits_branch &&
                !statement_->copy()->has_first();
   goes_on_ = are_whole_ && more_follow;
 }
@@ -293,7 +296,7 @@ int32_t CopiedRows::end(int32_t status) {
   if (std::exchange(is_copying_, false)) copy->drop_block();
   if (!goes_on_ || copy->is_long()) copy->finish();
   for (CopyIn::Refused& refused : copy->take_refused()) {
-    cursor_.written.lost.push_back(
+    cursor_.writing.rows.lost.push_back(
         {refused.first, refused.last, refused.row, refused.failure.message});
     if (!status) status = session_.dbms_error(std::move(refused.failure));
   }

@@ -53,7 +53,7 @@ void InsertedRow::note(void* self, int operation, const char*, const char* table
 }
 
 void keep_last_id(Session& s, const Cursor& cursor) {
-  if (!cursor.target.empty() && !cursor.inserts_at_state)
+  if (!cursor.writing.target.empty() && !cursor.writing.inserts_at_state)
     s.row_ids.last[cursor.statement.prepared().writes.front()] = s.database.last_id();
 }
 

@@ -97,8 +97,7 @@ std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor) {
   const std::string query(tree.query().text);
   Cursor result(s.channel());
   const MarkersOf markers(cursor, &result);
-  result.is_own_sql = true;
-  if (result.prepare(s, query) || result.describe_result(s)) return s.error_status;
+  if (result.prepare_own_sql(s, query) || result.describe_result(s)) return s.error_status;
   const std::string columns = declared_columns(s, result, table->is_temporary);
   if (columns.empty()) return std::nullopt;
   const auto make = [&] {
