@@ -35,9 +35,9 @@ class Session;
 
 // Begins a transaction of the server's own, in which tables have the names by which it knows them.
 int32_t begin_whole(Session& s, const char* sql);
-// Have other programs changed tables since the command began? Not for a session in a transaction,
-// which knows them by what it sees.
-bool have_names_changed(Session& s);
+// Have other programs changed tables since Session::names_stamp was this? Not for a session in a
+// transaction, which knows them by what it sees.
+bool have_names_changed(Session& s, int64_t since);
 
 class Session : public server::Session, public Kept {
  public:
@@ -102,8 +102,9 @@ class Session : public server::Session, public Kept {
   // other programs have changed them since, it is done anew while nobody can do that.
   template <class Work>
   int32_t despite_changes(Work&& work) {
+    const int64_t before = names_stamp;
     const int32_t status = work();
-    if (!status || !has_failed || !have_names_changed(*this)) return status;
+    if (!status || !has_failed || !have_names_changed(*this, before)) return status;
     forget_refusal();
     return whole(work, database.is_read_only() ? "BEGIN" : Database::kBegin);
   }

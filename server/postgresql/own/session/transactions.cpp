@@ -38,7 +38,7 @@ void commit_at_interval(Session& s, int64_t changes_before) {
 int32_t begin_whole(Session& s, const char* sql) {
   return s.run(sql);
 }
-bool have_names_changed(Session&) {
+bool have_names_changed(Session&, int64_t) {
   return false;
 }
 

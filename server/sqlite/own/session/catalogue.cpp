@@ -243,8 +243,10 @@ bool follow_others(Session& s) {
   return true;
 }
 
-bool have_names_changed(Session& s) {
-  return !s.database.in_transaction() && are_others_tables(s, look_at_file(s));
+// Part of the work may have followed them already, and then they have changed once more.
+bool have_names_changed(Session& s, int64_t since) {
+  if (s.database.in_transaction()) return false;
+  return s.names_stamp != since || are_others_tables(s, look_at_file(s));
 }
 
 int32_t begin_whole(Session& s, const char* sql) {
