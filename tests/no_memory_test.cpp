@@ -18,6 +18,7 @@
 
 #include "tests/support/failing_memory.h"
 #include "tests/support/long_session.h"
+#include "tests/support/parcels.h"
 #include "tests/support/raster_table.h"
 #include "tests/support/temp_folder.h"
 
@@ -110,6 +111,72 @@ TEST(Results, AreWholeOrEndWithAFailure) {
       failures += status != GXE_STREAM_FINISHED;
       if (status == GXE_STREAM_FINISHED)
         EXPECT_EQ(num_rows, 3) << sql << ", without allocation " << memory::fails_at;
+    } while (memory::allocations >= memory::fails_at);
+    EXPECT_GT(failures, 5);
+    memory::fails_at = 0;
+  }
+}
+
+// Without memory to compare its shape nobody knows whether a row passes a filter.
+class Filters : public kob::test::Parcels {
+ protected:
+  void SetUp() override {
+    memory::find_loader();
+    memory::fails_at = 0;
+    memory::fails_for_good = false;
+    ASSERT_NO_FATAL_FAILURE(Parcels::SetUp());
+    for (const double x : {0.5, 2., 3., 4., 20.}) ASSERT_GT(insert(0, {1, x}), 0);
+    ASSERT_EQ(GX_shape_create(plane_, &triangle_), 0);
+    ASSERT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 8 0, 8 8, 0 0))", triangle_), 0);
+  }
+  void TearDown() override {
+    GX_shape_free(triangle_);
+    Parcels::TearDown();
+  }
+
+  // Within the triangle. Gives the status at the end, and how many rows or which number came.
+  std::pair<int32_t, int32_t> read(const char* column) {
+    const char* tables[] = {"parcels"};
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+    GX_FILTER_32_A filter{};
+    std::copy_n("parcels", 8, filter.table);
+    std::copy_n("place", 6, filter.column);
+    filter.filter_type = GX_SHAPE_FILTER;
+    filter.shape = triangle_;
+    filter.method = SM_AI;
+    filter.truth = 1;
+    if (GX_stream_query(stream_, 1, &column, &construct)) {  // the server has ended without memory
+      Store::TearDown();
+      Store::SetUp();
+    }
+    int32_t status, num_rows, number;
+    for (const bool fails : {false, true}) {  // the statement serves again, the filter is new
+      GX_stream_close(stream_, 1);
+      EXPECT_EQ(GX_stream_query(stream_, 1, &column, &construct), 0);
+      EXPECT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter), 0);
+      memory::allocations = status = num_rows = number = 0;
+      memory::is_within_call = fails;
+      status = GX_stream_execute(stream_);
+      for (; !status && !(status = GX_stream_fetch(stream_)); ++num_rows)
+        GX_stream_get_integer(stream_, 1, &number);
+      memory::is_within_call = false;
+    }
+    GX_stream_close(stream_, 1);
+    return {status, *column == 'c' ? number : num_rows};
+  }
+
+  GX_SHAPE* triangle_ = nullptr;
+};
+
+TEST_F(Filters, FindTheRightRowsOrFail) {
+  for (const char* column : {"n", "count(*)"}) {
+    int failures = 0;
+    do {
+      ++memory::fails_at;
+      const auto [status, found] = read(column);
+      failures += status != GXE_STREAM_FINISHED;
+      if (status == GXE_STREAM_FINISHED)
+        EXPECT_EQ(found, 3) << column << ", without allocation " << memory::fails_at;
     } while (memory::allocations >= memory::fails_at);
     EXPECT_GT(failures, 5);
     memory::fails_at = 0;

@@ -75,11 +75,12 @@ EarthSearch::Lies EarthSearch::place_of(const GX_ENVELOPE& box) {
   const bool may_be_within = is_within(box, extent_);
   if (is_rectangle(*filter_)) return may_be_within ? Lies::kWithin : Lies::kUnknown;
   if (TqShapeGenerateRectangle(&box, page_.get())) return Lies::kUnknown;  // it is hardly one
-  const auto is_so = [&](int32_t method) {
-    return !TqsSrchComp(&search_, page_.get(), method, nullptr, nullptr);
+  const auto compare = [&](int32_t method) {
+    return TqsSrchComp(&search_, page_.get(), method, nullptr, nullptr);
   };
-  if (may_be_within && is_so(TQ_SM_SC)) return Lies::kWithin;
-  return is_so(TQ_SM_ET_OR_AI) ? Lies::kUnknown : Lies::kApart;
+  if (may_be_within && compare(TQ_SM_SC) == 0) return Lies::kWithin;
+  // What there is no memory for isn't known.
+  return compare(TQ_SM_ET_OR_AI) == TQ_NOT_RELATED ? Lies::kApart : Lies::kUnknown;
 }
 
 EarthSearch::Lies EarthSearch::place_of(int32_t number) {

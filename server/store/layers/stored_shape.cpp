@@ -102,8 +102,12 @@ int32_t make_roomy(const GX_COORDREF& layer, OwnCoordref* roomy) {
   return GXE_SUCCESS;
 }
 
+bool lacks_memory(int32_t status) {
+  return status == GXE_OUT_OF_MEMORY || status == GXE_OUT_OF_SERVER_MEMORY ||
+         status == kob::kNoMemory;
+}
 bool is_of_no_query(int32_t status) {
-  return status && status != GXE_OUT_OF_MEMORY && status != kob::kNoMemory;
+  return status && !lacks_memory(status);
 }
 
 StoredShape::~StoredShape() {

@@ -8,6 +8,8 @@
 
 namespace kob::store {
 
+// Was there no memory for a shape? That says nothing about it.
+bool lacks_memory(int32_t status);
 // Does a status tell that no query gives a shape, whoever wrote it there? It lies in no place of
 // the layer then, and others are counted without it.
 bool is_of_no_query(int32_t status);

@@ -285,8 +285,7 @@ int32_t Cursor::take_row(Session& s) {
     const int32_t status = columns_.layers[i]    ? take_shape(i)
                            : columns_.rasters[i] ? take_raster(s, i)
                                                  : take_value(result_.cell(i), i, &row);
-    if (status == GXE_OUT_OF_MEMORY ||
-        (columns_.rasters[i] && status && status != GXE_RASTER_NOT_FOUND))
+    if (lacks_memory(status) || (columns_.rasters[i] && status && status != GXE_RASTER_NOT_FOUND))
       return status;
     if (status) row.indicators[i] = kUnfitValue;
   }

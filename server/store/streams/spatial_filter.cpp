@@ -149,8 +149,9 @@ int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes, int32_t* wante
     GX_SHAPE* made = row_.release();
     const int32_t failed = made ? 0 : TqShapeCreate(roomy_.get(), &made);
     row_.reset(made);
-    if (failed || TqShapeChangeCoordRef(&stored, roomy_.get(), nullptr, made))
-      return GXE_INVALID_SHAPE;
+    if (failed) return GXS_map_shape_error_to_kob(failed);
+    if (int32_t code = TqShapeChangeCoordRef(&stored, roomy_.get(), nullptr, made))
+      return GXS_map_shape_error_to_kob(code);
     status = compare(*row_, &holds, wanted_mask);
   } else {
     status = compare(stored, &holds, wanted_mask);
@@ -167,10 +168,11 @@ int32_t SpatialFilter::compare(const GX_SHAPE& row, bool* holds, int32_t* wanted
   }
   int32_t mask = 0, dimensions[3][3] = {};
   const int32_t code = TqsSrchComp(&search_, &row, method_, &mask, dimensions);
-  if (code != 0 && code != TQ_NOT_RELATED) return GXE_INVALID_SHAPE;
+  if (code != 0 && code != TQ_NOT_RELATED) return GXS_map_shape_error_to_kob(code);
   if (wanted_mask) {
-    if (method_ != SM_CBM && TqShapeFindRelation(search_.filter, &row, dimensions, &mask))
-      return GXE_INVALID_SHAPE;
+    if (method_ != SM_CBM)
+      if (int32_t failed = TqShapeFindRelation(search_.filter, &row, dimensions, &mask))
+        return GXS_map_shape_error_to_kob(failed);
     *wanted_mask = mask;
   }
   *holds = code == 0 &&
@@ -237,7 +239,9 @@ int32_t SpatialFilter::compare_quarters(const GX_SHAPE& stored, const GX_ENVELOP
     GX_SHAPE* made = nullptr;
     if (TqShapeCreate(stored.coordref, &made)) return GXE_OUT_OF_SERVER_MEMORY;
     const LibraryShape part(made);
-    if (TqShapeClip(&stored, &quarter, made)) continue;
+    const int32_t code = TqShapeClip(&stored, &quarter, made);
+    if (code == TQ_OUT_OF_MEMORY) return GXE_OUT_OF_SERVER_MEMORY;
+    if (code) continue;
     if (int32_t status = compare_part(*part, level + 1, parts)) return status;
   }
   return GXE_SUCCESS;

@@ -27,8 +27,9 @@ class Result {
   ~Result() { close(); }
   Result(const Result&) = delete;
 
-  // Rows that don't pass are left out, from the next run on.
-  using Test = std::function<bool(const Statement&, ReadShape*)>;
+  // Rows that don't pass are left out, from the next run on. One that can't be tested ends the
+  // result with a failure.
+  using Test = std::function<bool(const Statement&, ReadShape*, Failure*)>;
   void test_rows(Test passes) { passes_ = std::move(passes); }
   // Null when nobody has read this value of the present row by this reference.
   const StoredFeature* read_shape(std::string_view value, const GX_COORDREF& coordref) const {
@@ -69,11 +70,12 @@ class Result {
  private:
   bool passes() {
     read_.coordref = nullptr;
-    return !passes_ || passes_(statement_, &read_);
+    return !passes_ || passes_(statement_, &read_, &failure_);
   }
   void take(bool has_row) {
-    while (has_row && !passes()) has_row = statement_.next();
-    is_at_row_ = has_row;
+    while (has_row && !passes() && !failure_) has_row = statement_.next();
+    if (failure_) statement_.reset();
+    is_at_row_ = has_row && !failure_;
     // It is the result's now, to be told when its rows are wanted.
     if (!has_row && !statement_.is_done()) failure_ = statement_.take_failure();
   }

@@ -169,16 +169,23 @@ void bind_windows(const LayerFilters& filters, int first_marker, Statement& stat
   }
 }
 
+// Has something failed that was done for the test of a row? Without memory for it nobody knows
+// whether the row passes.
+bool has_failed(int32_t status, Failure* failure) {
+  if (lacks_memory(status)) *failure = {kNoMemory, u"there is no memory to compare a shape"};
+  return status != 0;
+}
+
 // A shape that can't be read passes: the client is to hear of it, and not to take it for another
 // place. Computes the masks when there is room for them.
-bool let_pass(const LayerFilters& filters, Cell value, std::vector<int32_t>* masks,
-              ReadShape* read) {
+bool let_pass(const LayerFilters& filters, Cell value, std::vector<int32_t>* masks, ReadShape* read,
+              Failure* failure) {
   if (value.is_null()) return false;
   StoredShape& tested = *filters.tested();
   const GX_COORDREF* const coordref = filters.layer()->info.coordref;
   StoredFeature& feature = read->feature;
   GX_ENVELOPE envelope{};
-  if (tested.find(value.bytes(), &feature)) return true;
+  if (has_failed(tested.find(value.bytes(), &feature), failure)) return true;
   read->value = value.bytes().data();
   read->coordref = coordref;
   if (TqsEnvelopeToPlane(coordref, &feature.envelope, &envelope)) return true;
@@ -189,12 +196,12 @@ bool let_pass(const LayerFilters& filters, Cell value, std::vector<int32_t>* mas
     are_boxes &= filter->is_box();
   }
   if (are_boxes) return true;
-  if (tested.take(feature)) return true;
+  if (has_failed(tested.take(feature), failure)) return true;
   for (size_t i = 0; i < filters.list().size(); ++i) {
     bool passes = true;
     const int32_t status =
         filters.list()[i]->test(*tested.shape(), &passes, masks->empty() ? nullptr : &(*masks)[i]);
-    if (!status && !passes) return false;
+    if (!has_failed(status, failure) && !passes) return false;
   }
   return true;
 }
@@ -218,9 +225,12 @@ int32_t find_ids(Session& s, const StreamSettings& stream, std::string* ids) {
   std::string found;
   std::vector<int32_t> no_masks;
   ReadShape read;
-  while (row.step())
-    if (let_pass(filters, row.cell(1), &no_masks, &read))
+  Failure failure;
+  while (row.step()) {
+    if (let_pass(filters, row.cell(1), &no_masks, &read, &failure))
       add_to(found, "\"" + row.cell(0).text() + "\"", ",");
+    if (failure) return s.dbms_error(failure);
+  }
   if (!row.is_done()) return s.dbms_error();
   *ids = "{" + found + "}";
   return GXE_SUCCESS;
@@ -303,9 +313,10 @@ int32_t RowTest::begin(Session& s, StreamSettings& stream, Statement& statement,
   if (!has_shapes(statement, column))
     return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged, u"the column of the layer has no shapes");
   if (has_one_plan && statement.origin(column).is_stored) statement.keep_plan();
-  result.test_rows([this, &filters, column](const Statement& row, ReadShape* read) {
-    return let_pass(filters, row.cell(column), &masks, read);
-  });
+  result.test_rows(
+      [this, &filters, column](const Statement& row, ReadShape* read, Failure* failure) {
+        return let_pass(filters, row.cell(column), &masks, read, failure);
+      });
   return GXE_SUCCESS;
 }
 

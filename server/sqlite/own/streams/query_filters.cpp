@@ -183,12 +183,16 @@ const SpatialFilter* filter_of(const Session& s, sqlite3_value* stream, sqlite3_
   return filters ? filters->find(static_cast<size_t>(sqlite3_value_int(filter))) : nullptr;
 }
 
-// The shape, as the store has it, or null. The client's own SQL may ask a stream without filters.
-const GX_SHAPE* take_shape(const LayerFilters* filters, std::string_view value) {
+// The shape, as the store has it. The client's own SQL may ask a stream without filters.
+int32_t take_shape(const LayerFilters* filters, std::string_view value, const GX_SHAPE** shape) {
   StoredShape* tested = filters ? filters->tested() : nullptr;
-  return tested && !tested->read(value) ? tested->shape() : nullptr;
+  if (!tested) return GXE_INVALID_SHAPE;
+  const int32_t status = tested->read(value);
+  *shape = tested->shape();
+  return status;
 }
-void refuse_shape(sqlite3_context* context) {
+void refuse_shape(sqlite3_context* context, int32_t status) {
+  if (lacks_memory(status)) return sqlite3_result_error_nomem(context);
   sqlite3_result_error(context, "The shape can't be compared", -1);
 }
 
@@ -196,12 +200,13 @@ void refuse_shape(sqlite3_context* context) {
 void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const LayerFilters* filters = filters_of(s, arguments[1]);
-  const GX_SHAPE* shape = take_shape(filters, Cell(arguments[0]).bytes());
-  if (!shape) return refuse_shape(context);
+  const GX_SHAPE* shape = nullptr;
+  if (int32_t status = take_shape(filters, Cell(arguments[0]).bytes(), &shape))
+    return refuse_shape(context, status);
   bool pass = true;
   for (const auto& filter : filters->list()) {
     bool passes = false;
-    if (filter->test(*shape, &passes)) return refuse_shape(context);
+    if (int32_t status = filter->test(*shape, &passes)) return refuse_shape(context, status);
     pass &= passes;
   }
   sqlite3_result_int(context, pass);
@@ -213,13 +218,16 @@ void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
   const LayerFilters* filters = filters_of(s, arguments[1]);
   const std::string_view value = Cell(arguments[0]).bytes();
   if (filters && !value.data()) return sqlite3_result_int(context, 0);
-  const GX_SHAPE* shape = take_shape(filters, value);
+  const GX_SHAPE* shape = nullptr;
   const auto filter = static_cast<size_t>(sqlite3_value_int(arguments[2]));
   int32_t result = 0;
   bool passes = false;
-  if (!shape || filter >= filters->list().size() ||
-      filters->list()[filter]->test(*shape, &passes, &result))
-    return refuse_shape(context);
+  int32_t status = take_shape(filters, value, &shape);
+  if (!status)
+    status = filter < filters->list().size()
+                 ? filters->list()[filter]->test(*shape, &passes, &result)
+                 : int32_t{GXE_INVALID_SHAPE};
+  if (status) return refuse_shape(context, status);
   sqlite3_result_int(context, result);
 }
 
