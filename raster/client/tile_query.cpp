@@ -157,8 +157,8 @@ class TileDecoder {
   }
 
   // Null when all tiles that came were given out. The tile is valid until the next call. One that
-  // can't be decoded is a failure when its turn comes, and from then on: so all before it are given
-  // out, whichever thread was faster.
+  // can't be decoded, or isn't there, is a failure when its turn comes, and from then on: so all
+  // before it are given out, whichever thread was faster.
   const GxRasterTile* next() {
     std::unique_lock lock(mutex_);
     if (is_given_) {
@@ -171,7 +171,7 @@ class TileDecoder {
     while (!slot.is_ready && given_ != came())
       has_work() ? decode_next(lock, own_) : ready_.wait(lock);
     if (!slot.is_ready) return nullptr;
-    if (slot.failure == RasterCodec::kNoMemory) throw int{slot.failure};
+    if (slot.failure == RasterCodec::kNoMemory || slot.failure < 0) throw int{slot.failure};
     if (slot.failure) throw failure_of_tile(slot.tile, "unpacked", slot.failure);
     is_given_ = true;
     return &slot.tile;
@@ -182,7 +182,7 @@ class TileDecoder {
     GxRasterTile tile{};
     DecodedTilePtr decoded;  // which has the tile's pixels
     bool is_ready = false;
-    int32_t failure = 0;  // what the codec has thrown
+    int32_t failure = 0;  // what the codec has thrown, or the status of a tile that isn't there
   };
   struct Worker {
     RasterCodec codec;
@@ -206,25 +206,36 @@ class TileDecoder {
       decode_next(lock, worker);
     }
   } catch (const std::bad_alloc&) {  // no memory for its codec: the others will do
-  } catch (int) {  // a block without the tiles that it tells of: the caller's own thread says so
+  }
+
+  // The next one of the block. Where that has fewer than it tells of, the first one that is missing
+  // is its last.
+  int32_t take_stored(GxRasterTile* tile) try {
+    int32_t ignored;
+    *tile = *block_.nextTile(&ignored);
+    return 0;
+  } catch (int status) {
+    block_.header.count = 0;
+    return status;
   }
 
   void decode_next(std::unique_lock<std::mutex>& lock, Worker& worker) {
-    int32_t ignored;
-    const GxRasterTile stored = *block_.nextTile(&ignored);
     Slot& slot = slots_[begun_++ % slots_.size()];
-    ++busy_;
-    lock.unlock();
-    slot.failure = 0;
-    try {
-      decode(worker, stored, slot);
-    } catch (int code) {
-      slot.failure = code;
-    } catch (const std::bad_alloc&) {
-      slot.failure = MemBuffer::kNoMemory;
+    GxRasterTile stored{};
+    slot.failure = take_stored(&stored);
+    if (!slot.failure) {
+      ++busy_;
+      lock.unlock();
+      try {
+        decode(worker, stored, slot);
+      } catch (int code) {
+        slot.failure = code;
+      } catch (const std::bad_alloc&) {
+        slot.failure = MemBuffer::kNoMemory;
+      }
+      lock.lock();
+      --busy_;
     }
-    lock.lock();
-    --busy_;
     slot.is_ready = true;
     const bool is_next = &slot == &slots_[given_ % slots_.size()];
     if (is_next || busy_ == 0) ready_.notify_one();
