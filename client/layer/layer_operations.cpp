@@ -14,6 +14,7 @@
 #include "client/connection/request.h"
 #include "client/layer/driver_layers.h"
 #include "client/layer/layer_info.h"
+#include "client/layer/name_checks.h"
 #include "client/protocol/dizova_record.h"
 #include "client/protocol/layer_record.h"
 #include "client/protocol/release_record.h"
@@ -24,15 +25,6 @@
 
 namespace kob {
 namespace {
-
-int32_t check_names(Request& r, const WChar* table, const WChar* column) {
-  if (!table || !column) return GXE_NULL_POINTER;
-  if (!*table || !*column || GXS_wstrlen(table) > 419 || GXS_wstrlen(column) > 128)
-    return GXE_INVALID_PARAMETER;
-  const int32_t status = GXS_verify_table_name_length(table);
-  return status ? status
-                : GXS_verify_column_name_length(column, r.connection().column_names.allowed);
-}
 
 // --- What a layer may be ---
 

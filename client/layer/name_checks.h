@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "client/base/system/names.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/connection/request.h"
 
 namespace kob {
@@ -16,10 +17,7 @@ inline int32_t check_text(const WChar* text, size_t longest) {
 }
 
 inline int32_t check_names(const Request& r, const WChar* table, const WChar* column) {
-  if (int32_t status = check_text(table, kMaxTableName)) return status;
-  if (int32_t status = GXS_verify_table_name_length(table)) return status;
-  if (int32_t status = check_text(column, 128)) return status;
-  return GXS_verify_column_name_length(column, r.connection().column_names.allowed);
+  return check_table_and_column(table, column, r.connection().column_names.allowed);
 }
 
 // Empty texts are refused before they are converted, as null ones are.

@@ -70,27 +70,6 @@ int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {
 
 // --- How many rows, by what the DBMS remembers? ---
 
-int32_t read_count(GX_STREAM* stream, int64_t* count) {
-  GX_COLUMN_DEF column{};
-  if (int32_t status = GX_stream_describe_columnW(stream, 1, &column)) return status;
-  int32_t small = 0, status = GXE_SUCCESS;
-  double real = 0;
-  switch (column.kob_type) {
-    case GX_INT32_TYPE:
-      status = GX_stream_get_integer(stream, 1, &small);
-      *count = small;
-      return status;
-    case GX_FLOAT64_TYPE:
-      status = GX_stream_get_double(stream, 1, &real);
-      *count = static_cast<int64_t>(real);
-      return status;
-    case GX_INT64_TYPE:
-      return GX_stream_get_int64(stream, 1, count);
-    default:
-      return GXE_WRONG_COLUMN_TYPE;
-  }
-}
-
 struct Names {
   Text full;  // as SQL takes it
   NamePart owner, table;
@@ -182,7 +161,7 @@ int32_t ask_count(GX_CONNECTION* handle, const Text& statement, int64_t* count) 
   OwnStream stream;
   int32_t status = run_question(handle, statement.c_str(), &stream);
   if (!status) status = GX_stream_fetch(stream.get());
-  return status ? status : read_count(stream.get(), count);
+  return status ? status : get_number(stream.get(), count);
 }
 
 int32_t estimate(GX_CONNECTION* handle, const WChar* table, int64_t* count) {
@@ -223,7 +202,7 @@ int32_t GXS_table_read_row_count(GX_CONNECTION* connection, const WChar* stateme
     if (int32_t status = run_question(connection, statement, &stream)) return status;
     *count = 0;
     int32_t status = GX_stream_fetch(stream.get());
-    if (!status) status = read_count(stream.get(), count);
+    if (!status) status = get_number(stream.get(), count);
     if (status == GXE_WRONG_COLUMN_TYPE) status = GXE_SUCCESS;  // counts as none
     if (!status) status = GX_stream_fetch(stream.get());
     return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;

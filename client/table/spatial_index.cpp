@@ -5,9 +5,9 @@
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/out_of_memory.h"
 #include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/request.h"
+#include "client/layer/name_checks.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/spatial_indexinfo_record.h"
 #include "client/shape/shape.h"
@@ -108,10 +108,6 @@ int32_t set_coordref(SpatialIndex* index, const GX_COORDREF* coordref) {
 // --- Indexes of the database ---
 
 constexpr int32_t kFirstRelease = 101000;
-
-int32_t check_names(const Request& r, const WChar* table, const WChar* column) {
-  return check_table_and_column(table, column, r.connection().column_names.allowed);
-}
 
 // Old servers know only short names, or give the index one themselves.
 int32_t check_index_name(const Request& r, TextView name) {
