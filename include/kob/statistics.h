@@ -6,6 +6,10 @@
 #include "kob/shape.h"
 #include "kob/types.h"
 
+/* Of a layer, or of the rows that a query selects. The server reads each of their shapes for it.
+ * TotalFeatures counts the rows that have a shape, NILs those of them in which it is empty; minFid
+ * and maxFid are the least and the greatest of their ids, lastModified is when the layer was made.
+ */
 typedef struct GX_LAYER_STATS {
   int32_t layer_id;
   int64_t NILs, POINTs, MultiPOINTs, LINEs, MultiLINEs, SIMPLE_LINEs, MultiSIMPLE_LINEs, AREAs,
