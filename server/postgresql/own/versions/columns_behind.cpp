@@ -185,23 +185,30 @@ namespace {
 
 // Columns of tables that are others than the changes know, by their places: the registration, the
 // name, that in the changes, whether the ids of rows can't be told by it any more, whether edits
-// would lose its values, and the place.
-constexpr char kChangedColumns[] =
-    "WITH known AS (SELECT reg_id, table_id, rowid_place, attname, atttypid, "
-    "format_type(atttypid, atttypmod) AS type, attnotnull, changes_places[1 + row_number() OVER "
-    "(PARTITION BY reg_id ORDER BY attnum)] AS place FROM kob_registry JOIN pg_catalog.pg_class "
-    "c ON c.oid = changes_id JOIN pg_catalog.pg_attribute ON attrelid = changes_id AND NOT "
-    "attisdropped AND attname !~ '^kob_kept_' AND attnum > CASE WHEN relname = 'kob_b' || "
-    "reg_id::text THEN 3 ELSE 2 END "
-    "WHERE changes_places[1] = table_id::oid::bigint) SELECT reg_id, p.attname, k.attname, "
-    "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attname = "
-    "k.attname AND o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND "
-    "p.attname <> k.attname), CASE WHEN p.attname IS NULL THEN k.attnotnull ELSE k.type <> "
-    // A text that is too long is refused anyway.
-    "format_type(p.atttypid, p.atttypmod) AND (k.atttypid <> 1043 OR p.atttypid <> 1043) END, "
-    "place FROM known k LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND "
-    "p.attnum = place AND NOT p.attisdropped WHERE p.attname IS DISTINCT FROM k.attname OR "
-    "k.type <> format_type(p.atttypid, p.atttypmod) ORDER BY place";
+// would lose its values, and the place. Texts of another length are none, since one that is too
+// long is refused anyway.
+constexpr char kChangedColumns[] = R"(
+WITH known AS (
+  SELECT reg_id, table_id, rowid_place, attname, atttypid, format_type(atttypid, atttypmod) AS type, attnotnull,
+    changes_places[1 + row_number() OVER (PARTITION BY reg_id ORDER BY attnum)] AS place
+  FROM kob_registry
+  JOIN pg_catalog.pg_class c ON c.oid = changes_id
+  JOIN pg_catalog.pg_attribute ON attrelid = changes_id AND NOT attisdropped AND attname !~ '^kob_kept_' AND
+    attnum > CASE WHEN relname = 'kob_b' || reg_id::text THEN 3 ELSE 2 END
+  WHERE changes_places[1] = table_id::oid::bigint
+)
+SELECT reg_id, p.attname, k.attname,
+  EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attname = k.attname AND
+    o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND p.attname <> k.attname),
+  CASE WHEN p.attname IS NULL THEN k.attnotnull
+  ELSE k.type <> format_type(p.atttypid, p.atttypmod) AND
+    (k.atttypid <> 1043 OR p.atttypid <> 1043)
+  END,
+  place
+FROM known k
+LEFT JOIN pg_catalog.pg_attribute p ON p.attrelid = table_id AND p.attnum = place AND NOT p.attisdropped
+WHERE p.attname IS DISTINCT FROM k.attname OR k.type <> format_type(p.atttypid, p.atttypmod)
+ORDER BY place)";
 
 // What the changes have for each column of their tables. False when the session has an error.
 bool find_former_columns(Session& s, std::map<int64_t, std::shared_ptr<VersionedTable>>* tables) {

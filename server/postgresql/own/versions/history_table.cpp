@@ -123,24 +123,34 @@ bool is_behind(Session& s, const ArchivedTable& table) {
 
 // The columns of a table and those that its history has for them, found as kob_follow_history()
 // does: by their places, or by their names after a restore, and when a column has come back.
-constexpr char kPastColumns[] =
-    "SELECT t.attname, h.attname, CASE WHEN h.type = format_type(t.atttypid, t.atttypmod) OR "
-    "(h.atttypid = t.atttypid AND t.atttypid = 1043) THEN '' WHEN format_type(t.atttypid, "
-    "t.atttypmod) LIKE 'character%' THEN quote_ident(h.attname) || '::text'::text ELSE "
-    "kob_store.kob_retyped(h.attname, h.type, format_type(t.atttypid, t.atttypmod)) END, CASE WHEN "
-    "t.atthasmissing AND is_new THEN format('%L::%s', (t.attmissingval::text::text[])[1], "
-    "format_type(t.atttypid, t.atttypmod)) END, t.attgenerated = '' AND (t.atthasdef OR "
-    "t.attidentity <> '' OR NOT is_new) FROM kob_store.kob_archives a JOIN kob_store.kob_registry "
-    "r USING (reg_id) JOIN pg_catalog.pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND "
-    "NOT t.attisdropped CROSS JOIN LATERAL (SELECT copied_from = table_id AS has_places, t.attnum "
-    "<> ALL (copies) AS is_new) known LEFT JOIN LATERAL (SELECT attname, atttypid, "
-    "format_type(atttypid, atttypmod) AS type FROM pg_catalog.pg_attribute c WHERE attrelid = "
-    "history_id AND attnum > 0 AND NOT attisdropped AND CASE WHEN has_places AND NOT is_new THEN "
-    "copies[attnum] = t.attnum ELSE attname = t.attname AND attname NOT IN (from_column, "
-    "to_column, a.rowid_column) AND (NOT has_places OR (format_type(atttypid, atttypmod) = "
-    "format_type(t.atttypid, t.atttypmod) AND copies[attnum] >= 0 AND NOT EXISTS (SELECT 1 FROM "
-    "pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attnum = copies[c.attnum] AND "
-    "o.attnum > 0 AND NOT o.attisdropped))) END) h ON true WHERE reg_id = ?";
+constexpr char kPastColumns[] = R"(
+SELECT t.attname, h.attname,
+  CASE
+    WHEN h.type = format_type(t.atttypid, t.atttypmod) OR (h.atttypid = t.atttypid AND t.atttypid = 1043) THEN ''
+    WHEN format_type(t.atttypid, t.atttypmod) LIKE 'character%' THEN quote_ident(h.attname) || '::text'::text
+    ELSE kob_store.kob_retyped(h.attname, h.type, format_type(t.atttypid, t.atttypmod))
+  END,
+  CASE WHEN t.atthasmissing AND is_new
+    THEN format('%L::%s', (t.attmissingval::text::text[])[1], format_type(t.atttypid, t.atttypmod))
+  END,
+  t.attgenerated = '' AND (t.atthasdef OR t.attidentity <> '' OR NOT is_new)
+FROM kob_store.kob_archives a
+JOIN kob_store.kob_registry r USING (reg_id)
+JOIN pg_catalog.pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
+CROSS JOIN LATERAL (SELECT copied_from = table_id AS has_places, t.attnum <> ALL (copies) AS is_new) known
+LEFT JOIN LATERAL (
+  SELECT attname, atttypid, format_type(atttypid, atttypmod) AS type
+  FROM pg_catalog.pg_attribute c
+  WHERE attrelid = history_id AND attnum > 0 AND NOT attisdropped AND
+    CASE WHEN has_places AND NOT is_new THEN copies[attnum] = t.attnum
+    ELSE attname = t.attname AND attname NOT IN (from_column, to_column, a.rowid_column) AND
+      (NOT has_places OR
+       (format_type(atttypid, atttypmod) = format_type(t.atttypid, t.atttypmod) AND copies[attnum] >= 0 AND
+        NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND
+          o.attnum = copies[c.attnum] AND o.attnum > 0 AND NOT o.attisdropped)))
+    END
+) h ON true
+WHERE reg_id = ?)";
 
 // The names of its own columns, whatever others call them by now.
 constexpr char kOwnColumns[] =

@@ -139,20 +139,23 @@ int32_t stand_in(Session& s, int32_t present) {
 // the place of a table, say, or a trigger, runs whatever its maker wants, for as long as he wants.
 // The server's own parts are R-trees, plain columns and indexes, and triggers without a query or a
 // bracket. What a user's columns compute is in the changes of his table, kob_vN and kob_bN.
-constexpr char kStrangeParts[] =
-    "SELECT name, type, tbl_name FROM main.sqlite_schema AS part WHERE tbl_name LIKE 'kob\\_%' "
-    "ESCAPE '\\' AND sql NOT NULL AND CASE "
-    "WHEN type = 'view' THEN name NOT GLOB 'kob_index_*' AND name NOT IN "
-    "('kob_branch_tables_modified', 'kob_mvtables_modified') "
-    "WHEN sql LIKE 'CREATE VIRTUAL %' "
-    "THEN replace(sql, '\"', '') NOT LIKE 'CREATE VIRTUAL TABLE ' || name || ' USING rtree(%' "
-    "WHEN tbl_name GLOB 'kob_[vb][0-9]*' THEN 0 "
-    "WHEN type = 'trigger' THEN sql LIKE '%(%' OR sql LIKE '%SELECT%' OR sql LIKE '%UPDATE%FROM%' "
-    "OR sql LIKE '%LIKE%' OR sql LIKE '%GLOB%' "
-    "WHEN type = 'index' THEN sql LIKE '%WHERE%' OR EXISTS "
-    "(SELECT 1 FROM pragma_index_xinfo(part.name) WHERE cid = -2) "
-    "ELSE sql LIKE '%CHECK%' OR (sql LIKE '%AS%(%' AND EXISTS "
-    "(SELECT 1 FROM pragma_table_xinfo(part.name) WHERE hidden > 1)) END";
+constexpr char kStrangeParts[] = R"(
+SELECT name, type, tbl_name
+FROM main.sqlite_schema AS part
+WHERE tbl_name LIKE 'kob\_%' ESCAPE '\' AND sql NOT NULL AND CASE
+  WHEN type = 'view' THEN
+    name NOT GLOB 'kob_index_*' AND name NOT IN ('kob_branch_tables_modified', 'kob_mvtables_modified')
+  WHEN sql LIKE 'CREATE VIRTUAL %' THEN
+    replace(sql, '"', '') NOT LIKE 'CREATE VIRTUAL TABLE ' || name || ' USING rtree(%'
+  WHEN tbl_name GLOB 'kob_[vb][0-9]*' THEN 0
+  WHEN type = 'trigger' THEN
+    sql LIKE '%(%' OR sql LIKE '%SELECT%' OR sql LIKE '%UPDATE%FROM%' OR sql LIKE '%LIKE%' OR sql LIKE '%GLOB%'
+  WHEN type = 'index' THEN
+    sql LIKE '%WHERE%' OR EXISTS (SELECT 1 FROM pragma_index_xinfo(part.name) WHERE cid = -2)
+  ELSE
+    sql LIKE '%CHECK%' OR
+    (sql LIKE '%AS%(%' AND EXISTS (SELECT 1 FROM pragma_table_xinfo(part.name) WHERE hidden > 1))
+  END)";
 
 static int32_t refuse_strange_parts(Session& s) {
   const AsItStands question(s);
