@@ -59,13 +59,14 @@ class Reader {
 
 class Catalogue : public kob::test::Places {
  protected:
-  int32_t connect_anew() {
+  int32_t connect_anew() { return connect_anew(path_); }
+  int32_t connect_anew(const std::string& path) {
     GX_stream_free(stream_);
     GX_connection_free(handle_);
     stream_ = nullptr;
     handle_ = nullptr;
     GX_ERROR_A error{};
-    const int32_t status = GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr,
+    const int32_t status = GX_connection_create(nullptr, ("kob:sqlite:" + path).c_str(), nullptr,
                                                 nullptr, nullptr, &error, &handle_);
     return status ? status : GX_stream_create(handle_, &stream_);
   }
@@ -107,6 +108,43 @@ TEST_F(Catalogue, TellsItsFormat) {
               GXE_RELEASE_UNSUPPORTED);
     EXPECT_STREQ(error.err_msg2, why);
     EXPECT_EQ(store.list(all), before);
+  }
+}
+
+// Stores of earlier releases, by their format.
+constexpr int32_t kKept[] = {2};
+
+// KOB_SAVED_STORE=FILE writes down a store of this release, for those to come.
+TEST_F(Catalogue, OfAnEarlierReleaseGetsTheColumnsOfThisOne) {
+  insert(1, "POINT (1 1)");
+  ASSERT_EQ(register_table(handle_, "places", "id"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE paths (id INTEGER PRIMARY KEY, name varchar(30))"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "paths", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  const auto shell = [](const std::string& command) {
+    EXPECT_EQ(std::system(command.c_str()), 0) << command;
+  };
+  if (const char* file = getenv("KOB_SAVED_STORE")) {
+    const std::string copy = folder_.file("copy.db");
+    Foreign(path_).run("VACUUM INTO '" + copy + "'");
+    return shell("gzip -n9 <" + copy + " >" + file);
+  }
+  const std::string columns =
+      "SELECT t.name || '.' || c.name || ' ' || c.type FROM sqlite_schema t, "
+      "pragma_table_info(t.name) c WHERE t.name LIKE 'kob%' ORDER BY 1";
+  const std::vector<std::string> wanted = Foreign(path_).list(columns);
+  for (const int32_t format : kKept) {
+    SCOPED_TRACE(format);
+    const std::string old = folder_.file("old.db");
+    shell("zcat " KOB_TESTDATA "/store_" + std::to_string(format) + ".db.gz >" + old);
+    {
+      const Reader reader(old);  // who leaves them as they are
+      ASSERT_EQ(connect_anew(old), GXE_SUCCESS);
+      EXPECT_EQ(layer_of("places", "shape"), GXE_SUCCESS);
+    }
+    ASSERT_EQ(connect_anew(old), GXE_SUCCESS);
+    EXPECT_EQ(layer_of("places", "shape"), GXE_SUCCESS);
+    EXPECT_EQ(Foreign(old).list(columns), wanted);
+    insert(2, "POINT (2 2)");
   }
 }
 
