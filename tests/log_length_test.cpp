@@ -41,7 +41,7 @@ TEST_F(Log, CanBeEmptiedByOthersWhileRowsAreReadOneByOne) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, data blob)"), 0);
   ASSERT_EQ(run("INSERT INTO t VALUES (1, zeroblob(100000))"), 0);
   std::atomic<bool> is_over = false;
-  std::atomic<int> rows = 0;
+  std::atomic<int> rows = 0, num_resting = 0;
   std::vector<std::thread> readers;
   for (int i = 0; i < 3; ++i)
     readers.emplace_back([&] {
@@ -53,7 +53,7 @@ TEST_F(Log, CanBeEmptiedByOthersWhileRowsAreReadOneByOne) {
         EXPECT_EQ(GX_stream_fetch_row(stream, "t", 1, 1, columns), 0);
         EXPECT_EQ(GX_stream_close(stream, 0), 0);
       }
-      while (rows >= 0) std::this_thread::yield();  // with the connection open
+      for (++num_resting; rows >= 0;) std::this_thread::yield();  // with the connection open
       GX_connection_free(handle);
     });
   sqlite3* other = nullptr;
@@ -74,6 +74,7 @@ TEST_F(Log, CanBeEmptiedByOthersWhileRowsAreReadOneByOne) {
   }
   write();
   is_over = true;
+  while (num_resting < 3) std::this_thread::yield();
   std::this_thread::sleep_for(std::chrono::milliseconds(500));
   sqlite3_busy_timeout(other, 0);
   EXPECT_EQ(empty(), SQLITE_OK);

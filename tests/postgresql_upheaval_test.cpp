@@ -108,8 +108,8 @@ TEST_F(PostgresqlUpheaval, TellsWhoHasEndedASession) {
   const struct {
     std::string setting, why;
   } cases[] = {{"application_name = 'idler'", "administrator command"},
-               {"idle_session_timeout = 200", "idle-session timeout"},
-               {"idle_in_transaction_session_timeout = 200", "idle-in-transaction timeout"}};
+               {"idle_session_timeout = 1000", "idle-session timeout"},
+               {"idle_in_transaction_session_timeout = 1000", "idle-in-transaction timeout"}};
   for (const auto& [setting, reason] : cases) {
     Store::TearDown();
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
@@ -120,7 +120,9 @@ TEST_F(PostgresqlUpheaval, TellsWhoHasEndedASession) {
     store_.psql(
         "SELECT pg_terminate_backend(pid, 5000) FROM pg_stat_activity WHERE application_name = "
         "'idler'");
-    usleep(500'000);
+    while (store_.psql("SELECT count(*) FROM pg_stat_activity WHERE datname = current_database() "
+                       "AND backend_type = 'client backend' AND pid <> pg_backend_pid()") != "1")
+      usleep(10'000);  // the administrator stays
     EXPECT_EQ(write_row(), GXE_DBMS_UNREACHABLE);
     EXPECT_THAT(why(), testing::StartsWith("terminating connection due to " + reason));
   }
