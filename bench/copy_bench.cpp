@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "bench/store.h"
-#include "platform/parquet/duckdb.h"
+#include "client/parquet/duckdb.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <string>
 
+#include "base/feature/feature.h"
 #include "bench/bench.h"
-#include "client/shape/feature/feature.h"
 #include "kob.h"
 
 namespace {

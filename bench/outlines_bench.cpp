@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "base/geometry/tq.h"
+#include "base/projection/ku.h"
 #include "bench/bench.h"
-#include "platform/projection/ku.h"
-#include "platform/shape/tq.h"
 
 namespace {
 

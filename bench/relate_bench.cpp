@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
+#include "base/geometry/tq.h"
 #include "bench/bench.h"
 #include "kob.h"
-#include "platform/shape/tq.h"
 
 namespace {
 

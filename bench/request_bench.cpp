@@ -6,8 +6,8 @@
 #include <atomic>
 #include <thread>
 
+#include "base/protocol/primitives.h"
 #include "bench/bench.h"
-#include "client/protocol/primitives.h"
 #include "tests/support/channel_pair.h"
 
 namespace {

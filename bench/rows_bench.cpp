@@ -5,11 +5,11 @@
 #include <thread>
 #include <vector>
 
+#include "base/feature/feature.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/row_block.h"
+#include "base/protocol/row_transfer.h"
 #include "bench/bench.h"
-#include "client/protocol/row_block.h"
-#include "client/protocol/row_transfer.h"
-#include "client/shape/feature/feature.h"
-#include "platform/shape/tq.h"
 #include "tests/support/channel_pair.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <random>
 #include <vector>
 
+#include "base/geometry/tq.h"
 #include "bench/bench.h"
 #include "kob.h"
-#include "platform/shape/tq.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 // the same request without one.
 #include <thread>
 
+#include "base/protocol/primitives.h"
 #include "bench/bench.h"
-#include "client/protocol/primitives.h"
 #include "client/trace/traced.h"
 
 namespace {

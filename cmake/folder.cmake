@@ -96,7 +96,7 @@ function(kob_shared_library)
   set_target_properties(kob PROPERTIES LINKER_LANGUAGE CXX)
   target_link_libraries(kob PRIVATE ${links})
   target_include_directories(kob INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
-  # A thread that ends calls back into the library for what it kept there (platform/thread), also when an
+  # A thread that ends calls back into the library for what it kept there (base/thread), also when an
   # application has closed the library by then.
   target_link_options(kob PRIVATE -Wl,-z,nodelete)
   # Its functions call each other directly, not by a table that others could change.

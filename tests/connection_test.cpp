@@ -17,7 +17,7 @@
 #include <thread>
 #include <vector>
 
-#include "client/base/system/date.h"
+#include "base/system/date.h"
 #include "kob.h"
 #include "kob/database.h"
 #include "tests/support/temp_folder.h"

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "client/base/system/wide_string.h"
+#include "base/system/wide_string.h"
 #include "kob/state.h"
 #include "tests/support/store.h"
 

@@ -2,7 +2,7 @@
 // belongs to them is replaced without new pixels.
 #include <numeric>
 
-#include "raster/data/statistics.h"
+#include "base/raster/statistics.h"
 #include "tests/support/raster_table.h"
 
 namespace {

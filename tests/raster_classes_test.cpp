@@ -1,5 +1,5 @@
 // The classes over streams, queries and registrations, on a table with rasters.
-#include "raster/client/stream_classes.h"
+#include "client/raster/stream_classes.h"
 #include "tests/support/raster_table.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include <filesystem>
 #include <functional>
 
-#include "raster/data/attributes.h"
+#include "base/raster/attributes.h"
 #include "tests/support/raster_table.h"
 
 // Threads of this process, which can fail to start.

@@ -1,5 +1,5 @@
 // Rasters in the rows of a SQLite store: replaced, copied, deleted, and gone when they fail.
-#include "raster/data/attributes.h"
+#include "base/raster/attributes.h"
 #include "tests/support/raster_table.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
 #include "kob/lock.h"

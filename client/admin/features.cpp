@@ -1,8 +1,8 @@
 // What a database can do beyond rows and shapes: functions of include/kob/setup.h.
+#include "base/system/dbms.h"
+#include "base/system/format.h"
 #include "client/admin/info_message.h"
 #include "client/admin/setup_questions.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/format.h"
 #include "kob/database.h"
 #include "kob/setup.h"
 

@@ -1,8 +1,8 @@
 // What the engine's administrator needs on HANA to upgrade tables that belong to others.
+#include "base/system/dbms.h"
+#include "base/system/format.h"
+#include "base/system/names.h"
 #include "client/admin/setup_privileges.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/format.h"
-#include "client/base/system/names.h"
 
 namespace kob {
 namespace {

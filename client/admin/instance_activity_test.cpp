@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "base/protocol/instance_record.h"
+#include "base/protocol/lock_record.h"
 #include "client/admin/server_programs.h"
-#include "client/protocol/instance_record.h"
-#include "client/protocol/lock_record.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

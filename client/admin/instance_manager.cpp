@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "client/trace/traced.h"
 
 using namespace kob;

@@ -6,13 +6,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/system/config_lines.h"
+#include "base/system/connect_string.h"
+#include "base/system/environment.h"
+#include "base/system/path.h"
+#include "base/system/wide_string.h"
 #include "client/admin/instance_status.h"
 #include "client/admin/server_programs.h"
-#include "client/base/system/config_lines.h"
-#include "client/base/system/connect_string.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/path.h"
-#include "client/base/system/wide_string.h"
 #include "client/connection/data_source_properties.h"
 #include "client/connection/install_home.h"
 #include "client/connection/request.h"

@@ -1,7 +1,7 @@
 // The library of shapes that Oracle loads, registered there as ST_PLEXFORM.
+#include "base/system/format.h"
+#include "base/system/host.h"
 #include "client/admin/type_libraries.h"
-#include "client/base/system/format.h"
-#include "client/base/system/host.h"
 #include "client/table/column_parts.h"
 
 namespace kob {

@@ -1,9 +1,9 @@
 // What Oracle has to grant before the engine's tables or types are set up.
 #include <span>
 
+#include "base/system/format.h"
+#include "base/system/wide_string.h"
 #include "client/admin/setup_privileges.h"
-#include "client/base/system/format.h"
-#include "client/base/system/wide_string.h"
 #include "kob/connection_names.h"
 #include "kob/setup.h"
 

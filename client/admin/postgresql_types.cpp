@@ -4,13 +4,13 @@
 // A statement that fails ends the transaction in which it runs, and with it the edits of whoever
 // asks: his commit is then answered by a rollback, and no error. So functions are only called when
 // the DBMS has said that they are there.
+#include "base/system/config_lines.h"
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
+#include "base/system/format.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/admin/type_libraries.h"
-#include "client/base/system/config_lines.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/format.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
 #include "client/table/column_parts.h"
 #include "client/trace/traced.h"
 #include "kob/setup.h"

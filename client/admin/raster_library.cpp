@@ -2,12 +2,12 @@
 
 #include <cstdio>
 
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
+#include "base/system/host.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/admin/setup_questions.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/host.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
 #include "kob/connection_names.h"
 
 namespace kob {

@@ -1,7 +1,7 @@
 #include "client/admin/role_sql.h"
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
 
 namespace kob {
 namespace {

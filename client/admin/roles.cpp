@@ -3,9 +3,9 @@
 
 #include <utility>
 
+#include "base/system/dbms.h"
+#include "base/system/names.h"
 #include "client/admin/role_sql.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/stream/stream.h"

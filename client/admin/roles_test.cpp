@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "base/system/dbms.h"
 #include "client/admin/role_sql.h"
-#include "client/base/system/dbms.h"
 #include "kob/lock.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"

@@ -2,9 +2,9 @@
 #include <memory>
 #include <new>
 
+#include "base/protocol/release_record.h"
 #include "client/admin/server_programs.h"
 #include "client/connection/request.h"
-#include "client/protocol/release_record.h"
 #include "client/trace/traced.h"
 
 using namespace kob;

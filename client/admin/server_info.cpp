@@ -1,8 +1,8 @@
 // The record of include/kob/server.h.
 #include <cstdlib>
 
+#include "base/system/text.h"
 #include "client/admin/server_programs.h"
-#include "client/base/system/text.h"
 #include "client/trace/traced.h"
 
 using namespace kob;

@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "base/protocol/release_record.h"
 #include "client/admin/server_programs.h"
-#include "client/protocol/release_record.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "client/base/system/dbms.h"
-#include "client/protocol/lock_record.h"
+#include "base/protocol/lock_record.h"
+#include "base/system/dbms.h"
 #include "kob/connection_names.h"
 #include "kob/connection_user.h"
 #include "tests/support/scripted_connection.h"

@@ -2,14 +2,14 @@
 // functions of include/kob/setup.h.
 #include <tuple>
 
+#include "base/system/dbms.h"
+#include "base/system/format.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/admin/info_message.h"
 #include "client/admin/raster_library.h"
 #include "client/admin/setup_privileges.h"
 #include "client/admin/type_libraries.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/format.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
 #include "kob/connection_names.h"
 #include "kob/connection_user.h"
 #include "kob/database.h"

@@ -1,8 +1,8 @@
 #include "client/admin/setup_privileges.h"
 
+#include "base/system/dbms.h"
+#include "base/system/names.h"
 #include "client/admin/info_message.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
 #include "kob/connection_user.h"
 #include "kob/setup.h"
 

@@ -1,8 +1,8 @@
 #include "client/admin/setup_questions.h"
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/layer/table_rows.h"
 #include "client/stream/sql_question.h"
 

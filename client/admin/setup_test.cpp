@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/host.h"
-#include "client/protocol/instance_record.h"
+#include "base/protocol/instance_record.h"
+#include "base/system/dbms.h"
+#include "base/system/host.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"
 #include "tests/support/temp_folder.h"

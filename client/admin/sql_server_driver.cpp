@@ -1,9 +1,9 @@
 #include <cstring>
 
+#include "base/system/config_lines.h"
+#include "base/system/environment.h"
+#include "base/system/wide_string.h"
 #include "client/admin/server_programs.h"
-#include "client/base/system/config_lines.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/wide_string.h"
 #include "client/connection/server_texts.h"
 
 using namespace kob;

@@ -1,8 +1,8 @@
 // Who may set up the engine's tables on SQL Server: an administrator of the server, the owner of
 // the database, or a login of the engine's own with the privileges that it needs.
+#include "base/system/names.h"
 #include "client/admin/raster_library.h"
 #include "client/admin/setup_privileges.h"
-#include "client/base/system/names.h"
 #include "client/connection/table_name.h"
 #include "kob/connection_names.h"
 #include "kob/database.h"

@@ -2,12 +2,12 @@
 #include <cstdlib>
 #include <utility>
 
-#include "client/base/system/dizova_file.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/narrow_list.h"
+#include "base/protocol/dizova_record.h"
+#include "base/system/dizova_file.h"
+#include "base/system/empty_list.h"
+#include "base/system/narrow_list.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
-#include "client/protocol/dizova_record.h"
 #include "client/trace/traced.h"
 
 using namespace kob;

@@ -2,8 +2,8 @@
 #include <cstdlib>
 #include <memory>
 
-#include "client/base/system/dizova_file.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dizova_file.h"
+#include "base/system/wide_string.h"
 #include "client/connection/record_list.h"
 #include "client/trace/traced.h"
 

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "client/protocol/dizova_record.h"
+#include "base/protocol/dizova_record.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/temp_folder.h"
 

@@ -3,10 +3,10 @@
 
 #include <algorithm>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/names.h"
-#include "client/base/system/record.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/arrays.h"
+#include "base/system/names.h"
+#include "base/system/record.h"
+#include "base/system/wide_string.h"
 #include "client/connection/server_programs.h"
 #include "client/trace/traced.h"
 

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <mutex>
 
-#include "client/base/system/lock.h"
+#include "base/system/lock.h"
 #include "kob/connection.h"
 
 namespace kob {

@@ -3,8 +3,9 @@
 
 #include <cstring>
 
-#include "client/base/system/path.h"
-#include "client/base/system/text.h"
+#include "base/system/path.h"
+#include "base/system/text.h"
+#include "base/thread/uncancelled.h"
 #include "client/connection/connection_info.h"
 #include "client/connection/failed_connections.h"
 #include "client/connection/handles.h"
@@ -14,7 +15,6 @@
 #include "client/connection/request.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/trace_file.h"
-#include "platform/thread/uncancelled.h"
 
 using namespace kob;
 

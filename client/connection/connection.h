@@ -13,10 +13,10 @@
 #include <optional>
 #include <vector>
 
+#include "base/protocol/channel.h"
 #include "client/connection/concurrency.h"
 #include "client/connection/login_variables.h"
 #include "client/connection/server_thread.h"
-#include "client/protocol/channel.h"
 #include "kob/branch.h"
 #include "kob/connection.h"
 

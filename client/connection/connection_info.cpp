@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/connect_string.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/host.h"
-#include "client/base/system/password.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/config_lines.h"
+#include "base/system/connect_string.h"
+#include "base/system/environment.h"
+#include "base/system/host.h"
+#include "base/system/password.h"
+#include "base/system/wide_string.h"
 #include "client/connection/instance_parser.h"
 
 namespace kob {

@@ -8,7 +8,7 @@
 #include <span>
 #include <string>
 
-#include "client/base/system/record.h"
+#include "base/system/record.h"
 #include "client/connection/connection.h"
 #include "client/trace/traced.h"
 #include "kob/connection_info.h"

@@ -1,9 +1,9 @@
 // Properties of a description whose value has parts of its own.
 #include <algorithm>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/config_lines.h"
+#include "base/system/dbms.h"
+#include "base/system/wide_string.h"
 #include "client/connection/connection_info.h"
 
 namespace kob {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "client/base/system/host.h"
+#include "base/system/host.h"
 #include "kob/trace.h"
 #include "tests/support/test_connection_info.h"
 

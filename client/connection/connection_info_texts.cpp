@@ -1,10 +1,10 @@
 // From the properties of a description to the texts that open a connection.
 #include <algorithm>
 
-#include "client/base/system/connect_string.h"
-#include "client/base/system/host.h"
-#include "client/base/system/password.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/connect_string.h"
+#include "base/system/host.h"
+#include "base/system/password.h"
+#include "base/system/wide_string.h"
 #include "client/connection/connection_info.h"
 
 namespace kob {

@@ -1,9 +1,9 @@
 // What a connection knows of itself and of its user (include/kob/connection_names.h).
 #include "kob/connection_names.h"
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/narrow_output.h"
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
+#include "base/system/narrow_output.h"
 #include "client/connection/no_server.h"
 #include "client/connection/quiet_request.h"
 #include "client/trace/traced.h"

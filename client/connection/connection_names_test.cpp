@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/out_of_memory.h"
-#include "platform/shape/tq.h"
+#include "base/geometry/tq.h"
+#include "base/system/out_of_memory.h"
 
 namespace {
 

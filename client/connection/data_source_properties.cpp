@@ -3,9 +3,9 @@
 #include <cstdlib>
 #include <vector>
 
-#include "client/base/system/data_source.h"
-#include "client/base/system/format.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/data_source.h"
+#include "base/system/format.h"
+#include "base/system/wide_string.h"
 #include "client/connection/connection_info.h"
 #include "client/trace/traced.h"
 

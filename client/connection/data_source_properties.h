@@ -1,4 +1,4 @@
-// Data sources (client/base/system/data_source.h) as connections and applications take them.
+// Data sources (base/system/data_source.h) as connections and applications take them.
 #ifndef KOB_CLIENT_CONNECTION_DATA_SOURCE_PROPERTIES_H_
 #define KOB_CLIENT_CONNECTION_DATA_SOURCE_PROPERTIES_H_
 

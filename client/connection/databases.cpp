@@ -1,12 +1,12 @@
 // The functions of include/kob/database.h.
 #include "client/connection/databases.h"
 
-#include "client/base/system/connect_string.h"
-#include "client/base/system/date.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/path.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/connect_string.h"
+#include "base/system/date.h"
+#include "base/system/narrow_list.h"
+#include "base/system/narrow_output.h"
+#include "base/system/path.h"
+#include "base/system/wide_string.h"
 #include "client/connection/install_home.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"

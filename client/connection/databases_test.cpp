@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "kob/connection_user.h"
 #include "kob/database.h"
 #include "tests/support/scripted_connection.h"

@@ -2,13 +2,13 @@
 // and how it takes names.
 #include <algorithm>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/folded_name.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/text_list.h"
-#include "client/base/system/whole_characters.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/folded_name.h"
+#include "base/system/narrow_output.h"
+#include "base/system/text_list.h"
+#include "base/system/whole_characters.h"
+#include "base/system/wide_string.h"
 #include "client/connection/no_server.h"
 #include "client/connection/quiet_request.h"
 #include "client/trace/traced.h"

@@ -1,6 +1,6 @@
 #include "client/connection/dbms_id.h"
 
-#include "client/base/system/connect_string.h"
+#include "base/system/connect_string.h"
 
 int32_t GXS_get_dbms_id(GX_CONNECTION* handle, int32_t* dbms_id) try {
   if (!dbms_id) return GXE_NULL_POINTER;

@@ -6,10 +6,10 @@
 #include <functional>
 #include <list>
 
-#include "client/base/system/environment.h"
-#include "client/base/system/password.h"
-#include "client/base/system/process_mutex.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/environment.h"
+#include "base/system/password.h"
+#include "base/system/process_mutex.h"
+#include "base/system/wide_string.h"
 #include "client/connection/data_source_properties.h"
 #include "client/trace/trace_file.h"
 #include "client/trace/traced.h"

@@ -5,11 +5,11 @@
 
 #include <optional>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/home.h"
-#include "client/base/system/path.h"
-#include "client/base/system/process_mutex.h"
+#include "base/system/config_lines.h"
+#include "base/system/environment.h"
+#include "base/system/home.h"
+#include "base/system/path.h"
+#include "base/system/process_mutex.h"
 
 namespace kob {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <vector>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/connect_string.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/config_lines.h"
+#include "base/system/connect_string.h"
+#include "base/system/environment.h"
+#include "base/system/wide_string.h"
 #include "client/connection/connection_info.h"
 
 namespace kob {

@@ -11,7 +11,7 @@
 #include <span>
 #include <string>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/connection_info.h"
 
 // What was set before an error stays.

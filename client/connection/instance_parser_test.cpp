@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "tests/support/test_connection_info.h"
 
 namespace kob {

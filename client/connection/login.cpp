@@ -6,12 +6,12 @@
 #include <filesystem>
 #include <system_error>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/folded_name.h"
-#include "client/base/system/host.h"
-#include "client/base/system/password.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/config_lines.h"
+#include "base/system/environment.h"
+#include "base/system/folded_name.h"
+#include "base/system/host.h"
+#include "base/system/password.h"
+#include "base/system/wide_string.h"
 #include "client/connection/server_texts.h"
 
 namespace kob {

@@ -3,7 +3,7 @@
 #ifndef KOB_CLIENT_CONNECTION_LOGIN_H_
 #define KOB_CLIENT_CONNECTION_LOGIN_H_
 
-#include "client/base/system/connect_string.h"
+#include "base/system/connect_string.h"
 #include "client/connection/connection.h"
 
 namespace kob {

@@ -7,9 +7,9 @@
 #include <cstdlib>
 #include <map>
 
-#include "client/base/system/environment.h"
-#include "client/base/system/password.h"
-#include "client/base/system/process_mutex.h"
+#include "base/system/environment.h"
+#include "base/system/password.h"
+#include "base/system/process_mutex.h"
 
 namespace kob {
 namespace {

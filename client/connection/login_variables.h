@@ -9,7 +9,7 @@
 
 #include <string>
 
-#include "client/base/system/connect_string.h"
+#include "base/system/connect_string.h"
 
 namespace kob {
 

@@ -1,12 +1,12 @@
 #include "client/connection/name_limits.h"
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
+#include "base/protocol/commands.h"
+#include "base/protocol/primitives.h"
+#include "base/protocol/releases.h"
+#include "base/system/config_lines.h"
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
 #include "client/connection/no_server.h"
-#include "client/protocol/commands.h"
-#include "client/protocol/primitives.h"
-#include "client/protocol/releases.h"
 
 namespace kob {
 namespace {

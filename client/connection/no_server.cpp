@@ -7,9 +7,9 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/password.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/arrays.h"
+#include "base/system/password.h"
+#include "base/system/wide_string.h"
 #include "client/connection/record_list.h"
 
 namespace kob {

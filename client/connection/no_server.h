@@ -14,7 +14,7 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "client/connection/server_thread.h"
 #include "kob/branch.h"
 #include "kob/column.h"

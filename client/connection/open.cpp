@@ -1,13 +1,17 @@
 // Opening a connection: from the application's texts to a server that answers.
 #include <optional>
 
-#include "client/base/system/codepage.h"
-#include "client/base/system/config_lines.h"
-#include "client/base/system/connect_string.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/host.h"
-#include "client/base/system/password.h"
-#include "client/base/system/wide_string.h"
+#include "base/protocol/commands.h"
+#include "base/protocol/primitives.h"
+#include "base/protocol/release_record.h"
+#include "base/system/codepage.h"
+#include "base/system/config_lines.h"
+#include "base/system/connect_string.h"
+#include "base/system/environment.h"
+#include "base/system/host.h"
+#include "base/system/password.h"
+#include "base/system/wide_string.h"
+#include "base/thread/uncancelled.h"
 #include "client/connection/connection.h"
 #include "client/connection/data_source_properties.h"
 #include "client/connection/login.h"
@@ -16,10 +20,6 @@
 #include "client/connection/pool.h"
 #include "client/connection/request.h"
 #include "client/connection/start.h"
-#include "client/protocol/commands.h"
-#include "client/protocol/primitives.h"
-#include "client/protocol/release_record.h"
-#include "platform/thread/uncancelled.h"
 
 namespace kob {
 

@@ -9,10 +9,10 @@
 #include <mutex>
 #include <random>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/password.h"
-#include "client/base/system/record.h"
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
+#include "base/system/password.h"
+#include "base/system/record.h"
 #include "client/connection/handles.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/request.h"

@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <memory>
 
-#include "client/protocol/primitives.h"
+#include "base/protocol/primitives.h"
 
 namespace kob {
 

@@ -4,7 +4,7 @@
 #include <ctime>
 #include <new>
 
-#include "platform/shape/tq.h"
+#include "base/geometry/tq.h"
 
 namespace kob {
 

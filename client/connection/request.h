@@ -39,11 +39,11 @@
 #include <span>
 #include <type_traits>
 
-#include "client/base/system/out_of_memory.h"
+#include "base/protocol/commands.h"
+#include "base/protocol/primitives.h"
+#include "base/protocol/releases.h"
+#include "base/system/out_of_memory.h"
 #include "client/connection/handles.h"
-#include "client/protocol/commands.h"
-#include "client/protocol/primitives.h"
-#include "client/protocol/releases.h"
 
 namespace kob {
 

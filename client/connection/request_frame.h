@@ -9,7 +9,7 @@
 #ifndef KOB_CLIENT_CONNECTION_REQUEST_FRAME_H_
 #define KOB_CLIENT_CONNECTION_REQUEST_FRAME_H_
 
-#include "client/protocol/channel.h"
+#include "base/protocol/channel.h"
 #include "kob/connection.h"
 
 GX_API void GXS_clear_connection_error(GX_CONNECTION* connection);

@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/codepage.h"
-#include "client/base/system/path.h"
+#include "base/system/codepage.h"
+#include "base/system/path.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
 

@@ -3,7 +3,7 @@
 #ifndef KOB_CLIENT_CONNECTION_SERVER_PROGRAMS_H_
 #define KOB_CLIENT_CONNECTION_SERVER_PROGRAMS_H_
 
-#include "client/protocol/channel.h"
+#include "base/protocol/channel.h"
 #include "kob/analysis.h"
 #include "kob/error.h"
 #include "kob/release.h"

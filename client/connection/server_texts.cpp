@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/config_lines.h"
+#include "base/system/environment.h"
+#include "base/system/wide_string.h"
 
 namespace kob {
 namespace {

@@ -7,7 +7,7 @@
 #ifndef KOB_CLIENT_CONNECTION_SERVER_TEXTS_H_
 #define KOB_CLIENT_CONNECTION_SERVER_TEXTS_H_
 
-#include "client/base/system/connect_string.h"
+#include "base/system/connect_string.h"
 #include "client/connection/connection.h"
 
 namespace kob {

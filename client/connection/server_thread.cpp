@@ -18,11 +18,11 @@
 #include <mutex>
 #include <utility>
 
-#include "client/base/system/environment.h"
-#include "client/base/system/format.h"
-#include "client/base/system/pipe.h"
-#include "client/base/system/waited_time.h"
-#include "platform/thread/roomy_thread.h"
+#include "base/system/environment.h"
+#include "base/system/format.h"
+#include "base/system/pipe.h"
+#include "base/system/waited_time.h"
+#include "base/thread/roomy_thread.h"
 
 namespace kob {
 
@@ -58,7 +58,7 @@ class Pipe {
 }  // namespace
 
 // Their handlers expect the room that application threads have, and this one mostly rests on a
-// small stack (client/protocol/turn.h). What tells of a fault in this very thread still comes.
+// small stack (base/protocol/turn.h). What tells of a fault in this very thread still comes.
 static void leave_signals_to_application() {
   sigset_t signals;
   sigfillset(&signals);

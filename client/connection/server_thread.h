@@ -12,8 +12,8 @@
 #include <optional>
 #include <string>
 
-#include "client/base/system/text.h"
-#include "client/protocol/channel.h"
+#include "base/protocol/channel.h"
+#include "base/system/text.h"
 #include "kob/error.h"
 
 // What the entry function "S_vekta_main" of a server library gets. It is valid until that function

@@ -14,8 +14,8 @@
 #include <mutex>
 #include <thread>
 
-#include "client/base/system/pipe.h"
-#include "client/protocol/primitives.h"
+#include "base/protocol/primitives.h"
+#include "base/system/pipe.h"
 
 namespace {
 std::function<void(const GXS_SERVER_ARGUMENTS&)> serve;

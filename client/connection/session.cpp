@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/protocol/analysis_record.h"
+#include "base/protocol/state_record.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/connection/quiet_request.h"
-#include "client/protocol/analysis_record.h"
-#include "client/protocol/state_record.h"
 #include "client/trace/traced.h"
 #include "kob/connection_session.h"
 #include "kob/connection_user.h"

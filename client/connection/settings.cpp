@@ -1,9 +1,9 @@
 // The functions of include/kob/connection_settings.h.
 #include <algorithm>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/wide_string.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"

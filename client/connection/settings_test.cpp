@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "client/connection/table_name.h"
 #include "kob/connection_settings.h"
 #include "tests/support/scripted_connection.h"

@@ -5,15 +5,15 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/analysis_record.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/quiet_request.h"
-#include "client/protocol/analysis_record.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

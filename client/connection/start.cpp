@@ -4,12 +4,12 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/format.h"
-#include "client/base/system/home.h"
-#include "client/base/system/path.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/config_lines.h"
+#include "base/system/environment.h"
+#include "base/system/format.h"
+#include "base/system/home.h"
+#include "base/system/path.h"
+#include "base/system/wide_string.h"
 #include "client/connection/install_home.h"
 #include "client/connection/no_server.h"
 #include "client/connection/server_texts.h"

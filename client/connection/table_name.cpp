@@ -1,6 +1,6 @@
 #include "client/connection/table_name.h"
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 

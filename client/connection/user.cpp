@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <span>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
-#include "client/base/system/password.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
+#include "base/system/password.h"
+#include "base/system/wide_string.h"
 #include "client/connection/pool.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"

@@ -3,9 +3,9 @@
 #include <cstdlib>
 #include <utility>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/host.h"
-#include "client/base/system/out_of_memory.h"
+#include "base/system/arrays.h"
+#include "base/system/host.h"
+#include "base/system/out_of_memory.h"
 #include "client/trace/traced.h"
 #include "kob/uuid.h"
 

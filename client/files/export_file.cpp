@@ -5,8 +5,8 @@
 #include <new>
 #include <utility>
 
-#include "client/base/system/text.h"
-#include "client/base/system/verify.h"
+#include "base/system/text.h"
+#include "base/system/verify.h"
 #include "client/files/external_file.h"
 #include "client/trace/describe.h"
 

@@ -9,17 +9,17 @@
 #include <optional>
 #include <string>
 
-#include "client/base/system/codepage.h"
-#include "client/base/system/date.h"
-#include "client/base/system/text.h"
-#include "client/base/system/verify.h"
+#include "base/feature/feature.h"
+#include "base/feature/format.h"
+#include "base/feature/varint.h"
+#include "base/geometry/tq.h"
+#include "base/system/codepage.h"
+#include "base/system/date.h"
+#include "base/system/text.h"
+#include "base/system/verify.h"
+#include "base/thread/kept_by_thread.h"
 #include "client/files/external_file.h"
-#include "client/shape/feature/feature.h"
-#include "client/shape/feature/format.h"
-#include "client/shape/feature/varint.h"
 #include "kob/xml.h"
-#include "platform/shape/tq.h"
-#include "platform/thread/kept_by_thread.h"
 
 namespace kob {
 namespace {

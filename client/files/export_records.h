@@ -31,8 +31,8 @@
 
 #include <vector>
 
+#include "base/protocol/row_values.h"
 #include "client/files/export_volume.h"
-#include "client/protocol/row_values.h"
 #include "kob/layer.h"
 #include "kob/stream.h"
 

@@ -7,9 +7,9 @@
 #include <system_error>
 #include <utility>
 
-#include "client/base/system/large_file.h"
+#include "base/geometry/tq.h"
+#include "base/system/large_file.h"
 #include "kob/status.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -9,7 +9,7 @@
 #include <cstdio>
 #include <string>
 
-#include "client/protocol/xdr_buffer.h"
+#include "base/protocol/xdr_buffer.h"
 
 namespace kob {
 

@@ -5,9 +5,9 @@
 
 #include <string>
 
-#include "client/base/system/text.h"
+#include "base/geometry/tq.h"
+#include "base/system/text.h"
 #include "kob/file.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 

@@ -1,10 +1,10 @@
 // Files outside the store, whatever their type: making, opening, describing, closing.
 #include <memory>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/verify.h"
+#include "base/system/arrays.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/verify.h"
 #include "client/connection/record_list.h"
 #include "client/files/export_file.h"
 #include "client/files/external_file.h"

@@ -3,14 +3,14 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/record_tags.h"
+#include "base/geometry/tq.h"
+#include "base/system/arrays.h"
+#include "base/system/record_tags.h"
 #include "client/connection/record_list.h"
 #include "client/files/external_file.h"
 #include "client/layer/layer_info.h"
 #include "client/trace/traced.h"
 #include "client/trace/value_texts.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

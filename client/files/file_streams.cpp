@@ -1,8 +1,8 @@
 // Rows into files and out of them, by the usual calls of streams.
 #include <algorithm>
 
-#include "client/base/system/record_tags.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/record_tags.h"
+#include "base/system/wide_string.h"
 #include "client/files/export_file.h"
 #include "client/files/external_file.h"
 #include "client/files/parquet_plugin.h"

@@ -8,10 +8,10 @@
 #include <memory>
 #include <string_view>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/dizova_file.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/config_lines.h"
+#include "base/system/dbms.h"
+#include "base/system/dizova_file.h"
+#include "base/system/wide_string.h"
 #include "client/files/external_file.h"
 #include "kob/connection.h"
 #include "kob/layer.h"

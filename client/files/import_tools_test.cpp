@@ -6,7 +6,7 @@
 #include <cstring>
 #include <string>
 
-#include "client/protocol/dizova_record.h"
+#include "base/protocol/dizova_record.h"
 #include "kob/dizova.h"
 #include "tests/support/scripted_connection.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/decimal.h"
-#include "client/base/system/password.h"
+#include "base/system/decimal.h"
+#include "base/system/password.h"
 #include "client/files/mobile_sql.h"
 #include "kob/aggregate_lod.h"
 #include "kob/statistics.h"

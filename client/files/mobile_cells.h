@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/column.h"
 
 namespace kob {

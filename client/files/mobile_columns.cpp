@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-#include "client/base/system/decimal.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/decimal.h"
+#include "base/system/wide_string.h"
 #include "kob/connection_names.h"
 
 namespace kob {

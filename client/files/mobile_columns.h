@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/file.h"
 
 namespace kob {

@@ -2,7 +2,7 @@
 
 #include <system_error>
 
-#include "client/base/system/names.h"
+#include "base/system/names.h"
 #include "client/files/mobile_rows.h"
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"

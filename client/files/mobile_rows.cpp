@@ -5,13 +5,13 @@
 #include <cstring>
 #include <string>
 
-#include "client/base/system/date.h"
-#include "client/base/system/text.h"
-#include "client/protocol/row_values.h"
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/row_values.h"
+#include "base/system/date.h"
+#include "base/system/text.h"
 #include "client/shape/shape.h"
 #include "client/stream/input_shape.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -1,9 +1,9 @@
 #include "client/files/mobile_sql.h"
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
+#include "base/geometry/tq.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
 #include "client/stream/sql_question.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/connection.h"
 
 namespace kob {

@@ -4,9 +4,9 @@
 #include <cstdlib>
 #include <string>
 
-#include "client/base/system/config_lines.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/path.h"
+#include "base/system/config_lines.h"
+#include "base/system/environment.h"
+#include "base/system/path.h"
 #include "client/connection/install_home.h"
 #include "client/files/external_file.h"
 #include "client/files/mobile_cells.h"

@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "client/base/system/wide_string.h"
+#include "base/projection/ku.h"
+#include "base/protocol/layer_record.h"
+#include "base/system/wide_string.h"
 #include "client/files/mobile_cells.h"
 #include "client/files/mobile_rows.h"
-#include "client/protocol/layer_record.h"
 #include "kob/import_tools.h"
 #include "kob/table.h"
 #include "kob/table_cells.h"
 #include "kob/table_index.h"
-#include "platform/projection/ku.h"
 
 namespace kob {
 namespace {

@@ -7,7 +7,7 @@
 #include <mutex>
 #include <string>
 
-#include "client/base/system/path.h"
+#include "base/system/path.h"
 #include "client/connection/install_home.h"
 
 namespace kob {

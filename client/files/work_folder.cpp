@@ -12,7 +12,7 @@
 #include <fstream>
 #include <vector>
 
-#include "client/base/system/path.h"
+#include "base/system/path.h"
 
 namespace kob {
 namespace {

@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/record.h"
+#include "base/system/names.h"
+#include "base/system/narrow_list.h"
+#include "base/system/record.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/layer/layer_statistics.h"

@@ -1,9 +1,9 @@
 // How far shapes reach, asked of the server.
 #include <memory>
 
+#include "base/protocol/construct_record.h"
 #include "client/connection/request.h"
 #include "client/layer/name_checks.h"
-#include "client/protocol/construct_record.h"
 #include "client/stream/construct.h"
 #include "client/stream/parameters.h"
 #include "client/stream/query_info.h"

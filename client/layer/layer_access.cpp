@@ -3,13 +3,13 @@
 
 #include <cmath>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/wide_string.h"
+#include "base/protocol/lock_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/narrow_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/wide_string.h"
 #include "client/connection/record_list.h"
 #include "client/layer/name_checks.h"
-#include "client/protocol/lock_record.h"
 #include "client/stream/input_shape.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"

@@ -5,14 +5,14 @@
 #include <cstddef>
 #include <memory>
 
-#include "client/base/system/date.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/names.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/spatial_index.h"
-#include "client/base/system/wide_string.h"
+#include "base/protocol/layer_record.h"
+#include "base/system/date.h"
+#include "base/system/environment.h"
+#include "base/system/names.h"
+#include "base/system/record_tags.h"
+#include "base/system/spatial_index.h"
+#include "base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
-#include "client/protocol/layer_record.h"
 #include "client/shape/shape.h"
 #include "client/trace/accessors.h"
 

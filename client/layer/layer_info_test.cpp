@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "platform/shape/tq.h"
+#include "base/geometry/tq.h"
 
 namespace {
 

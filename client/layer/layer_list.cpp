@@ -3,14 +3,14 @@
 #include <optional>
 #include <utility>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
+#include "base/protocol/layer_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/layer/driver_layers.h"
 #include "client/layer/layer_facts.h"
 #include "client/layer/layer_info.h"
-#include "client/protocol/layer_record.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
 

@@ -2,12 +2,16 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/dizova_file.h"
-#include "client/base/system/names.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/spatial_index.h"
-#include "client/base/system/wide_string.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/dizova_record.h"
+#include "base/protocol/layer_record.h"
+#include "base/protocol/release_record.h"
+#include "base/system/dbms.h"
+#include "base/system/dizova_file.h"
+#include "base/system/names.h"
+#include "base/system/record_tags.h"
+#include "base/system/spatial_index.h"
+#include "base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
@@ -15,13 +19,9 @@
 #include "client/layer/driver_layers.h"
 #include "client/layer/layer_info.h"
 #include "client/layer/name_checks.h"
-#include "client/protocol/dizova_record.h"
-#include "client/protocol/layer_record.h"
-#include "client/protocol/release_record.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
 #include "kob/layer.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -2,13 +2,13 @@
 
 #include <cstdlib>
 
+#include "base/geometry/tq.h"
+#include "base/protocol/construct_record.h"
+#include "base/protocol/layer_record.h"
+#include "base/protocol/release_record.h"
 #include "client/layer/layer_info.h"
 #include "client/layer/layer_statistics.h"
-#include "client/protocol/construct_record.h"
-#include "client/protocol/layer_record.h"
-#include "client/protocol/release_record.h"
 #include "kob/extent.h"
-#include "platform/shape/tq.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

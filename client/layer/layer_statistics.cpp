@@ -3,11 +3,11 @@
 
 #include <utility>
 
-#include "client/base/system/empty_list.h"
+#include "base/protocol/extent_stats_record.h"
+#include "base/protocol/layer_stats_record.h"
+#include "base/system/empty_list.h"
 #include "client/connection/record_list.h"
 #include "client/layer/name_checks.h"
-#include "client/protocol/extent_stats_record.h"
-#include "client/protocol/layer_stats_record.h"
 #include "client/stream/parameters.h"
 #include "client/stream/query_info.h"
 #include "client/stream/stream.h"

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/narrow_list.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
+#include "base/system/wide_string.h"
 #include "client/connection/record_list.h"
 #include "client/trace/traced.h"
 #include "kob/locator.h"

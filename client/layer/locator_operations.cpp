@@ -1,13 +1,13 @@
 // Locators on the server.
 #include <algorithm>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/verify.h"
+#include "base/protocol/metadata_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/verify.h"
 #include "client/layer/locator_info.h"
 #include "client/layer/record_requests.h"
-#include "client/protocol/metadata_record.h"
 #include "client/trace/traced.h"
 #include "kob/locator.h"
 

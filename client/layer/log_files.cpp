@@ -1,15 +1,15 @@
 // Log files: named lists of row ids that the server keeps.
 #include <algorithm>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
+#include "base/protocol/metadata_record.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
-#include "client/protocol/metadata_record.h"
 #include "client/trace/traced.h"
 #include "kob/log_file.h"
 #include "kob/stream.h"

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/empty_list.h"
+#include "base/system/arrays.h"
+#include "base/system/empty_list.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"

@@ -1,10 +1,10 @@
 // What applications know of a log file: its name, what its row ids belong to, how long it lives.
 #include "client/layer/log_info.h"
 
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/metadata_record.h"
+#include "base/protocol/metadata_record.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/trace/traced.h"
 #include "kob/log_file.h"
 

@@ -1,10 +1,10 @@
 // Metadata entries: a property and its value, which describe a table or the instance.
 #include "client/layer/metadata_info.h"
 
-#include "client/base/system/date.h"
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
+#include "base/system/date.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/trace/traced.h"
 
 namespace kob {

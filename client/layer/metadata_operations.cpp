@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/protocol/metadata_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/no_server.h"
 #include "client/layer/record_requests.h"
-#include "client/protocol/metadata_record.h"
 #include "client/trace/traced.h"
 
 namespace kob {

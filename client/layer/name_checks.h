@@ -4,8 +4,8 @@
 
 #include <initializer_list>
 
-#include "client/base/system/names.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/system/names.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/request.h"
 
 namespace kob {

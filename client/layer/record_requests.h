@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_LAYER_RECORD_REQUESTS_H_
 #define KOB_CLIENT_LAYER_RECORD_REQUESTS_H_
 
-#include "client/base/system/record.h"
+#include "base/system/record.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 

@@ -1,10 +1,10 @@
 // Registration records: what a table that the engine knows is, and how it may be used.
 #include "client/layer/registration.h"
 
-#include "client/base/system/date.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/registration_record.h"
+#include "base/protocol/registration_record.h"
+#include "base/system/date.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/trace/accessors.h"
 
 using namespace kob;

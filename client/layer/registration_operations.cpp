@@ -2,12 +2,14 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/verify.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/registration_record.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/narrow_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/verify.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
@@ -15,9 +17,7 @@
 #include "client/layer/record_requests.h"
 #include "client/layer/registration.h"
 #include "client/layer/table_rows.h"
-#include "client/protocol/registration_record.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

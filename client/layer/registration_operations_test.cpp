@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "base/protocol/registration_record.h"
 #include "client/layer/registration.h"
-#include "client/protocol/registration_record.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

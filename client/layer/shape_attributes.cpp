@@ -1,9 +1,9 @@
 // How SQL names the properties of a layer's shapes: their extent, their area and the like.
 #include <iterator>
 
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
+#include "base/system/wide_string.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "client/base/system/record.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/record.h"
+#include "base/system/wide_string.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
 

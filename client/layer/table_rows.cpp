@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
 
 namespace kob {
 namespace {

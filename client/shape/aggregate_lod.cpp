@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/record_tags.h"
+#include "base/system/arrays.h"
+#include "base/system/record_tags.h"
 #include "client/trace/traced.h"
 
 using namespace kob;

@@ -4,11 +4,11 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/out_of_memory.h"
-#include "client/base/system/record_tags.h"
+#include "base/geometry/tq.h"
+#include "base/system/out_of_memory.h"
+#include "base/system/record_tags.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 using namespace kob;
 

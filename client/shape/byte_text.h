@@ -6,7 +6,7 @@
 #include <new>
 #include <string>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 
 namespace kob {
 

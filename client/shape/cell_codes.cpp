@@ -3,10 +3,10 @@
 
 #include <algorithm>
 
-#include "client/base/system/wide_string.h"
+#include "base/projection/ku.h"
+#include "base/system/wide_string.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
-#include "platform/projection/ku.h"
 
 using namespace kob;
 

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "platform/projection/ku.h"
+#include "base/projection/ku.h"
 #include "tests/support/test_shape.h"
 
 namespace kob::testing {

@@ -4,11 +4,11 @@
 
 #include <cmath>
 
-#include "client/base/system/spatial_index.h"
-#include "client/base/system/wide_string.h"
+#include "base/projection/ku.h"
+#include "base/system/spatial_index.h"
+#include "base/system/wide_string.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
-#include "platform/projection/ku.h"
 
 using namespace kob;
 

@@ -6,9 +6,9 @@
 #include <cstring>
 #include <string>
 
+#include "base/projection/ku.h"
 #include "kob/shape_constructors.h"
 #include "kob/shape_relations.h"
-#include "platform/projection/ku.h"
 #include "tests/support/test_shape.h"
 
 namespace kob::testing {

@@ -7,10 +7,10 @@
 #include <string_view>
 #include <utility>
 
-#include "client/base/system/wide_string.h"
+#include "base/feature/feature.h"
+#include "base/feature/sqlite_blob.h"
+#include "base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
-#include "client/shape/feature/feature.h"
-#include "client/shape/feature/sqlite_blob.h"
 #include "client/shape/search_filter.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"

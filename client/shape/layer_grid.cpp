@@ -8,9 +8,9 @@
 #include <span>
 #include <vector>
 
-#include "client/base/system/out_of_memory.h"
+#include "base/geometry/tq.h"
+#include "base/system/out_of_memory.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 using namespace kob;
 

@@ -5,10 +5,10 @@
 #include <memory>
 #include <vector>
 
+#include "base/geometry/box_tree.h"
 #include "client/shape/shape.h"
 #include "client/shape/table_lock.h"
 #include "client/trace/traced.h"
-#include "platform/shape/box_tree.h"
 
 using namespace kob;
 

@@ -2,10 +2,10 @@
 #include <cmath>
 #include <utility>
 
+#include "base/projection/ku.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
 #include "kob/shape_relations.h"
-#include "platform/projection/ku.h"
 
 using namespace kob;
 

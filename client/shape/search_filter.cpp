@@ -8,9 +8,9 @@
 #include <span>
 #include <vector>
 
-#include "client/base/system/out_of_memory.h"
+#include "base/projection/ku.h"
+#include "base/system/out_of_memory.h"
 #include "client/shape/shape.h"
-#include "platform/projection/ku.h"
 
 namespace {
 

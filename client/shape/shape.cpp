@@ -4,9 +4,9 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/record_tags.h"
+#include "base/geometry/tq.h"
+#include "base/system/record_tags.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 using namespace kob;
 

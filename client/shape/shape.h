@@ -5,9 +5,9 @@
 
 #include <memory>
 
-#include "client/base/system/out_of_memory.h"
+#include "base/geometry/tq.h"
+#include "base/system/out_of_memory.h"
 #include "client/shape/anno.h"
-#include "platform/shape/tq.h"
 
 // Grows the buffer to at least `size` bytes. The data stay, also after a failure.
 GX_API int32_t GXS_cad_allocate_buffer(GX_CAD* cad, int32_t size);

@@ -5,13 +5,13 @@
 #include <memory>
 #include <string>
 
+#include "base/geometry/box_tree.h"
+#include "base/geometry/tq.h"
 #include "client/shape/byte_text.h"
 #include "client/shape/filter_forms.h"
 #include "client/shape/shape.h"
 #include "client/shape/shape_table.h"
 #include "client/trace/traced.h"
-#include "platform/shape/box_tree.h"
-#include "platform/shape/tq.h"
 
 using namespace kob;
 

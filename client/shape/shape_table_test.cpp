@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "client/base/system/format.h"
+#include "base/system/format.h"
 #include "kob/shape_forms.h"
 #include "tests/support/test_shape.h"
 

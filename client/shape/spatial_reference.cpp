@@ -4,13 +4,13 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
+#include "base/protocol/coordref_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
-#include "client/protocol/coordref_record.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
 

@@ -4,7 +4,7 @@
 
 #include <mutex>
 
-#include "client/base/system/process_mutex.h"
+#include "base/system/process_mutex.h"
 #include "client/connection/concurrency.h"
 
 namespace kob {

@@ -3,18 +3,18 @@
 #include <list>
 #include <vector>
 
+#include "base/feature/feature.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/feature_record.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/table_record.h"
 #include "client/connection/coordsys_text.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/feature_record.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/table_record.h"
-#include "client/shape/feature/feature.h"
 #include "client/stream/define.h"
 #include "client/stream/input_shape.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "kob/analysis.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "base/feature/feature.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/feature_record.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/table_record.h"
 #include "client/connection/coordsys_text.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/feature_record.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/table_record.h"
-#include "client/shape/feature/feature.h"
 #include "client/stream/input_shape.h"
 #include "kob.h"
 #include "tests/support/scripted_connection.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/base/system/text.h"
-#include "client/protocol/row_reader.h"
-#include "client/protocol/row_values.h"
-#include "client/protocol/row_writer.h"
+#include "base/protocol/row_reader.h"
+#include "base/protocol/row_values.h"
+#include "base/protocol/row_writer.h"
+#include "base/system/text.h"
 #include "client/stream/read_values.h"
 #include "client/stream/values.h"
 

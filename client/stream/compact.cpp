@@ -1,5 +1,5 @@
 // Gives the room that rows have left behind back to the disk.
-#include "client/base/system/connect_string.h"
+#include "base/system/connect_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"

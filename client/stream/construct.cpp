@@ -3,8 +3,8 @@
 
 #include <utility>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/arrays.h"
+#include "base/system/wide_string.h"
 #include "client/trace/traced.h"
 
 namespace kob {

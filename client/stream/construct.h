@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_STREAM_CONSTRUCT_H_
 #define KOB_CLIENT_STREAM_CONSTRUCT_H_
 
-#include "client/base/system/codepage.h"
+#include "base/system/codepage.h"
 #include "kob/query.h"
 
 // Unlike those of GX_sql_construct_allocW these own their where clause. After a failure there is

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 
 namespace kob {
 namespace {

@@ -4,12 +4,12 @@
 #include <cstdio>
 #include <thread>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/date.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
+#include "base/protocol/state_record.h"
+#include "base/system/arrays.h"
+#include "base/system/date.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
 #include "client/connection/dbms_id.h"
-#include "client/protocol/state_record.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/database.h"

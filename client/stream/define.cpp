@@ -3,15 +3,15 @@
 
 #include <cstring>
 
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/table_record.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/table_record.h"
 #include "kob/layer.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 

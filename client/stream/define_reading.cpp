@@ -1,12 +1,12 @@
 // Definitions of rows to read: queries, and statements of SQL.
 #include <algorithm>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
-#include "client/base/system/verify.h"
-#include "client/base/system/wide_string.h"
-#include "client/protocol/construct_record.h"
-#include "client/protocol/query_record.h"
+#include "base/protocol/construct_record.h"
+#include "base/protocol/query_record.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
+#include "base/system/verify.h"
+#include "base/system/wide_string.h"
 #include "client/stream/construct.h"
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"

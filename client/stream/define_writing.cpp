@@ -1,8 +1,8 @@
 // Definitions of rows that are written.
 #include <cstring>
 
-#include "client/base/system/names.h"
-#include "client/protocol/row_transfer.h"
+#include "base/protocol/row_transfer.h"
+#include "base/system/names.h"
 #include "client/stream/define.h"
 #include "client/trace/traced.h"
 

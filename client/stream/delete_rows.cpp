@@ -1,6 +1,6 @@
 // What a stream asks the server to do with many rows at once: those of a list of ids, of a where
 // clause or of a log file.
-#include "client/protocol/commands.h"
+#include "base/protocol/commands.h"
 #include "client/stream/define.h"
 #include "client/stream/parameters.h"
 #include "client/trace/traced.h"

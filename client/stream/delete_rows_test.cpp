@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "client/base/system/environment.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/table_record.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/table_record.h"
+#include "base/system/environment.h"
 #include "client/stream/stream.h"
 #include "tests/support/scripted_connection.h"
 

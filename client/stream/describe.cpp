@@ -1,6 +1,6 @@
 // What is known of the columns of a stream.
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/stream/define.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"

@@ -3,11 +3,11 @@
 #include <cstring>
 #include <memory>
 
+#include "base/feature/feature.h"
+#include "base/geometry/tq.h"
 #include "client/connection/coordsys_text.h"
-#include "client/shape/feature/feature.h"
 #include "client/stream/define.h"
 #include "client/stream/parameters.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -2,13 +2,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/row_values.h"
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/row_values.h"
 #include "client/stream/define.h"
 #include "client/stream/file_rows.h"
 #include "client/stream/gather_row.h"

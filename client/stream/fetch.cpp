@@ -2,11 +2,12 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/date.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/wide_string.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/row_values.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/row_values.h"
+#include "base/system/date.h"
+#include "base/system/empty_list.h"
+#include "base/system/wide_string.h"
 #include "client/shape/shape.h"
 #include "client/stream/analysis.h"
 #include "client/stream/bound_rows.h"
@@ -17,7 +18,6 @@
 #include "client/stream/read_values.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/row_writer.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/row_writer.h"
 #include "client/stream/define.h"
 #include "client/trace/traced.h"
 

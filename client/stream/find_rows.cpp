@@ -2,11 +2,11 @@
 // an archive has changed.
 #include <memory>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/metadata_record.h"
+#include "base/protocol/metadata_record.h"
+#include "base/system/arrays.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/record_tags.h"
 #include "client/stream/define.h"
 #include "client/trace/traced.h"
 

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "client/base/system/date.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
-#include "client/protocol/row_values.h"
+#include "base/protocol/row_values.h"
+#include "base/system/date.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/stream/define.h"
 #include "client/stream/input_shape.h"
 #include "client/stream/raster_rows.h"

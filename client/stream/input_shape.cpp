@@ -4,11 +4,11 @@
 #include <cstring>
 #include <utility>
 
+#include "base/feature/feature.h"
+#include "base/geometry/tq.h"
 #include "client/shape/anno.h"
-#include "client/shape/feature/feature.h"
 #include "client/shape/shape.h"
 #include "client/stream/values.h"
-#include "platform/shape/tq.h"
 
 using namespace kob;
 

@@ -1,6 +1,6 @@
 // Extensions of SQLite, which are loaded by SQL (include/kob/connection_session.h).
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/connection_session.h"

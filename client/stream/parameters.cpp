@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/base/system/date.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
-#include "client/protocol/query_record.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/table_record.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/table_record.h"
+#include "base/system/date.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/stream/define.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"

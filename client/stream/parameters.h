@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "client/protocol/row_transfer.h"
+#include "base/protocol/row_transfer.h"
 #include "client/stream/stream.h"
 
 namespace kob {

@@ -1,7 +1,7 @@
 // The FROM part of a query: tables and how they are joined.
-#include "client/base/system/names.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/release_query.h"
+#include "base/protocol/release_query.h"
+#include "base/system/names.h"
+#include "base/system/record_tags.h"
 #include "client/stream/query_info.h"
 #include "client/trace/traced.h"
 

@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/release_query.h"
+#include "base/protocol/release_query.h"
+#include "base/system/names.h"
+#include "base/system/narrow_list.h"
+#include "base/system/record_tags.h"
 #include "client/stream/query_parts.h"
 #include "client/stream/stream.h"
 #include "client/stream/values.h"

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "client/base/system/wide_string.h"
+#include "base/system/wide_string.h"
 #include "kob/query.h"
 #include "kob/stream.h"
 

@@ -4,16 +4,16 @@
 #include <memory>
 #include <span>
 
-#include "client/base/system/names.h"
-#include "client/base/system/record_tags.h"
+#include "base/feature/feature.h"
+#include "base/geometry/tq.h"
+#include "base/system/names.h"
+#include "base/system/record_tags.h"
 #include "client/connection/coordsys_text.h"
-#include "client/shape/feature/feature.h"
 #include "client/shape/filter_forms.h"
 #include "client/shape/shape.h"
 #include "client/stream/query_info.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -1,14 +1,14 @@
 // Settings of a stream: which rows its queries see, and how shapes come back.
-#include "client/base/system/dbms.h"
+#include "base/geometry/tq.h"
+#include "base/projection/ku.h"
+#include "base/protocol/coordref_record.h"
+#include "base/system/dbms.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/no_server.h"
-#include "client/protocol/coordref_record.h"
 #include "client/stream/stream.h"
 #include "client/trace/traced.h"
 #include "kob/layer.h"
 #include "kob/raster.h"
-#include "platform/projection/ku.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

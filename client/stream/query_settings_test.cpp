@@ -4,12 +4,12 @@
 #include <cmath>
 #include <optional>
 
-#include "client/base/system/dbms.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/construct_record.h"
-#include "client/protocol/metadata_record.h"
-#include "client/protocol/query_record.h"
-#include "client/protocol/release_query.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/construct_record.h"
+#include "base/protocol/metadata_record.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release_query.h"
+#include "base/system/dbms.h"
 #include "client/stream/stream.h"
 #include "kob/metadata.h"
 #include "tests/support/scripted_connection.h"

@@ -4,19 +4,19 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/wide_string.h"
-#include "client/protocol/layer_record.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/row_values.h"
-#include "client/shape/feature/feature.h"
-#include "client/shape/feature/varint.h"
+#include "base/feature/feature.h"
+#include "base/feature/varint.h"
+#include "base/geometry/cells.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/layer_record.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/row_values.h"
+#include "base/system/wide_string.h"
 #include "client/shape/shape.h"
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
 #include "client/stream/values.h"
 #include "kob/shape_relations.h"
-#include "platform/shape/cells.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_STREAM_READ_VALUES_H_
 #define KOB_CLIENT_STREAM_READ_VALUES_H_
 
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
 #include "client/stream/stream.h"
 
 namespace kob {

@@ -3,11 +3,11 @@
 #include <cstring>
 #include <string>
 
-#include "client/protocol/column_record.h"
-#include "client/protocol/row_transfer.h"
-#include "client/shape/feature/varint.h"
+#include "base/codec/zip_stream.h"
+#include "base/feature/varint.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/row_transfer.h"
 #include "client/stream/stream.h"
-#include "raster/codec/zip_stream.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

@@ -1,9 +1,9 @@
 // Names that only the DBMS itself can tell (include/kob/connection_names.h).
 #include <netdb.h>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/format.h"
-#include "client/base/system/host.h"
+#include "base/system/dbms.h"
+#include "base/system/format.h"
+#include "base/system/host.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"

@@ -2,15 +2,15 @@
 // executes.
 #include <cstring>
 
-#include "client/base/system/date.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
-#include "client/protocol/row_values.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/row_values.h"
+#include "base/system/date.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/stream/input_shape.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "kob/xml.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -1,10 +1,10 @@
 // What a stream does with shapes that are no sound ones, filters in a database's own spatial types,
 // and the errors of streams as 8-bit text.
+#include "base/feature/feature.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/feature_record.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/narrow_error.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/feature_record.h"
-#include "client/shape/feature/feature.h"
 #include "client/stream/input_shape.h"
 #include "client/stream/stream.h"
 #include "client/trace/traced.h"

@@ -1,9 +1,9 @@
 // Against servers that have what SQLite hasn't.
 #include <gtest/gtest.h>
 
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/feature_record.h"
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/feature_record.h"
 #include "client/stream/stream.h"
 #include "kob/stream_shapes.h"
 #include "tests/support/scripted_connection.h"

@@ -1,16 +1,16 @@
 // Spatial filters of a query.
 #include <deque>
 
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/filter_record.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/no_server.h"
-#include "client/protocol/filter_record.h"
 #include "client/shape/filter_forms.h"
 #include "client/shape/shape.h"
 #include "client/stream/stream.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

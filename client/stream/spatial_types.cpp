@@ -3,12 +3,12 @@
 #include <cstdlib>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/parameter_text.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/narrow_list.h"
+#include "base/system/parameter_text.h"
+#include "base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/quiet_request.h"
 #include "client/stream/sql_question.h"

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "client/base/system/connect_string.h"
+#include "base/system/connect_string.h"
 #include "kob/database.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"

@@ -4,15 +4,15 @@
 #include <deque>
 #include <utility>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/process_mutex.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/row_transfer.h"
+#include "base/system/empty_list.h"
+#include "base/system/process_mutex.h"
 #include "client/connection/no_server.h"
 #include "client/connection/server_programs.h"
-#include "client/protocol/row_transfer.h"
 #include "client/stream/input_shape.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

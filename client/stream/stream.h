@@ -20,13 +20,13 @@
 #include <span>
 #include <vector>
 
+#include "base/codec/zip_stream.h"
+#include "base/protocol/row_block.h"
 #include "client/connection/request.h"
-#include "client/protocol/row_block.h"
 #include "client/shape/shape.h"
 #include "kob/file.h"
 #include "kob/projection.h"
 #include "kob/stream.h"
-#include "raster/codec/zip_stream.h"
 
 namespace kob {
 

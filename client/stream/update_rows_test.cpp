@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
 #include "kob.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"

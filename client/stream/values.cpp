@@ -3,7 +3,7 @@
 #include <cstring>
 #include <string>
 
-#include "client/base/system/wide_string.h"
+#include "base/system/wide_string.h"
 #include "client/trace/value_texts.h"
 
 namespace kob {

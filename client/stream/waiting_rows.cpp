@@ -2,8 +2,8 @@
 // has reserved for rows to come.
 #include <utility>
 
+#include "base/protocol/row_transfer.h"
 #include "client/connection/no_server.h"
-#include "client/protocol/row_transfer.h"
 #include "client/stream/stream.h"
 
 namespace kob {

@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/narrow_list.h"
+#include "base/system/empty_list.h"
+#include "base/system/narrow_list.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"

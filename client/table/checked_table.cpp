@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/connect_string.h"
-#include "client/base/system/decimal.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/connect_string.h"
+#include "base/system/decimal.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/layer/registration.h"
 #include "client/stream/sql_question.h"
 #include "client/table/found_names.h"

@@ -2,9 +2,9 @@
 // rows.
 #include <gtest/gtest.h>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
+#include "base/system/dbms.h"
+#include "base/system/record_tags.h"
 #include "client/table/shape_check.h"
 #include "kob.h"
 #include "tests/support/scripted_connection.h"

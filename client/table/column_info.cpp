@@ -1,10 +1,10 @@
 // Columns: what the server reports of them, and definitions of dates.
 #include "client/table/column_info.h"
 
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/registration_record.h"
+#include "base/protocol/registration_record.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/trace/traced.h"
 #include "kob/column.h"
 

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 
 namespace kob {
 namespace {

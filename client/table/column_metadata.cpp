@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/wide_string.h"
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/wide_string.h"
 #include "client/trace/traced.h"
 #include "kob/layer.h"
 

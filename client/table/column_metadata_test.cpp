@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob.h"
 
 namespace kob {

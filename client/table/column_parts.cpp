@@ -1,9 +1,9 @@
 #include "client/table/column_parts.h"
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/decimal.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/decimal.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/handles.h"
 #include "client/layer/registration.h"

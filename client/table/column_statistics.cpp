@@ -4,11 +4,11 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/protocol/construct_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/record_list.h"
-#include "client/protocol/construct_record.h"
 #include "client/stream/construct.h"
 #include "client/stream/parameters.h"
 #include "client/stream/query_info.h"

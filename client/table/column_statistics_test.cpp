@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "client/protocol/construct_record.h"
-#include "client/protocol/query_record.h"
+#include "base/protocol/construct_record.h"
+#include "base/protocol/query_record.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

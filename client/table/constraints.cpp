@@ -4,15 +4,15 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/dizova_file.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/wide_string.h"
+#include "base/protocol/dizova_record.h"
+#include "base/system/dbms.h"
+#include "base/system/dizova_file.h"
+#include "base/system/narrow_output.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
 #include "client/layer/registration.h"
-#include "client/protocol/dizova_record.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"
 #include "client/table/found_names.h"

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "base/protocol/dizova_record.h"
+#include "base/protocol/registration_record.h"
 #include "client/layer/registration.h"
-#include "client/protocol/dizova_record.h"
-#include "client/protocol/registration_record.h"
 #include "kob.h"
 #include "kob/table_constraint.h"
 #include "tests/support/scripted_connection.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/folded_name.h"
-#include "client/base/system/names.h"
+#include "base/system/dbms.h"
+#include "base/system/folded_name.h"
+#include "base/system/names.h"
 #include "client/stream/sql_question.h"
 #include "kob/table_metadata.h"
 

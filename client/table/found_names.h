@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/types.h"
 
 namespace kob {

@@ -1,8 +1,8 @@
 // Descriptions of full-text indexes.
 #include <utility>
 
-#include "client/base/system/record_tags.h"
-#include "client/base/system/text_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/text_list.h"
 #include "client/table/record_texts.h"
 #include "client/trace/traced.h"
 #include "kob/fulltext.h"

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "client/base/system/names.h"
+#include "base/system/names.h"
 #include "client/connection/handles.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"

@@ -11,12 +11,12 @@
 #include <span>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/decimal.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/decimal.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/narrow_list.h"
+#include "base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"

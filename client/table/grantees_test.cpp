@@ -5,7 +5,7 @@
 
 #include <map>
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"
 

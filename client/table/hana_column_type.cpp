@@ -1,9 +1,9 @@
 #include "client/table/hana_column_type.h"
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/format.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/format.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/stream/sql_question.h"
 #include "kob/connection_names.h"
 #include "kob/table.h"

@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_TABLE_HANA_COLUMN_TYPE_H_
 #define KOB_CLIENT_TABLE_HANA_COLUMN_TYPE_H_
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/connection.h"
 
 namespace kob {

@@ -1,10 +1,10 @@
 // Object ids and global ids that should belong to each other one to one.
 #include <vector>
 
-#include "client/base/system/decimal.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/text_list.h"
+#include "base/system/decimal.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/text_list.h"
 #include "client/connection/dbms_id.h"
 #include "client/layer/table_rows.h"
 #include "client/stream/sql_question.h"

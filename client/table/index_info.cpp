@@ -3,9 +3,9 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/arrays.h"
+#include "base/system/record_tags.h"
+#include "base/system/wide_string.h"
 #include "client/trace/traced.h"
 #include "kob/table_index.h"
 

@@ -1,8 +1,8 @@
 // Indexes that only SQL can make: of some rows, or in an order of their own.
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/table/found_names.h"

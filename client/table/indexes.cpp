@@ -5,15 +5,15 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/registration_record.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/layer/registration.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/registration_record.h"
 #include "client/table/narrow_forms.h"
 #include "client/trace/traced.h"
 #include "kob/layer.h"

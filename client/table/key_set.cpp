@@ -1,8 +1,8 @@
 // Sets of keys that the server keeps for queries.
 #include "kob/key_set.h"
 
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
 

@@ -2,11 +2,11 @@
 #include <cstdlib>
 #include <vector>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/protocol/metadata_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/request.h"
-#include "client/protocol/metadata_record.h"
 #include "client/trace/traced.h"
 #include "kob/table.h"
 

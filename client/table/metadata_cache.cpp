@@ -12,13 +12,13 @@
 #include <unordered_map>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/names.h"
-#include "client/base/system/password.h"
-#include "client/base/system/process_mutex.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
+#include "base/system/names.h"
+#include "base/system/password.h"
+#include "base/system/process_mutex.h"
+#include "base/system/record_tags.h"
+#include "base/system/wide_string.h"
 #include "client/connection/kept_answers.h"
 #include "client/table/table_metadata.h"
 #include "kob/connection_names.h"

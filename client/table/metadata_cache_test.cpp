@@ -4,10 +4,10 @@
 
 #include <memory>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/password.h"
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
+#include "base/system/password.h"
 #include "kob.h"
 #include "tests/support/scripted_connection.h"
 

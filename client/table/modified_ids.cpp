@@ -3,13 +3,13 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
+#include "base/protocol/state_record.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/layer/table_rows.h"
-#include "client/protocol/state_record.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
 #include "kob/database.h"

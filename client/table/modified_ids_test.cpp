@@ -2,13 +2,13 @@
 
 #include <cmath>
 
-#include "client/base/system/dbms.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/query_record.h"
-#include "client/protocol/release_query.h"
-#include "client/protocol/row_block.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/state_record.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release_query.h"
+#include "base/protocol/row_block.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/state_record.h"
+#include "base/system/dbms.h"
 #include "kob/registration.h"
 #include "tests/support/scripted_connection.h"
 

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "kob.h"
 #include "kob/fulltext.h"
 #include "kob/grantees.h"

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <memory>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/text.h"
+#include "base/system/arrays.h"
+#include "base/system/text.h"
 
 namespace kob {
 namespace {

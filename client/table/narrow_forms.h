@@ -5,7 +5,7 @@
 
 #include <cstdlib>
 
-#include "client/base/system/codepage.h"
+#include "base/system/codepage.h"
 #include "kob/column.h"
 
 // Where the pointer already holds a buffer the text goes there. One for narrow text must have room

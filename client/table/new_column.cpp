@@ -1,6 +1,6 @@
 #include "client/table/new_column.h"
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "kob/table.h"
 
 namespace kob {

@@ -3,10 +3,10 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/narrow_output.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"

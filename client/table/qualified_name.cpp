@@ -1,6 +1,6 @@
 // Names of tables and columns, as the DBMS of a connection puts them together.
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
 #include "client/trace/traced.h"

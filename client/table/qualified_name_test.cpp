@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "client/table/column_parts.h"
 #include "kob/table.h"
 #include "tests/support/scripted_connection.h"

@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_TABLE_RECORD_TEXTS_H_
 #define KOB_CLIENT_TABLE_RECORD_TEXTS_H_
 
-#include "client/base/system/record.h"
+#include "base/system/record.h"
 
 namespace kob {
 

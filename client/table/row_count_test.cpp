@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "base/protocol/registration_record.h"
+#include "base/protocol/state_record.h"
 #include "client/layer/registration.h"
-#include "client/protocol/registration_record.h"
-#include "client/protocol/state_record.h"
 #include "kob/table.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"

@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/wide_string.h"
 #include "client/connection/request.h"
 #include "client/layer/registration.h"
 #include "client/stream/sql_question.h"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/protocol/registration_record.h"
 #include "client/layer/registration.h"
-#include "client/protocol/registration_record.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

@@ -5,11 +5,11 @@
 #include <utility>
 #include <vector>
 
-#include "client/base/system/connect_string.h"
-#include "client/base/system/decimal.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/connect_string.h"
+#include "base/system/decimal.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "client/connection/request.h"
 #include "client/shape/search_filter.h"
 #include "client/shape/shape.h"

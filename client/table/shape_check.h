@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_TABLE_SHAPE_CHECK_H_
 #define KOB_CLIENT_TABLE_SHAPE_CHECK_H_
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/connection.h"
 #include "kob/shape_check.h"
 

@@ -5,20 +5,20 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/host.h"
-#include "client/base/system/names.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/coordref_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/host.h"
+#include "base/system/names.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/coordref_record.h"
 #include "client/shape/shape.h"
 #include "client/table/metadata_cache.h"
 #include "client/table/narrow_forms.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -2,15 +2,15 @@
 #include <algorithm>
 #include <vector>
 
-#include "client/base/system/connect_string.h"
-#include "client/base/system/decimal.h"
-#include "client/base/system/names.h"
+#include "base/geometry/tq.h"
+#include "base/system/connect_string.h"
+#include "base/system/decimal.h"
+#include "base/system/names.h"
 #include "client/shape/shape.h"
 #include "client/stream/sql_question.h"
 #include "client/table/shape_check.h"
 #include "kob/shape_editing.h"
 #include "kob/shape_queries.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

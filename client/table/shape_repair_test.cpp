@@ -1,8 +1,8 @@
 // How repaired shapes go back into tables of other databases.
 #include <gtest/gtest.h>
 
-#include "client/base/system/connect_string.h"
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
+#include "base/system/connect_string.h"
 #include "client/table/shape_check.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"

@@ -2,19 +2,19 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/out_of_memory.h"
-#include "client/base/system/record_tags.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/spatial_indexinfo_record.h"
+#include "base/system/narrow_output.h"
+#include "base/system/out_of_memory.h"
+#include "base/system/record_tags.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/request.h"
 #include "client/layer/name_checks.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/spatial_indexinfo_record.h"
 #include "client/shape/shape.h"
 #include "client/table/record_texts.h"
 #include "client/trace/traced.h"
 #include "kob/column_spatial_index.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "client/protocol/coordref_record.h"
+#include "base/protocol/coordref_record.h"
 #include "client/shape/shape.h"
 #include "kob/column_spatial_index.h"
 #include "tests/support/scripted_connection.h"

@@ -5,16 +5,16 @@
 #include <span>
 #include <utility>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/wide_string.h"
+#include "base/protocol/analysis_record.h"
+#include "base/protocol/table_record.h"
+#include "base/system/arrays.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/wide_string.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
-#include "client/protocol/analysis_record.h"
-#include "client/protocol/table_record.h"
 #include "client/trace/traced.h"
 
 namespace kob {

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/text.h"
-#include "client/protocol/analysis_record.h"
-#include "client/protocol/table_record.h"
+#include "base/protocol/analysis_record.h"
+#include "base/protocol/table_record.h"
+#include "base/system/text.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

@@ -5,12 +5,12 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/parameter_text.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/narrow_list.h"
+#include "base/system/parameter_text.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/record_list.h"
 #include "client/layer/table_rows.h"

@@ -1,6 +1,6 @@
 // Tables on the server: renamed, commented, moved, forgotten.
-#include "client/base/system/dbms.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/system/dbms.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/request.h"

@@ -3,8 +3,8 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/narrow_list.h"
+#include "base/system/empty_list.h"
+#include "base/system/narrow_list.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"

@@ -1,7 +1,7 @@
 // What a server answers that SQLite never does.
 #include <gtest/gtest.h>
 
-#include "client/protocol/metadata_record.h"
+#include "base/protocol/metadata_record.h"
 #include "kob/layer.h"
 #include "kob/table.h"
 #include "tests/support/scripted_connection.h"

@@ -2,14 +2,14 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_list.h"
+#include "base/protocol/lock_record.h"
+#include "base/protocol/wire_record.h"
+#include "base/system/arrays.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/narrow_list.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
-#include "client/protocol/lock_record.h"
-#include "client/protocol/wire_record.h"
 #include "client/stream/define.h"
 #include "client/table/narrow_forms.h"
 #include "client/trace/traced.h"

@@ -6,24 +6,24 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/narrow_list.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/coordref_record.h"
+#include "base/system/arrays.h"
+#include "base/system/dbms.h"
+#include "base/system/narrow_list.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/coordref_record.h"
 #include "client/table/column_metadata.h"
 #include "client/table/metadata_cache.h"
 #include "client/trace/traced.h"
-#include "platform/shape/tq.h"
 
 namespace kob {
 

@@ -1,6 +1,6 @@
 #include "client/table/table_owner.h"
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "kob/connection_names.h"
 #include "kob/privileges.h"
 

@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_TABLE_TABLE_OWNER_H_
 #define KOB_CLIENT_TABLE_TABLE_OWNER_H_
 
-#include "client/base/system/names.h"
+#include "base/system/names.h"
 #include "kob/types.h"
 
 namespace kob {

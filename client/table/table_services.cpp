@@ -6,12 +6,12 @@
 #include <cmath>
 #include <memory>
 
-#include "client/base/system/date.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/date.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/stream/sql_question.h"

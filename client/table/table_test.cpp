@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

@@ -1,7 +1,7 @@
 #include "kob/table_upkeep.h"
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/system/dbms.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/table/column_parts.h"

@@ -1,7 +1,7 @@
 // Timestamps with the offset of their time zone.
 #include <cstdlib>
 
-#include "client/base/system/record_tags.h"
+#include "base/system/record_tags.h"
 #include "client/trace/traced.h"
 #include "kob/date.h"
 

@@ -5,10 +5,10 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/record.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/record.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/layer/table_rows.h"

@@ -3,12 +3,12 @@
 #include <cctype>
 #include <memory>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/host.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/text_list.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/host.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/text_list.h"
+#include "base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/table/found_names.h"

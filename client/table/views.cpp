@@ -1,12 +1,12 @@
 #include <cstdlib>
 #include <memory>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/table_name_checks.h"
-#include "client/base/system/text_list.h"
+#include "base/protocol/construct_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/table_name_checks.h"
+#include "base/system/text_list.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/request.h"
-#include "client/protocol/construct_record.h"
 #include "client/stream/construct.h"
 #include "client/trace/traced.h"
 #include "kob/view.h"

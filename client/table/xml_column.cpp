@@ -4,11 +4,11 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/protocol/xml_record.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/request.h"
-#include "client/protocol/xml_record.h"
 #include "client/table/record_texts.h"
 #include "client/table/xml_index_info.h"
 #include "client/trace/traced.h"

@@ -1,5 +1,5 @@
 // XML documents: bytes of any character set, which the caller fills and reads.
-#include "client/base/system/record_tags.h"
+#include "base/system/record_tags.h"
 #include "client/trace/traced.h"
 #include "kob/xml.h"
 

@@ -1,11 +1,11 @@
 // What the server keeps of XML indexes, and what it finds in documents: commands of the server.
 #include <vector>
 
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
-#include "client/base/system/table_name_checks.h"
+#include "base/protocol/xml_record.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
+#include "base/system/table_name_checks.h"
 #include "client/connection/request.h"
-#include "client/protocol/xml_record.h"
 #include "client/table/xml_index_info.h"
 #include "client/trace/traced.h"
 

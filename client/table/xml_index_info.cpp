@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/table/record_texts.h"
 #include "client/trace/traced.h"
 

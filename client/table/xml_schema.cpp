@@ -5,13 +5,13 @@
 #include <utility>
 #include <vector>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
+#include "base/protocol/xml_record.h"
+#include "base/system/dbms.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
-#include "client/protocol/xml_record.h"
 #include "client/table/record_texts.h"
 #include "client/trace/traced.h"
 

@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "client/base/system/record_tags.h"
-#include "client/protocol/xml_record.h"
+#include "base/protocol/xml_record.h"
+#include "base/system/record_tags.h"
 #include "kob/xml_column.h"
 #include "kob/xml_index.h"
 #include "kob/xml_schema.h"

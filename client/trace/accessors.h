@@ -9,7 +9,7 @@
 #ifndef KOB_CLIENT_TRACE_ACCESSORS_H_
 #define KOB_CLIENT_TRACE_ACCESSORS_H_
 
-#include "client/base/system/narrow_output.h"
+#include "base/system/narrow_output.h"
 #include "client/trace/traced.h"
 
 // A question of yes or no.

@@ -1,5 +1,5 @@
 // Formatters of instances, servers, storage parameters and files.
-#include "client/base/system/format.h"
+#include "base/system/format.h"
 #include "client/trace/record_lines.h"
 #include "kob/dizova.h"
 #include "kob/file.h"

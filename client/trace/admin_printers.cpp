@@ -1,9 +1,9 @@
 // Printers of instances, servers, releases and rasters.
+#include "base/raster/attributes.h"
+#include "base/raster/band.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/value_texts.h"
-#include "raster/data/attributes.h"
-#include "raster/data/band.h"
 
 using namespace kob;
 using namespace kob::trace;

@@ -1,5 +1,5 @@
 // Formatters of columns, indexes, tables and streams.
-#include "client/protocol/registration_record.h"
+#include "base/protocol/registration_record.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/value_texts.h"
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "client/protocol/column_record.h"
-#include "client/protocol/layer_record.h"
-#include "client/protocol/registration_record.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/layer_record.h"
+#include "base/protocol/registration_record.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/traced.h"

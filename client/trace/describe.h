@@ -11,8 +11,8 @@
 
 #include <string>
 
-#include "client/base/system/codepage.h"
-#include "client/base/system/text.h"
+#include "base/system/codepage.h"
+#include "base/system/text.h"
 #include "kob.h"
 
 GX_API int32_t GXS_list_set_output(FILE* stream);

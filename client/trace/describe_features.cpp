@@ -3,17 +3,17 @@
 #include <cctype>
 #include <cstring>
 
-#include "client/base/system/format.h"
-#include "client/base/system/out_of_memory.h"
-#include "client/base/system/spatial_index.h"
-#include "client/protocol/layer_record.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/layer_record.h"
+#include "base/system/format.h"
+#include "base/system/out_of_memory.h"
+#include "base/system/spatial_index.h"
+#include "base/thread/kept_by_thread.h"
 #include "client/trace/describe.h"
 #include "client/trace/feature_points.h"
 #include "client/trace/printer.h"
 #include "client/trace/traced.h"
 #include "client/trace/value_texts.h"
-#include "platform/shape/tq.h"
-#include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
 namespace {

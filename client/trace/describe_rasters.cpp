@@ -2,16 +2,16 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/format.h"
+#include "base/raster/attributes.h"
+#include "base/raster/band.h"
+#include "base/system/format.h"
+#include "base/thread/kept_by_thread.h"
 #include "client/trace/describe.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/text_display.h"
 #include "client/trace/traced.h"
 #include "client/trace/value_texts.h"
-#include "platform/thread/kept_by_thread.h"
-#include "raster/data/attributes.h"
-#include "raster/data/band.h"
 
 namespace kob::trace {
 

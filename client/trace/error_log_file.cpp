@@ -5,9 +5,9 @@
 #include <cstring>
 #include <string>
 
-#include "client/base/system/date.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/path.h"
+#include "base/system/date.h"
+#include "base/system/environment.h"
+#include "base/system/path.h"
 #include "client/trace/log_name.h"
 #include "client/trace/output.h"
 #include "client/trace/traced.h"

@@ -1,5 +1,5 @@
 // The file of an error log. Programs own a GXS_ERRLOG, open it here, and write lines with
-// GXS_print_koberr (client/base/system/error_log.h).
+// GXS_print_koberr (base/system/error_log.h).
 //
 //   byte order mark, in a new file     every opening writes a header
 //   File:       /home/kob/etc/kob_setup.log
@@ -10,7 +10,7 @@
 #ifndef KOB_CLIENT_TRACE_ERROR_LOG_FILE_H_
 #define KOB_CLIENT_TRACE_ERROR_LOG_FILE_H_
 
-#include "client/base/system/error_log.h"
+#include "base/system/error_log.h"
 
 // Where the log lies:
 //   with a home     HOME/etc/NAME

@@ -4,13 +4,13 @@
 #include <new>
 #include <vector>
 
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
+#include "base/geometry/tq.h"
 #include "client/trace/feature_points.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/text_display.h"
 #include "client/trace/value_texts.h"
-#include "platform/shape/tq.h"
 
 namespace kob::trace {
 namespace {

@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <typeinfo>
 
-#include "client/base/system/text.h"
+#include "base/geometry/tq.h"
+#include "base/system/text.h"
 #include "client/trace/record_lines.h"
 #include "kob.h"
-#include "platform/shape/tq.h"
 #include "tests/support/temp_folder.h"
 
 namespace {

@@ -8,11 +8,11 @@
 #include <ctime>
 #include <string>
 
-#include "client/base/system/date.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/format.h"
-#include "client/base/system/whole_characters.h"
-#include "client/protocol/channel.h"
+#include "base/protocol/channel.h"
+#include "base/system/date.h"
+#include "base/system/environment.h"
+#include "base/system/format.h"
+#include "base/system/whole_characters.h"
 #include "client/trace/log_name.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"

@@ -15,7 +15,7 @@
 
 #include <cstdio>
 
-#include "client/base/system/error_log.h"
+#include "base/system/error_log.h"
 #include "kob.h"
 
 // 0 also when no file is wanted. `path` has 1,024 bytes. What goes wrong is said in the log.

@@ -3,7 +3,7 @@
 #ifndef KOB_CLIENT_TRACE_LINEAGE_H_
 #define KOB_CLIENT_TRACE_LINEAGE_H_
 
-#include "client/shape/feature/varint.h"
+#include "base/feature/varint.h"
 #include "kob/state.h"
 
 namespace kob::trace {

@@ -13,9 +13,9 @@
 #include <cstring>
 #include <ctime>
 
-#include "client/base/system/environment.h"
-#include "client/base/system/format.h"
-#include "client/base/system/path.h"
+#include "base/system/environment.h"
+#include "base/system/format.h"
+#include "base/system/path.h"
 
 namespace kob::log_name {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "client/base/system/format.h"
+#include "base/system/format.h"
 
 namespace kob::trace {
 

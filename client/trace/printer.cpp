@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/base/system/format.h"
-#include "client/base/system/whole_characters.h"
+#include "base/system/format.h"
+#include "base/system/whole_characters.h"
 #include "client/trace/value_texts.h"
 
 namespace kob::trace {

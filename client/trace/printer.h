@@ -13,7 +13,7 @@
 #include <exception>
 #include <string>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "client/trace/output.h"
 #include "kob.h"
 

@@ -2,13 +2,13 @@
 
 #include <cstdlib>
 
-#include "client/base/system/text.h"
-#include "client/protocol/primitives.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/primitives.h"
+#include "base/system/text.h"
 #include "client/trace/intercept.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/text_display.h"
 #include "client/trace/value_texts.h"
-#include "platform/shape/tq.h"
 #include "tests/support/channel_pair.h"
 #include "tests/support/printed.h"
 #include "tests/support/temp_folder.h"

@@ -1,9 +1,9 @@
 // Printers of queries, filters, references, statistics, and requests that the server works on.
+#include "base/geometry/tq.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/text_display.h"
 #include "client/trace/value_texts.h"
-#include "platform/shape/tq.h"
 
 using namespace kob;
 using namespace kob::trace;

@@ -1,9 +1,9 @@
 // Formatters of rasters and XML.
 #include <cstring>
 
+#include "base/raster/attributes.h"
 #include "client/trace/record_lines.h"
 #include "kob/constraint.h"
-#include "raster/data/attributes.h"
 
 using namespace kob;
 using namespace kob::trace;

@@ -15,7 +15,7 @@
 
 #include <string>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "client/trace/output.h"
 #include "client/trace/trace_file.h"
 #include "client/trace/traced.h"

@@ -1,7 +1,7 @@
 // Formatters of layers, registrations, locks, logs, states, versions and branches.
-#include "client/base/system/date.h"
-#include "client/base/system/format.h"
-#include "client/protocol/registration_record.h"
+#include "base/protocol/registration_record.h"
+#include "base/system/date.h"
+#include "base/system/format.h"
 #include "client/trace/lineage.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/value_texts.h"

@@ -1,9 +1,9 @@
 // Printers of layers, versions, states, branches, locks, logs, locators and metadata.
 #include <cstring>
 
-#include "client/base/system/spatial_index.h"
-#include "client/protocol/layer_record.h"
-#include "client/protocol/metadata_record.h"
+#include "base/protocol/layer_record.h"
+#include "base/protocol/metadata_record.h"
+#include "base/system/spatial_index.h"
 #include "client/trace/lineage.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/base/system/date.h"
-#include "client/base/system/format.h"
+#include "base/system/date.h"
+#include "base/system/format.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/value_texts.h"
 #include "kob.h"

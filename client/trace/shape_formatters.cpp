@@ -1,10 +1,10 @@
 // Formatters of shapes, references, filters and what belongs to them.
 #include <string>
 
+#include "base/geometry/tq.h"
+#include "base/projection/ku.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/value_texts.h"
-#include "platform/projection/ku.h"
-#include "platform/shape/tq.h"
 
 using namespace kob;
 using namespace kob::trace;

@@ -5,11 +5,11 @@
 #include <cstring>
 #include <string>
 
-#include "client/base/system/codepage.h"
-#include "client/base/system/format.h"
+#include "base/system/codepage.h"
+#include "base/system/format.h"
+#include "base/thread/kept_by_thread.h"
 #include "client/trace/printer.h"
 #include "client/trace/traced.h"
-#include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
 namespace {

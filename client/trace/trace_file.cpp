@@ -4,15 +4,15 @@
 #include <cstring>
 #include <string>
 
-#include "client/base/system/codepage.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/process_mutex.h"
-#include "client/base/system/text.h"
-#include "client/protocol/turn.h"
+#include "base/protocol/turn.h"
+#include "base/system/codepage.h"
+#include "base/system/environment.h"
+#include "base/system/process_mutex.h"
+#include "base/system/text.h"
+#include "base/thread/kept_by_thread.h"
 #include "client/trace/log_name.h"
 #include "client/trace/output.h"
 #include "client/trace/traced.h"
-#include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
 

@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_TRACE_TRACE_FILE_H_
 #define KOB_CLIENT_TRACE_TRACE_FILE_H_
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/trace.h"
 #include "kob/types.h"
 

@@ -10,9 +10,9 @@
 #include <string>
 #include <string_view>
 
-#include "client/base/system/date.h"
-#include "client/base/system/format.h"
-#include "client/base/system/text.h"
+#include "base/system/date.h"
+#include "base/system/format.h"
+#include "base/system/text.h"
 #include "client/trace/traced.h"
 
 namespace kob::trace {

@@ -42,7 +42,7 @@
 #include <span>
 #include <type_traits>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "client/trace/formatters.h"
 #include "kob/types.h"
 

@@ -6,11 +6,11 @@
 #include <ctime>
 #include <span>
 
-#include "client/base/system/date.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/format.h"
-#include "client/base/system/spatial_index.h"
-#include "client/protocol/layer_record.h"
+#include "base/protocol/layer_record.h"
+#include "base/system/date.h"
+#include "base/system/dbms.h"
+#include "base/system/format.h"
+#include "base/system/spatial_index.h"
 
 namespace kob::trace {
 namespace {

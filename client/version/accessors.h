@@ -2,9 +2,9 @@
 #ifndef KOB_CLIENT_VERSION_ACCESSORS_H_
 #define KOB_CLIENT_VERSION_ACCESSORS_H_
 
-#include "client/base/system/names.h"
-#include "client/base/system/narrow_output.h"
-#include "client/base/system/record_tags.h"
+#include "base/system/names.h"
+#include "base/system/narrow_output.h"
+#include "base/system/record_tags.h"
 #include "client/trace/accessors.h"
 
 namespace kob {

@@ -1,11 +1,11 @@
 // Archives: the history of a table's rows, kept in a table of its own.
 #include <ctime>
 
-#include "client/base/system/date.h"
-#include "client/base/system/dbms.h"
+#include "base/protocol/state_record.h"
+#include "base/system/date.h"
+#include "base/system/dbms.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
-#include "client/protocol/state_record.h"
 #include "client/stream/stream.h"
 #include "client/version/accessors.h"
 #include "client/version/dates.h"

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "client/protocol/state_record.h"
+#include "base/protocol/state_record.h"
 #include "client/stream/stream.h"
 #include "kob/archive.h"
 #include "tests/support/scripted_connection.h"

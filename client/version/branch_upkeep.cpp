@@ -3,11 +3,11 @@
 
 #include <vector>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/verify.h"
+#include "base/system/arrays.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/verify.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <functional>
 
-#include "client/protocol/state_record.h"
-#include "client/protocol/table_record.h"
+#include "base/protocol/state_record.h"
+#include "base/protocol/table_record.h"
 #include "client/version/branch_info.h"
 #include "kob/branch_upkeep.h"
 #include "tests/support/scripted_connection.h"

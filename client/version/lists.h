@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_VERSION_LISTS_H_
 #define KOB_CLIENT_VERSION_LISTS_H_
 
-#include "client/base/system/record_tags.h"
+#include "base/system/record_tags.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 

@@ -1,10 +1,10 @@
 // The locks in a database, as SQL finds them in the engine's tables.
 #include <cmath>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/password.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/password.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/record_list.h"
 #include "client/stream/sql_question.h"

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "client/protocol/column_record.h"
-#include "client/protocol/lock_record.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/lock_record.h"
 #include "client/version/lock_info.h"
 #include "tests/support/scripted_connection.h"
 

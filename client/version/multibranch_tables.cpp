@@ -1,5 +1,5 @@
 // How a table keeps several branches.
-#include "client/protocol/table_record.h"
+#include "base/protocol/table_record.h"
 #include "client/version/accessors.h"
 #include "client/version/lists.h"
 

@@ -1,6 +1,6 @@
 // Locks on objects that only applications know, by their numbers.
-#include "client/base/system/empty_list.h"
-#include "client/protocol/lock_record.h"
+#include "base/protocol/lock_record.h"
+#include "base/system/empty_list.h"
 #include "client/version/accessors.h"
 #include "client/version/lists.h"
 #include "client/version/lock_info.h"

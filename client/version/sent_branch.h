@@ -2,9 +2,9 @@
 #ifndef KOB_CLIENT_VERSION_SENT_BRANCH_H_
 #define KOB_CLIENT_VERSION_SENT_BRANCH_H_
 
-#include "client/base/system/verify.h"
+#include "base/protocol/state_record.h"
+#include "base/system/verify.h"
 #include "client/connection/request.h"
-#include "client/protocol/state_record.h"
 #include "client/version/branch_info.h"
 
 namespace kob {

@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/date.h"
+#include "base/feature/varint.h"
+#include "base/system/date.h"
 #include "client/connection/record_list.h"
-#include "client/shape/feature/varint.h"
 #include "client/version/accessors.h"
 
 namespace kob {

@@ -1,9 +1,9 @@
 // The tree of states on the server.
-#include "client/base/system/dbms.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/record_tags.h"
+#include "base/protocol/state_record.h"
+#include "base/system/dbms.h"
+#include "base/system/empty_list.h"
+#include "base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
-#include "client/protocol/state_record.h"
 #include "client/trace/traced.h"
 #include "client/version/lists.h"
 #include "client/version/state_ids.h"

@@ -2,8 +2,8 @@
 
 #include <functional>
 
-#include "client/protocol/release_record.h"
-#include "client/protocol/state_record.h"
+#include "base/protocol/release_record.h"
+#include "base/protocol/state_record.h"
 #include "client/version/state_info.h"
 #include "tests/support/scripted_connection.h"
 

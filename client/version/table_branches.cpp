@@ -4,11 +4,11 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/decimal.h"
-#include "client/base/system/empty_list.h"
-#include "client/base/system/names.h"
-#include "client/base/system/verify.h"
+#include "base/system/dbms.h"
+#include "base/system/decimal.h"
+#include "base/system/empty_list.h"
+#include "base/system/names.h"
+#include "base/system/verify.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/record_list.h"
 #include "client/layer/registration.h"

@@ -5,10 +5,10 @@
 #include <functional>
 #include <limits>
 
-#include "client/base/system/connect_string.h"
+#include "base/protocol/registration_record.h"
+#include "base/protocol/state_record.h"
+#include "base/system/connect_string.h"
 #include "client/layer/registration.h"
-#include "client/protocol/registration_record.h"
-#include "client/protocol/state_record.h"
 #include "client/version/branch_info.h"
 #include "kob/query.h"
 #include "kob/registration.h"

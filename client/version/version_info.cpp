@@ -1,7 +1,7 @@
 // What a version is.
 #include "client/version/version_info.h"
 
-#include "client/base/system/date.h"
+#include "base/system/date.h"
 #include "client/version/accessors.h"
 
 namespace kob {

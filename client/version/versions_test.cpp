@@ -2,8 +2,8 @@
 
 #include <functional>
 
-#include "client/protocol/lock_record.h"
-#include "client/protocol/state_record.h"
+#include "base/protocol/lock_record.h"
+#include "base/protocol/state_record.h"
 #include "client/version/version_info.h"
 #include "tests/support/scripted_connection.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "platform/thread/at_fork.h"
+#include "base/thread/at_fork.h"
 
 namespace kob::server {
 namespace {

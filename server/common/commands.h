@@ -23,7 +23,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "server/common/session.h"
 
 namespace kob::server {

@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/password.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/password.h"
+#include "base/system/wide_string.h"
 
 namespace kob::server {
 

@@ -6,9 +6,9 @@
 #include <memory>
 #include <string>
 
-#include "client/base/system/pipe.h"
+#include "base/protocol/channel.h"
+#include "base/system/pipe.h"
 #include "client/connection/server_thread.h"
-#include "client/protocol/channel.h"
 
 namespace kob::server {
 

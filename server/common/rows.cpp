@@ -5,9 +5,9 @@
 #include <span>
 #include <utility>
 
-#include "client/protocol/row_block_state.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/row_values.h"
+#include "base/protocol/row_block_state.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/row_values.h"
 
 namespace kob::server {
 namespace {

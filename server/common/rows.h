@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "client/protocol/row_writer.h"
+#include "base/protocol/row_writer.h"
 #include "server/common/session.h"
 
 namespace kob::server {

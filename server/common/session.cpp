@@ -10,7 +10,7 @@
 #include <new>
 #include <utility>
 
-#include "client/protocol/release_record.h"
+#include "base/protocol/release_record.h"
 #include "server/common/commands.h"
 
 namespace kob::server {

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-#include "client/protocol/commands.h"
-#include "client/protocol/primitives.h"
+#include "base/protocol/commands.h"
+#include "base/protocol/primitives.h"
 #include "kob/connection.h"
 #include "server/common/activity.h"
 

@@ -11,8 +11,8 @@
 #include <thread>
 #include <vector>
 
-#include "client/base/system/codepage.h"
-#include "client/protocol/channel.h"
+#include "base/protocol/channel.h"
+#include "base/system/codepage.h"
 
 namespace kob {
 

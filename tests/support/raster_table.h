@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "raster/client/attributes.h"
-#include "raster/codec/raster_codec.h"
-#include "raster/data/pixel_block.h"
+#include "base/codec/raster_codec.h"
+#include "base/raster/pixel_block.h"
+#include "client/raster/attributes.h"
 #include "tests/support/picture.h"
 #include "tests/support/store.h"
 

@@ -25,8 +25,8 @@
 #include <thread>
 #include <vector>
 
-#include "client/protocol/commands.h"
-#include "client/protocol/primitives.h"
+#include "base/protocol/commands.h"
+#include "base/protocol/primitives.h"
 #include "tests/support/channel_pair.h"
 
 namespace kob {

@@ -12,8 +12,8 @@
 #include <variant>
 #include <vector>
 
-#include "client/protocol/column_record.h"
-#include "client/protocol/row_block.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/row_block.h"
 #include "tests/support/scripted_peer.h"
 
 namespace kob {

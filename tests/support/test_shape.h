@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "base/geometry/tq.h"
 #include "kob/shape.h"
-#include "platform/shape/tq.h"
 
 namespace kob::testing {
 

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "client/base/system/path.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/path.h"
+#include "base/system/wide_string.h"
 #include "own/database/dates.h"
 #include "own/database/expression_types.h"
 #include "own/database/standard_forms.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "client/protocol/row_writer.h"
+#include "base/protocol/row_writer.h"
 #include "kob/stream.h"
 #include "own/database/result.h"
 

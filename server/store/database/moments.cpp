@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/base/system/date.h"
+#include "base/system/date.h"
 
 namespace kob::store {
 

@@ -6,11 +6,11 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
-#include "client/protocol/row_values.h"
-#include "client/protocol/row_writer.h"
-#include "client/shape/feature/varint.h"
+#include "base/feature/varint.h"
+#include "base/protocol/row_values.h"
+#include "base/protocol/row_writer.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "kob/status.h"
 #include "kob/xml.h"
 #include "server/store/database/plain_text.h"

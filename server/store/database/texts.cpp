@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "client/base/system/wide_string.h"
+#include "base/system/wide_string.h"
 #include "own/database/dialect.h"
 
 namespace kob::store {

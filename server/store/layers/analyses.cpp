@@ -2,11 +2,11 @@
 
 #include <cstring>
 
-#include "client/protocol/analysis_record.h"
-#include "client/protocol/primitives.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/analysis_record.h"
+#include "base/protocol/primitives.h"
 #include "kob/statistics.h"
 #include "own/tables/row_key.h"
-#include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/text.h"
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
+#include "base/system/text.h"
 
 namespace kob::store {
 

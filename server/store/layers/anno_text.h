@@ -4,7 +4,7 @@
 #ifndef KOB_SERVER_STORE_LAYERS_ANNO_TEXT_H_
 #define KOB_SERVER_STORE_LAYERS_ANNO_TEXT_H_
 
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/sqlite_blob.h"
 #include "kob/stream.h"
 
 namespace kob::store {

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/shape/tq.h"
+#include "base/geometry/tq.h"
 
 namespace kob::store {
 

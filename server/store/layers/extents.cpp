@@ -5,12 +5,12 @@
 #include <cstdio>
 #include <utility>
 
-#include "client/protocol/query_record.h"
-#include "client/protocol/release_query.h"
+#include "base/geometry/box_tree.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release_query.h"
 #include "own/layers/layer_index.h"
 #include "own/versions/versioned_tables.h"
-#include "platform/shape/box_tree.h"
-#include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/stored_shape.h"

@@ -2,13 +2,13 @@
 #include <algorithm>
 #include <map>
 
-#include "client/protocol/extent_stats_record.h"
-#include "client/protocol/layer_stats_record.h"
-#include "client/protocol/query_record.h"
-#include "client/protocol/release_query.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/extent_stats_record.h"
+#include "base/protocol/layer_stats_record.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release_query.h"
 #include "own/layers/layer_index.h"
 #include "own/tables/row_key.h"
-#include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/catalogue.h"

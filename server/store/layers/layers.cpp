@@ -6,13 +6,13 @@
 #include <optional>
 #include <utility>
 
-#include "client/protocol/layer_record.h"
+#include "base/geometry/tq.h"
+#include "base/projection/ku.h"
+#include "base/protocol/layer_record.h"
 #include "client/stream/input_shape.h"
 #include "own/layers/layer_index.h"
 #include "own/session/foreign_changes.h"
 #include "own/versions/versioned_tables.h"
-#include "platform/projection/ku.h"
-#include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
 #include "server/store/layers/moved_shapes.h"
 #include "server/store/layers/stored_shape.h"

@@ -3,12 +3,12 @@
 #include <string>
 #include <string_view>
 
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
+#include "base/geometry/tq.h"
 #include "client/stream/input_shape.h"
 #include "kob/shape_relations.h"
 #include "own/layers/shape_column.h"
 #include "own/tables/row_key.h"
-#include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
 
 namespace kob::store {

@@ -3,9 +3,9 @@
 #include <bit>
 #include <cstring>
 
-#include "client/protocol/column_record.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/primitives.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/primitives.h"
 #include "own/layers/layer_index.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/layers/extents.h"

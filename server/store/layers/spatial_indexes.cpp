@@ -2,9 +2,9 @@
 // index becomes one.
 #include <algorithm>
 
-#include "client/base/system/text.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/spatial_indexinfo_record.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/spatial_indexinfo_record.h"
+#include "base/system/text.h"
 #include "own/layers/layer_index.h"
 #include "server/store/layers/extents.h"
 #include "server/store/session/catalogue.h"

@@ -3,10 +3,10 @@
 #include <memory>
 #include <vector>
 
-#include "client/protocol/coordref_record.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/coordref_record.h"
 #include "kob/spatial_reference.h"
 #include "own/layers/layer_index.h"
-#include "platform/shape/tq.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"
 #include "server/store/session/commands.h"

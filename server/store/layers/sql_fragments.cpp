@@ -1,9 +1,9 @@
 // Pieces of SQL for clients that write their own statements.
-#include "client/protocol/primitives.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/primitives.h"
 #include "kob/layer_attributes.h"
 #include "own/layers/shape_sql.h"
 #include "own/tables/row_key.h"
-#include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"

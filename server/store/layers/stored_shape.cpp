@@ -5,12 +5,12 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/out_of_memory.h"
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
+#include "base/geometry/project.h"
+#include "base/geometry/tq.h"
+#include "base/system/out_of_memory.h"
 #include "client/shape/shape.h"
 #include "kob/shape_relations.h"
-#include "platform/shape/project.h"
-#include "platform/shape/tq.h"
 
 namespace kob::store {
 namespace {

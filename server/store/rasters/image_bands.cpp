@@ -5,13 +5,13 @@
 #include <cmath>
 #include <utility>
 
+#include "base/codec/pixel_word.h"
+#include "base/raster/attributes.h"
+#include "base/raster/colormap.h"
+#include "base/raster/pyramid.h"
+#include "client/raster/band_info.h"
+#include "client/raster/cell_extent.h"
 #include "kob/raster_value.h"
-#include "raster/codec/pixel_word.h"
-#include "raster/data/attributes.h"
-#include "raster/data/colormap.h"
-#include "raster/data/pyramid.h"
-#include "raster/records/band_info.h"
-#include "raster/records/cell_extent.h"
 
 namespace kob::store {
 

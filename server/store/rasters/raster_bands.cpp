@@ -3,13 +3,13 @@
 #include <ctime>
 #include <tuple>
 
-#include "client/protocol/raster_objects.h"
-#include "client/protocol/raster_record.h"
+#include "base/protocol/raster_objects.h"
+#include "base/protocol/raster_record.h"
+#include "base/raster/colormap.h"
+#include "base/raster/transforms.h"
+#include "client/raster/band_info.h"
 #include "kob/raster_band.h"
 #include "kob/raster_value.h"
-#include "raster/data/colormap.h"
-#include "raster/data/transforms.h"
-#include "raster/records/band_info.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_tiles.h"
 #include "server/store/session/catalogue.h"

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "raster/data/band.h"
-#include "raster/data/serialize.h"
+#include "base/raster/band.h"
+#include "base/raster/serialize.h"
 #include "server/store/rasters/told_images.h"
 #include "server/store/session/session.h"
 

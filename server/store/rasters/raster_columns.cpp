@@ -2,11 +2,11 @@
 
 #include <ctime>
 
-#include "client/protocol/raster_record.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/raster_record.h"
 #include "own/database/columns.h"
 #include "own/session/foreign_changes.h"
 #include "own/versions/versioned_tables.h"
-#include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
 #include "server/store/rasters/raster_bands.h"
 #include "server/store/session/catalogue.h"

@@ -9,11 +9,11 @@
 #include <climits>
 #include <tuple>
 
-#include "client/protocol/raster_record.h"
+#include "base/protocol/raster_record.h"
+#include "base/raster/band.h"
+#include "client/raster/raster_query.h"
+#include "client/raster/transfer_buffer.h"
 #include "kob/raster_query.h"
-#include "raster/data/band.h"
-#include "raster/records/raster_query.h"
-#include "raster/records/transfer_buffer.h"
 #include "server/store/rasters/raster_bands.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/rasters/raster_rows.h"

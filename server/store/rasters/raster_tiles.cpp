@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "raster/records/band_info.h"
+#include "client/raster/band_info.h"
 #include "server/store/rasters/tile_work.h"
 
 namespace kob::store {

@@ -9,7 +9,7 @@
 #include <new>
 #include <string_view>
 
-#include "client/base/system/mem_buffer.h"
+#include "base/system/mem_buffer.h"
 #include "server/store/rasters/raster_bands.h"
 
 namespace kob::store {

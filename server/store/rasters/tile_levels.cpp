@@ -3,8 +3,8 @@
 #include <map>
 #include <set>
 
-#include "raster/data/pyramid.h"
-#include "raster/records/band_info.h"
+#include "base/raster/pyramid.h"
+#include "client/raster/band_info.h"
 #include "server/store/rasters/tile_work.h"
 
 namespace kob::store {

@@ -1,7 +1,7 @@
 // Statistics of the pixels in stored tiles.
-#include "client/protocol/xdr_stream.h"
-#include "raster/codec/pixel_word.h"
-#include "raster/data/statistics.h"
+#include "base/codec/pixel_word.h"
+#include "base/protocol/xdr_stream.h"
+#include "base/raster/statistics.h"
 #include "server/store/rasters/tile_work.h"
 
 namespace kob::store {

@@ -8,7 +8,7 @@
 #include <memory>
 #include <thread>
 
-#include "raster/data/tile.h"
+#include "base/raster/tile.h"
 #include "server/store/rasters/raster_tiles.h"
 
 namespace kob::store {

@@ -8,11 +8,11 @@
 #include <cstring>
 #include <vector>
 
-#include "client/base/system/dbms.h"
-#include "client/base/system/environment.h"
-#include "client/base/system/text.h"
-#include "client/protocol/instance_record.h"
-#include "client/protocol/release_record.h"
+#include "base/protocol/instance_record.h"
+#include "base/protocol/release_record.h"
+#include "base/system/dbms.h"
+#include "base/system/environment.h"
+#include "base/system/text.h"
 #include "own/session/release.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/commands.h"

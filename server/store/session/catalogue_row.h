@@ -14,7 +14,7 @@
 #include <string>
 #include <type_traits>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "server/store/layers/coordref_columns.h"
 
 namespace kob::store {

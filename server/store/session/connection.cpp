@@ -1,10 +1,10 @@
 // What clients ask of their connection, and of the last error.
 #include <algorithm>
 
-#include "client/base/system/codepage.h"
-#include "client/base/system/dbms.h"
-#include "client/protocol/release_record.h"
-#include "client/protocol/state_record.h"
+#include "base/protocol/release_record.h"
+#include "base/protocol/state_record.h"
+#include "base/system/codepage.h"
+#include "base/system/dbms.h"
 #include "own/session/release.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"

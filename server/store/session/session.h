@@ -6,10 +6,10 @@
 #include <string>
 #include <unordered_map>
 
+#include "base/geometry/atlas.h"
 #include "own/database/database.h"
 #include "own/database/dialect.h"
 #include "own/session/kept.h"
-#include "platform/shape/atlas.h"
 #include "server/common/session.h"
 #include "server/store/layers/known_layers.h"
 #include "server/store/rasters/client_rasters.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/dizova_file.h"
-#include "client/base/system/text.h"
-#include "client/protocol/dizova_record.h"
+#include "base/protocol/dizova_record.h"
+#include "base/system/dizova_file.h"
+#include "base/system/text.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/more_tables.h"

@@ -4,11 +4,11 @@
 #include <cstdlib>
 #include <utility>
 
-#include "client/base/system/wide_string.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/layer_record.h"
-#include "client/protocol/row_transfer.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/layer_record.h"
+#include "base/protocol/row_transfer.h"
+#include "base/system/wide_string.h"
 #include "own/database/columns.h"
 #include "own/layers/layer_index.h"
 #include "own/streams/client_statements.h"

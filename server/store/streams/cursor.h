@@ -10,13 +10,13 @@
 #include <utility>
 #include <vector>
 
+#include "base/geometry/tq.h"
 #include "kob/query.h"
 #include "kob/raster.h"
 #include "own/database/columns.h"
 #include "own/database/database.h"
 #include "own/database/result.h"
 #include "own/layers/shape_column.h"
-#include "platform/shape/tq.h"
 #include "server/common/rows.h"
 #include "server/store/rasters/told_images.h"
 #include "server/store/streams/query_plan.h"

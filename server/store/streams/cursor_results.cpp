@@ -3,8 +3,8 @@
 #include <optional>
 #include <utility>
 
-#include "client/protocol/row_values.h"
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
+#include "base/protocol/row_values.h"
 #include "own/database/columns.h"
 #include "own/layers/layer_index.h"
 #include "own/streams/client_statements.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "client/protocol/row_values.h"
+#include "base/protocol/row_values.h"
 #include "own/layers/layer_index.h"
 #include "own/streams/changed_rows.h"
 #include "own/streams/client_statements.h"

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "kob/log_file.h"
 #include "own/session/foreign_changes.h"
 #include "own/streams/log_tables.h"

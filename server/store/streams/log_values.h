@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "client/protocol/metadata_record.h"
+#include "base/protocol/metadata_record.h"
 #include "own/streams/log_tables.h"
 #include "server/store/streams/log_files.h"
 

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/protocol/filter_record.h"
+#include "base/protocol/filter_record.h"
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"

@@ -7,11 +7,11 @@
 #include <string>
 #include <vector>
 
+#include "base/geometry/box_tree.h"
+#include "base/geometry/earth_search.h"
+#include "base/geometry/tq.h"
 #include "client/shape/shape.h"
 #include "kob/stream.h"
-#include "platform/shape/box_tree.h"
-#include "platform/shape/earth_search.h"
-#include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {

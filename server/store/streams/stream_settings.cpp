@@ -1,10 +1,10 @@
 // What streams are told of their rows, and what they ask for without a definition.
 #include <unordered_map>
 
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/metadata_record.h"
-#include "client/protocol/query_record.h"
-#include "client/protocol/release_query.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/metadata_record.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release_query.h"
 #include "own/tables/row_key.h"
 #include "server/store/database/text_values.h"
 #include "server/store/session/commands.h"

@@ -5,12 +5,12 @@
 #include <optional>
 #include <utility>
 
-#include "client/base/system/names.h"
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/query_record.h"
-#include "client/protocol/release_query.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/table_record.h"
+#include "base/protocol/coordref_record.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release_query.h"
+#include "base/protocol/row_transfer.h"
+#include "base/protocol/table_record.h"
+#include "base/system/names.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/row_key.h"

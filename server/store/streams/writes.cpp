@@ -7,7 +7,7 @@
 #include <iterator>
 #include <utility>
 
-#include "client/protocol/row_transfer.h"
+#include "base/protocol/row_transfer.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/row_key.h"

@@ -4,13 +4,13 @@
 #include <charconv>
 #include <optional>
 
-#include "client/protocol/layer_record.h"
+#include "base/geometry/cells.h"
+#include "base/projection/ku.h"
+#include "base/protocol/layer_record.h"
 #include "kob/aggregate_lod.h"
 #include "kob/statistics.h"
 #include "own/database/columns.h"
 #include "own/session/catalogue.h"
-#include "platform/projection/ku.h"
-#include "platform/shape/cells.h"
 #include "server/common/records.h"
 #include "server/store/layers/analyses.h"
 #include "server/store/layers/stored_shape.h"

@@ -5,10 +5,10 @@
 #include <utility>
 #include <variant>
 
-#include "client/base/system/date.h"
-#include "client/protocol/construct_record.h"
-#include "client/protocol/query_record.h"
-#include "client/protocol/release_query.h"
+#include "base/protocol/construct_record.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release_query.h"
+#include "base/system/date.h"
 #include "kob/statistics.h"
 #include "own/database/columns.h"
 #include "own/streams/client_statements.h"

@@ -3,7 +3,7 @@
 #include <charconv>
 #include <cmath>
 
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
 #include "own/database/columns.h"
 #include "own/database/dialect.h"
 #include "server/store/database/condition.h"

@@ -4,9 +4,9 @@
 #include <span>
 #include <vector>
 
-#include "client/base/system/arrays.h"
-#include "client/base/system/names.h"
-#include "client/base/system/wide_string.h"
+#include "base/system/arrays.h"
+#include "base/system/names.h"
+#include "base/system/wide_string.h"
 #include "own/layers/layer_index.h"
 #include "own/versions/versioned_tables.h"
 #include "server/common/records.h"

@@ -1,6 +1,6 @@
 #include "server/store/tables/registered_ids.h"
 
-#include "client/protocol/registration_record.h"
+#include "base/protocol/registration_record.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/catalogue.h"

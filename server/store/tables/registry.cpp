@@ -3,7 +3,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/base/system/wide_string.h"
+#include "base/system/wide_string.h"
 #include "own/session/foreign_changes.h"
 #include "own/tables/row_id_column.h"
 #include "server/common/records.h"

@@ -7,8 +7,8 @@
 #include <limits>
 #include <optional>
 
-#include "client/protocol/column_record.h"
-#include "client/protocol/registration_record.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/registration_record.h"
 #include "own/database/columns.h"
 #include "own/layers/layer_index.h"
 #include "own/tables/fulltext.h"

@@ -5,11 +5,11 @@
 #include <iterator>
 #include <utility>
 
-#include "client/protocol/column_record.h"
-#include "client/protocol/coordref_record.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/column_record.h"
+#include "base/protocol/coordref_record.h"
 #include "own/layers/layer_index.h"
 #include "own/tables/row_id_column.h"
-#include "platform/shape/tq.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"

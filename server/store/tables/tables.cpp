@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
 #include "own/database/columns.h"
 #include "own/layers/layer_index.h"
 #include "own/session/catalogue.h"

@@ -5,10 +5,10 @@
 #include <new>
 #include <vector>
 
-#include "client/protocol/layer_record.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/layer_record.h"
 #include "own/layers/layer_index.h"
 #include "own/tables/row_id_column.h"
-#include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/sql_tokens.h"

@@ -2,8 +2,8 @@
 // schemas for them: these commands are refused, with what comes with them.
 #include <cstdlib>
 
-#include "client/base/system/record_tags.h"
-#include "client/protocol/xml_record.h"
+#include "base/protocol/xml_record.h"
+#include "base/system/record_tags.h"
 #include "own/database/columns.h"
 #include "server/common/records.h"
 #include "server/store/session/commands.h"

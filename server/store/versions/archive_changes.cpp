@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/base/system/date.h"
+#include "base/system/date.h"
 #include "own/database/columns.h"
 #include "server/common/records.h"
 #include "server/store/layers/extents.h"

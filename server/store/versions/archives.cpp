@@ -4,8 +4,8 @@
 #include <cmath>
 #include <ctime>
 
-#include "client/base/system/record_tags.h"
-#include "client/protocol/state_record.h"
+#include "base/protocol/state_record.h"
+#include "base/system/record_tags.h"
 #include "own/tables/row_id_column.h"
 #include "own/versions/history_table.h"
 #include "server/common/records.h"

@@ -1,6 +1,6 @@
 #include "server/store/versions/base_rows.h"
 
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/indexes.h"
 #include "server/store/tables/tables.h"

@@ -3,7 +3,7 @@
 #include <map>
 #include <utility>
 
-#include "client/protocol/table_record.h"
+#include "base/protocol/table_record.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/base/system/record_tags.h"
-#include "client/protocol/table_record.h"
+#include "base/protocol/table_record.h"
+#include "base/system/record_tags.h"
 #include "server/store/layers/extents.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"

@@ -1,8 +1,8 @@
 // The records of branches: made, found, changed and deleted.
 #include "server/store/versions/branches.h"
 
-#include "client/base/system/host.h"
-#include "client/base/system/record_tags.h"
+#include "base/system/host.h"
+#include "base/system/record_tags.h"
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"

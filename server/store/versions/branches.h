@@ -7,7 +7,7 @@
 
 #include <cmath>
 
-#include "client/protocol/state_record.h"
+#include "base/protocol/state_record.h"
 #include "own/database/columns.h"
 #include "own/versions/branch_tables.h"
 #include "server/common/records.h"

@@ -1,5 +1,5 @@
 // Conflicts between two states, settled row by row.
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"

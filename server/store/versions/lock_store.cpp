@@ -5,7 +5,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/status.h"
 
 namespace kob::store {

@@ -4,9 +4,9 @@
 #include <charconv>
 #include <cmath>
 
-#include "client/base/system/record_tags.h"
-#include "client/protocol/instance_record.h"
-#include "client/protocol/lock_record.h"
+#include "base/protocol/instance_record.h"
+#include "base/protocol/lock_record.h"
+#include "base/system/record_tags.h"
 #include "kob/instance.h"
 #include "own/tables/row_id_column.h"
 #include "server/common/records.h"

@@ -7,10 +7,10 @@
 #include <unordered_set>
 #include <utility>
 
-#include "client/base/system/decimal.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/state_record.h"
-#include "client/shape/feature/varint.h"
+#include "base/feature/varint.h"
+#include "base/protocol/state_record.h"
+#include "base/system/decimal.h"
+#include "base/system/record_tags.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"

@@ -8,8 +8,8 @@
 #include <unordered_set>
 #include <utility>
 
-#include "client/base/system/record_tags.h"
-#include "client/protocol/state_record.h"
+#include "base/protocol/state_record.h"
+#include "base/system/record_tags.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/tables/indexes.h"

@@ -2,9 +2,9 @@
 // ever versioned has one, DEFAULT, at the base state.
 #include <ctime>
 
-#include "client/base/system/decimal.h"
-#include "client/base/system/record_tags.h"
-#include "client/protocol/state_record.h"
+#include "base/protocol/state_record.h"
+#include "base/system/decimal.h"
+#include "base/system/record_tags.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"

@@ -2,8 +2,8 @@
 #include <cstdlib>
 #include <string>
 
+#include "base/feature/feature.h"
 #include "client/connection/no_server.h"
-#include "client/shape/feature/feature.h"
 #include "kob.h"
 #include "kob/shape_constructors.h"
 

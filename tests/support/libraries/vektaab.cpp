@@ -19,8 +19,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/protocol/channel.h"
 #include "client/connection/server_thread.h"
-#include "client/protocol/channel.h"
 
 namespace {
 

@@ -9,12 +9,12 @@
 #include <memory>
 #include <string>
 
-#include "client/base/system/codepage.h"
-#include "client/base/system/pipe.h"
+#include "base/protocol/commands.h"
+#include "base/protocol/primitives.h"
+#include "base/protocol/release_record.h"
+#include "base/system/codepage.h"
+#include "base/system/pipe.h"
 #include "client/connection/server_thread.h"
-#include "client/protocol/commands.h"
-#include "client/protocol/primitives.h"
-#include "client/protocol/release_record.h"
 
 namespace {
 

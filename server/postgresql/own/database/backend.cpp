@@ -9,7 +9,7 @@
 #include <string_view>
 #include <utility>
 
-#include "client/base/system/waited_time.h"
+#include "base/system/waited_time.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {

@@ -4,8 +4,8 @@
 #include <charconv>
 #include <cmath>
 
-#include "client/base/system/date.h"
-#include "client/base/system/record_tags.h"
+#include "base/system/date.h"
+#include "base/system/record_tags.h"
 #include "server/store/database/documents.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/text_values.h"

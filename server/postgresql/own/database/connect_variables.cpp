@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "client/base/system/environment.h"
+#include "base/system/environment.h"
 
 namespace kob::store {
 

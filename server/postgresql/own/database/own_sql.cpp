@@ -4,7 +4,7 @@
 #include <charconv>
 #include <utility>
 
-#include "client/base/system/config_lines.h"
+#include "base/system/config_lines.h"
 #include "own/database/exact_types.h"
 #include "own/database/table_path.h"
 #include "server/store/database/sql_tokens.h"

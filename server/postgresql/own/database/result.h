@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/sqlite_blob.h"
 #include "own/database/statement.h"
 
 namespace kob::store {

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <utility>
 
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "own/database/dialect.h"
 #include "own/database/own_sql.h"
 #include "own/database/plain_statement.h"

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "own/database/backend.h"
 #include "own/database/kept_rows.h"
 #include "own/database/origins.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/base/system/names.h"
+#include "base/system/names.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/geometry/earth.h"
+#include "base/geometry/reach.h"
+#include "base/protocol/analysis_record.h"
+#include "base/protocol/layer_record.h"
 #include "client/connection/server_programs.h"
-#include "client/protocol/analysis_record.h"
-#include "client/protocol/layer_record.h"
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
 #include "own/tables/row_key.h"
-#include "platform/shape/earth.h"
-#include "platform/shape/reach.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/texts.h"

@@ -4,11 +4,11 @@
 #include <cstring>
 #include <utility>
 
+#include "base/geometry/tq.h"
+#include "base/projection/ku.h"
 #include "own/layers/layer_index.h"
 #include "own/layers/shape_type.h"
 #include "own/session/names_of_session.h"
-#include "platform/projection/ku.h"
-#include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/versions/locked_layer.h"
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/geometry/tq.h"
 #include "own/guards/guards.h"
 #include "own/layers/shape_extras.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
 #include "own/tables/retyped_columns.h"
 #include "own/versions/versioned_tables.h"
-#include "platform/shape/tq.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
 #include "server/store/tables/columns_of_table.h"

@@ -4,7 +4,7 @@
 
 #include <chrono>
 
-#include "client/protocol/layer_record.h"
+#include "base/protocol/layer_record.h"
 #include "own/layers/found_layers.h"
 #include "own/layers/shape_type.h"
 #include "server/store/layers/layer_index.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "client/shape/feature/ewkb.h"
+#include "base/feature/ewkb.h"
 #include "own/database/result.h"
 #include "own/layers/shape_extras.h"
 #include "own/layers/shape_type.h"

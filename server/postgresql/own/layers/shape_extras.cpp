@@ -4,8 +4,8 @@
 #include <cstring>
 #include <vector>
 
-#include "client/shape/feature/feature.h"
-#include "client/shape/feature/format.h"
+#include "base/feature/feature.h"
+#include "base/feature/format.h"
 #include "own/guards/guards.h"
 #include "own/session/catalogue.h"
 #include "server/store/database/sql_tokens.h"

@@ -18,7 +18,7 @@
 #include <string>
 #include <string_view>
 
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/sqlite_blob.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {

@@ -1,6 +1,6 @@
 #include "own/layers/shape_sql.h"
 
-#include "client/protocol/layer_record.h"
+#include "base/protocol/layer_record.h"
 #include "kob/layer_attributes.h"
 #include "own/layers/shape_extras.h"
 #include "own/session/catalogue.h"

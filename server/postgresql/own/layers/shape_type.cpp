@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <map>
 
-#include "client/protocol/layer_record.h"
+#include "base/geometry/tq.h"
+#include "base/protocol/layer_record.h"
 #include "own/guards/guards.h"
 #include "own/layers/layer_index.h"
 #include "own/layers/shape_sql.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
 #include "own/session/names_of_session.h"
-#include "platform/shape/tq.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/tables/relations.h"
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "client/shape/feature/ewkb.h"
+#include "base/feature/ewkb.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "client/protocol/query_record.h"
-#include "client/protocol/release.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "own/session/names_of_session.h"
 #include "own/tables/privileges.h"
 #include "own/tables/row_id_column.h"

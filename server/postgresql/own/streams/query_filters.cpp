@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/geometry/tq.h"
 #include "own/layers/layer_index.h"
 #include "own/layers/shape_type.h"
 #include "own/tables/row_key.h"
-#include "platform/shape/tq.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/streams/query_plan.h"
 #include "server/store/streams/query_sql.h"

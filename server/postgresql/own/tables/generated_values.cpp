@@ -3,7 +3,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "own/database/columns.h"
 #include "own/session/catalogue.h"
 #include "own/session/names_of_session.h"

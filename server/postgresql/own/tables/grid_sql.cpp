@@ -2,9 +2,9 @@
 
 #include <cmath>
 
+#include "base/geometry/cell_math.h"
 #include "client/shape/shape.h"
 #include "kob/aggregate_lod.h"
-#include "platform/shape/cell_math.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -116,7 +116,7 @@ std::string place_on_triangles(const shape::TrianglePlane& plane, bool is_pointy
 }
 
 // Each hexagon has the number of the corner at its centre, which is every third one
-// (platform/shape/grid.cpp).
+// (base/geometry/grid.cpp).
 void set_hexagon(double num_rows, GridSql* sql) {
   const std::string i = "floor(kob_at[0])", j = "floor(kob_at[1])",
                     is_on_head = "(kob_at[0] - " + i + " + (kob_at[1] - " + j + ") >= 1)::integer",

@@ -1,4 +1,4 @@
-// The grids of platform/shape/cells.h in PostgreSQL's own SQL, reckoned in the same steps: so a
+// The grids of base/geometry/cells.h in PostgreSQL's own SQL, reckoned in the same steps: so a
 // place on the edge of two cells is in the same one of them for all.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_TABLES_GRID_SQL_H_
 #define KOB_SERVER_POSTGRESQL_OWN_TABLES_GRID_SQL_H_

@@ -18,7 +18,7 @@ constexpr char kGridFunctions[] = R"(
 CREATE FUNCTION kob_store.kob_once(place point) RETURNS point LANGUAGE sql VOLATILE PARALLEL SAFE
   RETURN place;
 
--- That of a triangle in it whose first corner is the centre (platform/shape/grid.cpp): in thirds of
+-- That of a triangle in it whose first corner is the centre (base/geometry/grid.cpp): in thirds of
 -- its sides.
 CREATE FUNCTION kob_store.kob_code_of_hexagon(x bigint, y bigint, level integer) RETURNS text
 LANGUAGE plpgsql IMMUTABLE STRICT PARALLEL SAFE SET search_path = pg_catalog, pg_temp AS $$

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/protocol/registration_record.h"
+#include "base/protocol/registration_record.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
 #include "own/session/names_of_session.h"

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "kob/status.h"
 #include "own/database/table_path.h"
 #include "own/session/server_tables.h"

@@ -8,9 +8,9 @@
 #include <string>
 #include <type_traits>
 
-#include "client/base/system/date.h"
-#include "client/base/system/wide_string.h"
-#include "client/protocol/row_values.h"
+#include "base/protocol/row_values.h"
+#include "base/system/date.h"
+#include "base/system/wide_string.h"
 #include "kob/status.h"
 #include "kob/xml.h"
 #include "own/database/database.h"

@@ -8,7 +8,7 @@
 #include <new>
 #include <string>
 
-#include "client/base/system/date.h"
+#include "base/system/date.h"
 #include "kob/column.h"
 #include "own/database/sql_function.h"
 #include "own/database/statement.h"

@@ -5,7 +5,7 @@
 #include <optional>
 #include <utility>
 
-#include "client/protocol/row_values.h"
+#include "base/protocol/row_values.h"
 #include "kob/layer_attributes.h"
 #include "own/database/columns.h"
 #include "own/database/dates.h"

@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/thread/at_fork.h"
+#include "base/thread/at_fork.h"
 
 namespace kob::store {
 namespace {

@@ -7,7 +7,7 @@
 #include <mutex>
 #include <vector>
 
-#include "platform/thread/at_fork.h"
+#include "base/thread/at_fork.h"
 
 namespace kob::store {
 namespace {

@@ -7,7 +7,7 @@
 #include <map>
 #include <utility>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "own/database/result.h"
 #include "own/database/standard_forms.h"
 

@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
 #include "own/database/failure.h"
 #include "own/database/queue.h"
 #include "server/store/database/texts.h"

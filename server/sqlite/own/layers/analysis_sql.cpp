@@ -2,14 +2,14 @@
 //
 // The index of a layer finds the rows whose envelopes meet that of a shape. So each statement takes
 // the shapes of one table one by one, and looks for rows of the other by its index.
+#include "base/projection/ku.h"
+#include "base/protocol/analysis_record.h"
 #include "client/connection/server_programs.h"
-#include "client/protocol/analysis_record.h"
 #include "kob/layer_attributes.h"
 #include "kob/statistics.h"
 #include "own/database/columns.h"
 #include "own/layers/shape_functions.h"
 #include "own/session/catalogue.h"
-#include "platform/projection/ku.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/analyses.h"

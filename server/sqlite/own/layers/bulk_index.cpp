@@ -7,7 +7,7 @@
 #include <functional>
 #include <utility>
 
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/sqlite_blob.h"
 #include "own/database/sql_function.h"
 #include "own/versions/history_table.h"
 #include "server/store/layers/layers.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <optional>
 
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/sqlite_blob.h"
 #include "client/stream/input_shape.h"
 #include "own/database/sql_function.h"
 #include "server/store/layers/layers.h"

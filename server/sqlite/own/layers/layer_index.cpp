@@ -2,8 +2,8 @@
 
 #include <bit>
 
-#include "client/protocol/layer_record.h"
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/sqlite_blob.h"
+#include "base/protocol/layer_record.h"
 #include "own/database/columns.h"
 #include "own/layers/bulk_index.h"
 #include "own/tables/others_catalogues.h"

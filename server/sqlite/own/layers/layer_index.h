@@ -4,7 +4,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_LAYERS_LAYER_INDEX_H_
 #define KOB_SERVER_SQLITE_OWN_LAYERS_LAYER_INDEX_H_
 
-#include "client/protocol/layer_record.h"
+#include "base/protocol/layer_record.h"
 #include "own/layers/temporary_layers.h"
 #include "server/store/layers/layer_index.h"
 

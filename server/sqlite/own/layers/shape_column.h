@@ -1,11 +1,11 @@
-// How the rows of a layer have its shapes: as the blobs of client/shape/feature/sqlite_blob.h, with
+// How the rows of a layer have its shapes: as the blobs of base/feature/sqlite_blob.h, with
 // the text of an annotation behind them (anno_text.h).
 #ifndef KOB_SERVER_SQLITE_OWN_LAYERS_SHAPE_COLUMN_H_
 #define KOB_SERVER_SQLITE_OWN_LAYERS_SHAPE_COLUMN_H_
 
 #include <string_view>
 
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/sqlite_blob.h"
 #include "kob/stream.h"
 #include "own/database/result.h"
 #include "server/store/layers/layers.h"

@@ -3,8 +3,10 @@
 #include <memory>
 #include <string>
 
-#include "client/shape/feature/feature.h"
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/feature.h"
+#include "base/feature/sqlite_blob.h"
+#include "base/geometry/box_tree.h"
+#include "base/geometry/tq.h"
 #include "client/shape/shape.h"
 #include "kob/layer_attributes.h"
 #include "kob/shape_constructors.h"
@@ -12,8 +14,6 @@
 #include "kob/shape_relations.h"
 #include "kob/statistics.h"
 #include "own/database/sql_function.h"
-#include "platform/shape/box_tree.h"
-#include "platform/shape/tq.h"
 #include "server/store/database/summary.h"
 #include "server/store/layers/anno_text.h"
 #include "server/store/layers/layers.h"

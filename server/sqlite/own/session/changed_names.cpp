@@ -6,8 +6,8 @@
 #include <unordered_map>
 #include <utility>
 
-#include "client/base/system/decimal.h"
-#include "client/protocol/registration_record.h"
+#include "base/protocol/registration_record.h"
+#include "base/system/decimal.h"
 #include "own/database/stored_sql.h"
 #include "own/tables/column_marks.h"
 #include "own/tables/fulltext.h"

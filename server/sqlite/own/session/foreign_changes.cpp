@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "own/database/stored_sql.h"
 #include "own/layers/layer_index.h"
 #include "own/session/catalogue.h"

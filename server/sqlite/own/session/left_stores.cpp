@@ -4,7 +4,7 @@
 #include <mutex>
 #include <utility>
 
-#include "platform/thread/at_fork.h"
+#include "base/thread/at_fork.h"
 
 namespace kob::store {
 namespace {

@@ -13,10 +13,10 @@
 #include <span>
 #include <utility>
 
-#include "client/base/system/text.h"
+#include "base/system/text.h"
+#include "base/thread/at_fork.h"
 #include "own/database/beside_store.h"
 #include "own/database/statement.h"
-#include "platform/thread/at_fork.h"
 
 namespace kob::store {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/protocol/query_record.h"
-#include "client/protocol/release.h"
+#include "base/protocol/query_record.h"
+#include "base/protocol/release.h"
 
 namespace kob::store {
 

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "client/base/system/dbms.h"
+#include "base/system/dbms.h"
 #include "kob/release.h"
 
 namespace kob::store {

@@ -1,13 +1,13 @@
 #include "own/session/store_functions.h"
 
-#include "client/base/system/wide_string.h"
-#include "client/shape/feature/feature.h"
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/feature.h"
+#include "base/feature/sqlite_blob.h"
+#include "base/geometry/tq.h"
+#include "base/system/wide_string.h"
 #include "kob/shape_editing.h"
 #include "own/database/sql_function.h"
 #include "own/tables/text_search.h"
 #include "own/tables/xml_text.h"
-#include "platform/shape/tq.h"
 #include "server/store/database/documents.h"
 #include "server/store/layers/layers.h"
 

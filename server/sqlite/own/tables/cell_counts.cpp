@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "client/shape/feature/sqlite_blob.h"
+#include "base/feature/sqlite_blob.h"
 #include "server/store/layers/stored_shape.h"
 
 namespace kob::store {

@@ -11,10 +11,10 @@
 #include <string>
 #include <vector>
 
+#include "base/geometry/cells.h"
 #include "client/shape/shape.h"
 #include "own/layers/index_leaves.h"
 #include "own/tables/tally.h"
-#include "platform/shape/cells.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/layers.h"
 

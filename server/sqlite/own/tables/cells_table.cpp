@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/shape/feature/feature.h"
+#include "base/feature/feature.h"
 #include "kob/shape_constructors.h"
 #include "kob/shape_queries.h"
 #include "kob/statistics.h"

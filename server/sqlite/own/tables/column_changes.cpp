@@ -4,7 +4,7 @@
 #include <limits>
 #include <optional>
 
-#include "client/protocol/column_record.h"
+#include "base/protocol/column_record.h"
 #include "own/database/columns.h"
 #include "own/database/stored_sql.h"
 #include "own/layers/layer_index.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/base/system/wide_string.h"
+#include "base/system/wide_string.h"
 #include "own/database/stored_sql.h"
 #include "own/tables/schema_changes.h"
 #include "server/store/database/sql_tokens.h"

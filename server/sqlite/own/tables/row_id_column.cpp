@@ -4,8 +4,8 @@
 #include <cstring>
 #include <vector>
 
-#include "client/base/system/wide_string.h"
-#include "client/protocol/registration_record.h"
+#include "base/protocol/registration_record.h"
+#include "base/system/wide_string.h"
 #include "own/database/columns.h"
 #include "own/layers/layer_index.h"
 #include "own/session/catalogue.h"

@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/base/system/wide_string.h"
+#include "base/system/wide_string.h"
 #include "own/database/columns.h"
 #include "own/tables/others_catalogues.h"
 #include "own/tables/row_id_column.h"

@@ -10,11 +10,11 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/thread/at_fork.h"
 #include "kob/status.h"
 #include "own/database/beside_store.h"
 #include "own/database/sql_function.h"
 #include "own/database/store_files.h"
-#include "platform/thread/at_fork.h"
 #include "server/store/versions/lock_store.h"
 
 namespace kob::store {

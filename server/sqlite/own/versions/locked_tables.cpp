@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/base/system/decimal.h"
+#include "base/system/decimal.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/base/system/decimal.h"
-#include "client/protocol/layer_record.h"
+#include "base/protocol/layer_record.h"
+#include "base/system/decimal.h"
 #include "own/database/stored_sql.h"
 #include "own/layers/bulk_index.h"
 #include "own/session/catalogue.h"

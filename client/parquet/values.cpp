@@ -1,0 +1,67 @@
+#include "client/parquet/values.h"
+
+#include <cmath>
+
+#include "base/system/codepage.h"
+#include "kob/status.h"
+
+namespace kob::parquet {
+namespace {
+
+constexpr double kDay = 86'400e6;  // in microseconds
+constexpr double kUnixToOle = 25569;
+
+template <class From, class To, class Convert>
+int32_t convert(std::basic_string_view<From> from, size_t room, Convert&& call,
+                std::basic_string<To>* to) {
+  to->clear();
+  if (from.empty()) return GXE_SUCCESS;
+  if (room > INT32_MAX) return GXE_BUFFER_TOO_SMALL;
+  int32_t length = 0;
+  to->resize(room);
+  const int32_t status = call(nullptr, to->data(), static_cast<int32_t>(room), from.data(),
+                              static_cast<int32_t>(from.size()), &length);
+  to->resize(status ? 0 : static_cast<size_t>(length));
+  return status;
+}
+
+}  // namespace
+
+int32_t to_utf8(std::u16string_view text, std::string* bytes) {
+  return convert(text, 3 * text.size(), GXS_cpgcnv_fromWChars, bytes);
+}
+int32_t from_utf8(std::string_view bytes, std::u16string* text) {
+  return convert(bytes, bytes.size(), GXS_cpgcnv_toWChars, text);
+}
+
+std::string name_of(const WChar* name) {
+  std::string bytes;
+  to_utf8(name, &bytes);
+  return bytes;
+}
+std::u16string wide_name(std::string_view name) {
+  std::u16string text;
+  from_utf8(name, &text);
+  return text;
+}
+
+double ole_date(int64_t microseconds) {
+  constexpr auto kWhole = static_cast<int64_t>(kDay);
+  const int64_t days = microseconds / kWhole - (microseconds % kWhole < 0);
+  const double day = static_cast<double>(days) + kUnixToOle,
+               part = static_cast<double>(microseconds - days * kWhole) / kDay,
+               date = day < 0 ? day - part : day + part;
+  // The last moment of a far day is not the first one of the next.
+  return std::trunc(date) == day ? date : std::nextafter(date, day);
+}
+
+bool to_microseconds(double ole_date, int64_t* microseconds) {
+  constexpr double kFarthest = 106'000'000;
+  const double day = std::trunc(ole_date);
+  const double days = day + std::abs(ole_date - day) - kUnixToOle;
+  if (!(std::abs(days) < kFarthest)) return false;
+  *microseconds = std::llround(days * kDay);
+  return true;
+}
+
+}  // namespace kob::parquet
