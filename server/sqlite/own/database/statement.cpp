@@ -6,7 +6,7 @@
 
 #include "base/system/decimal.h"
 #include "own/database/result.h"
-#include "own/database/standard_forms.h"
+#include "own/sql/standard_forms.h"
 
 namespace kob::store {
 

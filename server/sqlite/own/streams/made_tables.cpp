@@ -3,8 +3,8 @@
 #include <string>
 
 #include "own/database/columns.h"
-#include "own/database/sql_tree.h"
 #include "own/layers/temporary_layers.h"
+#include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/view_expressions.h"
 #include "server/store/database/sql_tokens.h"

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "own/database/sql_function.h"
-#include "own/database/sql_tree.h"
 #include "own/layers/layer_functions.h"
 #include "own/layers/window_search.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/names.h"
 #include "server/store/session/session.h"

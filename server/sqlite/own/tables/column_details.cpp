@@ -1,6 +1,6 @@
 #include "server/store/tables/column_details.h"
 
-#include "own/database/standard_forms.h"
+#include "own/sql/standard_forms.h"
 #include "own/tables/table_definition.h"
 
 namespace kob::store {

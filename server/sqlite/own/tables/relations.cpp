@@ -4,10 +4,10 @@
 #include <map>
 #include <set>
 
-#include "own/database/sql_edits.h"
-#include "own/database/sql_tree.h"
 #include "own/database/stored_sql.h"
 #include "own/session/catalogue.h"
+#include "own/sql/sql_edits.h"
+#include "own/sql/sql_tree.h"
 #include "own/tables/schema_changes.h"
 #include "own/tables/table_definition.h"
 #include "server/store/database/sql_tokens.h"

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "own/database/columns.h"
-#include "own/database/expression_types.h"
+#include "own/sql/dates_in_sql.h"
+#include "own/sql/expression_types.h"
 #include "own/streams/client_statements.h"
-#include "own/streams/dates_in_sql.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
 #include "server/store/database/sql_tokens.h"

@@ -1,7 +1,7 @@
 // The expressions within CREATE TABLE, CREATE INDEX, CREATE TRIGGER and ALTER TABLE ... ADD, which
 // sql_tree.h leaves out: conditions, what computed columns hold, defaults and what triggers do.
-#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_SQL_DEFINITIONS_H_
-#define KOB_SERVER_SQLITE_OWN_DATABASE_SQL_DEFINITIONS_H_
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_SQL_DEFINITIONS_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_SQL_DEFINITIONS_H_
 
 #include <functional>
 #include <string>
@@ -37,4 +37,4 @@ Wording word_definition(
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_SQL_DEFINITIONS_H_
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_SQL_DEFINITIONS_H_

@@ -9,8 +9,8 @@
 //
 // All texts are parts of the one that was given, which must stay: `e.text.data() - sql.data()` is
 // where an expression begins. What type it has, expression_types.h tells.
-#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_SQL_TREE_H_
-#define KOB_SERVER_SQLITE_OWN_DATABASE_SQL_TREE_H_
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_SQL_TREE_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_SQL_TREE_H_
 
 #include <functional>
 #include <memory>
@@ -177,4 +177,4 @@ std::string from_clause(const SqlSelect& select);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_SQL_TREE_H_
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_SQL_TREE_H_

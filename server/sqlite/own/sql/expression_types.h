@@ -16,8 +16,8 @@
 // | sum                                          | int64 of int16 and int32, else float64 |
 // | (SELECT x ...)                               | as x                                   |
 // | any other function                           | text; CAST says what it is             |
-#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_EXPRESSION_TYPES_H_
-#define KOB_SERVER_SQLITE_OWN_DATABASE_EXPRESSION_TYPES_H_
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_EXPRESSION_TYPES_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_EXPRESSION_TYPES_H_
 
 #include <map>
 #include <memory>
@@ -25,7 +25,7 @@
 #include <string_view>
 #include <vector>
 
-#include "own/database/sql_tree.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/database/columns.h"
 #include "server/store/session/session.h"
 
@@ -85,4 +85,4 @@ bool add_stand_ins(sqlite3* database, std::string_view complaint);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_EXPRESSION_TYPES_H_
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_EXPRESSION_TYPES_H_

@@ -1,12 +1,12 @@
-#include "own/streams/shapes_in_sql.h"
+#include "own/sql/shapes_in_sql.h"
 
 #include <algorithm>
 #include <set>
 #include <string>
 #include <vector>
 
-#include "own/database/sql_tree.h"
 #include "own/layers/temporary_layers.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {

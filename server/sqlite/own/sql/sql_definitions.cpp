@@ -1,11 +1,11 @@
-#include "own/database/sql_definitions.h"
+#include "own/sql/sql_definitions.h"
 
 #include <algorithm>
 #include <cstddef>
 #include <initializer_list>
 
 #include "own/database/columns.h"
-#include "own/database/sql_tree.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/database/texts.h"
 

@@ -1,4 +1,4 @@
-#include "own/database/sql_tree.h"
+#include "own/sql/sql_tree.h"
 
 #include <algorithm>
 #include <array>

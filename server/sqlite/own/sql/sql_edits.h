@@ -1,13 +1,13 @@
 // Changes in a text of SQL, within each other as the expressions are that they concern.
-#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_SQL_EDITS_H_
-#define KOB_SERVER_SQLITE_OWN_DATABASE_SQL_EDITS_H_
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_SQL_EDITS_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_SQL_EDITS_H_
 
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
-#include "own/database/sql_tree.h"
+#include "own/sql/sql_tree.h"
 
 namespace kob::store {
 
@@ -45,4 +45,4 @@ class SqlEdits {
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_SQL_EDITS_H_
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_SQL_EDITS_H_

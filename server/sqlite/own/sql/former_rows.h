@@ -1,6 +1,6 @@
 // Sub-selects that see a table as it was before the statement that changes it.
-#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_FORMER_ROWS_H_
-#define KOB_SERVER_SQLITE_OWN_STREAMS_FORMER_ROWS_H_
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_FORMER_ROWS_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_FORMER_ROWS_H_
 
 #include <string>
 #include <string_view>
@@ -22,4 +22,4 @@ std::string update_by_former_rows(Session& s, std::string_view sql);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_FORMER_ROWS_H_
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_FORMER_ROWS_H_

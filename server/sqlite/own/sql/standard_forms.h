@@ -10,9 +10,9 @@
 //   seen - INTERVAL '1 month'      CAST(kob_months_later(seen, -1) AS realdate)
 //   UPDATE visits v SET n = 1      UPDATE visits AS v SET n = 1
 //
-// What these become then, own/streams/dates_in_sql.h tells.
-#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_STANDARD_FORMS_H_
-#define KOB_SERVER_SQLITE_OWN_DATABASE_STANDARD_FORMS_H_
+// What these become then, own/sql/dates_in_sql.h tells.
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_STANDARD_FORMS_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_STANDARD_FORMS_H_
 
 #include <sqlite3.h>
 
@@ -34,4 +34,4 @@ void add_form_functions(sqlite3* database);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_STANDARD_FORMS_H_
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_STANDARD_FORMS_H_

@@ -1,10 +1,10 @@
-#include "own/streams/former_rows.h"
+#include "own/sql/former_rows.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "own/database/sql_edits.h"
-#include "own/database/sql_tree.h"
+#include "own/sql/sql_edits.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 

@@ -1,4 +1,4 @@
-#include "own/database/sql_edits.h"
+#include "own/sql/sql_edits.h"
 
 #include <algorithm>
 #include <utility>

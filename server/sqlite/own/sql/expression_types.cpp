@@ -1,4 +1,4 @@
-#include "own/database/expression_types.h"
+#include "own/sql/expression_types.h"
 
 #include <algorithm>
 #include <charconv>
@@ -384,7 +384,7 @@ bool is_function(const SqlExpression& e, std::string_view name) {
 }
 
 // Beside a date, '2021-01-31' is one, and so is a Julian day. What else there is was refused or
-// became a date, too (own/streams/dates_in_sql.h).
+// became a date, too (own/sql/dates_in_sql.h).
 bool can_be_date(const SqlExpression& e, const DeclaredType& type) {
   return has_letters(type.kob_type) || e.kind == Kind::kNumber || is_function(e, "julianday");
 }
@@ -409,7 +409,7 @@ void let_be_dates(const std::vector<const SqlExpression*>& parts,
     has_texts |= has_letters(type.kob_type) && !is_text_of_date(type) && !is_marker(i) &&
                  !(parts[i]->kind == Kind::kText && !beside_texts_of_dates(*parts[i]).kob_type);
   }
-  // A bound date is what the others are (own/streams/dates_as_texts.cpp).
+  // A bound date is what the others are (own/sql/dates_as_texts.cpp).
   for (size_t i = 0; i < parts.size(); ++i)
     if (is_marker(i) && is_date((*types)[i].kob_type) && (has_held ? are_times : has_texts))
       (*types)[i] = kNothing;
@@ -456,7 +456,7 @@ std::string owner_of(const SqlTable& table) {
   return name.empty() ? "" : std::string(name) + ".";
 }
 
-// No client writes so: his statement may have other words for SQLite (own/streams/dates_in_sql.h),
+// No client writes so: his statement may have other words for SQLite (own/sql/dates_in_sql.h),
 // and that of a question has none.
 constexpr char kAsk[] = " SELECT ALL ";
 

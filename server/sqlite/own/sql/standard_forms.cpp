@@ -1,4 +1,4 @@
-#include "own/database/standard_forms.h"
+#include "own/sql/standard_forms.h"
 
 #include <algorithm>
 #include <charconv>
@@ -9,11 +9,11 @@
 #include <vector>
 
 #include "own/database/columns.h"
-#include "own/database/expression_types.h"
-#include "own/database/sql_definitions.h"
-#include "own/database/sql_edits.h"
 #include "own/database/sql_function.h"
-#include "own/database/sql_tree.h"
+#include "own/sql/expression_types.h"
+#include "own/sql/sql_definitions.h"
+#include "own/sql/sql_edits.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 
 namespace kob::store {

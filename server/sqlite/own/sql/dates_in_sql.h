@@ -13,8 +13,8 @@
 // The same is done for UUIDs, which a column holds in one form (own/database/uuids.h).
 //
 // A view keeps its text, which other programs read, too: it has julianday() in their place.
-#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_DATES_IN_SQL_H_
-#define KOB_SERVER_SQLITE_OWN_STREAMS_DATES_IN_SQL_H_
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_DATES_IN_SQL_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_DATES_IN_SQL_H_
 
 #include <cstdint>
 #include <map>
@@ -61,4 +61,4 @@ Wording wording_of(Session& s, const Prepared& statement);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_DATES_IN_SQL_H_
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_DATES_IN_SQL_H_

@@ -1,4 +1,4 @@
-#include "own/streams/dates_in_sql.h"
+#include "own/sql/dates_in_sql.h"
 
 #include <algorithm>
 #include <charconv>
@@ -8,13 +8,13 @@
 
 #include "own/database/columns.h"
 #include "own/database/dates.h"
-#include "own/database/expression_types.h"
-#include "own/database/sql_definitions.h"
-#include "own/database/sql_edits.h"
-#include "own/database/sql_tree.h"
 #include "own/database/uuids.h"
-#include "own/streams/former_rows.h"
-#include "own/streams/shapes_in_sql.h"
+#include "own/sql/expression_types.h"
+#include "own/sql/former_rows.h"
+#include "own/sql/shapes_in_sql.h"
+#include "own/sql/sql_definitions.h"
+#include "own/sql/sql_edits.h"
+#include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 

@@ -1,6 +1,6 @@
 // SQL that puts shapes of several layers together.
-#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_SHAPES_IN_SQL_H_
-#define KOB_SERVER_SQLITE_OWN_STREAMS_SHAPES_IN_SQL_H_
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_SHAPES_IN_SQL_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_SHAPES_IN_SQL_H_
 
 #include "own/database/statement.h"
 
@@ -19,4 +19,4 @@ Failure refuse_moved_shapes(Session& s, const Prepared& statement);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_SHAPES_IN_SQL_H_
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_SHAPES_IN_SQL_H_

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "own/database/columns.h"
-#include "own/database/expression_types.h"
-#include "own/database/sql_tree.h"
+#include "own/sql/expression_types.h"
+#include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "server/store/database/sql_tokens.h"
 
