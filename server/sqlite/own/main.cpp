@@ -6,8 +6,6 @@
 
 #include "base/system/path.h"
 #include "base/system/wide_string.h"
-#include "own/database/dates.h"
-#include "own/database/uuids.h"
 #include "own/layers/geopackage.h"
 #include "own/layers/layer_functions.h"
 #include "own/layers/shape_functions.h"
@@ -18,9 +16,8 @@
 #include "own/session/left_stores.h"
 #include "own/session/release.h"
 #include "own/session/store_functions.h"
-#include "own/sql/dates_in_sql.h"
 #include "own/sql/expression_types.h"
-#include "own/sql/standard_forms.h"
+#include "own/sql/taught_sql.h"
 #include "own/streams/query_filters.h"
 #include "own/tables/cells_table.h"
 #include "own/tables/row_id_column.h"
@@ -70,7 +67,7 @@ int32_t free_place(Session& session) {
 }
 
 // The functions, collations and tables that statements on a store need.
-void teach_sql(Session& session) {
+void add_functions(Session& session) {
   add_layer_functions(session);
   add_filter_functions(session);
   add_store_functions(session);
@@ -85,12 +82,6 @@ void teach_sql(Session& session) {
   session.database.add_missing_tables([&session](std::string_view complaint) {
     return kob::store::add_stand_ins(session.database.get(), complaint) ||
            kob::store::add_missing_cells(session, complaint);
-  });
-  kob::store::add_date_functions(session.database.get());
-  kob::store::add_form_functions(session.database.get());
-  kob::store::add_uuid_functions(session.database.get());
-  session.database.word_statements([&session](const kob::store::Prepared& statement) {
-    return kob::store::wording_of(session, statement);
   });
 }
 
@@ -144,7 +135,8 @@ bool log_in(Session& session, const GXS_SERVER_ARGUMENTS& arguments, const std::
     return false;
   }
   if (!enter(session, user, login)) return false;
-  teach_sql(session);
+  add_functions(session);
+  kob::store::teach_sql(session);
   if (int32_t status = kob::store::open_catalogue(session)) {
     login.refuse(status, session.error_number,
                  session.error_message + session.database.doubt(session.error_number));

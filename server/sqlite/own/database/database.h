@@ -50,10 +50,7 @@ class Database {
   void add_missing_tables(std::function<bool(std::string_view complaint)> add) {
     cache_.add_missing = std::move(add);
   }
-  // See StatementCache::word.
-  void word_statements(std::function<Wording(const Prepared&)> word) {
-    cache_.word = std::move(word);
-  }
+  void word_statements(Words words) { cache_.words = std::move(words); }
   // A statement that rests still has the columns of the day when it was prepared. To be called
   // before one whose columns are not named in its text.
   void notice_changed_tables();

@@ -6,7 +6,6 @@
 
 #include "base/system/decimal.h"
 #include "own/database/result.h"
-#include "own/sql/standard_forms.h"
 
 namespace kob::store {
 
@@ -224,9 +223,9 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   *code = prepare(database, sql, made.get());
   if (*code == SQLITE_ERROR && add_missing && add_missing(sqlite3_errmsg(database)))
     return take(database, sql, code);
-  const bool is_misread = *code == SQLITE_OK && may_be_misread(sql);
-  if (word && (*code == SQLITE_ERROR || is_misread)) *code = spell(database, sql, &made);
-  if (made->handle && word) *code = reword(database, &made);
+  if (words.of_text && (*code == SQLITE_OK || *code == SQLITE_ERROR))
+    *code = spell(database, sql, *code, &made);
+  if (made->handle && words.of_statement) *code = reword(database, &made);
   if (*code && (*code & 0xff) != SQLITE_ERROR) results.note(database, *code);
   if (!made->handle) return nullptr;
   // VACUUM and some pragmas write, though SQLite tells of no table.
@@ -241,8 +240,8 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
 bool StatementCache::finds_row(sqlite3* database, std::string_view question) {
   struct AsItStands {
     StatementCache& cache;
-    decltype(word) words = std::exchange(cache.word, nullptr);
-    ~AsItStands() { cache.word = std::move(words); }
+    Words words = std::exchange(cache.words, {});
+    ~AsItStands() { cache.words = std::move(words); }
   } as_it_stands{*this};
   return Statement(database, this, question).step();
 }
@@ -264,25 +263,26 @@ int StatementCache::prepare(sqlite3* database, std::string_view sql, Prepared* s
   return code;
 }
 
-// For a text that SQLite has refused, or taken for something else. Its complaint stays where the
-// forms are not to blame.
-int StatementCache::spell(sqlite3* database, std::string_view sql,
+// For a text of which SQLite has said `code`. Without other words that stays, and so does its
+// complaint.
+int StatementCache::spell(sqlite3* database, std::string_view sql, int code,
                           std::unique_ptr<Prepared>* statement) {
-  Wording wording = without_standard_forms(sql);
+  Wording wording = words.of_text(sql, code != SQLITE_OK);
   if (wording.refused) {
     *statement = std::make_unique<Prepared>();
     results.note(std::move(wording.refused));
+    return SQLITE_ERROR;
   }
-  if (wording.sql.empty()) return (*statement)->handle ? SQLITE_OK : SQLITE_ERROR;
+  if (wording.sql.empty()) return code;
   auto made = std::make_unique<Prepared>();
   made->asked = sql;
-  const int code = prepare(database, wording.sql, made.get());
+  code = prepare(database, wording.sql, made.get());
   *statement = std::move(made);
   return code;
 }
 
 int StatementCache::reword(sqlite3* database, std::unique_ptr<Prepared>* statement) {
-  Wording wording = word(**statement);
+  Wording wording = words.of_statement(**statement);
   if (wording.refused) {
     *statement = std::make_unique<Prepared>();
     results.note(std::move(wording.refused));

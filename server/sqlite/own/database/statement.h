@@ -74,6 +74,14 @@ struct Prepared {
   bool is_for_once = false;
 };
 
+// Who has other words for statements, so that SQLite does what they mean (own/sql/taught_sql.h).
+struct Words {
+  // For a text that SQLite has refused, or understood, though perhaps as something else.
+  std::function<Wording(std::string_view sql, bool is_refused)> of_text;
+  // For a statement that SQLite has understood.
+  std::function<Wording(const Prepared&)> of_statement;
+};
+
 // The results of which rows are still to be read from SQLite. Each is as it was when its statement
 // was run: before a statement changes what one reads, the rest of it is put aside.
 class Results {
@@ -148,13 +156,13 @@ class StatementCache {
   Results results;
   // Is asked when SQLite complains that there is no such table, and adds it if it can.
   std::function<bool(std::string_view complaint)> add_missing;
-  // Is asked for the words of a statement that SQLite has understood.
-  std::function<Wording(const Prepared&)> word;
+  Words words;
 
  private:
   int prepare(sqlite3* database, std::string_view sql, Prepared* statement);
   bool finds_row(sqlite3* database, std::string_view question);
-  int spell(sqlite3* database, std::string_view sql, std::unique_ptr<Prepared>* statement);
+  int spell(sqlite3* database, std::string_view sql, int code,
+            std::unique_ptr<Prepared>* statement);
   int reword(sqlite3* database, std::unique_ptr<Prepared>* statement);
   static constexpr size_t kMost = 40;
   std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first

@@ -1,0 +1,23 @@
+#include "own/sql/taught_sql.h"
+
+#include "own/database/dates.h"
+#include "own/database/uuids.h"
+#include "own/sql/dates_in_sql.h"
+#include "own/sql/standard_forms.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+void teach_sql(Session& s) {
+  add_date_functions(s.database.get());
+  add_form_functions(s.database.get());
+  add_uuid_functions(s.database.get());
+  s.database.word_statements(
+      {.of_text =
+           [](std::string_view sql, bool is_refused) {
+             return is_refused || may_be_misread(sql) ? without_standard_forms(sql) : Wording();
+           },
+       .of_statement = [&s](const Prepared& statement) { return wording_of(s, statement); }});
+}
+
+}  // namespace kob::store
