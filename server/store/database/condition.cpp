@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "own/database/database.h"
 #include "own/database/dialect.h"
 #include "own/database/statement.h"
 #include "server/store/database/sql_tokens.h"
@@ -85,6 +86,13 @@ Condition Condition::on_names(std::u16string_view text) {
 Condition& Condition::also(std::string_view condition) {
   add_to(sql_, condition, " AND ");
   return *this;
+}
+
+Statement prepare_clause(Database& database, const std::string& sql, int own_markers) {
+  Statement statement = database.prepare(sql);
+  if (statement.num_markers() <= own_markers) return statement;
+  database.note({kNotBound, u"a marker can have no value here: write that into the clause"});
+  return {};
 }
 
 }  // namespace kob::store

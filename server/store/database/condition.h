@@ -12,6 +12,9 @@
 
 namespace kob::store {
 
+class Database;
+class Statement;
+
 // An expression, an order, or any other piece, as it can stand within a statement.
 std::string piece_of_sql(std::u16string_view text);
 
@@ -40,6 +43,10 @@ class Condition {
  private:
   std::string sql_, tail_;
 };
+
+// What a clause stands in, where nobody can bind a value for it: with more markers than the
+// server's own it is refused like a mistake of SQL.
+Statement prepare_clause(Database& database, const std::string& sql, int own_markers = 0);
 
 }  // namespace kob::store
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/system/names.h"
 #include "base/system/wide_string.h"
 #include "own/database/dialect.h"
 
@@ -52,6 +53,21 @@ std::string quoted(std::u16string_view name) {
     result += c;
   }
   return result + '"';
+}
+
+bool is_word(std::u16string_view name) {
+  constexpr size_t kMostTold = 128;  // of a longer name a client has only the beginning
+  const bool is_number = !name.empty() && name[0] >= u'0' && name[0] <= u'9';
+  return !is_number && name.size() < kMostTold && std::ranges::all_of(name, [](char16_t c) {
+    return (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') ||
+           (!kFoldsNames && c >= u'A' && c <= u'Z') || c == u'_' || c > 127;
+  });
+}
+
+size_t last_unquoted(std::u16string_view text, char16_t unit) {
+  const std::u16string copy(text);
+  const WChar* found = GXS_dstrrchr(copy.c_str(), unit, u'"', u'"');
+  return found ? found - copy.c_str() : text.npos;
 }
 
 bool is_same_word(std::u16string_view a, std::u16string_view b) {

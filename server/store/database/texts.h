@@ -20,6 +20,10 @@ std::string quoted(std::u16string_view name);
 // "Name" and name are two. What callers write is looked for first (names.h).
 bool is_same_name(std::u16string_view a, std::u16string_view b);
 bool is_same_quoted(std::string_view a, std::string_view b);  // the same, as quoted() has them
+// Letters, digits and underscores, which can't be anything but a name, and the one that it says.
+bool is_word(std::u16string_view name);
+// The last place outside of double quotes, or npos.
+size_t last_unquoted(std::u16string_view text, char16_t unit);
 // Words whose capitals never matter.
 bool is_same_word(std::u16string_view a, std::u16string_view b);
 bool is_same_word(std::string_view a, std::string_view b);      // of ASCII, as SQL has its own

@@ -12,9 +12,9 @@
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {
@@ -87,7 +87,7 @@ int32_t keep_result(Session& s, const Text& query, const TableName& name, int16_
   if (int32_t status = check_new_table(name)) return status;
   if (exists(s, name)) return GXE_TABLE_EXISTS;
   const std::string sql = piece_of_sql(query);
-  const Statement statement = prepare_clause(s, sql);
+  const Statement statement = prepare_clause(s.database, sql);
   if (!statement.ok()) return s.dbms_error();
   if (!statement.only_reads() || !statement.num_columns()) return GXE_INVALID_PARAMETER;
   return s.alone([&] { return as_view ? make_view(s, name, sql) : make_table(s, name, sql); });
@@ -136,10 +136,10 @@ int32_t calculate_column(Session& s, const GX_DBCALCULATEFIELDINFO& info) {
     if (int32_t status = limit_to_listed(s, log, table, &where)) return status;
   if (info.calculation_type == kWithOtherTable)
     if (int32_t status = join_table(s, info, table, &from, &where)) return status;
-  Statement statement =
-      prepare_clause(s, "UPDATE " + quoted_table(table) + " SET " +
-                            quoted(column_name(s, table, view(info.tgt_column_name))) + " = (" +
-                            piece_of_sql(view(info.expression)) + ")" + from + where);
+  Statement statement = prepare_clause(
+      s.database, "UPDATE " + quoted_table(table) + " SET " +
+                      quoted(column_name(s, table, view(info.tgt_column_name))) + " = (" +
+                      piece_of_sql(view(info.expression)) + ")" + from + where);
   return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
 }
 

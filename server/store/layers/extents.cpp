@@ -130,9 +130,9 @@ void get_layer_extent(Session& s, const ShownLayer& layer, int32_t by_index,
     return answer(s, status, x, Ranges::kZ);
   }
   const Condition condition(view(construct.where));
-  Statement row =
-      prepare_clause(s, "SELECT " + shape_column(*layer) + " FROM " + quoted_table(table) +
-                            other_tables(construct, table) + condition.where() + condition.tail());
+  Statement row = prepare_clause(
+      s.database, "SELECT " + shape_column(*layer) + " FROM " + quoted_table(table) +
+                      other_tables(construct, table) + condition.where() + condition.tail());
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
 }
@@ -148,9 +148,9 @@ void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& constr
   ListedRows listed;
   if (int32_t status = make_condition(s, log, log.table, table, &listed)) return s.answer(status);
   condition.also(listed.sql);
-  Statement row = prepare_clause(s, "SELECT " + shape_column(*layer) + " FROM " + table +
-                                        other_tables(construct, log.table) + condition.where() +
-                                        condition.tail());
+  Statement row = prepare_clause(s.database, "SELECT " + shape_column(*layer) + " FROM " + table +
+                                                 other_tables(construct, log.table) +
+                                                 condition.where() + condition.tail());
   Extent x;
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
@@ -178,8 +178,8 @@ void get_stream_extent(Session& s) {
 // type, and a column has one reference.
 void get_query_extent(Session& s, const Text& query, const Text& column, int32_t /* type */,
                       int32_t /* srid */) {
-  Statement row = prepare_clause(s, "SELECT " + quoted(new_column_name(u"", column)) + " FROM (" +
-                                        piece_of_sql(query) + "\n) given");
+  Statement row = prepare_clause(s.database, "SELECT " + quoted(new_column_name(u"", column)) +
+                                                 " FROM (" + piece_of_sql(query) + "\n) given");
   if (!row.ok()) return s.answer(s.dbms_error());
   const Origin origin = row.origin(0);
   const LayerPtr layer = origin ? find_layer(s, origin.table, origin.column) : nullptr;

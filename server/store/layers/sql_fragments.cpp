@@ -8,7 +8,6 @@
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {

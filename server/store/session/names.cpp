@@ -19,15 +19,6 @@ std::optional<std::u16string> inner_of(std::u16string_view text) {
   return name;
 }
 
-size_t last_dot(std::u16string_view text) {
-  bool is_quoted = false;
-  for (size_t i = text.size(); i-- > 0;) {
-    is_quoted ^= text[i] == u'"';
-    if (text[i] == u'.' && !is_quoted) return i;
-  }
-  return text.npos;
-}
-
 }  // namespace
 
 std::u16string without_quotes(std::u16string_view text) {
@@ -73,7 +64,7 @@ int32_t check_new_name(std::u16string_view name) {
 }
 
 std::u16string_view without_table(std::u16string_view table, std::u16string_view given) {
-  const size_t dot = last_dot(given);
+  const size_t dot = last_unquoted(given, u'.');
   const bool is_qualified =
       dot != given.npos && is_same_name(table_name(given.substr(0, dot)), table);
   return is_qualified ? given.substr(dot + 1) : given;

@@ -12,7 +12,6 @@
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/relations.h"
 
 namespace kob::store {

@@ -10,7 +10,6 @@
 #include "base/protocol/release_query.h"
 #include "base/protocol/row_transfer.h"
 #include "base/protocol/table_record.h"
-#include "base/system/names.h"
 #include "own/streams/client_statements.h"
 #include "own/tables/row_id_column.h"
 #include "own/tables/row_key.h"
@@ -48,21 +47,6 @@ Cursor& cursor_of(Session& s) {
 int32_t check_ids_of(Session& s, std::u16string_view table) {
   std::string key;
   return has_row_ids(s, table) ? GXE_SUCCESS : find_row_key(s, table, &key);
-}
-
-bool is_word(std::u16string_view name) {
-  constexpr size_t kMostTold = 128;  // of a longer name a client has only the beginning
-  const bool is_number = !name.empty() && name[0] >= u'0' && name[0] <= u'9';
-  return !is_number && name.size() < kMostTold && std::ranges::all_of(name, [](char16_t c) {
-    return (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') ||
-           (!kFoldsNames && c >= u'A' && c <= u'Z') || c == u'_' || c > 127;
-  });
-}
-
-size_t last_unquoted(std::u16string_view text, char16_t unit) {
-  const std::u16string copy(text);
-  const WChar* found = GXS_dstrrchr(copy.c_str(), unit, u'"', u'"');
-  return found ? found - copy.c_str() : text.npos;
 }
 
 namespace {
@@ -138,13 +122,6 @@ int32_t prepare_question(Session& s, Cursor& cursor, Query query) {
   int32_t status = cursor.prepare_query(s, std::move(query), ReadBy::kServer);
   if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
   return status ? status : cursor.bind_parameters(s, cursor.statement);
-}
-
-Statement prepare_clause(Session& s, const std::string& sql, int own_markers) {
-  Statement statement = s.database.prepare(sql);
-  if (statement.num_markers() <= own_markers) return statement;
-  s.database.note({kNotBound, u"a marker can have no value here: write that into the clause"});
-  return {};
 }
 
 MarkerTypes marker_types(const Cursor& cursor) {

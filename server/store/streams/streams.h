@@ -20,9 +20,6 @@ int32_t read_searched(Session& s, Cursor& cursor);
 // GXE_COLUMN_NOT_BOUND when the statement has more markers than `known`: they would be NULL, and
 // with NULL nothing is found.
 int32_t check_markers(Session& s, const Statement& statement, int32_t known);
-// The same for a clause where nobody can bind a value: what it stands in is prepared, or refused
-// like a mistake of SQL when it has more markers than the server's own.
-Statement prepare_clause(Session& s, const std::string& sql, int own_markers = 0);
 // What the client binds to the markers of his statement, as far as he has told.
 MarkerTypes marker_types(const Cursor& cursor);
 // A query of which the server counts or measures the rows at once: its description with the values
@@ -46,10 +43,6 @@ bool keep_doubt(Session& s);
 void settle_rows_of_all(const Session& s);
 // For what finds rows by their ids: why the table has none.
 int32_t check_ids_of(Session& s, std::u16string_view table);
-// Letters, digits and underscores, which can't be anything but a name, and the one that it says.
-bool is_word(std::u16string_view name);
-// The last place outside of double quotes, or npos.
-size_t last_unquoted(std::u16string_view text, char16_t unit);
 
 }  // namespace kob::store
 

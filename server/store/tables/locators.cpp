@@ -5,7 +5,6 @@
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/more_tables.h"
-#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {
@@ -149,8 +148,8 @@ void list_locators(Session& s, const Text& clause) {
   const Condition condition = Condition::on_names(clause);
   if (!ask_catalogue(s, "SELECT 1 FROM kob_locators").ok())
     return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
-  Statement row =
-      prepare_clause(s, kSelect + condition.where() + condition.tail_or_order("locator_id"));
+  Statement row = prepare_clause(
+      s.database, kSelect + condition.where() + condition.tail_or_order("locator_id"));
   if (!row.ok()) return s.answer(s.dbms_error());
   std::vector<Locator> locators;
   while (row.step()) locators.emplace_back().read(s, row);

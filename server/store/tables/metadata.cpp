@@ -9,7 +9,6 @@
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {
@@ -197,7 +196,7 @@ int32_t delete_table_metadata_where(Session& s, const TableName& table, const Te
   return s.alone([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement statement =
-        prepare_clause(s,
+        prepare_clause(s.database,
                        "DELETE FROM kob_metadata WHERE " + object.sql() +
                            " AND record_id IN (SELECT record_id FROM (" + select_told_entries(s) +
                            ") chosen" + condition.where() + condition.tail() + ")",
@@ -231,8 +230,8 @@ void list_metadata(Session& s, const Text& clause) {
   follow_since_login(s);
   const Condition condition = Condition::on_names(clause);
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
-  Statement row = prepare_clause(
-      s, select_told_entries(s) + condition.where() + condition.tail_or_order("record_id"));
+  Statement row = prepare_clause(s.database, select_told_entries(s) + condition.where() +
+                                                 condition.tail_or_order("record_id"));
   answer_list(s, row);
 }
 

@@ -18,7 +18,6 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
 #include "server/store/tables/tables.h"

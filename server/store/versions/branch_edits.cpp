@@ -8,7 +8,6 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
-#include "server/store/streams/streams.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/base_rows.h"
 #include "server/store/versions/branch_rows.h"
@@ -289,7 +288,7 @@ int32_t check_set_clause(Session& s, const VersionedTable& table, const std::str
 }
 
 int32_t choose_ids(Session& s, const std::string& query, std::vector<int64_t>* ids) {
-  Statement row = prepare_clause(s, query);
+  Statement row = prepare_clause(s.database, query);
   if (!row.ok()) return s.dbms_error();
   while (row.step()) ids->push_back(row.number(0));
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();

@@ -6,7 +6,6 @@
 #include "server/store/database/condition.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/catalogue_row.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/branch_rows.h"
@@ -201,9 +200,10 @@ void list_branches(Session& s, const Text& clause) {
   const Condition condition(clause);
   const OneLook look(s.database);
   std::vector<int32_t> ids;
-  Statement row = prepare_clause(s, std::string("SELECT branch_id FROM ") +
-                                        (has_branches(s) ? kBranchesWithDates : kFirstBranch) +
-                                        condition.where() + condition.tail_or_order("branch_id"));
+  Statement row =
+      prepare_clause(s.database, std::string("SELECT branch_id FROM ") +
+                                     (has_branches(s) ? kBranchesWithDates : kFirstBranch) +
+                                     condition.where() + condition.tail_or_order("branch_id"));
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) ids.push_back(static_cast<int32_t>(row.number(0)));
   std::vector<GX_BRANCHINFO> branches;

@@ -14,7 +14,6 @@
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/lock_changes.h"
 #include "server/store/versions/locked_layer.h"

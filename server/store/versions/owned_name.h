@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "server/store/session/names.h"
-#include "server/store/streams/streams.h"
 
 namespace kob::store {
 

@@ -17,7 +17,6 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/stream_table.h"
-#include "server/store/streams/streams.h"
 #include "server/store/versions/archives.h"
 #include "server/store/versions/base_rows.h"
 #include "server/store/versions/state_tree.h"
@@ -304,10 +303,11 @@ void list_states(Session& s, const Text& clause) {
       "SELECT 0 AS state_id, 0 AS parent_state_id, '' AS owner, 0 AS "
       "creation_time, 1 AS closing_time, 0 AS lineage_name";
   Statement row = prepare_clause(
-      s, std::string("SELECT ") + kStateColumns + " FROM (" + base +
-             (has_states(s) ? std::string(" UNION ALL SELECT ") + kStateColumns + " FROM kob_states"
-                            : "") +
-             ") states" + condition.where() + condition.tail_or_order("state_id"));
+      s.database,
+      std::string("SELECT ") + kStateColumns + " FROM (" + base +
+          (has_states(s) ? std::string(" UNION ALL SELECT ") + kStateColumns + " FROM kob_states"
+                         : "") +
+          ") states" + condition.where() + condition.tail_or_order("state_id"));
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) states.push_back(read_state(row));
   if (!row.is_done()) return s.answer(s.dbms_error());

@@ -10,7 +10,6 @@
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/access.h"
 #include "server/store/versions/archives.h"
@@ -277,8 +276,8 @@ void list_versions(Session& s, const Text& clause) {
   std::vector<GX_VERSIONINFO> versions;
   // The clause stands alone: its columns are those of the table, without an alias.
   const std::string ids = has_states(s) ? "kob_versions" : std::string(kFirstVersion) + " versions";
-  Statement row = prepare_clause(s, "SELECT version_id FROM " + ids + condition.where() +
-                                        condition.tail_or_order("version_id"));
+  Statement row = prepare_clause(s.database, "SELECT version_id FROM " + ids + condition.where() +
+                                                 condition.tail_or_order("version_id"));
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) {
     GX_VERSIONINFO version{};

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/system/names.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -18,13 +17,6 @@ bool is_plain(std::u16string_view part) {
   return !part.empty() && is_letter(part[0]) && std::ranges::all_of(part, [&](char16_t c) {
     return is_letter(c) || (c >= u'0' && c <= u'9') || c == u'$';
   });
-}
-
-// The last place outside of double quotes, or npos.
-size_t last_dot(std::u16string_view text) {
-  const std::u16string copy(text);
-  const WChar* found = GXS_dstrrchr(copy.c_str(), u'.', u'"', u'"');
-  return found ? static_cast<size_t>(found - copy.c_str()) : text.npos;
 }
 
 std::u16string as_part(std::u16string_view letters) {
@@ -52,11 +44,11 @@ std::u16string letters_of_part(std::u16string_view part, Capitals capitals) {
 }
 
 TablePath path_of(std::u16string_view name, Capitals capitals) {
-  const size_t dot = last_dot(name);
+  const size_t dot = last_unquoted(name, u'.');
   if (dot == name.npos) return {{}, letters_of_part(name, capitals)};
   std::u16string_view schema = name.substr(0, dot);
   // A database may stand in front, which can only be the present one.
-  if (const size_t other = last_dot(schema); other != schema.npos)
+  if (const size_t other = last_unquoted(schema, u'.'); other != schema.npos)
     schema = schema.substr(other + 1);
   return {letters_of_part(schema, capitals), letters_of_part(name.substr(dot + 1), capitals)};
 }

@@ -11,7 +11,6 @@
 #include "own/tables/retyped_columns.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/names.h"
-#include "server/store/streams/streams.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
 
