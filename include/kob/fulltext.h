@@ -4,7 +4,8 @@
  * "old town" in quotes for a phrase, "muse*" for a beginning, "title: bern" for one column.
  *
  * PostgreSQL knows neither NEAR, "^", "+" nor a list of columns in a search, and refuses a text
- * with more than a megabyte of different words in an indexed column.
+ * with more than a megabyte of different words in an indexed column. Accents don't matter there; in
+ * SQLite only those of Latin letters don't, so "οστρακο" finds no "όστρακο".
  *
  * An index has the texts that the default branch shows now. A stream that reads another branch, a
  * state or an earlier moment can't search them (GXE_DBMS_UNSUPPORTED): it takes a condition with
