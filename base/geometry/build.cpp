@@ -1,6 +1,7 @@
 // Areas and simple lines from the lines of a shape.
 #include <algorithm>
 
+#include "base/geometry/heights.h"
 #include "base/geometry/outline.h"
 #include "base/geometry/result.h"
 #include "base/geometry/simple_ring.h"
@@ -47,9 +48,7 @@ int32_t build_lines(const GX_SHAPE& source, bool join, int32_t match_mask, GX_SH
   Points points = simple_lines(source, join);
   if (points.size() == 0) return TQ_INVALID_SHAPE;
   if (join) points = split(points, unmatched_ends(source, match_mask));
-  Heights heights;
-  heights.add(source);
-  heights.fill(&points);
+  Heights({&source}).fill(&points);
   return deliver(source, GX_SIMPLE_LINE, points, target);
 }
 
@@ -266,9 +265,7 @@ int32_t build_areas(const GX_SHAPE& source, int32_t mode, bool dissolve, GX_SHAP
   }
   if (!result) return TQ_INVALID_SHAPE;
   Points areas = take(result.get(), 2, offset);
-  Heights heights;
-  heights.add(source);
-  heights.fill(&areas);
+  Heights({&source}).fill(&areas);
   return deliver(source, GX_AREA, areas, target);
 }
 

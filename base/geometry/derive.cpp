@@ -1,6 +1,7 @@
 // New shapes from one other.
 #include <algorithm>
 
+#include "base/geometry/heights.h"
 #include "base/geometry/result.h"
 
 namespace kob::shape {
@@ -147,9 +148,7 @@ int32_t TqShapeGenerateConvexHull(const GX_SHAPE* source, GX_SHAPE* target) {
     if (dimension < 0 || GEOSisEmpty_r(geos::context(), hull.get()))
       return deliver(*source, GX_NIL, {}, target);
     Points points = take(hull.get(), dimension, offset);
-    Heights heights;
-    heights.add(*source);
-    heights.fill(&points);
+    Heights({source}).fill_corners(&points);
     return deliver(*source, kTypes[dimension], points, target);
   });
 }

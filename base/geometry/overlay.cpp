@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 
+#include "base/geometry/heights.h"
 #include "base/geometry/result.h"
 
 namespace kob::shape {
@@ -18,9 +19,8 @@ int dimension_of(const GX_SHAPE& shape) {
 // Two shapes that are worked on together.
 class Pair {
  public:
-  Pair(const GX_SHAPE& first, const GX_SHAPE& second) : first_(first), second_(second) {
-    heights_.add(first);
-    heights_.add(second);
+  Pair(const GX_SHAPE& first, const GX_SHAPE& second)
+      : first_(first), second_(second), heights_({&first, &second}) {
     if (TqShapeIsNil(&first) || TqShapeIsNil(&second)) return;
     offset_ = geos::offset_of(first, second);
     a_ = geos::make(first, offset_);
@@ -205,9 +205,7 @@ int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target
   }
   if (type == GX_AREA && base_type(source) == GX_AREA) {
     Points points = cut_rings(source, low, high);
-    Heights heights;
-    heights.add(source);
-    heights.fill(&points);
+    Heights({&source}).fill(&points);
     if (check_points(GX_AREA, &points) == 0) return deliver(source, GX_AREA, points, target);
   }
   const GX_SHAPE rectangle = borrow(corners, type);

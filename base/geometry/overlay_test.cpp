@@ -39,12 +39,12 @@ TEST(Overlay, CombinesTwoShapes) {
   }
 }
 
-TEST(Overlay, KeepsHeightsAndMeasuresOfPointsThatWereThere) {
+TEST(Overlay, GivesNewEndsTheHeightsAndMeasuresOfTheirPlace) {
   const TestShape line = shape("LINESTRING ZM (-10 5 0 1, 5 5 30 2, 5 20 30 3)"),
                   square = shape(kSquare), target = empty();
   ASSERT_EQ(TqShapeDifference(line.get(), square.get(), target.get()), 0);
   EXPECT_EQ(text_of(target),
-            "MULTILINESTRING ZM ((-10 5 0 1, 0 5 20 nan), (5 10 30 nan, 5 20 30 3))");
+            "MULTILINESTRING ZM ((-10 5 0 1, 0 5 20 1.67), (5 10 30 2.33, 5 20 30 3))");
 }
 
 TEST(Overlay, GivesAShapeForEachKindOfTheIntersection) {

@@ -13,16 +13,6 @@ bool is_line_broken(const Points& line) {
          });
 }
 
-int32_t finish(const GX_SHAPE& source, int32_t type, Points* points, GX_SHAPE* target) {
-  Heights heights;
-  heights.add(source);
-  heights.fill(points);
-  const int64_t id = source.feature_id;
-  if (int32_t code = deliver(source, type, *points, target)) return code;
-  target->feature_id = id;
-  return 0;
-}
-
 int32_t repair_area(const GX_SHAPE& source, GX_SHAPE* target) {
   Points points = Draft(source).assemble();
   const int64_t id = source.feature_id;
@@ -42,10 +32,10 @@ int32_t repair_lines(const GX_SHAPE& source, int32_t fault, GX_SHAPE* target) {
   Draft draft(source);
   std::erase_if(draft.parts, [](const Draft::Lines& part) { return is_line_broken(part[0]); });
   if (draft.parts.empty()) return fault;
-  Points points = draft.assemble();
-  points.z.clear();
-  points.m.clear();
-  return finish(source, draft.type, &points, target);
+  const int64_t id = source.feature_id;
+  if (int32_t code = deliver(source, draft.type, draft.assemble(), target)) return code;
+  target->feature_id = id;
+  return 0;
 }
 
 int32_t repair(const GX_SHAPE& source, GX_SHAPE* target) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/geometry/heights.h"
+
 namespace kob::shape {
 namespace {
 
@@ -81,10 +83,8 @@ int32_t mend_areas(Points* points) {
   if (!valid) return TQ_INVALID_SHAPE;
   Points mended = take(valid.get(), 2, offset);
   if (mended.size() == 0) return TQ_SHELL_WITHOUT_AREA;
-  Heights heights;
   const GX_SHAPE source = borrow(*points, GX_AREA);
-  heights.add(source);
-  heights.fill(&mended);
+  Heights({&source}).fill(&mended);
   *points = std::move(mended);
   return 0;
 }
@@ -140,62 +140,11 @@ int32_t mend_lines(int32_t base_type, Points* points) {
   if (base_type == GX_SIMPLE_LINE && line_type(kept) == GX_LINE) {
     Points simple = simple_lines(source, true);
     if (simple.size() == 0) return TQ_INVALID_SHAPE;
-    Heights heights;
-    heights.add(source);
-    heights.fill(&simple);
+    Heights({&source}).fill(&simple);
     kept = std::move(simple);
   }
   *points = std::move(kept);
   return 0;
-}
-
-void Heights::add(const GX_SHAPE& source) {
-  if (!source.points || (!source.z && !source.m)) return;
-  sources_.push_back(&source);
-  has_z_ |= source.z != nullptr;
-  has_m_ |= source.m != nullptr;
-  for (int32_t i = 0; i < source.num_points; ++i) {
-    if (source.z) z_.try_emplace(source.points[i], source.z[i]);
-    if (source.m) m_.try_emplace(source.points[i], source.m[i]);
-  }
-}
-
-int64_t Heights::z_near(const GX_SYSTEM_POINT& point) const {
-  double nearest = HUGE_VAL;
-  int64_t z = 0;
-  for (const GX_SHAPE* source : sources_) {
-    if (!source->z) continue;
-    for_each_part(*source, [&](Range part) {
-      for (int32_t i = part.first; i < part.end(); ++i) {
-        const int32_t next = std::min(i + 1, part.end() - 1);
-        const GX_SYSTEM_POINT &a = source->points[i], &b = source->points[next];
-        const auto dx = static_cast<double>(b.x - a.x), dy = static_cast<double>(b.y - a.y);
-        const auto px = static_cast<double>(point.x - a.x), py = static_cast<double>(point.y - a.y);
-        const double length = dx * dx + dy * dy;
-        const double along = length > 0 ? std::clamp((px * dx + py * dy) / length, 0.0, 1.0) : 0;
-        const double distance = std::hypot(px - along * dx, py - along * dy);
-        if (distance >= nearest) continue;
-        nearest = distance;
-        z = source->z[i] + std::llrint(along * static_cast<double>(source->z[next] - source->z[i]));
-      }
-    });
-  }
-  return z;
-}
-
-void Heights::fill(Points* points) const {
-  for (const GX_SYSTEM_POINT& point : points->xy) {
-    if (has_z_) {
-      const auto known = z_.find(point);
-      points->z.push_back(is_separator(point) ? 0
-                          : known != z_.end() ? known->second
-                                              : z_near(point));
-    }
-    if (has_m_) {
-      const auto known = m_.find(point);
-      points->m.push_back(known != m_.end() ? known->second : TQ_NO_MEASURE);
-    }
-  }
 }
 
 int32_t make(const GX_SHAPE& source, int32_t base_type, const Points& points, MadeShape* made) {

@@ -25,21 +25,6 @@ geos::Geometry noded(const GEOSGeometry* lines);
 // `join` says so. None when GEOS fails.
 Points simple_lines(const GX_SHAPE& source, bool join);
 
-// GEOS knows no measures, and no z of points that it makes: both are looked up in the shapes that a
-// result came from. They must outlive this.
-class Heights {
- public:
-  void add(const GX_SHAPE& source);
-  void fill(Points* points) const;
-
- private:
-  int64_t z_near(const GX_SYSTEM_POINT& point) const;
-
-  std::vector<const GX_SHAPE*> sources_;
-  PointMap<int64_t> z_, m_;
-  bool has_z_ = false, has_m_ = false;
-};
-
 struct FreeMade {
   void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
 };

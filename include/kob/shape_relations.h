@@ -54,7 +54,10 @@ GX_API int32_t GX_shape_symmetrical_difference(const GX_SHAPE* primary_shape,
                                                GX_SHAPE* tgt_shape);
 GX_API int32_t GX_shape_union(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                               GX_SHAPE* result_shape);
-/* Arrays of results are null when there is none, and given back with GX_shape_free_array. */
+/*
+ * Arrays of results are null when there is none, and given back with GX_shape_free_array. Where a
+ * line or border is cut, its new ends have the heights and measures of their place on it.
+ */
 GX_API int32_t GX_shape_intersect(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                   int32_t* num_shapes, GX_SHAPE*** new_shapes);
 /*
@@ -88,7 +91,10 @@ enum {
  */
 GX_API int32_t GX_shape_build(const GX_SHAPE* src_shape, int32_t mode, int32_t dissolve,
                               int32_t match_mask, GX_SHAPE* tgt_shape);
-/* Drops points that lie nearer than this to the one before. */
+/*
+ * Drops points that lie nearer than this to the one before. Neighbours that are thinned one by one
+ * no longer fit together: thin their borders once, as lines, and build the areas of these.
+ */
 GX_API int32_t GX_shape_filter_coordinates(const GX_SHAPE* src_shape, double distance,
                                            GX_SHAPE* tgt_shape);
 /* GXE_TOO_MANY_POINTS when more than `max_pts` are needed. */
