@@ -43,6 +43,8 @@ TEST(Projection, SystemsAreFoundByCodeAndReadBackFromTheirText) {
     char again[1024];
     ku_coordsys_to_string(read.get(), again, sizeof again);
     EXPECT_STREQ(text, again) << code;
+    const int32_t found = ku_factory_find(read.get());
+    EXPECT_TRUE(found && ku_coordsys_eq(made.get(), system(found).get())) << code << ' ' << found;
   }
   // Those who read a store may know no JSON, in which files have it.
   const Coordsys json(
@@ -54,6 +56,7 @@ TEST(Projection, SystemsAreFoundByCodeAndReadBackFromTheirText) {
           R"({"name":"Latitude","abbreviation":"lat","direction":"north","unit":"degree"}]}})"),
       ku_coordsys_del);
   ASSERT_TRUE(json);
+  EXPECT_EQ(ku_factory_find(json.get()), 0);
   char text[1024] = "";
   ku_coordsys_to_string(json.get(), text, sizeof text);
   EXPECT_EQ(std::string_view(text).substr(0, 12), "GEOGCS[\"Own\"");

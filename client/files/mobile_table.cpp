@@ -24,17 +24,7 @@ int32_t code_of(const GX_COORDREF& coordref) {
   if (!system) return 0;
   if (int32_t code = ku_factory_code(system)) return code;
   if (int32_t code = ku_authority_authcode(ku_object_authority(system))) return code;
-  int32_t count = 0;
-  const std::unique_ptr<int32_t, decltype(&ku_factory_codelist_del)> codes(
-      ku_factory_object_codelist(ku_geogcs_p(system) ? KU_CODES_GEOGRAPHIC : KU_CODES_PROJECTED,
-                                 &count),
-      ku_factory_codelist_del);
-  for (int32_t i = 0; codes && i < count; ++i) {
-    const std::unique_ptr<KU_COORDSYS, decltype(&ku_coordsys_del)> other(
-        ku_factory_coordsys(codes.get()[i]), ku_coordsys_del);
-    if (other && ku_object_eq(system, other.get())) return codes.get()[i];
-  }
-  return 0;
+  return ku_factory_find(system);
 }
 
 bool has_one_kind(uint32_t flags) {
