@@ -12,6 +12,7 @@
 #include "client/stream/input_shape.h"
 #include "own/layers/layer_index.h"
 #include "own/session/foreign_changes.h"
+#include "own/tables/row_id_column.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/layers/extents.h"
 #include "server/store/layers/moved_shapes.h"
@@ -172,6 +173,7 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
     if (!is_left_over(s, *known)) return GXE_LAYER_EXISTS;
     if (int32_t status = forget_layers(s, view(info.table))) return status;
   }
+  if (int32_t status = settle_numbers(s, view(info.table))) return status;
   if (int32_t status = make_shape_column(s, info)) return status;
   GX_LAYERINFO made = info;
   made.creation_date = seconds_now();

@@ -200,8 +200,9 @@ void set_stream_spec(Session& s) {
 void prepare_sql(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::string sql = to_utf8(s.read_dynamic_text());
+  const std::string given = to_utf8(s.read_dynamic_text());
   int32_t status = read_parameters(s, cursor);
+  const std::string sql = declare_types(s, given);
   if (!status) status = cursor.prepare_own_sql(s, sql);
   if (!status) status = check_only_statement(s, sql, cursor.statement);
   if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "server/store/database/columns.h"
@@ -11,6 +12,10 @@
 
 namespace kob::store {
 
+// It has the types by itself that a client means.
+inline std::string declare_types(Session&, const std::string& sql) {
+  return sql;
+}
 // PostgreSQL prepares no text with more than one statement.
 inline int32_t check_only_statement(Session&, const std::string&, const Statement&) {
   return GXE_SUCCESS;

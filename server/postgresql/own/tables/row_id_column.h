@@ -25,6 +25,11 @@ int32_t keep_row_ids(Session&, Change&& change) {
   return change();
 }
 
+// Each column has its type by its declaration.
+inline int32_t settle_numbers(Session&, std::u16string_view /* table */) {
+  return GXE_SUCCESS;
+}
+
 // Makes the column that of the row ids, if it is not. With `counts` the engine gives the ids, from
 // `first` on, and a column that is missing is added. Ids that are there already stay.
 int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,

@@ -9,6 +9,7 @@
 #include "own/database/columns.h"
 #include "own/database/dates.h"
 #include "own/database/uuids.h"
+#include "own/sql/declared_types.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/former_rows.h"
 #include "own/sql/shapes_in_sql.h"
@@ -1106,11 +1107,7 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
       const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
       return DatesInSql(s, statement, *tables, DatesInSql::For::kKeeping, rows).word();
     }
-    const DeclaredType column = type_of(e.rows);
-    Wording wording;
-    if (column.kob_type == GX_DATE_TYPE)
-      wording.sql = held_default(from_utf8(unquoted(e.text)), column.size).value_or("");
-    return wording;
+    return word_default(e.rows, e.text);
   });
 }
 

@@ -1,8 +1,10 @@
 #include "own/sql/sql_definitions.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstddef>
 #include <initializer_list>
+#include <utility>
 
 #include "own/database/columns.h"
 #include "own/sql/sql_tree.h"
@@ -41,89 +43,99 @@ std::string_view take_parentheses(std::string_view sql, Tokens* token) {
 
 // --- Columns ------------------------------------------------------------------------------------
 
-struct Definitions {
-  std::string columns;  // "CAST(NULL AS realdate) AS seen, ..."
-  DefinedExpressions expressions;
-};
-
 bool is_one_of(const Tokens& token, std::initializer_list<std::string_view> words) {
   return std::ranges::any_of(words, [&](std::string_view word) { return token.is(word); });
 }
 
-// The name of a column and its declared type, which it gives.
-std::string read_column(std::string_view sql, Tokens* token, Definitions* all) {
-  const std::string name(**token);
+bool ends_definition(const Tokens& token) {
+  return !token || *token == "," || *token == ";";
+}
+
+// The token goes to the comma behind it, or to the end.
+std::string_view read_to_end(std::string_view sql, Tokens* token) {
+  const size_t begin = std::min(token->begin(), sql.size());
+  while (!ends_definition(*token)) token->skip();
+  return sql.substr(begin, std::min(token->begin(), sql.size()) - begin);
+}
+
+DefinedColumn read_column(std::string_view sql, Tokens* token) {
+  DefinedColumn column{**token, {}, {}};
   token->next();
   const size_t begin = std::min(token->begin(), sql.size());
   size_t end = begin;
-  while (*token && **token != "," &&
-         !is_one_of(*token, {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK", "NOT", "NULL", "DEFAULT",
-                             "COLLATE", "REFERENCES", "GENERATED", "AS"})) {
-    token->skip();
-    end = std::min(token->begin(), sql.size());
+  for (int depth = 0; *token; token->next()) {
+    if (!depth && (ends_definition(*token) ||
+                   is_one_of(*token, {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK", "NOT", "NULL",
+                                      "DEFAULT", "COLLATE", "REFERENCES", "GENERATED", "AS"})))
+      break;
+    depth += (**token == "(") - (**token == ")");
+    end = token->end();
   }
-  std::string declaration(sql.substr(begin, end - begin));
-  while (declaration.ends_with(' ') || declaration.ends_with(',')) declaration.pop_back();
-  // A column of "date" holds texts, unlike a CAST to that.
-  const bool is_text = type_of(declaration).kob_type == GX_STRING_TYPE;
-  add_to(all->columns, "CAST(NULL AS " + (is_text ? "text" : declaration) + ") AS " + name);
-  return declaration;
+  column.type = sql.substr(begin, end - begin);
+  column.constraints = read_to_end(sql, token);
+  return column;
 }
 
-// A default without parentheses: "DATE '2021-01-31'", "'2021-01-31'::date".
-std::string_view read_default(std::string_view sql, const Tokens& token) {
+// "1.5e+3", whose signs are tokens, too. Another word ends where it is.
+size_t end_of_number(std::string_view sql, const Tokens& token) {
   size_t end = token.end();
+  if (token && (*token).find_first_of(".0123456789") != 0) return end;
+  const auto is_part = [&](char c) {
+    const bool is_behind_e = (sql[end - 1] | 0x20) == 'e';
+    return c == '.' || std::isalnum(static_cast<unsigned char>(c)) ||
+           (is_behind_e && (c == '+' || c == '-'));
+  };
+  while (end < sql.size() && is_part(sql[end])) ++end;
+  return end;
+}
+
+// A default without parentheses: "-1.5", "DATE '2021-01-31'", "'2021-01-31'::date".
+std::string_view read_default(std::string_view sql, const Tokens& token) {
   Tokens next = token;
+  if (*next == "-" || *next == "+") next.next();
+  size_t end = end_of_number(sql, next);
   for (next.next(); next && ((*next)[0] == '\'' || (*next)[0] == ':'); next.next())
     end = next.end();
   return sql.substr(token.begin(), end - token.begin());
 }
 
-// One column or constraint; the token goes to the comma behind it, or to the end.
-void read_definition(std::string_view sql, Tokens* token, Definitions* all) {
-  const bool is_constraint =
-      is_one_of(*token, {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK", "FOREIGN"});
-  const std::string declaration = is_constraint ? std::string() : read_column(sql, token, all);
-  while (*token && **token != ",") {
-    const bool is_default = token->is("DEFAULT");
+// The expressions in what is said of a column, or of the whole table.
+void find_expressions(std::string_view constraints, std::string_view type,
+                      DefinedExpressions* all) {
+  for (Tokens token(constraints); token;) {
+    const bool is_default = token.is("DEFAULT");
     // Whoever reads a text as a default finds a date in it, but none in CURRENT_DATE + 30.
-    const bool has_expression = token->is("CHECK") || token->is("AS") ||
-                                (is_default && type_of(declaration).kob_type == GX_DATE_TYPE);
-    token->skip();
-    if (has_expression && *token && **token == "(")
-      all->expressions.push_back({DefinedExpression::kValue, take_parentheses(sql, token), {}});
-    else if (is_default && *token && **token != "(")
-      all->expressions.push_back(
-          {DefinedExpression::kDefault, read_default(sql, *token), declaration});
+    const bool has_expression = token.is("CHECK") || token.is("AS") ||
+                                (is_default && type_of(type).kob_type == GX_DATE_TYPE);
+    token.skip();
+    if (has_expression && *token == "(")
+      all->push_back({DefinedExpression::kValue, take_parentheses(constraints, &token), {}});
+    else if (is_default && token && *token != "(")
+      all->push_back(
+          {DefinedExpression::kDefault, read_default(constraints, token), std::string(type)});
   }
 }
 
-void see_rows(const std::string& rows, Definitions* all) {
-  for (DefinedExpression& e : all->expressions)
-    if (e.kind == DefinedExpression::kValue) e.rows = rows;
-}
-
-DefinedExpressions of_table(std::string_view sql, Tokens token) {
-  const std::string name(take_name(sql, &token));
-  if (*token != "(") return {};
-  const std::string_view list = take_parentheses(sql, &token);
-  Definitions all;
-  for (Tokens part(list); part; part.next()) read_definition(list, &part, &all);
-  see_rows("(SELECT " + all.columns + ") AS " + name.substr(name.rfind('.') + 1), &all);
-  return all.expressions;
-}
-
-DefinedExpressions of_new_column(std::string_view sql, Tokens token) {
-  const std::string name(take_name(sql, &token));
-  if (!token.is("ADD")) return {};
-  token.next();
-  skip_words(&token, {"COLUMN"});
-  Definitions all;
-  read_definition(sql, &token, &all);
-  see_rows(
-      "(SELECT *, " + all.columns + " FROM " + name + ") AS " + name.substr(name.rfind('.') + 1),
-      &all);
-  return all.expressions;
+DefinedExpressions of_columns(const DefinedTable& table) {
+  DefinedExpressions all;
+  std::string columns;
+  for (const DefinedColumn& column : table.columns) {
+    // A column of "date" holds texts, unlike a CAST to that.
+    const bool is_text = type_of(column.type).kob_type == GX_STRING_TYPE;
+    add_to(columns, "CAST(NULL AS " + (is_text ? "text" : std::string(column.type)) + ") AS " +
+                        std::string(column.name));
+    find_expressions(column.constraints, column.type, &all);
+  }
+  for (const std::string_view constraint : table.constraints)
+    find_expressions(constraint, "", &all);
+  const std::string name = quoted(from_utf8(table.name)), schema = quoted(from_utf8(table.schema)),
+                    others = table.is_new
+                                 ? ""
+                                 : " FROM " + (table.schema.empty() ? "" : schema + ".") + name;
+  for (DefinedExpression& e : all)
+    if (e.kind == DefinedExpression::kValue)
+      e.rows = "(SELECT " + (table.is_new ? columns : "*, " + columns) + others + ") AS " + name;
+  return all;
 }
 
 // --- Others -------------------------------------------------------------------------------------
@@ -160,7 +172,10 @@ DefinedExpressions of_trigger(std::string_view sql, Tokens token) {
   skip_words(&token, {"FOR", "EACH", "ROW"});
   const size_t condition = token.end();
   const bool has_condition = token.is("WHEN");
-  while (token && !token.is("BEGIN")) token.skip();
+  while (token && !token.is("BEGIN")) {
+    if (*token == ".") token.next();  // "new.begin"
+    token.skip();
+  }
   if (has_condition && token)
     all.push_back(
         {DefinedExpression::kValue, sql.substr(condition, token.begin() - condition), rows});
@@ -174,15 +189,58 @@ DefinedExpressions of_trigger(std::string_view sql, Tokens token) {
   return all;
 }
 
+// "main.visits"
+void take_table(Tokens* token, DefinedTable* table) {
+  table->name = unquoted(**token);
+  token->next();
+  if (**token != ".") return;
+  token->next();
+  table->schema = std::exchange(table->name, unquoted(**token));
+  token->next();
+}
+
 }  // namespace
+
+DefinedTable defined_table(std::string_view sql) {
+  DefinedTable table;
+  Tokens token(sql);
+  table.is_new = token.is("CREATE");
+  if (!table.is_new && !token.is("ALTER")) return table;
+  token.next();
+  table.is_temporary = table.is_new && is_one_of(token, {"TEMP", "TEMPORARY"});
+  if (table.is_temporary) token.next();
+  if (!token.is("TABLE")) return table;
+  token.next();
+  if (table.is_new) skip_words(&token, {"IF", "NOT", "EXISTS"});
+  take_table(&token, &table);
+  if (!table.is_new) {
+    if (!token.is("ADD")) return table;
+    token.next();
+    skip_words(&token, {"COLUMN"});
+    table.columns.push_back(read_column(sql, &token));
+    return table;
+  }
+  if (*token != "(") return table;
+  const std::string_view list = take_parentheses(sql, &token);
+  for (Tokens part(list); part; part.next()) {
+    if (is_one_of(part, {"CONSTRAINT", "PRIMARY", "UNIQUE", "CHECK", "FOREIGN"}))
+      table.constraints.push_back(read_to_end(list, &part));
+    else
+      table.columns.push_back(read_column(list, &part));
+  }
+  table.options = sql.substr(std::min(token.begin(), sql.size()));
+  return table;
+}
+
+bool has_word(std::string_view sql, std::string_view word) {
+  for (Tokens token(sql); token; token.skip())
+    if (token.is(word)) return true;
+  return false;
+}
 
 std::vector<DefinedExpression> defined_expressions(std::string_view sql) {
   Tokens token(sql);
-  if (token.is("ALTER")) {
-    token.next();
-    token.next();
-    return of_new_column(sql, token);
-  }
+  if (token.is("ALTER")) return of_columns(defined_table(sql));
   if (!token.is("CREATE")) return {};
   token.next();
   skip_words(&token, {"TEMP", "TEMPORARY", "UNIQUE"});
@@ -191,7 +249,7 @@ std::vector<DefinedExpression> defined_expressions(std::string_view sql) {
   token.next();
   skip_words(&token, {"IF", "NOT", "EXISTS"});
   if (unquoted(*token).starts_with("kob_")) return {};
-  return is_table     ? of_table(sql, token)
+  return is_table     ? of_columns(defined_table(sql))
          : is_index   ? of_index(sql, token)
          : is_trigger ? of_trigger(sql, token)
                       : DefinedExpressions();

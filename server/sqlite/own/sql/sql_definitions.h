@@ -25,6 +25,23 @@ struct DefinedExpression {
   std::string rows;
 };
 
+// A column as a text declares it, in parts of that text.
+struct DefinedColumn {
+  std::string_view name, type, constraints;  // the last two may be empty
+};
+// What CREATE TABLE says, or ALTER TABLE ... ADD of its one column.
+struct DefinedTable {
+  std::string schema, name;  // their letters; the schema is empty where there is none
+  bool is_new = false, is_temporary = false;
+  std::vector<DefinedColumn> columns;
+  std::vector<std::string_view> constraints;  // behind the columns
+  std::string_view options;                   // "STRICT, WITHOUT ROWID"
+};
+// Without columns for any other text.
+DefinedTable defined_table(std::string_view sql);
+// Does a text say this word, outside of parentheses?
+bool has_word(std::string_view sql, std::string_view word);
+
 // Nothing for any other statement, nor for what the server defines ("kob_..."): that has numbers.
 std::vector<DefinedExpression> defined_expressions(std::string_view sql);
 

@@ -1,5 +1,6 @@
 // The SQL that SQLite is taught, so that what a client writes means the same in every store:
 //
+// - A new column has the type that PostgreSQL gives it, and keeps it (declared_types.h).
 // - Dates and UUIDs are compared, ordered and written as such, wherever they come from
 //   (dates_in_sql.h, dates_as_texts.cpp).
 // - Computed columns have the types that PostgreSQL gives them (expression_types.h).

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "own/sql/declared_types.h"
 #include "server/store/database/columns.h"
 #include "server/store/database/marker_types.h"
 #include "server/store/session/session.h"

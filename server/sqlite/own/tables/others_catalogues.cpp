@@ -351,6 +351,13 @@ int32_t OthersNames::follow(Session& s) const {
   return GXE_SUCCESS;
 }
 
+bool is_file_of_others(Session& s, std::string_view schema) {
+  Statement catalogue = s.database.prepare("SELECT 1 FROM " + quoted(from_utf8(schema)) +
+                                           ".sqlite_schema WHERE type = 'table' AND name COLLATE "
+                                           "NOCASE IN ('gpkg_contents', 'geometry_columns')");
+  return catalogue.ok() && catalogue.step();
+}
+
 bool is_named_by_others(Session& s, std::u16string_view table) {
   const std::string named = named_tables(s);
   if (named.empty()) return false;

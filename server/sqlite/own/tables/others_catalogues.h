@@ -4,6 +4,7 @@
 #define KOB_SERVER_SQLITE_OWN_TABLES_OTHERS_CATALOGUES_H_
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "server/store/session/session.h"
@@ -26,6 +27,8 @@ class OthersNames {
   std::vector<Table> tables_;
 };
 
+// Does a file belong to a GeoPackage or to SpatiaLite? It is named as SQL names it: "main".
+bool is_file_of_others(Session& s, std::string_view schema);
 // Do they name the table?
 bool is_named_by_others(Session& s, std::u16string_view table);
 // Has another program made the column for geometries in its own format?

@@ -11,6 +11,7 @@
 #include "own/session/catalogue.h"
 #include "own/tables/sequences.h"
 #include "own/tables/table_definition.h"
+#include "own/tables/whole_numbers.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/versions/archives.h"
 
@@ -139,6 +140,7 @@ int32_t keep_row_ids(Session& s, const std::function<int32_t()>& change) {
 int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
                            bool counts, int64_t first) {
   if (int32_t status = check_row_ids(s, table, column)) return status;
+  if (int32_t status = settle_numbers(s, table)) return status;
   if (!is_row_id(s, table, column, counts)) {
     const bool rows_keep_ids = is_row_id(s, table, column, false);
     const bool is_long = has_64_bits(s, table, column);

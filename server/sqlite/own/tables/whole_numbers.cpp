@@ -11,8 +11,13 @@
 
 #include "base/system/wide_string.h"
 #include "own/database/columns.h"
+#include "own/sql/sql_definitions.h"
+#include "own/sql/sql_edits.h"
+#include "own/sql/sql_tree.h"
 #include "own/tables/others_catalogues.h"
 #include "own/tables/row_id_column.h"
+#include "own/versions/versioned_tables.h"
+#include "server/store/session/catalogue.h"
 #include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
@@ -151,11 +156,18 @@ DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view d
   return type;
 }
 
+static bool may_be_long(std::string_view declaration) {
+  return is_one_of(declaration, {"INT", "INTEGER"});
+}
+bool may_grow(std::string_view declaration) {
+  return may_be_long(declaration) ||
+         is_one_of(declaration, {"MEDIUMINT", "SMALLINT", "TINYINT", "INT2"});
+}
+
 int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view declaration,
                         int32_t type) {
-  const bool is_long = is_one_of(declaration, {"INT", "INTEGER"});
-  if (!is_long && !is_one_of(declaration, {"MEDIUMINT", "SMALLINT", "TINYINT", "INT2"}))
-    return type;
+  if (!may_grow(declaration)) return type;
+  const bool is_long = may_be_long(declaration);
   if (is_long && has_long_ids(s, origin.table, origin.column)) return GX_INT64_TYPE;
   const auto types = known_types(s, origin.table);
   // Of registered ids the registration tells how long they are.
@@ -166,10 +178,60 @@ int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view decla
 }
 
 bool declares_numbers(Session& s, std::u16string_view table, const GX_COLUMN_DEF& column) {
-  const auto declared = declaration_in(s, table, view(column.column_name));
-  return column.kob_type != GX_INT64_TYPE || !declared ||
-         s.database.key_column(table, view(column.column_name)).is_key ||
-         type_of(to_utf8(*declared)).kob_type == column.kob_type;
+  const std::u16string_view name = view(column.column_name);
+  const auto declared = declaration_in(s, table, name);
+  if (!declared || s.database.key_column(table, name).is_key) return true;
+  const std::string declaration = to_utf8(*declared);
+  if (may_grow(declaration) && !is_named_by_others(s, table)) return false;
+  return column.kob_type != GX_INT64_TYPE || type_of(declaration).kob_type == column.kob_type;
+}
+
+namespace {
+
+// Other words for a table that holds the same by them. SQLite has no statement for that, and to
+// make the table anew takes as long as it has rows.
+int32_t change_text(Session& s, std::u16string_view table, const std::string& sql) {
+  const int64_t version = s.database.version_of_tables();
+  if (int32_t status = version < 0 ? s.dbms_error() : s.run("PRAGMA writable_schema = ON"))
+    return status;
+  Statement change = s.database.prepare(
+      "UPDATE main.sqlite_schema SET sql = ? WHERE type = 'table' AND name = ? COLLATE NOCASE");
+  int32_t status = change.bind(1, std::string_view(sql)).bind(2, table).run() ? 0 : s.dbms_error();
+  change.reset();
+  // Other connections read the texts again when this number changes, and this one by the RESET.
+  const std::string next = "PRAGMA main.schema_version = " + std::to_string(version + 1);
+  if (!status) status = s.run(next.c_str());
+  const int32_t ended = s.run("PRAGMA writable_schema = RESET");
+  return status ? status : ended;
+}
+
+}  // namespace
+
+int32_t settle_numbers(Session& s, std::u16string_view table) {
+  // Where others name the table, their programs know the words that it has.
+  if (is_named_by_others(s, table) || versioned_table(s, table)) return GXE_SUCCESS;
+  Statement row = s.database.prepare(
+      "SELECT sql FROM main.sqlite_schema WHERE type = 'table' AND name = ? COLLATE NOCASE");
+  const std::string sql(row.bind(1, table).step() ? row.bytes(0) : "");
+  row.reset();
+  const DefinedTable defined = defined_table(sql);
+  std::vector<std::u16string> columns;
+  std::vector<std::string_view> words;
+  for (const DefinedColumn& column : defined.columns) {
+    const std::u16string name = from_utf8(unquoted(column.name));
+    if (!may_grow(column.type) || s.database.key_column(table, name).is_key) continue;
+    columns.push_back(name);
+    words.push_back(column.type);
+  }
+  if (columns.empty() || has_word(defined.options, "STRICT")) return GXE_SUCCESS;
+  const std::vector<int32_t> needed = types_of_rows(s, columns, quoted(table));
+  SqlEdits edits(sql);
+  for (size_t i = 0; i < needed.size(); ++i) {
+    GX_COLUMN_DEF column{};
+    column.kob_type = std::max(type_of(words[i]).kob_type, needed[i]);
+    edits.replace(words[i], declaration_of(column));
+  }
+  return edits.empty() ? why_not_found(s, GXE_SUCCESS) : change_text(s, table, edits.text());
 }
 
 }  // namespace kob::store

@@ -7,7 +7,10 @@
 // - those with a number that needs them, among the rows at either end of the table. All rows would
 //   take too long, and where times in milliseconds stand they mostly do from the first row on.
 //
-// GX_table_alter_column declares a column as int32 or int64, which no number changes any more.
+// They are those that lie in files since other releases or programs have made them. A column that a
+// client declares is int32 from the first (own/sql/declared_types.h), and no number changes that.
+// These become so by GX_table_alter_column, and all of a table when it is registered or gets a
+// layer.
 #ifndef KOB_SERVER_SQLITE_OWN_TABLES_WHOLE_NUMBERS_H_
 #define KOB_SERVER_SQLITE_OWN_TABLES_WHOLE_NUMBERS_H_
 
@@ -18,6 +21,8 @@
 
 namespace kob::store {
 
+// Does the type of a column that is declared so go by its rows?
+bool may_grow(std::string_view declaration);
 // The type of a column that was declared so; `type` is what its declaration says by itself.
 int32_t type_of_numbers(Session& s, const Origin& origin, std::string_view declaration,
                         int32_t type);
@@ -27,7 +32,6 @@ DeclaredType type_of_column(Session& s, const Origin& origin, std::string_view d
 int64_t stamp_of_types(Session& s);
 // Does its declaration alone say the type that a column has?
 bool declares_numbers(Session& s, std::u16string_view table, const GX_COLUMN_DEF& column);
-
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_TABLES_WHOLE_NUMBERS_H_

@@ -1,0 +1,211 @@
+#include "own/sql/declared_types.h"
+
+#include <algorithm>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "own/database/columns.h"
+#include "own/database/dates.h"
+#include "own/database/uuids.h"
+#include "own/sql/expression_types.h"
+#include "own/sql/sql_definitions.h"
+#include "own/sql/sql_edits.h"
+#include "own/tables/others_catalogues.h"
+#include "own/tables/whole_numbers.h"
+#include "server/store/database/sql_tokens.h"
+#include "server/store/tables/declared_columns.h"
+
+namespace kob::store {
+namespace {
+
+// What the column gets by GX_table_create(). No type for a word that means one thing anyway.
+GX_COLUMN_DEF meant_by(std::string_view type) {
+  SqlExpression cast;
+  cast.kind = SqlExpression::Kind::kCast;
+  cast.word = type;
+  DeclaredType known = date_of_cast(cast);
+  if (!known.kob_type && may_grow(type)) known = type_of(type);
+  if (is_same_word(type, "uuid")) known.kob_type = GX_UUID_TYPE;
+  if (is_same_word(type, "bytea")) known.kob_type = GX_BLOB_TYPE;
+  GX_COLUMN_DEF column{};
+  column.kob_type = known.kob_type;
+  column.size = known.size;
+  column.decimal_digits = known.decimal_digits;
+  return column;
+}
+
+// --- Tables that are there ----------------------------------------------------------------------
+
+// The file in which SQLite finds the table, or makes it.
+std::string schema_of(Session& s, const DefinedTable& table) {
+  if (table.is_temporary) return "temp";
+  if (!table.schema.empty()) return table.schema;
+  if (table.is_new) return "main";
+  std::vector<std::string> schemas = {"temp", "main"};
+  Statement attached = s.database.prepare("SELECT name FROM pragma_database_list WHERE seq > 1");
+  while (attached.step()) schemas.emplace_back(attached.bytes(0));
+  for (const std::string& schema : schemas) {
+    Statement row = s.database.prepare("SELECT 1 FROM " + quoted(from_utf8(schema)) +
+                                       ".sqlite_schema WHERE name = ? COLLATE NOCASE");
+    if (row.ok() && row.bind(1, std::string_view(table.name)).step()) return schema;
+  }
+  return "main";
+}
+
+bool is_strict(Session& s, const DefinedTable& table, const std::string& schema) {
+  if (table.is_new) return has_word(table.options, "STRICT");
+  Statement row =
+      s.database.prepare("SELECT sql FROM " + quoted(from_utf8(schema)) +
+                         ".sqlite_schema WHERE type = 'table' AND name = ? COLLATE NOCASE");
+  return row.ok() && row.bind(1, std::string_view(table.name)).step() &&
+         has_word(defined_table(row.bytes(0)).options, "STRICT");
+}
+
+// --- Keys ---------------------------------------------------------------------------------------
+
+// "(a, b DESC)": the names. The token goes behind them.
+std::vector<std::string> take_names(Tokens* token) {
+  std::vector<std::string> names;
+  if (**token != "(") return names;
+  for (bool is_name = true; *token && **token != ")"; is_name = **token == ",") {
+    token->next();
+    if (is_name) names.push_back(unquoted(**token));
+  }
+  token->next();
+  return names;
+}
+
+// Is the column alone the key of its table?
+bool is_key(const DefinedTable& table, const DefinedColumn& column) {
+  if (has_word(column.constraints, "PRIMARY")) return true;
+  return std::ranges::any_of(table.constraints, [&](std::string_view constraint) {
+    Tokens token(constraint);
+    while (token && !token.is("PRIMARY")) token.skip();
+    token.next();
+    token.next();
+    const std::vector<std::string> key = take_names(&token);
+    return key.size() == 1 && is_same_word(key[0], unquoted(column.name));
+  });
+}
+
+bool counts(const DefinedTable& table, const DefinedColumn& column) {
+  return is_same_word(column.type, "INTEGER") && is_key(table, column) &&
+         !has_word(table.options, "WITHOUT");
+}
+
+// --- References ---------------------------------------------------------------------------------
+
+struct Reference {
+  std::string table, column;  // the column is empty for the key
+  size_t place = 0;           // there
+};
+
+std::optional<Reference> reference_behind(Tokens token, size_t place) {
+  while (token && !token.is("REFERENCES")) token.skip();
+  if (!token) return std::nullopt;
+  token.next();
+  Reference found{unquoted(*token), "", place};
+  token.next();
+  if (const std::vector<std::string> names = take_names(&token); place < names.size())
+    found.column = names[place];
+  return found;
+}
+
+std::optional<Reference> reference_of(const DefinedTable& table, const DefinedColumn& column) {
+  if (auto found = reference_behind(Tokens(column.constraints), 0)) return found;
+  for (const std::string_view constraint : table.constraints) {
+    Tokens token(constraint);
+    while (token && !token.is("FOREIGN")) token.skip();
+    token.next();
+    token.next();
+    const std::vector<std::string> names = take_names(&token);
+    const auto name = std::ranges::find_if(
+        names, [&](const std::string& one) { return is_same_word(one, unquoted(column.name)); });
+    if (name != names.end())
+      return reference_behind(token, static_cast<size_t>(name - names.begin()));
+  }
+  return std::nullopt;
+}
+
+// Does it refer to what is there in another form than it would have itself?
+bool refers_to_others(Session& s, const std::string& schema, const DefinedTable& table,
+                      const DefinedColumn& column, const GX_COLUMN_DEF& meant) {
+  const bool has_forms = meant.kob_type == GX_UUID_TYPE || is_date(meant.kob_type);
+  const auto reference = has_forms ? reference_of(table, column) : std::nullopt;
+  if (!reference) return false;
+  Statement row = s.database.prepare(
+      "SELECT type FROM pragma_table_info(?, ?) WHERE name = ? COLLATE NOCASE OR ? = '' AND pk = "
+      "?");
+  row.bind(1, std::string_view(reference->table)).bind(2, std::string_view(schema));
+  row.bind(3, std::string_view(reference->column)).bind(4, std::string_view(reference->column));
+  if (!row.bind(5, static_cast<int64_t>(reference->place) + 1).step()) return false;
+  const std::string declared(row.bytes(0));
+  return type_of(declared).kob_type != meant.kob_type || is_same_word(declared, "uuid");
+}
+
+}  // namespace
+
+std::string declare_types(Session& s, const std::string& sql) {
+  const DefinedTable table = defined_table(sql);
+  if (table.columns.empty() || table.name.starts_with("kob_")) return sql;
+  const std::string schema = schema_of(s, table);
+  if (is_strict(s, table, schema) || is_file_of_others(s, schema)) return sql;
+  SqlEdits edits(sql);
+  for (const DefinedColumn& column : table.columns) {
+    const GX_COLUMN_DEF meant = meant_by(column.type);
+    if (!meant.kob_type || counts(table, column) ||
+        refers_to_others(s, schema, table, column, meant))
+      continue;
+    const std::string type = declaration_of(meant);
+    // Whoever names a collation means that one.
+    const size_t end = has_word(column.constraints, "COLLATE") ? type.find(" COLLATE") : type.npos;
+    edits.replace(column.type, type.substr(0, end));
+  }
+  return edits.empty() ? sql : edits.text();
+}
+
+namespace {
+
+// What the column holds for a text or number; nothing where it can't.
+std::optional<std::string> held_constant(const DeclaredType& column, std::u16string_view value) {
+  switch (column.kob_type) {
+    case GX_DATE_TYPE:
+      return held_default(value, column.size);
+    case GX_TIMESTAMP_TZ:
+      if (const auto moment = held_moment(to_utf8(value))) return "'" + to_utf8(*moment) + "'";
+      return std::nullopt;
+    case GX_UUID_TYPE:
+      if (const std::string uuid = uuid_in(to_utf8(value)); !uuid.empty()) return "'" + uuid + "'";
+      return std::nullopt;
+    default:
+      return default_literal(column.kob_type, value);
+  }
+}
+
+}  // namespace
+
+Wording word_default(std::string_view declaration, std::string_view value) {
+  const DeclaredType column = type_of(declaration);
+  const bool is_checked = (is_number(column.kob_type) && !may_grow(declaration)) ||
+                          is_date(column.kob_type) ||
+                          (column.kob_type == GX_UUID_TYPE && !is_same_word(declaration, "uuid"));
+  Wording wording;
+  if (!is_checked) return wording;
+  if (const auto held = held_constant(column, from_utf8(unquoted(value)))) {
+    if (*held != value) wording.sql = *held;
+    return wording;
+  }
+  // Others are words such as NULL, and 0x10.
+  const bool is_constant =
+      value.find_first_of("'-.0123456789") == 0 && !value.starts_with("0x") && value != "-";
+  if (!is_constant) return wording;
+  const bool may_be_larger = column.kob_type == GX_INT16_TYPE || column.kob_type == GX_INT32_TYPE;
+  wording.refused = {kWrongSql,
+                     from_utf8(std::string(value) + " can't be the default of a column " +
+                               std::string(declaration) +
+                               (may_be_larger ? ": declare bigint for large numbers" : ""))};
+  return wording;
+}
+
+}  // namespace kob::store

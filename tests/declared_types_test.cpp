@@ -1,0 +1,203 @@
+// Columns have the type by which they are declared in SQL, and keep it whatever rows hold.
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using kob::test::TestStore;
+
+class DeclaredTypes : public kob::test::Store {
+ protected:
+  // Its type and size, to a client that has just connected: "7/-2".
+  std::string type_of(const std::string& column, const std::string& table = "t") {
+    GX_CONNECTION* fresh = new_connection();
+    GX_STREAM* stream = nullptr;
+    GX_COLUMN_DEF_A described{};
+    EXPECT_EQ(GX_stream_create(fresh, &stream), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_prepare_sql(stream, ("SELECT " + column + " FROM " + table).c_str()), 0);
+    EXPECT_EQ(GX_stream_describe_column(stream, 1, &described), GXE_SUCCESS);
+    GX_stream_free(stream);
+    GX_connection_free(fresh);
+    const bool has_size = described.kob_type == GX_DATE_TYPE && described.size < 0;
+    return std::to_string(described.kob_type) +
+           (has_size ? "/" + std::to_string(described.size) : "");
+  }
+  static std::string of(int32_t type, int32_t size = 0) {
+    return std::to_string(type) + (size ? "/" + std::to_string(size) : "");
+  }
+  // As the file has it, with SQLite itself.
+  std::string declared(const std::string& column, const std::string& table = "t") {
+    return first_text("SELECT type FROM pragma_table_info('" + table + "') WHERE name = '" +
+                      column + "'");
+  }
+  void run_elsewhere(const std::string& sql) const {
+    sqlite3* database = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &database), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(database);
+    sqlite3_close(database);
+  }
+};
+
+TEST_F(DeclaredTypes, AreThoseOfPostgresql) {
+  const struct {
+    const char* declaration;
+    std::string type;
+  } kColumns[] = {
+      {"integer", of(GX_INT32_TYPE)},
+      {"INT", of(GX_INT32_TYPE)},
+      {"smallint", of(GX_INT16_TYPE)},
+      {"bigint", of(GX_INT64_TYPE)},
+      {"double precision", of(GX_FLOAT64_TYPE)},
+      {"date", of(GX_DATE_TYPE, GX_SIZE_DATE_ONLY)},
+      {"time", of(GX_DATE_TYPE, GX_SIZE_TIME_ONLY)},
+      {"timestamp", of(GX_DATE_TYPE)},
+      {"Timestamp(3) /* of the visit */ without time zone NOT NULL", of(GX_DATE_TYPE)},
+      {"timestamptz", of(GX_TIMESTAMP_TZ)},
+      {"timestamp with time zone", of(GX_TIMESTAMP_TZ)},
+      {"uuid", of(GX_UUID_TYPE)},
+      {"bytea", of(GX_BLOB_TYPE)},
+      {"varchar(20)", of(GX_STRING_TYPE)},
+      {"integer CHECK (x > 0) DEFAULT 5", of(GX_INT32_TYPE)},
+  };
+  for (const auto& [declaration, type] : kColumns) {
+    const std::string column = "x " + std::string(declaration);
+    ASSERT_EQ(run(("CREATE TABLE t (id integer, " + column + ")").c_str()), 0) << declaration;
+    EXPECT_EQ(type_of("x"), type) << declaration;
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+    if (column.find("NOT NULL") != column.npos) continue;
+    ASSERT_EQ(run("CREATE TABLE t (id integer)"), 0);
+    ASSERT_EQ(run(("ALTER TABLE t ADD COLUMN " + column).c_str()), 0) << declaration;
+    EXPECT_EQ(type_of("x"), type) << declaration;
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+  }
+}
+
+// Two results that ran together are one number that no variable of 32 bits holds.
+TEST_F(DeclaredTypes, StayWhateverRowsHold) {
+  KOB_ONLY_SQLITE("PostgreSQL takes no such number");
+  ASSERT_EQ(run("CREATE TABLE t (n integer, small smallint)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (101, 7)"), 0);
+  run_elsewhere("INSERT INTO t VALUES (863288426597, 70000)");
+  EXPECT_EQ(type_of("n"), of(GX_INT32_TYPE));
+  EXPECT_EQ(type_of("small"), of(GX_INT16_TYPE));
+}
+
+TEST_F(DeclaredTypes, CountInDays) {
+  for (const char* type : {"date", "timestamp"}) {
+    ASSERT_EQ(run(("CREATE TABLE t (id integer, begins " + std::string(type) + ", ends " + type +
+                   " DEFAULT '2021-12-31', CHECK (ends > begins))")
+                      .c_str()),
+              0);
+    ASSERT_EQ(run("INSERT INTO t VALUES (1, '2021-01-31', '2021-03-15')"), 0);
+    ASSERT_EQ(run("INSERT INTO t (id, begins) VALUES (2, '2021-01-31')"), 0);
+    EXPECT_NE(run("INSERT INTO t VALUES (3, '2021-01-31', '2020-03-15')"), 0);
+    EXPECT_NE(run("INSERT INTO t VALUES (3, 'nonsense', '2022-03-15')"), 0);
+    EXPECT_EQ(number("SELECT count(*) FROM t WHERE ends > '2021-12-30'"), 1);
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+  }
+  ASSERT_EQ(run("CREATE TABLE t (begins date, ends date)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES ('2021-01-31', '2021-03-15')"), 0);
+  EXPECT_EQ(number("SELECT ends - begins FROM t"), 43);
+  ASSERT_EQ(run("UPDATE t SET ends = begins + 365"), 0);
+  EXPECT_EQ(first_text("SELECT CAST(ends AS varchar(20)) FROM t"), "2022-01-31");
+}
+
+TEST_F(DeclaredTypes, HoldTheirDefaults) {
+  const struct {
+    const char *column, *value;  // as a text; none for what is refused
+  } kDefaults[] = {
+      {"date DEFAULT '2021-01-31'", "2021-01-31"},
+      {"date DEFAULT DATE '2021-01-31'", "2021-01-31"},
+      {"timestamp DEFAULT '2021-01-31 12:30:00'", "2021-01-31 12:30:00"},
+      {"uuid DEFAULT '00001eef-1234-4321-abcd-000000000001'",
+       "{00001EEF-1234-4321-ABCD-000000000001}"},
+      {"integer DEFAULT -5 CHECK (x < 0)", "-5"},
+      {"integer DEFAULT '12'", "12"},
+      {"double precision DEFAULT 1.5e+3", "1500"},
+      {"integer DEFAULT NULL", "NULL"},
+      {"date DEFAULT 'nonsense'", nullptr},
+      {"uuid DEFAULT 'nonsense'", nullptr},
+      {"integer DEFAULT 'nonsense'", nullptr},
+  };
+  for (const auto& [column, value] : kDefaults) {
+    const int32_t status =
+        run(("CREATE TABLE t (id integer, x " + std::string(column) + ")").c_str());
+    EXPECT_EQ(status == 0, value != nullptr) << column;
+    if (status) continue;
+    ASSERT_EQ(run("INSERT INTO t (id) VALUES (1)"), 0) << column;
+    std::string held = first_text("SELECT CAST(x AS varchar(40)) FROM t");
+    if (held == "1500.0") held = "1500";
+    if (!TestStore::is_sqlite() && value[0] == '{') held = value;  // it writes them without braces
+    EXPECT_EQ(held, value) << column;
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+  }
+}
+
+TEST_F(DeclaredTypes, TellOfLargerNumbersInADefault) {
+  KOB_ONLY_SQLITE("PostgreSQL refuses the rows");
+  EXPECT_NE(GX_stream_prepare_sql(stream_, "CREATE TABLE t (n integer DEFAULT 863288426597)"), 0);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg1).find("declare bigint"), std::string::npos)
+      << error.err_msg1;
+}
+
+// SQLite has reasons for some words, and so have other programs.
+TEST_F(DeclaredTypes, StayAsTheyWereWritten) {
+  KOB_ONLY_SQLITE("PostgreSQL has its own words for them");
+  run_elsewhere("CREATE TABLE owners (gid uuid PRIMARY KEY, day date UNIQUE)");
+  const struct {
+    const char *table, *declaration;  // of x
+  } kTables[] = {
+      {"(x integer PRIMARY KEY)", "INTEGER"},
+      {"(x INTEGER CONSTRAINT k PRIMARY KEY AUTOINCREMENT, n int)", "INTEGER"},
+      {"(x integer, n int, PRIMARY KEY (x))", "INTEGER"},
+      {"(x integer, n int, PRIMARY KEY (x, n))", "int32"},
+      {"(x integer PRIMARY KEY) WITHOUT ROWID", "int32"},
+      {"(x integer, n int) STRICT", "INTEGER"},
+      {"(x uuid REFERENCES owners (gid))", "uuid"},
+      {"(x uuid REFERENCES owners)", "uuid"},
+      {"(n int, x uuid, FOREIGN KEY (x) REFERENCES owners (gid))", "uuid"},
+      {"(x date REFERENCES owners (day))", "date"},
+      {"(x uuid REFERENCES others (gid))", "uuid(38)"},
+      {"(n int, x uuid, FOREIGN KEY (n) REFERENCES owners (gid))", "uuid(38)"},
+      {"(\"a,b\" text DEFAULT 'x integer,', x date -- the day, at least\n)", "realdate(-2)"},
+  };
+  for (const auto& [table, declaration] : kTables) {
+    ASSERT_EQ(run(("CREATE TABLE t " + std::string(table)).c_str()), 0) << table;
+    const std::string found = declared("x");
+    EXPECT_TRUE(sqlite3_stricmp(found.c_str(), declaration) == 0) << table << ": " << found;
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+  }
+  ASSERT_EQ(run("CREATE TABLE t (id int) STRICT"), 0);
+  ASSERT_EQ(run("ALTER TABLE t ADD x int"), 0);
+  EXPECT_EQ(declared("x"), "INT");
+}
+
+TEST_F(DeclaredTypes, StayAsWrittenInFilesOfOthers) {
+  KOB_ONLY_SQLITE("it is about files");
+  run_elsewhere("CREATE TABLE gpkg_contents (table_name text)");
+  ASSERT_EQ(run("CREATE TABLE t (x date, n integer)"), 0);
+  EXPECT_EQ(declared("x"), "date");
+  EXPECT_EQ(declared("n"), "INTEGER");
+  ASSERT_EQ(run("ALTER TABLE t ADD COLUMN y timestamp"), 0);
+  EXPECT_EQ(declared("y"), "timestamp");
+  // What only this session sees is for none of them.
+  ASSERT_EQ(run("CREATE TEMP TABLE mine (x date)"), 0);
+  EXPECT_EQ(declared("x", "mine"), "realdate(-2)");
+  // Each file has its own kind.
+  const std::string other = folder_.file("other.db");
+  ASSERT_EQ(run(("ATTACH '" + other + "' AS other").c_str()), 0);
+  ASSERT_EQ(run("CREATE TABLE other.t (x date)"), 0);
+  ASSERT_EQ(run("ALTER TABLE other.t ADD y date"), 0);
+  EXPECT_EQ(first_text("SELECT group_concat(type) FROM pragma_table_info('t', 'other')"),
+            "realdate(-2),realdate(-2)");
+}
+
+}  // namespace
