@@ -453,8 +453,8 @@ TEST_F(Archives, LiveForYears) {
 
 // --- With versions ---
 
-// DEFAULT moves on, back and aside, by this release or without a word by an earlier one, and the
-// tree is tidied.
+// DEFAULT moves on and back by this release, aside without a word by an earlier one, and the tree is
+// tidied.
 TEST_F(Archives, FollowTheVersionDefault) {
   std::mt19937 random(5);
   const auto below = [&](size_t n) { return static_cast<int32_t>(random() % n); };
@@ -494,7 +494,13 @@ TEST_F(Archives, FollowTheVersionDefault) {
     ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
     const bool is_undone = below(5) == 0;
     if (is_undone) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
-    ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+    int32_t status = GX_version_change_state64(handle_, version_, state);
+    if (status == GXE_VERSION_HAS_MOVED) {  // it goes there by way of the base
+      ASSERT_EQ(GX_version_change_state64(handle_, version_, 0), 0);
+      ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+      status = GX_version_change_state64(handle_, version_, state);
+    }
+    ASSERT_EQ(status, 0);
     if (is_undone) {
       ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
       continue;

@@ -206,7 +206,10 @@ TEST_F(PostgresqlRights, EditsOfOthersAreNotPublished) {
           "'::text WHERE state_id = " + to_secret,
   };
   for (const std::string& sql : attacks) EXPECT_EQ(run(mallory, sql), GXE_NO_PERMISSION) << sql;
+  EXPECT_EQ(move(mallory, "DEFAULT", secret), GXE_VERSION_HAS_MOVED);
+  EXPECT_EQ(move(mallory, "DEFAULT", 0), GXE_SUCCESS);
   EXPECT_EQ(move(mallory, "DEFAULT", secret), GXE_NO_PERMISSION);
+  EXPECT_EQ(move(mallory, "DEFAULT", present), GXE_SUCCESS);
   // Nor does he read them by himself. Who lets him do so hasn't published them.
   EXPECT_EQ(run(mallory, version + "0, " + to_secret + ", '', 0, 0)"), GXE_NO_PERMISSION);
   store_.psql(version + "0, " + to_secret + ", '', 0, 0)");
@@ -256,6 +259,7 @@ TEST_F(PostgresqlRights, VersionsArePublishedByTheirOwners) {
   ASSERT_EQ(GX_version_delete(anna, hers.c_str()), GXE_SUCCESS);
   EXPECT_EQ(GX_state_compress_tree(handle_), GXE_SUCCESS);
   ASSERT_EQ(state_of(bob, his, &state), GXE_SUCCESS);
+  EXPECT_EQ(move(handle_, "DEFAULT", 0), GXE_SUCCESS);  // beside which it is
   EXPECT_EQ(move(bob, "DEFAULT", state), GXE_NO_PERMISSION);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_store.kob_states WHERE state_id = " +
                         std::to_string(state)),

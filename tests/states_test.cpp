@@ -584,7 +584,7 @@ TEST_F(States, WhatWasHandedOverIsTidiedWhileItsEditorStays) {
   EXPECT_EQ(read(0).size(), 3u);
 }
 
-// Others move the version to a state that hasn't grown from there, as a merge does it, and tidy up.
+// Others take back what was published, go on from there, and tidy up.
 TEST_F(States, AnEditorKnowsWhatHeHasChangedSinceHeBegan) {
   give_versions();
   GX_CONNECTION* other = new_connection();
@@ -597,11 +597,71 @@ TEST_F(States, AnEditorKnowsWhatHeHasChangedSinceHeBegan) {
   };
   const int64_t oldest = hand_over(0), begun = hand_over(oldest), mine = edit(begun);
   const int32_t id = insert(mine, {1, 10});
+  ASSERT_EQ(GX_version_get_info(other, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(other, version_, 0), 0);
   const int64_t last = hand_over(0);
   GX_connection_free(other);
   ASSERT_EQ(GX_state_compress_tree(handle_), 0);
   EXPECT_EQ(states(), (std::set<int64_t>{0, begun, mine, last}));
   EXPECT_EQ(read(mine, -1, begun, 1), (Rows{{id, {1, 10}}}));
+}
+
+// Clerks work in versions for days, and the head publishes one after the other.
+TEST_F(States, PublishTheWorkOfDaysWithoutLosingThatOfOthers) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_versions();
+  const auto work = [&](const char* name, int32_t row, const Parcel& parcel) {
+    const int64_t state = edit(0);
+    if (row) EXPECT_EQ(update(state, row, parcel), 0);
+    EXPECT_EQ(GX_state_close64(handle_, state), 0);
+    make_version(name, state);
+  };
+  work("anna", a, {3, 30});
+  work("bert", b, {4, 40});
+  work("idle", 0, {});
+  const auto state_of = [&](const char* version) {
+    EXPECT_EQ(GX_version_get_info(handle_, version, version_), 0);
+    return version_->state_id;
+  };
+  const auto move = [&](const char* version, int64_t state) {
+    state_of(version);
+    return GX_version_change_state64(handle_, version_, state);
+  };
+  ASSERT_EQ(move("DEFAULT", state_of("anna")), 0);
+  for (const char* other : {"bert", "idle"}) {
+    EXPECT_EQ(move("DEFAULT", state_of(other)), GXE_VERSION_HAS_MOVED);
+    EXPECT_THAT(last_error(), testing::HasSubstr("merge first"));
+  }
+  EXPECT_EQ(read(state_of("DEFAULT")), (Rows{{a, {3, 30}}, {b, {2, 20}}}));
+  // The way that kob/state.h tells.
+  Rows all = {{a, {3, 30}}, {b, {4, 40}}};
+  const auto publish = [&](const char* version) {
+    const int64_t mine = state_of(version), theirs = state_of("DEFAULT");
+    ASSERT_EQ(GX_state_merge64(handle_, theirs, mine, state_), 0) << version;
+    const int64_t merged = state_->state_id;
+    EXPECT_EQ(move("DEFAULT", merged), 0);
+    EXPECT_EQ(move(version, merged), 0);
+    EXPECT_EQ(read(merged), all);
+    EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+  };
+  for (const char* version : {"bert", "idle", "anna"}) publish(version);  // hers once more
+  EXPECT_EQ(GX_state_merge64(handle_, state_of("DEFAULT"), state_of("anna"), state_),
+            GXE_SAME_STATE);
+  const int64_t later = edit(state_of("bert"));
+  EXPECT_EQ(update(later, b, all[b] = {6, 60}), 0);
+  EXPECT_EQ(GX_state_close64(handle_, later), 0);
+  EXPECT_EQ(move("bert", later), 0);
+  publish("bert");
+  // Other versions go anywhere, and DEFAULT back to where it was.
+  work("beside", a, {5, 50});
+  EXPECT_EQ(move("idle", state_of("beside")), 0);
+  make_version("before", state_of("DEFAULT"));
+  const int64_t next = edit(state_of("DEFAULT"));
+  EXPECT_EQ(remove(next, a), 0);
+  EXPECT_EQ(GX_state_close64(handle_, next), 0);
+  EXPECT_EQ(move("DEFAULT", next), 0);
+  EXPECT_EQ(move("DEFAULT", state_of("before")), 0);
+  EXPECT_EQ(read(state_of("DEFAULT")), all);
 }
 
 // The name that SQL gives a row which is there already.
@@ -700,12 +760,23 @@ TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
         GX_version_delete(handle_, ("v" + std::to_string(versions - below(9))).c_str());
       // What all versions have in common goes into the table when none needs the base.
       ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-      ASSERT_EQ(GX_version_change_state64(handle_, version_, here), 0);
+      const int64_t from = version_->state_id;
+      const bool is_on_line =
+          !from || !here || model.line(here).contains(from) || model.line(from).contains(here);
+      ASSERT_EQ(GX_version_change_state64(handle_, version_, here),
+                is_on_line ? 0 : GXE_VERSION_HAS_MOVED);
+      if (!is_on_line && below(2)) {
+        // By way of the base it gets everywhere.
+        ASSERT_EQ(GX_version_change_state64(handle_, version_, 0), 0);
+        ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+        ASSERT_EQ(GX_version_change_state64(handle_, version_, here), 0);
+      }
+      ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
       ASSERT_EQ(GX_state_compress_tree(handle_), 0);
       alive = states();
       std::erase_if(open, [&](int64_t id) { return !alive.contains(id); });
       const int64_t root = model.only_root(alive);
-      if (here == 0 || root < 0 || open.contains(root)) continue;
+      if (version_->state_id == 0 || root < 0 || open.contains(root)) continue;
       model.states[0].rows = model.states[root].rows;
       for (const int64_t id : model.line(root)) model.states[id].changed.clear();
     }

@@ -121,7 +121,8 @@ GX_API int32_t GX_branchinfo_get_access(const GX_BRANCHINFO* branch, int32_t* ac
 GX_API int32_t GX_branchinfo_set_access(GX_BRANCHINFO* branch, int32_t access);
 GX_API int32_t GX_branchinfo_get_id(const GX_BRANCHINFO* branch, int32_t* id);
 /* Buffers: "owner.name" 320, description 65, service 513, GUID 40. Name and owner are set each by
- * itself. */
+ * itself, and a dot would part them: a name with one is GXE_INVALID_PARAMETER unless it stands in
+ * double quotes, as u"\"plan 1.2\"". */
 GX_API int32_t GX_branchinfo_get_name(const GX_BRANCHINFO* branch, WChar* name);
 GX_API int32_t GX_branchinfo_set_name(GX_BRANCHINFO* branch, const WChar* name);
 GX_API int32_t GX_branchinfo_set_owner(GX_BRANCHINFO* branch, const WChar* owner);

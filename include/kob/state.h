@@ -32,10 +32,33 @@
  *   GX_stream_set_state64(stream, next, mine, 1);                          any type but 0
  *   GX_stream_copy_state_rows64(stream, "parcels", rows, count);
  *
+ * DEFAULT moves only to a state that has grown from where it is, or back to one from which that
+ * grew, which takes back what came since. For any other it gives GXE_VERSION_HAS_MOVED as well: that
+ * lacks what others have published. Other versions go wherever their owner wants.
+ *
  * Whoever makes or opens a state holds it until his connection ends: nobody else can delete it, nor
- * tidy it away before a version has moved on from it. Others can edit in it while it is open. Work
- * for another day needs a version. GX_state_compress_tree takes out what nobody needs any more;
- * call it now and then. Delete a state when it is merged, or it stays as long as you do.
+ * tidy it away before a version has moved on from it. Others can edit in it while it is open.
+ * GX_state_compress_tree takes out what nobody needs any more; call it now and then. Delete a state
+ * when it is merged, or it stays as long as you do.
+ *
+ * Work of several days needs a version of its own. Make it at the state where DEFAULT is, and each
+ * day edit under the state where it is, and move it on to that. To publish it, begin with the merge,
+ * always. A version in which nothing was done, or that was published before, stands at a state from
+ * which DEFAULT has grown: to move DEFAULT there would take back what has come since, as an undo.
+ *
+ *   GX_version_get_info(store, "plan", plan);                              is at `mine`
+ *   GX_version_get_info(store, "DEFAULT", version);                        is at `theirs`
+ *   status = GX_state_merge64(store, theirs, mine, state);              1. merge,
+ *   GX_stateinfo_get_id64(state, &merged);
+ *   status = GX_version_change_state64(store, version, merged);         2. hand it over, and
+ *   status = GX_version_change_state64(store, plan, merged);            3. follow DEFAULT
+ *
+ * GXE_SAME_STATE: both are there already, and nothing is new. All else is as above.
+ *
+ * A point to which one may want to go back is a version, too: make it where DEFAULT is. What no
+ * version names may be gone at any time, and state 0 is no such point: GX_state_compress_tree puts
+ * into it what all versions have in common, so whatever is moved there later shows those rows, and
+ * not the tables as they once were. A version that stands at 0 keeps them as they are.
  *
  * GXE_STATE_NOT_FOUND for the state where DEFAULT was a moment ago: somebody has moved it on and
  * tidied up meanwhile. Read DEFAULT again. Within a transaction it stays where it is, so that steps

@@ -4,7 +4,8 @@
  *
  * A version moves on only from where the caller has seen it: GX_version_change_state gives
  * GXE_VERSION_HAS_MOVED when somebody else was there first, and also for a record that was used for
- * a move before. Read the version again then. Within a transaction all of these are a part of it.
+ * a move before. Read the version again then. DEFAULT goes nowhere where edits of others are missing,
+ * see state.h. Within a transaction all of these are a part of it.
  */
 #ifndef KOB_VERSION_H
 #define KOB_VERSION_H
@@ -37,7 +38,9 @@ GX_API int32_t GX_versioninfo_has_mvlflag(const GX_VERSIONINFO* version);
 GX_API int32_t GX_versioninfo_is_hidden(const GX_VERSIONINFO* version);
 GX_API int32_t GX_versioninfo_set_hidden(GX_VERSIONINFO* version, int32_t is_hidden);
 
-/* Buffers: qualified names 194, description 65. Name and owner are set each by itself. */
+/* Buffers: qualified names 194, description 65. Name and owner are set each by itself, and a dot
+ * would part them: a name with one is GXE_INVALID_PARAMETER unless it stands in double quotes, as
+ * "\"plan 1.2\"". */
 GX_API int32_t GX_versioninfo_get_nameW(const GX_VERSIONINFO* version, WChar* name);
 GX_API int32_t GX_versioninfo_get_name(const GX_VERSIONINFO* version, char* name);
 GX_API int32_t GX_versioninfo_set_nameW(GX_VERSIONINFO* version, const WChar* name);

@@ -1,5 +1,6 @@
 // The commands on versions: names, each with an owner, for states. A store in which nothing was
 // ever versioned has one, DEFAULT, at the base state.
+#include <algorithm>
 #include <ctime>
 
 #include "base/protocol/state_record.h"
@@ -199,6 +200,17 @@ int32_t check_edits_of_others(Session& s, const GX_VERSIONINFO& version, int64_t
   return GXE_SUCCESS;
 }
 
+// DEFAULT has what everybody has published. So it goes along its own line alone: on to what has
+// grown from it, or back to where it was. Each state beside that lacks edits of others.
+int32_t check_on_line(Session& s, int64_t from, int64_t to) {
+  Line line;
+  const auto [older, newer] = std::minmax(from, to);
+  if (int32_t status = find_line(s, newer, &line)) return status;
+  if (older == 0 || std::ranges::binary_search(line, older)) return GXE_SUCCESS;
+  return s.error(GXE_VERSION_HAS_MOVED, 0,
+                 u"DEFAULT has edits that are missing in this state: merge first");
+}
+
 int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
   if (int32_t status = make_states(s)) return status;
   GX_VERSIONINFO version{};
@@ -206,12 +218,14 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
   if (int32_t status = check_locks(s, version, false)) return status;
   if (int32_t status = check_state(s, state)) return status;
   if (version.state_id != given.state_id) return GXE_VERSION_HAS_MOVED;
+  const bool is_default = version.version_id == kDefault;
+  if (is_default)
+    if (int32_t status = check_on_line(s, version.state_id, state)) return status;
   if (int32_t status = check_edits_of_others(s, version, state)) return status;
   const int32_t status =
       change_catalogue(s, "UPDATE kob_versions SET state_id = ? WHERE version_id = ?", state,
                        int64_t{version.version_id});
-  return status || version.version_id != kDefault ? status
-                                                  : archive_default(s, version.state_id, state);
+  return status || !is_default ? status : archive_default(s, version.state_id, state);
 }
 
 int32_t check_changeable(Session& s, std::u16string_view name, GX_VERSIONINFO* version) {
