@@ -1,5 +1,10 @@
 // Connections to PostgreSQL that break off, wait for others, or lead to a standby.
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <signal.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -702,6 +707,81 @@ TEST_F(PostgresqlConnections, LearnOfOtherTypes) {
         << type;
     store_.psql("DELETE FROM n WHERE id >= 10; ALTER TABLE n ALTER n TYPE integer USING 7");
   }
+}
+
+// Takes connections and never says a word, as a machine behind a firewall.
+class SilentServer {
+ public:
+  SilentServer() {
+    sockaddr_in at{};
+    socklen_t length = sizeof at;
+    at.sin_family = AF_INET;
+    at.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    EXPECT_EQ(bind(socket_, reinterpret_cast<sockaddr*>(&at), length), 0);
+    EXPECT_EQ(listen(socket_, 100), 0);
+    EXPECT_EQ(getsockname(socket_, reinterpret_cast<sockaddr*>(&at), &length), 0);
+    port_ = std::to_string(ntohs(at.sin_port));
+  }
+  ~SilentServer() { close(socket_); }
+  const std::string& port() const { return port_; }
+
+ private:
+  const int socket_ = socket(AF_INET, SOCK_STREAM, 0);
+  std::string port_;
+};
+
+TEST_F(PostgresqlConnections, GoOnToTheNextServerWhenOneIsSilent) {
+  const SilentServer silent;
+  const std::string instance = store_.instance(), kKind = "kob:postgresql:",
+                    folder = instance.substr(kKind.size(), instance.rfind(':') - kKind.size()),
+                    database = ";PGDATABASE=" + store_.database();
+  const TempFolder files;
+  const std::string services =
+      files.write("services", "[pair]\nhost=127.0.0.1," + folder + "\nport=" + silent.port() +
+                                  ",5432\nconnect_timeout=2\n");
+  std::string told;
+  const auto log_in = [&](const std::string& settings) {
+    GX_CONNECTION* found = nullptr;
+    GX_ERROR_A error{};
+    const int32_t status = GX_connection_create(nullptr, (kKind + settings + database).c_str(),
+                                                nullptr, nullptr, nullptr, &error, &found);
+    told = error.err_msg2;
+    GX_connection_free(found);
+    return status;
+  };
+  const std::string both = ";PGHOST=127.0.0.1," + folder + ";PGPORT=" + silent.port() + ",5432",
+                    soon = ";PGCONNECT_TIMEOUT=2";
+  const struct {
+    std::string settings;
+    Clock::duration least, most;
+  } cases[] = {
+      {both + soon + ";PGTARGETSESSIONATTRS=read-write", 2s, 5s},
+      {both, 4s, 25s},
+      // Twice, since there is no standby.
+      {both + soon + ";PGTARGETSESSIONATTRS=prefer-standby", 4s, 15s},
+      {";PGSERVICE=pair;PGSERVICEFILE=" + services, 2s, 15s},
+      {";PGHOST=127.0.0.1,nowhere.invalid," + folder + ";PGPORT=1,1,5432", 0s, 15s},
+      {";PGHOST=," + folder + ";PGPORT=1,5432", 0s, 15s},
+      {";PGHOST=db1," + folder + ";PGHOSTADDR=127.0.0.1,;PGPORT=" + silent.port() + ",5432" + soon,
+       2s, 15s},
+  };
+  for (const auto& [settings, least, most] : cases) {
+    const Clock::time_point start = Clock::now();
+    EXPECT_EQ(log_in(settings), GXE_SUCCESS) << settings << ": " << told;
+    EXPECT_GE(Clock::now() - start, least) << settings;
+    EXPECT_LT(Clock::now() - start, most) << settings;
+  }
+  // In the environment of the program, too.
+  {
+    const ScopedVariable hosts("PGHOST", ("127.0.0.1," + folder).c_str()),
+        ports("PGPORT", (silent.port() + ",5432").c_str()), timeout("PGCONNECT_TIMEOUT", "2");
+    EXPECT_EQ(log_in(""), GXE_SUCCESS) << told;
+  }
+  EXPECT_EQ(log_in(";PGHOST=127.0.0.1,127.0.0.2;PGPORT=" + silent.port() + ",1" + soon),
+            GXE_DBMS_UNREACHABLE);
+  EXPECT_THAT(told, testing::HasSubstr("127.0.0.1, port " + silent.port() +
+                                       ": the server doesn't answer; "));
+  EXPECT_THAT(told, testing::HasSubstr("127.0.0.2"));
 }
 
 class Standby {

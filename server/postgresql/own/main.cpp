@@ -38,12 +38,7 @@ Parameters parameters_of(const std::string& store, const GXS_SERVER_ARGUMENTS& a
           {"user", login_name(arguments.texts[4] ? arguments.texts[4] : "")},
           {"password", password},
           {"client_encoding", "UTF8"},
-          {"fallback_application_name", "kob"},
-          {"connect_timeout", "30"},
-          {"keepalives_idle", "30"},
-          {"keepalives_interval", "10"},
-          {"keepalives_count", "3"},
-          {"tcp_user_timeout", "60000"}};
+          {"fallback_application_name", "kob"}};
 }
 
 // "15.18 (Debian ...)". Null until the server has let somebody in.

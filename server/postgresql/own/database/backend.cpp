@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/system/waited_time.h"
+#include "own/database/servers.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -42,6 +43,15 @@ Backend::~Backend() {
 // --- The connection -----------------------------------------------------------------------------
 
 Failure Backend::open(const Parameters& parameters, const Backend* like) {
+  variables_ = like ? like->variables_ : std::make_shared<const ConnectVariables>();
+  return find_server(parameters, *variables_,
+                     [this](const Parameters& at_server, std::chrono::seconds patience) {
+                       return connect(at_server, patience);
+                     });
+}
+
+// Without a message: nobody has answered.
+Failure Backend::connect(const Parameters& parameters, std::chrono::seconds patience) {
   std::vector<const char*> names, values;
   for (const Parameter& parameter : parameters) {
     if (parameter.value.empty()) continue;
@@ -52,7 +62,6 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
   values.push_back(nullptr);
   PQfinish(std::exchange(connection_, nullptr));  // of an earlier try
   end_ = {};
-  variables_ = like ? like->variables_ : std::make_shared<const ConnectVariables>();
   variables_->during([&] { connection_ = PQconnectStartParams(names.data(), values.data(), 0); });
   if (!connection_) return {kNoMemory, u"out of memory"};
   PQsetNoticeReceiver(connection_, take_notice, this);
@@ -60,7 +69,6 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
                       PQERRORS_VERBOSE);  // with the SQLSTATE, which is told nowhere else
   // Then it has no socket that one could wait for.
   if (PQstatus(connection_) == CONNECTION_BAD) return refusal_of(connection_);
-  constexpr std::chrono::seconds kPatience(30);
   WaitedTime waited;
   PostgresPollingStatusType state = PGRES_POLLING_WRITING;
   while (!is_lost() || state != PGRES_POLLING_FAILED) {
@@ -70,8 +78,8 @@ Failure Backend::open(const Parameters& parameters, const Backend* like) {
     pollfd socket{PQsocket(connection_),
                   static_cast<short>(state == PGRES_POLLING_READING ? POLLIN : POLLOUT), 0};
     poll(&socket, 1, kOften);
-    if (waited.look() > kPatience) return {kConnectionLost, u"the server doesn't answer"};
-    if (!has_client()) break;
+    if (waited.look() > patience) return {kConnectionLost, u""};
+    if (!has_client()) return {kHasGone, u"the client has gone"};
     // It looks for certificates in the folder of the user.
     if (socket.revents) variables_->during([&] { state = PQconnectPoll(connection_); });
   }

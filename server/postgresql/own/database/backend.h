@@ -232,6 +232,7 @@ class Backend {
  private:
   using Clock = std::chrono::steady_clock;
 
+  Failure connect(const Parameters& parameters, std::chrono::seconds patience);
   bool may_begin(Act act, bool only_reads);
   bool begin_trip(Act act, bool only_reads = false);
   bool can_wait(std::string_view sql);

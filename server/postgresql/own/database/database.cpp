@@ -122,12 +122,14 @@ Failure Database::open_like(const Database& other) {
   // Of several servers, under one name or more, it is the one that the first connection has found.
   const PGconn* const first = other.backend().get();
   const std::string_view address = PQhostaddr(first);
-  Parameters parameters = {{"host", PQhost(first)}, {"port", PQport(first)}};
+  Parameters parameters = {
+      {"host", PQhost(first)}, {"port", PQport(first)}, {"target_session_attrs", "any"}};
   // An address that holds for one network alone would have to name that.
   if (!address.starts_with("fe80:")) parameters.emplace_back("hostaddr", std::string(address));
   for (const PQconninfoOption* option = options.get(); option && option->keyword; ++option) {
     const std::string_view name = option->keyword;
-    if (option->val && name != "host" && name != "port" && name != "hostaddr")
+    if (option->val && name != "host" && name != "port" && name != "hostaddr" &&
+        name != "target_session_attrs")
       parameters.emplace_back(option->keyword, option->val);
   }
   return open(parameters, &other);
