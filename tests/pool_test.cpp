@@ -5,11 +5,13 @@
 
 #include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <thread>
 #include <vector>
 
 #include "kob.h"
 #include "kob/connection_pool.h"
+#include "kob/trace.h"
 #include "tests/support/stand_ins.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_connection_info.h"
@@ -183,6 +185,41 @@ TEST_F(Pool, MakesRoomByTheOneThatWaitsLongest) {
   EXPECT_EQ(GX_connection_acquire_from_pool(handles[2]), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_acquire_from_pool(handles[1]), GXE_NO_POOLED_CONNECTION);
   for (GX_CONNECTION* handle : handles) GX_connection_free(handle);
+}
+
+// Nobody logs in for a place that he doesn't get.
+TEST_F(Pool, IsFullBeforeAConnectionIsOpened) {
+  GX_connpool_disable();
+  ASSERT_EQ(GX_connpool_enable(300, 1), GXE_SUCCESS);
+  GX_instance_set_failed_connection_cache_timeout(0);
+  const ScopedVariable down("KOB_TEST_DOWN", "away");
+  GX_CONNECTION* none = nullptr;
+  const auto open_away = [&] {
+    return GX_connection_create(nullptr, "kob:postgresql:away", nullptr, "anna", "secret", &error_,
+                                &none);
+  };
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(open_away(), GXE_DBMS_UNREACHABLE);  // which keeps no place
+  ASSERT_EQ(open(), GXE_SUCCESS);
+  EXPECT_EQ(open_away(), GXE_POOL_FULL);
+  ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+  EXPECT_EQ(open_away(), GXE_DBMS_UNREACHABLE);
+  GX_instance_set_failed_connection_cache_timeout(5);
+}
+
+// Each request takes a connection, and parks it.
+TEST_F(Pool, GivesAThreadOneTrace) {
+  const kob::test::TempFolder folder;
+  const ScopedVariable trace("KOBTRACELOC", folder.path().c_str());
+  for (int i = 0; i < 3; ++i) {
+    GX_CONNECTION* const handle = open_another();
+    EXPECT_GT(GX_connection_get_server_time(handle), 0);
+    ASSERT_EQ(GX_connection_release_to_pool(handle), GXE_SUCCESS);
+    GX_connection_free(handle);
+  }
+  const auto files = std::filesystem::directory_iterator(folder.path());
+  EXPECT_EQ(std::distance(begin(files), end(files)), 1);
+  GX_connection_free(open_another());  // which ends it
+  EXPECT_EQ(GX_trace_off(), GXE_TRACE_ALREADY_OFF);
 }
 
 // --- Servers that are down ---

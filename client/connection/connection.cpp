@@ -40,7 +40,7 @@ int32_t create(ConnectionTexts* texts, GX_ERROR* error, GX_CONNECTION** handle) 
 }
 
 // Null, what is none and what its policy keeps from this thread are left alone.
-void free_connection(GX_CONNECTION* handle) {
+void free_connection(GX_CONNECTION* handle, bool* was_parked) {
   std::unique_ptr<Connection> ended;  // ends behind the lock: those who wait for it needn't wait
                                       // for the server, too
   const Uncancelled uncancelled;
@@ -50,6 +50,7 @@ void free_connection(GX_CONNECTION* handle) {
   }
   const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle, ConnectionLock::kFree);
   if (lock.status()) return;
+  *was_parked = !handle->state && !handle->opened_with;
   if (handle->state && connection_hooks.before_end) connection_hooks.before_end(handle);
   if (kept_answer_hooks.before_free) kept_answer_hooks.before_free(handle);
   ended = let_go(handle);
@@ -339,8 +340,10 @@ int32_t GX_connection_create_extendedW(GX_CONNECTION_INFO* connectionInfo, GX_ER
 
 void GX_connection_free(GX_CONNECTION* handle) {
   const bool traced = trace::mode & trace::kCalls;
-  TRACED(free_connection(handle), ADR(handle));
-  if (traced) GX_trace_off();
+  bool was_parked = false;
+  TRACED(free_connection(handle, &was_parked), ADR(handle));
+  // Whoever works by the pool goes on with the next connection: each would begin a file of its own.
+  if (traced && !was_parked) GX_trace_off();
 }
 
 int32_t GX_connection_reconnectW(GX_CONNECTION* handle, GX_ERROR* error) {

@@ -203,11 +203,13 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
 
   if (!texts->variables && parts.dbms != "sqlite") texts->variables = login_variables(parts);
   if ((*connection = take_pooled(*texts))) return GXE_SUCCESS;
+  PoolPlace place(parts.dbms);
+  if (place.status()) return place.status();
   auto opened = std::make_unique<Connection>();
   if (int32_t status = log_in(*texts, parts, opened.get(), error)) return status;
   if (int32_t status = get_acquainted(opened.get()))
     return explain(status, opened->channel(), error);
-  if (int32_t status = add_to_pool(*texts, opened.get())) return status;
+  if (int32_t status = place.fill(*texts, opened.get())) return status;
   *connection = std::move(opened);
   const int32_t days = (*connection)->days_to_expiry;
   if (days < 0) return GXE_SUCCESS;

@@ -137,12 +137,26 @@ class Pool {
     return GXE_SUCCESS;
   }
 
-  int32_t add(const ConnectionTexts& texts, Connection* connection) {
+  int32_t take_place(bool* is_taken) {
     Ended ended;
     const std::lock_guard guard(mutex_);
+    if (!exists_) return GXE_SUCCESS;
+    if (int32_t status = make_room(&ended)) return status;
+    ++num_places_;
+    *is_taken = true;
+    return GXE_SUCCESS;
+  }
+  void give_place_back() {
+    const std::lock_guard guard(mutex_);
+    --num_places_;
+  }
+
+  int32_t add(const ConnectionTexts& texts, Connection* connection, bool has_place) {
+    Ended ended;
+    const std::lock_guard guard(mutex_);
+    num_places_ -= has_place;
     if (!exists_ || !is_pooled(connection->dbms_id)) return GXE_SUCCESS;
-    if (counts_.num_connections >= counts_.max_connections) make_room(&ended);
-    if (counts_.num_connections >= counts_.max_connections) return GXE_POOL_FULL;
+    if (int32_t status = make_room(&ended)) return status;  // the pool may be a new one
 
     std::list<Entry> made(1);
     Entry& entry = made.front();
@@ -297,6 +311,7 @@ class Pool {
     counts_ = {};
     counts_.idle_timeout = old.idle_timeout;
     counts_.max_connections = old.max_connections;
+    num_places_ = 0;
     mutex_.unlock();
   }
 
@@ -338,13 +353,17 @@ class Pool {
     return GXE_SUCCESS;
   }
 
+  bool is_full() const { return counts_.num_connections + num_places_ >= counts_.max_connections; }
+
   // Ends the connection that waits longest. Others may be wanted again at once: where several users
   // share a pool that is full most of the time, each would find his own gone.
-  void make_room(Ended* ended) {
+  int32_t make_room(Ended* ended) {
+    if (!is_full()) return GXE_SUCCESS;
     auto oldest = entries_.end();
     for (auto entry = entries_.begin(); entry != entries_.end(); ++entry)
       if (entry->parked && (oldest == entries_.end() || entry->turn < oldest->turn)) oldest = entry;
     if (oldest != entries_.end()) end(oldest, ended);
+    return is_full() ? GXE_POOL_FULL : GXE_SUCCESS;
   }
 
   void end(std::list<Entry>::iterator parked, Ended* ended) {
@@ -358,6 +377,7 @@ class Pool {
   std::mutex mutex_;
   bool exists_ = false;
   GX_CONNPOOLINFO counts_{};
+  int32_t num_places_ = 0;    // of connections that are being opened
   std::list<Entry> entries_;  // newest first
   int64_t last_turn_ = 0;
   // Differs from process to process, and never comes again within one.
@@ -377,8 +397,13 @@ int32_t with_trace(Body&& body) {
 std::unique_ptr<Connection> take_pooled(const ConnectionTexts& texts) {
   return Pool::of_process().take(texts);
 }
-int32_t add_to_pool(const ConnectionTexts& texts, Connection* connection) {
-  return Pool::of_process().add(texts, connection);
+PoolPlace::PoolPlace(std::string_view dbms)
+    : status_(dbms == "sqlite" ? GXE_SUCCESS : Pool::of_process().take_place(&is_taken_)) {}
+PoolPlace::~PoolPlace() {
+  if (is_taken_) Pool::of_process().give_place_back();
+}
+int32_t PoolPlace::fill(const ConnectionTexts& texts, Connection* connection) {
+  return Pool::of_process().add(texts, connection, std::exchange(is_taken_, false));
 }
 void leave_pool(Connection* connection) {
   if (connection->pool_id) Pool::of_process().leave(connection);

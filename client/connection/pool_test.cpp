@@ -27,7 +27,8 @@ class Pooled : public testing::Test {
     key->user = user;
     key->packed_password = "packed";
     connection.state().opened_with = std::move(key);
-    return add_to_pool(texts(user), &connection.state());
+    PoolPlace place("postgresql");
+    return place.status() ? place.status() : place.fill(texts(user), &connection.state());
   }
   static GX_CONNPOOLINFO info() {
     GX_CONNPOOLINFO info{};
