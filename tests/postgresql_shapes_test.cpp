@@ -842,6 +842,28 @@ TEST_F(PostgresqlLayers, HaveTheirShapesCheckedAndRepaired) {
   }
 }
 
+// A column for several parts takes no single one, and one for all has both.
+TEST_F(PostgresqlLayers, KeepTheirPartsInARepair) {
+  for (const char* type :
+       {"geometry(MultiPolygon,4326)", "geometry(Geometry,4326)", "geography(MultiPolygon,4326)"}) {
+    SCOPED_TRACE(type);
+    store_.psql(
+        std::string("DROP TABLE IF EXISTS lots; CREATE TABLE lots (id integer PRIMARY KEY, "
+                    "shape ") +
+        type +
+        "); INSERT INTO lots VALUES (1, 'SRID=4326;MULTIPOLYGON (((0 0, 9 0, 9 0, 9 9, 5 9, "
+        "5 12, 5 9, 0 9, 0 0)))'), (2, 'SRID=4326;MULTIPOLYGON (((0 0, 9 9, 9 0, 0 9, 0 "
+        "0)))')");
+    GX_SHAPESCHECKREPAIRSUMMARY* summary = nullptr;
+    EXPECT_EQ(GX_table_repair_shapes(handle_, u"lots", &summary), GXE_SUCCESS);
+    EXPECT_EQ(summary->shapesrepaired, 2);
+    GX_shapecheckrepairsummary_free(summary);
+    EXPECT_EQ(store_.psql("SELECT string_agg(ST_IsValid(shape::geometry) || ' ' || "
+                          "GeometryType(shape::geometry), ', ' ORDER BY id) FROM lots"),
+              "true MULTIPOLYGON, true MULTIPOLYGON");
+  }
+}
+
 // The trigger is somebody who corrects a shape between its check and its repair.
 TEST_F(PostgresqlLayers, KeepWhatOthersCorrectDuringARepair) {
   store_.psql(
@@ -854,6 +876,7 @@ TEST_F(PostgresqlLayers, KeepWhatOthersCorrectDuringARepair) {
   GX_SHAPESCHECKREPAIRSUMMARY* summary = nullptr;
   EXPECT_EQ(GX_table_repair_shapes(handle_, u"fields", &summary), GXE_NO_ROWS_UPDATED);
   ASSERT_EQ(summary->num_infos, 3);
+  EXPECT_EQ(summary->shapesrepaired, 2);
   for (int i = 0; i < 3; ++i)
     EXPECT_EQ(summary->infos[i]->repairresult, i == 1 ? GXE_NO_ROWS_UPDATED : GXE_SUCCESS);
   GX_shapecheckrepairsummary_free(summary);

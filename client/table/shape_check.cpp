@@ -392,7 +392,10 @@ int32_t check_table(GX_CONNECTION* handle, const WChar* table, bool repairs, Sum
   int32_t status = Check(checked, repairs, error).run(&summary);
   if (!status && summary->shapesrepaired > 0) {
     status = store_repaired(checked, summary.get(), error);
-    if (int32_t failed = transaction.commit()) status = failed;
+    if (int32_t failed = transaction.commit()) {
+      status = failed;
+      summary->shapesrepaired = 0;
+    }
   }
   *result = summary.release();
   return status;

@@ -110,6 +110,16 @@ int32_t constructor_of(const CheckedTable& table, const Text& schema, const Text
   return GXE_SUCCESS;
 }
 
+// A column of PostGIS for several parts takes no single one. The shape that is there tells which it
+// is, also in a column for all shapes.
+Text with_parts_of_old(const CheckedTable& table, const Text& schema, const Text& repaired) {
+  const Text geometry = u"::" + schema + u".geometry";
+  return u"(SELECT CASE WHEN " + schema + u".GeometryType(" + table.shape_sql + geometry +
+         u") LIKE 'MULTI%' THEN " + schema +
+         u".ST_Multi(kob_repaired) ELSE kob_repaired END FROM " + u"(SELECT " + repaired +
+         geometry + u" AS kob_repaired) kob_repairs)";
+}
+
 // In PostgreSQL others go on working, and may have corrected the shape since it was read. So it is
 // read and repaired once more. When the same comes of it, the condition holds for the row as long
 // as it keeps the shape.
@@ -148,8 +158,10 @@ int32_t store_by_text(const CheckedTable& table, const Text& schema, const Info&
   if (int32_t status = constructor_of(table, schema, text, &constructor)) return status;
   const Text id = id_as_sql(table, info.row_id, view(info.text_id)),
              row = table.id_sql + u" = " + id;
-  if (table.dbms == kPostgresql)
+  if (table.dbms == kPostgresql) {
     if (int32_t status = find_same_shape(table, info, row, text, &has_same_shape)) return status;
+    constructor = with_parts_of_old(table, schema, constructor);
+  }
   const Text sql = u"UPDATE " + table.table_sql + u" SET " + table.shape_sql + u" = " +
                    constructor + u" WHERE " + row + has_same_shape;
   GX_STREAM* made = nullptr;
@@ -172,6 +184,7 @@ int32_t store_by_text(const CheckedTable& table, const Text& schema, const Info&
 int32_t store_repaired(const CheckedTable& table, GX_SHAPESCHECKREPAIRSUMMARY* summary,
                        GX_ERROR* error) {
   const std::span<Info* const> infos(summary->infos, std::max<int64_t>(summary->num_infos, 0));
+  summary->shapesrepaired = 0;  // until they are stored
   ShapeUpdate update;
   Text schema;
   if (table.dbms == kSqlite) {
@@ -190,6 +203,7 @@ int32_t store_repaired(const CheckedTable& table, GX_SHAPESCHECKREPAIRSUMMARY* s
     } else {
       info->repairresult = store_by_text(table, schema, *info, latest.get());
     }
+    summary->shapesrepaired += !info->repairresult;
     if (!info->repairresult || first) continue;
     first = info->repairresult;
     *error = *latest;

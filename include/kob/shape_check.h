@@ -29,8 +29,9 @@ typedef struct GX_SHAPESCHECKREPAIRSUMMARY {
 
 /*
  * Tests every shape of a table, and lists the rows whose shapes break a rule or have their points
- * in another order than expected. A repair stores what it could mend; in a SQLite store within one
- * transaction, that of the caller when he has begun one. The result is the first failure to store a
+ * in another order than expected. A repair stores what it could mend, and `shapesrepaired` counts
+ * what was stored; in a SQLite store within one transaction, that of the caller when he has begun
+ * one. The result is the first failure to store a
  * mended shape: GXE_NO_ROWS_UPDATED where others have corrected it. Each entry has its own status
  * (repairresult), also for what can't be read or mended. A check that breaks off gives no summary.
  *
