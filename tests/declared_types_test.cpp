@@ -200,4 +200,101 @@ TEST_F(DeclaredTypes, StayAsWrittenInFilesOfOthers) {
             "realdate(-2),realdate(-2)");
 }
 
+// A store of an earlier release, or of another program. Whoever uses it has variables for what it
+// told him.
+class FormerTypes : public DeclaredTypes {
+ protected:
+  void SetUp() override {
+    if (!TestStore::is_sqlite()) GTEST_SKIP() << "its columns have had these types all along";
+    run_elsewhere(
+        "CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, small smallint, begins date, ends "
+        "date, "
+        "seen timestamp, name varchar(20)); CREATE INDEX days ON t (begins);"
+        "INSERT INTO t VALUES (1, 101, 7, '2021-01-31', '2021-03-15', '2021-01-31 12:30:00', 'a'),"
+        "(2, 102, 8, '2021-06-01', NULL, NULL, 'b')");
+    ASSERT_NO_FATAL_FAILURE(DeclaredTypes::SetUp());
+  }
+};
+
+TEST_F(FormerTypes, StayForClients) {
+  for (const char* text : {"begins", "seen", "max(begins)", "coalesce(ends, begins)",
+                           "coalesce(ends, 'open')", "coalesce(ends, CURRENT_DATE)"})
+    EXPECT_EQ(type_of(text), of(GX_STRING_TYPE)) << text;
+  EXPECT_EQ(type_of("x", "(SELECT begins AS x FROM t UNION ALL SELECT ends FROM t) q"),
+            of(GX_STRING_TYPE));
+  EXPECT_EQ(type_of("n"), of(GX_INT32_TYPE));
+  run_elsewhere("UPDATE t SET n = 863288426597 WHERE id = 2");
+  EXPECT_EQ(type_of("n"), of(GX_INT64_TYPE));
+  ASSERT_EQ(run("INSERT INTO t (id, begins) VALUES (3, '2022-01-01')"), 0);
+  EXPECT_EQ(first_text("SELECT begins FROM t WHERE id = 3"), "2022-01-01");
+  // A client binds what he was told: a text.
+  char day[] = "2021-06-01";
+  uint16_t present = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof day, day, &present), 0);
+  EXPECT_EQ(number("SELECT id FROM t WHERE begins = ?"), 2);
+}
+
+TEST_F(FormerTypes, AreDatesInSql) {
+  EXPECT_EQ(number("SELECT ends - begins FROM t WHERE id = 1"), 43);
+  EXPECT_EQ(number("SELECT max(ends) - min(begins) FROM t"), 43);
+  ASSERT_EQ(run("UPDATE t SET ends = begins + 365, seen = begins + 1 WHERE id = 2"), 0);
+  EXPECT_EQ(first_text("SELECT ends FROM t WHERE id = 2"), "2022-06-01");
+  EXPECT_EQ(first_text("SELECT CAST(begins + 1 AS varchar(20)) FROM t WHERE id = 2"), "2021-06-02");
+  const struct {
+    const char* condition;
+    int ids;
+  } kConditions[] = {
+      {"begins > '2021-02-01'", 2},       {"begins LIKE '2021-01-%'", 1},
+      {"begins = date('2021-06-01')", 2}, {"begins < CURRENT_DATE - 30 AND id = 2", 2},
+      {"ends = begins + 43", 1},          {"seen > '2021-01-31 12:00' AND seen < '2021-02-01'", 1}};
+  for (const auto& [condition, id] : kConditions)
+    EXPECT_EQ(number("SELECT id FROM t WHERE " + std::string(condition)), id) << condition;
+}
+
+TEST_F(FormerTypes, HaveRowsFoundByTheirIndexes) {
+  for (const char* condition : {"begins = '2021-06-01'", "begins > '2021-01-31' AND id > 1",
+                                "begins BETWEEN '2021-01-01' AND CURRENT_DATE"}) {
+    const std::string sql = "EXPLAIN QUERY PLAN SELECT id FROM t WHERE " + std::string(condition);
+    char plan[200] = "";
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_string(stream_, 4, plan), 0);
+    EXPECT_NE(std::string(plan).find("INDEX days"), std::string::npos) << condition << plan;
+    GX_stream_close(stream_, 1);
+  }
+}
+
+TEST_F(FormerTypes, AreSettledByWhoAsksForIt) {
+  GX_COLUMNINFO* column = nullptr;
+  ASSERT_EQ(GX_columninfo_create(&column), GXE_SUCCESS);
+  column->column_name[0] = 'n';
+  GX_columninfo_set_type(column, GX_INT32_TYPE);
+  GX_columninfo_set_allows_nulls(column, 1);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", column), GXE_SUCCESS);
+  GX_columninfo_free(column);
+  run_elsewhere("UPDATE t SET n = 863288426597, small = 70000 WHERE id = 2");
+  EXPECT_EQ(type_of("n"), of(GX_INT32_TYPE));
+  EXPECT_EQ(type_of("small"), of(GX_INT32_TYPE));
+}
+
+// Among many rows nobody sees a large number in the middle, until all of them are looked at.
+TEST_F(FormerTypes, AreSettledByAllRows) {
+  run_elsewhere(
+      "WITH RECURSIVE c (i) AS (SELECT 3 UNION ALL SELECT i + 1 FROM c WHERE i < 500) INSERT INTO "
+      "t (id, n, small) SELECT i, i, i FROM c; UPDATE t SET small = 70000 WHERE id = 250; CREATE "
+      "VIEW shown AS SELECT n FROM t; CREATE TRIGGER later AFTER DELETE ON t BEGIN SELECT "
+      "theirs(old.n); END");
+  EXPECT_EQ(type_of("small"), of(GX_INT16_TYPE));
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  EXPECT_EQ(type_of("small"), of(GX_INT32_TYPE));
+  run_elsewhere("UPDATE t SET n = 863288426597 WHERE id = 2");
+  EXPECT_EQ(type_of("n"), of(GX_INT32_TYPE));
+  EXPECT_EQ(number("SELECT count(*) FROM t"), 500);
+  run_elsewhere("CREATE TABLE lamps (n integer, note text); INSERT INTO lamps VALUES (5, 'x')");
+  ASSERT_EQ(make_layer(u"lamps"), 0);
+  EXPECT_EQ(first_text("SELECT integrity_check FROM pragma_integrity_check"), "ok");
+  EXPECT_EQ(declared("n", "lamps"), "int32");
+}
+
 }  // namespace

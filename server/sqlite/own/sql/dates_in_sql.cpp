@@ -57,6 +57,9 @@ std::shared_ptr<const Columns> ask_for_dates(Session& s, const std::string& tabl
     const bool is_computed = is_view && columns.bytes(1).empty();  // it may be anything
     if (is_date(type.kob_type) || is_uuid(type.kob_type, columns.bytes(1)) || is_computed)
       dates->push_back({std::string(columns.bytes(0)), type.kob_type, type.size});
+    if (holds_texts_of_dates(columns.bytes(1)))
+      dates->push_back(
+          {std::string(columns.bytes(0)), type.kob_type, size_of_date_text(columns.bytes(1))});
   }
   if (dates->empty()) return dates;
   Statement indexes = s.database.prepare(
@@ -93,7 +96,8 @@ constexpr char kMomentOfDate[] = "strftime('%Y-%m-%dT%H:%M:%f+00:00', ";
 // people write in several ways, too.
 struct Dated {
   int32_t type = 0, size = 0;
-  bool is_text = false;  // as CURRENT_DATE and date(x) are for SQLite
+  bool is_text = false;    // as CURRENT_DATE and date(x) are for SQLite
+  bool is_column = false;  // that holds such texts
   explicit operator bool() const { return type != 0; }
   bool is_held() const { return type == GX_DATE_TYPE && !is_text; }  // as a Julian day
   bool is_half() const { return size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY; }
@@ -296,7 +300,8 @@ Dated DatesInSql::dated(const SqlExpression& e) {
   if (!may_be_dated(e)) return {};
   const DeclaredType type = types_.of(e);
   if (is_text_of_date(type))
-    return {GX_DATE_TYPE, is_text_of_day(type) ? GX_SIZE_DATE_ONLY : 0, true};
+    return {GX_DATE_TYPE, is_text_of_day(type) ? GX_SIZE_DATE_ONLY : 0, true,
+            is_held_as_text(type)};
   if (is_date(type.kob_type)) return {type.kob_type, type.size};
   if (type.kob_type == GX_UUID_TYPE) return {holds_uuids(e) ? type.kob_type : 0};
   const Dated chosen = first_dated(choices(e));
@@ -558,7 +563,7 @@ void DatesInSql::refuse_difference(const SqlExpression& e) {
 
 // The digits of a Julian day are no text that anybody looks for.
 void DatesInSql::refuse_pattern(const SqlExpression& e) {
-  if (e.parts[0].kind != Kind::kName || dated(e.parts[0]).type != GX_DATE_TYPE) return;
+  if (e.parts[0].kind != Kind::kName || !dated(e.parts[0]).is_held()) return;
   const std::string name(e.parts[0].text), word(e.word), any = e.is("GLOB") ? "*" : "%";
   refuse(name + " holds dates, and " + word + " compares texts: write date(" + name + ") " + word +
          " '2021-01-" + any + "'");
@@ -662,6 +667,9 @@ void DatesInSql::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
   const auto num_nulls = std::ranges::count_if(all, [](const auto* e) { return is_null(*e); });
   if (!to || num_nulls + 1 == std::ssize(all)) return;
+  // Such texts are compared with others as they stand, by their indexes.
+  if (std::ranges::all_of(all, [&](const auto* e) { return !dated(*e) || dated(*e).is_column; }))
+    return;
   // A choice among texts is one of these texts, whatever form it has.
   if (to.is_text && (what == Use::kChoice || !must_be_dates(all))) {
     for (const SqlExpression* e : all)
@@ -921,7 +929,7 @@ void DatesInSql::convert_column(const SqlQuery& query, size_t column, Dated to, 
 // A text in a column of dates.
 void DatesInSql::convert_held(const SqlExpression& name) {
   const Dated is = dated(name);
-  if (is.type != GX_DATE_TYPE || is_kept_ || !may_hold_text(name.word)) return;
+  if (!is.is_held() || is_kept_ || !may_hold_text(name.word)) return;
   const std::string word(name.word);
   surround(name.text,
            "(CASE WHEN " + word + " >= '' THEN kob_date(" + word + ", " + std::to_string(is.size) +

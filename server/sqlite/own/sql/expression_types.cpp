@@ -10,6 +10,7 @@
 #include "own/database/columns.h"
 #include "own/database/dates.h"
 #include "own/database/searched_table.h"
+#include "own/sql/sql_definitions.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
 #include "server/store/database/sql_tokens.h"
@@ -27,6 +28,8 @@ constexpr DeclaredType kAnyText{GX_STRING_TYPE, 65535};  // SQLite cuts none
 constexpr DeclaredType kDay{GX_DATE_TYPE, GX_SIZE_DATE_ONLY}, kZonedMoment{GX_TIMESTAMP_TZ, 0};
 // No text has decimal digits: so these go wherever the type goes.
 constexpr int16_t kMeansDay = -1, kMeansMoment = -2, kMeansDate = -3;
+// The same of columns that hold texts, as clients have them, too.
+constexpr int16_t kHoldsDay = -6, kHoldsDate = -7;
 constexpr DeclaredType text_of_date(int16_t meaning) {
   return {GX_STRING_TYPE, 65535, meaning};
 }
@@ -399,6 +402,12 @@ DeclaredType beside_texts_of_dates(const SqlExpression& e) {
 
 void let_be_dates(const std::vector<const SqlExpression*>& parts,
                   std::vector<DeclaredType>* types) {
+  const auto is_other = [](const DeclaredType& type) {
+    return type.kob_type && !is_held_as_text(type);
+  };
+  if (std::ranges::any_of(*types, is_other))  // beside those a text is what it was
+    for (DeclaredType& type : *types)
+      if (is_held_as_text(type)) type = kAnyText;
   const auto is_marker = [&](size_t i) { return parts[i]->kind == Kind::kMarker; };
   bool has_held = false, are_times = true, has_texts = false;
   for (size_t i = 0; i < parts.size(); ++i) {
@@ -434,7 +443,7 @@ DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>
     return is_date(type.kob_type) || is_text_of_date(type);
   };
   const auto is_day = [&](const DeclaredType& type) {
-    return means_date(type) && (type.size == GX_SIZE_DATE_ONLY || type.decimal_digits == kMeansDay);
+    return means_date(type) && (type.size == GX_SIZE_DATE_ONLY || is_text_of_day(type));
   };
   const auto is_text = [&](size_t part) { return e.parts[part].kind == Kind::kText; };
   if (e.is("-") && (is_day(types[0]) || is_text(0)) && (is_day(types[1]) || is_text(1)) &&
@@ -477,7 +486,18 @@ bool is_text_of_date(const DeclaredType& type) {
 }
 
 bool is_text_of_day(const DeclaredType& type) {
-  return is_text_of_date(type) && type.decimal_digits == kMeansDay;
+  return is_text_of_date(type) &&
+         (type.decimal_digits == kMeansDay || type.decimal_digits == kHoldsDay);
+}
+
+bool is_held_as_text(const DeclaredType& type) {
+  return is_text_of_date(type) && type.decimal_digits <= kHoldsDay;
+}
+
+bool holds_texts_of_dates(std::string_view declaration) {
+  const Tokens word(declaration);
+  const bool has_zone = declaration.size() > (*word).size() && has_word(declaration, "WITH");
+  return !has_zone && (word.is("date") || word.is("timestamp") || word.is("datetime"));
 }
 
 int32_t size_of_date_text(std::string_view declaration) {
@@ -789,6 +809,8 @@ DeclaredType ExpressionTypes::Known::told_type(const Statement& columns, int i) 
     return place < stand_ins.size() ? stand_ins[place] : kNothing;
   }
   const char* declaration = columns.declaration(i);
+  if (declaration && holds_texts_of_dates(declaration))
+    return text_of_date(size_of_date_text(declaration) ? kHoldsDay : kHoldsDate);
   return declaration || origin ? type_of_column(s, origin, declaration ? declaration : "")
                                : kNothing;
 }

@@ -67,6 +67,11 @@ bool is_written_date(const SqlExpression& expression);
 // Has an expression such a text, by whatever names it comes from there?
 bool is_text_of_date(const DeclaredType& type);
 bool is_text_of_day(const DeclaredType& type);  // without a time
+// A column of "date", "timestamp" or "datetime" holds texts. Clients have declared none since these
+// words mean more (declared_types.h), but files are full of them, and other programs make them.
+// They are dates in SQL, and texts as results.
+bool holds_texts_of_dates(std::string_view declaration);
+bool is_held_as_text(const DeclaredType& type);
 // What a column that is declared so holds of a date, as a text: GX_SIZE_DATE_ONLY for "date",
 // GX_SIZE_TIME_ONLY for "time", 0 for all of it.
 int32_t size_of_date_text(std::string_view declaration);
