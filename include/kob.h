@@ -16,8 +16,11 @@
  *
  * Rows have ids, by which they are read, changed and deleted. In a SQLite store a column that is
  * declared as INTEGER PRIMARY KEY holds them; where the library shall give them, and for versions,
- * archives and row locks, the table is registered (registration.h). Who makes a table by SQL
- * declares dates as realdate in a SQLite store, and as timestamp in a PostgreSQL one.
+ * archives and row locks, the table is registered (registration.h).
+ *
+ * CREATE TABLE in SQL means the same in each store: integer has 32 bits, and date, timestamp, uuid
+ * are what PostgreSQL means by them. Other programs see dates in a SQLite store as Julian days,
+ * and compare them with julianday('2021-01-31'). Who wants texts there declares text.
  *
  * Several people who edit for days without seeing each other's half-done work take versions
  * (state.h), where one edit can grow from another and be merged with any; or branches (branch.h),
