@@ -566,6 +566,19 @@ TEST_F(Dates, AreComparedByTriggers) {
             GXE_SUCCESS);
 }
 
+TEST_F(Dates, AreComparedByTriggersWhateverColumnsAreCalled) {
+  KOB_ONLY_SQLITE("PostgreSQL has functions for them");
+  ASSERT_EQ(run("CREATE TABLE shifts (id integer, \"begin\" date, \"end\" date)"), 0);
+  ASSERT_EQ(run("CREATE TABLE log (id integer)"), 0);
+  ASSERT_EQ(run("CREATE TRIGGER early AFTER INSERT ON shifts WHEN new.begin < '2021-02-01' AND "
+                "new.end > '2021-02-01' BEGIN INSERT INTO log VALUES (new.id); END"),
+            0);
+  ASSERT_EQ(run("INSERT INTO shifts VALUES (1, '2021-01-31', '2021-02-02'), (2, '2021-03-01', "
+                "'2021-03-02'), (3, '2021-01-01', '2021-01-02')"),
+            0);
+  EXPECT_EQ(ids("SELECT id FROM log"), "1");
+}
+
 // Sub-selects see the rows as they were before the statement.
 TEST_F(Dates, AndOtherValuesChangeAllAtOnce) {
   ASSERT_EQ(run("UPDATE visits SET id = (SELECT sum(v.id) FROM visits v WHERE v.id <= visits.id)"),

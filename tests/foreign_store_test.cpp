@@ -632,6 +632,36 @@ TEST_F(StrangersFile, KeepsItsNumbersBesideTexts) {
 }
 
 // SQLite doesn't count what their triggers change.
+// SQLite itself needs hours for the columns of the last one.
+TEST_F(StrangersFile, HasViewsThatNobodyHasTimeFor) {
+  std::string views =
+      "CREATE TABLE wanted (n int32); INSERT INTO wanted VALUES (5); CREATE VIEW v0 "
+      "AS SELECT n FROM wanted";
+  for (int i = 1; i < 50; ++i) {
+    const std::string before = "v" + std::to_string(i - 1);
+    views += "; CREATE VIEW v" + std::to_string(i) + " AS SELECT a.n FROM " + before + " a, " +
+             before + " b";
+  }
+  ask(views);
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  EXPECT_EQ(number("SELECT n FROM wanted"), 5);
+  EXPECT_EQ(number("SELECT n FROM v2 UNION SELECT 5"), 5);
+}
+
+TEST_F(StrangersFile, HasWideViews) {
+  std::string view = "CREATE TABLE narrow (n int32); CREATE VIEW wide AS SELECT n + 0 AS c0";
+  for (int i = 1; i < 1999; ++i)
+    view += ", n + " + std::to_string(i) + (i % 2 ? ".5" : "") + " AS c" + std::to_string(i);
+  ask(view + " FROM narrow");
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT * FROM wide"), GXE_SUCCESS);
+  GX_COLUMN_DEF_A column{};
+  ASSERT_EQ(GX_stream_describe_column(stream_, 1998, &column), GXE_SUCCESS);
+  EXPECT_EQ(column.kob_type, GX_FLOAT64_TYPE);
+  ASSERT_EQ(GX_stream_describe_column(stream_, 1999, &column), GXE_SUCCESS);
+  EXPECT_EQ(column.kob_type, GX_INT32_TYPE);
+}
+
 TEST_F(StrangersFile, HasViewsThatAreWritten) {
   make(
       "CREATE TABLE books (id INTEGER PRIMARY KEY, title TEXT); INSERT INTO books VALUES (1, 'a'), "

@@ -759,10 +759,21 @@ bool ExpressionTypes::Known::ask(const SqlSelect& select,
   return true;
 }
 
+// With the table expressions that stand around the query of which this is a part.
+static std::string with_named(const SqlQuery& query, std::string sql) {
+  for (const SqlQuery* around = query.around; around; around = around->around)
+    if (!around->with.empty()) sql = std::string(around->with) + " SELECT * FROM (" + sql + ")";
+  return sql;
+}
+
 // SELECT with these columns, at the place of `query`. Around it everything stays that it may name.
 std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::string& from_clause,
                                              std::vector<std::string> columns) {
   const std::string with = std::string(query.with) + kAsk;
+  bool sees_rows = false;  // of others around it
+  for (const SqlQuery* each = &query; each; each = each->around)
+    sees_rows |= each->outer != nullptr;
+  if (!sees_rows) return with_named(query, with + joined(columns) + from_clause);
   if (!query.around) return with + joined(columns) + from_clause;
   for (std::string& column : columns) column = "(" + with + column + from_clause + ")";
   return query.outer ? question(*query.outer->query, from(*query.outer), std::move(columns))
@@ -786,10 +797,8 @@ DeclaredType ExpressionTypes::Known::of_shared(const SqlSelect& select, std::str
 }
 
 auto ExpressionTypes::Known::all_of(const SqlSelect& select, std::string_view star) -> Columns {
-  std::string sql = std::string(select.query->with) + kAsk + std::string(star) + from(select);
-  for (const SqlQuery* query = select.query->around; query; query = query->around)
-    if (!query->with.empty()) sql = std::string(query->with) + " SELECT * FROM (" + sql + ")";
-  const Statement all = s.database.prepare(sql);
+  const Statement all = s.database.prepare(with_named(
+      *select.query, std::string(select.query->with) + kAsk + std::string(star) + from(select)));
   Columns columns;
   for (int i = 0; all.ok() && i < all.num_columns(); ++i) {
     const DeclaredType type = told_type(all, i);

@@ -1,6 +1,7 @@
 #include "own/tables/view_expressions.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "own/tables/table_definition.h"
@@ -55,22 +56,19 @@ std::string with_expressions(const std::string& expressions, const std::string& 
   return expressions + ", " + statement.substr(first.begin());
 }
 
-static const std::vector<ViewExpression>& view_expressions(Session& s) {
+using ViewExpressions = std::shared_ptr<const std::vector<ViewExpression>>;
+
+static ViewExpressions view_expressions(Session& s) {
   const int64_t version = s.database.version_of_tables();
-  if (version == s.views_schema && version >= 0) return *s.views;
+  if (version == s.views_schema && version >= 0) return s.views;
   std::vector<ViewExpression> views;
   // The server's own mean the rows of the file.
   Statement row = s.database.prepare(
       "SELECT name, sql FROM main.sqlite_schema WHERE type = 'view' AND name NOT GLOB 'kob_*'");
-  while (row.step()) {
-    std::string sql = expression(s, row.text(0), std::string(row.bytes(1)));
-    if (sql.empty()) continue;
-    const bool has_union = unites(sql);
-    views.push_back({row.text(0), std::move(sql), has_union});
-  }
+  while (row.step())
+    views.push_back({row.text(0), std::string(row.bytes(1)), unites(row.bytes(1)), std::nullopt});
   s.views_schema = row.code() == SQLITE_DONE ? version : -1;
-  s.views = std::make_shared<const std::vector<ViewExpression>>(std::move(views));
-  return *s.views;
+  return s.views = std::make_shared<const std::vector<ViewExpression>>(std::move(views));
 }
 
 bool unites(std::string_view sql) {
@@ -85,7 +83,8 @@ bool shows_union(Session& s, const std::vector<std::string>& tables) {
   const auto is_read = [&](std::string_view view) {
     return std::ranges::find(tables, view) != tables.end();
   };
-  for (const ViewExpression& view : view_expressions(s))
+  const ViewExpressions views = view_expressions(s);
+  for (const ViewExpression& view : *views)
     if (view.has_union && is_read(to_utf8(view.name))) return true;
   Statement own =
       s.database.prepare("SELECT name, sql FROM temp.sqlite_schema WHERE type = 'view'");
@@ -98,8 +97,12 @@ std::string view_expression(Session& s, std::u16string_view view) {
   Statement own = s.database.prepare(
       "SELECT name, sql FROM temp.sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
   if (own.bind(1, view).step()) return expression(s, own.text(0), std::string(own.bytes(1)));
-  for (const ViewExpression& each : view_expressions(s))
-    if (is_same_name(each.name, view)) return each.sql;
+  const ViewExpressions views = view_expressions(s);
+  for (const ViewExpression& each : *views) {
+    if (!is_same_name(each.name, view)) continue;
+    if (!each.sql) each.sql = expression(s, each.name, each.definition);
+    return *each.sql;
+  }
   return {};
 }
 

@@ -4,6 +4,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_TABLES_VIEW_EXPRESSIONS_H_
 #define KOB_SERVER_SQLITE_OWN_TABLES_VIEW_EXPRESSIONS_H_
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,8 +15,11 @@ namespace kob::store {
 
 struct ViewExpression {
   std::u16string name;
-  std::string sql;  // " AS (SELECT ...)"
+  std::string definition;  // "CREATE VIEW ..."
   bool has_union = false;
+  // " AS (SELECT ...)", once somebody has asked for it: SQLite needs seconds for the columns of
+  // views that are made of many others.
+  mutable std::optional<std::string> sql;
 };
 // " (columns) AS (SELECT ...)", for a view that is in the file, or of this session alone. Nothing
 // for another name.
