@@ -711,17 +711,47 @@ TEST_F(Dates, RefuseWhatIsNone) {
   EXPECT_EQ(ids_where("id > 0"), "1234");
 }
 
+// ... whether an index finds them or not. Two are one moment.
 TEST_F(Dates, MayBeTextsOfOtherPrograms) {
   KOB_ONLY_SQLITE("a column of PostgreSQL holds dates alone");
-  run_elsewhere("INSERT INTO visits (id, seen) VALUES (5, '2020-05-05'), (6, '2022-02-02 10:00')");
-  const auto check = [&] {
-    EXPECT_EQ(ids_where("seen < '2021-01-01'"), "15");
-    EXPECT_EQ(ids_where("seen >= '2021-01-01'"), "236");
-    EXPECT_EQ(ids_where("seen = '2022-02-02 10:00:00'"), "6");
+  run_elsewhere(
+      "INSERT INTO visits (id, seen) VALUES (5, '2020-05-05'), (6, '2021-04-01 10:00'), "
+      "(7, '2021-01-01')");
+  constexpr Case kQuestions[] = {
+      {"WHERE seen < '2021-01-01' ORDER BY id", "15"},
+      {"WHERE seen >= '2021-01-01' ORDER BY id", "2367"},
+      {"WHERE id > 1 AND seen < CURRENT_DATE ORDER BY id", "23567"},
+      {"WHERE seen = '2021-04-01 10:00:00'", "6"},
+      {"WHERE seen = day ORDER BY id", "2"},
+      {"WHERE seen + 30 < '2020-12-31'", "5"},
+      {"WHERE coalesce(seen, day) BETWEEN '2020-01-01' AND '2021-01-01' ORDER BY id", "1257"},
+      {"WHERE seen = (SELECT max(seen) FROM visits)", "3"},
+      {"WHERE seen IN (SELECT v.seen FROM visits v WHERE v.id = 7) ORDER BY id", "27"},
+      {"WHERE seen IS NOT NULL ORDER BY seen, id", "512763"},
+      {"WHERE id IN (SELECT max(v.id) FROM visits v GROUP BY v.seen) ORDER BY id", "134567"},
+      {"WHERE id IN (SELECT q.id FROM (SELECT id, seen AS day FROM visits) q WHERE q.day < "
+       "'2020-12-31')",
+       "5"},
   };
-  check();
-  ASSERT_EQ(run("CREATE INDEX by_seen ON visits (seen)"), GXE_SUCCESS);
-  check();
+  const char* const kIndexes[] = {nullptr, "id, seen", "seen"};
+  for (const char* columns : kIndexes) {
+    if (columns)
+      ASSERT_EQ(run(("CREATE INDEX found ON visits (" + std::string(columns) + ")").c_str()), 0);
+    for (const Case& c : kQuestions)
+      EXPECT_EQ(ids("SELECT id FROM visits " + std::string(c.condition)), c.ids)
+          << c.condition << ", " << (columns ? columns : "no index");
+    EXPECT_EQ(ids("SELECT v.id FROM visits v JOIN visits w ON v.seen = w.seen WHERE w.id = 7 "
+                  "ORDER BY 1"),
+              "27");
+    EXPECT_EQ(number("SELECT count(DISTINCT seen) FROM visits"), 5);
+    EXPECT_EQ(
+        number("SELECT count(*) FROM (SELECT seen FROM visits UNION SELECT seen FROM visits)"), 6);
+    EXPECT_EQ(
+        ids("SELECT rank() OVER (ORDER BY seen DESC) FROM visits WHERE seen IS NOT NULL ORDER "
+            "BY id"),
+        "531623");
+    if (columns) ASSERT_EQ(run("DROP INDEX found"), GXE_SUCCESS);
+  }
 }
 
 // SQLite makes a view without a look at its columns.

@@ -51,6 +51,9 @@ template <>
 ShownLayer Session::read<ShownLayer>();
 
 LayerPtr layer_by_id(Session& s, int64_t id);
+// That of a column in another store, whose catalogue is in a schema of this session; or null.
+LayerPtr layer_in_schema(Session& s, std::u16string_view schema, std::u16string_view table,
+                         std::u16string_view column);
 // Have shapes the same coordinates in both?
 bool has_same_reference(const Layer& a, const Layer& b);
 // Has a layer that somebody knows another reference or another table by now, or is it gone? True,

@@ -66,6 +66,8 @@ class Database {
   int64_t commits_of_others();
   // Another number whenever tables were made, changed or dropped. -1 when nobody can know.
   int64_t version_of_tables();
+  // The same for those of this session alone, which no version tells of.
+  int64_t temporary_changes() const { return cache_.results.temporary_changes; }
   // Results that are being read hold the file as of their beginning, and so would all that is asked
   // beside them, for as long as one of them is open. To be called before something new is asked:
   // once others have written, the rest of these results is put aside.

@@ -6,6 +6,7 @@
 
 #include "base/system/decimal.h"
 #include "own/database/result.h"
+#include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
 
@@ -13,6 +14,15 @@ namespace {
 
 void add_once(std::vector<std::string>& names, std::string_view name) {
   if (std::ranges::find(names, name) == names.end()) names.emplace_back(name);
+}
+
+void add_table(std::vector<FoundTable>& tables, std::string_view schema, std::string_view name) {
+  const auto is_it = [&](const FoundTable& one) {
+    return one.name == name && one.schema == schema;
+  };
+  // Its columns come one by one.
+  if (std::ranges::none_of(tables.rbegin(), tables.rend(), is_it))
+    tables.push_back({std::string(schema), std::string(name)});
 }
 
 // An R-tree by itself, also for what is written into the tables behind it.
@@ -133,6 +143,8 @@ int Results::run_first_step(const Prepared& statement) {
     sqlite3_reset(statement.handle);
     code = sqlite3_step(statement.handle);
   }
+  // No version tells of it, and statements that rest are worded for what there was.
+  schema += statement.changes_attached;
   // Its triggers and functions may have looked at what it has changed since.
   changes += may_change;
   changes_of_tables += may_change_any_table;
@@ -174,14 +186,18 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
   switch (action) {
     case SQLITE_READ:
       add_once(statement->reads, without_part(name));
+      if (!schema.empty()) add_table(statement->tables, schema, without_part(name));
       break;
     case SQLITE_INSERT:
     case SQLITE_UPDATE:
     case SQLITE_DELETE:
       add_once(statement->writes, without_part(name));
+      add_table(statement->tables, schema, without_part(name));
       statement->writes_file |= schema == "main";
-      if (name == "sqlite_master" || name == "sqlite_temp_master")
+      if (name == "sqlite_master" || name == "sqlite_temp_master") {
         statement->changes_everything = true;
+        statement->changes_attached |= schema != "main" && schema != "temp";
+      }
       break;
     case SQLITE_TRANSACTION:
       statement->is_rollback = name == "ROLLBACK";
@@ -202,6 +218,10 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
     case SQLITE_SELECT:
     case SQLITE_RECURSIVE:
       break;
+    case SQLITE_ATTACH:
+    case SQLITE_DETACH:
+      statement->changes_attached = true;
+      [[fallthrough]];
     default:
       statement->changes_everything = true;
   }
@@ -216,7 +236,8 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   if (found != statements_.rend()) {
     std::unique_ptr<Prepared> statement = std::move(*found);
     statements_.erase(std::next(found).base());
-    if (statement->unless.empty() || !finds_row(database, statement->unless))
+    const bool is_known = statement->schema == results.schema;
+    if (is_known && (statement->unless.empty() || !finds_row(database, statement->unless)))
       return statement.release();
   }
   auto made = std::make_unique<Prepared>();
@@ -246,7 +267,27 @@ bool StatementCache::finds_row(sqlite3* database, std::string_view question) {
   return Statement(database, this, question).step();
 }
 
+// Rows are read and written, and nothing else is done.
+bool handles_rows(std::string_view sql) {
+  constexpr std::string_view kWords[] = {"SELECT",  "INSERT", "UPDATE", "DELETE",
+                                         "REPLACE", "WITH",   "VALUES"};
+  const Tokens first(sql);
+  return std::ranges::any_of(kWords, [&](std::string_view word) { return first.is(word); });
+}
+
+// The first statement that needs a virtual table, such as the index of a layer, declares it to
+// SQLite, which tells of that as if the statement itself made a table. The second one doesn't.
 int StatementCache::prepare(sqlite3* database, std::string_view sql, Prepared* statement) {
+  const int code = ask_sqlite(database, sql, statement);
+  if (code || !statement->changes_everything || !handles_rows(sql)) return code;
+  sqlite3_finalize(std::exchange(statement->handle, nullptr));
+  for (auto* names : {&statement->reads, &statement->writes}) names->clear();
+  statement->tables.clear();
+  statement->changes_everything = statement->changes_attached = statement->writes_file = false;
+  return ask_sqlite(database, sql, statement);
+}
+
+int StatementCache::ask_sqlite(sqlite3* database, std::string_view sql, Prepared* statement) {
   if (!std::exchange(is_listening_, true)) sqlite3_set_authorizer(database, listen, this);
   statement->schema = results.schema;
   prepared_now_ = statement;
@@ -345,9 +386,17 @@ std::u16string text_of(const char* name) {
 std::u16string Statement::column_name(int column) const {
   return text_of(sqlite3_column_name(get(), column));
 }
+// Whoever asks knows tables by their names alone. So a table in an attached file has none when the
+// store or the session has one that is called so, too: what is known of that is wrong for it.
 Origin Statement::origin(int column) const {
-  return {text_of(sqlite3_column_table_name(get(), column)),
-          text_of(sqlite3_column_origin_name(get(), column))};
+  const char* table = sqlite3_column_table_name(get(), column);
+  const char* schema = sqlite3_column_database_name(get(), column);
+  if (table && schema && std::strcmp(schema, "main") != 0 && std::strcmp(schema, "temp") != 0)
+    for (const char* before : {"temp", "main"})
+      if (sqlite3_table_column_metadata(sqlite3_db_handle(get()), before, table, nullptr, nullptr,
+                                        nullptr, nullptr, nullptr, nullptr) == SQLITE_OK)
+        return {};
+  return {text_of(table), text_of(sqlite3_column_origin_name(get(), column))};
 }
 
 }  // namespace kob::store

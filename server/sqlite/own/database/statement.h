@@ -42,6 +42,13 @@ struct Wording {
   bool is_for_once = false;       // the next one with the same text may need other words
 };
 
+// A table or view where SQLite finds it: in "main", "temp", or what is attached. Without a schema
+// it is the one that SQL means by the name alone.
+struct FoundTable {
+  std::string schema, name;
+  auto operator<=>(const FoundTable&) const = default;
+};
+
 // A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
 // cascades as well.
 struct Prepared {
@@ -55,7 +62,11 @@ struct Prepared {
 
   sqlite3_stmt* handle = nullptr;
   std::vector<std::string> reads, writes;
+  // The same with their schemas. Two that are called alike are one above. A table of which only the
+  // rows are counted is none of these.
+  std::vector<FoundTable> tables;
   bool changes_everything = false;  // the schema, or whatever a rollback takes back
+  bool changes_attached = false;    // what there is beside the store and the session's own tables
   bool is_transaction = false;      // its begin or end, or a savepoint
   bool is_rollback = false;         // of all, not to a savepoint
   bool is_commit = false;
@@ -164,6 +175,7 @@ class StatementCache {
   int spell(sqlite3* database, std::string_view sql, int code,
             std::unique_ptr<Prepared>* statement);
   int reword(sqlite3* database, std::unique_ptr<Prepared>* statement);
+  int ask_sqlite(sqlite3* database, std::string_view sql, Prepared* statement);
   static constexpr size_t kMost = 40;
   std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
   Prepared* prepared_now_ = nullptr;

@@ -17,8 +17,8 @@ void give_uuid(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (value.is_null()) return;
   const std::string uuid = uuid_in(value.bytes());
-  if (!uuid.empty())
-    sqlite3_result_text(context, uuid.data(), static_cast<int>(uuid.size()), SQLITE_TRANSIENT);
+  if (uuid.empty()) return sqlite3_result_value(context, arguments[0]);
+  sqlite3_result_text(context, uuid.data(), static_cast<int>(uuid.size()), SQLITE_TRANSIENT);
 }
 
 void give_new_uuid(sqlite3_context* context, int count, sqlite3_value** arguments) {

@@ -13,8 +13,9 @@ namespace kob::store {
 // What a column of UUIDs holds for a text; empty for one that is none.
 std::string uuid_in(std::string_view text);
 
-// kob_uuid(value): what such a column holds for a value, or NULL. kob_new_uuid(value): the same for
-// one that is written, of which a text that is no UUID is an error.
+// kob_uuid(value): what such a column holds for a value, and any other text as it is, which equals
+// none. kob_new_uuid(value): the same for one that is written, of which a text that is no UUID is an
+// error.
 void add_uuid_functions(sqlite3* database);
 
 }  // namespace kob::store

@@ -9,6 +9,7 @@
 
 #include "own/database/columns.h"
 #include "own/sql/expression_types.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
 #include "server/store/database/sql_tokens.h"
@@ -45,9 +46,9 @@ class TextMarkers {
   Session& s_;
   const SqlStatement statement_;
   ExpressionTypes types_;
-  ExpressionTypes origins_;  // where each marker has a type that nothing else has
-  std::set<int> counted_;    // markers of sub-selects that stand in a sum as well
-  std::vector<std::pair<std::string, std::string>> columns_;  // of the table that is written
+  ExpressionTypes origins_;              // where each marker has a type that nothing else has
+  std::set<int> counted_;                // markers of sub-selects that stand in a sum as well
+  std::vector<DeclaredColumn> columns_;  // of the table that is written
   std::vector<DateMarker> found_;
 };
 
@@ -151,10 +152,7 @@ void TextMarkers::write_value(const SqlExpression& value, std::string_view colum
 
 void TextMarkers::write() {
   if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
-  const std::string table = unquoted(statement_.query().selects[0]->tables[0].name);
-  Statement all = s_.database.prepare("SELECT name, type FROM pragma_table_info(?)");
-  for (all.bind(1, std::string_view(table)); all.step();)
-    columns_.emplace_back(all.bytes(0), all.bytes(1));
+  columns_ = declared_columns(s_, name_of(statement_.query().selects[0]->tables[0]));
   for (const SqlStatement::Set& set : statement_.sets()) {
     if (set.columns.size() == 1) write_value(set.value, set.columns[0]);
     for (size_t i = 0; i < std::min(set.columns.size(), set.value.parts.size()); ++i)
@@ -163,7 +161,7 @@ void TextMarkers::write() {
   if (!statement_.source()) return;
   std::vector<std::string_view> names = statement_.columns();
   if (names.empty())
-    for (const auto& column : columns_) names.push_back(column.first);
+    for (const DeclaredColumn& column : columns_) names.push_back(column.name);
   for (const auto& select : statement_.source()->selects)
     for (size_t i = 0; i < std::min(names.size(), select->items.size()); ++i)
       write_value(select->items[i].value, names[i]);

@@ -12,6 +12,7 @@
 #include "own/sql/declared_types.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/former_rows.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
@@ -25,10 +26,6 @@ namespace {
 using Kind = SqlExpression::Kind;
 using Columns = TablesWithDates::Columns;
 
-// Columns that are declared as "uuid" alone hold texts as they come (own/database/columns.cpp).
-bool is_uuid(int32_t type, std::string_view declaration) {
-  return type == GX_UUID_TYPE && !is_same_word(declaration, "uuid");
-}
 bool is_number(int32_t type) {
   return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
          type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
@@ -43,50 +40,6 @@ bool is_null(const SqlExpression& e) {
   return e.kind == Kind::kConstant && is_same_word(e.word, "NULL");
 }
 
-// --- Tables -------------------------------------------------------------------------------------
-
-std::shared_ptr<const Columns> ask_for_dates(Session& s, const std::string& table) {
-  auto dates = std::make_shared<Columns>();
-  Statement view = s.database.prepare(
-      "SELECT 1 FROM (SELECT type, name FROM main.sqlite_schema UNION ALL SELECT type, name FROM "
-      "temp.sqlite_schema) WHERE type = 'view' AND name = ?1 COLLATE NOCASE");
-  const bool is_view = view.bind(1, std::string_view(table)).step();
-  Statement columns = s.database.prepare("SELECT name, type FROM pragma_table_info(?)");
-  for (columns.bind(1, std::string_view(table)); columns.step();) {
-    const DeclaredType type = type_of(columns.bytes(1));
-    const bool is_computed = is_view && columns.bytes(1).empty();  // it may be anything
-    if (is_date(type.kob_type) || is_uuid(type.kob_type, columns.bytes(1)) || is_computed)
-      dates->push_back({std::string(columns.bytes(0)), type.kob_type, type.size});
-    if (holds_texts_of_dates(columns.bytes(1)))
-      dates->push_back(
-          {std::string(columns.bytes(0)), type.kob_type, size_of_date_text(columns.bytes(1))});
-  }
-  if (dates->empty()) return dates;
-  Statement indexes = s.database.prepare(
-      "SELECT of_index.name, seqno FROM pragma_index_list(?) AS list, pragma_index_info(list.name) "
-      "AS of_index WHERE NOT list.partial");
-  for (indexes.bind(1, std::string_view(table)); indexes.step();)
-    for (TablesWithDates::Column& column : *dates)
-      if (column.name == indexes.bytes(0))
-        column.index =
-            std::max(column.index, indexes.number(1) ? column.kBehindOthers : column.kFirst);
-  return dates;
-}
-
-const Columns& dates_of(Session& s, const std::string& table) {
-  const auto found = s.dates->tables.find(table);
-  if (found != s.dates->tables.end()) return *found->second;
-  return *(s.dates->tables[table] = ask_for_dates(s, table));
-}
-
-// The server compares what it keeps with numbers.
-bool is_servers(std::string_view table) {
-  return table.starts_with("kob_");
-}
-bool is_sqlites(std::string_view table) {
-  return table.starts_with("sqlite_") || table.starts_with("pragma_");
-}
-
 // What a column of GX_TIMESTAMP_TZ holds for a date, in the words of SQLite alone.
 constexpr char kMomentOfDate[] = "strftime('%Y-%m-%dT%H:%M:%f+00:00', ";
 
@@ -98,6 +51,7 @@ struct Dated {
   int32_t type = 0, size = 0;
   bool is_text = false;    // as CURRENT_DATE and date(x) are for SQLite
   bool is_column = false;  // that holds such texts
+  bool is_given = false;   // of UUIDs: some may be held as somebody has written them
   explicit operator bool() const { return type != 0; }
   bool is_held() const { return type == GX_DATE_TYPE && !is_text; }  // as a Julian day
   bool is_half() const { return size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY; }
@@ -118,7 +72,7 @@ class DatesInSql {
   // What the file keeps has functions that other programs know, too.
   // kReadingAll: all rows of a table are read anyway, also to see whether there are texts.
   enum class For { kNow, kKeeping, kReadingAll };
-  DatesInSql(Session& s, std::string_view sql, std::vector<std::string> tables,
+  DatesInSql(Session& s, std::string_view sql, std::vector<FoundTable> tables,
              For purpose = For::kNow, std::string_view rows_around = {},
              const std::set<int>& certain = {})
       : s_(s),
@@ -131,8 +85,8 @@ class DatesInSql {
         types_(s, statement_, with_dates(certain)),
         edits_(sql) {}
   Wording word();
-  // Is a column of dates compared with what is computed of others, as to join tables by their days?
-  bool meets_computed() const { return meets_computed_; }
+  // Are dates of several columns compared, as to join tables by their days?
+  bool may_join() const { return may_join_; }
   // "day - ?" is another date, or a number of days: that depends on what is bound. The places of
   // such markers where it can't be a date, beside those that were known.
   const std::set<int>& doubtful() const { return doubtful_; }
@@ -145,11 +99,12 @@ class DatesInSql {
   bool may_be_dated(std::string_view text) const;
   bool may_be_dated(const SqlExpression& e) const { return may_be_dated(e.text); }
   Dated dated(const SqlExpression& e);
-  bool holds_uuids(const SqlExpression& e);
   Dated first_dated(const Expressions& all);
   Dated date_of_texts(const Expressions& all);
   const TablesWithDates::Column* column(std::string_view name) const;
-  bool may_hold_text(std::string_view name);
+  bool may_hold_text(const SqlExpression& name);
+  void leave(const SqlExpression& name) { left_.insert(name.text.data()); }
+  void leave_columns(const SqlQuery& query);
 
   // --- What is compared
   void join(const SqlSelect& select);
@@ -174,8 +129,9 @@ class DatesInSql {
 
   // --- What becomes a date
   void convert(const SqlExpression& e, Dated to, Use what);
-  std::string told_declaration(const SqlExpression& name);
   void refuse_column(const SqlExpression& name, Use what);
+  void refuse_text(const SqlExpression& e);
+  bool tells_dates(const SqlExpression& e);
   void refuse_number(const SqlExpression& e);
   void refuse_uuid(std::string_view text) {
     refuse(std::string(text) + " is no UUID: write '{00001EEF-1234-4321-ABCD-000000000001}'");
@@ -198,7 +154,7 @@ class DatesInSql {
   void order(const SqlQuery& query);
   void order_by(const SqlExpression& term, const SqlExpression& value);
   void write();
-  std::vector<Dated> held_by(const std::string& table, const std::vector<std::string_view>& names,
+  std::vector<Dated> held_by(const FoundTable& table, const std::vector<std::string_view>& names,
                              std::string_view values);
   void write_value(const SqlExpression& value, Dated column);
   void convert_value(const SqlExpression& value, Dated column);
@@ -212,10 +168,10 @@ class DatesInSql {
 
   Session& s_;
   const std::string_view sql_;
-  const std::vector<std::string> tables_;  // that have dates
+  const std::vector<FoundTable> tables_;  // that have dates
   const SqlStatement statement_;
   const bool is_kept_, reads_all_;
-  bool meets_computed_ = false;
+  bool may_join_ = false;
   const std::set<int> certain_;
   std::set<int> doubtful_ = certain_;
   ExpressionTypes types_;
@@ -223,6 +179,7 @@ class DatesInSql {
   std::vector<const char*> names_;  // that may be those of dates: where they begin
   SqlEdits edits_;
   std::set<const char*> texts_;  // that are dates now
+  std::set<const char*> left_;   // names that may stay, even where the column has texts
   struct Marker {
     const SqlExpression* e;
     Dated to;
@@ -236,7 +193,9 @@ Wording DatesInSql::word() {
   if (!statement_.is_whole()) return {};
   queries_ = queries_of(statement_);
   find_names();
+  for (const SqlStatement::Set& set : statement_.sets()) leave(set.value);
   for (const SqlQuery* query : queries_) {
+    leave_columns(*query);
     order(*query);
     unite(*query);
     for (const auto& select : query->selects) join(*select);
@@ -290,7 +249,7 @@ bool DatesInSql::may_be_dated(std::string_view text) const {
 
 const TablesWithDates::Column* DatesInSql::column(std::string_view name) const {
   const std::string last = unquoted(name.substr(name.rfind('.') + 1));
-  for (const std::string& table : tables_)
+  for (const FoundTable& table : tables_)
     for (const TablesWithDates::Column& column : dates_of(s_, table))
       if (is_same_word(column.name, last)) return &column;
   return nullptr;
@@ -303,18 +262,13 @@ Dated DatesInSql::dated(const SqlExpression& e) {
     return {GX_DATE_TYPE, is_text_of_day(type) ? GX_SIZE_DATE_ONLY : 0, true,
             is_held_as_text(type)};
   if (is_date(type.kob_type)) return {type.kob_type, type.size};
-  if (type.kob_type == GX_UUID_TYPE) return {holds_uuids(e) ? type.kob_type : 0};
-  const Dated chosen = first_dated(choices(e));
+  if (type.kob_type == GX_UUID_TYPE) {
+    if (has_given_uuids(type, true)) return {};  // which are compared as they stand
+    return {type.kob_type, 0, false, false, has_given_uuids(type)};
+  }
+  Dated chosen = first_dated(choices(e));
+  chosen.is_given |= chosen.is_uuid();                                     // among texts
   return chosen.is_text && has_letters(type.kob_type) ? Dated{} : chosen;  // "unknown" is none
-}
-
-bool DatesInSql::holds_uuids(const SqlExpression& e) {
-  const std::string declaration = told_declaration(e);
-  if (!declaration.empty()) return is_uuid(GX_UUID_TYPE, declaration);
-  return std::ranges::any_of(tables_, [&](const std::string& table) {
-    return std::ranges::count(dates_of(s_, table), GX_UUID_TYPE,
-                              &TablesWithDates::Column::kob_type) > 0;
-  });
 }
 
 // What a date of several becomes: the one that has the most of it.
@@ -328,21 +282,43 @@ Dated DatesInSql::first_dated(const Expressions& all) {
   return found;
 }
 
+bool is_table_expression(const SqlTable& table, const SqlQuery* query) {
+  for (; query && table.schema.empty(); query = query->around)
+    for (const SqlQuery::Named& named : query->named)
+      if (is_same_word(unquoted(named.name), unquoted(table.name))) return true;
+  return table.query != nullptr;
+}
+
+// Is it a column of a table expression, which may have given it the name of another one?
+bool may_be_renamed(const SqlExpression& name) {
+  const size_t point = name.word.rfind('.');
+  const std::string owner = point == name.word.npos ? "" : unquoted(name.word.substr(0, point));
+  for (const SqlSelect* select = name.scope; select; select = select->query->outer)
+    for (const SqlTable& table : select->tables) {
+      const std::string called = unquoted(table.alias.empty() ? table.name : table.alias);
+      if (!owner.empty() && !is_same_word(called, owner)) continue;
+      if (!owner.empty() || is_table_expression(table, select->query))
+        return is_table_expression(table, select->query);
+    }
+  return false;
+}
+
 // Whoever writes dates by another program may leave texts among them. An index finds these at once,
-// and without one each row is looked at anyway.
-bool DatesInSql::may_hold_text(std::string_view name) {
-  const std::string wanted = unquoted(name.substr(name.rfind('.') + 1));
+// but not where the dates stand behind another column. Without one each row is looked at anyway.
+bool DatesInSql::may_hold_text(const SqlExpression& name) {
+  // What a table expression calls so may come from any of them.
+  const std::string wanted = unquoted(name.word.substr(name.word.rfind('.') + 1));
+  const bool is_known = !may_be_renamed(name) && column(name.word);
   std::string questions;
-  for (const std::string& table : tables_) {
-    if (is_servers(table)) continue;
+  for (const FoundTable& table : tables_) {
+    if (is_servers(table.name)) continue;
     for (const TablesWithDates::Column& date : dates_of(s_, table)) {
-      if (date.kob_type != GX_DATE_TYPE || !is_same_word(date.name, wanted)) continue;
-      if (date.index == date.kNone && !reads_all_) return true;
-      if (date.index != date.kBehindOthers)
-        add_to(questions,
-               "EXISTS (SELECT 1 FROM " + quoted(from_utf8(table)) + " WHERE " +
-                   quoted(from_utf8(date.name)) + " >= '')",
-               " OR ");
+      if (date.kob_type != GX_DATE_TYPE || (is_known && !is_same_word(date.name, wanted))) continue;
+      if (date.index != date.kFirst && !reads_all_) return true;
+      add_to(questions,
+             "EXISTS (SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(from_utf8(date.name)) +
+                 " >= '')",
+             " OR ");
     }
   }
   if (questions.empty()) return false;
@@ -351,6 +327,33 @@ bool DatesInSql::may_hold_text(std::string_view name) {
   if (wording_.unless.find(questions) == wording_.unless.npos)
     wording_.unless += (wording_.unless.empty() ? "SELECT 1 WHERE " : " OR ") + questions;
   return false;
+}
+
+// Does ORDER BY or GROUP BY mean a column of the result, by its place or its name?
+bool means_item(const SqlExpression& term, const SqlSelect& select, size_t item) {
+  size_t place = 0;
+  if (term.kind == Kind::kNumber)
+    std::from_chars(term.text.data(), term.text.data() + term.text.size(), place);
+  return place == item + 1 ||
+         (term.kind == Kind::kName &&
+          is_same_word(unquoted(term.word), name_of(select, select.items[item])));
+}
+
+// A column that a query gives may have texts: whoever gets them takes them for dates, or makes them
+// so where they are compared. But not where the query itself compares them.
+void DatesInSql::leave_columns(const SqlQuery& query) {
+  const bool are_compared = query.outer || query.selects.size() > 1;
+  for (const auto& select : query.selects) {
+    for (size_t i = 0; i < select->items.size(); ++i) {
+      const auto is_it = [&](const SqlExpression& term) { return means_item(term, *select, i); };
+      const bool is_ordered = std::ranges::any_of(query.order, is_it);
+      if (!are_compared && !select->is_distinct && !is_ordered &&
+          std::ranges::none_of(select->groups, is_it))
+        leave(select->items[i].value);
+      for (const SqlExpression& term : query.order)
+        if (is_it(term)) leave(term);
+    }
+  }
 }
 
 // --- What is compared ---------------------------------------------------------------------------
@@ -412,8 +415,20 @@ void DatesInSql::order_by_moments(const SqlSelect& select, const SqlTable& table
            has_name ? ")" : ") AS " + std::string(table.name));
 }
 
+// For which the text of a date is as good as a date.
+bool takes_texts(const SqlExpression& e) {
+  constexpr std::string_view kNames[] = {"date",      "time",     "datetime", "julianday",
+                                         "unixepoch", "strftime", "count"};
+  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  return e.is("ISNULL") || (e.is("IS") && is_null(e.parts[1])) ||
+         (e.kind == Kind::kFunction && !e.is_distinct && std::ranges::any_of(kNames, is));
+}
+
 void DatesInSql::look_at(const SqlExpression& e) {
   if (!may_be_dated(e)) return;
+  if (e.kind == Kind::kName && !left_.contains(e.text.data())) convert_held(e);
+  if (takes_texts(e))
+    for (const SqlExpression& part : e.parts) leave(part);
   if (e.kind == Kind::kOperator) look_at_comparison(e);
   if (e.kind == Kind::kFunction) look_at_function(e);
   if (e.kind == Kind::kCast) convert_cast(e);
@@ -659,9 +674,6 @@ Dated DatesInSql::date_of_texts(const Expressions& all) {
 bool names_column(const SqlExpression& e) {
   return e.kind == Kind::kName || std::ranges::any_of(e.parts, names_column);
 }
-bool is_computed(const SqlExpression* e) {
-  return e->kind != Kind::kName && names_column(*e);
-}
 
 void DatesInSql::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
@@ -676,17 +688,10 @@ void DatesInSql::meet(const Expressions& all, Use what) {
       if (!dated(*e)) refuse_column(*e, Use::kWriting);
     return;
   }
-  const auto is_held = [&](const SqlExpression* e) {
-    const Dated is = dated(*e);
-    return is && !is.is_text;
-  };
-  const bool are_all = std::ranges::all_of(all, is_held);
   const Dated of_texts = what == Use::kComparison ? date_of_texts(all) : to;
-  meets_computed_ |= !are_all && std::ranges::any_of(all, is_computed);
-  for (const SqlExpression* e : all) {
+  may_join_ |= std::ranges::count_if(all, [](const auto* e) { return names_column(*e); }) > 1;
+  for (const SqlExpression* e : all)
     convert(*e, e->kind == Kind::kText && of_texts ? of_texts : to, what);
-    if (!are_all && e->kind == Kind::kName) convert_held(*e);
-  }
 }
 
 // A text that another program has left in a column is greater than all numbers. So "seen >
@@ -698,7 +703,8 @@ bool DatesInSql::test_texts_apart(const SqlExpression& e) {
   const SqlExpression &name = e.parts[is_turned], &value = e.parts[!is_turned];
   if (name.kind != Kind::kName || value.kind != Kind::kText || is_kept_) return false;
   const Dated is = dated(name);
-  if (!is.is_held() || !may_hold_text(name.word)) return false;
+  if (!is.is_held() || !may_hold_text(name)) return false;
+  leave(name);
   const std::string word(name.word);
   surround(e.text, "(",
            " AND (" + word + " < '' OR kob_date(" + word + ", " + std::to_string(is.size) + ") " +
@@ -800,37 +806,39 @@ void DatesInSql::convert_to_text(const SqlExpression& e, int32_t size) {
   surround(e.text, "rtrim(rtrim(strftime('" + day + "%H:%M:%f', ", "), '0'), '.')");
 }
 
-// Nothing for what a sub-select or a view gives, where a date may have become a text.
-std::string DatesInSql::told_declaration(const SqlExpression& name) {
-  if (name.kind != Kind::kName || !name.scope) return {};
-  const std::vector<SqlTable>& tables = name.scope->tables;
-  if (std::ranges::any_of(tables, [](const SqlTable& table) { return bool{table.query}; }))
-    return {};
-  Statement column = s_.database.prepare(
-      "SELECT of_table.type FROM sqlite_schema AS made, pragma_table_info(made.name) AS of_table "
-      "WHERE made.type = 'table' AND made.name = ?1 COLLATE NOCASE AND of_table.name = ?2 COLLATE "
-      "NOCASE");
-  const std::string last = unquoted(name.word.substr(name.word.rfind('.') + 1));
-  for (const SqlTable& table : tables) {
-    column.reset();
-    const std::string of_table = unquoted(table.name);
-    if (column.bind(1, std::string_view(of_table)).bind(2, std::string_view(last)).step())
-      return std::string(column.bytes(0));
-  }
-  return {};
-}
-
 // Other columns are no dates, as in PostgreSQL: an id would be less than all of them. One that is
 // declared as "timestamp" holds texts here, but these are dates; and those of imported tables,
 // which are written into dates, may be.
 void DatesInSql::refuse_column(const SqlExpression& name, Use what) {
-  const std::string declaration = told_declaration(name), column(name.text);
+  const std::string declaration = types_.declaration(name), column(name.text);
   const auto has = [&](std::string_view part) {
     return !std::ranges::search(declaration, part, is_same_letter).empty();
   };
   if (what != Use::kWriting && (has("char") || has("text")))
     refuse(column + " holds texts: write CAST(" + column + " AS timestamp)");
   if (has("int")) refuse(column + " holds whole numbers, which are no dates");
+}
+
+// Is a text made of columns that are declared as dates, though they hold texts, or by a function?
+bool DatesInSql::tells_dates(const SqlExpression& e) {
+  const auto tells = [this](const SqlExpression& part) { return tells_dates(part); };
+  if (e.kind == Kind::kName) return names_date(*Tokens(types_.declaration(e)));
+  if (e.kind == Kind::kFunction && is_same_word(e.word, "strftime")) return true;
+  if (e.kind == Kind::kSelect && !e.query->selects[0]->items.empty())
+    return tells(e.query->selects[0]->items[0].value);
+  const Expressions chosen = choices(e);
+  return chosen.empty() ? std::ranges::any_of(e.parts, tells)
+                        : std::ranges::any_of(chosen, [&](auto* one) { return tells(*one); });
+}
+
+// "coalesce(seen, name || '')" is a date or a text. As a date it would lose the names.
+void DatesInSql::refuse_text(const SqlExpression& e) {
+  const bool is_time = e.kind == Kind::kFunction && is_same_word(e.word, "time");
+  if (e.kind == Kind::kName || is_time || !has_letters(types_.of(e).kob_type) || tells_dates(e))
+    return;
+  refuse(std::string(e.text) +
+         " is a text beside a date: write CAST(... AS text) for the date, or CAST(" +
+         std::string(e.text) + " AS timestamp)");
 }
 
 // A Julian day may stand beside a date.
@@ -865,6 +873,13 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
     default:
       break;
   }
+  // A choice is one of them as it is, and looked at where it is compared.
+  if (to.is_uuid()) {
+    const Dated is = dated(e);
+    if (what == Use::kChoice) return convert_to_text(e);  // a date beside it
+    if (!is.is_uuid() || is.is_given) wrap(e, to, what);
+    return;
+  }
   // What is no text for itself keeps its time where it meets a day.
   if (what != Use::kWriting && to.size == GX_SIZE_DATE_ONLY) to.size = 0;
   if (const Dated is = dated(e)) {
@@ -878,11 +893,11 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
     if (what != Use::kWriting || is_kept_) return wrap(e, what == Use::kWriting ? to : is, what);
     return surround(e.text, "kob_new_date(kob_utc(", "), " + std::to_string(to.size) + ")");
   }
-  if (to.is_uuid()) return wrap(e, to, what);
   if (e.is("+") || e.is("-"))  // "? - 30"
     for (const SqlExpression& part : e.parts)
       if (part.kind == Kind::kMarker) convert(part, {to.type}, Use::kComparison);
   refuse_column(e, what);
+  if (what == Use::kChoice) refuse_text(e);
   if (is_small_number(e)) refuse_number(e);
   if (!is_number(types_.of(e).kob_type)) wrap(e, to, what);
 }
@@ -929,7 +944,7 @@ void DatesInSql::convert_column(const SqlQuery& query, size_t column, Dated to, 
 // A text in a column of dates.
 void DatesInSql::convert_held(const SqlExpression& name) {
   const Dated is = dated(name);
-  if (!is.is_held() || is_kept_ || !may_hold_text(name.word)) return;
+  if (!is.is_held() || is_kept_ || !may_hold_text(name)) return;
   const std::string word(name.word);
   surround(name.text,
            "(CASE WHEN " + word + " >= '' THEN kob_date(" + word + ", " + std::to_string(is.size) +
@@ -991,7 +1006,7 @@ void DatesInSql::order_by(const SqlExpression& term, const SqlExpression& value)
 // --- What is written ----------------------------------------------------------------------------
 
 // What columns of a table hold: dates, and texts that dates may become.
-std::vector<Dated> DatesInSql::held_by(const std::string& table,
+std::vector<Dated> DatesInSql::held_by(const FoundTable& table,
                                        const std::vector<std::string_view>& names,
                                        std::string_view values) {
   std::vector<Dated> held(names.size());
@@ -1002,13 +1017,11 @@ std::vector<Dated> DatesInSql::held_by(const std::string& table,
   for (const TablesWithDates::Column& date : dates_of(s_, table))
     hold(date.name, date.kob_type, date.size);
   if (!may_be_dated(values)) return held;
-  Statement columns = s_.database.prepare("SELECT name, type FROM pragma_table_info(?)");
-  for (columns.bind(1, std::string_view(table)); columns.step();) {
-    const DeclaredType type = type_of(columns.bytes(1));
+  for (const auto& [name, declaration] : declared_columns(s_, table)) {
+    const DeclaredType type = type_of(declaration);
     const bool is_text = has_letters(type.kob_type);
     if (type.kob_type != GX_UUID_TYPE)
-      hold(columns.bytes(0), type.kob_type,
-           is_text ? size_of_date_text(columns.bytes(1)) : type.size);
+      hold(name, type.kob_type, is_text ? size_of_date_text(declaration) : type.size);
   }
   return held;
 }
@@ -1033,7 +1046,7 @@ void DatesInSql::convert_value(const SqlExpression& value, Dated column) {
 
 void DatesInSql::write() {
   if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
-  const std::string table = unquoted(statement_.query().selects[0]->tables[0].name);
+  const FoundTable table = name_of(statement_.query().selects[0]->tables[0]);
   for (const SqlStatement::Set& set : statement_.sets()) {
     const std::vector<Dated> columns = held_by(table, set.columns, set.value.text);
     if (columns.size() == 1) {
@@ -1049,11 +1062,10 @@ void DatesInSql::write() {
   if (!statement_.columns().empty())
     return write_rows(*statement_.source(),
                       held_by(table, statement_.columns(), statement_.source()->text));
-  std::vector<std::string> names;
-  Statement all = s_.database.prepare("SELECT name FROM pragma_table_info(?)");
-  for (all.bind(1, std::string_view(table)); all.step();) names.emplace_back(all.bytes(0));
-  write_rows(*statement_.source(),
-             held_by(table, {names.begin(), names.end()}, statement_.source()->text));
+  const std::vector<DeclaredColumn> all = declared_columns(s_, table);
+  std::vector<std::string_view> names;
+  for (const DeclaredColumn& column : all) names.push_back(column.name);
+  write_rows(*statement_.source(), held_by(table, names, statement_.source()->text));
 }
 
 // Rows of a query, or VALUES.
@@ -1078,7 +1090,8 @@ void DatesInSql::write_all(const SqlQuery& rows, const std::vector<Dated>& colum
     const char* declaration = given.ok() ? given.declaration(static_cast<int>(i)) : nullptr;
     const int32_t type = declaration ? type_of(declaration).kob_type : 0;
     const bool is_text = columns[i].type == GX_DATE_TYPE && !is_date(type);
-    const bool may_be_uuid = columns[i].is_uuid() && !is_uuid(type, declaration ? declaration : "");
+    const bool may_be_uuid =
+        columns[i].is_uuid() && !holds_uuids(type, declaration ? declaration : "");
     const std::string name = "c" + std::to_string(i);
     add_to(names, name);
     add_to(values, is_text ? "kob_new_date(" + name + ", " + std::to_string(columns[i].size) + ")"
@@ -1094,20 +1107,20 @@ void DatesInSql::write_all(const SqlQuery& rows, const std::vector<Dated>& colum
 // --- Definitions --------------------------------------------------------------------------------
 
 // Whatever a definition names may be a table.
-std::vector<std::string> tables_in(Session& s, std::string_view sql) {
-  std::vector<std::string> tables;
+std::vector<FoundTable> tables_in(Session& s, std::string_view sql) {
+  std::vector<FoundTable> tables;
   for (Tokens token(sql); token; token.next()) {
-    const std::string name = unquoted(*token);
-    const bool is_new = std::ranges::find(tables, name) == tables.end();
-    if (is_new && !is_sqlites(name) && !is_servers(name) && !dates_of(s, name).empty())
-      tables.push_back(name);
+    const FoundTable table{"", unquoted(*token)};
+    const bool is_new = std::ranges::find(tables, table) == tables.end();
+    if (is_new && !is_sqlites(table.name) && !is_servers(table.name) && !dates_of(s, table).empty())
+      tables.push_back(table);
   }
   return tables;
 }
 
 // A trigger, an index, a table or a column with conditions on dates.
 Wording wording_of_definition(Session& s, std::string_view sql) {
-  std::optional<std::vector<std::string>> tables;  // looked for when there is an expression
+  std::optional<std::vector<FoundTable>> tables;  // looked for when there is an expression
   return word_definition(sql, [&](const DefinedExpression& e, std::string_view statement) {
     if (e.kind != DefinedExpression::kDefault) {
       if (!tables) tables = tables_in(s, sql);
@@ -1119,26 +1132,30 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
   });
 }
 
-// For "a.day = date(b.seen)" SQLite makes an index by itself, but not for a CASE around a.day,
-// where another program may have left texts. Where all tables are read as a whole, so can we, to
+// For "a.day = b.seen" SQLite makes an index by itself, but not for a CASE around these, where
+// another program may have left texts. To make it a table is read as a whole, and so can we, to
 // find none.
-Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<std::string>& tables,
+Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<FoundTable>& tables,
                          const std::set<int>& certain = {}) {
   DatesInSql dates(s, sql, tables, DatesInSql::For::kNow, {}, certain);
   Wording wording = dates.word();
   if (wording.refused && dates.doubtful().size() > certain.size())
     return wording_of_dates(s, sql, tables, dates.doubtful());
-  if (wording.refused || wording.sql.empty() || !dates.meets_computed()) return wording;
+  if (wording.refused || wording.sql.empty() || !dates.may_join()) return wording;
   Wording reading = DatesInSql(s, sql, tables, DatesInSql::For::kReadingAll, {}, certain).word();
-  const std::string question = "EXPLAIN QUERY PLAN " + std::string(explained(reading.sql));
+  const std::string question =
+      "EXPLAIN QUERY PLAN " + std::string(explained(reading.sql.empty() ? sql : reading.sql));
   Statement plan = s.database.prepare(question);
+  bool has_own_index = false, reads_all = false, reads_part = false;
   while (plan.step()) {
     constexpr int kDetail = 3;
     const std::string_view detail = plan.bytes(kDetail);
-    const bool is_part = detail.starts_with("SEARCH") && detail.find("AUTOMATIC") == detail.npos;
-    if (is_part) return wording;
+    const bool is_automatic = detail.find("AUTOMATIC") != detail.npos;
+    has_own_index |= is_automatic;
+    reads_all |= detail.starts_with("SCAN");
+    reads_part |= detail.starts_with("SEARCH") && !is_automatic;
   }
-  return plan.is_done() ? reading : wording;
+  return plan.is_done() && has_own_index && (reads_all || !reads_part) ? reading : wording;
 }
 
 // --- Which statements ---------------------------------------------------------------------------
@@ -1156,55 +1173,40 @@ bool makes_dates(std::string_view sql) {
 }
 
 // Of what a statement reads and writes, the tables that have dates.
-void add_tables(Session& s, const std::vector<std::string>& named, bool has_text,
-                std::vector<std::string>* tables) {
-  for (const std::string& table : named) {
+void add_tables(Session& s, const std::vector<FoundTable>& named, bool has_text,
+                std::vector<FoundTable>* tables) {
+  for (const FoundTable& table : named) {
     // Only the text of a client compares what the server keeps with a text.
-    const bool counts = !is_sqlites(table) && (has_text || !is_servers(table));
+    const bool counts = !is_sqlites(table.name) && (has_text || !is_servers(table.name));
     if (counts && !dates_of(s, table).empty()) tables->push_back(table);
   }
 }
 
 // SQLite doesn't tell that a statement reads the columns that USING and NATURAL compare.
-std::vector<std::string> joined_tables(std::string_view sql) {
-  std::vector<std::string> tables;
+std::vector<FoundTable> joined_tables(std::string_view sql) {
+  std::vector<FoundTable> tables;
   if (!has_letters_of(sql, "using") && !has_letters_of(sql, "natural")) return tables;
   const SqlStatement statement(explained(sql));
   if (!statement.is_whole()) return tables;
   for (const SqlQuery* query : queries_of(statement))
     for (const auto& select : query->selects)
       for (const SqlTable& table : select->tables)
-        if (!select->joins.empty() && !table.query) tables.push_back(unquoted(table.name));
+        if (!select->joins.empty() && !table.query) tables.push_back(name_of(table));
   return tables;
 }
 
-std::vector<std::string> tables_of(Session& s, const Prepared& statement, std::string_view sql) {
-  std::vector<std::string> tables;
+std::vector<FoundTable> tables_of(Session& s, const Prepared& statement, std::string_view sql) {
+  std::vector<FoundTable> tables;
   const bool has_text = sql.find('\'') != sql.npos;
   if (!statement.changes_everything) {
-    add_tables(s, statement.reads, has_text, &tables);
+    add_tables(s, statement.tables, has_text, &tables);
     add_tables(s, joined_tables(sql), has_text, &tables);
-    add_tables(s, statement.writes, has_text, &tables);
   } else if (const SqlStatement view(sql); view.is_whole()) {
     // SQLite itself looks at the tables of a view only when it is read.
     const Statement shown = s.database.prepare(view.query().text);
-    if (shown.ok()) add_tables(s, shown.prepared().reads, has_text, &tables);
+    if (shown.ok()) add_tables(s, shown.prepared().tables, has_text, &tables);
   }
   return tables;
-}
-
-// What others do to tables is noticed before each definition (Results::schema). What this session
-// is about to do is looked for until it is done.
-void forget_old(Session& s, const Prepared& statement) {
-  TablesWithDates& known = *s.dates;
-  bool is_old = std::exchange(known.schema, statement.schema) != statement.schema;
-  if (known.may_change || statement.changes_everything) {
-    const int64_t version = s.database.version_of_tables();
-    const bool has_changed = std::exchange(known.version, version) != version || version < 0;
-    is_old |= has_changed;
-    known.may_change = statement.changes_everything || !has_changed;
-  }
-  if (is_old) known.tables.clear();
 }
 
 }  // namespace
@@ -1226,14 +1228,14 @@ Wording wording_of(Session& s, const Prepared& statement) {
     return as_it_stands;
   }
   const AsItStands questions(s);
-  forget_old(s, statement);
+  forget_old_tables(s, statement);
   Wording wording;
   wording.refused = refuse_moved_shapes(s, statement);
   if (wording.refused) return wording;
   const std::string_view sql = statement.sqlites_sql();
   const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
   const std::string former = writes ? update_by_former_rows(s, sql) : "";
-  std::vector<std::string> tables = tables_of(s, statement, sql);
+  const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
   if (!tables.empty() || (wording.sql.empty() && makes_dates(sql)))

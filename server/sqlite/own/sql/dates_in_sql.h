@@ -16,33 +16,14 @@
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_DATES_IN_SQL_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_DATES_IN_SQL_H_
 
-#include <cstdint>
-#include <map>
 #include <memory>
-#include <string>
-#include <string_view>
-#include <vector>
 
 #include "own/database/statement.h"
 
 namespace kob::store {
 
 class Session;
-
-// What is known of the tables that have dates or UUIDs, so that a statement on others costs a look.
-struct TablesWithDates {
-  struct Column {
-    std::string name;
-    int32_t kob_type = 0, size = 0;
-    enum Index { kNone, kBehindOthers, kFirst } index = kNone;
-  };
-  using Columns = std::vector<Column>;
-
-  int64_t schema = -1, version = -1;  // Results::schema, Database::version_of_tables()
-  bool may_change = false;            // by a statement of this session
-  std::map<std::string, std::shared_ptr<const Columns>, std::less<>> tables;
-  bool is_at_work = false;  // what is prepared meanwhile needs no look
-};
+struct TablesWithDates;
 
 // While it lives, statements are prepared as they stand.
 class AsItStands {

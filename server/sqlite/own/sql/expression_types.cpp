@@ -10,6 +10,7 @@
 #include "own/database/columns.h"
 #include "own/database/dates.h"
 #include "own/database/searched_table.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
@@ -28,6 +29,8 @@ constexpr DeclaredType kAnyText{GX_STRING_TYPE, 65535};  // SQLite cuts none
 constexpr DeclaredType kDay{GX_DATE_TYPE, GX_SIZE_DATE_ONLY}, kZonedMoment{GX_TIMESTAMP_TZ, 0};
 // No text has decimal digits: so these go wherever the type goes.
 constexpr int16_t kMeansDay = -1, kMeansMoment = -2, kMeansDate = -3;
+// Nor has a UUID: all are held as they were given, or some.
+constexpr int16_t kAllAreGiven = -4, kSomeAreGiven = -5;
 // The same of columns that hold texts, as clients have them, too.
 constexpr int16_t kHoldsDay = -6, kHoldsDate = -7;
 constexpr DeclaredType text_of_date(int16_t meaning) {
@@ -57,6 +60,9 @@ DeclaredType roomy(int32_t type) {
 DeclaredType common(DeclaredType a, DeclaredType b) {
   if (!a.kob_type || !b.kob_type) return a.kob_type ? a : b;
   if (a.kob_type == b.kob_type) {
+    if (a.kob_type == GX_UUID_TYPE)
+      return {a.kob_type, std::max(a.size, b.size),
+              a.decimal_digits == b.decimal_digits ? a.decimal_digits : kSomeAreGiven};
     if (has_letters(a.kob_type)) {
       const bool are_dates = is_text_of_date(a) && is_text_of_date(b);
       const int16_t meaning = a.decimal_digits == b.decimal_digits ? a.decimal_digits
@@ -500,6 +506,11 @@ bool holds_texts_of_dates(std::string_view declaration) {
   return !has_zone && (word.is("date") || word.is("timestamp") || word.is("datetime"));
 }
 
+bool has_given_uuids(const DeclaredType& type, bool all) {
+  return type.kob_type == GX_UUID_TYPE &&
+         (type.decimal_digits == kAllAreGiven || (!all && type.decimal_digits == kSomeAreGiven));
+}
+
 int32_t size_of_date_text(std::string_view declaration) {
   return is_same_word(declaration, "date")   ? GX_SIZE_DATE_ONLY
          : is_same_word(declaration, "time") ? GX_SIZE_TIME_ONLY
@@ -609,6 +620,7 @@ struct ExpressionTypes::Known {
   void know_recursive(const SqlQuery& query);
   void learn(const SqlSelect& select, const std::vector<std::string_view>& names);
   bool ask(const SqlSelect& select, const std::vector<std::string_view>& names);
+  std::string declaration(const SqlExpression& name);
   DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   DeclaredType of_shared(const SqlSelect& select, std::string_view name);
   Columns all_of(const SqlSelect& select, std::string_view star);
@@ -780,6 +792,15 @@ std::string ExpressionTypes::Known::question(const SqlQuery& query, const std::s
                      : question(*query.around, "", std::move(columns));
 }
 
+std::string ExpressionTypes::Known::declaration(const SqlExpression& name) {
+  if (name.kind != Kind::kName || !name.scope) return {};
+  const SqlSelect& select = *name.scope;
+  const Statement column =
+      s.database.prepare(question(*select.query, from(select), {std::string(name.word)}));
+  const char* declaration = column.ok() ? column.declaration(0) : nullptr;
+  return declaration && column.origin(0).table != kStandIns ? declaration : "";
+}
+
 DeclaredType ExpressionTypes::Known::of_column(const SqlSelect& select, const SqlTable& table,
                                                std::string_view name) {
   const Statement column = s.database.prepare(
@@ -820,8 +841,11 @@ DeclaredType ExpressionTypes::Known::told_type(const Statement& columns, int i) 
   const char* declaration = columns.declaration(i);
   if (declaration && holds_texts_of_dates(declaration))
     return text_of_date(size_of_date_text(declaration) ? kHoldsDay : kHoldsDate);
-  return declaration || origin ? type_of_column(s, origin, declaration ? declaration : "")
-                               : kNothing;
+  if (!declaration && !origin) return kNothing;
+  DeclaredType type = type_of_column(s, origin, declaration ? declaration : "");
+  if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, declaration))
+    type.decimal_digits = kAllAreGiven;
+  return type;
 }
 
 // --- Tables -------------------------------------------------------------------------------------
@@ -908,6 +932,10 @@ DeclaredType ExpressionTypes::of(const SqlExpression& expression) {
   return known_->of(expression);
 }
 
+std::string ExpressionTypes::declaration(const SqlExpression& name) {
+  return known_->declaration(name);
+}
+
 DeclaredType ExpressionTypes::of_column(const SqlSelect& select, const SqlTable& table,
                                         std::string_view name) {
   return known_->of_column(select, table, name);
@@ -924,7 +952,8 @@ std::vector<std::string> ExpressionTypes::columns_of(const SqlSelect& select,
 std::vector<DeclaredType> ExpressionTypes::of_result() {
   std::vector<DeclaredType> types;
   for (const Known::Column& column : known_->of(known_->statement.query()))
-    types.push_back(!is_text_of_date(column.type)                ? column.type
+    types.push_back(column.type.kob_type == GX_UUID_TYPE         ? roomy(GX_UUID_TYPE)
+                    : !is_text_of_date(column.type)              ? column.type
                     : column.type.decimal_digits == kMeansDay    ? kDay
                     : column.type.decimal_digits == kMeansMoment ? kZonedMoment
                                                                  : kAnyText);

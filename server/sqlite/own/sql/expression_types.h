@@ -42,6 +42,9 @@ class ExpressionTypes {
   // The type of an expression where it stands. A kob_type of 0 when nothing tells it, as for NULL.
   // SQLite is asked for the columns, but nothing is run. See is_text_of_date().
   DeclaredType of(const SqlExpression& expression);
+  // How a table declares the column that a name finds, which may be in a statement around it. Empty
+  // for what is computed, or comes from a sub-select or a view.
+  std::string declaration(const SqlExpression& name);
   // That of a column of one of the tables; 0 as well when it has no such column.
   DeclaredType of_column(const SqlSelect& select, const SqlTable& table, std::string_view name);
   // All columns of the table, in quotes.
@@ -72,6 +75,9 @@ bool is_text_of_day(const DeclaredType& type);  // without a time
 // They are dates in SQL, and texts as results.
 bool holds_texts_of_dates(std::string_view declaration);
 bool is_held_as_text(const DeclaredType& type);
+// Columns that are declared as "uuid" alone hold texts as they come, and all others one form of
+// them. True where some values may be such texts; `all`: where each is one.
+bool has_given_uuids(const DeclaredType& type, bool all = false);
 // What a column that is declared so holds of a date, as a text: GX_SIZE_DATE_ONLY for "date",
 // GX_SIZE_TIME_ONLY for "time", 0 for all of it.
 int32_t size_of_date_text(std::string_view declaration);

@@ -1,7 +1,6 @@
 #include "own/sql/shapes_in_sql.h"
 
 #include <algorithm>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -15,6 +14,11 @@ namespace {
 using Kind = SqlExpression::Kind;
 using Layers = std::vector<LayerPtr>;  // of columns, null for those that are none of a layer
 
+// Else it is one that somebody has attached, with a catalogue of its own.
+bool is_own(std::string_view schema) {
+  return schema == "main" || schema == "temp";
+}
+
 class MovedShapes {
  public:
   MovedShapes(Session& s, std::string_view sql) : s_(s), statement_(explained(sql)) {}
@@ -25,11 +29,7 @@ class MovedShapes {
   Layers given_by(const SqlQuery& query);
   Layers given_by(const SqlSelect& select);
   LayerPtr layer_of_value(const SqlExpression& e);
-  LayerPtr origin(const Statement& row, int column) {
-    const Origin from = row.origin(column);
-    return from ? layer_of_result(s_, row, column, layer_of(layers_of(s_, from.table), from.column))
-                : nullptr;
-  }
+  LayerPtr origin(const Statement& row, int column);
   // Gives the one that there is.
   LayerPtr meet(const LayerPtr& a, const LayerPtr& b);
 
@@ -45,6 +45,18 @@ LayerPtr MovedShapes::meet(const LayerPtr& a, const LayerPtr& b) {
                                u" have different coordinate references, and SQL would move the "
                                u"shapes: read them by one stream and write them by another"};
   return a ? a : b;
+}
+
+LayerPtr MovedShapes::origin(const Statement& row, int column) {
+  const char* table = sqlite3_column_table_name(row.get(), column);
+  const char* name = sqlite3_column_origin_name(row.get(), column);
+  if (!table || !name) return nullptr;
+  const std::string_view schema = sqlite3_column_database_name(row.get(), column);
+  if (!is_own(schema))
+    return layer_in_schema(s_, from_utf8(schema), from_utf8(table), from_utf8(name));
+  return layer_of_result(
+      s_, row, column,
+      schema == "main" ? find_layer(s_, from_utf8(table), from_utf8(name)) : nullptr);
 }
 
 Failure MovedShapes::find() {
@@ -140,19 +152,22 @@ Failure refuse_moved_shapes(Session& s, const Prepared& statement) {
     const Statement shown = s.database.prepare(made.query().text);
     return shown.ok() ? refuse_moved_shapes(s, shown.prepared()) : Failure{};
   }
-  std::set<std::string> tables(statement.reads.begin(), statement.reads.end());
-  tables.insert(statement.writes.begin(), statement.writes.end());
-  std::erase_if(tables, [](const std::string& table) {
-    return table.starts_with("kob_") || table.starts_with("sqlite_");
-  });
+  std::vector<const FoundTable*> tables;
+  for (const FoundTable& table : statement.tables)
+    if (!table.name.starts_with("kob_") && !table.name.starts_with("sqlite_"))
+      tables.push_back(&table);
   if (tables.size() < 2) return {};
   LayerPtr first;
   bool differs = false;
-  for (const std::string& table : tables)
-    for (const LayerPtr& layer : layers_of(s, from_utf8(table))) {
+  for (const FoundTable* table : tables) {
+    // Each column of these tells its layer by itself.
+    differs |= table->schema == "temp" ? !s.temporary_layers.empty() : !is_own(table->schema);
+    if (table->schema != "main") continue;
+    for (const LayerPtr& layer : layers_of(s, from_utf8(table->name))) {
       if (!first) first = layer;
       differs |= !has_same_reference(*first, *layer);
     }
+  }
   return differs ? MovedShapes(s, statement.sqlites_sql()).find() : Failure{};
 }
 

@@ -1,0 +1,110 @@
+#include "own/sql/known_tables.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "own/database/columns.h"
+#include "own/sql/expression_types.h"
+#include "own/sql/sql_tree.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+namespace {
+
+using Columns = TablesWithDates::Columns;
+
+// For pragma_table_info(?1, ?2) and its like, which look for a name without a schema as SQL does.
+Statement& bind(Statement& question, const FoundTable& table) {
+  question.bind(1, std::string_view(table.name));
+  return table.schema.empty() ? question.bind_null(2)
+                              : question.bind(2, std::string_view(table.schema));
+}
+
+// In the first schema that has the name.
+bool is_view(Session& s, const FoundTable& table) {
+  std::vector<std::string> schemas = {table.schema};
+  if (table.schema.empty()) {
+    Statement all = s.database.prepare(
+        "SELECT name FROM pragma_database_list WHERE name <> 'temp' ORDER BY seq");
+    for (schemas = {"temp"}; all.step();) schemas.emplace_back(all.bytes(0));
+  }
+  for (const std::string& schema : schemas) {
+    Statement made = s.database.prepare(
+        "SELECT type = 'view' FROM " + quoted(from_utf8(schema)) +
+        ".sqlite_schema WHERE type IN ('view', 'table') AND name = ?1 COLLATE NOCASE");
+    if (made.bind(1, std::string_view(table.name)).step()) return made.number(0) != 0;
+  }
+  return false;
+}
+
+std::shared_ptr<const Columns> ask_for_dates(Session& s, const FoundTable& table) {
+  auto dates = std::make_shared<Columns>();
+  std::optional<bool> is_of_view;  // looked for when a column has no type
+  for (const DeclaredColumn& column : declared_columns(s, table)) {
+    const DeclaredType type = type_of(column.declaration);
+    if (column.declaration.empty() && !is_of_view) is_of_view = is_view(s, table);
+    const bool may_be_any = column.declaration.empty() && *is_of_view;
+    if (is_date(type.kob_type) || holds_uuids(type.kob_type, column.declaration) || may_be_any)
+      dates->push_back({column.name, type.kob_type, type.size});
+    else if (holds_texts_of_dates(column.declaration))
+      dates->push_back({column.name, type.kob_type, size_of_date_text(column.declaration)});
+  }
+  if (dates->empty()) return dates;
+  Statement indexes = s.database.prepare(
+      "SELECT of_index.name, seqno FROM pragma_index_list(?1, ?2) AS list, "
+      "pragma_index_info(list.name, ?2) AS of_index WHERE NOT list.partial");
+  for (bind(indexes, table); indexes.step();)
+    for (TablesWithDates::Column& column : *dates)
+      if (column.name == indexes.bytes(0))
+        column.index =
+            std::max(column.index, indexes.number(1) ? column.kBehindOthers : column.kFirst);
+  return dates;
+}
+
+}  // namespace
+
+bool holds_uuids(int32_t type, std::string_view declaration) {
+  return type == GX_UUID_TYPE && !is_same_word(declaration, "uuid");
+}
+
+FoundTable name_of(const SqlTable& table) {
+  return {unquoted(table.schema), unquoted(table.name)};
+}
+
+std::string quoted(const FoundTable& table) {
+  const std::string name = quoted(from_utf8(table.name));
+  return table.schema.empty() ? name : quoted(from_utf8(table.schema)) + "." + name;
+}
+
+std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table) {
+  std::vector<DeclaredColumn> columns;
+  Statement all = s.database.prepare("SELECT name, type FROM pragma_table_info(?1, ?2)");
+  for (bind(all, table); all.step();)
+    columns.push_back({std::string(all.bytes(0)), std::string(all.bytes(1))});
+  return columns;
+}
+
+const Columns& dates_of(Session& s, const FoundTable& table) {
+  const auto found = s.dates->tables.find(table);
+  if (found != s.dates->tables.end()) return *found->second;
+  return *(s.dates->tables[table] = ask_for_dates(s, table));
+}
+
+// What others do to tables is noticed before each definition (Results::schema). What this session
+// is about to do is looked for until it is done.
+void forget_old_tables(Session& s, const Prepared& statement) {
+  TablesWithDates& known = *s.dates;
+  bool is_old = std::exchange(known.schema, statement.schema) != statement.schema;
+  const int64_t temporary = s.database.temporary_changes();
+  is_old |= std::exchange(known.temporary, temporary) != temporary;
+  if (known.may_change || statement.changes_everything) {
+    const int64_t version = s.database.version_of_tables();
+    const bool has_changed = std::exchange(known.version, version) != version || version < 0;
+    is_old |= has_changed;
+    known.may_change = statement.changes_everything || !has_changed;
+  }
+  if (is_old) known.tables.clear();
+}
+
+}  // namespace kob::store

@@ -1,0 +1,65 @@
+// What is known of the tables that have dates or UUIDs, so that a statement on others costs a look.
+//
+// Two files may have tables of one name. So each is known by its schema, too, and a name alone
+// means what it means to SQLite: a table of the session, else one of the store, else of what is
+// attached.
+#ifndef KOB_SERVER_SQLITE_OWN_SQL_KNOWN_TABLES_H_
+#define KOB_SERVER_SQLITE_OWN_SQL_KNOWN_TABLES_H_
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "own/database/statement.h"
+
+namespace kob::store {
+
+class Session;
+struct SqlTable;
+
+struct TablesWithDates {
+  struct Column {
+    std::string name;
+    int32_t kob_type = 0, size = 0;
+    enum Index { kNone, kBehindOthers, kFirst } index = kNone;
+  };
+  using Columns = std::vector<Column>;
+
+  int64_t schema = -1, version = -1;  // Results::schema, Database::version_of_tables()
+  int64_t temporary = 0;              // Results::temporary_changes
+  bool may_change = false;            // by a statement of this session
+  std::map<FoundTable, std::shared_ptr<const Columns>> tables;
+  bool is_at_work = false;  // what is prepared meanwhile needs no look
+};
+
+// Columns that are declared as "uuid" alone hold texts as they come (own/database/columns.cpp).
+bool holds_uuids(int32_t type, std::string_view declaration);
+
+// The columns of a table that hold dates or UUIDs, and those of a view that may.
+const TablesWithDates::Columns& dates_of(Session& s, const FoundTable& table);
+// Forgets what may be otherwise by now, before a statement is worded.
+void forget_old_tables(Session& s, const Prepared& statement);
+
+// As a statement names it.
+FoundTable name_of(const SqlTable& table);
+std::string quoted(const FoundTable& table);
+// All of its columns as they are declared, by their names.
+struct DeclaredColumn {
+  std::string name, declaration;
+};
+std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table);
+
+// The server compares what it keeps with numbers.
+inline bool is_servers(std::string_view table) {
+  return table.starts_with("kob_");
+}
+inline bool is_sqlites(std::string_view table) {
+  return table.starts_with("sqlite_") || table.starts_with("pragma_");
+}
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_SQL_KNOWN_TABLES_H_
