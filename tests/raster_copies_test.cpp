@@ -181,4 +181,44 @@ TEST_F(RasterCopies, HaveIdsThatNoOtherImageHas) {
   EXPECT_EQ(count("photos WHERE image IN (SELECT image FROM plain)"), 0);
 }
 
+// Each store numbers its images by itself, so that the number of one means another here.
+TEST_F(RasterCopies, DontComeFromAnotherFile) {
+  KOB_ONLY_SQLITE("it attaches files");
+  const std::string copy = folder_.file("copy.db");
+  ASSERT_EQ(run(("VACUUM INTO '" + copy + "'").c_str()), 0);
+  ASSERT_EQ(run(("ATTACH '" + copy + "' AS copy").c_str()), 0);
+  for (const char* sql :
+       {"INSERT INTO photos (id, image) SELECT 10 + id, image FROM copy.photos",
+        "INSERT INTO photos SELECT * FROM copy.photos WHERE false",
+        "INSERT INTO archive SELECT id, name, image FROM (SELECT * FROM copy.photos) p",
+        "UPDATE photos SET image = (SELECT max(p.image) FROM copy.photos p)",
+        "UPDATE photos SET image = coalesce(p.image, photos.image) FROM copy.photos p WHERE p.id = "
+        "1"})
+    EXPECT_NE(run(sql), 0) << sql;
+  EXPECT_EQ(run("INSERT INTO photos (id, name) SELECT 10 + id, name FROM copy.photos"), 0);
+  // As rows come back that were lost.
+  ASSERT_EQ(run("DELETE FROM photos WHERE id > 1"), 0);
+  for (const char* sql :
+       {"CREATE TEMP TABLE lost AS SELECT * FROM copy.photos WHERE id NOT IN (SELECT id FROM "
+        "main.photos)",
+        "CREATE TEMP TABLE images AS SELECT raster_id, band_id FROM copy.kob_raster_bands WHERE "
+        "raster_id IN (SELECT image FROM lost EXCEPT SELECT raster_id FROM main.kob_rasters)",
+        "INSERT INTO main.kob_rasters SELECT * FROM copy.kob_rasters WHERE raster_id IN (SELECT "
+        "raster_id FROM images)",
+        "INSERT INTO main.kob_raster_bands SELECT * FROM copy.kob_raster_bands WHERE band_id IN "
+        "(SELECT band_id FROM images)",
+        "INSERT INTO main.kob_raster_tiles SELECT * FROM copy.kob_raster_tiles WHERE band_id IN "
+        "(SELECT band_id FROM images)",
+        "INSERT INTO main.photos SELECT * FROM lost"})
+    ASSERT_EQ(run(sql), 0) << sql;
+  for (int i = 1; i <= 3; ++i) EXPECT_TRUE(has("photos", i, picture(i))) << i;
+}
+
+// So a number that comes from elsewhere isn't found by chance.
+TEST_F(RasterCopies, HaveOtherIdsInEachStore) {
+  const int64_t least = number("SELECT min(image) FROM photos");
+  EXPECT_GT(least, 3);
+  EXPECT_LT(least, int64_t{1} << 30);
+}
+
 }  // namespace

@@ -241,6 +241,15 @@ BEGIN
 END $$;
 )";
 
+// SQL may bring rows of another store along, whose ids mean nothing here. So each store begins
+// somewhere below 2^29, where hardly any of these is found.
+constexpr char kFirstIds[] = R"(
+DO $$ BEGIN
+  PERFORM setval(pg_get_serial_sequence('kob_store.kob_rasters', 'raster_id'), (random() * 536870911)::bigint + 1),
+    setval(pg_get_serial_sequence('kob_store.kob_raster_bands', 'band_id'), (random() * 536870911)::bigint + 1);
+END $$;
+)";
+
 // Between the triggers' names and the id of their column.
 constexpr const char* kKinds[] = {"given",   "replaced", "named",    "changed",
                                   "deleted", "emptied",  "inserted", "updated"};
@@ -270,7 +279,7 @@ std::string raster_tables_sql() {
          "ALTER TABLE kob_raster_tiles ALTER data SET STORAGE EXTERNAL;"
          "ALTER TABLE kob_rasters ADD COLUMN made xid8 DEFAULT pg_current_xact_id(), "
          "ADD COLUMN begun timestamptz DEFAULT now();" +
-         guards_sql() + kOwnTriggers + kFunctions + kFollowRow + copied_images_sql();
+         guards_sql() + kOwnTriggers + kFunctions + kFollowRow + copied_images_sql() + kFirstIds;
 }
 
 int32_t make_raster_tables(Session& s) {

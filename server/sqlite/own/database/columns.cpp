@@ -15,6 +15,7 @@
 #include "kob/xml.h"
 #include "own/database/database.h"
 #include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "server/store/database/moments.h"
 #include "server/store/database/numbers.h"
@@ -375,7 +376,7 @@ static int32_t bind_date(Statement& statement, const DateMarker& marker, const W
     return moment ? GXE_SUCCESS : GXE_INVALID_DATE;
   }
   const auto date =
-      marker.kob_type == GX_TIMESTAMP_TZ ? moment_in(text) : date_in(text, marker.size);
+      marker.kob_type == GX_TIMESTAMP_TZ ? moment_in(text) : new_date_in(text, marker.size);
   if (!date) return GXE_INVALID_DATE;
   statement.bind(marker.place, *date);
   return GXE_SUCCESS;
@@ -383,6 +384,11 @@ static int32_t bind_date(Statement& statement, const DateMarker& marker, const W
 
 int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                    std::string_view declaration) {
+  if (declaration.empty())
+    if (const DateMarker* number = statement.date_at(place);
+        number && holds_numbers(number->kob_type))
+      return bind_new_number(statement, *number, column.kob_type, value) ? GXE_SUCCESS
+                                                                         : GXE_INVALID_COLUMN_VALUE;
   if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
   switch (column.kob_type) {
     case GX_DATE_TYPE: {

@@ -84,22 +84,89 @@ std::optional<double> number_in(std::string_view text) {
 
 }  // namespace
 
-std::optional<double> date_in(std::string_view text, int32_t size) {
+namespace {
+
+std::string_view trimmed(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+// A date without its era: SQLite's functions write "-0044-03-15" where PostgreSQL has "0045-03-15
+// BC", since it counts from a year 0.
+struct Era {
+  bool has_minus = false, is_before_christ = false;
+  int count(int year) const { return is_before_christ ? 1 - year : has_minus ? -year : year; }
+};
+std::string_view without_era(std::string_view text, Era* era) {
+  text = trimmed(text);
+  constexpr std::string_view kBeforeChrist = " BC";
+  if (text.ends_with(kBeforeChrist) || text.ends_with(" bc")) {
+    era->is_before_christ = true;
+    return trimmed(text.substr(0, text.size() - kBeforeChrist.size()));
+  }
+  const bool has_sign = text.starts_with('-') || text.starts_with('+');
+  era->has_minus = text.starts_with('-');
+  return text.substr(has_sign);
+}
+
+// Has it the form "2021-01-31 12:30:07.5+02:00", or that of a part of it, and nothing else behind?
+// "03:30 PM" is no 03:30.
+bool is_plain(std::string_view text, bool is_time_alone) {
+  const auto take_digits = [&](size_t least, size_t most) {
+    const size_t count = std::min(text.find_first_not_of("0123456789"), text.size());
+    text.remove_prefix(count);
+    return count >= least && count <= most;
+  };
+  const auto take = [&](std::string_view signs) {
+    const bool is_there = !text.empty() && signs.find(text[0]) != signs.npos;
+    text.remove_prefix(is_there);
+    return is_there;
+  };
+  if (!is_time_alone) {
+    if (!take_digits(4, 4) || !take("-") || !take_digits(1, 2)) return false;
+    if (text.empty()) return true;
+    if (!take("-") || !take_digits(1, 2)) return false;
+    if (text.empty()) return true;
+    if (!take("T ")) return false;
+  }
+  if (!take_digits(1, 2) || !take(":") || !take_digits(1, 2)) return false;
+  if (take(":") && (!take_digits(1, 2) || (take(".,") && !take_digits(1, text.size()))))
+    return false;
+  text = trimmed(text);
+  if (text.empty() || text == "Z" || text == "z" || text == "UTC") return true;
+  return take("+-") && take_digits(1, 4) && (!take(":") || take_digits(2, 2)) && text.empty();
+}
+
+std::optional<double> read_date(std::string_view text, int32_t size, bool is_new) {
   if (const auto day = number_in(text)) return day;
-  const std::u16string wide = from_utf8(text);
+  Era era;
+  const std::string_view plain = without_era(text, &era);
+  const std::u16string wide = from_utf8(plain);
   GX_TM date{};
   int32_t milliseconds = 0;
   const bool is_date = !GXS_ISO8601_date_to_kob_date(wide.c_str(), &date, &milliseconds);
   const bool is_time = !is_date && size == GX_SIZE_TIME_ONLY &&
+                       plain.size() == trimmed(text).size() &&
                        !GXS_ISO8601_time_to_kob_date(wide.c_str(), &date, &milliseconds);
-  if (!is_date && !is_time) return std::nullopt;
+  if ((!is_date && !is_time) || (is_new && !is_plain(plain, is_time))) return std::nullopt;
+  if (is_date) date.tm_year = era.count(date.tm_year + 1900) - 1900;
   const std::chrono::year_month_day day{std::chrono::year(date.tm_year + 1900),
                                         std::chrono::month(static_cast<unsigned>(date.tm_mon + 1)),
                                         std::chrono::day(static_cast<unsigned>(date.tm_mday))};
   if (is_date && !day.ok()) return std::nullopt;  // the 30th of February
   double ole_date = 0;
   GXS_OleDateFromTm(&date, milliseconds, &ole_date);
-  return held_day(ole_date, size);
+  const double held = held_day(ole_date, size);
+  return is_known(held) ? std::optional(held) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<double> date_in(std::string_view text, int32_t size) {
+  return read_date(text, size, false);
+}
+std::optional<double> new_date_in(std::string_view text, int32_t size) {
+  return read_date(text, size, true);
 }
 
 namespace {
@@ -147,7 +214,8 @@ std::optional<double> moment_in(std::string_view text) {
 std::optional<std::u16string> held_moment(std::string_view text) {
   GX_DBTIMESTAMPTZINFO moment{};
   WChar held[41];
-  if (read_moment(from_utf8(text), &moment) || GXS_timestamptz_to_ISO8601_date(&moment, held) <= 0)
+  if (!new_date_in(text, 0) || read_moment(from_utf8(text), &moment) ||
+      GXS_timestamptz_to_ISO8601_date(&moment, held) <= 0)
     return std::nullopt;
   return std::u16string(held);
 }
@@ -163,16 +231,28 @@ void give_date(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (day) sqlite3_result_double(context, *day);
 }
 
+// Whoever writes such a value has to learn it: nobody could read it afterwards.
+void refuse_date(sqlite3_context* context, Cell value) {
+  const bool is_day = value.is_number() && may_be_meant(value.real());
+  const std::string why = why_no_date(is_day                        ? short_text_of(value.real())
+                                      : value.type() == SQLITE_BLOB ? "a blob"
+                                                                    : std::string(value.bytes()));
+  sqlite3_result_error(context, why.data(), static_cast<int>(why.size()));
+}
+
 void give_new_date(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
+  if (value.is_null()) return;
   const int32_t size = sqlite3_value_int(arguments[1]);
   std::optional<double> day;
-  if (value.type() == SQLITE_TEXT) day = date_in(value.bytes(), size);
-  const bool is_half = size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY;
-  if (is_half && value.is_number() && is_known(value.real()))
+  if (value.type() == SQLITE_TEXT) day = new_date_in(value.bytes(), size);
+  if (value.is_number() && is_known(value.real())) {
+    const bool is_half = size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY;
+    if (!is_half) return sqlite3_result_value(context, value.get());
     day = held_day(ole_date_of(value.real(), size), size);
-  if (day) return sqlite3_result_double(context, *day);
-  sqlite3_result_value(context, value.get());
+  }
+  if (!day) return refuse_date(context, value);
+  sqlite3_result_double(context, *day);
 }
 
 constexpr int kLengthOfDay = 10;
@@ -184,15 +264,22 @@ std::string text_of_date(double held_day, int32_t size) {
   int32_t milliseconds = 0;
   GXS_TmFromOleDate(ole_date_of(held_day, size), &milliseconds, &date);
   char text[80];
-  int length = snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", date.tm_year + 1900,
-                        date.tm_mon + 1, date.tm_mday, date.tm_hour, date.tm_min, date.tm_sec);
+  const int counted = date.tm_year + 1900;
+  const bool is_before_christ = counted < 1 && size != GX_SIZE_TIME_ONLY;
+  int length = snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d",
+                        is_before_christ ? 1 - counted : counted, date.tm_mon + 1, date.tm_mday,
+                        date.tm_hour, date.tm_min, date.tm_sec);
   if (milliseconds) {
     length += snprintf(text + length, sizeof text - length, ".%03d", milliseconds);
     while (text[length - 1] == '0') --length;
   }
   const int begin = size == GX_SIZE_TIME_ONLY ? kLengthOfDay + 1 : 0;
   const int end = size == GX_SIZE_DATE_ONLY ? kLengthOfDay : length;
-  return {text + begin, text + end};
+  return std::string(text + begin, text + end) + (is_before_christ ? " BC" : "");
+}
+
+std::string why_no_date(std::string_view text) {
+  return "'" + std::string(text) + "' is no date: write '2021-01-31' or '2021-01-31 12:30:00'";
 }
 
 namespace {
@@ -207,24 +294,32 @@ void give_text(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 void give_certain_date(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
-  if (value.is_null() || (value.is_number() && may_be_meant(value.real())))
-    return sqlite3_result_value(context, value.get());
-  const std::string why = "'" + std::string(value.bytes()) + "' is no date";
-  sqlite3_result_error(context, why.data(), static_cast<int>(why.size()));
+  if (value.is_number() && !may_be_meant(value.real())) return refuse_date(context, value);
+  sqlite3_result_value(context, value.get());
 }
 
-// What a column of GX_TIMESTAMP_TZ holds for a date without a zone.
-void give_new_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Cell value(arguments[0]);
-  if (value.type() == SQLITE_TEXT)
-    if (const auto moment = held_moment(value.bytes()))
-      return sqlite3_result_text16(context, moment->c_str(), -1, SQLITE_TRANSIENT);
-  if (!value.is_number() || !is_known(value.real()))
-    return sqlite3_result_value(context, value.get());
+// What a column of GX_TIMESTAMP_TZ holds for a date, which has no zone then. It knows no years
+// before Christ.
+std::optional<std::u16string> moment_of(Cell value) {
+  if (value.type() == SQLITE_TEXT) return held_moment(value.bytes());
+  if (!value.is_number() || !is_known(value.real())) return std::nullopt;
   const GX_DBTIMESTAMPTZINFO moment{"TtZ", ole_date_of(value.real(), 0), 0, 0};
+  if (!GXS_timestamptz_is_valid(&moment)) return std::nullopt;
   WChar text[41];
   GXS_timestamptz_to_ISO8601_date(&moment, text);
-  sqlite3_result_text16(context, text, -1, SQLITE_TRANSIENT);
+  return std::u16string(text);
+}
+
+void give_any_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const auto moment = moment_of(arguments[0]);
+  if (!moment) return sqlite3_result_value(context, arguments[0]);
+  sqlite3_result_text16(context, moment->c_str(), -1, SQLITE_TRANSIENT);
+}
+
+void give_new_moment(sqlite3_context* context, int count, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  if (!value.is_null() && !moment_of(value)) return refuse_date(context, value);
+  give_any_moment(context, count, arguments);
 }
 
 void give_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -313,6 +408,7 @@ void add_date_functions(sqlite3* database) {
   add_function<give_certain_date>(database, "kob_certain_date", 1, kFlags);
   add_function<give_text>(database, "kob_date_text", 2, kFlags);
   add_function<give_new_moment>(database, "kob_new_moment", 1, kFlags);
+  add_function<give_any_moment>(database, "kob_any_moment", 1, kFlags);
   add_function<give_moment>(database, "kob_utc", 1, kFlags);
   add_function<give_day>(database, "kob_day", 2, kFlags);
   add_function<give_later_month>(database, "kob_months_later", 2, kFlags);

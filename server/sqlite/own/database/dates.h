@@ -22,14 +22,19 @@ double ole_date_of(double held_day, int32_t size);
 bool is_known(double julian_day);
 
 // What a column of dates holds for a text: "2021-01-31 12:30", "12:30" for a time alone, or a
-// Julian day in digits. Nothing for any other text.
+// Julian day in digits; before Christ "-0044-03-15" or "0045-03-15 BC". Nothing for any other text.
+// What stands behind that is left out, since files have such texts.
 std::optional<double> date_in(std::string_view text, int32_t size);
+// The same for a text in SQL: behind the time it has a zone or nothing.
+std::optional<double> new_date_in(std::string_view text, int32_t size);
 // The moment of a GX_TIMESTAMP_TZ, in UTC.
 std::optional<double> moment_in(std::string_view text);
 // What a column of GX_TIMESTAMP_TZ holds for a text of a moment, whose zone it keeps. SQLite's own
 // functions take no other form. Nothing for another text.
 std::optional<std::u16string> held_moment(std::string_view text);
 
+// Why a text can't be written as a date.
+std::string why_no_date(std::string_view text);
 // The text that PostgreSQL makes of a date, "2021-01-31 12:30:00.5", and the one that people write:
 // at midnight the day alone.
 std::string text_of_date(double held_day, int32_t size);
@@ -43,15 +48,15 @@ inline bool may_be_meant(double julian_day) {
 std::string julian_day_in_sql(double held_day);
 
 // kob_date(value, size): what a column of dates holds for a value; NULL for a text that is no date.
-// kob_new_date(value, size): the same for a value that is written. It leaves such a text as it is,
-// and of a date it keeps the half that the column has.
+// kob_new_date(value, size): the same for a value that is written. What is no date is an error, and
+// of a date it keeps the half that the column has.
 // kob_date_text(date, size): as text_of_date().
 // kob_certain_date(date): as it is, but what can only be a number of days is an error.
 // kob_new_moment(date): what a column of GX_TIMESTAMP_TZ holds for a date, which is in UTC, or for
-// a text of a moment. kob_months_later(date, months): the same time of day then, as PostgreSQL
-// counts. kob_utc(value): the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment,
-// days): so many days later, as the beginning of such texts has it. "kob_moments" is their order, a
-// collation.
+// a text of a moment. Another value is an error, which kob_any_moment(date) leaves as it is.
+// kob_months_later(date, months): the same time of day then, as PostgreSQL counts. kob_utc(value):
+// the moment of a GX_TIMESTAMP_TZ, which SQL can compare. kob_day(moment, days): so many days
+// later, as the beginning of such texts has it. "kob_moments" is their order, a collation.
 void add_date_functions(sqlite3* database);
 
 }  // namespace kob::store

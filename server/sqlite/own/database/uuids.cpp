@@ -11,6 +11,10 @@ std::string uuid_in(std::string_view text) {
   return to_utf8(in_capitals(whole_uuid(from_utf8(text))));
 }
 
+std::string why_no_uuid(std::string_view value) {
+  return std::string(value) + " is no UUID: write '{00001EEF-1234-4321-ABCD-000000000001}'";
+}
+
 namespace {
 
 void give_uuid(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -23,8 +27,10 @@ void give_uuid(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 void give_new_uuid(sqlite3_context* context, int count, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
-  if (!value.is_null() && uuid_in(value.bytes()).empty())
-    return sqlite3_result_error(context, "a text that is no UUID can't be written as one", -1);
+  if (!value.is_null() && uuid_in(value.bytes()).empty()) {
+    const std::string why = why_no_uuid("'" + std::string(value.bytes()) + "'");
+    return sqlite3_result_error(context, why.data(), static_cast<int>(why.size()));
+  }
   give_uuid(context, count, arguments);
 }
 

@@ -12,6 +12,8 @@ namespace kob::store {
 
 // What a column of UUIDs holds for a text; empty for one that is none.
 std::string uuid_in(std::string_view text);
+// Why a value, as SQL has it, can't be written as one.
+std::string why_no_uuid(std::string_view value);
 
 // kob_uuid(value): what such a column holds for a value, and any other text as it is, which equals
 // none. kob_new_uuid(value): the same for one that is written, of which a text that is no UUID is an

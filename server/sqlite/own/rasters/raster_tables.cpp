@@ -4,11 +4,18 @@
 namespace kob::store {
 namespace {
 
-// How many ids were drawn in all. None comes twice, also when its column has gone: somebody may
-// have kept it in a table of his own.
+// The id that was drawn last. None comes twice, also when its column has gone: somebody may have
+// kept it in a table of his own.
+//
+// SQL may bring rows of another store along, whose ids mean nothing here. So each store begins
+// somewhere below 2^29, where hardly any of these is found, and so do the ids of bands.
 constexpr char kIds[] =
     "CREATE TABLE IF NOT EXISTS kob_raster_ids (drawn INTEGER NOT NULL);"
-    "INSERT INTO kob_raster_ids SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM kob_raster_ids);";
+    "INSERT INTO sqlite_sequence (name, seq) SELECT 'kob_raster_bands', random() & 536870911 WHERE "
+    "NOT EXISTS (SELECT 1 FROM kob_raster_ids) AND NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE "
+    "name = 'kob_raster_bands');"
+    "INSERT INTO kob_raster_ids SELECT random() & 536870911 WHERE NOT EXISTS (SELECT 1 FROM "
+    "kob_raster_ids);";
 
 constexpr char kTriggers[] =
     "CREATE TRIGGER IF NOT EXISTS kob_raster_gone AFTER DELETE ON kob_rasters BEGIN "

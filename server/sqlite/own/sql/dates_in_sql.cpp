@@ -8,6 +8,7 @@
 
 #include "own/database/columns.h"
 #include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/declared_types.h"
 #include "own/sql/expression_types.h"
@@ -17,6 +18,8 @@
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
+#include "own/streams/client_statements.h"
+#include "own/tables/whole_numbers.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 
@@ -25,11 +28,6 @@ namespace {
 
 using Kind = SqlExpression::Kind;
 using Columns = TablesWithDates::Columns;
-
-bool is_number(int32_t type) {
-  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
-         type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
-}
 
 // Of words in a text, where signs that are no letters hardly matter.
 bool is_same_letter(char a, char b) {
@@ -133,9 +131,7 @@ class DatesInSql {
   void refuse_text(const SqlExpression& e);
   bool tells_dates(const SqlExpression& e);
   void refuse_number(const SqlExpression& e);
-  void refuse_uuid(std::string_view text) {
-    refuse(std::string(text) + " is no UUID: write '{00001EEF-1234-4321-ABCD-000000000001}'");
-  }
+  void refuse_uuid(std::string_view text) { refuse(why_no_uuid(text)); }
   void convert_uuid(const SqlExpression& text, Use what);
   void convert_text(const SqlExpression& e, Dated to, Use what);
   void convert_column(const SqlQuery& query, size_t column, Dated to, Use what);
@@ -144,8 +140,10 @@ class DatesInSql {
   void check_text(const SqlExpression& e, Dated to);
   void convert_cast(const SqlExpression& e);
   void convert_to_moment(const SqlExpression& cast);
+  void convert_to_uuid(const SqlExpression& cast);
   void convert_to_text(const SqlExpression& e, int32_t size = 0);
   void wrap(const SqlExpression& e, Dated to, Use what);
+  void wrap_kept(const SqlExpression& e, Dated to, Use what);
   void surround(std::string_view text, std::string before, std::string behind) {
     edits_.surround(text, std::move(before), std::move(behind));
   }
@@ -154,10 +152,18 @@ class DatesInSql {
   void order(const SqlQuery& query);
   void order_by(const SqlExpression& term, const SqlExpression& value);
   void write();
-  std::vector<Dated> held_by(const FoundTable& table, const std::vector<std::string_view>& names,
-                             std::string_view values);
+  std::vector<Dated> held_by(const std::vector<std::string_view>& names);
   void write_value(const SqlExpression& value, Dated column);
   void convert_value(const SqlExpression& value, Dated column);
+  void write_text(const SqlExpression& value, int32_t size);
+  void write_number(const SqlExpression& value, int32_t type);
+  void write_number_kept(const SqlExpression& value, int32_t type);
+  bool is_sure_number(const SqlExpression& e, int32_t type);
+  bool is_decimal(const SqlExpression& e);
+  void refuse_image(const SqlExpression& value);
+  void refuse_image_of(const Statement& row, int column);
+  void check_casts(const SqlExpression& value);
+  void check_casts(const SqlQuery& rows);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
   void write_all(const SqlQuery& rows, const std::vector<Dated>& columns);
 
@@ -216,9 +222,9 @@ Wording DatesInSql::word() {
 
 // Words by which SQL itself makes dates.
 bool names_date(std::string_view word) {
-  constexpr std::string_view kWords[] = {"CURRENT_DATE", "CURRENT_TIMESTAMP", "date",
-                                         "datetime",     "timestamp",         "time",
-                                         "timestamptz",  "realdate"};
+  constexpr std::string_view kWords[] = {
+      "CURRENT_DATE", "CURRENT_TIMESTAMP", "date",     "datetime", "timestamp",
+      "time",         "timestamptz",       "realdate", "uuid",     "string"};
   return std::ranges::any_of(kWords, [&](auto one) { return is_same_word(one, word); });
 }
 
@@ -408,7 +414,7 @@ void DatesInSql::order_by_moments(const SqlSelect& select, const SqlTable& table
         moments, [&](const std::string& one) { return is_same_quoted(one, name); });
     // What is computed may be a number, which knows no collation.
     add_to(columns,
-           is_moment ? "kob_new_moment(" + name + ") COLLATE kob_moments AS " + name : name);
+           is_moment ? "kob_any_moment(" + name + ") COLLATE kob_moments AS " + name : name);
   }
   const bool has_name = table.query || !table.alias.empty();
   surround(table.text, "(SELECT " + columns + " FROM ",
@@ -739,11 +745,14 @@ void DatesInSql::narrow(const SqlExpression& e) {
 
 // --- What becomes a date ------------------------------------------------------------------------
 
+// Around a text, for SQLite alone.
+constexpr const char* kIsUuid[] = {"trim(", ", '{}') LIKE '________-____-____-____-____________'"};
+
 void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
-  if (to.is_uuid()) {
-    if (!is_kept_) surround(e.text, what == Use::kWriting ? "kob_new_uuid(" : "kob_uuid(", ")");
-    return;
-  }
+  if (holds_numbers(to.type))
+    return surround(e.text, "kob_new_number(", ", " + std::to_string(to.type) + ")");
+  if (to.is_uuid() && !is_kept_)
+    return surround(e.text, what == Use::kWriting ? "kob_new_uuid(" : "kob_uuid(", ")");
   const bool becomes_moment = to.is_moment() && what == Use::kWriting && !is_kept_;
   if (becomes_moment) surround(e.text, "kob_new_moment(", ")");
   // The text has no milliseconds: what was written just now would be later.
@@ -751,10 +760,7 @@ void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
   if (is_now && !to.is_half()) return surround(e.text, "coalesce(julianday('now'), ", ")");
   if (becomes_moment) return;
   if (is_kept_) {
-    if (to.size == GX_SIZE_TIME_ONLY)
-      return surround(e.text, "julianday('1899-12-30 ' || strftime('%H:%M:%f', ", "))");
-    if (to.size == GX_SIZE_DATE_ONLY) return surround(e.text, "julianday(date(", "))");
-    surround(e.text, "julianday(", ")");
+    wrap_kept(e, to, what);
   } else if (to.is_moment()) {
     surround(e.text, "kob_utc(", ")");
   } else {
@@ -763,25 +769,69 @@ void DatesInSql::wrap(const SqlExpression& e, Dated to, Use what) {
   }
 }
 
+// Other programs run the triggers of a file, too, and know SQLite's own functions alone. These give
+// NULL for what is no date, and nobody would learn that it is lost.
+void DatesInSql::wrap_kept(const SqlExpression& e, Dated to, Use what) {
+  const std::string value(e.text);
+  const auto refuse_others = [&](const char* why) {
+    return ", CASE WHEN " + value + " IS NOT NULL THEN RAISE(ABORT, '" + why + "') END)";
+  };
+  if (to.is_uuid()) {
+    if (what != Use::kWriting) return;
+    return surround(e.text,
+                    "coalesce(CASE WHEN " + std::string(kIsUuid[0]) + value + kIsUuid[1] +
+                        " THEN '{' || upper(trim(",
+                    ", '{}')) || '}' END" + refuse_others("a text that is no UUID"));
+  }
+  if (to.is_moment() && what == Use::kWriting)  // which keeps its zone
+    return surround(e.text, "coalesce(CASE WHEN julianday(" + value + ") IS NOT NULL THEN ",
+                    " END" + refuse_others("a text that is no date"));
+  std::string before = "julianday(", behind = ")";
+  if (to.size == GX_SIZE_TIME_ONLY)
+    before += "'1899-12-30 ' || strftime('%H:%M:%f', ", behind += ")";
+  if (to.size == GX_SIZE_DATE_ONLY) before += "date(", behind += ")";
+  if (what == Use::kWriting) {
+    before = "coalesce(" + before;
+    behind += refuse_others("a text that is no date");
+  }
+  surround(e.text, before, behind);
+}
+
 // SQLite would take the year for the number that it wants.
 void DatesInSql::convert_cast(const SqlExpression& e) {
   const SqlExpression& value = e.parts[0];
   if (is_null(value)) return;  // as definitions have their columns (sql_definitions.cpp)
+  if (is_same_word(e.word, "uuid")) return convert_to_uuid(e);
+  // To SQLite this is one of numbers: '01067' would lose its zero.
+  if (is_same_word(e.word, "string")) return refuse("there is no type string: write text");
   if (const DeclaredType date = date_of_cast(e); date.kob_type) {
     const Dated to{date.kob_type, date.size};
     if (to.is_moment()) return convert_to_moment(e);
     if (value.kind == Kind::kText) return convert_text(value, to, Use::kComparison);
-    if (is_kept_) return wrap(value, to, Use::kWriting);
+    if (is_kept_) return wrap(value, to, Use::kComparison);
     const bool is_moment = dated(value).is_moment();
-    const char* read_as = is_moment ? "), " : to.size == GX_SIZE_TIME_ONLY ? ", -4), " : ", 0), ";
-    surround(value.text, is_moment ? "kob_new_date(kob_utc(" : "kob_new_date(kob_date(",
-             read_as + std::to_string(to.size) + ")");
+    surround(value.text, is_moment ? "kob_new_date(kob_utc(" : "kob_new_date(",
+             (is_moment ? "), " : ", ") + std::to_string(to.size) + ")");
   } else if (has_letters(type_of(e.word).kob_type)) {
     convert_to_text(value);
   } else if (dated(e).size == GX_SIZE_TIME_ONLY) {
-    wrap(value, dated(e), Use::kWriting);  // behind midnight the next day begins
+    // Behind midnight the next day begins.
+    wrap(value, dated(e), is_kept_ ? Use::kComparison : Use::kWriting);
     edits_.replace(e.word, "realdate(" + std::to_string(GX_SIZE_TIME_ONLY) + ")");
   }
+}
+
+// SQLite would make a number of the first digits. With "text" in its name a type leaves texts
+// alone.
+void DatesInSql::convert_to_uuid(const SqlExpression& cast) {
+  const SqlExpression& value = cast.parts[0];
+  edits_.replace(cast.word, "uuid text");
+  if (value.kind == Kind::kText) return convert_uuid(value, Use::kWriting);
+  if (!is_kept_) return wrap(value, {GX_UUID_TYPE}, Use::kWriting);
+  surround(value.text,
+           "CASE WHEN " + std::string(kIsUuid[0]) + std::string(value.text) + kIsUuid[1] +
+               " THEN '{' || upper(trim(",
+           ", '{}')) || '}' END");
 }
 
 // Moments are texts, of which SQLite would make a number for this type alone.
@@ -797,6 +847,11 @@ void DatesInSql::convert_to_moment(const SqlExpression& cast) {
 
 // All that it has, or the half with this size.
 void DatesInSql::convert_to_text(const SqlExpression& e, int32_t size) {
+  // EXTRACT(YEAR FROM seen), of which SQLite would make "2021.0".
+  if (e.kind == Kind::kCast && is_same_word(e.word, "double")) {
+    if (is_kept_) return edits_.replace(e.word, "numeric");
+    return surround(e.text, "kob_digits(", ")");
+  }
   Dated is = dated(e);
   if (!is.is_held()) return;
   if (size) is.size = size;
@@ -883,12 +938,18 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
   // What is no text for itself keeps its time where it meets a day.
   if (what != Use::kWriting && to.size == GX_SIZE_DATE_ONLY) to.size = 0;
   if (const Dated is = dated(e)) {
+    if (is.is_uuid() != to.is_uuid() && what == Use::kWriting)
+      return refuse(std::string(e.text) +
+                    (is.is_uuid() ? " is a UUID, and no date" : " is a date, and no UUID"));
     if (to.is_moment() && what == Use::kWriting) return wrap(e, to, what);
     // "coalesce(?, day)" may be a moment.
     const bool may_have_more =
         is.size != to.size || std::ranges::count(choices(e), Kind::kMarker, &SqlExpression::kind);
-    const bool is_cut = what == Use::kWriting && to.is_half() && may_have_more;
-    if (is.is_text || (is_cut && !is.is_moment())) return wrap(e, to, what);
+    const bool is_cut = to.is_half() && may_have_more;
+    // A sum may lie behind the last day that there is, and of several texts one may be no UUID.
+    const bool is_unsure = e.is("+") || e.is("-") || !choices(e).empty();
+    const bool is_looked_at = what == Use::kWriting && (is_cut || is_unsure);
+    if (is.is_text || (is_looked_at && !is.is_moment())) return wrap(e, to, what);
     if (!is.is_moment()) return;
     if (what != Use::kWriting || is_kept_) return wrap(e, what == Use::kWriting ? to : is, what);
     return surround(e.text, "kob_new_date(kob_utc(", "), " + std::to_string(to.size) + ")");
@@ -899,7 +960,10 @@ void DatesInSql::convert(const SqlExpression& e, Dated to, Use what) {
   refuse_column(e, what);
   if (what == Use::kChoice) refuse_text(e);
   if (is_small_number(e)) refuse_number(e);
-  if (!is_number(types_.of(e).kob_type)) wrap(e, to, what);
+  if (!holds_numbers(types_.of(e).kob_type)) return wrap(e, to, what);
+  if (what != Use::kWriting || is_kept_) return;
+  wrap(e, to, what);
+  surround(e.text, "kob_certain_date(", ")");
 }
 
 void DatesInSql::refuse_number(const SqlExpression& e) {
@@ -908,8 +972,8 @@ void DatesInSql::refuse_number(const SqlExpression& e) {
 
 void DatesInSql::check_text(const SqlExpression& e, Dated to) {
   const std::string text = unquoted(e.word);
-  const auto date = to.is_moment() ? moment_in(text) : date_in(text, to.size);
-  if (!date) refuse("'" + text + "' is no date: write '2021-01-31' or '2021-01-31 12:30:00'");
+  const bool is_date = new_date_in(text, to.size) && (!to.is_moment() || moment_in(text));
+  if (!is_date) refuse(why_no_date(text));
 }
 
 void DatesInSql::convert_uuid(const SqlExpression& text, Use what) {
@@ -1005,23 +1069,14 @@ void DatesInSql::order_by(const SqlExpression& term, const SqlExpression& value)
 
 // --- What is written ----------------------------------------------------------------------------
 
-// What columns of a table hold: dates, and texts that dates may become.
-std::vector<Dated> DatesInSql::held_by(const FoundTable& table,
-                                       const std::vector<std::string_view>& names,
-                                       std::string_view values) {
+// Of all columns when none are named.
+std::vector<Dated> DatesInSql::held_by(const std::vector<std::string_view>& names) {
+  const auto& columns = written_columns(s_, name_of(statement_.query().selects[0]->tables[0]));
   std::vector<Dated> held(names.size());
-  const auto hold = [&](std::string_view column, int32_t type, int32_t size) {
+  for (const TablesWithDates::Written& column : columns) {
+    if (names.empty()) held.push_back({column.kob_type, column.size});
     for (size_t i = 0; i < names.size(); ++i)
-      if (is_same_word(column, unquoted(names[i]))) held[i] = {type, size};
-  };
-  for (const TablesWithDates::Column& date : dates_of(s_, table))
-    hold(date.name, date.kob_type, date.size);
-  if (!may_be_dated(values)) return held;
-  for (const auto& [name, declaration] : declared_columns(s_, table)) {
-    const DeclaredType type = type_of(declaration);
-    const bool is_text = has_letters(type.kob_type);
-    if (type.kob_type != GX_UUID_TYPE)
-      hold(name, type.kob_type, is_text ? size_of_date_text(declaration) : type.size);
+      if (is_same_word(column.name, unquoted(names[i]))) held[i] = {column.kob_type, column.size};
   }
   return held;
 }
@@ -1034,21 +1089,142 @@ void DatesInSql::write_value(const SqlExpression& value, Dated column) {
 
 void DatesInSql::convert_value(const SqlExpression& value, Dated column) {
   if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
-  if (has_letters(column.type)) return convert_to_text(value, column.size);
-  const bool is_whole =
-      column.type == GX_INT16_TYPE || column.type == GX_INT32_TYPE || column.type == GX_INT64_TYPE;
-  if (is_whole && is_date(dated(value).type))
-    refuse(std::string(value.text) + " is a date, and is written into a column of whole numbers");
-  const bool can_be = !is_kept_ || value.kind == Kind::kText;
-  if (column.is_moment() && can_be && !dated(value).is_moment())
-    convert(value, column, Use::kWriting);
+  if (has_letters(column.type)) return write_text(value, column.size);
+  if (column.type == GX_RASTER_TYPE) return refuse_image(value);
+  if (holds_numbers(column.type) && s_.dates->is_clients) return write_number(value, column.type);
+  const bool is_sure = dated(value).is_moment() && choices(value).empty();
+  if (column.is_moment() && !is_sure) convert(value, column, Use::kWriting);
+}
+
+// SQLite writes "7.0" where PostgreSQL has "7".
+void DatesInSql::write_text(const SqlExpression& value, int32_t size) {
+  convert_to_text(value, size);
+  const bool may_be_double = value.kind == Kind::kName || value.kind == Kind::kOperator;
+  if (may_be_double && !is_kept_ && s_.dates->is_clients && !dated(value) &&
+      types_.of(value).kob_type == GX_FLOAT64_TYPE)
+    surround(value.text, "kob_digits(", ")");
+}
+
+// Each store counts its images by itself: the number of one in another file is that of a strange
+// one here, or of none.
+void DatesInSql::refuse_image_of(const Statement& row, int column) {
+  const char* const from = row.ok() ? sqlite3_column_database_name(row.get(), column) : nullptr;
+  const std::string schema = unquoted(statement_.query().selects[0]->tables[0].schema),
+                    to = schema.empty() ? "main" : schema;
+  if (from && !is_same_word(from, "temp") && !is_same_word(from, to) && !is_same_word(to, "temp"))
+    refuse(to_utf8(row.column_name(column)) + " names images of the store " + from +
+           ", whose numbers mean others here: read them by one stream and write them by another");
+}
+
+void DatesInSql::refuse_image(const SqlExpression& value) {
+  if (value.kind == Kind::kName && value.scope)
+    refuse_image_of(
+        s_.database.prepare("SELECT " + std::string(value.word) + from_clause(*value.scope)), 0);
+  for (const SqlExpression& part : value.parts) refuse_image(part);
+  if (value.query)
+    for (const auto& select : value.query->selects)
+      for (const SqlSelect::Item& item : select->items) refuse_image(item.value);
+}
+
+// Is it a number that a column of this type holds, whatever rows there are? Where that isn't sure
+// at the first look, the value is looked at.
+bool DatesInSql::is_sure_number(const SqlExpression& e, int32_t type) {
+  constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/", "%"};
+  if (is_null(e)) return true;
+  if (e.kind == Kind::kNumber) return new_number(std::string(e.word), type).why.empty();
+  const Expressions chosen = choices(e);
+  if (!chosen.empty())
+    return std::ranges::all_of(chosen, [&](auto* one) { return is_sure_number(*one, type); });
+  if (std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); }))
+    return type == GX_FLOAT64_TYPE;
+  if (e.kind != Kind::kName) return type == GX_FLOAT64_TYPE && holds_numbers(types_.of(e).kob_type);
+  const std::string declaration = told_declaration(e);
+  if (declaration.empty()) return false;
+  const int32_t is = type_of(declaration).kob_type;
+  return type == GX_FLOAT64_TYPE ? holds_numbers(is)
+         : type == GX_INT64_TYPE ? holds_whole_numbers(is)
+                                 : is == type && !may_grow(declaration);
+}
+
+// Numbers with a point that stand in the text are no doubles to PostgreSQL: it rounds 2.5 to 3, and
+// a double of 2.5 to 2.
+bool DatesInSql::is_decimal(const SqlExpression& e) {
+  const auto has_point = [](const SqlExpression& part) {
+    return part.kind == Kind::kNumber && part.word.find_first_of(".eE") != part.word.npos;
+  };
+  const auto is_double = [this](const SqlExpression& part) {
+    return part.kind == Kind::kName && types_.of(part).kob_type == GX_FLOAT64_TYPE;
+  };
+  if (has_point(e)) return true;
+  return e.kind == Kind::kOperator && std::ranges::none_of(e.parts, is_double) &&
+         std::ranges::any_of(e.parts, [this](const auto& part) { return is_decimal(part); });
+}
+
+void DatesInSql::write_number(const SqlExpression& value, int32_t type) {
+  if (is_date(dated(value).type))
+    return refuse(std::string(value.text) + " is a date, and is written into a column of " +
+                  (holds_whole_numbers(type) ? "whole numbers" : "numbers: write julianday(...)"));
+  if (value.kind == Kind::kMarker && !is_kept_)
+    return markers_.push_back({&value, {type}, Use::kWriting});
+  if (value.kind == Kind::kText) {
+    if (const NewNumber number = new_number(unquoted(value.word), type); !number.why.empty())
+      refuse(number.why);
+    return;
+  }
+  if (is_sure_number(value, type)) return;
+  if (is_kept_) return write_number_kept(value, type);
+  wrap(value, {type}, Use::kWriting);
+  if (holds_whole_numbers(type) && is_decimal(value)) surround(value.text, "kob_rounded(", ", 0)");
+}
+
+// With SQLite's own functions alone, as wrap_kept().
+void DatesInSql::write_number_kept(const SqlExpression& value, int32_t type) {
+  const std::string text(value.text), number = "CAST(" + text + " AS numeric)";
+  std::string before =
+      "CASE WHEN " + number + " <> " + text + " THEN RAISE(ABORT, 'a text that is no number') ";
+  if (holds_whole_numbers(type)) {
+    const WholeNumbers all = numbers_of(type);
+    if (type != GX_INT64_TYPE)
+      before += "WHEN " + number + " NOT BETWEEN " + std::to_string(all.least) + " AND " +
+                std::to_string(all.most) +
+                " THEN RAISE(ABORT, 'a number that is too large for its column: declare bigint') ";
+    before += "WHEN typeof(" + text + ") = 'real' THEN CAST(round(" + text + ") AS integer) ";
+  }
+  surround(value.text, before + "ELSE ", " END");
+}
+
+// "CAST(paid AS double precision)", which PostgreSQL demands of a text: SQLite itself makes 12 of
+// '12,5', and 0 of what is no number at all.
+void DatesInSql::check_casts(const SqlExpression& value) {
+  if (is_kept_ || !s_.dates->is_clients) return;
+  for (const SqlExpression& part : value.parts) check_casts(part);
+  if (value.query) check_casts(*value.query);
+  const int32_t type = value.kind == Kind::kCast ? type_of(value.word).kob_type : 0;
+  if (!holds_numbers(type)) return;
+  const SqlExpression& given = value.parts[0];
+  const int32_t widest = holds_whole_numbers(type) ? GX_INT64_TYPE : GX_FLOAT64_TYPE;
+  if (given.kind == Kind::kText) {
+    if (const NewNumber number = new_number(unquoted(given.word), widest); !number.why.empty())
+      refuse(number.why);
+  } else if (has_letters(types_.of(given).kob_type) && !dated(given)) {
+    wrap(given, {widest}, Use::kWriting);
+  }
+}
+
+void DatesInSql::check_casts(const SqlQuery& rows) {
+  for (const auto& select : rows.selects) {
+    for (const SqlSelect::Item& item : select->items) check_casts(item.value);
+    for (const SqlTable& table : select->tables)
+      if (table.query) check_casts(*table.query);
+  }
+  for (const SqlQuery::Named& named : rows.named) check_casts(*named.query);
 }
 
 void DatesInSql::write() {
   if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
-  const FoundTable table = name_of(statement_.query().selects[0]->tables[0]);
   for (const SqlStatement::Set& set : statement_.sets()) {
-    const std::vector<Dated> columns = held_by(table, set.columns, set.value.text);
+    const std::vector<Dated> columns = held_by(set.columns);
+    check_casts(set.value);
     if (columns.size() == 1) {
       write_value(set.value, columns[0]);
     } else if (set.value.kind == Kind::kSelect) {
@@ -1059,13 +1235,8 @@ void DatesInSql::write() {
     }
   }
   if (!statement_.source()) return;
-  if (!statement_.columns().empty())
-    return write_rows(*statement_.source(),
-                      held_by(table, statement_.columns(), statement_.source()->text));
-  const std::vector<DeclaredColumn> all = declared_columns(s_, table);
-  std::vector<std::string_view> names;
-  for (const DeclaredColumn& column : all) names.push_back(column.name);
-  write_rows(*statement_.source(), held_by(table, names, statement_.source()->text));
+  check_casts(*statement_.source());
+  write_rows(*statement_.source(), held_by(statement_.columns()));
 }
 
 // Rows of a query, or VALUES.
@@ -1080,6 +1251,23 @@ void DatesInSql::write_rows(const SqlQuery& rows, const std::vector<Dated>& colu
       write_value(select->items[i].value, columns[i]);
 }
 
+// What a column takes of another one that is declared so.
+std::string new_value(const std::string& name, Dated column, std::string_view declaration,
+                      bool is_clients) {
+  const int32_t type = declaration.empty() ? 0 : type_of(declaration).kob_type;
+  if (column.type == GX_DATE_TYPE && !is_date(type))
+    return "kob_new_date(" + name + ", " + std::to_string(column.size) + ")";
+  if (column.is_moment() && !is_date(type)) return "kob_new_moment(" + name + ")";
+  if (column.is_uuid() && !holds_uuids(type, declaration)) return "kob_new_uuid(" + name + ")";
+  const bool is_same =
+      holds_numbers(type) && (column.type == GX_FLOAT64_TYPE ||
+                              (column.type == GX_INT64_TYPE && holds_whole_numbers(type)) ||
+                              (column.type == type && !may_grow(declaration)));
+  if (holds_numbers(column.type) && !is_same && is_clients)
+    return "kob_new_number(" + name + ", " + std::to_string(column.type) + ")";
+  return name;
+}
+
 // "SELECT * FROM imported": the columns get names, by which those of dates are found.
 void DatesInSql::write_all(const SqlQuery& rows, const std::vector<Dated>& columns) {
   if (is_kept_) return;  // a trigger has no WITH
@@ -1088,16 +1276,13 @@ void DatesInSql::write_all(const SqlQuery& rows, const std::vector<Dated>& colum
   bool has_texts = false;
   for (size_t i = 0; i < columns.size(); ++i) {
     const char* declaration = given.ok() ? given.declaration(static_cast<int>(i)) : nullptr;
-    const int32_t type = declaration ? type_of(declaration).kob_type : 0;
-    const bool is_text = columns[i].type == GX_DATE_TYPE && !is_date(type);
-    const bool may_be_uuid =
-        columns[i].is_uuid() && !holds_uuids(type, declaration ? declaration : "");
     const std::string name = "c" + std::to_string(i);
+    const std::string value =
+        new_value(name, columns[i], declaration ? declaration : "", s_.dates->is_clients);
+    if (columns[i].type == GX_RASTER_TYPE) refuse_image_of(given, static_cast<int>(i));
     add_to(names, name);
-    add_to(values, is_text ? "kob_new_date(" + name + ", " + std::to_string(columns[i].size) + ")"
-                   : may_be_uuid ? "kob_new_uuid(" + name + ")"
-                                 : name);
-    has_texts |= is_text || may_be_uuid;
+    add_to(values, value);
+    has_texts |= value != name;
   }
   if (has_texts)
     surround(rows.text, "WITH kob_given (" + names + ") AS (",
@@ -1164,12 +1349,20 @@ bool has_letters_of(std::string_view sql, std::string_view word) {
   return !std::ranges::search(sql, word, is_same_letter).empty();
 }
 
-// Does it make dates by itself, which need no table? Looked for in each statement, so that this
-// takes no tokens.
+// Does it make dates by itself, which need no table? Or UUIDs, of which SQLite would make numbers.
+// Looked for in each statement, so that this takes no tokens.
 bool makes_dates(std::string_view sql) {
-  constexpr std::string_view kWords[] = {"current_", "as date", "as time", "as realdate"};
-  return std::ranges::any_of(kWords,
-                             [&](std::string_view word) { return has_letters_of(sql, word); });
+  if (has_letters_of(sql, "current_")) return true;
+  constexpr std::string_view kTypes[] = {"date", "time", "realdate", "uuid", "string"};
+  for (size_t at = sql.find_first_of("sS"); at < sql.size(); at = sql.find_first_of("sS", at + 1)) {
+    const size_t type = std::min(sql.find_first_not_of(" \t\r\n", at + 1), sql.size());
+    if (at == 0 || !is_same_letter(sql[at - 1], 'a') || type == at + 1) continue;
+    if (std::ranges::any_of(kTypes, [&](std::string_view word) {
+          return is_same_word(sql.substr(type, word.size()), word);
+        }))
+      return true;
+  }
+  return false;
 }
 
 // Of what a statement reads and writes, the tables that have dates.
@@ -1211,6 +1404,18 @@ std::vector<FoundTable> tables_of(Session& s, const Prepared& statement, std::st
 
 }  // namespace
 
+Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&) {
+  struct ByClient {
+    explicit ByClient(bool* is) : is_clients(is) { *is_clients = true; }
+    ~ByClient() { *is_clients = false; }
+    bool* const is_clients;
+  };
+  if (!s.dates) s.dates = std::make_shared<TablesWithDates>();
+  const std::shared_ptr<TablesWithDates> dates = s.dates;
+  const ByClient by_client(&dates->is_clients);
+  return s.database.prepare(sql);
+}
+
 AsItStands::AsItStands(Session& s)
     : dates_(s.dates ? s.dates : s.dates = std::make_shared<TablesWithDates>()),
       before_(std::exchange(dates_->is_at_work, true)) {}
@@ -1238,7 +1443,8 @@ Wording wording_of(Session& s, const Prepared& statement) {
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
-  if (!tables.empty() || (wording.sql.empty() && makes_dates(sql)))
+  const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
+  if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
     wording = wording_of_dates(s, former.empty() ? sql : former, tables);
   if (wording.sql.empty()) wording.sql = former;
   return wording;

@@ -8,8 +8,11 @@
 //   seen >= ?                  as it is: a text that is bound there becomes a date
 //   t < '2021-01-01 03:00+02'  kob_utc(t) < kob_utc('2021-01-01 03:00+02')
 //   ORDER BY t, max(t)         ORDER BY t COLLATE kob_moments, max(t COLLATE kob_moments)
-//   SET seen = '2021-01-01'    SET seen = kob_new_date('2021-01-01', 0)
+//   SET seen = told            SET seen = kob_new_date(told, 0)
+//   SET n = n * 1000           SET n = kob_new_number(n * 1000, 2)
 //
+// The last two are the gate of all that SQL writes. Around a value whose text doesn't prove that it
+// fits its column stands a function by the column's type, which ends the statement with an error.
 // The same is done for UUIDs, which a column holds in one form (own/database/uuids.h).
 //
 // A view keeps its text, which other programs read, too: it has julianday() in their place.

@@ -5,8 +5,10 @@
 #include <utility>
 
 #include "own/database/columns.h"
+#include "own/database/numbers_in_sql.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/sql_tree.h"
+#include "own/tables/whole_numbers.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -91,6 +93,25 @@ const Columns& dates_of(Session& s, const FoundTable& table) {
   return *(s.dates->tables[table] = ask_for_dates(s, table));
 }
 
+static TablesWithDates::Written taken_by(const DeclaredColumn& column) {
+  const DeclaredType type = type_of(column.declaration);
+  TablesWithDates::Written written{column.name, type.kob_type, type.size};
+  if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, column.declaration))
+    written.kob_type = 0;
+  if (has_letters(type.kob_type)) written.size = size_of_date_text(column.declaration);
+  if (holds_whole_numbers(type.kob_type) && may_grow(column.declaration))
+    written.kob_type = GX_INT64_TYPE;
+  return written;
+}
+
+const std::vector<TablesWithDates::Written>& written_columns(Session& s, const FoundTable& table) {
+  const auto [found, is_new] = s.dates->written.try_emplace(table);
+  if (is_new)
+    for (const DeclaredColumn& column : declared_columns(s, table))
+      found->second.push_back(taken_by(column));
+  return found->second;
+}
+
 // What others do to tables is noticed before each definition (Results::schema). What this session
 // is about to do is looked for until it is done.
 void forget_old_tables(Session& s, const Prepared& statement) {
@@ -104,7 +125,7 @@ void forget_old_tables(Session& s, const Prepared& statement) {
     is_old |= has_changed;
     known.may_change = statement.changes_everything || !has_changed;
   }
-  if (is_old) known.tables.clear();
+  if (is_old) known.tables.clear(), known.written.clear();
 }
 
 }  // namespace kob::store

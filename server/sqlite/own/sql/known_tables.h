@@ -32,7 +32,14 @@ struct TablesWithDates {
   int64_t temporary = 0;              // Results::temporary_changes
   bool may_change = false;            // by a statement of this session
   std::map<FoundTable, std::shared_ptr<const Columns>> tables;
+  // All columns of tables that clients write, and what each of them takes.
+  struct Written {
+    std::string name;
+    int32_t kob_type = 0, size = 0;
+  };
+  std::map<FoundTable, std::vector<Written>> written;
   bool is_at_work = false;  // what is prepared meanwhile needs no look
+  bool is_clients = false;  // what is prepared now is a client's own text
 };
 
 // Columns that are declared as "uuid" alone hold texts as they come (own/database/columns.cpp).
@@ -40,6 +47,8 @@ bool holds_uuids(int32_t type, std::string_view declaration);
 
 // The columns of a table that hold dates or UUIDs, and those of a view that may.
 const TablesWithDates::Columns& dates_of(Session& s, const FoundTable& table);
+// What clients can write into a table: dates, UUIDs, numbers, and texts that dates may become.
+const std::vector<TablesWithDates::Written>& written_columns(Session& s, const FoundTable& table);
 // Forgets what may be otherwise by now, before a statement is worded.
 void forget_old_tables(Session& s, const Prepared& statement);
 

@@ -209,10 +209,10 @@ std::string StandardForms::again(const SqlExpression& e) {
 
 // A type by which SQLite would do something else than PostgreSQL is none.
 std::string known_type(std::string_view type) {
-  constexpr std::string_view kSame[] = {"smallint", "int2",   "int",     "int4",    "integer",
-                                        "bigint",   "int8",   "real",    "float4",  "float",
-                                        "double",   "float8", "numeric", "decimal", "text",
-                                        "varchar",  "char",   "date",    "time",    "character"};
+  constexpr std::string_view kSame[] = {
+      "smallint", "int2",    "int",   "int4",   "integer", "bigint",    "int8",
+      "real",     "float4",  "float", "double", "float8",  "numeric",   "decimal",
+      "text",     "varchar", "char",  "date",   "time",    "character", "uuid"};
   Tokens word(type);
   const size_t size = type.find('(');
   const bool has_milliseconds = size == type.npos || type[size + 1] > '2';

@@ -1,6 +1,7 @@
 #include "own/sql/taught_sql.h"
 
 #include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/dates_in_sql.h"
 #include "own/sql/standard_forms.h"
@@ -11,6 +12,7 @@ namespace kob::store {
 void teach_sql(Session& s) {
   add_date_functions(s.database.get());
   add_form_functions(s.database.get());
+  add_number_functions(s.database.get());
   add_uuid_functions(s.database.get());
   s.database.word_statements(
       {.of_text =

@@ -3,6 +3,8 @@
 // - A new column has the type that PostgreSQL gives it, and keeps it (declared_types.h).
 // - Dates and UUIDs are compared, ordered and written as such, wherever they come from
 //   (dates_in_sql.h, dates_as_texts.cpp).
+// - What a statement writes fits its column, or is refused: nobody could read it afterwards, or it
+//   would mean something else (dates.h, uuids.h and numbers_in_sql.h in own/database).
 // - Computed columns have the types that PostgreSQL gives them (expression_types.h).
 // - Some forms of standard SQL and PostgreSQL are understood that SQLite refuses or misreads:
 //   DATE '2021-01-31', seen::date, CAST(told AS json), EXTRACT(YEAR FROM seen), seen + INTERVAL

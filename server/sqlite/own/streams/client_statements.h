@@ -22,10 +22,8 @@ std::vector<DeclaredType> computed_types(Session& s, const Statement& statement,
 // Runs CREATE TABLE ... AS SELECT, whose columns get the types that the query has: SQLite itself
 // would forget what is a date or a shape. Nothing for another statement.
 std::optional<int32_t> make_table_as(Session& s, const Cursor& cursor);
-// Each value brings its type along.
-inline Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&) {
-  return s.database.prepare(sql);
-}
+// A text of the client's. Each value that is bound brings its type along.
+Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&);
 // ... but where it meets texts, a date is one.
 void tell_types(Session& s, Statement& statement, const MarkerTypes& types);
 // No function of SQL writes.

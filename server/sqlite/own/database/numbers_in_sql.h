@@ -1,0 +1,53 @@
+// Numbers that SQL writes. SQLite takes any value for a column of numbers: "12,5" stays a text
+// there, which no client can read and sum() takes for 12.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_NUMBERS_IN_SQL_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_NUMBERS_IN_SQL_H_
+
+#include <sqlite3.h>
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "kob/column.h"
+#include "own/database/statement.h"
+
+namespace kob::store {
+
+inline bool holds_whole_numbers(int32_t type) {
+  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE;
+}
+inline bool holds_numbers(int32_t type) {
+  return holds_whole_numbers(type) || type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
+}
+// Of a type with 16 or 32 bits.
+struct WholeNumbers {
+  int64_t least, most;
+  bool contain(int64_t number) const { return number >= least && number <= most; }
+};
+WholeNumbers numbers_of(int32_t type);
+
+// A number as a column of some type holds it, or why it can't.
+struct NewNumber {
+  bool is_whole = false;
+  int64_t whole = 0;
+  double real = 0;
+  std::string why;
+};
+NewNumber new_number(int64_t number, int32_t type);
+// As PostgreSQL does, a fraction is rounded for a column of whole numbers.
+NewNumber new_number(double number, int32_t type);
+NewNumber new_number(std::string_view text, int32_t type);
+
+// Binds a value to a marker that stands for such a number. False for a value that is no number and
+// no text of one.
+bool bind_new_number(Statement& statement, const DateMarker& marker, int32_t type,
+                     const void* value);
+
+// kob_new_number(value, type): the value as such a column holds it; what is no number is an error.
+// kob_digits(value): a fraction as PostgreSQL writes it into a text, "7" for 7.0.
+void add_number_functions(sqlite3* database);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_NUMBERS_IN_SQL_H_
