@@ -1402,6 +1402,42 @@ std::vector<FoundTable> tables_of(Session& s, const Prepared& statement, std::st
   return tables;
 }
 
+// Does a value that stands there as it is, fit a column that has no dates?
+bool is_plain_value(Tokens* token, const TablesWithDates::Written& column) {
+  std::string value;
+  if (token->is("-")) value = "-", token->next();
+  value += **token;
+  const bool is_text = value.starts_with('\''), is_null = token->is("NULL");
+  const bool is_number = !is_text && !is_null && value.find_first_of("0123456789") <= 1;
+  token->next();
+  if (!holds_numbers(column.kob_type))
+    return is_null || (has_letters(column.kob_type) && (is_text || is_number));
+  return is_null || (is_number && new_number(value, column.kob_type).why.empty());
+}
+
+// "INSERT INTO t VALUES (1, 'a', 2.5)", as programs write row after row, each with a text of its
+// own. To take them all apart would take half as long as SQLite needs for them.
+bool has_plain_values(Session& s, std::string_view sql) {
+  Tokens token(sql);
+  const auto take = [&](std::string_view word) {
+    const bool is_it = token.is(word);
+    if (is_it) token.next();
+    return is_it;
+  };
+  if (!take("INSERT") || !take("INTO")) return false;
+  const std::string table = unquoted(*token);
+  token.next();
+  if (!take("VALUES") || !token.is("(")) return false;
+  const auto& columns = written_columns(s, {"", table});
+  while (take("(")) {
+    for (size_t i = 0; i < columns.size(); ++i)
+      if (!is_plain_value(&token, columns[i]) || !take(i + 1 < columns.size() ? "," : ")"))
+        return false;
+    if (!take(",")) break;
+  }
+  return !token || (take(";") && !token);
+}
+
 }  // namespace
 
 Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&) {
@@ -1444,6 +1480,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
   const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
+  if (is_gated && tables.empty() && has_plain_values(s, sql)) return wording;
   if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
     wording = wording_of_dates(s, former.empty() ? sql : former, tables);
   if (wording.sql.empty()) wording.sql = former;
