@@ -48,6 +48,18 @@ class PostgresqlBranches : public kob::test::Branches {
   }
 };
 
+// Rows without such an id are no failure: there are none.
+TEST_F(PostgresqlBranches, TakeIdsThatNoRowCanHave) {
+  const GX_BRANCHINFO branch = make_branch(u"work");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  ASSERT_EQ(GX_table_update_branch_by_set(handle_, u"parcels", u"n = 7", u"id < 3", 0, 0, 0), 0);
+  const int64_t ids[] = {INT64_MIN, -(int64_t{1} << 31) - 1, 1, int64_t{1} << 31, INT64_MAX};
+  ASSERT_EQ(GX_table_purge_branch_by_id_list(handle_, u"parcels", &branch, ids, std::size(ids)), 0);
+  const Rows rows = read_branch(branch.branch_id);
+  EXPECT_EQ(rows.at(1).n, 1);
+  EXPECT_EQ(rows.at(2).n, 7);
+}
+
 // Whoever begins first may commit last: what was read of a moment stays so all the same.
 TEST_F(PostgresqlBranches, NeverChangeThePastWhileSeveralEdit) {
   std::atomic<bool> ends = false;

@@ -93,6 +93,67 @@ TEST_F(PostgresqlVersions, AreReadAndEditedByWhoMay) {
   drop(editor);
 }
 
+// A session keeps its plans. Those for no edits would go through all of them for each row of the
+// table, for minutes.
+TEST_F(PostgresqlVersions, AreReadAtOnceAfterAGreatChange) {
+  constexpr int kCount = 12'000;
+  const std::string filling =
+      "INSERT INTO parcels (n, place) SELECT n, ST_Point(n, 1) FROM generate_series(1, " +
+      std::to_string(kCount) + ") n";
+  ASSERT_EQ(run(filling.c_str()), 0);
+  give_versions();
+  const int64_t state = edit(0);
+  store_.psql("VACUUM ANALYZE");
+  const auto add_numbers = [&] {
+    int64_t sum = 0;
+    for (const auto& [id, parcel] : read(state)) sum += parcel.n;
+    return sum;
+  };
+  constexpr int64_t kSum = int64_t{kCount} * (kCount + 1) / 2;
+  ASSERT_EQ(run("SET statement_timeout = '8s'"), 0);
+  ASSERT_EQ(add_numbers(), kSum);
+  // Also within the transaction in which they are written.
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(GX_stream_set_state64(stream_, state, -1, 0), 0);
+  const char* columns[] = {"n"};
+  ASSERT_EQ(GX_stream_update_table(stream_, "parcels", 1, columns, "n > 2000"), 0);
+  const int32_t none = 0;
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &none), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(add_numbers(), 2000 * 2001 / 2);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(add_numbers(), kSum);
+}
+
+// By whoever may edit it, once his transaction is over.
+TEST_F(PostgresqlVersions, AreAnalyzedAfterAGreatChange) {
+  ASSERT_EQ(run("INSERT INTO parcels (n, place) SELECT n, ST_Point(n, 1) FROM generate_series(1, "
+                "3000) n"),
+            0);
+  give_versions();
+  const std::string editor = new_user("editor");
+  store_.psql(
+      "VACUUM ANALYZE; ALTER TABLE kob_v1 SET (autovacuum_enabled = false); GRANT ALL ON "
+      "parcels TO " +
+      editor);
+  const auto known = [&] {
+    return store_.psql("SELECT reltuples FROM pg_class WHERE relname = 'kob_v1'");
+  };
+  {
+    const As user(*this, editor);
+    const int64_t state = edit(0);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    ASSERT_EQ(GX_stream_set_state64(stream_, state, -1, 0), 0);
+    ASSERT_EQ(GX_stream_delete_from_table(stream_, "parcels", "n <= 2500"), 0);
+    EXPECT_EQ(known(), "0");
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    EXPECT_EQ(known(), "2500");
+    EXPECT_EQ(read(state).size(), 500u);
+  }
+  drop(editor);
+}
+
 // That of the changes has the same name with something before it, which is more than there is room
 // for.
 TEST_F(PostgresqlVersions, TakeIndexesWithLongNames) {

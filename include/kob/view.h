@@ -36,7 +36,13 @@ GX_API int32_t GX_table_verify_exists_hard_dependency(GX_CONNECTION* handle, con
 
 /* The view that shows a table with versions as one of its versions. Columns that GX_table_add_column
  * and its like add to the table, or GX_table_rename_column renames, are so in the view, too. Of
- * others, which SQL has added, it knows once it was deleted and made anew. */
+ * others, which SQL has added, it knows once it was deleted and made anew.
+ *
+ * PostgreSQL finds neighbours there by an index only when it is asked for each row by itself:
+ *
+ *   SELECT a.id, b.id FROM shown a JOIN LATERAL
+ *     (SELECT * FROM shown b WHERE ST_Touches(a.shape, b.shape) OFFSET 0) b ON true
+ */
 GX_API int32_t GX_table_create_mv_viewW(GX_CONNECTION* handle, const WChar* table,
                                         const WChar* mv_view);
 GX_API int32_t GX_table_create_mv_view(GX_CONNECTION* handle, const char* table,

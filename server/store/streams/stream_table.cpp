@@ -101,10 +101,10 @@ std::string RowsByChanges::sql() const {
   }
   // The table comes last: SQLite then tells its name and columns as those of the result.
   return std::string(kUntold) + "SELECT " + columns_of_changes + " FROM " + table.changes() + " v" +
-         changed_rows.from + " WHERE " + changed_rows.where + is_wanted("v") + is_latest +
-         " AND v.kob_gone = 0 UNION ALL " + kTold + "SELECT " + columns + " FROM " +
-         stored_table(table.name) + " p" + other_rows.from + " WHERE " + other_rows.where +
-         is_wanted("p") + is_unchanged;
+         changed_rows.from + " WHERE " + (stream ? table.fits_plan(stream, true) : "") +
+         changed_rows.where + is_wanted("v") + is_latest + " AND v.kob_gone = 0 UNION ALL " +
+         kTold + "SELECT " + columns + " FROM " + stored_table(table.name) + " p" +
+         other_rows.from + " WHERE " + other_rows.where + is_wanted("p") + is_unchanged;
 }
 
 RowsByChanges rows_seen_on(const VersionedTable& table, ToldLine line,
@@ -124,6 +124,10 @@ std::string rows_of_stream(const VersionedTable& table, int32_t stream,
                            const std::vector<Window>& windows = {}) {
   RowsByChanges rows = rows_seen_on(table, kHere.of(stream), windows);
   rows.stream = stream;
+  if (stream != kOfCommand)
+    rows.sees = [&table, stream](const char* row) {
+      return table.sees_shown(kHere.of(stream), row);
+    };
   return rows.sql();
 }
 
@@ -152,6 +156,7 @@ std::string differing_rows(const VersionedTable& table, int32_t stream, int32_t 
   const auto& t = kTypes[type - 1];
   const std::string key = quoted(table.row_id), changes = " FROM " + table.changes(),
                     changed = "SELECT w." + key + changes + " w WHERE " +
+                              (stream == kOfCommand ? "" : table.fits_plan(stream, false)) +
                               table.sees(kOnlyHere.of(stream), "w") + " AND " +
                               (t.changed_there ? "" : "NOT ") + "EXISTS (SELECT 1" + changes +
                               " o WHERE o." + key + " = w." + key + " AND " +

@@ -12,6 +12,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {
@@ -50,6 +51,7 @@ int32_t list_rows(Session& s, const ArchivedTable& table, double at, const std::
       " (SELECT 1 FROM " + history + " b WHERE b." + id + " = a." + id + " AND " + there("b.", 2) +
       (others == "EXISTS" ? " AND b." + entry + " <> a." + entry + ")" : ")"));
   if (!row.ok()) return s.dbms_error();
+  forget_plan(row);
   row.bind(1, at).bind(2, other);
   while (row.step()) ids->push_back(row.number(0));
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();

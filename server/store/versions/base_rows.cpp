@@ -66,6 +66,7 @@ int32_t run_as_user(Session& s, const std::string& sql, const std::vector<double
 std::vector<int64_t> numbers_as_user(Session& s, const std::string& query) {
   std::vector<int64_t> numbers;
   Statement row = s.database.prepare(query);
+  forget_plan(row);
   if (!row.step()) return numbers;
   for (int i = 0; i < row.num_columns(); ++i) numbers.push_back(row.number(i));
   return numbers;

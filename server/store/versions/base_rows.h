@@ -38,6 +38,10 @@ std::string names_in_changes(const VersionedTable& table);
 std::string has_same_values(const VersionedTable& table, const std::string& a,
                             const std::string& b);
 
+// For a question that joins a table with its edits, or these with each other: it is planned for as
+// many as there are now, and nobody asks it again by the same plan.
+void forget_plan(Statement& question);
+
 // run_in_table() and numbers_in_table() for a user who does it himself.
 int32_t run_as_user(Session& s, const std::string& sql, const std::vector<double>& moments,
                     int64_t* count);

@@ -290,6 +290,7 @@ int32_t check_set_clause(Session& s, const VersionedTable& table, const std::str
 int32_t choose_ids(Session& s, const std::string& query, std::vector<int64_t>* ids) {
   Statement row = prepare_clause(s.database, query);
   if (!row.ok()) return s.dbms_error();
+  forget_plan(row);
   while (row.step()) ids->push_back(row.number(0));
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }

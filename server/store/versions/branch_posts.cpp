@@ -107,6 +107,7 @@ int32_t log_open_rows(Session& s, int32_t handle, const VersionedTable& table) {
   std::vector<int64_t> ids;
   Statement row = s.database.prepare("SELECT v." + id + rows + " ORDER BY v." + id);
   if (!row.ok()) return s.dbms_error();
+  forget_plan(row);
   while (row.step()) ids.push_back(row.number(0));
   if (!row.is_done()) return s.dbms_error();
   row.reset();

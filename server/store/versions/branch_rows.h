@@ -44,7 +44,7 @@ int32_t cut_edits(Session& s, const VersionedTable& table, int32_t branch, doubl
 
 // Rows that a command chooses by their ids.
 inline std::string choose_rows(Session& s, const VersionedTable& table, std::vector<int64_t> ids) {
-  return is_one_of(s, "v." + quoted(table.row_id), std::move(ids));
+  return is_one_of(s, table, "v", std::move(ids));
 }
 
 // GXE_TABLE_NOT_MULTIBRANCH for another one.

@@ -78,8 +78,9 @@ int32_t show_edit(Session& s);
 int64_t last_edit(Session& s, int32_t branch);
 // A table that the user may not change, and that the branch has not changed.
 bool is_left_out(Session& s, const VersionedTable& table, int32_t branch);
-// The condition that a column has one of these ids.
-std::string is_one_of(Session& s, const std::string& column, std::vector<int64_t> ids);
+// The condition that `row`, as SQL calls it, is one of those with these ids.
+std::string is_one_of(Session& s, const VersionedTable& table, const std::string& row,
+                      std::vector<int64_t> ids);
 
 // --- Edits ---
 

@@ -317,6 +317,12 @@ int Prepared::begin() {
   make_room_for_numbers();
   if (std::exchange(is_doubted_, false) && !take_types(given_types_)) return failure_.number;
   int code = run_first_step();
+  // It may join several tables with their edits.
+  for (int i = 0; i < 20 && around_.planned_sizes.follow(failure_, &sql_); ++i) {
+    if (!take_types(given_types_)) return failure_.number;
+    failure_ = {};
+    code = run_first_step();
+  }
   // Since it was prepared its tables have got other columns, or somebody has had all forgotten.
   const bool has_other_types = failure_.is("42804");
   const bool is_old = has_other_types || failure_.is("0A000") || failure_.is("26000");

@@ -14,6 +14,7 @@
 #include "own/database/kept_rows.h"
 #include "own/database/origins.h"
 #include "own/database/own_sql.h"
+#include "own/database/planned_sizes.h"
 #include "own/database/result_column.h"
 #include "own/database/told_types.h"
 #include "own/database/values.h"
@@ -31,6 +32,7 @@ struct Surroundings {
   Looks looks;
   Origins origins;
   ShapeTypes shapes;
+  PlannedSizes planned_sizes;
   // That this session has made, or undone: of tables, and of whatever the server remembers.
   int64_t changes_of_tables = 0, changes = 0;
   // Where edits lie that don't fit the columns of their table any more (versioned_tables.cpp), as

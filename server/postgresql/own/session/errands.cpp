@@ -152,10 +152,12 @@ std::vector<int64_t> send(Session& s, int32_t registration, const std::string& w
 
 int32_t run_in_table(Session& s, int32_t registration, const std::string& sql,
                      const std::vector<double>& moments, int64_t* count) {
+  s.written.registrations.insert(registration);
   if (!needs_errand(s, registration)) return run_as_user(s, sql, moments, count);
   const std::vector<int64_t> answer = send(s, registration, sql, moments, false);
   if (answer.empty()) return s.heed(GXE_TABLE_NOT_FOUND);
   if (count) *count = answer[0];
+  s.written.num_rows += answer[0];  // PostgreSQL has told no other number
   return GXE_SUCCESS;
 }
 

@@ -12,6 +12,7 @@
 #include "own/database/database.h"
 #include "own/database/facts.h"
 #include "own/layers/bulk_index.h"
+#include "own/versions/grown_tables.h"
 #include "server/store/session/remembered.h"
 
 namespace kob::store {
@@ -26,8 +27,9 @@ struct Kept {
   void forget_tables() { default_branch.is_told = false; }
   void forget_undone() {}
   void forget_stream(int32_t) {}
-  void forget_client() {}
+  void forget_client() { written.registrations.clear(); }
 
+  WrittenTables written;
   std::u16string dbms_version;
   // What was known when the connection came to rest in the client's pool.
   struct {

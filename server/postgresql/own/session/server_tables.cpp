@@ -19,6 +19,7 @@
 #include "own/tables/retyped_columns.h"
 #include "own/versions/branch_tables.h"
 #include "own/versions/edited_columns.h"
+#include "own/versions/grown_tables.h"
 #include "own/versions/history_sql.h"
 #include "server/store/session/more_tables.h"
 
@@ -257,6 +258,10 @@ std::string first_format_sql() {
   return sql;
 }
 
+std::string sizes_sql() {
+  return planned_sizes_sql() + grown_tables_sql();
+}
+
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
 // of it adds it by opening the store, and until then nobody else uses it. People have views of
 // their own on all that stands here, so nothing is dropped or gets another type.
@@ -265,7 +270,10 @@ struct Addition {
   const char* description;
   std::string (*sql)();
 };
-constexpr Addition kAdditions[] = {{kFirstFormat, "Format 21 of the store", first_format_sql}};
+constexpr Addition kAdditions[] = {
+    {kFirstFormat, "Format 21 of the store", first_format_sql},
+    {22, "Format 22: plans follow the size of tables", sizes_sql},
+};
 
 // Where an administrator publishes all tables of the database, PostgreSQL changes rows only in those
 // that tell which one is meant. So the tables without a primary key tell the whole row.

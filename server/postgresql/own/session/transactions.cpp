@@ -4,8 +4,10 @@
 #include <string_view>
 
 #include "own/layers/bulk_index.h"
+#include "own/session/names_of_session.h"
 #include "own/streams/client_statements.h"
 #include "own/versions/branch_tables.h"
+#include "own/versions/grown_tables.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/streams.h"
 
@@ -149,7 +151,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   keep_encoding(s);
   // Nobody changes a table into which rows are copied, and a look would end that.
   if (!loads(command) || !s.database.backend().is_copying())
-    s.database.looks().begin_command(goes_on(command));
+    s.database.begin_command(goes_on(command), needs_rows(s));
   // The indexes that were put off are there again after a roll-back.
   if (command == Command::RollbackTransaction && !s.loads.have_transaction) s.loads.indexes.clear();
   if ((s.loads.have_transaction || !s.loads.indexes.empty()) && !loads(command))
@@ -166,6 +168,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   const bool has_ended =
       command == Command::CommitTransaction || command == Command::RollbackTransaction;
   if (!has_ended) commit_at_interval(s, changes);
+  analyze_grown(s);
   s.database.looks().end_command();
   // Rows that come in blocks are told by their numbers, see writes.cpp.
   if (keep_doubt(s) && s.has_failed)

@@ -184,8 +184,13 @@ bool is_left_out(Session& s, const VersionedTable& table, int32_t branch) {
   return is_no_concern(s, table, "'" + as_array({first, first + kEditsOfABranch - 1}) + "'");
 }
 
-std::string is_one_of(Session&, const std::string& column, std::vector<int64_t> ids) {
-  return column + " = ANY ('" + as_array(ids) + "'::bigint[])";
+// The list gets the type of the column by itself. One of another type PostgreSQL would go through
+// for each row. So it has no ids that don't fit: there are no rows with these.
+std::string is_one_of(Session&, const VersionedTable& table, const std::string& row,
+                      std::vector<int64_t> ids) {
+  table.note_written();
+  std::erase_if(ids, [&](int64_t id) { return !table.may_have_id(id); });
+  return row + "." + quoted(table.row_id) + " = ANY ('" + as_array(ids) + "')";
 }
 
 }  // namespace kob::store

@@ -67,6 +67,30 @@ std::string VersionedTable::changed_value(const std::string& row,
          row + "." + id + " AND " + row + ".kob_state > 0) AS " + value;
 }
 
+static Session* session_at_work() {
+  return static_cast<Session*>(Session::at_work());
+}
+
+void VersionedTable::note_written() const {
+  if (Session* const s = session_at_work()) s->written.registrations.insert(registration);
+}
+
+std::string VersionedTable::fits_plan(int32_t stream, bool has_states) const {
+  Session* const s = session_at_work();
+  const std::string lines =
+      has_states && !has_branches ? "'" + std::to_string(stream) + "'" : "NULL";
+  return s ? s->database.fits_plan(registration, stored_table(name), changes(), lines) + " AND "
+           : "";
+}
+
+std::string VersionedTable::sees_shown(ToldLine line, const std::string& row) const {
+  if (has_branches) return sees(line, row);
+  return "(" + row + ".kob_state BETWEEN 1 AND " + std::to_string(INT64_MAX) +
+         " AND \"pg_catalog\".width_bucket(" + row +
+         ".kob_state, (SELECT current_setting('kob.line_" + std::to_string(line.stream) + "_" +
+         std::to_string(line.which) + "'))::bigint[]) & 1 <> 0)";
+}
+
 namespace {
 
 // Has a table that the user may not change any of these changes? Nothing for one that he may.
@@ -183,7 +207,8 @@ enum TablesColumn {
   kHasBranches,
   kIsRenamed,  // by another program, or its column of ids
   kNewValue,   // of a column that the changes don't have
-  kHidesRows
+  kHidesRows,
+  kNumBytes  // of its type
 };
 std::string tables_sql() {
   return "SELECT reg_id, table_name, rowid_column, format('%I.%I', nspname, relname), attname, "
@@ -202,7 +227,7 @@ std::string tables_sql() {
          "rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
          "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
          "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
-         "atttypmod)) END, row_security_active(table_id::oid) FROM kob_registry JOIN "
+         "atttypmod)) END, row_security_active(table_id::oid), attlen FROM kob_registry JOIN "
          "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
          "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "
          "AND NOT attisdropped ORDER BY reg_id, attnum";
@@ -221,6 +246,8 @@ VersionedTable read_table(const Statement& row) {
 
 void read_column(const Statement& row, VersionedTable* table) {
   const std::u16string name = row.text(kColumn);
+  if (table->is_row_id(name) && row.number(kNumBytes) > 0)
+    table->id_bytes = static_cast<int>(row.number(kNumBytes));
   if (!row.is_null(kNewValue)) table->new_columns.emplace(name, to_utf8(row.text(kNewValue)));
   if (!row.is_null(kColumn))
     table->columns.push_back({name, row.number(kIsInKey) != 0, row.number(kIsComputed) != 0,

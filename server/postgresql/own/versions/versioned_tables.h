@@ -82,6 +82,7 @@ struct VersionedTable {
   // The places of columns that others have changed since, as the changes have them
   // (edited_columns.h).
   std::string former_places{};
+  int id_bytes = 8;            // of the type of the row ids
   bool hides_rows = false;     // from this user, by row security
   bool refuses_edits = false;  // until the owner comes: the changes would lose some of their values
 
@@ -93,6 +94,7 @@ struct VersionedTable {
   // The state that a stream edits, for the changes that it makes. It can't be closed until the
   // transaction ends.
   std::string edited_state(int32_t /* stream */, int64_t state) const {
+    note_written();
     if (row_id == kFormerIds || refuses_edits)
       return "(SELECT " + to_utf8(kFormerIds) + " FROM " + changes() + " LIMIT 1)";
     const std::string edited = has_branches ? "current_setting('kob.edit')::bigint"
@@ -108,9 +110,16 @@ struct VersionedTable {
   static std::string default_sees(const std::string& row) {
     return row + ".kob_state = ANY ((SELECT kob_current_line())::bigint[])";
   }
-  // PostgreSQL looks for the changes of all rows at once, by the condition `look`. For a row
-  // without any it would not ask for the line, and so not find out that the state has gone. To call
-  // kob_line() each time would take a fifth longer.
+  // In front of the conditions of a statement that a stream keeps (planned_sizes.h). With
+  // `has_states` it also fails when the state that the stream sees has gone: then sees_shown() is
+  // enough for its rows.
+  std::string fits_plan(int32_t stream, bool has_states) const;
+  // As sees(), without another look whether the state is there, which takes longer than all the
+  // rest.
+  std::string sees_shown(ToldLine line, const std::string& row) const;
+  // PostgreSQL looks for the changes of all rows at once, by the condition `look`. These rows may
+  // be all that a statement reads, and so look for the state by themselves. To call kob_line() each
+  // time would take a fifth longer.
   std::string is_unchanged(int32_t stream, const std::string& /* row */,
                            const std::string& look) const {
     if (has_branches) return look;
@@ -129,7 +138,11 @@ struct VersionedTable {
   bool has_in_changes(const ColumnOfTable& column) const {
     return !new_columns.contains(column.name);
   }
+  void note_written() const;  // by the session (grown_tables.h)
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
+  bool may_have_id(int64_t id) const {
+    return id_bytes >= 8 || (id < 0 ? ~id : id) >> (8 * id_bytes - 1) == 0;
+  }
 };
 
 // The tables of states and versions.

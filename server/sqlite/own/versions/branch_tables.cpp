@@ -254,11 +254,12 @@ bool is_left_out(Session&, const VersionedTable&, int32_t) {
   return false;
 }
 
-std::string is_one_of(Session& s, const std::string& column, std::vector<int64_t> ids) {
+std::string is_one_of(Session& s, const VersionedTable& table, const std::string& row,
+                      std::vector<int64_t> ids) {
   constexpr int32_t kChosen = -1;  // no stream has this number
   std::ranges::sort(ids);
   s.states.lines[kChosen] = std::make_shared<const Lines>(std::move(ids), Line());
-  return sees_state(kHere.of(kChosen), column);
+  return sees_state(kHere.of(kChosen), row + "." + quoted(table.row_id));
 }
 
 void add_branch_functions(Session& s) {

@@ -468,6 +468,8 @@ int32_t check_takes_edits(Session&, const VersionedTable&) {
   return GXE_SUCCESS;
 }
 void check_hides_none(Session&, const VersionedTable&) {}
+// SQLite makes the same plan for tables of any size.
+void forget_plan(Statement&) {}
 // A store has one owner, whose own fault it is wherever it shows.
 int32_t test_put_off(Session&, int32_t) {
   return GXE_SUCCESS;

@@ -72,6 +72,9 @@ struct VersionedTable {
            "version_id = 1 UNION ALL SELECT parent_state_id FROM line JOIN kob_states ON state_id "
            "= id AND parent_state_id < id) SELECT id FROM line)";
   }
+  // SQLite makes the same plan for tables of any size.
+  static std::string fits_plan(int32_t, bool) { return ""; }
+  std::string sees_shown(ToldLine line, const std::string& row) const { return sees(line, row); }
   // What a query asks of the changes that its stream sees: has a row none, by its id, and is one of
   // them, by its kob_vid, the last of its row (changed_rows.h)? Neither follows what its own
   // statement changes, nor need it: SQLite has read all rows before it writes into a table that it
