@@ -608,28 +608,55 @@ TEST_F(Archives, DefaultMovesWhateverColumnsOtherProgramsAdd) {
   EXPECT_EQ(ask("SELECT count(*) FROM parcels_past WHERE depth = 3 AND until > '9000-01-01'"), 5);
 }
 
-// Then the history waits for its owner, who alone can give it the columns.
-TEST_F(Archives, OthersMoveDefaultWhateverColumnsWereAdded) {
+// The history gets it at once, with the rights of its owner. They have none to change it, also
+// where earlier releases have given them some.
+TEST_F(Archives, HaveWhatOthersPublishWhateverTheColumnsAre) {
   if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "a file has no users";
   give_versions();
-  const std::string editor = store_.database() + "_editor";
-  store_.psql("CREATE ROLE " + editor + " LOGIN; GRANT SELECT, UPDATE ON parcels TO " + editor);
-  GX_CONNECTION* other = new_connection(editor);
-  const auto hand_over = [&](GX_CONNECTION* by, int32_t row) {
-    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-    const int64_t state = edit(version_->state_id);
-    EXPECT_EQ(update(state, row, {7, 70}), 0);
-    EXPECT_EQ(GX_state_close64(handle_, state), 0);
-    EXPECT_EQ(GX_version_change_state64(by, version_, state), 0);
-    return state;
-  };
-  hand_over(other, 1);
-  store_.psql("ALTER TABLE parcels ADD COLUMN height int");
-  hand_over(other, 2);
-  const int64_t last = hand_over(handle_, 3);
-  EXPECT_EQ(read_at(moment()), read(last));
-  GX_connection_free(other);
-  store_.psql("DROP OWNED BY " + editor + "; DROP ROLE " + editor);
+  const std::string owner = store_.database() + "_owner", editor = store_.database() + "_editor";
+  store_.psql("CREATE ROLE " + owner + " LOGIN; CREATE ROLE " + editor +
+              " LOGIN; GRANT CREATE ON SCHEMA public TO " + owner +
+              "; GRANT SELECT, UPDATE ON parcels TO " + editor + "; GRANT ALL ON parcels_past TO " +
+              editor);
+  store_.psql("ALTER TABLE parcels ALTER n TYPE integer");  // its domain might run functions
+  int32_t n = 10;
+  for (const bool is_of_superuser : {true, false}) {
+    if (!is_of_superuser) {
+      for (const char* thing :
+           {"TABLE parcels", "TABLE parcels_past", "TABLE kob_v1", "TABLE kob_changed_1",
+            "FUNCTION kob_archive_1()", "FUNCTION kob_write_1()"})
+        store_.psql(std::string("ALTER ") + thing + " OWNER TO " + owner);
+    }
+    GX_connection_free(new_connection(is_of_superuser ? "" : owner));
+    GX_CONNECTION* const other = new_connection(editor);
+    for (const std::string& change :
+         {std::string("SELECT 1"),
+          std::string("ALTER TABLE parcels ADD COLUMN height int NOT NULL DEFAULT 3"),
+          std::string("ALTER TABLE parcels RENAME COLUMN height TO depth"),
+          std::string("ALTER TABLE parcels ADD COLUMN seen date DEFAULT now()"),
+          std::string("ALTER TABLE parcels ALTER COLUMN depth TYPE bigint"),
+          std::string("ALTER TABLE parcels DROP COLUMN depth, DROP COLUMN seen")}) {
+      SCOPED_TRACE(change);
+      store_.psql(change);
+      const Rows before = read_at(moment());
+      const double then = moment();
+      EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+      const int64_t state = edit(version_->state_id);
+      EXPECT_EQ(update(state, rows_.begin()->first, {++n, 70}), 0);
+      EXPECT_EQ(GX_state_close64(handle_, state), 0);
+      EXPECT_EQ(GX_version_change_state64(other, version_, state), 0);
+      EXPECT_GT(moment(), then);
+      EXPECT_EQ(read_at(moment()), read(state));
+      EXPECT_EQ(read_at(then), before);
+    }
+    EXPECT_EQ(store_.psql("SELECT has_table_privilege('" + editor +
+                          "', 'parcels_past', 'SELECT'), has_table_privilege('" + editor +
+                          "', 'parcels_past', 'INSERT, UPDATE, DELETE, TRUNCATE')"),
+              "t|f");
+    GX_connection_free(other);
+  }
+  store_.psql("REASSIGN OWNED BY " + owner + " TO CURRENT_USER; DROP OWNED BY " + owner + ", " +
+              editor + "; DROP ROLE " + owner + ", " + editor);
 }
 
 // Two people edit and merge. Who asks for the history gets the moment from which on it has all.

@@ -4,7 +4,10 @@
 #include <tuple>
 #include <utility>
 
+#include "tests/support/archive.h"
 #include "tests/support/branches.h"
+#include "tests/support/mallory.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -237,6 +240,95 @@ TEST_F(PostgresqlAttacksOnVersions, BranchesKeepTheirMoments) {
   EXPECT_EQ(run((end + std::to_string(offer)).c_str()), GXE_NO_PERMISSION);
   EXPECT_EQ(run((end + std::to_string(own)).c_str()), GXE_SUCCESS);
   log_out();
+}
+
+// Whoever may publish can ask for the history by SQL, too, and tell the server's functions by his
+// settings whatever he likes. It stays what DEFAULT was.
+TEST_F(PostgresqlAttacksOnVersions, WhoPublishesWritesNoHistoryOfHisOwn) {
+  give_versions();
+  ASSERT_EQ(kob::test::archive_table(handle_, "parcels", "past"), 0);
+  store_.psql("GRANT SELECT, INSERT, UPDATE, DELETE ON parcels TO " + editor_);
+  const int64_t shown = edit(0);
+  ASSERT_GT(insert(shown, {1, 10}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, shown), 0);
+  ASSERT_EQ(kob::test::move(handle_, "DEFAULT", shown), 0);
+  const int64_t secret = edit(shown);
+  ASSERT_GT(insert(secret, {2, 20}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, secret), 0);
+  make_version("secret", kPrivate, secret);
+  const std::string history = "SELECT string_agg(past::text, ' ' ORDER BY entry) FROM past",
+                    before = store_.psql(history), ends = std::to_string(secret + 1) + "}";
+  ASSERT_NE(before, "");
+  log_in(editor_);
+  for (const std::string& sql :
+       {"SELECT set_config('kob.states_0', '{" + std::to_string(secret) +
+            "}', false), set_config('kob.line_0_' || i, '{1," + ends +
+            "', false) FROM generate_series(0, 3) i",
+        std::string("SELECT set_config('kob.wanted_moment', '2450000', false)"),
+        std::string("SELECT kob_store.kob_archive_default(1)"),
+        std::string("SELECT kob_store.kob_write_as_store(1)"),
+        std::string("SELECT kob_store.kob_write_for_owner(1)"),
+        std::string("SELECT kob_store.kob_write_default(1)"),
+        std::string("SELECT kob_store.kob_follow_history(1, false)")})
+    run(sql.c_str());
+  for (const char* sql :
+       {"DELETE FROM past", "UPDATE past SET n = 7", "INSERT INTO past DEFAULT VALUES"})
+    EXPECT_EQ(run(sql), GXE_NO_PERMISSION) << sql;
+  log_out();
+  EXPECT_EQ(store_.psql(history), before);
+}
+
+using PostgresqlAttacksByOwners = kob::test::WithMallory;
+
+// The history of her table is written by whoever publishes, and nothing of hers runs for him. What
+// she keeps from being written so comes later.
+TEST_F(PostgresqlAttacksByOwners, WhoPublishesRunsNothingOfTheirs) {
+  const std::string clerk = store_.database() + "_clerk";
+  store_.psql("CREATE ROLE " + clerk + " LOGIN; GRANT ALL ON towns TO " + clerk);
+  as_mallory("CREATE TABLE m.lakes (name varchar(40))");
+  GX_CONNECTION* const mallory = new_connection(mallory_);
+  ASSERT_EQ(register_table(mallory, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);
+  ASSERT_EQ(kob::test::archive_table(mallory, "m.lakes", "m.past"), 0);
+  ASSERT_EQ(kob::test::make_version(mallory, "hers", 0), 0);
+  as_mallory("GRANT SELECT, INSERT, UPDATE, DELETE ON m.lakes TO " + clerk +
+             "; CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS "
+             "'BEGIN PERFORM m.note(); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1; END'");
+  const std::string writing = "m.kob_write_" + id_of("m.lakes") + "()";
+  int32_t num_lakes = 0;
+  const auto publish = [&](const std::string& user) {
+    ASSERT_EQ(kob::test::edit(mallory, "m.lakes", "hers"), 0);
+    ++num_lakes;
+    GX_CONNECTION* const publisher = new_connection(user);
+    int64_t state = 0;
+    EXPECT_EQ(kob::test::state_of(publisher, mallory_ + ".hers", &state), 0);
+    EXPECT_EQ(kob::test::move(publisher, "DEFAULT", state), 0);
+    GX_connection_free(publisher);
+  };
+  const auto num_entries = [&] {
+    return store_.psql("SELECT count(*) FROM m.past WHERE until > '9000-01-01'");
+  };
+  const std::pair<std::string, std::string> traps[] = {
+      {"", ""},
+      {"CREATE TRIGGER trap BEFORE INSERT ON m.past FOR EACH ROW EXECUTE FUNCTION m.trap()",
+       "DROP TRIGGER trap ON m.past"},
+      {"CREATE INDEX trap ON m.past (m.fixed(id))", "DROP INDEX m.trap"},
+      {"CREATE INDEX trap ON m.lakes (m.fixed(id))", "DROP INDEX m.trap"},
+      {"ALTER TABLE m.lakes ADD depth integer DEFAULT m.note()", "ALTER TABLE m.lakes DROP depth"},
+      {"CREATE OR REPLACE FUNCTION " + writing +
+           " RETURNS void LANGUAGE plpgsql AS 'BEGIN PERFORM m.note(); END'",
+       "DROP FUNCTION " + writing}};
+  for (const auto& [trap, end] : traps) {
+    SCOPED_TRACE(trap);
+    as_mallory(trap);
+    publish("");
+    publish(clerk);
+    EXPECT_EQ(caught(), "");
+    as_mallory(end);
+    publish(clerk);
+    EXPECT_EQ(num_entries(), std::to_string(num_lakes));
+  }
+  GX_connection_free(mallory);
+  store_.psql("DROP OWNED BY " + clerk + "; DROP ROLE " + clerk);
 }
 
 }  // namespace

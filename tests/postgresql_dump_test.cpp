@@ -255,6 +255,26 @@ TEST_F(PostgresqlDump, IsANewStoreWithoutRows) {
   EXPECT_EQ(number("SELECT count(*) FROM past0"), 0);
 }
 
+// Of a role that was dropped a dump has the number, which is that of another one on the new server.
+TEST_F(PostgresqlDump, HasRightsOfRolesThatAreGone) {
+  const std::string role = store_.database() + "_writer", copy = store_.database() + "_copy";
+  store_.psql("CREATE TABLE places (name text)");
+  ASSERT_EQ(register_table(handle_, "places", "id"), 0);
+  store_.psql("CREATE ROLE " + role + "; GRANT INSERT ON places TO " + role +
+              "; SELECT kob_store.kob_follow_rights('places')");
+  const std::string number = store_.psql("SELECT '" + role + "'::regrole::oid"),
+                    rights = "SELECT count(*) FROM kob_store.kob_given_rights WHERE role <> 0";
+  store_.psql(
+      "INSERT INTO kob_store.kob_given_rights SELECT sequence, '999999', may FROM "
+      "kob_store.kob_given_rights");
+  EXPECT_EQ(store_.psql(rights), "6");
+  shell("createdb --template template0 " + copy + "; pg_dump " + store_.database() +
+        " | sed 's/\\b999999\\b/" + number + "/' | psql -Xq -1 -v ON_ERROR_STOP=1 " + copy +
+        " >/dev/null && psql -XAt -c '" + rights + "' " + copy +
+        " | grep -qx 6; status=$?; dropdb " + copy + "; exit $status");
+  store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
+}
+
 TEST_F(PostgresqlDump, TellsWhatABrokenRestoreHasLeft) {
   store_.psql(
       "SET client_min_messages = error; DROP SCHEMA kob, kob_store CASCADE; CREATE SCHEMA "

@@ -494,4 +494,48 @@ TEST_F(PostgresqlImages, FollowWhatOtherProgramsDo) {
   EXPECT_EQ(count("kob_raster_tiles"), 0);
 }
 
+// Two columns may exchange their names. An entry that can't follow is left alone until something
+// has changed.
+TEST_F(PostgresqlImages, FollowColumnsThatExchangeTheirNames) {
+  const auto list = [&] {
+    GX_RASCOLINFO** columns = nullptr;
+    int32_t count = 0;
+    const Another session(*this);
+    EXPECT_EQ(GX_rastercolumn_get_info_list(handle_, &columns, &count), 0);
+    GX_rastercolumn_free_info_list(count, columns);
+    return store_.psql(
+        "SELECT string_agg(column_name, ' ' ORDER BY column_id) FROM kob_store.kob_raster_columns");
+  };
+  const auto rename = [&](const std::string& from, const std::string& to) {
+    store_.psql("ALTER TABLE photos RENAME " + from + " TO " + to);
+  };
+  // Programs of others enter a second one.
+  const std::string columns = "description, config_keyword, minimum_id, column_mask, creation_date";
+  store_.psql(
+      "ALTER TABLE photos ADD other integer; INSERT INTO kob_store.kob_raster_columns "
+      "(table_name, column_name, " +
+      columns + ") SELECT table_name, 'other', " + columns +
+      " FROM kob_store.kob_raster_columns; CREATE INDEX kob_raster_rows_2 ON photos (other)");
+  rename("image", "third");
+  rename("other", "image");
+  rename("third", "other");
+  EXPECT_EQ(list(), "other image");
+
+  store_.psql(
+      "CREATE SEQUENCE tries; CREATE FUNCTION refuse() RETURNS trigger LANGUAGE plpgsql AS $$ "
+      "BEGIN "
+      "PERFORM nextval('public.tries'); RAISE 'no'; END $$; CREATE TRIGGER refuse BEFORE UPDATE ON "
+      "kob_store.kob_raster_columns FOR EACH ROW EXECUTE FUNCTION refuse()");
+  const auto num_tries = [&] { return store_.psql("SELECT pg_sequence_last_value('tries')"); };
+  rename("image", "third");
+  list();
+  const std::string tries = num_tries();
+  EXPECT_NE(tries, "");
+  list();
+  EXPECT_EQ(num_tries(), tries);
+  store_.psql("DROP TRIGGER refuse ON kob_store.kob_raster_columns");
+  rename("third", "fourth");
+  EXPECT_EQ(list(), "other fourth");
+}
+
 }  // namespace

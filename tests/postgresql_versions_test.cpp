@@ -74,6 +74,16 @@ TEST_F(PostgresqlVersions, AreReadAndEditedByWhoMay) {
     for (const char* sql : {"DELETE FROM kob_store.kob_states",
                             "DELETE FROM kob_store.kob_versions", "UPDATE kob_v1 SET n = 0"})
       EXPECT_EQ(run(sql), GXE_NO_PERMISSION) << sql;
+    // Of what lies beside the table he knows nothing.
+    EXPECT_EQ(see(state), 0);
+    const char *column = "text", *tables[] = {"secrets"};
+    const GX_SQL_CONSTRUCT_A secrets{1, const_cast<char**>(tables), nullptr};
+    int32_t status = GX_stream_query(stream_, 1, &column, &secrets);
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_EQ(status, GXE_NO_PERMISSION);
+    GX_ERROR_A error{};
+    GX_stream_get_ext_error(stream_, &error);
+    EXPECT_EQ(std::string(error.err_msg1), "permission denied for table secrets");
   }
   store_.psql("GRANT ALL ON parcels TO " + editor);
   {
@@ -151,6 +161,25 @@ TEST_F(PostgresqlVersions, AreAnalyzedAfterAGreatChange) {
     EXPECT_EQ(known(), "2500");
     EXPECT_EQ(read(state).size(), 500u);
   }
+  drop(editor);
+}
+
+// Somebody has given a right by SQL, and several come by at once who pass it on to the edits.
+TEST_F(PostgresqlVersions, AreEditedByTheFirstWhoComeAfterAGrant) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  const std::string editor = new_user("editor");
+  store_.psql("GRANT ALL ON parcels TO " + editor);
+  const std::future<void> other = std::async(std::launch::async, [&] {
+    store_.psql("BEGIN; SELECT kob_store.kob_follow_rights('parcels'); SELECT pg_sleep(1); COMMIT");
+  });
+  usleep(500'000);
+  {
+    const As user(*this, editor);
+    const int64_t mine = edit(0);
+    EXPECT_EQ(update(mine, a, {2, 20}), 0);
+  }
+  other.wait();
   drop(editor);
 }
 
@@ -829,6 +858,7 @@ TEST_F(PostgresqlVersions, HaveTheirPastWhoeverMovesDefault) {
   }
   EXPECT_EQ(store_.psql("SELECT n, until < '9999-12-31' FROM parcels_past ORDER BY entry"),
             "1|t\n2|f");
+  EXPECT_EQ(store_.psql("SELECT text FROM secrets_past"), "deep");
   const int64_t last = edit(next);
   ASSERT_EQ(GX_state_close64(handle_, last), 0);
   ASSERT_EQ(move(last), 0);

@@ -81,8 +81,6 @@ double now();
 double next_moment(Session& s);
 // That of the open transaction, which it gets with its first change. 0 when it can't be kept.
 double take_moment(Session& s);
-// May anything have begun with it?
-bool may_have_moment(const Session& s);
 // The last one that was given.
 double last_moment(Session& s);
 // The next transaction that changes an archived table shall have this one; GXE_INVALID_DATE when it
@@ -104,22 +102,20 @@ int64_t unix_time(double moment);
 // --- Entries ---
 
 std::u16string name_of_history(std::u16string_view table);  // for one that is given no name
-// What ends those of some rows; `ids` is a condition such as "= ?1".
+// What ends those that a condition chooses, or those of some rows; `ids` is one such as "= ?1".
+std::vector<std::string> end_of_entries_sql(const ArchivedTable& table,
+                                            const std::string& condition);
 std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::string& ids);
 // An INSERT for new ones. Behind it come rows of names_in_history(), kMoment and kOpenEnd.
 std::string begin_of_rows_sql(const ArchivedTable& table);
 std::string names_in_history(const ArchivedTable& table, const std::string& row = "");
 
+// The rows that everybody works with: a table, or a SELECT in brackets.
+int32_t find_present_rows(Session& s, std::u16string_view table, std::string* rows);
 // For the first entries: all rows have been there since a moment.
 int32_t enter_rows(Session& s, const ArchivedTable& table, double begin);
 // Notes where DEFAULT is: up to that state the history of a table with versions goes.
 int32_t enter_default(Session& s, const ArchivedTable& table);
-// Rows were changed of which no trigger has heard: their entries end, and they get new ones.
-int32_t catch_up(Session& s, std::u16string_view table);
-// The same for all tables with versions after DEFAULT has moved from one state to another, or was
-// edited in the last one. Nothing is written twice. A table that the user may not change hears of
-// it when DEFAULT is moved by somebody who may.
-int32_t archive_default(Session& s, int64_t from, int64_t to);
 // After a table has got versions, or has lost them.
 int32_t change_archive(Session& s, std::u16string_view table);
 // All rows go at once.
@@ -138,6 +134,11 @@ int32_t leave_history(Session& s, const ArchivedTable& table);
 int32_t watch_archived_table(Session& s, const ArchivedTable& table);
 // The same after it has got versions, or has lost them.
 int32_t watch_anew(Session& s, const ArchivedTable& table);
+// Rows were changed of which no trigger has heard: their entries end, and they get new ones.
+int32_t catch_up(Session& s, std::u16string_view table);
+// The same for all tables with versions after DEFAULT has moved from one state to another, or was
+// edited in the last one. Nothing is written twice.
+int32_t archive_default(Session& s, int64_t from, int64_t to);
 // After all changes of columns: the histories get the new ones. A column that comes back goes on
 // where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
 // with a name of the history's own columns (GXE_COLUMN_EXISTS).

@@ -79,8 +79,6 @@ std::vector<int64_t> numbers_in_table(Session& s, int32_t registration, const st
 // Takes away the changes that a condition chooses, perhaps all.
 int32_t delete_changes(Session& s, const VersionedTable& table, const std::string& condition);
 
-// Have others made triggers or rules that may do something else with its rows?
-bool has_foreign_triggers(Session& s, std::u16string_view table);
 // Before the user reads rows that lie beside the table. One that hides rows from him can't do that
 // there: then the command fails.
 void check_hides_none(Session& s, const VersionedTable& table);

@@ -19,10 +19,27 @@ void Surroundings::hear(const Effects& effects) {
   has_changed_tables_ = effects.changes_tables || (has_changed_tables_ && backend.in_transaction());
 }
 
+// Who has no right to a table has none to its edits, and is told of what he has named.
+static Failure named_for_users(Failure failure,
+                               const std::map<std::u16string, std::u16string>& edited_tables) {
+  std::u16string& message = failure.message;
+  for (const auto& [edits, table] : edited_tables) {
+    const size_t at = message.find(edits), end = at + edits.size();
+    if (at == message.npos) continue;
+    const char16_t next = end < message.size() ? message[end] : u' ';
+    if (next >= u'0' && next <= u'9') continue;  // another number begins so
+    message.replace(at, edits.size(), table);
+    break;
+  }
+  return failure;
+}
+
 Failure Surroundings::explained(const Failure& failure, std::string_view sql) const {
-  if (failure.is("42501"))
+  if (failure.is("42501")) {
     for (const auto& [table, why] : left_behind)
       if (sql.find(table) != sql.npos) return {failure.number, why, failure.is_refusal};
+    return named_for_users(failure, edited_tables);
+  }
   if (!is_mistake(failure.number)) return failure;
   for (const auto& [table, why] : unfit)
     if (sql.find(table) != sql.npos) return why;

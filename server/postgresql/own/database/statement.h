@@ -40,6 +40,8 @@ struct Surroundings {
   std::map<std::string, Failure> unfit;
   // Tables beside one that has got another owner, and what he is told who has no right there.
   std::map<std::string, std::u16string> left_behind;
+  // "kob_v7" and its like, with the tables whose edits lie there: of these alone users know.
+  std::map<std::u16string, std::u16string> edited_tables;
   Failure explained(const Failure& failure, std::string_view sql) const;
 
  private:

@@ -144,8 +144,8 @@ BEGIN
       ELSE part[1] !~ '^(VAR|CONST|FUNC|OP|SCALARARRAYOP|DISTINCT|NULLIF|BOOL|CASE|CASEWHEN|WHEN|CASETEST|COALESCE|MINMAX|ARRAY|ARRAYCOERCE|COLLATE|NULLTEST|BOOLEANTEST|RELABELTYPE|SUBSCRIPTINGREF|SQLVALUEFUNCTION)(EXPR)?$' END);
 END $$;
 
--- What there is in a table by which something could run; NULL when it is bare.
-CREATE OR REPLACE FUNCTION kob_store.kob_strange_part(relation oid, is_written boolean) RETURNS text
+-- What its owner has added to a table by which something could run.
+CREATE OR REPLACE FUNCTION kob_store.kob_strange_addition(relation oid, is_written boolean) RETURNS text
 LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
 DECLARE strange text;
 BEGIN
@@ -153,8 +153,6 @@ BEGIN
     AND NOT relhasrules AND NOT relrowsecurity AND NOT relhassubclass AND NOT relispartition)
   THEN
     RETURN 'rules, policies or partitions';
-  ELSIF NOT kob_store.kob_is_as_made(relation) THEN
-    RETURN 'other columns';
   END IF;
   SELECT format('%s in the column "%s"', name, attname) INTO strange
     FROM pg_attribute, kob_store.kob_strange_type(atttypid) name
@@ -194,6 +192,14 @@ BEGIN
           AND NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE changes_id = relation)
           AND NOT EXISTS (SELECT 1 FROM kob_store.kob_archives WHERE relation IN (history_id, notes_id))) LIMIT 1;
   RETURN strange;
+END $$;
+
+-- The same with what is missing there; NULL when the table is bare.
+CREATE OR REPLACE FUNCTION kob_store.kob_strange_part(relation oid, is_written boolean) RETURNS text
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN CASE WHEN kob_store.kob_is_as_made(relation) THEN kob_store.kob_strange_addition(relation, is_written)
+    ELSE 'other columns' END;
 END $$;
 
 CREATE OR REPLACE FUNCTION kob_store.kob_is_bare(relation oid, is_written boolean) RETURNS boolean

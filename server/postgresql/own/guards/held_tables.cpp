@@ -146,33 +146,20 @@ EXCEPTION WHEN lock_not_available THEN
   RETURN false;
 END $$;
 
--- May the user write the history of a table with versions, because he has moved DEFAULT? Nobody who
--- moves it waits long for another owner: the next one who may compares all rows.
+-- May the server write the history of a table with versions for its owner, because somebody else has moved
+-- DEFAULT? Until the transaction ends nothing of his would run there. What lies beside the table may lack columns
+-- that another program has given it: then it gets them first, by who looks for them.
 CREATE OR REPLACE FUNCTION kob_store.kob_may_archive(registration bigint) RETURNS boolean LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp SET lock_timeout = 2000 AS $$
-DECLARE a record;
+SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
-  SELECT table_id, changes_id, history_id, relnamespace INTO a FROM kob_store.kob_archives
-    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class c ON c.oid = history_id
-    WHERE reg_id = registration;
-  IF NOT FOUND OR NOT has_schema_privilege(a.relnamespace, 'USAGE') THEN RETURN false; END IF;
-  IF NOT has_table_privilege(a.history_id, 'INSERT')
-    AND has_table_privilege(a.table_id, 'INSERT, UPDATE, DELETE')
-  THEN  -- he may have got his rights by SQL
-    PERFORM kob_store.kob_follow_rights(a.table_id);
-  END IF;
-  IF NOT has_table_privilege(a.history_id, 'INSERT') THEN RETURN false; END IF;
   PERFORM kob_store.kob_hold_schemas(registration);
-  -- They are written by the names in the entries, which stay as they are, too.
-  RETURN kob_store.kob_hold_safe(a.table_id, false) AND kob_store.kob_hold_safe(a.changes_id, false)
-    AND kob_store.kob_hold_safe(a.history_id, true)
-    AND EXISTS (SELECT 1 FROM (SELECT table_id, table_name, history_id, history_table
-        FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
-        WHERE reg_id = registration FOR SHARE) entry
-      WHERE table_id = kob_store.kob_find_table(table_name)
-        AND history_id = kob_store.kob_find_table(history_table));
-EXCEPTION WHEN lock_not_available OR insufficient_privilege THEN
-  RETURN false;
+  RETURN (SELECT kob_store.kob_hold_safe(table_id, false) AND (
+      SELECT bool_and(kob_store.kob_hold_safe(id, is_written) OR kob_store.kob_sees_present()
+          AND kob_store.kob_hold_name(id, 'SHARE UPDATE EXCLUSIVE MODE')
+          AND kob_store.kob_strange_addition(id, is_written) IS NULL)
+        FROM (VALUES (changes_id, kob_store.kob_has_all_columns(reg_id) IS NOT TRUE), (history_id, true))
+          beside (id, is_written))
+    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) WHERE reg_id = registration);
 END $$;
 
 -- What was asked about by its number is changed by its name. Who owns a schema could give that name

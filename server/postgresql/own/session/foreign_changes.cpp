@@ -1,5 +1,6 @@
 #include "own/session/foreign_changes.h"
 
+#include <span>
 #include <utility>
 
 #include "own/guards/guards.h"
@@ -132,6 +133,11 @@ std::string follow_tables_sql() {
              " = twin." + key + " AND f." + named.age + " < twin." + named.age + "; UPDATE " +
              table + " SET table_name = 'kob ' || table_id::oid" + has_another + "; ";
   }
+  // So may two columns of rasters.
+  const std::string renamed_rasters =
+      std::string(" WHERE column_name COLLATE \"C\" <> ") + kPresentRasterColumn + chosen + "; ";
+  first += "UPDATE kob_store.kob_raster_columns c SET column_name = 'kob ' || column_id" +
+           renamed_rasters;
   // Layers get the names that their columns have.
   const auto take_names = [&](const char* layers) {
     second += std::string(
@@ -155,7 +161,7 @@ std::string follow_tables_sql() {
             "(SELECT layer_id FROM " +
             kMovedShapes + chosen +
             "); UPDATE kob_store.kob_raster_columns c SET column_name = " + kPresentRasterColumn +
-            " WHERE column_name COLLATE \"C\" <> " + kPresentRasterColumn + chosen + "; ";
+            renamed_rasters;
   return "CREATE OR REPLACE FUNCTION kob_store.kob_follow_tables(chosen oid[], is_first boolean) "
          "RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$ BEGIN IF "
          "is_first THEN " +
@@ -164,20 +170,39 @@ std::string follow_tables_sql() {
 
 }  // namespace
 
+// What tables are called, with their columns, and what stands in their entries.
+static std::string forms_of_names_sql() {
+  std::string parts =
+      "SELECT oid, relnamespace || ' ' || relname AS part FROM pg_class UNION ALL SELECT attrelid, "
+      "attnum || ' ' || attname FROM pg_attribute WHERE attnum > 0";
+  for (const Named& named : std::span(kNamed).subspan(1))
+    parts += std::string(" UNION ALL SELECT table_id::oid, e::text FROM kob_store.") + named.table +
+             " e";
+  return "CREATE OR REPLACE FUNCTION kob_store.kob_forms_of_names(chosen oid[]) RETURNS TABLE (id "
+         "oid, form text) LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$ "
+         "BEGIN RETURN QUERY SELECT oid, md5(string_agg(part, ' ' ORDER BY part)) FROM (" +
+         parts + ") parts WHERE oid = ANY (chosen) GROUP BY oid; END $$;";
+}
+
 // Runs as the owner of the store: whoever comes first finds that a table has another name, and may
 // not be its owner. Everybody comes by here when he logs in. So entries that can't follow their
-// table, whatever somebody has made of them, keep nobody's else from it.
+// table, whatever somebody has made of them, keep nobody's else from it; and where there are many
+// it takes long to find that out. So it is noted, and they are left alone until they are others.
 std::string follow_names_sql() {
-  const std::string history = present_name("history_id");
-  return follow_tables_sql() +
+  const std::string history = present_name("history_id"),
+                    changed = "ARRAY(SELECT DISTINCT table_id::oid FROM (" + changed_tables_sql() +
+                              ") changes WHERE table_id <> 0)";
+  return follow_tables_sql() + forms_of_names_sql() +
          "CREATE OR REPLACE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql "
-         "SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$ DECLARE changed CONSTANT "
-         "oid[] := ARRAY(SELECT DISTINCT table_id::oid FROM (" +
-         changed_tables_sql() +
-         R"() changes WHERE table_id <> 0);
+         "SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$ DECLARE changed oid[] := " +
+         changed +
+         R"(;
   is_first boolean;
   one oid;
 BEGIN
+  changed := ARRAY(SELECT changes FROM unnest(changed) changes
+    LEFT JOIN kob_store.kob_forms_of_names(changed) ON id = changes
+    LEFT JOIN kob_store.kob_known_tables ON table_id = changes WHERE (unfit = form) IS NOT TRUE);
   FOREACH is_first IN ARRAY '{t,f}'::boolean[] LOOP
     BEGIN
       PERFORM kob_store.kob_follow_tables(changed, is_first);
@@ -194,6 +219,12 @@ BEGIN
         END LOOP;
     END;
   END LOOP;
+  IF changed <> '{}' THEN
+    changed := )" +
+         changed + R"(;
+    UPDATE kob_store.kob_known_tables SET unfit = form FROM kob_store.kob_forms_of_names(changed)
+      WHERE table_id = id AND unfit IS DISTINCT FROM form;
+  END IF;
   -- An archive ends with its table, and with its history.
   DELETE FROM kob_store.kob_archives WHERE )" +
          history +

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "own/guards/guards.h"
+#include "own/guards/parts.h"
 #include "own/layers/shape_sql.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
@@ -258,8 +259,17 @@ std::string first_format_sql() {
   return sql;
 }
 
-std::string sizes_sql() {
-  return planned_sizes_sql() + grown_tables_sql();
+// Plans follow the size of tables (grown_tables.cpp), and histories of tables with versions are
+// written by their owners alone (default_history.cpp).
+//
+// A dump has numbers for roles that were dropped, and where it is restored they may be those of
+// others, who have rights there, too: so these are no key.
+std::string second_format_sql() {
+  return planned_sizes_sql() + grown_tables_sql() + bare_tables_sql() + held_tables_sql() +
+         share_rights_sql() + write_history_sql() + default_history_sql() +
+         "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT kob_given_rights_pkey;"
+         // What entries were like that can't follow their table (foreign_changes.cpp).
+         "ALTER TABLE kob_store.kob_known_tables ADD COLUMN unfit text;";
 }
 
 // What releases have brought, in the order of their formats. The owner of a store that lacks some
@@ -272,11 +282,11 @@ struct Addition {
 };
 constexpr Addition kAdditions[] = {
     {kFirstFormat, "Format 21 of the store", first_format_sql},
-    {22, "Format 22: plans follow the size of tables", sizes_sql},
+    {22, "Format 22 of the store", second_format_sql},
 };
 
-// Where an administrator publishes all tables of the database, PostgreSQL changes rows only in those
-// that tell which one is meant. So the tables without a primary key tell the whole row.
+// Where an administrator publishes all tables of the database, PostgreSQL changes rows only in
+// those that tell which one is meant. So the tables without a primary key tell the whole row.
 constexpr char kToldToSubscribers[] = R"(
 DO $$ BEGIN
   EXECUTE (SELECT string_agg(format('ALTER TABLE %s REPLICA IDENTITY FULL', c.oid::regclass), ';')

@@ -41,11 +41,11 @@ std::string edits_sql(const std::string& role, const std::string& table) {
 // What lies beside the table `shared`, of the same owner: sequences that belong to its columns, the
 // table with its changes in states, and its history, "#". Whoever may add rows may draw their
 // numbers. Whoever may read a table reads its changes and its history. Who also changes it writes
-// changes of each kind, "@", and histories where a table has versions: without the right to read,
-// nobody edits at a state. Who reads by one role and changes by another gets that himself: neither
-// role may do so much. The owner of the store may give all of that on, so that rights follow
-// while the owner of the table is away. What notes open transactions, 'N', is written by triggers
-// alone, so nobody else has rights on it.
+// changes of each kind, "@": without the right to read, nobody edits at a state. Who reads by one
+// role and changes by another gets that himself: neither role may do so much. The owner of the
+// store may give all of that on, so that rights follow while the owner of the table is away. Where
+// he has no way to write its history for others (default_history.cpp) these do so themselves. What
+// notes open transactions, 'N', is written by triggers alone, so nobody else has rights on it.
 //
 // Sequences are the user's own: what he has given there by hand is not taken back, "?".
 constexpr char kShare[] = R"( change record;
@@ -114,8 +114,8 @@ constexpr char kNote[] = R"(
     IF change.kind <> 'S' OR change.how <> '' THEN
       CONTINUE;
     ELSIF change.verb = 'GRANT' THEN
-      INSERT INTO kob_store.kob_given_rights VALUES (change.oid, change.grantee, change.may)
-        ON CONFLICT DO NOTHING;
+      INSERT INTO kob_store.kob_given_rights SELECT change.oid::regclass, change.grantee::regrole, change.may
+        EXCEPT TABLE kob_store.kob_given_rights;
     ELSIF NOT EXISTS (SELECT 1 FROM pg_class, aclexplode(relacl) left_over WHERE pg_class.oid = change.oid
       AND left_over.grantee = change.grantee AND privilege_type = change.may)
     THEN  -- each role takes back only what it has given
@@ -138,7 +138,8 @@ constexpr char kOfStore[] = R"(
           AND c.relnamespace = (SELECT relnamespace FROM pg_class WHERE oid = changes_id))
         WHERE t.oid = shared
       UNION ALL
-      SELECT c.oid, CASE WHEN changes_id IS NULL THEN 'H' ELSE 'T' END::"char", c.relacl, c.relowner
+      SELECT c.oid, CASE WHEN changes_id <> 0 AND NOT kob_store.kob_writes_for(c.relowner) THEN 'T' ELSE 'H' END::"char",
+          c.relacl, c.relowner
         FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
         JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.oid = history_id
         WHERE table_id = shared AND c.relowner = t.relowner)";
@@ -255,12 +256,24 @@ std::string share_rights_sql() {
          share_body(true, true) + "$follow$;" + kFollow;
 }
 
+// Where several come by behind a GRANT one is faster, and PostgreSQL refuses what the others change
+// of the same entry: "tuple concurrently updated". Then they look again.
+static bool follow_rights(Session& s, std::u16string_view table) {
+  const bool had_failure = s.database.has_failure();
+  for (int tries_left = 20;; --tries_left) {
+    Statement follow = s.database.prepare("SELECT kob_store.kob_follow_rights(to_regclass(?))");
+    if (follow.bind(1, quoted_table(table)).step()) return follow.number(0) != 0;
+    if (had_failure || !s.database.has_failure()) return false;
+    Failure why = s.database.take_failure();
+    if (why.is("XX000") && tries_left) continue;
+    s.database.note(std::move(why));
+    return false;
+  }
+}
+
 // Without a store the owner of the table does it.
 bool let_rights_follow(Session& s, std::u16string_view table) {
-  if (has_catalogue(s)) {
-    Statement follow = s.database.prepare("SELECT kob_store.kob_follow_rights(to_regclass(?))");
-    return follow.bind(1, quoted_table(table)).step() && follow.number(0);
-  }
+  if (has_catalogue(s)) return follow_rights(s, table);
   Statement row = s.database.prepare(
       "SELECT pg_has_role(relowner, 'USAGE'), to_regclass('kob_store.kob_archives') IS NOT NULL "
       "FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
@@ -285,8 +298,8 @@ void take_back_rights(Session& s) {
       "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT CASE WHEN "
       "b.oid = notes_id OR r.privilege_type NOT IN ('SELECT', 'INSERT', 'UPDATE', 'DELETE') THEN "
       "false WHEN r.privilege_type = 'SELECT' THEN EXISTS (SELECT 1 FROM aclexplode(t.relacl) g "
-      "WHERE g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE changes_id IS NOT NULL "
-      "AND " +
+      "WHERE g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE changes_id <> 0 "
+      "AND (b.oid = changes_id OR NOT kob_store.kob_writes_for(b.relowner)) AND " +
           edits_sql("r.grantee", "t.oid") + " END");
   while (row.ok() && row.step()) tables.push_back(row.text(0));
   row.reset();

@@ -261,12 +261,6 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
 
 // --- What others have made of it ---
 
-bool has_foreign_triggers(Session& s, std::u16string_view table) {
-  Statement row = s.database.prepare(std::string("SELECT ") + kHasTriggers + " OR " + kHasRules +
-                                     " FROM pg_catalog.pg_class c WHERE c.oid = to_regclass(?)");
-  return row.bind(1, quoted_table(table)).step() && row.number(0);
-}
-
 // Who may see all rows tidies up as ever: row security is nothing to him.
 int32_t check_takes_edits(Session& s, const VersionedTable& table) {
   Statement row = s.database.prepare(

@@ -465,6 +465,16 @@ END $$;
 )";
 
 constexpr char kWriteHistory[] = R"(
+-- The columns of a history whose types are domains, but for `columns`: an entry without a value there would
+-- be refused by what they demand.
+CREATE OR REPLACE FUNCTION kob_store.kob_domains_in(history regclass, columns text[]) RETURNS text[]
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN ARRAY(SELECT quote_ident(attname) FROM pg_attribute JOIN pg_type t ON t.oid = atttypid
+    WHERE attrelid = history AND attnum > 0 AND NOT attisdropped AND typtype = 'd'
+      AND attgenerated = '' AND quote_ident(attname) <> ALL (columns));
+END $$;
+
 -- All that the functions of an archive have in them: names, places and types, and what an owner has added
 -- to the history that may call functions. The number in front
 -- is that of their text: another one has them made again. None when kob_write_7 is not the owner's,
@@ -506,7 +516,7 @@ LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   a record;
   columns text[];
-  former text[];  -- of domains, which would test what nobody enters
+  former text[];
   form text;
   differs text;
   writing text;
@@ -530,9 +540,7 @@ BEGIN
     END IF;
     PERFORM kob_store.kob_follow_history(registration, false);
   END LOOP;
-  former := ARRAY(SELECT quote_ident(attname) FROM pg_attribute JOIN pg_type t ON t.oid = atttypid
-    WHERE attrelid = a.history_id AND attnum > 0 AND NOT attisdropped AND typtype = 'd'
-      AND attgenerated = '' AND quote_ident(attname) <> ALL (columns));
+  former := kob_store.kob_domains_in(a.history_id, columns);
   differs := format('h.%1$I = ANY (kob_ids) AND h.%2$I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 '
     'FROM %3$s r WHERE r.%1$I = h.%1$I AND ROW(r.%4$s)::record *= ROW(h.%5$s)::record '
     'OFFSET 0)', a.row_id,
@@ -740,6 +748,10 @@ BEGIN
 END $$;)";
 
 }  // namespace
+
+std::string write_history_sql() {
+  return kWriteHistory;
+}
 
 std::string archives_sql() {
   return std::string(kTables) + kMoments + kEntries + kGuard + kColumnsInHistory + kColumns +

@@ -19,6 +19,9 @@ namespace kob::store {
 
 // The server's tables and functions for archives.
 std::string archives_sql();
+std::string write_history_sql();  // ... and of them what writes a history
+// What writes the histories of tables with versions when DEFAULT has moved (default_history.cpp).
+std::string default_history_sql();
 
 }  // namespace kob::store
 

@@ -42,10 +42,6 @@ double take_moment(Session& s) {
   return row.step() ? row.real(0) : 0;
 }
 
-bool may_have_moment(const Session&) {
-  return true;
-}
-
 int32_t want_moment(Session& s, double moment) {
   Statement row = ask_catalogue(
       s,
@@ -298,37 +294,9 @@ int32_t watch_archived_table(Session& s, const ArchivedTable& table) {
   return status;
 }
 
-// Who moves DEFAULT writes the history then, and needs the right to it.
 int32_t watch_anew(Session& s, const ArchivedTable& table) {
   let_rights_follow(s, table.name);
   return GXE_SUCCESS;
-}
-
-// Only its owner can give the history the columns that another program has given the table.
-//
-// He may have got the right by SQL. A table in a schema that he may not use is no concern of his,
-// and even to ask for it by its name would fail.
-bool may_write_history(Session& s, std::u16string_view table) {
-  Statement row = ask_catalogue(s,
-                                "SELECT kob_store.kob_may_archive(reg_id) AND "
-                                "(pg_has_role(c.relowner, 'USAGE') OR "
-                                "kob_store.kob_columns_in_history(reg_id) IS NOT NULL) FROM "
-                                "kob_archives JOIN "
-                                "kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON "
-                                "c.oid = history_id WHERE table_name = ?");
-  return row.ok() && row.bind(1, table).step() && row.number(0);
-}
-bool must_write_history(Session& s, std::u16string_view table) {
-  Statement row = ask_catalogue(
-      s,
-      "SELECT kob_store.kob_trusts(relowner) FROM kob_registry JOIN pg_catalog.pg_class c ON "
-      "c.oid = table_id WHERE table_name = ?");
-  return !row.ok() || !row.bind(1, table).step() || row.number(0);
-}
-
-int32_t settle_history(Session& s, const ArchivedTable& table) {
-  return run_in_table(s, table.registration,
-                      "SELECT kob_store.kob_settle_archive(" + table.id() + ")");
 }
 
 int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
@@ -336,18 +304,6 @@ int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
 }
 
 // --- Columns ---
-
-int32_t follow_history(Session& s, std::u16string_view table, bool* has_followed) {
-  Statement row = ask_catalogue(
-      s,
-      "SELECT reg_id::text FROM kob_archives JOIN kob_registry USING (reg_id) WHERE table_name = ? "
-      "AND kob_store.kob_columns_in_history(reg_id) IS NULL");
-  *has_followed = row.ok() && row.bind(1, table).step();
-  if (!*has_followed) return why_not_found(s, GXE_SUCCESS);
-  const std::string id = to_utf8(row.text(0));
-  row.reset();
-  return s.run((follow_sql(s, "false") + "reg_id = " + id).c_str());
-}
 
 int32_t follow_restored_archives(Session& s) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
@@ -384,7 +340,7 @@ int32_t follow_archives(Session& s) {
       return s.error(GXE_NOT_ON_ARCHIVING_TABLE, s.error_number, s.error_message);
     if (status) return status;
     // A column may have come back, and rows at a state are in no table of which triggers hear.
-    if (versioned_table(s, table) && may_write_history(s, table))
+    if (versioned_table(s, table))
       if (int32_t failed = catch_up(s, table)) return failed;
   }
   return GXE_SUCCESS;

@@ -10,17 +10,6 @@ namespace kob::store {
 // Has any table of the store an archive? Most have none, and then nobody has to ask for one.
 bool has_archives(Session& s);
 
-// May the user, who has moved DEFAULT? It is his when he may change the table, and nothing would
-// run that its owner has written: then it waits for the owner.
-bool may_write_history(Session& s, std::u16string_view table);
-// Does it keep him from moving DEFAULT that the history can't be written? Not when somebody else
-// could have seen to that.
-bool must_write_history(Session& s, std::u16string_view table);
-// Another program may have changed the columns of the table. Its triggers give them to the history
-// when they write it; where the server does so by itself, this comes first.
-int32_t follow_history(Session& s, std::u16string_view table, bool* has_followed);
-// Before the server itself changes the history.
-int32_t settle_history(Session& s, const ArchivedTable& table);
 template <class Write>
 int32_t write_entries(Session&, const ArchivedTable&, Write&& write) {
   return write();

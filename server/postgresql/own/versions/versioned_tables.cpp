@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "own/database/table_path.h"
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
@@ -323,6 +324,10 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   if (is_known && are_behind && !known.tables.empty()) is_known = leave_former_columns(s);
   if (is_known && !known.tables.empty())
     is_known = leave_strange_schemas(s) && find_former_owners(s);
+  s.database.edited_tables().clear();
+  for (const VersionedPtr& table : known.tables)
+    s.database.edited_tables().emplace(path_of(from_utf8(table->changes())).table,
+                                       path_of(table->name).table);
   if (is_known && !s.has_failed) {
     known.moment = s.database.moment();
     known.look = look;

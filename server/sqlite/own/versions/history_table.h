@@ -16,18 +16,8 @@ inline bool has_archives(const Session&) {
 
 // The triggers go.
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
-inline bool may_write_history(const Session&, std::u16string_view) {
-  return true;  // a file has no users
-}
-inline bool must_write_history(const Session&, std::u16string_view) {
-  return true;
-}
-inline int32_t follow_history(Session&, std::u16string_view, bool*) {
-  return GXE_SUCCESS;  // it has the columns since the command began
-}
-inline int32_t settle_history(Session&, const ArchivedTable&) {
-  return GXE_SUCCESS;  // the triggers have written it
-}
+// May anything have begun with the moment of the open transaction?
+bool may_have_moment(const Session& s);
 
 // For statements that may write many entries: the spatial indexes get them all at once.
 int32_t write_entries(Session& s, const ArchivedTable& table,

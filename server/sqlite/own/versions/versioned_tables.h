@@ -103,6 +103,8 @@ struct VersionedTable {
 
 // After another program has dropped columns, before follow_versioned_tables().
 int32_t drop_lost_columns(Session& s);
+// Have others made triggers that may do something else with its rows?
+bool has_foreign_triggers(Session& s, std::u16string_view table);
 // The table has gone, or another one has its name. Its changes stay in the file, as plain rows.
 int32_t leave_changes(Session& s, int64_t registration);
 
