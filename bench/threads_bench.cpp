@@ -1,6 +1,7 @@
 // One, two, four and eight threads that read, each with a connection of its own, beside SQLite by
 // hand with as many: small windows, single rows, and all rows. Then the same while another thread
-// commits again and again. SQLite has the settings that the library gives it, for both.
+// commits again and again. At last one and sixteen threads that change some rows at a time. SQLite
+// has the settings that the library gives it, for both.
 #include <atomic>
 #include <functional>
 #include <memory>
@@ -47,7 +48,9 @@ class Ours {
 
 class Theirs {
  public:
-  explicit Theirs(const std::string& path) : database_(path) {}
+  explicit Theirs(const std::string& path) : database_(path) {
+    database_.run("PRAGMA synchronous=FULL");  // as the library has it; readers don't care
+  }
   ~Theirs() {
     for (sqlite3_stmt* statement : {window_, row_, all_, change_}) sqlite3_finalize(statement);
   }
@@ -154,5 +157,16 @@ int main() {
             3);
       }
     }
+  }
+  for (const int count : {1, 16}) {
+    Readers<Ours> our_writers(our_path, count);
+    Readers<Theirs> their_writers(theirs.path(), count);
+    const auto write = [](auto& writer, int thread) {
+      const int32_t times = amount(200), rows_apart = 61;
+      for (int32_t i = 0; i < times; ++i)
+        writer.write((thread * times + i) * rows_apart % (kCount - 10) + 1);
+    };
+    compare(("changes-" + std::to_string(count)).c_str(), "by hand",
+            [&] { our_writers.work(false, write); }, [&] { their_writers.work(false, write); }, 3);
   }
 }

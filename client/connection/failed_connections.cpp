@@ -1,16 +1,20 @@
 #include "client/connection/failed_connections.h"
 
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
 #include <functional>
 #include <list>
+#include <mutex>
 
 #include "base/system/environment.h"
 #include "base/system/password.h"
 #include "base/system/process_mutex.h"
 #include "base/system/wide_string.h"
 #include "client/connection/data_source_properties.h"
+#include "client/connection/first_steps.h"
+#include "client/connection/install_home.h"
 #include "client/trace/trace_file.h"
 #include "client/trace/traced.h"
 
@@ -99,6 +103,20 @@ std::vector<Text> split_list(TextView list) {
   return entries;
 }
 
+// What the first connection makes here, and where it looks later.
+Failures& make_first_steps() {
+  static std::atomic<bool> are_made{false};
+  if (are_made) return Failures::of_process();
+  const std::lock_guard guard(first_steps());
+  Failures& failures = Failures::of_process();
+  present_variables();
+  home_of_library();
+  InstallHome home;
+  home_of_environment(&home);
+  are_made = true;
+  return failures;
+}
+
 int32_t open_standby(ConnectionTexts* texts, GX_ERROR* error,
                      std::unique_ptr<Connection>* connection) {
   constexpr size_t kMaxPassword = 256;
@@ -129,7 +147,7 @@ int32_t open_unless_failed(ConnectionTexts* texts, GX_ERROR* error,
   constexpr size_t kMaxText = 1023;
   if (texts->instance.size() > kMaxText || texts->server.size() > kMaxText)
     return GXE_INVALID_PARAMETER;
-  Failures& failures = Failures::of_process();
+  Failures& failures = make_first_steps();
   if (!failures.is_empty())
     if (int32_t status = failures.find(texts->server, texts->instance, present_variables(), error))
       return status;

@@ -103,6 +103,9 @@ int32_t check_kind(const GX_CONNECTION& handle, uint32_t kinds) {
   return kind == kWithoutServer ? GXE_NOT_WITHOUT_SERVER : GXE_NOT_ALLOWED;
 }
 
+// With the library, or a fork could come between.
+[[maybe_unused]] const Handles& handles_at_start = Handles::of_process();
+
 }  // namespace
 
 GX_CONNECTION* new_handle(std::unique_ptr<Connection> connection) {

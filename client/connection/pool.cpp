@@ -392,6 +392,9 @@ int32_t with_trace(Body&& body) {
   return status ? status : body();
 }
 
+// With the library, or a fork could come between.
+[[maybe_unused]] const Pool& pool_at_start = Pool::of_process();
+
 }  // namespace
 
 std::unique_ptr<Connection> take_pooled(const ConnectionTexts& texts) {

@@ -23,6 +23,7 @@
 #include "base/system/pipe.h"
 #include "base/system/waited_time.h"
 #include "base/thread/roomy_thread.h"
+#include "client/connection/first_steps.h"
 
 namespace kob {
 
@@ -209,12 +210,22 @@ void add_reason(GX_ERROR* error, const std::string& reason) {
   put(error->err_msg2, text + widen(reason).value_or(Text()));
 }
 
+// A library that is loaded may have more to make for the whole process.
+static int32_t load(const std::string& library, void** entry) {
+  const std::lock_guard guard(first_steps());
+  void *module = nullptr, *prepare = nullptr;
+  const int32_t status = GXS_load_vekta_dll(&module, library.c_str(), "S_vekta_main", entry);
+  if (!status) prepare = dlsym(module, "S_vekta_prepare");
+  if (prepare) reinterpret_cast<void (*)()>(prepare)();
+  return status;
+}
+
 int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channel,
                             LoginAnswer* answer, GX_ERROR* error,
                             std::unique_ptr<ServerThread>* thread) {
   // The library is never unloaded: a thread of it may outlive the connection.
-  void *module = nullptr, *entry = nullptr;
-  if (int32_t status = GXS_load_vekta_dll(&module, login.library.c_str(), "S_vekta_main", &entry)) {
+  void* entry = nullptr;
+  if (int32_t status = load(login.library, &entry)) {
     const char* reason = dlerror();  // names the path
     add_reason(error, reason ? reason : login.library + " can't be loaded");
     return status;

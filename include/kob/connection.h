@@ -87,7 +87,10 @@ GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t pol
  * transaction; 0 leaves it to the application.
  *
  * In a SQLite store one connection writes at a time. A change, or the start of a transaction, waits
- * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait.
+ * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait. On
+ * a drive of the network they do, and keep writers waiting while a stream has rows to read: several
+ * machines can work on one file in turns, as far as the drive's locks hold. Where they edit at the
+ * same time, use PostgreSQL.
  * Rows that streams still hold are sent first, and wait on after such a conflict. A rollback takes
  * those along that were written in the transaction; without one they wait on.
  *

@@ -20,6 +20,8 @@ Sessions& sessions() {
   }();
   return *only;
 }
+// With the library, or a fork could come between.
+[[maybe_unused]] const Sessions& sessions_at_start = sessions();
 
 // Clients have 32 bits for a counter: it stays at its end rather than going below 0.
 int32_t cut(int64_t value) {

@@ -6,6 +6,9 @@
 
 #include "base/system/path.h"
 #include "base/system/wide_string.h"
+#include "own/database/result.h"
+#include "own/database/store_files.h"
+#include "own/database/which_sqlite.h"
 #include "own/layers/geopackage.h"
 #include "own/layers/layer_functions.h"
 #include "own/layers/shape_functions.h"
@@ -128,6 +131,10 @@ bool log_in(Session& session, const GXS_SERVER_ARGUMENTS& arguments, const std::
     login.refuse(GXE_DBMS_ERROR, SQLITE_CANTOPEN, u"no file is named");
     return false;
   }
+  if (const std::string why = kob::store::why_unfit_sqlite(); !why.empty()) {
+    login.refuse(GXE_DBMS_ERROR, SQLITE_MISUSE, kob::store::from_utf8(why));
+    return false;
+  }
   if (!session.database.open(path)) {
     const int32_t number = session.database.number();
     login.refuse((number & 0xff) == SQLITE_BUSY ? GXE_LOCK_CONFLICT : GXE_DBMS_ERROR, number,
@@ -167,6 +174,15 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
 }
 
 }  // namespace
+
+extern "C" __attribute__((visibility("default"))) void S_vekta_prepare() {
+  try {
+    if (!kob::store::why_unfit_sqlite().empty()) return;  // nothing will be opened
+    kob::store::store_files();
+    kob::store::RowOfCells(static_cast<sqlite3_stmt*>(nullptr));
+  } catch (const std::exception&) {  // without memory it is made later
+  }
+}
 
 extern "C" __attribute__((visibility("default"))) void S_vekta_main(
     GXS_SERVER_ARGUMENTS* arguments) {

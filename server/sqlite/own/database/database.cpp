@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "own/database/left_log.h"
+#include "own/database/log_place.h"
 #include "own/database/store_files.h"
 
 namespace kob::store {
@@ -51,12 +52,18 @@ int has_moved(sqlite3* database) {
   return has_moved;
 }
 
-// SQLite counts the memory that it takes under one lock for all threads, and they would queue there
-// for each page. It takes this setting only before its first work in a process, so that a program
-// which uses it by itself keeps its own.
-void count_no_memory() {
-  [[maybe_unused]] static const int is_set = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-}
+// SQLite takes these settings only before its first work in a process, so that a program which uses
+// it by itself keeps its own.
+[[maybe_unused]] const bool kIsSet = [] {
+  // It counts the memory that it takes under one lock for all threads, and they would queue there
+  // for each page.
+  sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+  // What a statement changes it notes, to undo it by itself. More than this goes to a file, which
+  // takes longer to make than most statements run.
+  constexpr int kInMemory = 4 << 20;
+  sqlite3_config(SQLITE_CONFIG_STMTJRNL_SPILL, kInMemory);
+  return true;
+}();
 
 // Whoever begins a store has read its file already, and two who do it at once would wait for each
 // other. So SQLite gives up here at once, whatever its timeout is.
@@ -82,12 +89,13 @@ Database::~Database() {
 }
 
 bool Database::open(const std::string& path) {
-  count_no_memory();
   path_ = path;
   const std::string uri = is_on_read_only_medium(path) ? unchanging(path) : path;
   if (sqlite3_open_v2(
           uri.c_str(), &database_,
-          SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI,
+          // Sessions that share pages, as a program may ask for, refuse each other's tables.
+          SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI |
+              SQLITE_OPEN_PRIVATECACHE,
           store_files())) {
     return false;
   }
@@ -95,6 +103,7 @@ bool Database::open(const std::string& path) {
   const char* const store = sqlite3_db_filename(database_, "main");
   is_inherited_ = !file_.enter(store);
   if (is_inherited_ || (file_.is_first() && !doubt_log(store))) return false;
+  if (!leave_log(uri)) return false;
   sqlite3_commit_hook(database_, begin_commit, this);
   sqlite3_wal_hook(database_, end_commit, this);
   wait_in_queue();
@@ -120,6 +129,17 @@ bool Database::doubt_log(const std::string& store) {
   sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
   is_log_foreign_ = file && !fits_left_log(store, file);
   return !is_log_foreign_;
+}
+
+// Somebody may have brought the store here from a place where it can have a log.
+bool Database::leave_log(const std::string& uri) {
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  const char* const store = sqlite3_db_filename(database_, "main");
+  const bool is_read_as_it_is = store && sqlite3_uri_boolean(store, "immutable", 0);
+  if (!file || is_read_as_it_is || !has_impossible_log(file)) return true;
+  why_log_stays_ = end_log(uri, store, is_log_doubtful_);
+  return !why_log_stays_;
 }
 
 void Database::trust_log() {
@@ -171,8 +191,9 @@ bool Database::prepare_writing() {
     if (is_folder_closed_) forget_failure();
     return is_folder_closed_;
   }
-  // What was committed survives the end of the process and of the machine.
-  return run("PRAGMA synchronous = FULL") && run("PRAGMA foreign_keys = ON");
+  // What was committed survives the end of the process and of the machine. Where there is no log,
+  // that takes more than FULL: the journal must be gone from its folder.
+  return run("PRAGMA synchronous = EXTRA") && run("PRAGMA foreign_keys = ON");
 }
 
 void Database::limit_memory() {
@@ -351,6 +372,7 @@ Database::KeyColumn Database::key_column(std::u16string_view table,
 int Database::number() const {
   if (!database_) return SQLITE_NOMEM;
   if (is_log_foreign_) return SQLITE_CORRUPT;
+  if (why_log_stays_) return why_log_stays_.number;
   return is_inherited_ ? SQLITE_CANTOPEN : failure_number(database_);
 }
 
@@ -358,6 +380,7 @@ std::u16string Database::message() const {
   if (!database_) return u"out of memory";
   if (is_log_foreign_)
     return from_utf8(path_ + "-wal was not written for " + path_) + doubt(SQLITE_CORRUPT);
+  if (why_log_stays_) return why_log_stays_.message + doubt(why_log_stays_.number);
   // SQLite itself has opened such a file.
   return is_inherited_ ? from_utf8(sqlite3_errstr(SQLITE_CANTOPEN) + (": " + path_) +
                                    " was open in the process that forked this one; close it "

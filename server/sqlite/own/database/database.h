@@ -125,6 +125,7 @@ class Database {
 
  private:
   bool doubt_log(const std::string& store);
+  bool leave_log(const std::string& uri);
   bool prepare_writing();
   void notice_log();
   void begin_log_for_writer();
@@ -147,6 +148,7 @@ class Database {
   int64_t memory_limit_ = 0;                               // as it was set last, in SQLite's way
   bool is_inherited_ = false;                              // see open_files.h
   bool is_log_doubtful_ = false, is_log_foreign_ = false;  // see left_log.h
+  Failure why_log_stays_;                                  // where it can't be, see log_place.h
   // A file of other programs keeps their journal until somebody writes here: in a folder that they
   // may not write to they could not read one with a log any more.
   bool is_foreign_ = false;

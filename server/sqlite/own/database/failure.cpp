@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <string_view>
 #include <system_error>
 
 #include "own/database/statement.h"
@@ -89,10 +90,21 @@ bool is_full(sqlite3* database) {
   return reason == ENOSPC || reason == EDQUOT || is_limited(database);
 }
 
+// The triggers of its tables need these.
+bool calls_spatialite(std::string_view message) {
+  return message == "no such function: GeometryConstraints" ||
+         message == "no such function: RTreeAlign";
+}
+
 std::string reason_of(sqlite3* database, const std::string& path, int code) {
   if (code == SQLITE_CONSTRAINT_COMMITHOOK)
     return path + " was removed or replaced while it was open, and takes no rows any more";
   switch (code & 0xff) {
+    case SQLITE_ERROR:
+      return calls_spatialite(sqlite3_errmsg(database))
+                 ? "that is SpatiaLite's, and the table takes rows once its library is loaded: set "
+                   "GX_ALLOW_LOAD_EXTENSION, then SELECT load_extension('mod_spatialite')"
+                 : "";
     case SQLITE_IOERR:
       return is_device(path) ? path + " is no file" : "";
     case SQLITE_CANTOPEN:

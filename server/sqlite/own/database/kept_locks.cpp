@@ -21,7 +21,7 @@ namespace {
 
 // SQLite's numbers for the locks on a log (https://sqlite.org/walformat.html): behind the rights to
 // write, to empty and to repair it come the places of those who read.
-constexpr int kFirstPlace = 3;
+constexpr int kRightToWrite = 0, kFirstPlace = 3;
 constexpr std::chrono::milliseconds kLongest{5};
 
 int64_t coarse_milliseconds() {
@@ -62,6 +62,7 @@ class LocksOfFile : public sqlite3_io_methods {
   static int close(sqlite3_file* file);
 
   bool keep(int place);
+  bool looks_too_soon(int place, int flags);
   int take_kept();
   int unlock(int place) {
     return usual_.xShmLock(file_, place, 1, SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED);
@@ -74,6 +75,7 @@ class LocksOfFile : public sqlite3_io_methods {
   std::atomic<int> kept_{kNone};
   int64_t last_read_ = 0;
   int reads_in_a_row_ = 0;
+  int looks_for_writer_ = 0;
 };
 
 // The thread that gives back what is kept too long, and the files where it looks.
@@ -176,8 +178,19 @@ int LocksOfFile::take_kept() {
   return place;
 }
 
+// Whoever may only read shares this lock for one reason: the index is being changed, and SQLite asks
+// whether somebody is at it. When he has just ended it takes the index for damaged, which it can't
+// mend, and gives SQLITE_READONLY_RECOVERY. If it finds somebody it looks at the index again.
+bool LocksOfFile::looks_too_soon(int place, int flags) {
+  constexpr int kLooks = 5;
+  if (place >= kFirstPlace) looks_for_writer_ = 0;
+  return place == kRightToWrite && flags == (SQLITE_SHM_LOCK | SQLITE_SHM_SHARED) &&
+         ++looks_for_writer_ < kLooks;
+}
+
 int LocksOfFile::lock(sqlite3_file* file, int first, int count, int flags) {
   LocksOfFile& self = of(file);
+  if (self.looks_too_soon(first, flags)) return SQLITE_BUSY;
   const bool is_place = first >= kFirstPlace;
   if (is_place && flags == (SQLITE_SHM_UNLOCK | SQLITE_SHM_SHARED) && self.keep(first))
     return SQLITE_OK;
@@ -208,6 +221,10 @@ int LocksOfFile::close(sqlite3_file* file) {
 }
 
 }  // namespace
+
+void prepare_keeping_locks() {
+  Watch::only();
+}
 
 void keep_locks(sqlite3_file* file) {
   constexpr int kHasLocks = 2;  // the version of functions from which on a file may have a log

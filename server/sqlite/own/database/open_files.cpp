@@ -32,6 +32,8 @@ List& list() {
   }();
   return *of_process;
 }
+// With the library, or a fork could come between.
+[[maybe_unused]] const List& files_at_start = list();
 
 }  // namespace
 

@@ -6,11 +6,13 @@
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <new>
 #include <string_view>
 
 #include "own/database/beside_store.h"
 #include "own/database/kept_locks.h"
 #include "own/database/left_log.h"
+#include "own/database/log_place.h"
 
 namespace kob::store {
 namespace {
@@ -48,7 +50,7 @@ int why_refused(const char* name, int flags) {
   return is_free ? 0 : ELOOP;
 }
 
-int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
+int try_to_open(const char* name, sqlite3_file* file, int flags, int* opened) {
   const int reason = why_refused(name, flags);
   if (reason) {
     file->pMethods = nullptr;  // there is nothing to close
@@ -57,9 +59,27 @@ int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int
   }
   if (flags & SQLITE_OPEN_MAIN_DB && flags & SQLITE_OPEN_READWRITE)
     for (const char* ending : {"-wal", "-shm"}) share_beside(std::string(name) + ending, name);
+  const bool is_store = name && flags & SQLITE_OPEN_MAIN_DB;
+  const bool can_have_log = !is_store || why_no_log(name).empty();
   const int result = usual()->xOpen(usual(), name, file, flags, opened);
-  if (result == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB) keep_locks(file);
-  return result;
+  if (result != SQLITE_OK || !is_store) return result;
+  if (can_have_log) {
+    keep_locks(file);
+  } else if (!keep_from_log(file)) {
+    file->pMethods->xClose(file);
+    file->pMethods = nullptr;
+    return SQLITE_NOMEM;
+  }
+  return SQLITE_OK;
+}
+
+int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
+  try {
+    return try_to_open(name, file, flags, opened);
+  } catch (const std::bad_alloc&) {  // must not pass through SQLite. The file is not open yet
+    file->pMethods = nullptr;
+    return SQLITE_NOMEM;
+  }
 }
 
 }  // namespace
@@ -83,7 +103,9 @@ std::string why_not_opened(const std::string& store, int reason) {
     return store + " is not there, but " + store + left +
            " has rows of it. If the store has another name now, give that file the same one, "
            "with " +
-           left + " behind it; remove it when nobody needs the rows";
+           left +
+           " behind it, unless rows were written there since: it would take their place; remove it "
+           "when nobody needs the rows";
   for (const char* ending : {"-journal", "-wal", "-shm"})
     if (const std::string path = store + ending; reason == ELOOP && !is_free_beside(path))
       return path + " is a link, has another name, too, or is no file";

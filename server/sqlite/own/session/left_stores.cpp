@@ -23,6 +23,8 @@ Stores& stores() {
   }();
   return *of_process;
 }
+// With the library, or a fork could come between.
+[[maybe_unused]] const Stores& stores_at_start = stores();
 
 // Nothing for a store that has a file.
 std::string name_of(const std::string& uri) {

@@ -7,8 +7,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <ctime>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <utility>
@@ -50,6 +52,9 @@ class ForkHandler : public std::mutex {
 };
 
 namespace {
+
+// With the library, or a fork could come between.
+[[maybe_unused]] const ForkHandler& presences_at_start = ForkHandler::only();
 
 constexpr off_t kDoor = 0;  // sessions have the places behind it
 // Whoever comes takes the byte of his place here first: no second one can want it then.
@@ -106,11 +111,20 @@ std::u16string user_name(uid_t id) {
   getpwuid_r(id, &entry, room, sizeof room, &found);
   return from_utf8(found ? found->pw_name : std::to_string(id));
 }
-// Looking the name up takes files to be read, or a directory on the network to be asked.
+// Looking the name up takes files to be read, or a directory on the network to be asked: too long
+// for a static object, which a child would find half made when its parent forks meanwhile.
 std::u16string name_of_process() {
-  static const uid_t first = geteuid();
-  static const auto& name = *new std::u16string(user_name(first));
-  return geteuid() == first ? name : user_name(geteuid());
+  struct User {
+    uid_t id;
+    std::u16string name;
+  };
+  static std::atomic<const User*> first{nullptr};
+  const User* known = first;
+  if (known && known->id == geteuid()) return known->name;
+  auto found = std::make_unique<const User>(User{geteuid(), user_name(geteuid())});
+  std::u16string name = found->name;
+  if (!known && first.compare_exchange_strong(known, found.get())) (void)found.release();
+  return name;
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "base/thread/at_fork.h"
 #include "kob/status.h"
 #include "own/database/beside_store.h"
+#include "own/database/kept_locks.h"
 #include "own/database/sql_function.h"
 #include "own/database/store_files.h"
 #include "server/store/versions/lock_store.h"
@@ -52,11 +53,14 @@ void is_there(sqlite3_context* context, int, sqlite3_value** arguments) {
 // Who opens a file of locks; see make_beside_for_sqlite().
 std::mutex& only_one() {
   static std::mutex* const of_process = [] {
+    prepare_keeping_locks();  // which has an inner lock
     lock_at_fork<only_one>();
     return new std::mutex;
   }();
   return *of_process;
 }
+// With the library, or a fork could come between.
+[[maybe_unused]] const std::mutex& locks_at_start = only_one();
 
 }  // namespace
 
@@ -110,7 +114,8 @@ int32_t LockTable::refuse(int reason) const {
 
 int32_t LockTable::open() {
   if (database_) return GXE_SUCCESS;
-  constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW;
+  constexpr int kFlags =
+      SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW | SQLITE_OPEN_PRIVATECACHE;
   const bool in_memory = presence_->store().empty();
   if (presence_->why_alone()) return refuse(presence_->why_alone());
   const std::lock_guard guard(only_one());
