@@ -502,7 +502,7 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
       {"kob:sqlite:/proc/version", GXE_DBMS_ERROR, "unable to open database file",
        "/proc/version: no other file can be made beside it"},
       {"kob:sqlite:/dev/null", GXE_DBMS_ERROR, "disk I/O error", "/dev/null is no file"},
-      {"kob:oracle:orcl", GXE_DBMS_CLIENT_NOT_LOADED, "Cannot connect to database",
+      {"kob:oracle:orcl", GXE_DBMS_CLIENT_NOT_LOADED, "Only SQLite and PostgreSQL are served",
        "vektaora.so does not exist"},
       {"6400", GXE_NOT_ALLOWED, "This operation is not allowed", "kob:sqlite:/data/x.db"},
       {folder.file("x.db"), GXE_NOT_ALLOWED, "This operation is not allowed",

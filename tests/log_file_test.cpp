@@ -60,6 +60,13 @@ class Logs : public kob::test::Store {
   }
 };
 
+// A right that nobody gets is never told as given.
+TEST_F(Logs, AreReadByWhoMayReadTheirTable) {
+  const int32_t given = kob::test::TestStore::is_sqlite() ? 0 : GXE_DBMS_UNSUPPORTED;
+  EXPECT_EQ(GX_log_grant_access(handle_, "owner", "nobody"), given);
+  EXPECT_EQ(GX_log_revoke_access(handle_, "owner", "nobody"), GXE_DBMS_UNSUPPORTED);
+}
+
 // Temporary logs count in a table beside that in which the store counts its rows.
 TEST_F(Logs, TemporaryOnesLetRowsBeInserted) {
   ASSERT_EQ(register_table(handle_, "city", "id"), 0);

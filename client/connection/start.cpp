@@ -102,6 +102,9 @@ class Start {
     login_.library = server_library(home.path, library, home.is_bin, no_server_);
     if (login_.library.empty()) return GXE_NOT_IMPLEMENTED;
     if (!path::exists(login_.library)) {
+      // The text of the status asks for a client, which would be of no use.
+      if (parts_.dbms != "sqlite" && parts_.dbms != "postgresql")
+        put(error->err_msg1, u"Only SQLite and PostgreSQL are served, and no other database");
       add_reason(error, login_.library + " does not exist");
       return GXE_DBMS_CLIENT_NOT_LOADED;
     }

@@ -150,6 +150,24 @@ TEST_F(Parquet, KeepsHeightsAndMeasures) {
   }
 }
 
+TEST_F(Parquet, LosesNoTextsAndDrawingsWithoutAWord) {
+  const auto reference = kob::testing::coordref(100, 32632);
+  const GX_COLUMN_DEF_A place = column("place", GX_SHAPE_TYPE);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(reference.get(), &layer), 0);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK), 0);
+  for (const auto mark : {GX_layerinfo_set_anno, GX_layerinfo_set_cad}) {
+    ASSERT_EQ(mark(layer, 1), 0);
+    ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer), 0);
+    EXPECT_EQ(GX_file_create(file_, 1, &place), GXE_SQL_STORAGE_NO_ANNO_CAD);
+    ASSERT_EQ(mark(layer, 0), 0);
+  }
+  ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer), 0);
+  GX_layerinfo_free(layer);
+  ASSERT_EQ(GX_file_create(file_, 1, &place), 0);
+  EXPECT_EQ(GX_file_close(file_), 0);
+}
+
 // Other readers get the same moment, and days before 1900 are no exception.
 TEST_F(Parquet, TellsMomentsAsTheyAre) {
   const double days[] = {-25567.75, -1.25, 0, 0.5, 45000.25, 45000 + 1.0 / 86'400e6};

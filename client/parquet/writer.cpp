@@ -87,6 +87,17 @@ void make_empty(uint32_t flags, std::string* wkb) {
   for (size_t i = 0; i < 2 + z + m; ++i) add(kNone);
 }
 
+// Texts and drawings have no place in well-known binary, and would be lost without a word.
+int32_t refuse_attachments(const GX_LAYERINFO& layer) {
+  if (!(layer.eflags & (GX_ANNO_MASK | GX_CAD_MASK))) return GXE_SUCCESS;
+  const bool has_anno = layer.eflags & GX_ANNO_MASK;
+  TqsSetReason(GXE_SQL_STORAGE_NO_ANNO_CAD,
+               has_anno
+                   ? "Parquet files hold no annotation: GX_layerinfo_set_anno takes the mark away"
+                   : "Parquet files hold no CAD data: GX_layerinfo_set_cad takes the mark away");
+  return GXE_SQL_STORAGE_NO_ANNO_CAD;
+}
+
 // What goes into a column. Numbers stay where they are.
 struct Value {
   const void* plain = nullptr;  // null for nothing
@@ -201,6 +212,7 @@ int32_t Writer::describe(const GX_LAYERINFO& layer) {
     else if (role && role != GX_ROWID_NONE)
       row_id = column.name;
     if (column.definition.kob_type != GX_SHAPE_TYPE) continue;
+    if (int32_t status = refuse_attachments(layer)) return status;
     if (system.empty())
       if (int32_t status = describe_system(*layer.coordref, &system)) return status;
     if (first.empty()) first = column.name;

@@ -83,6 +83,7 @@ int32_t read_all(GX_STREAM* stream, const Text& table, Upgrade*** list, int32_t*
   GX_COLUMN_DEF column{};
   int64_t rows = 0;
   int32_t status = run(stream, u"SELECT COUNT(RELEASE) FROM " + table + u" t", &column);
+  if (status == GXE_TABLE_NOT_FOUND) return GXE_SUCCESS;  // where nothing is registered yet
   if (!status) status = GX_stream_fetch(stream);
   if (!status) status = get_number(stream, &rows);
   if (status) return status == GXE_WRONG_COLUMN_TYPE ? GXE_INVALID_COLUMN_TYPE : status;

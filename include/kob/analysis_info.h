@@ -35,6 +35,9 @@
  *   GX_dbanalysisinfo_set_tgt_spatial_operation(near, 2, 1);  // 0: those far away
  *   GX_dbanalysisinfo_set_column_list(near, 1, parcels_id);  // {u"id"}, at least one
  *   GX_connection_get_spatial_analysis_sql(connection, near, &sql);
+ *
+ * What is round in a buffer is made of straight edges: in a named unit they lie up to a 13,000th of
+ * the distance inside of it, else up to an 800th. What is so near the limit may be left out.
  */
 #ifndef KOB_ANALYSIS_INFO_H
 #define KOB_ANALYSIS_INFO_H

@@ -144,6 +144,14 @@ GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncom
  * Export files have no images, branches or history: a column of images has to be left out, or it is
  * refused (GXE_INVALID_COLUMN_TYPE). Images travel by reading their tiles and inserting them again.
  *
+ * Parquet files have no annotation and no CAD data. For a layer that is marked to have them
+ * GX_file_create gives GXE_SQL_STORAGE_NO_ANNO_CAD: who can do without takes the marks away, by
+ * GX_layerinfo_set_anno and GX_layerinfo_set_cad. Export files have both.
+ *
+ * An export file doesn't tell how many rows it has. One that has lost its end on the way fails with
+ * the row in which it breaks off, but where that is between two rows it reads as a whole one:
+ * compare its size, or the number of rows, with what was written.
+ *
  * In an export file texts of GX_NSTRING_TYPE lose the blanks at their end, and an empty one comes
  * back as null, or as a blank where null is not allowed.
  *

@@ -169,7 +169,12 @@ GX_API int32_t GX_log_get_by_table(GX_CONNECTION* connection, const char* log_ow
                                    const char* table, GX_LOGINFO*** loginfo_list_addr,
                                    int32_t* count_addr);
 
-/* Others may read an owner's logs; the tables in which the database keeps them. */
+/*
+ * Others may read an owner's logs. In SQLite everybody may, and nobody can take that from him
+ * (GXE_DBMS_UNSUPPORTED). In PostgreSQL who may read a table reads the logs for it, by
+ * GX_table_grant_access: both are refused there with GXE_DBMS_UNSUPPORTED.
+ * The last two are for the tables in which the database keeps logs.
+ */
 GX_API int32_t GX_log_grant_accessW(GX_CONNECTION* connection, const WChar* logfiles_owner,
                                     const WChar* dbms_user);
 GX_API int32_t GX_log_grant_access(GX_CONNECTION* connection, const char* logfiles_owner,

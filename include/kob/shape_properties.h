@@ -36,6 +36,7 @@ GX_API int32_t GX_query_get_properties(GX_CONNECTION* handle, const char* query,
                                        int32_t* spatial_type, int32_t* srid, int32_t* data_dims,
                                        GX_COORDREF* coordref, int32_t* srid_type,
                                        int32_t* sidx_dims);
+/* Of shapes in Oracle's own type; GXE_DBMS_UNSUPPORTED for others. */
 GX_API int32_t GX_query_get_SDO_shape_propertiesW(GX_CONNECTION* handle, const WChar* query,
                                                   int32_t srid, int32_t* srid_type,
                                                   int32_t* sidx_dims);

@@ -48,7 +48,7 @@ enum {
 GX_API int32_t GX_table_rebuild_indexW(GX_CONNECTION* handle, const WChar* table,
                                        int32_t index_mask);
 GX_API int32_t GX_table_rebuild_index(GX_CONNECTION* handle, const char* table, int32_t index_mask);
-/* `set_type` is 0. */
+/* `set_type` is 0. SQLite and PostgreSQL have no such indexes: GXE_DBMS_UNSUPPORTED. */
 GX_API int32_t GX_table_create_recursive_indexes(GX_CONNECTION* handle, const WChar* table,
                                                  int32_t set_type);
 GX_API int32_t GX_table_delete_recursive_indexes(GX_CONNECTION* handle, const WChar* table,

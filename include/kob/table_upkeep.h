@@ -33,7 +33,8 @@ GX_API int32_t GX_table_reset_rowid_sequence(GX_CONNECTION* connection, const WC
 GX_API int32_t GX_table_set_column_default_value(GX_CONNECTION* connection, const WChar* table_name,
                                                  const WChar* column_name, const WChar* expression);
 
-/* For a table of a utility network: what is edited is marked, with this much around it. */
+/* For a table of a utility network: what is edited is marked, with this much around it. SQLite and
+ * PostgreSQL stores have no such networks: GXE_DBMS_UNSUPPORTED. */
 GX_API int32_t GX_utility_network_create_dirty_areas_trigger(GX_CONNECTION* connection,
                                                              const WChar* table_name,
                                                              int32_t unet_id, int32_t source_id,

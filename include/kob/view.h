@@ -50,8 +50,8 @@ GX_API int32_t GX_table_create_mv_view(GX_CONNECTION* handle, const char* table,
 GX_API int32_t GX_table_delete_mv_viewW(GX_CONNECTION* handle, const WChar* table);
 GX_API int32_t GX_table_delete_mv_view(GX_CONNECTION* handle, const char* table);
 
-/* Views whose rows are stored, in cloud data warehouses. The second function only tries the query;
- * its view name may be null. */
+/* Views whose rows are stored, in cloud data warehouses; GXE_DBMS_UNSUPPORTED in SQLite and
+ * PostgreSQL. The second function only tries the query; its view name may be null. */
 GX_API int32_t GX_query_create_as_materialized_view(GX_CONNECTION* handle, const WChar* view_name,
                                                     const WChar* query);
 GX_API int32_t GX_query_validate_for_materialized_view(GX_CONNECTION* handle,

@@ -451,8 +451,6 @@ const Commands kCommands = {
     {Command::LogGetByName, served<get_log>},
     {Command::LogGetByOwner, served<list_logs>},
     {Command::LogGetByTable, served<list_logs_of_table>},
-    {Command::LogGrantAccess, allow<Text, Text>},
-    {Command::LogRevokeAccess, refuse<Text, Text>},
     {Command::LogCreateSysTables, served<create_log_tables>},
 };
 

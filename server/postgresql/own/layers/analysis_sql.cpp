@@ -69,9 +69,9 @@ int32_t surround(const Side& side, double distance, std::u16string_view unit, st
   const shape::Earth earth(*system);
   *shape = earth.is_geographic()
                ? "ST_Buffer(" + *shape + "::geography, " + digits_of(distance * factor) +
-                     ", 8)::geometry"
+                     ", 64)::geometry"
                : "ST_Buffer(" + *shape + ", " + digits_of(distance * factor / earth.unit()) +
-                     ", 'quad_segs=8')";
+                     ", 'quad_segs=64')";
   return GXE_SUCCESS;
 }
 

@@ -457,6 +457,13 @@ void duplicate_privileges(Session& s) {
   }));
 }
 
+// What a log file lists is in its table: so whoever may read that one reads it, and nobody else.
+int32_t refuse_log_access(Session& s, const Text&, const Text&) {
+  return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
+                 u"who may read a table may read its log files: GX_table_grant_access gives and "
+                 u"GX_table_revoke_access takes that right");
+}
+
 }  // namespace
 
 const Commands kCommands = {
@@ -466,6 +473,8 @@ const Commands kCommands = {
     {Command::TableDuplicatePrivileges, served<duplicate_privileges>},
     {Command::LayerGrantAccess, served<grant_layer_access>},
     {Command::LayerRevokeAccess, served<revoke_layer_access>},
+    {Command::LogGrantAccess, served<refuse_log_access>},
+    {Command::LogRevokeAccess, served<refuse_log_access>},
 };
 
 }  // namespace kob::store

@@ -253,7 +253,7 @@ const Way* find_way(sqlite3_context* context, sqlite3_value* from, sqlite3_value
 }
 
 int32_t surround(const GX_SHAPE* shape, double distance, const char* unit, GX_SHAPE* result) {
-  constexpr int32_t kMostPoints = 100'000, kSegments = 32;  // of a circle
+  constexpr int32_t kMostPoints = 100'000, kSegments = 256;  // of a circle
   return unit && *unit ? GX_shape_generate_buffer_using_units(shape, unit, distance, kSegments,
                                                               kMostPoints, result)
                        : GX_shape_generate_buffer(shape, distance, kMostPoints, result);

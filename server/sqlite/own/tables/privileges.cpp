@@ -38,6 +38,8 @@ const Commands kCommands = {
     {Command::TableDuplicatePrivileges, served<duplicate_privileges>},
     {Command::LayerGrantAccess, allow<Text, Text, int32_t, int32_t, Text>},
     {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},
+    {Command::LogGrantAccess, allow<Text, Text>},
+    {Command::LogRevokeAccess, refuse<Text, Text>},
 };
 
 }  // namespace kob::store
