@@ -642,7 +642,7 @@ TEST_F(StrangersFile, HasViewsThatNobodyHasTimeFor) {
     views += "; CREATE VIEW v" + std::to_string(i) + " AS SELECT a.n FROM " + before + " a, " +
              before + " b";
   }
-  ask(views);
+  ask(views.c_str());
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
   EXPECT_EQ(number("SELECT n FROM wanted"), 5);
   EXPECT_EQ(number("SELECT n FROM v2 UNION SELECT 5"), 5);
@@ -652,7 +652,7 @@ TEST_F(StrangersFile, HasWideViews) {
   std::string view = "CREATE TABLE narrow (n int32); CREATE VIEW wide AS SELECT n + 0 AS c0";
   for (int i = 1; i < 1999; ++i)
     view += ", n + " + std::to_string(i) + (i % 2 ? ".5" : "") + " AS c" + std::to_string(i);
-  ask(view + " FROM narrow");
+  ask((view + " FROM narrow").c_str());
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT * FROM wide"), GXE_SUCCESS);
   GX_COLUMN_DEF_A column{};

@@ -1,0 +1,429 @@
+#include <algorithm>
+#include <charconv>
+#include <optional>
+#include <set>
+#include <utility>
+
+#include "own/database/columns.h"
+#include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
+#include "own/database/uuids.h"
+#include "own/sql/dated_statement.h"
+#include "own/tables/whole_numbers.h"
+
+namespace kob::store {
+
+using Kind = SqlExpression::Kind;
+
+// "a JOIN b USING (t)" compares what the columns hold. Moments are compared by the collation of the
+// table on the left; what is a date on one side alone needs an ON, which can say so.
+void DatedStatement::join(const SqlSelect& select) {
+  std::map<size_t, std::set<std::string>> moments;  // of each table
+  for (const SqlJoin& join : select.joins) {
+    const auto find = [&](size_t begin, size_t end, const std::string& name) {
+      for (size_t i = begin; i < end; ++i)
+        if (const DeclaredType type = types_.of_column(select, select.tables[i], name);
+            type.kob_type)
+          return std::pair(type.kob_type, i);
+      return std::pair(0, end);
+    };
+    for (const std::string& name : shared_columns(select, join)) {
+      const auto [left, first] = find(join.left, join.right, name);
+      const auto [right, second] = find(join.right, join.end, name);
+      if (!left || !right || !(is_date(left) || is_date(right))) continue;
+      if (left != right || (left == GX_TIMESTAMP_TZ && is_kept_))
+        return refuse("USING and NATURAL can't compare " + unquoted(name) + ": write ON a." + name +
+                      " = b." + name);
+      if (left != GX_TIMESTAMP_TZ) continue;
+      for (const size_t place : {first, second}) moments[place].insert(name);
+    }
+  }
+  for (const auto& [place, names] : moments) order_by_moments(select, select.tables[place], names);
+}
+
+// Those that may hold dates.
+std::vector<std::string> DatedStatement::shared_columns(const SqlSelect& select,
+                                                        const SqlJoin& join) {
+  std::vector<std::string> shared;
+  for (const std::string_view name : join.shared)
+    if (may_be_dated(name)) shared.push_back(quoted(from_utf8(unquoted(name))));
+  if (!join.shared.empty()) return shared;
+  std::vector<std::string> left;
+  for (size_t i = join.left; i < join.right; ++i)
+    std::ranges::copy(types_.columns_of(select, select.tables[i]), std::back_inserter(left));
+  for (size_t i = join.right; i < join.end; ++i)
+    for (const std::string& name : types_.columns_of(select, select.tables[i]))
+      if (std::ranges::any_of(left, [&](const auto& one) { return is_same_quoted(one, name); }))
+        shared.push_back(name);
+  return shared;
+}
+
+void DatedStatement::order_by_moments(const SqlSelect& select, const SqlTable& table,
+                                      const std::set<std::string>& moments) {
+  std::string columns;
+  for (const std::string& name : types_.columns_of(select, table)) {
+    const bool is_moment = std::ranges::any_of(
+        moments, [&](const std::string& one) { return is_same_quoted(one, name); });
+    // What is computed may be a number, which knows no collation.
+    add_to(columns,
+           is_moment ? "kob_any_moment(" + name + ") COLLATE kob_moments AS " + name : name);
+  }
+  const bool has_name = table.query || !table.alias.empty();
+  surround(table.text, "(SELECT " + columns + " FROM ",
+           has_name ? ")" : ") AS " + std::string(table.name));
+}
+
+// For which the text of a date is as good as a date.
+static bool takes_texts(const SqlExpression& e) {
+  constexpr std::string_view kNames[] = {"date",      "time",     "datetime", "julianday",
+                                         "unixepoch", "strftime", "count"};
+  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  return e.is("ISNULL") || (e.is("IS") && is_null(e.parts[1])) ||
+         (e.kind == Kind::kFunction && !e.is_distinct && std::ranges::any_of(kNames, is));
+}
+
+void DatedStatement::look_at(const SqlExpression& e) {
+  if (!may_be_dated(e)) return;
+  if (e.kind == Kind::kName && !left_.contains(e.text.data())) convert_held(e);
+  if (takes_texts(e))
+    for (const SqlExpression& part : e.parts) leave(part);
+  if (e.kind == Kind::kOperator) look_at_comparison(e);
+  if (e.kind == Kind::kFunction) look_at_function(e);
+  if (e.kind == Kind::kCast) convert_cast(e);
+  if (e.kind == Kind::kCase && e.parts[0].kind != Kind::kNone) {
+    Expressions all = {&e.parts[0]};
+    for (size_t i = 1; i + 1 < e.parts.size(); i += 2) all.push_back(&e.parts[i]);
+    meet(all);
+  }
+  unite(choices(e));
+}
+
+void DatedStatement::look_at_comparison(const SqlExpression& e) {
+  constexpr std::string_view kComparisons[] = {"=", "<>", "<", "<=", ">", ">=", "IS", "IN"};
+  if (std::ranges::find(kComparisons, e.word) != std::end(kComparisons)) {
+    narrow(e);
+    if (!test_texts_apart(e)) meet(e.parts[0], e.parts[1], e.is("IN"));
+  } else if (e.is("BETWEEN")) {
+    if (e.parts[0].kind != Kind::kList) {
+      // A text is what it is compared with, whatever the other end is.
+      if (const Dated to = dated(e.parts[0]); to && !to.is_text)
+        for (const size_t i : {1, 2})
+          if (e.parts[i].kind == Kind::kText) convert_text(e.parts[i], to, Use::kComparison);
+      return meet({&e.parts[0], &e.parts[1], &e.parts[2]});
+    }
+    meet(e.parts[0], e.parts[1], false);
+    meet(e.parts[0], e.parts[2], false);
+  } else if (e.is("LIKE") || e.is("GLOB") || e.is("REGEXP")) {
+    refuse_pattern(e);
+  } else if (e.is("||")) {
+    for (const SqlExpression& part : e.parts) convert_to_text(part);
+  } else if ((e.is("+") || e.is("-")) && e.parts.size() == 2) {
+    if (e.is("-")) look_at_difference(e);
+    look_at_sum(e);
+  }
+}
+
+// SQLite counts with the year of a text, and "day + hour" would be twice as far from the first of
+// all days.
+void DatedStatement::look_at_sum(const SqlExpression& e) {
+  const auto is_no_number = [&](const SqlExpression& part) {
+    const Dated is = dated(part);
+    return is.is_text || is.is_moment();
+  };
+  const Dated first = dated(e.parts[0]), second = dated(e.parts[1]);
+  const bool is_turned = first.size == GX_SIZE_TIME_ONLY;
+  const bool adds_time = first && second && (e.is("+") || !is_turned) &&
+                         is_turned != (second.size == GX_SIZE_TIME_ONLY);
+  if (!adds_time && std::ranges::none_of(e.parts, is_no_number)) return;
+  // Whoever reads a view has to learn that this is a date.
+  if (is_kept_ && dated(e)) surround(e.text, "CAST(", " AS realdate)");
+  if (adds_time) surround(e.parts[!is_turned].text, "(", " - 2415018.5)");
+  for (const SqlExpression& part : e.parts)
+    if (is_no_number(part)) convert(part, dated(part), Use::kComparison);
+}
+
+void DatedStatement::doubt_markers(const SqlExpression& refused) {
+  if (refused.is("-"))
+    for (const SqlExpression& part : refused.parts)
+      if (part.kind == Kind::kMarker) doubtful_.insert(part.place);
+  for (const SqlExpression& part : refused.parts) doubt_markers(part);
+}
+
+// "day - '2021-01-31'" are days, and so is "told - DATE '2021-01-31'" where a column holds texts.
+void DatedStatement::look_at_difference(const SqlExpression& e) {
+  const auto is_time = [&](const SqlExpression& part) {
+    return dated(part).size == GX_SIZE_TIME_ONLY;
+  };
+  // Whole numbers, which a division leaves whole.
+  if ((dated(e.parts[0]) || dated(e.parts[1])) && types_.of(e).kob_type == GX_INT32_TYPE)
+    surround(e.text, "CAST(", " AS integer)");
+  if (e.parts[1].word == "2440587.5" && !e.parts[0].parts.empty()) {
+    // EXTRACT(EPOCH FROM x): a difference is no moment, and a time alone has no day that lies so
+    // far from 1970.
+    const SqlExpression& value = e.parts[0].parts[0];
+    if (is_difference(value)) edits_.rewrite(e.parts[0].text, value.text, "(", ")");
+    if (is_difference(value) || is_time(value))
+      edits_.replace(e.parts[1].text, is_time(value) ? "2415018.5" : "0");
+  }
+  for (const size_t i : {0, 1}) {
+    const SqlExpression& part = e.parts[i];
+    const Dated other = dated(e.parts[1 - i]);
+    if (!other || dated(part)) continue;
+    if (part.kind == Kind::kText) convert_text(part, other, Use::kComparison);
+    if (part.kind == Kind::kMarker && certain_.contains(part.place))
+      surround(part.text,
+               other.is_moment() ? "kob_certain_date(kob_utc(" : "kob_certain_date(kob_date(",
+               other.is_moment() ? "))" : ", 0))");
+    else if (part.kind == Kind::kMarker)
+      convert(part, {other.type}, Use::kComparison);
+    if (part.kind != Kind::kText && has_letters(types_.of(part).kob_type))
+      convert(part, other, Use::kComparison);
+  }
+}
+
+// Values of which each may be the result.
+void DatedStatement::unite(const Expressions& all) {
+  const Dated to = first_dated(all);
+  if (to && !to.is_moment()) return meet(all, Use::kChoice);
+  // SQLite's own functions, as views have them, know a zone only as "+02:00".
+  for (const SqlExpression* e : all)
+    if (to && e->kind == Kind::kText && held_moment(unquoted(e->word)))
+      convert_text(*e, to, Use::kWriting);
+}
+
+// SELECTs whose rows come together: what is a date in one of them is one in all.
+void DatedStatement::unite(const SqlQuery& query) {
+  const size_t count = query.selects.front()->items.size();
+  const auto is_other = [&](const auto& select) {
+    return select->items.size() != count ||
+           std::ranges::any_of(select->items,
+                               [](const auto& item) { return item.value.kind == Kind::kStar; });
+  };
+  if (query.selects.size() < 2 || std::ranges::any_of(query.selects, is_other)) return;
+  for (size_t i = 0; i < count; ++i) {
+    Expressions all;
+    for (const auto& select : query.selects) all.push_back(&select->items[i].value);
+    unite(all);
+  }
+}
+
+void DatedStatement::look_at_function(const SqlExpression& e) {
+  const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
+  for (const SqlExpression* part : texts_for(e)) convert_to_text(*part);
+  // A view has numbers to compare moments, and one of them comes out.
+  const bool gives_number = is_kept_ && (is("nullif") || is("min") || is("max"));
+  if (gives_number && !e.parts.empty() && dated(e.parts[0]).is_moment())
+    surround(e.text, "CAST(" + std::string(kMomentOfDate), ") AS timestamptz text)");
+  if (is("nullif") && e.parts.size() == 2) {  // the result is the first of them
+    const Expressions both = {&e.parts[0], &e.parts[1]};
+    meet(both, first_dated(both).is_text ? Use::kChoice : Use::kComparison);
+  }
+  const bool has_order = is("min") || is("max") || (is("count") && e.is_distinct);
+  if (has_order && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
+  if (is("strftime") && e.parts.size() > 1) refuse_difference(e.parts[1]);
+  for (const SqlExpression& term : e.others) order_by(term, term);  // of a window
+}
+
+bool DatedStatement::is_difference(const SqlExpression& e) {
+  return e.is("-") && e.parts.size() == 2 && !dated(e) && (dated(e.parts[0]) || dated(e.parts[1]));
+}
+
+// SQLite would take a few days for some in the year 4714 before Christ.
+void DatedStatement::refuse_difference(const SqlExpression& e) {
+  if (is_difference(e))
+    refuse(std::string(e.text) + " is a number of days, and no date that has parts");
+}
+
+// The digits of a Julian day are no text that anybody looks for.
+void DatedStatement::refuse_pattern(const SqlExpression& e) {
+  if (e.parts[0].kind != Kind::kName || !dated(e.parts[0]).is_held()) return;
+  const std::string name(e.parts[0].text), word(e.word), any = e.is("GLOB") ? "*" : "%";
+  refuse(name + " holds dates, and " + word + " compares texts: write date(" + name + ") " + word +
+         " '2021-01-" + any + "'");
+}
+
+// "seen IN days", and "seen IN (SELECT * FROM days)": there is no name to which a date could be
+// held, and without one nobody looks whether it is any.
+void DatedStatement::refuse_texts_in(const SqlExpression& a, const SqlExpression& b) {
+  const bool is_table = b.kind == Kind::kList && b.parts.empty();
+  const bool has_star = b.kind == Kind::kSelect && !b.query->selects[0]->items.empty() &&
+                        b.query->selects[0]->items[0].value.kind == Kind::kStar;
+  const bool is_row = a.kind == Kind::kList;
+  if (!is_table && !has_star) return;
+  const std::string from =
+      is_table ? " FROM " + std::string(b.text) : from_clause(*b.query->selects[0]);
+  const Statement given =
+      s_.database.prepare(std::string(statement_.query().with) + " SELECT *" + from);
+  for (int i = 0; given.ok() &&
+                  i < std::min(is_row ? static_cast<int>(a.parts.size()) : 1, given.num_columns());
+       ++i) {
+    const Dated is = dated(is_row ? a.parts[static_cast<size_t>(i)] : a);
+    const char* declaration = given.declaration(i);
+    if (is && !is.is_text && !is.is_uuid() &&
+        !is_date(declaration ? type_of(declaration).kob_type : 0))
+      refuse(to_utf8(given.column_name(i)) +
+             " is declared as no date: name it, as in IN (SELECT CAST(" +
+             to_utf8(given.column_name(i)) + " AS timestamp)" + from + ")");
+  }
+}
+
+void DatedStatement::meet(const SqlExpression& a, const SqlExpression& b, bool is_in) {
+  const bool is_row = a.kind == Kind::kList;
+  if (is_in) refuse_texts_in(a, b);
+  if (b.kind == Kind::kSelect && (is_in || is_row)) {
+    for (size_t i = 0; i < (is_row ? a.parts.size() : 1); ++i) {
+      const SqlExpression& part = is_row ? a.parts[i] : a;
+      const Dated is = dated(part), to = is.is_text && !is_row && dated(b) ? dated(b)
+                                         : is || is_row                    ? is
+                                                                           : dated(b);
+      if (!to || to.is_text) continue;
+      convert(part, to, Use::kComparison);
+      convert_column(*b.query, i, to, Use::kComparison);
+    }
+  } else if (is_row && is_in && b.kind == Kind::kList && !b.parts.empty() &&
+             b.parts[0].kind == Kind::kList) {
+    for (size_t i = 0; i < a.parts.size(); ++i) {
+      Expressions all = {&a.parts[i]};
+      for (const SqlExpression& row : b.parts)
+        if (i < row.parts.size()) all.push_back(&row.parts[i]);
+      meet(all);
+    }
+  } else if (is_row && b.kind == Kind::kList) {  // column by column
+    for (size_t i = 0; i < std::min(a.parts.size(), b.parts.size()); ++i)
+      meet(a.parts[i], b.parts[i], false);
+  } else {
+    Expressions all = {&a};
+    if (b.kind != Kind::kList) all.push_back(&b);
+    for (const SqlExpression& part : b.parts)
+      if (b.kind == Kind::kList) all.push_back(&part);
+    meet(all);
+  }
+}
+
+// How many characters a text of a date has here: 10 for a day alone, more with a time, or 0.
+static size_t form_of(const SqlExpression& e) {
+  const auto is = [&](std::string_view word) { return is_same_word(e.word, word); };
+  if (is_written_date(e)) return is("CURRENT_DATE") || is("date") ? 10 : 19;
+  const size_t length = e.kind == Kind::kText ? unquoted(e.word).size() : 0;
+  return length < 10 ? 0 : length;
+}
+
+// Texts of one form are compared as they stand, which an index of date(x) helps.
+static bool must_be_dates(const Expressions& all) {
+  size_t form = 0;
+  for (const SqlExpression* e : all) {
+    if (e->kind == Kind::kMarker) return true;
+    const size_t is = form_of(*e);
+    if (is && form && is != form) return true;
+    form = std::max(form, is);
+  }
+  return false;
+}
+
+// "day IN ('2021-01-31 12:30', seen)": such texts are what the first one is, a day, and other
+// columns don't count.
+Dated DatedStatement::date_of_texts(const Expressions& all) {
+  Expressions constants = {all[0]};
+  for (const SqlExpression* e : all)
+    if (e->kind == Kind::kCast && e->parts[0].kind == Kind::kText) constants.push_back(e);
+  return first_dated(constants);
+}
+
+static bool names_column(const SqlExpression& e) {
+  return e.kind == Kind::kName || std::ranges::any_of(e.parts, names_column);
+}
+
+void DatedStatement::meet(const Expressions& all, Use what) {
+  const Dated to = first_dated(all);
+  const auto num_nulls = std::ranges::count_if(all, [](const auto* e) { return is_null(*e); });
+  if (!to || num_nulls + 1 == std::ssize(all)) return;
+  // Such texts are compared with others as they stand, by their indexes.
+  if (std::ranges::all_of(all, [&](const auto* e) { return !dated(*e) || dated(*e).is_column; }))
+    return;
+  // A choice among texts is one of these texts, whatever form it has.
+  if (to.is_text && (what == Use::kChoice || !must_be_dates(all))) {
+    for (const SqlExpression* e : all)
+      if (!dated(*e)) refuse_column(*e, Use::kWriting);
+    return;
+  }
+  const Dated of_texts = what == Use::kComparison ? date_of_texts(all) : to;
+  may_join_ |= std::ranges::count_if(all, [](const auto* e) { return names_column(*e); }) > 1;
+  for (const SqlExpression* e : all)
+    convert(*e, e->kind == Kind::kText && of_texts ? of_texts : to, what);
+}
+
+// A text that another program has left in a column is greater than all numbers. So "seen >
+// '2021-01-31'" can stay as SQLite knows it from an index for such rows alone, and what is a text
+// is tested besides.
+bool DatedStatement::test_texts_apart(const SqlExpression& e) {
+  const bool is_turned = e.word[0] == '<';
+  if (!(is_turned || e.word[0] == '>') || e.is("<>")) return false;
+  const SqlExpression &name = e.parts[is_turned], &value = e.parts[!is_turned];
+  if (name.kind != Kind::kName || value.kind != Kind::kText || is_kept_) return false;
+  const Dated is = dated(name);
+  if (!is.is_held() || !may_hold_text(name)) return false;
+  leave(name);
+  const std::string word(name.word);
+  surround(e.text, "(",
+           " AND (" + word + " < '' OR kob_date(" + word + ", " + std::to_string(is.size) + ") " +
+               (e.word.size() > 1 ? ">= " : "> ") + "kob_date(" + std::string(value.text) + ", " +
+               std::to_string(is.size) + ")))");
+  convert_text(value, is, Use::kComparison);
+  return true;
+}
+
+// An index of texts still finds moments: their clocks are no more than a day away from UTC. Where a
+// row has a number it is less than all texts.
+void DatedStatement::narrow(const SqlExpression& e) {
+  const bool is_turned = e.parts[0].kind != Kind::kName;
+  const SqlExpression &name = e.parts[is_turned], &value = e.parts[!is_turned];
+  const bool is_value = value.kind == Kind::kText || value.kind == Kind::kMarker;
+  if (name.kind != Kind::kName || !is_value || is_kept_ || !dated(name).is_moment()) return;
+  const TablesWithDates::Column* known = column(name.word);
+  if (!known || known->index == known->kNone || e.word.find_first_of("<>=") == e.word.npos) return;
+  if (e.is("<>")) return;
+  const std::string column(name.word);
+  const std::string moment =
+      "kob_utc(" + (value.place ? "?" + std::to_string(value.place) : std::string(value.text)) +
+      ")";
+  const char before = is_turned ? '>' : '<';
+  std::string conditions;
+  if (e.is("=") || e.word[0] == before)
+    conditions += " AND " + column + " < kob_day(" + moment + ", 2)";
+  if (e.is("=") || e.word[0] != before)
+    conditions += " AND (" + column + " >= kob_day(" + moment + ", -1) OR " + column + " < '')";
+  surround(e.text, "(", conditions + ")");
+}
+
+// --- Orders -------------------------------------------------------------------------------------
+
+void DatedStatement::order(const SqlQuery& query) {
+  const auto order_all = [this](const std::vector<SqlExpression>& terms,
+                                const std::vector<SqlSelect::Item>& items) {
+    for (const SqlExpression& term : terms) {
+      size_t place = 0;  // "ORDER BY 2"
+      if (term.kind == Kind::kNumber)
+        std::from_chars(term.text.data(), term.text.data() + term.text.size(), place);
+      order_by(term, place > 0 && place <= items.size() ? items[place - 1].value : term);
+    }
+  };
+  order_all(query.order, query.selects.front()->items);
+  for (const auto& select : query.selects) {
+    order_all(select->groups, select->items);
+    for (const SqlExpression& term : select->conditions)  // "WINDOW w AS (ORDER BY t)"
+      order_by(term, term);
+    // Equal moments may have other texts. What a view shows has to stay as it is.
+    const bool is_distinct =
+        select->is_distinct || (query.is_distinct && &select == &query.selects[0]);
+    if (is_distinct && !is_kept_)
+      for (const SqlSelect::Item& item : select->items) order_by(item.value, item.value);
+  }
+}
+
+void DatedStatement::order_by(const SqlExpression& term, const SqlExpression& value) {
+  if (!dated(value).is_moment() || term.is("COLLATE")) return;
+  if (!is_kept_) return surround(term.text, "", " COLLATE kob_moments");
+  if (term.kind != Kind::kNumber) wrap(term, {GX_TIMESTAMP_TZ, 0}, Use::kComparison);
+}
+
+}  // namespace kob::store

@@ -1,0 +1,193 @@
+#include "own/sql/dated_statement.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+#include <set>
+#include <utility>
+
+#include "own/database/columns.h"
+#include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
+#include "own/database/uuids.h"
+#include "own/tables/whole_numbers.h"
+
+namespace kob::store {
+
+using Kind = SqlExpression::Kind;
+
+// Types of markers, of which those at these places are dates.
+std::vector<DeclaredType> with_dates(const std::set<int>& places) {
+  std::vector<DeclaredType> types(places.empty() ? 0 : *places.rbegin(), {0, 0});
+  for (const int place : places) types[place - 1].kob_type = GX_DATE_TYPE;
+  return types;
+}
+
+Wording DatedStatement::word() {
+  if (!statement_.is_whole()) return {};
+  queries_ = queries_of(statement_);
+  find_names();
+  for (const SqlStatement::Set& set : statement_.sets()) leave(set.value);
+  for (const SqlQuery* query : queries_) {
+    leave_columns(*query);
+    order(*query);
+    unite(*query);
+    for (const auto& select : query->selects) join(*select);
+  }
+  write();
+  visit(statement_, [this](const SqlExpression& e) {
+    const bool is_refused = bool{wording_.refused};
+    look_at(e);
+    if (!is_refused && wording_.refused) doubt_markers(e);
+  });
+  convert_markers();
+  for (const SqlQuery* query : queries_) edits_.keep_names(*query);
+  if (!wording_.refused && !edits_.empty()) wording_.sql = edits_.text();
+  return std::move(wording_);
+}
+
+// --- What there is ------------------------------------------------------------------------------
+
+// Words by which SQL itself makes dates.
+bool names_date(std::string_view word) {
+  constexpr std::string_view kWords[] = {
+      "CURRENT_DATE", "CURRENT_TIMESTAMP", "date",     "datetime", "timestamp",
+      "time",         "timestamptz",       "realdate", "uuid",     "string"};
+  return std::ranges::any_of(kWords, [&](auto one) { return is_same_word(one, word); });
+}
+
+// Those of columns, and those that the statement itself gives.
+void DatedStatement::find_names() {
+  std::set<std::string, decltype(&comes_before)> given(comes_before);
+  const auto has_own_name = [](const SqlSelect::Item& item) {
+    return !item.name.empty() || !item.value.parts.empty() || item.value.query;
+  };
+  for (const SqlQuery* query : queries_) {
+    for (const SqlQuery::Named& named : query->named)
+      for (const std::string_view name : named.columns) given.insert(unquoted(name));
+    for (const auto& select : query->selects)
+      for (const SqlSelect::Item& item : select->items)
+        if (select->is_row || has_own_name(item)) given.insert(name_of(*select, item));
+  }
+  for (Tokens token(sql_); token; token.next()) {
+    const std::string name = unquoted(*token);
+    if (names_date(*token) || column(name) || given.contains(name))
+      names_.push_back(sql_.data() + token.begin());
+  }
+}
+
+bool DatedStatement::may_be_dated(std::string_view text) const {
+  const auto first = std::ranges::lower_bound(names_, text.data());
+  return first != names_.end() && *first < text.data() + text.size();
+}
+
+const TablesWithDates::Column* DatedStatement::column(std::string_view name) const {
+  const std::string last = unquoted(name.substr(name.rfind('.') + 1));
+  for (const FoundTable& table : tables_)
+    for (const TablesWithDates::Column& column : dates_of(s_, table))
+      if (is_same_word(column.name, last)) return &column;
+  return nullptr;
+}
+
+Dated DatedStatement::dated(const SqlExpression& e) {
+  if (!may_be_dated(e)) return {};
+  const DeclaredType type = types_.of(e);
+  if (is_text_of_date(type))
+    return {GX_DATE_TYPE, is_text_of_day(type) ? GX_SIZE_DATE_ONLY : 0, true,
+            is_held_as_text(type)};
+  if (is_date(type.kob_type)) return {type.kob_type, type.size};
+  if (type.kob_type == GX_UUID_TYPE) {
+    if (has_given_uuids(type, true)) return {};  // which are compared as they stand
+    return {type.kob_type, 0, false, false, has_given_uuids(type)};
+  }
+  Dated chosen = first_dated(choices(e));
+  chosen.is_given |= chosen.is_uuid();                                     // among texts
+  return chosen.is_text && has_letters(type.kob_type) ? Dated{} : chosen;  // "unknown" is none
+}
+
+// What a date of several becomes: the one that has the most of it.
+Dated DatedStatement::first_dated(const Expressions& all) {
+  const auto rank = [](const Dated& is) {
+    return !is ? 0 : is.is_moment() ? 4 : is.is_text ? 1 : is.is_half() ? 2 : 3;
+  };
+  Dated found;
+  for (const SqlExpression* e : all)
+    if (const Dated is = dated(*e); rank(is) > rank(found)) found = is;
+  return found;
+}
+
+static bool is_table_expression(const SqlTable& table, const SqlQuery* query) {
+  for (; query && table.schema.empty(); query = query->around)
+    for (const SqlQuery::Named& named : query->named)
+      if (is_same_word(unquoted(named.name), unquoted(table.name))) return true;
+  return table.query != nullptr;
+}
+
+// Is it a column of a table expression, which may have given it the name of another one?
+static bool may_be_renamed(const SqlExpression& name) {
+  const size_t point = name.word.rfind('.');
+  const std::string owner = point == name.word.npos ? "" : unquoted(name.word.substr(0, point));
+  for (const SqlSelect* select = name.scope; select; select = select->query->outer)
+    for (const SqlTable& table : select->tables) {
+      const std::string called = unquoted(table.alias.empty() ? table.name : table.alias);
+      if (!owner.empty() && !is_same_word(called, owner)) continue;
+      if (!owner.empty() || is_table_expression(table, select->query))
+        return is_table_expression(table, select->query);
+    }
+  return false;
+}
+
+// Whoever writes dates by another program may leave texts among them. An index finds these at once,
+// but not where the dates stand behind another column. Without one each row is looked at anyway.
+bool DatedStatement::may_hold_text(const SqlExpression& name) {
+  // What a table expression calls so may come from any of them.
+  const std::string wanted = unquoted(name.word.substr(name.word.rfind('.') + 1));
+  const bool is_known = !may_be_renamed(name) && column(name.word);
+  std::string questions;
+  for (const FoundTable& table : tables_) {
+    if (is_servers(table.name)) continue;
+    for (const TablesWithDates::Column& date : dates_of(s_, table)) {
+      if (date.kob_type != GX_DATE_TYPE || (is_known && !is_same_word(date.name, wanted))) continue;
+      if (date.index != date.kFirst && !reads_all_) return true;
+      add_to(questions,
+             "EXISTS (SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(from_utf8(date.name)) +
+                 " >= '')",
+             " OR ");
+    }
+  }
+  if (questions.empty()) return false;
+  const std::string question = "SELECT 1 WHERE " + questions;
+  if (s_.database.prepare(question).step()) return true;
+  if (wording_.unless.find(questions) == wording_.unless.npos)
+    wording_.unless += (wording_.unless.empty() ? "SELECT 1 WHERE " : " OR ") + questions;
+  return false;
+}
+
+// Does ORDER BY or GROUP BY mean a column of the result, by its place or its name?
+static bool means_item(const SqlExpression& term, const SqlSelect& select, size_t item) {
+  size_t place = 0;
+  if (term.kind == Kind::kNumber)
+    std::from_chars(term.text.data(), term.text.data() + term.text.size(), place);
+  return place == item + 1 ||
+         (term.kind == Kind::kName &&
+          is_same_word(unquoted(term.word), name_of(select, select.items[item])));
+}
+
+// A column that a query gives may have texts: whoever gets them takes them for dates, or makes them
+// so where they are compared. But not where the query itself compares them.
+void DatedStatement::leave_columns(const SqlQuery& query) {
+  const bool are_compared = query.outer || query.selects.size() > 1;
+  for (const auto& select : query.selects) {
+    for (size_t i = 0; i < select->items.size(); ++i) {
+      const auto is_it = [&](const SqlExpression& term) { return means_item(term, *select, i); };
+      const bool is_ordered = std::ranges::any_of(query.order, is_it);
+      if (!are_compared && !select->is_distinct && !is_ordered &&
+          std::ranges::none_of(select->groups, is_it))
+        leave(select->items[i].value);
+      for (const SqlExpression& term : query.order)
+        if (is_it(term)) leave(term);
+    }
+  }
+}
+
+}  // namespace kob::store

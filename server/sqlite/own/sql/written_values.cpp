@@ -1,0 +1,238 @@
+#include <algorithm>
+#include <charconv>
+#include <optional>
+#include <set>
+#include <utility>
+
+#include "own/database/columns.h"
+#include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
+#include "own/database/uuids.h"
+#include "own/sql/dated_statement.h"
+#include "own/tables/whole_numbers.h"
+
+namespace kob::store {
+
+using Kind = SqlExpression::Kind;
+
+// Of all columns when none are named.
+std::vector<Dated> DatedStatement::held_by(const std::vector<std::string_view>& names) {
+  const auto& columns = written_columns(s_, name_of(statement_.query().selects[0]->tables[0]));
+  std::vector<Dated> held(names.size());
+  for (const TablesWithDates::Written& column : columns) {
+    if (names.empty()) held.push_back({column.kob_type, column.size});
+    for (size_t i = 0; i < names.size(); ++i)
+      if (is_same_word(column.name, unquoted(names[i]))) held[i] = {column.kob_type, column.size};
+  }
+  return held;
+}
+
+void DatedStatement::write_value(const SqlExpression& value, Dated column) {
+  const bool is_refused = bool{wording_.refused};
+  convert_value(value, column);
+  if (!is_refused && wording_.refused) doubt_markers(value);
+}
+
+void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
+  if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
+  if (has_letters(column.type)) return write_text(value, column.size);
+  if (column.type == GX_RASTER_TYPE) return refuse_image(value);
+  if (holds_numbers(column.type) && s_.dates->is_clients) return write_number(value, column.type);
+  const bool is_sure = dated(value).is_moment() && choices(value).empty();
+  if (column.is_moment() && !is_sure) convert(value, column, Use::kWriting);
+}
+
+// SQLite writes "7.0" where PostgreSQL has "7".
+void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
+  convert_to_text(value, size);
+  const bool may_be_double = value.kind == Kind::kName || value.kind == Kind::kOperator;
+  if (may_be_double && !is_kept_ && s_.dates->is_clients && !dated(value) &&
+      types_.of(value).kob_type == GX_FLOAT64_TYPE)
+    surround(value.text, "kob_digits(", ")");
+}
+
+// Each store counts its images by itself: the number of one in another file is that of a strange
+// one here, or of none.
+void DatedStatement::refuse_image_of(const Statement& row, int column) {
+  const char* const from = row.ok() ? sqlite3_column_database_name(row.get(), column) : nullptr;
+  const std::string schema = unquoted(statement_.query().selects[0]->tables[0].schema),
+                    to = schema.empty() ? "main" : schema;
+  if (from && !is_same_word(from, "temp") && !is_same_word(from, to) && !is_same_word(to, "temp"))
+    refuse(to_utf8(row.column_name(column)) + " names images of the store " + from +
+           ", whose numbers mean others here: read them by one stream and write them by another");
+}
+
+void DatedStatement::refuse_image(const SqlExpression& value) {
+  if (value.kind == Kind::kName && value.scope)
+    refuse_image_of(
+        s_.database.prepare("SELECT " + std::string(value.word) + from_clause(*value.scope)), 0);
+  for (const SqlExpression& part : value.parts) refuse_image(part);
+  if (value.query)
+    for (const auto& select : value.query->selects)
+      for (const SqlSelect::Item& item : select->items) refuse_image(item.value);
+}
+
+// Is it a number that a column of this type holds, whatever rows there are? Where that isn't sure
+// at the first look, the value is looked at.
+bool DatedStatement::is_sure_number(const SqlExpression& e, int32_t type) {
+  constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/", "%"};
+  if (is_null(e)) return true;
+  if (e.kind == Kind::kNumber) return new_number(std::string(e.word), type).why.empty();
+  const Expressions chosen = choices(e);
+  if (!chosen.empty())
+    return std::ranges::all_of(chosen, [&](auto* one) { return is_sure_number(*one, type); });
+  if (std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); }))
+    return type == GX_FLOAT64_TYPE;
+  if (e.kind != Kind::kName) return type == GX_FLOAT64_TYPE && holds_numbers(types_.of(e).kob_type);
+  const std::string declaration = types_.declaration(e);
+  if (declaration.empty()) return false;
+  const int32_t is = type_of(declaration).kob_type;
+  return type == GX_FLOAT64_TYPE ? holds_numbers(is)
+         : type == GX_INT64_TYPE ? holds_whole_numbers(is)
+                                 : is == type && !may_grow(declaration);
+}
+
+// Numbers with a point that stand in the text are no doubles to PostgreSQL: it rounds 2.5 to 3, and
+// a double of 2.5 to 2.
+bool DatedStatement::is_decimal(const SqlExpression& e) {
+  const auto has_point = [](const SqlExpression& part) {
+    return part.kind == Kind::kNumber && part.word.find_first_of(".eE") != part.word.npos;
+  };
+  const auto is_double = [this](const SqlExpression& part) {
+    return part.kind == Kind::kName && types_.of(part).kob_type == GX_FLOAT64_TYPE;
+  };
+  if (has_point(e)) return true;
+  return e.kind == Kind::kOperator && std::ranges::none_of(e.parts, is_double) &&
+         std::ranges::any_of(e.parts, [this](const auto& part) { return is_decimal(part); });
+}
+
+void DatedStatement::write_number(const SqlExpression& value, int32_t type) {
+  if (is_date(dated(value).type))
+    return refuse(std::string(value.text) + " is a date, and is written into a column of " +
+                  (holds_whole_numbers(type) ? "whole numbers" : "numbers: write julianday(...)"));
+  if (value.kind == Kind::kMarker && !is_kept_)
+    return markers_.push_back({&value, {type}, Use::kWriting});
+  if (value.kind == Kind::kText) {
+    if (const NewNumber number = new_number(unquoted(value.word), type); !number.why.empty())
+      refuse(number.why);
+    return;
+  }
+  if (is_sure_number(value, type)) return;
+  if (is_kept_) return write_number_kept(value, type);
+  wrap(value, {type}, Use::kWriting);
+  if (holds_whole_numbers(type) && is_decimal(value)) surround(value.text, "kob_rounded(", ", 0)");
+}
+
+// With SQLite's own functions alone, as wrap_kept().
+void DatedStatement::write_number_kept(const SqlExpression& value, int32_t type) {
+  const std::string text(value.text), number = "CAST(" + text + " AS numeric)";
+  std::string before =
+      "CASE WHEN " + number + " <> " + text + " THEN RAISE(ABORT, 'a text that is no number') ";
+  if (holds_whole_numbers(type)) {
+    const WholeNumbers all = numbers_of(type);
+    if (type != GX_INT64_TYPE)
+      before += "WHEN " + number + " NOT BETWEEN " + std::to_string(all.least) + " AND " +
+                std::to_string(all.most) +
+                " THEN RAISE(ABORT, 'a number that is too large for its column: declare bigint') ";
+    before += "WHEN typeof(" + text + ") = 'real' THEN CAST(round(" + text + ") AS integer) ";
+  }
+  surround(value.text, before + "ELSE ", " END");
+}
+
+// "CAST(paid AS double precision)", which PostgreSQL demands of a text: SQLite itself makes 12 of
+// '12,5', and 0 of what is no number at all.
+void DatedStatement::check_casts(const SqlExpression& value) {
+  if (is_kept_ || !s_.dates->is_clients) return;
+  for (const SqlExpression& part : value.parts) check_casts(part);
+  if (value.query) check_casts(*value.query);
+  const int32_t type = value.kind == Kind::kCast ? type_of(value.word).kob_type : 0;
+  if (!holds_numbers(type)) return;
+  const SqlExpression& given = value.parts[0];
+  const int32_t widest = holds_whole_numbers(type) ? GX_INT64_TYPE : GX_FLOAT64_TYPE;
+  if (given.kind == Kind::kText) {
+    if (const NewNumber number = new_number(unquoted(given.word), widest); !number.why.empty())
+      refuse(number.why);
+  } else if (has_letters(types_.of(given).kob_type) && !dated(given)) {
+    wrap(given, {widest}, Use::kWriting);
+  }
+}
+
+void DatedStatement::check_casts(const SqlQuery& rows) {
+  for (const auto& select : rows.selects) {
+    for (const SqlSelect::Item& item : select->items) check_casts(item.value);
+    for (const SqlTable& table : select->tables)
+      if (table.query) check_casts(*table.query);
+  }
+  for (const SqlQuery::Named& named : rows.named) check_casts(*named.query);
+}
+
+void DatedStatement::write() {
+  if (statement_.verb() != "INSERT" && statement_.verb() != "UPDATE") return;
+  for (const SqlStatement::Set& set : statement_.sets()) {
+    const std::vector<Dated> columns = held_by(set.columns);
+    check_casts(set.value);
+    if (columns.size() == 1) {
+      write_value(set.value, columns[0]);
+    } else if (set.value.kind == Kind::kSelect) {
+      write_rows(*set.value.query, columns);
+    } else {
+      for (size_t i = 0; i < std::min(columns.size(), set.value.parts.size()); ++i)
+        write_value(set.value.parts[i], columns[i]);
+    }
+  }
+  if (!statement_.source()) return;
+  check_casts(*statement_.source());
+  write_rows(*statement_.source(), held_by(statement_.columns()));
+}
+
+// Rows of a query, or VALUES.
+void DatedStatement::write_rows(const SqlQuery& rows, const std::vector<Dated>& columns) {
+  const auto has_star = [](const auto& select) {
+    return std::ranges::any_of(select->items,
+                               [](const auto& item) { return item.value.kind == Kind::kStar; });
+  };
+  if (std::ranges::any_of(rows.selects, has_star)) return write_all(rows, columns);
+  for (const auto& select : rows.selects)
+    for (size_t i = 0; i < std::min(columns.size(), select->items.size()); ++i)
+      write_value(select->items[i].value, columns[i]);
+}
+
+// What a column takes of another one that is declared so.
+static std::string new_value(const std::string& name, Dated column, std::string_view declaration,
+                             bool is_clients) {
+  const int32_t type = declaration.empty() ? 0 : type_of(declaration).kob_type;
+  if (column.type == GX_DATE_TYPE && !is_date(type))
+    return "kob_new_date(" + name + ", " + std::to_string(column.size) + ")";
+  if (column.is_moment() && !is_date(type)) return "kob_new_moment(" + name + ")";
+  if (column.is_uuid() && !holds_uuids(type, declaration)) return "kob_new_uuid(" + name + ")";
+  const bool is_same =
+      holds_numbers(type) && (column.type == GX_FLOAT64_TYPE ||
+                              (column.type == GX_INT64_TYPE && holds_whole_numbers(type)) ||
+                              (column.type == type && !may_grow(declaration)));
+  if (holds_numbers(column.type) && !is_same && is_clients)
+    return "kob_new_number(" + name + ", " + std::to_string(column.type) + ")";
+  return name;
+}
+
+// "SELECT * FROM imported": the columns get names, by which those of dates are found.
+void DatedStatement::write_all(const SqlQuery& rows, const std::vector<Dated>& columns) {
+  if (is_kept_) return;  // a trigger has no WITH
+  const Statement given = s_.database.prepare(rows.text);
+  std::string names, values;
+  bool has_texts = false;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const char* declaration = given.ok() ? given.declaration(static_cast<int>(i)) : nullptr;
+    const std::string name = "c" + std::to_string(i);
+    const std::string value =
+        new_value(name, columns[i], declaration ? declaration : "", s_.dates->is_clients);
+    if (columns[i].type == GX_RASTER_TYPE) refuse_image_of(given, static_cast<int>(i));
+    add_to(names, name);
+    add_to(values, value);
+    has_texts |= value != name;
+  }
+  if (has_texts)
+    surround(rows.text, "WITH kob_given (" + names + ") AS (",
+             ") SELECT " + values + " FROM kob_given WHERE true");
+}
+
+}  // namespace kob::store
