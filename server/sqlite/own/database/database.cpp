@@ -52,16 +52,12 @@ int has_moved(sqlite3* database) {
   return has_moved;
 }
 
-// SQLite takes these settings only before its first work in a process, so that a program which uses
-// it by itself keeps its own.
+// SQLite takes this setting only before its first work in a process, so that a program which uses it
+// by itself keeps its own.
 [[maybe_unused]] const bool kIsSet = [] {
   // It counts the memory that it takes under one lock for all threads, and they would queue there
   // for each page.
   sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-  // What a statement changes it notes, to undo it by itself. More than this goes to a file, which
-  // takes longer to make than most statements run.
-  constexpr int kInMemory = 4 << 20;
-  sqlite3_config(SQLITE_CONFIG_STMTJRNL_SPILL, kInMemory);
   return true;
 }();
 

@@ -13,6 +13,7 @@
 #include "own/database/kept_locks.h"
 #include "own/database/left_log.h"
 #include "own/database/log_place.h"
+#include "own/database/statement_journal.h"
 
 namespace kob::store {
 namespace {
@@ -74,6 +75,7 @@ int try_to_open(const char* name, sqlite3_file* file, int flags, int* opened) {
 }
 
 int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
+  if (flags & SQLITE_OPEN_SUBJOURNAL) return open_statement_journal(usual(), file, flags);
   try {
     return try_to_open(name, file, flags, opened);
   } catch (const std::bad_alloc&) {  // must not pass through SQLite. The file is not open yet
