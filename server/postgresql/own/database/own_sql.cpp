@@ -62,6 +62,8 @@ constexpr std::string_view kOwnNames[] = {
     "kob_storage",
     "kob_take_moment",
     "kob_versions",
+    "kob_xml_columns",
+    "kob_xml_indexes",
 };
 
 static_assert(std::ranges::is_sorted(kOwnNames));

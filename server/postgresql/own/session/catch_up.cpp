@@ -29,7 +29,8 @@ constexpr char kIsThereWork[] =
 constexpr char kHasOrphans[] =
     ", EXISTS (SELECT 1 FROM (SELECT made_by FROM kob_logfiles UNION ALL SELECT made_by FROM "
     "kob_locators UNION ALL SELECT made_by FROM kob_metadata UNION ALL SELECT made_by FROM "
-    "kob_spatial_references UNION ALL SELECT role FROM kob_store.kob_given_rights WHERE role <> 0) "
+    "kob_spatial_references UNION ALL SELECT made_by FROM kob_xml_indexes UNION ALL SELECT role "
+    "FROM kob_store.kob_given_rights WHERE role <> 0) "
     "makers WHERE made_by::oid NOT IN (SELECT oid FROM pg_catalog.pg_roles))";
 
 // Has a table beside which something lies, or a history, another name than the store has for it?

@@ -27,6 +27,7 @@ constexpr Named kNamed[] = {{"kob_known_tables"},
                             {"kob_cells", "table_id", "ctid"},
                             {"kob_cell_statistics"},
                             {"kob_raster_columns", "column_name", "column_id"},
+                            {"kob_xml_columns", "column_name", "ctid"},
                             {"kob_logfiles"}};
 
 // Of the table that an entry is about.

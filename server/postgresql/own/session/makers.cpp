@@ -26,7 +26,8 @@ SET search_path = pg_catalog, pg_temp AS $$
 DECLARE entries text;
 BEGIN
   IF NOT kob_store.kob_owns_store() THEN RETURN; END IF;
-  FOREACH entries IN ARRAY '{kob_locators,kob_logfiles,kob_metadata,kob_spatial_references}'::text[]
+  FOREACH entries IN ARRAY
+    '{kob_locators,kob_logfiles,kob_metadata,kob_spatial_references,kob_xml_indexes}'::text[]
   LOOP
     EXECUTE format('UPDATE kob_store.%I SET made_by = made_by WHERE made_by::oid NOT IN (SELECT oid '
       'FROM pg_roles)', entries);

@@ -18,6 +18,7 @@
 #include "own/tables/kept_cells.h"
 #include "own/tables/privileges.h"
 #include "own/tables/retyped_columns.h"
+#include "own/tables/xml_sql.h"
 #include "own/versions/branch_tables.h"
 #include "own/versions/edited_columns.h"
 #include "own/versions/grown_tables.h"
@@ -260,13 +261,15 @@ std::string first_format_sql() {
 }
 
 // Plans follow the size of tables (grown_tables.cpp), and histories of tables with versions are
-// written by their owners alone (default_history.cpp).
+// written by their owners alone (default_history.cpp). Indexes of XML are described (xml_sql.h), so
+// there is more to inherit of roles that have gone.
 //
 // A dump has numbers for roles that were dropped, and where it is restored they may be those of
 // others, who have rights there, too: so these are no key.
 std::string second_format_sql() {
   return planned_sizes_sql() + grown_tables_sql() + bare_tables_sql() + held_tables_sql() +
-         share_rights_sql() + write_history_sql() + default_history_sql() +
+         share_rights_sql() + write_history_sql() + default_history_sql() + xml_tables_sql() +
+         makers_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
          "ALTER TABLE kob_store.kob_known_tables ADD COLUMN unfit text;";

@@ -23,16 +23,20 @@ bool changes_schema(std::string_view sql) {
 
 namespace {
 
-// Those that somebody has described, by their tables and names. The catalogue knows nothing else of
-// them, so their places tell what has become of each.
+// Those that somebody has described, or the index of their documents, by their tables and names.
+// The catalogue knows nothing else of them, so their places tell what has become of each.
+constexpr const char* kDescriptions[] = {"kob_columns", "kob_xml_columns"};
+constexpr char kDescribed[] =
+    "(SELECT table_id, column_name FROM kob_columns UNION SELECT table_id, column_name FROM "
+    "kob_xml_columns) described";
+
 class DescribedColumns {
  public:
   explicit DescribedColumns(Session& s) {
     Statement row = ask_catalogue(
-        s,
-        "SELECT table_id::oid::bigint, column_name, attnum FROM kob_columns JOIN "
-        "pg_catalog.pg_attribute ON attrelid = table_id AND attname = column_name AND NOT "
-        "attisdropped");
+        s, std::string("SELECT table_id::oid::bigint, column_name, attnum FROM ") + kDescribed +
+               " JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attname = column_name AND "
+               "NOT attisdropped");
     while (row.ok() && row.step()) places_[{row.number(0), row.text(1)}] = row.number(2);
   }
 
@@ -45,16 +49,15 @@ class DescribedColumns {
       const bool is_renamed = present.bind(1, table).bind(2, place).step();
       const std::u16string new_name = is_renamed ? present.text(0) : name;
       present.reset();
-      // One that another program has dropped may have left an entry with the new name.
-      int32_t status = change_catalogue(
-          s, "DELETE FROM kob_columns WHERE table_id::oid::bigint = ? AND column_name = ?", table,
-          new_name);
-      if (!status && is_renamed)
-        status = change_catalogue(s,
-                                  "UPDATE kob_columns SET column_name = ? WHERE "
-                                  "table_id::oid::bigint = ? AND column_name = ?",
-                                  new_name, table, name);
-      if (status) return status;
+      const std::string with_name = " WHERE table_id::oid::bigint = ? AND column_name = ?";
+      for (const std::string entries : kDescriptions) {
+        // One that another program has dropped may have left an entry with the new name.
+        int32_t status = change_catalogue(s, "DELETE FROM " + entries + with_name, table, new_name);
+        if (!status && is_renamed)
+          status = change_catalogue(s, "UPDATE " + entries + " SET column_name = ?" + with_name,
+                                    new_name, table, name);
+        if (status) return status;
+      }
     }
     return GXE_SUCCESS;
   }
@@ -66,10 +69,9 @@ class DescribedColumns {
     Places lost;
     if (places_.empty()) return lost;
     Statement row = ask_catalogue(
-        s,
-        "SELECT table_id::oid::bigint, column_name FROM kob_columns WHERE table_id <> 0 AND NOT "
-        "EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attname = "
-        "column_name AND NOT attisdropped)");
+        s, std::string("SELECT table_id::oid::bigint, column_name FROM ") + kDescribed +
+               " WHERE table_id <> 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_attribute WHERE "
+               "attrelid = table_id AND attname = column_name AND NOT attisdropped)");
     while (row.ok() && row.step()) {
       const auto known = places_.find({row.number(0), row.text(1)});
       if (known != places_.end()) lost.insert(*known);
