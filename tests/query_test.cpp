@@ -338,7 +338,7 @@ TEST_F(Queries, TellWhatTheyCantDo) {
   };
   refused(GXE_QUERYINFO_NOT_PREPARED);
   ASSERT_EQ(GX_queryinfo_set_xpath_constraint(query_, "towns", "name", "/a"), GXE_SUCCESS);
-  refused(GXE_XPATH_UNSUPPORTED);
+  refused(is_sqlite() ? GXE_XPATH_UNSUPPORTED : GXE_XML_COLUMN_NOT_FOUND);
   ASSERT_EQ(GX_queryinfo_set_xml_doc_property(query_, "towns", "name", 1), GXE_SUCCESS);
   refused(GXE_XPATH_UNSUPPORTED);
   ASSERT_EQ(GX_queryinfo_set_logfile(query_, "log"), GXE_SUCCESS);

@@ -269,32 +269,20 @@ TEST_F(TableServices, XmlColumnsHoldDocuments) {
 // What SQLite has not is refused, and the connection goes on.
 TEST_F(TableServices, RefuseWhatSqliteHasNot) {
   ASSERT_EQ(run("CREATE TABLE t (a blob)"), GXE_SUCCESS);
-  int32_t count = 7;
   double expiration = 0;
   EXPECT_EQ(GX_table_get_expiration(handle_, u"t", &expiration), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_table_migrate_attribute_binary(handle_, "t", "a", "BLOBS"), GXE_DBMS_UNSUPPORTED);
 
   GX_XMLCOLUMNINFO* column = nullptr;
-  GX_XMLINDEXINFO *index = nullptr, **list = nullptr;
-  GX_XMLDOC* document = nullptr;
   GX_XMLSCHEMAINFO* schema = nullptr;
   ASSERT_EQ(GX_xmlcolumninfo_create(&column), GXE_SUCCESS);
-  ASSERT_EQ(GX_xmlindexinfo_create(&index), GXE_SUCCESS);
-  ASSERT_EQ(GX_xmldoc_create(&document), GXE_SUCCESS);
   ASSERT_EQ(GX_xmlschemainfo_create(&schema), GXE_SUCCESS);
-  ASSERT_EQ(GX_xmldoc_set_text(document, 4, "<a/>"), GXE_SUCCESS);
   ASSERT_EQ(GX_xmlcolumninfo_set_xml_column(column, "t", "x"), GXE_SUCCESS);
-  ASSERT_EQ(GX_xmlcolumninfo_set_index(column, index), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmlcolumninfo_set_xml_schema(column, "s"), GXE_SUCCESS);
   EXPECT_EQ(GX_xmlcolumn_create(handle_, column), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_xmlindex_alter_template(handle_, index), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_xmlindexinfo_generate_from_doc(handle_, index, document), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_xmlindex_get_info_list(handle_, &list, &count), GXE_SUCCESS);
-  EXPECT_EQ(count, 0);
   EXPECT_EQ(GX_xmlschema_create(handle_, schema), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_xmlschema_delete(handle_, "s", 0), GXE_DBMS_UNSUPPORTED);
   GX_xmlschemainfo_free(schema);
-  GX_xmldoc_free(document);
-  GX_xmlindexinfo_free(index);
   GX_xmlcolumninfo_free(column);
   EXPECT_EQ(run("INSERT INTO t VALUES (x'00')"), GXE_SUCCESS);
 }

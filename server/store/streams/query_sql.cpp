@@ -4,14 +4,17 @@
 #include <array>
 #include <span>
 
+#include "own/database/columns.h"
 #include "own/layers/shape_sql.h"
 #include "own/tables/fulltext.h"
 #include "own/tables/row_key.h"
+#include "own/tables/xml_sql.h"
 #include "server/store/database/condition.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
+#include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
 
 namespace kob::store {
@@ -206,12 +209,33 @@ int32_t limit_to_words(Session& s, std::u16string_view words, Query* query) {
   return status;
 }
 
+// The table that a part of the description names, or the first one.
+const Source* find_source(const Query& query, std::u16string_view table) {
+  for (const Source& each : query.sources)
+    if (table.empty() || is_same_name(each.table, table_name(table))) return &each;
+  return nullptr;
+}
+
+// Rows with documents in which the expressions find something.
+int32_t limit_to_paths(Session& s, const GX_QUERYINFO& given, Query* query) {
+  for (int32_t i = 0; i < given.num_xpath_exprs; ++i) {
+    const Source* const source = find_source(*query, view(given.xpath_tables[i]));
+    if (!source) return GXE_TABLE_NOT_FOUND;
+    const auto column = find_column(s, *source, view(given.xpath_columns[i]));
+    const auto declaration = column ? declaration_in(s, source->table, *column) : std::nullopt;
+    if (!declaration || type_of(to_utf8(*declaration)).kob_type != GX_XML_TYPE)
+      return why_not_found(s, GXE_XML_COLUMN_NOT_FOUND);
+    const std::string condition =
+        has_path(source->name + "." + quoted(*column), as_value(view(given.xpath_exprs[i])));
+    if (condition.empty()) return GXE_XPATH_UNSUPPORTED;
+    add_condition(condition, query);
+  }
+  return GXE_SUCCESS;
+}
+
 // The members of a set that the client has put into the table of key_sets.cpp.
 int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Query* query) {
-  const std::u16string_view table = view(keys.target_table);
-  const Source* source = nullptr;
-  for (const Source& each : query->sources)
-    if (!source && (table.empty() || is_same_name(each.table, table_name(table)))) source = &each;
+  const Source* const source = find_source(*query, view(keys.target_table));
   if (!source) return GXE_TABLE_NOT_FOUND;
   const auto column = find_column(s, *source, view(keys.target_column));
   if (!column) return GXE_COLUMN_NOT_FOUND;
@@ -236,7 +260,7 @@ std::string select_sql(std::u16string_view prefix) {
 
 // Parts of a query that need what no store here has.
 int32_t check_support(const GX_QUERYINFO& query) {
-  if (query.num_xpath_exprs > 0 || query.num_doc_properties > 0) return GXE_XPATH_UNSUPPORTED;
+  if (query.num_doc_properties > 0) return GXE_XPATH_UNSUPPORTED;
   for (const GX_QUERY_JOIN* join = query.from_info.joins;
        join != query.from_info.joins + query.from_info.num_joins; ++join)
     if (join->join_type < 0 || join->join_type > GX_JOIN_WITHOUT_CONSTRAINT)
@@ -462,6 +486,7 @@ int32_t take_limits(Session& s, const GX_QUERYINFO& given, Query* query) {
     if (int32_t status = limit_to_log(s, view(given.logfile), query)) return status;
   if (!view(given.fulltext_queries).empty())
     if (int32_t status = limit_to_words(s, view(given.fulltext_queries), query)) return status;
+  if (int32_t status = limit_to_paths(s, given, query)) return status;
   if (given.query_type == GX_QUERYTYPE_RECURSIVE)
     if (int32_t status = limit_to_walk(s, given, query)) return status;
   if (has_branch_join(given))

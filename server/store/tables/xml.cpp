@@ -1,7 +1,5 @@
-// XML documents lie in columns like any other. No database here has indexes of their tags, or
-// schemas for them: these commands are refused, with what comes with them.
-#include <cstdlib>
-
+// XML documents lie in columns like any other. No database here has schemas for them: these
+// commands are refused, with what comes with them.
 #include "base/protocol/xml_record.h"
 #include "base/system/record_tags.h"
 #include "own/database/columns.h"
@@ -12,6 +10,7 @@
 #include "server/store/tables/schema_changes.h"
 #include "server/store/tables/table_columns.h"
 #include "server/store/tables/tables.h"
+#include "server/store/tables/xml_indexes.h"
 
 namespace kob::store {
 
@@ -24,9 +23,11 @@ struct XmlColumn {
   XmlColumn(Session& s, const GX_XMLCOLUMNINFO& info)
       : table(table_name(view(info.table_name))),
         name(column_name(s, table, view(info.column_name))),
-        needs_more(info.index || info.xml_schema[0]) {}
+        index(info.index),
+        has_schema(info.xml_schema[0]) {}
   const std::u16string table, name;
-  const bool needs_more;  // an index or a schema
+  const GX_XMLINDEXINFO* const index;  // or null
+  const bool has_schema;
 };
 
 // The place of a column of documents in its table, from 1. 0 for none, or for one of another type.
@@ -41,7 +42,16 @@ int32_t create(Session& s, const XmlColumn& column) {
   if (place_of(columns_of(s, column.table), column.name) >= 0) return GXE_XML_COLUMN_EXISTS;
   GX_COLUMN_DEF definition{};
   definition.kob_type = GX_XML_TYPE;
-  return add_column(s, column.table, column.name, declaration_of(definition));
+  if (int32_t status = add_column(s, column.table, column.name, declaration_of(definition)))
+    return status;
+  return set_index_of_column(s, column.table, column.name, column.index);
+}
+
+// An index can become another, and nothing else.
+int32_t alter(Session& s, const XmlColumn& column, int32_t minimum_id) {
+  if (!place_of_xml(s, column.table, column.name)) return GXE_XML_COLUMN_NOT_FOUND;
+  if (minimum_id != kLeastId) return GXE_XML_COLUMN_PROPERTY_FIXED;
+  return set_index_of_column(s, column.table, column.name, column.index);
 }
 
 int32_t drop(Session& s, std::u16string_view table, std::u16string_view name) {
@@ -58,16 +68,14 @@ int32_t drop(Session& s, std::u16string_view table, std::u16string_view name) {
 
 int32_t create_xml_column(Session& s, const GX_XMLCOLUMNINFO& info) {
   const XmlColumn column(s, info);
-  if (column.needs_more) return GXE_DBMS_UNSUPPORTED;
+  if (column.has_schema) return GXE_DBMS_UNSUPPORTED;
   return s.alone([&] { return create(s, column); });
 }
 
-// There is nothing about a column that could become another.
 int32_t alter_xml_column(Session& s, const GX_XMLCOLUMNINFO& info) {
   const XmlColumn column(s, info);
-  if (!place_of_xml(s, column.table, column.name)) return GXE_XML_COLUMN_NOT_FOUND;
-  if (column.needs_more) return GXE_DBMS_UNSUPPORTED;
-  return info.minimum_id == kLeastId ? GXE_SUCCESS : GXE_XML_COLUMN_PROPERTY_FIXED;
+  if (column.has_schema) return GXE_DBMS_UNSUPPORTED;
+  return s.alone([&] { return alter(s, column, info.minimum_id); });
 }
 
 int32_t delete_xml_column(Session& s, const ColumnName& column) {
@@ -82,6 +90,9 @@ void describe_xml_column(Session& s, const ColumnName& column) {
   info.minimum_id = kLeastId;
   put(info.table_name, told_name(table));
   put(info.column_name, name);
+  std::optional<XmlIndex> index;
+  if (info.id) index = index_of_column(s, table, name);
+  if (index) info.index = index->record();
   s.answer(info.id ? GXE_SUCCESS : GXE_XML_COLUMN_NOT_FOUND);
   if (info.id) s.pass(CH_write_xml_column, &info);
 }
@@ -91,14 +102,6 @@ const Commands kCommands = {
     {Command::XmlColumnAlter, served<alter_xml_column>},
     {Command::XmlColumnDelete, served<delete_xml_column>},
     {Command::XmlColumnGetInfo, served<describe_xml_column>},
-    {Command::XmlIndexCreate, refuse<GX_XMLINDEXINFO>},
-    {Command::XmlIndexAlter, refuse<GX_XMLINDEXINFO>},
-    {Command::XmlIndexDelete, refuse<Text>},
-    {Command::XmlIndexGetByName, refuse<Text>},
-    {Command::XmlIndexGetList, deny<>},
-    {Command::XmlIndexUpdTextIndex, refuse<Text, Text>},
-    {Command::GenerateXmlIndexFromDoc, refuse<GX_XMLDOC, GX_XMLINDEXINFO>},
-    {Command::XmlGetTagConflicts, refuse<GX_XMLDOC, GX_XMLINDEXINFO>},
     {Command::XmlSchemaCreateKOB, refuse<GX_XMLSCHEMAINFO>},
     {Command::XmlSchemaGetInfo, refuse<Text>},
     {Command::XmlSchemaDelete, refuse<Text, int32_t>},

@@ -9,10 +9,10 @@
 namespace kob::store {
 
 // Those with entries of tables, each by its name in `table_name`. Most stores have not all.
-constexpr const char* kCatalogues[] = {"kob_layers",   "kob_registry",       "kob_comments",
-                                       "kob_columns",  "kob_fulltext",       "kob_metadata",
-                                       "kob_logfiles", "kob_temp_logfiles",  "kob_raster_columns",
-                                       "kob_cells",    "kob_cell_statistics"};
+constexpr const char* kCatalogues[] = {"kob_layers",   "kob_registry",        "kob_comments",
+                                       "kob_columns",  "kob_fulltext",        "kob_metadata",
+                                       "kob_logfiles", "kob_temp_logfiles",   "kob_raster_columns",
+                                       "kob_cells",    "kob_cell_statistics", "kob_xml_columns"};
 
 // Before a command: open_catalogue() when others have changed tables since. False when that fails:
 // then the session has noted why, and the command must not go by the old names.

@@ -164,7 +164,8 @@ int32_t rename_columns(Session& s, const Changes& changes) {
     int32_t status = rename(column, column.to);
     for (const auto& [catalogue, field] : {std::pair{"kob_columns", "column_name"},
                                            {"kob_cells", "spatial_column"},
-                                           {"kob_cell_statistics", "column_name"}})
+                                           {"kob_cell_statistics", "column_name"},
+                                           {"kob_xml_columns", "column_name"}})
       if (!status)
         status = change_catalogue(s,
                                   std::string("UPDATE ") + catalogue + " SET " + field +
@@ -254,9 +255,9 @@ int32_t show_present_names(Session& s, const Changes& changes) {
   std::string others = "0";
   for (const int64_t id : changes.registrations) others += ", " + std::to_string(id);
   std::string sql;
-  for (const std::string catalogue :
-       {"kob_layers", "kob_registry", "kob_comments", "kob_columns", "kob_cells",
-        "kob_cell_statistics", "kob_metadata", "kob_raster_columns", "kob_archives"}) {
+  for (const std::string catalogue : {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
+                                      "kob_cells", "kob_cell_statistics", "kob_metadata",
+                                      "kob_raster_columns", "kob_archives", "kob_xml_columns"}) {
     std::string fields;
     for (const ColumnOfTable& field : columns_of(s, from_utf8(catalogue)))
       fields += (fields.empty() ? "" : ", ") + present_value(changes, catalogue, field.name);

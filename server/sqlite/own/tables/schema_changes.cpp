@@ -41,10 +41,10 @@ std::vector<Known> known_tables(Session& s) {
 // Where the server keeps names of columns.
 constexpr struct {
   std::string_view catalogue, field;
-} kNamedColumns[] = {{"kob_layers", "spatial_column"},      {"kob_registry", "rowid_column"},
-                     {"kob_columns", "column_name"},        {"kob_fulltext", "column_name"},
-                     {"kob_raster_columns", "column_name"}, {"kob_cells", "spatial_column"},
-                     {"kob_cell_statistics", "column_name"}};
+} kNamedColumns[] = {{"kob_layers", "spatial_column"},       {"kob_registry", "rowid_column"},
+                     {"kob_columns", "column_name"},         {"kob_fulltext", "column_name"},
+                     {"kob_raster_columns", "column_name"},  {"kob_cells", "spatial_column"},
+                     {"kob_cell_statistics", "column_name"}, {"kob_xml_columns", "column_name"}};
 
 // A column that is named in such a row, by its place in the table.
 struct KnownColumn {
@@ -124,7 +124,7 @@ int32_t follow_columns(Session& s, const std::string& catalogue, const std::stri
 }
 
 int32_t forget_lost_columns(Session& s) {
-  for (const std::string catalogue : {"kob_columns", "kob_cell_statistics"})
+  for (const std::string catalogue : {"kob_columns", "kob_cell_statistics", "kob_xml_columns"})
     if (int32_t status = change_catalogue(
             s, "DELETE FROM " + catalogue +
                    " WHERE NOT EXISTS (SELECT 1 FROM pragma_table_info(table_name) WHERE name = "
