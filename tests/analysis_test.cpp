@@ -2,6 +2,7 @@
 // zones in metres.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <memory>
 #include <string>
 
@@ -169,6 +170,48 @@ TEST_F(Analysis, KnowsThatEdgesAreCurvesInOtherSystems) {
     for (GX_SHAPE* shape : {there, here}) GX_shape_free(shape);
     for (GX_COORDREF* coordref : {metres, degrees}) GX_coordref_free(coordref);
   }
+}
+
+// Of places around a well, all that are two metres nearer than the limit are found, and none behind
+// it. They lie on whole metres.
+TEST_F(Analysis, FindsWhatIsNearInAllDirections) {
+  constexpr int kDirections = 180;
+  constexpr double kNear = 5000;
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, 0, 0, 1000), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(coordref_, 25832), GXE_SUCCESS);
+  for (const char16_t* table : {u"wells", u"trees"}) {
+    const std::string name(table, table + 5);
+    ASSERT_EQ(run(("CREATE TABLE " + name + " (id INTEGER PRIMARY KEY, name varchar(9))").c_str()),
+              GXE_SUCCESS);
+    ASSERT_EQ(make_layer(table, GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK, coordref_), 0);
+  }
+  add_zone("well", "POINT (600000 5200000)", "wells");
+  for (int i = 0; i < kDirections; ++i)
+    for (const double distance : {kNear - 2, kNear + 2}) {
+      const double angle = 2 * M_PI * i / kDirections;
+      add_zone(distance < kNear ? "near" : "far",
+               ("POINT (" + std::to_string(600000 + std::lround(distance * cos(angle))) + " " +
+                std::to_string(5200000 + std::lround(distance * sin(angle))) + ")")
+                   .c_str(),
+               "trees");
+    }
+  const Owned<GX_DBANALYSISINFO> info(new_analysis(), GX_dbanalysisinfo_free);
+  const WChar* columns[] = {u"name"};
+  EXPECT_EQ(GX_dbanalysisinfo_set_src_table_name(info.get(), u"wells"), 0);
+  EXPECT_EQ(GX_dbanalysisinfo_set_src_column_name(info.get(), u"shape"), 0);
+  EXPECT_EQ(GX_dbanalysisinfo_set_tgt_table_name(info.get(), u"trees"), 0);
+  EXPECT_EQ(GX_dbanalysisinfo_set_tgt_column_name(info.get(), u"shape"), 0);
+  EXPECT_EQ(GX_dbanalysisinfo_set_column_list(info.get(), 1, columns), 0);
+  EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation(info.get(), 1), 0);
+  EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation_param1(info.get(), kNear), 0);
+  EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation_param2(info.get(), u"meter"), 0);
+  EXPECT_EQ(GX_dbanalysisinfo_set_tgt_spatial_operation(info.get(), kIntersects, 1), 0);
+  WChar* sql = nullptr;
+  ASSERT_EQ(GX_connection_get_spatial_analysis_sql(handle_, info.get(), &sql), GXE_SUCCESS);
+  EXPECT_EQ(
+      rows(u"SELECT CAST(count(*) AS text), min(name) FROM (" + std::u16string(sql) + u") found"),
+      std::to_string(kDirections) + " near");
+  GX_spatial_analysis_free_sql(&sql);
 }
 
 // A filter of a query may be a row of a layer in another system.

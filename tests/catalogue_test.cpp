@@ -81,15 +81,6 @@ class Catalogue : public kob::test::Places {
 
 }  // namespace
 
-TEST_F(Catalogue, HasNoHistoryWhereNothingIsRegistered) {
-  ASSERT_EQ(connect_anew(path_ + ".new"), GXE_SUCCESS);
-  int32_t count = -1;
-  GX_VERSIONHISTORYINFO** upgrades = nullptr;
-  EXPECT_EQ(GX_connection_get_versionhistoryinfo_list(handle_, &upgrades, &count), GXE_SUCCESS);
-  EXPECT_EQ(count, 0);
-  EXPECT_EQ(upgrades, nullptr);
-}
-
 TEST_F(Catalogue, TellsItsFormat) {
   insert(1, "POINT (1 1)");
   int32_t count = 0;

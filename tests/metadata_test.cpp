@@ -42,6 +42,20 @@ class Metadata : public kob::test::Store {
   GX_METADATAINFO* entry_ = nullptr;
 };
 
+// A store has upgrades to tell of when it has tables of its own.
+TEST_F(Metadata, BeginsWithTheHistoryOfUpgrades) {
+  int32_t count = -1;
+  GX_VERSIONHISTORYINFO** upgrades = nullptr;
+  EXPECT_EQ(GX_connection_get_versionhistoryinfo_list(handle_, &upgrades, &count), GXE_SUCCESS);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(upgrades, nullptr);
+  describe("year", "2024");
+  ASSERT_EQ(GX_table_metadata_add(handle_, "city", 1, &entry_), 0);
+  EXPECT_EQ(GX_connection_get_versionhistoryinfo_list(handle_, &upgrades, &count), GXE_SUCCESS);
+  EXPECT_GT(count, 0);
+  GX_versionhistoryinfo_free_list(count, upgrades);
+}
+
 TEST_F(Metadata, FollowsItsTable) {
   EXPECT_EQ(entries("city"), "");
   describe("source", "größe's");
