@@ -352,8 +352,10 @@ GX_API int32_t GX_branchjoin_add_join_table(GX_BRANCHJOIN* branch_join, const WC
 GX_API int32_t GX_queryinfo_set_branchjoin(GX_QUERYINFO* query_info,
                                            const GX_BRANCHJOIN* branch_join);
 
-/* One expression for each XML column; null or "" takes it away. SQLite and PostgreSQL refuse a
- * query with one (GXE_XPATH_UNSUPPORTED). In PostgreSQL a where clause may call xpath_exists(). */
+/* One expression for each XML column; null or "" takes it away. PostgreSQL gives the rows in whose
+ * documents it finds something, in the words of XPath 1.0: /map/year[. > 1900], or
+ * /descendant::*[local-name() = 'title'] where names have prefixes. SQLite refuses a query with
+ * one, and both refuse document properties (GXE_XPATH_UNSUPPORTED). */
 GX_API int32_t GX_queryinfo_set_xpath_constraintW(GX_QUERYINFO* query_info, const WChar* table,
                                                   const WChar* column, const WChar* xpath_expr);
 GX_API int32_t GX_queryinfo_set_xpath_constraint(GX_QUERYINFO* query_info, const char* table,
