@@ -50,9 +50,15 @@ GX_API int32_t GX_xmlcolumninfo_set_index(GX_XMLCOLUMNINFO* xmlcolumn,
 GX_API int32_t GX_xmlcolumninfo_get_index(const GX_XMLCOLUMNINFO* xmlcolumn,
                                           GX_XMLINDEXINFO* index);
 
-/* Columns of the database. A GX_XML_TYPE of GX_table_create is one as well; this adds one to a
- * table that is there. SQLite and PostgreSQL keep the documents, but have no indexes and schemas
- * for them (GXE_DBMS_UNSUPPORTED). */
+/*
+ * Columns of the database. A GX_XML_TYPE of GX_table_create is one as well; this adds one to a
+ * table that is there. GX_xmlcolumn_alter gives it the index of the description, or none when that
+ * has none.
+ *
+ * SQLite and PostgreSQL keep the description of an index, and search by words (kob/fulltext.h)
+ * whatever it says. They have no schemas for documents (GXE_DBMS_UNSUPPORTED). An index of type 1
+ * is the template with its name, whose tags the column has then (kob/xml_index.h).
+ */
 GX_API int32_t GX_xmlcolumn_create(GX_CONNECTION* handle, const GX_XMLCOLUMNINFO* xmlcolumn);
 GX_API int32_t GX_xmlcolumn_alter(GX_CONNECTION* handle, const GX_XMLCOLUMNINFO* xmlcolumn);
 GX_API int32_t GX_xmlcolumn_deleteW(GX_CONNECTION* handle, const WChar* table, const WChar* column);

@@ -4,7 +4,8 @@
 
 #include "kob/xml.h"
 
-/* Which tags of documents are indexed. The type is 1 to 4, and 3 in a new description. */
+/* Which tags of documents are indexed. The type is 1 for a template, 2 for the tags that are
+ * listed, 3 for all tags, as in a new description, and 4 for all, whose values are texts. */
 GX_API int32_t GX_xmlindexinfo_create(GX_XMLINDEXINFO** xml_index);
 GX_API void GX_xmlindexinfo_free(GX_XMLINDEXINFO* xml_index);
 GX_API int32_t GX_xmlindexinfo_get_type(const GX_XMLINDEXINFO* xml_index, int32_t* index_type);
@@ -28,7 +29,8 @@ GX_API int32_t GX_xmlindexinfo_get_tags(const GX_XMLINDEXINFO* xml_index, int32_
 GX_API int32_t GX_xmlindexinfo_add_tag(GX_XMLINDEXINFO* xml_index, const GX_XMLTAGINFO* tag);
 GX_API int32_t GX_xmlindexinfo_delete_tags(GX_XMLINDEXINFO* xml_index);
 
-/* The data type is 1 to 5, and 3 in a new description. Room for 1,024 units and for 65. */
+/* The data type is 1 for texts, 2 for numbers, 3 for texts that are found as a whole, as in a new
+ * description, 4 for dates, and 5 for dates with a time. Room for 1,024 units and for 65. */
 GX_API int32_t GX_xmltaginfo_create(GX_XMLTAGINFO** tag);
 GX_API void GX_xmltaginfo_free(GX_XMLTAGINFO* tag);
 GX_API void GX_xmltaginfo_free_array(int32_t num_tags, GX_XMLTAGINFO** tags);
@@ -47,9 +49,14 @@ GX_API int32_t GX_xmltaginfo_set_alias(GX_XMLTAGINFO* tag, int32_t alias);
 GX_API int32_t GX_xmltaginfo_is_excluded(const GX_XMLTAGINFO* tag);
 GX_API int32_t GX_xmltaginfo_set_exclusion(GX_XMLTAGINFO* tag, int32_t is_excluded);
 
-/* Descriptions that the server keeps by name, for columns to refer to. New ones have type 1. SQLite
- * and PostgreSQL stores have none: GXE_DBMS_UNSUPPORTED, but an empty list. There fulltext.h finds
- * the words of documents. */
+/*
+ * Templates: descriptions that the server keeps by name, for columns to refer to. They have type 1.
+ * While a column refers to one it can't be changed or deleted (GXE_XML_TEMPLATE_IN_USE). In
+ * PostgreSQL only who has made one does that.
+ *
+ * SQLite and PostgreSQL keep full-text indexes of documents up to date by themselves: so the last
+ * two only tell whether a column has one (GXE_NO_FULLTEXT_INDEX).
+ */
 GX_API int32_t GX_xmlindex_create_template(GX_CONNECTION* handle, const GX_XMLINDEXINFO* xml_index);
 GX_API int32_t GX_xmlindex_alter_template(GX_CONNECTION* handle, const GX_XMLINDEXINFO* xml_index);
 GX_API int32_t GX_xmlindex_delete_templateW(GX_CONNECTION* handle, const WChar* index_name);
@@ -65,10 +72,12 @@ GX_API int32_t GX_xmlindex_update_text_indexW(GX_CONNECTION* handle, const WChar
                                               const WChar* column);
 GX_API int32_t GX_xmlindex_update_text_index(GX_CONNECTION* handle, const char* table,
                                              const char* column);
-/* Gives the description the tags of a document. */
+/* Gives the description the tags of a document, by the names that stand there, in place of its own.
+ * GXE_XML_SYNTAX for what is no XML. */
 GX_API int32_t GX_xmlindexinfo_generate_from_doc(GX_CONNECTION* handle, GX_XMLINDEXINFO* xml_index,
                                                  const GX_XMLDOC* xml_doc);
-/* Tags that the description has with another type or alias. GX_xmltaginfo_free_array frees them. */
+/* Tags whose values in the document are none of the type that the description has for them, with
+ * the type that they are of. GX_xmltaginfo_free_array frees them. */
 GX_API int32_t GX_xmldoc_get_tag_conflicts(GX_CONNECTION* handle, const GX_XMLDOC* xml_doc,
                                            const GX_XMLINDEXINFO* xml_index,
                                            int32_t* num_tag_conflicts, GX_XMLTAGINFO*** tags);

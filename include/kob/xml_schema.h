@@ -57,7 +57,8 @@ GX_API int32_t GX_xmlschemainfo_set_schema_collection(GX_XMLSCHEMAINFO* schema,
 GX_API int32_t GX_xmlschemainfo_get_schema_collection(const GX_XMLSCHEMAINFO* schema,
                                                       GX_XMLSCHEMACOL* collection);
 
-/* Schemas of the database. Options are those of the DBMS. */
+/* Schemas of the database. Options are those of the DBMS. SQLite and PostgreSQL have no schemas:
+ * GXE_DBMS_UNSUPPORTED. */
 GX_API int32_t GX_xmlschema_create(GX_CONNECTION* handle, const GX_XMLSCHEMAINFO* schema);
 GX_API int32_t GX_xmlschema_updateW(GX_CONNECTION* handle, const WChar* schema_name,
                                     const GX_XMLSCHEMAINFO* schema,
