@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 
+#include "kob/branch.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -37,6 +38,28 @@ TEST_F(Versions, ThereIsOnlyTheBaseState) {
   EXPECT_EQ(GX_version_delete(handle_, "x"), GXE_VERSION_NOT_FOUND);
   EXPECT_EQ(GX_version_lock(handle_, "DEFAULT", GX_VERSION_SHARED_LOCK), 0);
   GX_versioninfo_free(version);
+}
+
+// The refusal comes where there is no connection to ask for a reason.
+TEST_F(Versions, SayHowANameWithADotIsWritten) {
+  const auto why = [&] {
+    GX_ERROR_A error{};
+    GX_connection_get_ext_error(handle_, &error);
+    return std::string(error.err_msg1) + error.err_msg2;
+  };
+  GX_VERSIONINFO* version = nullptr;
+  GX_BRANCHINFO* branch = nullptr;
+  ASSERT_EQ(GX_versioninfo_create(&version), 0);
+  ASSERT_EQ(GX_branchinfo_create(&branch), 0);
+  ASSERT_EQ(GX_versioninfo_set_state_id64(version, 0), 0);
+  EXPECT_EQ(GX_versioninfo_set_name(version, "plan 1.2"), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_version_create(handle_, version, 0, version), GXE_INVALID_VERSION_NAME);
+  EXPECT_NE(why().find("in double quotes"), std::string::npos) << why();
+  EXPECT_EQ(GX_branchinfo_set_name(branch, u"plan 1.2"), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_branch_create(handle_, branch, branch), GXE_INVALID_BRANCH_NAME);
+  EXPECT_NE(why().find("in double quotes"), std::string::npos) << why();
+  GX_versioninfo_free(version);
+  GX_branchinfo_free(branch);
 }
 
 // The number of a unique name takes room in the record, as do the quotes around a dot.

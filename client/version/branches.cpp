@@ -15,6 +15,7 @@
 #include "client/version/branch_info.h"
 #include "client/version/dates.h"
 #include "client/version/lists.h"
+#include "client/version/missing_name.h"
 #include "client/version/sent_branch.h"
 #include "kob/connection_names.h"
 
@@ -61,7 +62,7 @@ int32_t create(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, GX_BRANCHINFO
   return request(handle, [&](Request& r) {
     if (int32_t status = GXS_branch_info_ok(branch)) return status;
     if (int32_t status = GXS_branch_info_ok(result)) return status;
-    if (int32_t status = GXS_verify_branch(branch)) return status;
+    if (int32_t status = explain_name(GXS_verify_branch(branch))) return status;
     return r.call(Command::BranchCreate, sent_branch(branch), received_branch(result));
   });
 }

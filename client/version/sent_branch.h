@@ -6,13 +6,14 @@
 #include "base/system/verify.h"
 #include "client/connection/request.h"
 #include "client/version/branch_info.h"
+#include "client/version/missing_name.h"
 
 namespace kob {
 
 // Is it a live record that says a branch?
 inline int32_t check_branch(const GX_BRANCHINFO* branch) {
   const int32_t status = GXS_branch_info_ok(branch);
-  return status ? status : GXS_verify_branch(branch);
+  return status ? status : explain_name(GXS_verify_branch(branch));
 }
 
 inline auto sent_branch(const GX_BRANCHINFO* branch) {

@@ -12,6 +12,7 @@
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "client/version/lists.h"
+#include "client/version/missing_name.h"
 #include "client/version/state_ids.h"
 #include "client/version/version_info.h"
 #include "kob/connection_names.h"
@@ -46,7 +47,7 @@ int32_t create(GX_CONNECTION* handle, Command command, const GX_VERSIONINFO* ver
   return request(handle, [&](Request& r) {
     if (int32_t status = GXS_version_info_ok(version)) return status;
     if (int32_t status = GXS_version_info_ok(result)) return status;
-    if (int32_t status = GXS_verify_version(version)) return status;
+    if (int32_t status = explain_name(GXS_verify_version(version))) return status;
     if (int32_t status = check_range(r, {version->state_id})) return status;
     return r.call(command, sent_version(version), unique_name, received_version(result));
   });
@@ -55,7 +56,7 @@ int32_t create(GX_CONNECTION* handle, Command command, const GX_VERSIONINFO* ver
 int32_t alter(GX_CONNECTION* handle, const GX_VERSIONINFO* version) {
   return request(handle, [&](Request& r) {
     if (int32_t status = GXS_version_info_ok(version)) return status;
-    if (int32_t status = GXS_verify_version(version)) return status;
+    if (int32_t status = explain_name(GXS_verify_version(version))) return status;
     if (int32_t status = check_range(r, {version->state_id})) return status;
     return r.call(Command::VersionAlter, sent_version(version));
   });
@@ -65,7 +66,7 @@ int32_t change_state(GX_CONNECTION* handle, Command command, const GX_VERSIONINF
                      int64_t id) {
   return request(handle, [&](Request& r) {
     if (int32_t status = GXS_version_info_ok(version)) return status;
-    if (int32_t status = GXS_verify_version(version)) return status;
+    if (int32_t status = explain_name(GXS_verify_version(version))) return status;
     if (id < 0) return GXE_INVALID_STATE_ID;
     if (int32_t status = check_range(r, {version->state_id, id})) return status;
     return r.call(command, sent_version(version), sized(id, kWideStates));

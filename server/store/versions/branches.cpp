@@ -125,7 +125,7 @@ int32_t create(Session& s, const GX_BRANCHINFO& given, Branch* branch) {
   if (int32_t status = make_branches(s)) return status;
   OwnedName of(view(given.owner), view(given.name));
   if (of.owner.empty()) of.owner = user_of(s);
-  if (!has_room(of)) return GXE_INVALID_BRANCH_NAME;
+  if (!has_room(of)) return s.error(GXE_INVALID_BRANCH_NAME, kMisuse, OwnedName::kHasNoRoom);
   if (is_taken(s, of, -1)) return GXE_BRANCH_EXISTS;
   const double moment = take_moment(s);
   if (!moment) return s.dbms_error();
@@ -244,7 +244,7 @@ int32_t rename_branch(Session& s, const GX_BRANCHINFO& given, const Text& name) 
     if (int32_t status = find_named_branch(s, given.branch_id, &branch, Use::kOwn)) return status;
     OwnedName to(u"", name);
     to.owner = view(branch.info.owner);
-    if (!has_room(to)) return GXE_INVALID_BRANCH_NAME;
+    if (!has_room(to)) return s.error(GXE_INVALID_BRANCH_NAME, kMisuse, OwnedName::kHasNoRoom);
     if (is_taken(s, to, branch.id())) return GXE_BRANCH_EXISTS;
     return change_catalogue(s, "UPDATE kob_branches SET name = ? WHERE branch_id = ?", to.name,
                             int64_t{branch.id()});

@@ -28,6 +28,9 @@ struct OwnedName {
   // In a record whose field has so many units, with the end.
   bool has_room(size_t units) const { return told(name).size() < units; }
 
+  static constexpr char16_t kHasNoRoom[] =
+      u"the name is too long; one with a dot gets double quotes, which take room as well";
+
   std::u16string owner, name;
 };
 

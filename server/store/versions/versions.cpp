@@ -118,7 +118,7 @@ int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
   if (int32_t status = check_state(s, version->state_id)) return status;
   Name of(view(version->owner), view(version->name));
   if (of.owner.empty()) of.owner = user_of(s);
-  if (!has_room(of)) return GXE_INVALID_PARAMETER;
+  if (!has_room(of)) return s.error(GXE_INVALID_PARAMETER, kMisuse, Name::kHasNoRoom);
   if (wants_unique) make_unique(s, &of);
   if (is_taken(s, of.owner, of.name)) return GXE_VERSION_EXISTS;
   GX_VERSIONINFO parent{};
@@ -251,7 +251,7 @@ int32_t rename(Session& s, std::u16string_view from, std::u16string_view to) {
   if (int32_t status = check_changeable(s, from, &version)) return status;
   Name name(to);
   if (name.owner.empty()) name.owner = Name(view(version.owner), u"").owner;
-  if (!has_room(name)) return GXE_INVALID_PARAMETER;
+  if (!has_room(name)) return s.error(GXE_INVALID_PARAMETER, kMisuse, Name::kHasNoRoom);
   const int64_t id = version.version_id;
   if (int32_t status = check_free(s, name, id)) return status;
   return change_catalogue(s, "UPDATE kob_versions SET name = ?, owner = ? WHERE version_id = ?",
