@@ -6,10 +6,13 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <map>
+#include <utility>
+#include <vector>
 
 #include "base/system/environment.h"
 #include "base/system/password.h"
 #include "base/system/process_mutex.h"
+#include "client/connection/login_environment.h"
 
 namespace kob {
 namespace {
@@ -94,18 +97,20 @@ class State {
   LoginVariables of_process_itself() {
     const std::lock_guard guard(lock_);
     forget_parent();
-    return without_caller(users_ ? own_ : read());
+    return without_caller(users_.empty() ? read() : own_);
   }
-  void enter(const LoginVariables& variables) {
+  // Gives the number by which one leaves.
+  int64_t enter(const LoginVariables& variables) {
     std::unique_lock<std::mutex> guard(lock_);
     forget_parent();
     // One after the other, so that whoever waits for an end isn't passed by others for ever.
     left_->wait(guard, [&] { return !somebody_waits_; });
     somebody_waits_ = true;
-    left_->wait(guard, [&] { return !users_ || held_ == variables; });
+    left_->wait(guard, [&] { return users_.empty() || held_ == variables; });
     somebody_waits_ = false;
     left_->notify_all();
-    if (!users_) {
+    users_.reserve(users_.size() + 1);
+    if (users_.empty()) {
       own_ = read();
       held_ = variables;
       if (own_ != held_ && !write(own_, held_)) {
@@ -113,12 +118,14 @@ class State {
         throw std::bad_alloc();
       }
     }
-    ++users_;  // who has not entered never leaves
+    users_.push_back(++last_user_);  // who has not entered never leaves
+    return last_user_;
   }
-  void leave() {
+  // The second time nothing happens.
+  void leave(int64_t user) {
     const std::lock_guard guard(lock_);
     forget_parent();
-    if (users_ && !--users_) restore();
+    if (std::erase(users_, user) && users_.empty()) restore();
     left_->notify_all();
   }
 
@@ -132,8 +139,8 @@ class State {
   void forget_parent() {
     if (process_ == getpid()) return;
     process_ = getpid();
-    if (users_) restore();
-    users_ = 0;
+    if (!users_.empty()) restore();
+    users_.clear();
     left_ = new std::condition_variable;  // the old one waits for threads that are not here, also
                                           // when it ends
     somebody_waits_ = false;
@@ -142,10 +149,13 @@ class State {
   ProcessMutex lock_;
   std::condition_variable* left_ = new std::condition_variable;
   pid_t process_ = getpid();
-  int users_ = 0;
+  std::vector<int64_t> users_;
+  int64_t last_user_ = 0;
   bool somebody_waits_ = false;
   LoginVariables own_, held_;  // of the process itself, and what the environment has in their place
 };
+
+thread_local int64_t of_thread = 0;
 
 }  // namespace
 
@@ -165,10 +175,21 @@ LoginVariables login_variables(const ConnectString& parts) {
 }
 
 LoginEnvironment::LoginEnvironment(const LoginVariables& variables) {
-  State::of_process().enter(variables);
+  of_thread = State::of_process().enter(variables);
 }
 LoginEnvironment::~LoginEnvironment() {
-  State::of_process().leave();
+  State::of_process().leave(std::exchange(of_thread, 0));
+}
+
+int64_t login_environment::present() {
+  return of_thread;
+}
+void login_environment::share(int64_t present) {
+  of_thread = present;
 }
 
 }  // namespace kob
+
+void GXS_has_login_variables() {
+  if (kob::of_thread) kob::State::of_process().leave(std::exchange(kob::of_thread, 0));
+}

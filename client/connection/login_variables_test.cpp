@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "client/connection/login_environment.h"
 #include "tests/support/failing_memory.h"
 #include "tests/support/temp_folder.h"
 
@@ -58,6 +59,24 @@ TEST(LoginEnvironment, OutlivesTheEndOfMemory) {
   EXPECT_TRUE(has_entered);
   EXPECT_GT(memory::fails_at, 3);
   memory::fails_at = 0;
+}
+
+// Its DBMS may never answer.
+TEST(LoginEnvironment, EndsWhenTheServerHasTakenIt) {
+  const test::ScopedVariable own("PGHOST", "own");
+  {
+    const LoginEnvironment silent(LoginVariables("PGHOST=silent") + '\0');
+    std::thread([login = login_environment::present()] {
+      login_environment::share(login);
+      EXPECT_STREQ(std::getenv("PGHOST"), "silent");
+      GXS_has_login_variables();
+    }).join();
+    EXPECT_STREQ(std::getenv("PGHOST"), "own");
+    std::thread([] { EXPECT_TRUE(log_in("other")); }).join();  // else it would wait for ever
+    const LoginEnvironment next(LoginVariables("PGHOST=next") + '\0');
+    EXPECT_STREQ(std::getenv("PGHOST"), "next");
+  }
+  EXPECT_STREQ(std::getenv("PGHOST"), "own");
 }
 
 }  // namespace

@@ -24,6 +24,7 @@
 #include "base/system/waited_time.h"
 #include "base/thread/roomy_thread.h"
 #include "client/connection/first_steps.h"
+#include "client/connection/login_environment.h"
 
 namespace kob {
 
@@ -253,7 +254,10 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   constexpr size_t kRoom = 2 * 1024 * 1024;
   thread->reset(new ServerThread(run));
   (*thread)->thread_ =
-      start_roomy_thread(kRoom, [run, entry] { run->work(reinterpret_cast<Entry>(entry)); });
+      start_roomy_thread(kRoom, [run, entry, environment = login_environment::present()] {
+        login_environment::share(environment);
+        run->work(reinterpret_cast<Entry>(entry));
+      });
   to_server.give_away();
   to_client.give_away();
 

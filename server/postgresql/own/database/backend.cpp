@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/system/waited_time.h"
+#include "client/connection/login_environment.h"
 #include "own/database/servers.h"
 #include "server/store/database/texts.h"
 
@@ -43,7 +44,12 @@ Backend::~Backend() {
 // --- The connection -----------------------------------------------------------------------------
 
 Failure Backend::open(const Parameters& parameters, const Backend* like) {
-  variables_ = like ? like->variables_ : std::make_shared<const ConnectVariables>();
+  if (like) {
+    variables_ = like->variables_;
+  } else if (!variables_) {  // else it is another try of the same login
+    variables_ = std::make_shared<const ConnectVariables>();
+    GXS_has_login_variables();
+  }
   return find_server(parameters, *variables_,
                      [this](const Parameters& at_server, std::chrono::seconds patience) {
                        return connect(at_server, patience);
