@@ -135,7 +135,8 @@ class Filters : public kob::test::Parcels {
   }
 
   // Within the triangle. Gives the status at the end, and how many rows or which number came.
-  std::pair<int32_t, int32_t> read(const char* column) {
+  // `fails_twice`: the statement is new to the database then.
+  std::pair<int32_t, int32_t> read(const char* column, bool fails_twice) {
     const char* tables[] = {"parcels"};
     const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
     GX_FILTER_32_A filter{};
@@ -145,14 +146,15 @@ class Filters : public kob::test::Parcels {
     filter.shape = triangle_;
     filter.method = SM_AI;
     filter.truth = 1;
-    if (GX_stream_query(stream_, 1, &column, &construct)) {  // the server has ended without memory
-      Store::TearDown();
-      Store::SetUp();
-    }
     int32_t status, num_rows, number;
-    for (const bool fails : {false, true}) {  // the statement serves again, the filter is new
+    for (const bool fails : {fails_twice, true}) {  // the statement serves again, the filter is new
       GX_stream_close(stream_, 1);
-      EXPECT_EQ(GX_stream_query(stream_, 1, &column, &construct), 0);
+      if (GX_stream_query(stream_, 1, &column,
+                          &construct)) {  // the server has ended without memory
+        Store::TearDown();
+        Store::SetUp();
+        EXPECT_EQ(GX_stream_query(stream_, 1, &column, &construct), 0);
+      }
       EXPECT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter), 0);
       memory::allocations = status = num_rows = number = 0;
       memory::is_within_call = fails;
@@ -169,11 +171,13 @@ class Filters : public kob::test::Parcels {
 };
 
 TEST_F(Filters, FindTheRightRowsOrFail) {
-  for (const char* column : {"n", "count(*)"}) {
+  const std::pair<const char*, bool> cases[] = {
+      {"n", false}, {"count(*)", false}, {"n", true}, {"count(*)", true}};
+  for (const auto& [column, fails_twice] : cases) {
     int failures = 0;
     do {
       ++memory::fails_at;
-      const auto [status, found] = read(column);
+      const auto [status, found] = read(column, fails_twice);
       failures += status != GXE_STREAM_FINISHED;
       if (status == GXE_STREAM_FINISHED)
         EXPECT_EQ(found, 3) << column << ", without allocation " << memory::fails_at;

@@ -27,6 +27,13 @@ constexpr std::chrono::seconds kLastPatience{1};
 // another: the last one tells.
 std::atomic<std::chrono::steady_clock::duration> time_to_stop{std::chrono::milliseconds(5)};
 
+// Without what stands in front of a statement, a mark or a premise, that must not be run. libpq may
+// lack memory for it.
+int sent(PGconn* connection, int is_sent) {
+  if (!is_sent) shutdown(PQsocket(connection), SHUT_RDWR);
+  return is_sent;
+}
+
 }  // namespace
 
 // Else libpq would write it to the program's standard error.
@@ -135,18 +142,22 @@ Failure Backend::why_lost() {
 // --- Trips --------------------------------------------------------------------------------------
 
 void Backend::send(const char* sql) {
-  num_ahead_ += PQsendQueryParams(connection_, sql, 0, nullptr, nullptr, nullptr, nullptr, 0);
+  num_ahead_ += sent(connection_,
+                     PQsendQueryParams(connection_, sql, 0, nullptr, nullptr, nullptr, nullptr, 0));
 }
 
 void Backend::send_prepared(const char* name) {
-  num_ahead_ += PQsendQueryPrepared(connection_, name, 0, nullptr, nullptr, nullptr, 0);
+  num_ahead_ +=
+      sent(connection_, PQsendQueryPrepared(connection_, name, 0, nullptr, nullptr, nullptr, 0));
 }
 
 // They go with nearly every statement of a transaction.
 void Backend::prepare_marks() {
   if (std::exchange(marks_made_for_, num_purges_) == num_purges_) return;
-  num_ahead_ += PQsendPrepare(connection_, "kob_release", "RELEASE kob_mark", 0, nullptr);
-  num_ahead_ += PQsendPrepare(connection_, "kob_savepoint", "SAVEPOINT kob_mark", 0, nullptr);
+  num_ahead_ +=
+      sent(connection_, PQsendPrepare(connection_, "kob_release", "RELEASE kob_mark", 0, nullptr));
+  num_ahead_ += sent(connection_,
+                     PQsendPrepare(connection_, "kob_savepoint", "SAVEPOINT kob_mark", 0, nullptr));
 }
 
 bool Backend::may_begin(Act act, bool only_reads) {
@@ -217,9 +228,9 @@ void Backend::send_premises() {
     std::vector<const char*> values;
     for (const std::string& value : premise.values)
       values.push_back(value.empty() ? nullptr : value.c_str());
-    num_ahead_ +=
-        PQsendQueryPrepared(connection_, premise.name.c_str(), static_cast<int>(values.size()),
-                            values.data(), nullptr, nullptr, 1);
+    num_ahead_ += sent(connection_, PQsendQueryPrepared(connection_, premise.name.c_str(),
+                                                        static_cast<int>(values.size()),
+                                                        values.data(), nullptr, nullptr, 1));
   }
   premises_to_ = num_ahead_;
 }
@@ -263,17 +274,24 @@ void Backend::wait() {
     const bool has_news = poll(&socket, 1, is_wanted ? kOften : 1) != 0;
     if (!has_news && (is_wanted ? is_hurried_ || !has_client() : Clock::now() > unwanted_from_))
       stop();
-    // An end that libpq had no memory for would never come: only its message tells of that.
-    if (!has_news && !failure_ && *PQerrorMessage(connection_)) break_off();
+    // An end that libpq had no memory for would never come: only its message tells of that. Between
+    // the statements of one text it is that of the failure before.
+    if (!has_news && PQpipelineStatus(connection_) != PQ_PIPELINE_OFF &&
+        *PQerrorMessage(connection_))
+      break_off();
     if (has_stopped_ && !has_client() && Clock::now() > stopped_at_ + kLastPatience) break_off();
     if (socket.revents && !read()) return;  // the connection has gone
     if (num_reads_left_ > 0 && --num_reads_left_ == 0) stop();
   }
 }
 
+// One that libpq had no memory for takes the end of the trip for itself, which would be awaited for
+// ever.
 Answer Backend::take() {
   wait();
-  return Answer(PQgetResult(connection_));
+  Answer answer(PQgetResult(connection_));
+  if (PQresultStatus(answer.get()) == PGRES_PIPELINE_SYNC) break_off();
+  return answer;
 }
 
 // What comes for the statements in front. Without a failure the next answers are those of the
@@ -318,7 +336,8 @@ void Backend::hear_end(PGresult* answer) {
 // Up to the end that each trip has.
 void Backend::end_trip() {
   for (int nothing = 0; !is_lost() && nothing < 3;) {
-    const Answer answer = take();
+    wait();
+    const Answer answer(PQgetResult(connection_));
     const ExecStatusType status = answer ? PQresultStatus(answer.get()) : PGRES_EMPTY_QUERY;
     nothing = answer ? 0 : nothing + 1;
     if (status == PGRES_PIPELINE_SYNC) break;
