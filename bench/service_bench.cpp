@@ -49,6 +49,17 @@ class Request {
     keep(name[0]);
   }
 
+  void read_by_sql(int64_t id) {
+    uint16_t indicator = GX_VALUE_PRESENT;
+    Library::check(GX_stream_set_dynamic_bind(stream_, 1, GX_INT64_TYPE, 0, &id, &indicator));
+    Library::check(GX_stream_prepare_sql(stream_, "SELECT name, number FROM t WHERE id = ?"));
+    Library::check(GX_stream_execute(stream_));
+    Library::check(GX_stream_fetch(stream_));
+    char name[21];
+    Library::check(GX_stream_get_string(stream_, 1, name));
+    keep(name[0]);
+  }
+
   void read_window(const GX_ENVELOPE& window, GX_SHAPE* shape) {
     Library::query(stream_, &window, shape);
     Library::check(GX_stream_execute(stream_));
@@ -171,6 +182,12 @@ void compare_all(Service& service) {
       "one feature", [&](Request& r, int32_t i, GX_SHAPE*) { r.read_feature(id_of(i)); },
       [&](ByLibPq& c, int32_t i) {
         c.run("SELECT name, number, shape FROM t WHERE id = $1", {std::to_string(id_of(i))});
+      });
+  // Nobody knows what such a statement leaves in the session.
+  service.compare(
+      "SQL of its own", [&](Request& r, int32_t i, GX_SHAPE*) { r.read_by_sql(id_of(i)); },
+      [&](ByLibPq& c, int32_t i) {
+        c.run("SELECT name, number FROM t WHERE id = $1", {std::to_string(id_of(i))});
       });
   service.compare(
       "a window", [&](Request& r, int32_t i, GX_SHAPE* shape) { r.read_window(window(i), shape); },

@@ -1,6 +1,7 @@
 #include "own/streams/client_statements.h"
 
 #include <algorithm>
+#include <set>
 #include <span>
 
 #include "base/system/decimal.h"
@@ -76,6 +77,47 @@ bool shows_writers(Session& s, const Statement& query) {
 }
 
 }  // namespace
+
+// Of the tables that the session knows those that a text may read or write. Whoever only speaks of
+// one doesn't wait for its locks.
+static std::vector<std::u16string> named_in(const Session& s, std::string_view sql) {
+  std::set<std::u16string> words;
+  for (Tokens token(sql); token;) {
+    const bool names_table =
+        token.is("FROM") || token.is("JOIN") || token.is("INTO") || token.is("UPDATE");
+    token.next();
+    while (names_table && token) {
+      const std::string_view name = *token;
+      token.next();
+      if (!token || *token != ".") {
+        words.insert(letters_of_part(from_utf8(name)));
+        break;
+      }
+      token.next();
+    }
+  }
+  std::vector<std::u16string> tables;
+  for (const auto& [name, meant] : s.database.tables.names)
+    if (name == meant->table && words.contains(path_of(name).table)) tables.push_back(name);
+  return tables;
+}
+
+// Nobody has looked at the tables that a client names in SQL of his own. That travels with the
+// statement where they are known, as in short requests, which say the same again and again.
+Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& types) {
+  const bool is_own_sql = s.command == Command::PrepareSql;
+  const auto tables = is_own_sql ? named_in(s, sql) : std::vector<std::u16string>();
+  if (tables.empty() || s.has_failed || s.database.has_failure())
+    return s.database.prepare(sql, types);
+  if (Trust trust(s.database); true) {
+    for (const std::u16string& table : tables) changes_of(s, table);
+    Statement statement = s.database.prepare(sql, types);
+    if (trust.holds() && !s.database.has_failure()) return statement;
+  }
+  // Another table may have been meant, which he may not even look at.
+  s.forget_refusal();
+  return s.database.prepare(sql, types);
+}
 
 void look_for_writers(Session& s, Statement& statement, bool is_own_sql) {
   if (!statement.only_reads() || statement.get()->is_known_to_run_whole()) return;

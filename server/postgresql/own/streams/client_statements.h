@@ -30,9 +30,7 @@ inline std::optional<int32_t> make_table_as(Session&, const Cursor&) {
   return std::nullopt;
 }
 // With the types that a client has bound, if they are known: else they are told when they are.
-inline Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& types) {
-  return s.database.prepare(sql, types);
-}
+Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes& types);
 inline void tell_types(Session&, Statement& statement, const MarkerTypes& types) {
   statement.tell(types);
 }
