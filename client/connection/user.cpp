@@ -59,6 +59,7 @@ int32_t act_for(Request& r, Text user) {
   connection.acts_for = std::move(user);
   connection.is_admin = -1;
   connection.default_schema.clear();
+  connection.branch_session = {};
   if (connection_hooks.forget_layers) connection_hooks.forget_layers(r.handle());
   return GXE_SUCCESS;
 }

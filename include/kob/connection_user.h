@@ -7,11 +7,21 @@
 #include "kob/connection.h"
 
 /*
- * SQLite and PostgreSQL refuse this (GXE_DBMS_UNSUPPORTED): connect as the other user there.
- *
  * From now on the connection acts as another user, given by a name or by a distinguished name
  * (exactly one of them, else GXE_INVALID_PROXY_SWITCH), until the primary session is restored. A
- * pooled connection leaves the pool for good.
+ * pooled connection leaves the pool for good. SQLite has no users, and refuses this
+ * (GXE_DBMS_UNSUPPORTED).
+ *
+ * In PostgreSQL the user is a role that the login was given (GRANT anna TO service), else it is
+ * GXE_NO_PERMISSION. A password is tried by a login as that user; roles and distinguished names are
+ * GXE_DBMS_UNSUPPORTED. Rights, the names of tables, and who has locks, versions and log files are
+ * those of the role. Each change ends locks, temporary tables and log files, key sets and the
+ * branch session; streams stay, and within a transaction it is GXE_TRANSACTION_IN_PROGRESS.
+ *
+ * This is no fence around SQL of somebody whom you don't trust. PostgreSQL lets everybody who has
+ * the session leave the role (RESET ROLE): the next call is in it again, but that one statement may
+ * do all that the login may. So give the login no rights of its own, only roles, and make it
+ * NOINHERIT. A connection that is made anew (GX_connection_reconnect) is that of the login.
  */
 GX_API int32_t GX_connection_switch_to_proxy_session(GX_CONNECTION* handle, const char* username,
                                                      const char* password,

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "server/common/proxy_user.h"
 #include "server/common/records.h"
 
 namespace kob::server {
@@ -29,6 +30,11 @@ void post_to_branch(Session& s) {
 
 void refuse_termination(Session& s) {
   read_termination(s);
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+void refuse_proxy(Session& s) {
+  ProxyUser().read(s);
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
 
@@ -119,6 +125,8 @@ constexpr std::pair<Command, Serve> kRefusals[] = {
     {Command::MBTableGetById, refuse_with<GXE_TABLE_NOT_MULTIBRANCH, int32_t>},
     {Command::TerminateProcess, served<refuse_termination>},
     {Command::ProcessTermntPriv, deny<>},
+    {Command::SwitchToProxySession, served<refuse_proxy>},
+    {Command::RestorePrimarySession, refuse<>},
     {Command::AggregateIsEnabled, served<has_cells>},
     {Command::AggregateEnableLod, refuse<GX_AGGREGATELODINFO, Text>},
     {Command::AggregateEnableLodExtended, refuse<GX_AGGREGATELODINFO, Text, Text>},

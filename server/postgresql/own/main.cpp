@@ -22,12 +22,6 @@ using kob::store::Session;
 
 constexpr int32_t kMaxBlobSize = 1'000'000'000;  // what one value can hold
 
-// Clients have written it in quotes where SQL needs them.
-std::string login_name(std::string_view user) {
-  using namespace kob::store;
-  return to_utf8(letters_of_part(from_utf8(user), Capitals::kKept));
-}
-
 // What is empty libpq takes from the environment, from its service file or ~/.pgpass.
 Parameters parameters_of(const std::string& store, const GXS_SERVER_ARGUMENTS& arguments,
                          const char* password) {
@@ -35,7 +29,7 @@ Parameters parameters_of(const std::string& store, const GXS_SERVER_ARGUMENTS& a
   return {{"host", place.host},
           {"port", place.port},
           {"dbname", place.database},
-          {"user", login_name(arguments.texts[4] ? arguments.texts[4] : "")},
+          {"user", kob::store::login_name(arguments.texts[4] ? arguments.texts[4] : "")},
           {"password", password},
           {"client_encoding", "UTF8"},
           {"fallback_application_name", "kob"}};

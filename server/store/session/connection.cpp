@@ -67,23 +67,6 @@ void tell_stream_error(Session& s) {
   tell_error(s);
 }
 
-// A user, a password, roles and a distinguished name: 2 stands before what is there.
-void refuse_proxy(Session& s) {
-  constexpr int32_t kFollows = 2;
-  if (s.read<int32_t>() == kFollows) s.read_text();
-  if (s.read<int32_t>() == kFollows) {
-    char packed[1024];
-    s.pass(CH_read_safe_astring, packed, sizeof packed - 1);
-  }
-  const auto roles = s.read<int32_t>();
-  for (int32_t i = 0; i < roles; ++i) s.read_text();
-  if (s.read<int32_t>() == kFollows) {
-    s.read<int32_t>();  // its length
-    s.read_text();
-  }
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
 void allow_applications(Session& s) {
   const auto count = s.read<int32_t>();
   std::vector<int32_t> ids(static_cast<size_t>(std::clamp(count, 0, 1000)));
@@ -123,8 +106,6 @@ const Commands kCommands = {
     {Command::GetPaginationSupport, served<get_paging>},
     {Command::GetPaginationSql, served<get_page_clause>},
     {Command::IsDatabaseReadOnly, served<is_read_only>},
-    {Command::SwitchToProxySession, served<refuse_proxy>},
-    {Command::RestorePrimarySession, refuse<>},
     {Command::IsPlexformConfigured, deny<>},
     {Command::DisableTLMCheck, allow<>},
     {Command::EnableTLMCheck, allow<>},

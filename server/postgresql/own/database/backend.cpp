@@ -53,6 +53,7 @@ Backend::~Backend() {
 Failure Backend::open(const Parameters& parameters, const Backend* like) {
   if (like) {
     variables_ = like->variables_;
+    role_ = like->role_;
   } else if (!variables_) {  // else it is another try of the same login
     variables_ = std::make_shared<const ConnectVariables>();
     GXS_has_login_variables();
@@ -97,6 +98,10 @@ Failure Backend::connect(const Parameters& parameters, std::chrono::seconds pati
     if (socket.revents) variables_->during([&] { state = PQconnectPoll(connection_); });
   }
   return refusal_of(connection_);
+}
+
+void Backend::act_as(std::string_view role) {
+  role_ = role.empty() ? "" : "SET ROLE " + quoted(from_utf8(role));
 }
 
 // What has come, if anything. False when the connection has gone.
@@ -201,6 +206,7 @@ void Backend::send_mark(Act act) {
 bool Backend::begin_trip(Act act, bool only_reads) {
   // What ends a transaction or makes a savepoint has no mark in front of it to return to.
   if (act != Act::kWork && act != Act::kRollback && !test_premises()) return false;
+  if (act == Act::kAlone && acts_for_other() && !run(role_, Act::kWork)) return false;
   if (!may_begin(act, only_reads)) return false;
   PQenterPipelineMode(connection_);
   if (act == Act::kWork)
@@ -211,6 +217,7 @@ bool Backend::begin_trip(Act act, bool only_reads) {
   has_sent_begin_ = std::exchange(begins_, false);
   if (has_sent_begin_) send("BEGIN");
   if (is_inside_ && act != Act::kCommit && act != Act::kRollback) send_mark(act);
+  if (act == Act::kWork && acts_for_other()) send(role_.c_str());
   if (act == Act::kWork) send_premises();
   return true;
 }
@@ -455,6 +462,7 @@ bool Backend::send_behind_mark(const std::string& sql) {
     mark += has_mark_ ? "RELEASE kob_mark; SAVEPOINT kob_mark; " : "SAVEPOINT kob_mark; ";
   has_mark_ = is_inside_;
   is_mark_new_ = false;
+  if (acts_for_other()) mark += role_ + "; ";
   PQsendQuery(connection_, (mark + sql).c_str());
   return true;
 }

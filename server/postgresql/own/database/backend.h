@@ -91,7 +91,7 @@ class Backend {
   Backend(const Backend&) = delete;
 
   // Another connection of the same session gets the variables of the environment that the first one
-  // had, which is `like`.
+  // had, which is `like`, and works in the same role.
   Failure open(const Parameters& parameters, const Backend* like = nullptr);
   PGconn* get() const { return connection_; }
   bool is_lost() const { return PQstatus(connection_) != CONNECTION_OK; }
@@ -157,6 +157,10 @@ class Backend {
   void drop_rest(bool only_reads);
   // Within a transaction: undoes what the last statement has done.
   void take_back();
+  // From now on all statements run in this role, or in that of the login for an empty one. SQL of
+  // the client may take another role, which then lasts no longer than his own statement.
+  void act_as(std::string_view role);
+  bool acts_for_other() const { return !role_.empty(); }
   // Ends the connection: what it says can't be trusted.
   void break_off();
   const Failure& failure() const { return failure_; }
@@ -260,6 +264,7 @@ class Backend {
 
   PGconn* connection_ = nullptr;
   std::shared_ptr<const ConnectVariables> variables_;
+  std::string role_;  // the statement that takes it
   Tenant* tenant_ = nullptr;
   Act act_ = Act::kWork;                     // of the trip under way
   int num_ahead_ = 0;                        // statements that travel in front of it

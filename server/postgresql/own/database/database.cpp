@@ -115,12 +115,11 @@ Failure Database::open(const Parameters& parameters, const Database* like) {
   return backend().is_lost() ? take_failure() : Failure();
 }
 
-Failure Database::open_like(const Database& other) {
+// Of several servers, under one name or more, it is the one that the first connection has found.
+static Parameters parameters_like(const PGconn* first) {
   const auto free_all = [](PQconninfoOption* all) { PQconninfoFree(all); };
   const std::unique_ptr<PQconninfoOption, decltype(free_all)> options(
-      PQconninfo(other.backend().get()), free_all);
-  // Of several servers, under one name or more, it is the one that the first connection has found.
-  const PGconn* const first = other.backend().get();
+      PQconninfo(const_cast<PGconn*>(first)), free_all);
   const std::string_view address = PQhostaddr(first);
   Parameters parameters = {
       {"host", PQhost(first)}, {"port", PQport(first)}, {"target_session_attrs", "any"}};
@@ -132,7 +131,33 @@ Failure Database::open_like(const Database& other) {
         name != "target_session_attrs")
       parameters.emplace_back(option->keyword, option->val);
   }
-  return open(parameters, &other);
+  return parameters;
+}
+
+Failure Database::open_like(const Database& other) {
+  return open(parameters_like(other.backend().get()), &other);
+}
+
+Failure Database::test_login(const std::string& user, const std::string& password) const {
+  Parameters parameters = parameters_like(backend().get());
+  std::erase_if(parameters, [](const Parameter& parameter) {
+    const std::string_view name = parameter.name;
+    return name == "user" || name == "password";
+  });
+  parameters.emplace_back("user", user);
+  parameters.emplace_back("password", password);
+  Backend login;
+  return login.open(parameters, &backend());
+}
+
+bool Database::go_on_as(const std::string& role) {
+  const std::string take = role.empty() ? "" : "SET ROLE " + quoted(from_utf8(role)) + ";";
+  const bool is_done = backend().run_together(
+      "RESET SESSION AUTHORIZATION; RESET ROLE; RESET search_path; DISCARD TEMP;" + take +
+      settings(""));
+  if (is_done) backend().act_as(role);
+  note_changed_table();
+  return is_done;
 }
 
 // With this search path, or the one that is looked up.

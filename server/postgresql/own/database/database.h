@@ -27,6 +27,12 @@ class Database {
   Failure open(const Parameters& parameters, const Database* like = nullptr);
   // Another connection to the same server, with the same rights.
   Failure open_like(const Database& other);
+  // Would the server let this user in? Nothing but a login tells.
+  Failure test_login(const std::string& user, const std::string& password) const;
+  // Goes on as another role of the login, or as the login itself for an empty name. Names and
+  // shapes are looked up as for somebody who has just come, and temporary tables are gone: they
+  // belong to the role before.
+  bool go_on_as(const std::string& role);
   // For the next client, who finds nothing of the one before: neither settings and role, nor
   // temporary tables, statements, cursors, and locks of PostgreSQL's own. All in one trip, with the
   // questions `listen` and `hold` in it. Nobody gets a connection that is_forged.

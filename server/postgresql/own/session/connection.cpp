@@ -150,6 +150,7 @@ int32_t end_beginning(Session& s) {
 // The connection rests until somebody else takes it, who must find nothing of this user. Nobody
 // waits for that but those whom his locks may keep waiting.
 int32_t release_connection(Session& s) {
+  if (s.database.backend().acts_for_other()) return GXE_NOT_ALLOWED;
   // Rows that were refused while nobody could be told.
   if (s.loads.failure && !s.database.in_transaction()) return std::exchange(s.loads.failure, 0);
   s.rest.has_undone = s.database.in_transaction();

@@ -1,5 +1,8 @@
 #include "own/session/login_place.h"
 
+#include "own/database/table_path.h"
+#include "server/store/database/texts.h"
+
 namespace kob::store {
 
 LoginPlace::LoginPlace(std::string_view given) {
@@ -13,6 +16,10 @@ LoginPlace::LoginPlace(std::string_view given) {
   if (server.starts_with('[') && server.ends_with(']'))
     server = server.substr(1, server.size() - 2);
   host = server;
+}
+
+std::string login_name(std::string_view user) {
+  return to_utf8(letters_of_part(from_utf8(user), Capitals::kKept));
 }
 
 }  // namespace kob::store

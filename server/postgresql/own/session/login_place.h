@@ -1,4 +1,4 @@
-// Where a client wants to log in.
+// Where a client wants to log in, and as whom.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_SESSION_LOGIN_PLACE_H_
 #define KOB_SERVER_POSTGRESQL_OWN_SESSION_LOGIN_PLACE_H_
 
@@ -13,6 +13,9 @@ struct LoginPlace {
   explicit LoginPlace(std::string_view given);
   std::string host, port, database;
 };
+
+// What PostgreSQL calls a user. Clients have written him in quotes where SQL needs them.
+std::string login_name(std::string_view user);
 
 }  // namespace kob::store
 

@@ -9,6 +9,9 @@ namespace {
 
 // The first half of the numbers of these locks.
 constexpr char kSessions[] = "7040866";
+// The same for the roles as which sessions act, by the numbers of these. Others see of a session
+// only who has logged in.
+constexpr char kRoles[] = "7040867";
 
 GX_INSTANCE_USER describe(int64_t number, std::u16string_view name, int64_t start) {
   GX_INSTANCE_USER user{};
@@ -51,6 +54,18 @@ bool Presence::enter(Database& database, const std::string& store, std::u16strin
   return true;
 }
 
+bool Presence::go_on_as(const std::u16string& role, bool is_login) {
+  std::string sql = "SELECT " + hold_again_sql();
+  // Locks have numbers with a sign.
+  if (!is_login)
+    sql += std::string(", pg_advisory_lock_shared(") + kRoles +
+           ", (oid::bigint - (oid::bigint >> 31 << 32))::integer) FROM pg_catalog.pg_roles WHERE "
+           "rolname = current_user";
+  if (!database_->ask_once(sql)) return false;
+  put(user_.user_name, role);
+  return true;
+}
+
 bool Presence::hold_place() {
   Statement lock = database_->prepare(std::string("SELECT pg_advisory_lock(") + kSessions + ", ?)");
   return lock.bind(1, int64_t{place()}).run();
@@ -65,7 +80,12 @@ std::string Presence::hold_again_sql() const {
 std::vector<GX_INSTANCE_USER> Presence::everybody() const {
   std::vector<GX_INSTANCE_USER> all;
   Statement row = database_->prepare(
-      "SELECT pid, usename, coalesce(floor(extract(epoch FROM backend_start))::bigint, 0), CASE "
+      "SELECT pid, coalesce((SELECT rolname FROM pg_catalog.pg_locks l JOIN pg_catalog.pg_roles r "
+      "ON "
+      "r.oid = objid WHERE l.pid = pg_stat_activity.pid AND locktype = 'advisory' AND classid = " +
+      std::string(kRoles) +
+      " AND pg_has_role(usesysid, r.oid, 'MEMBER') LIMIT 1), usename), "
+      "coalesce(floor(extract(epoch FROM backend_start))::bigint, 0), CASE "
       "client_port WHEN -1 THEN 'localhost' ELSE coalesce(client_hostname, host(client_addr), '') "
       "END FROM pg_catalog.pg_stat_activity WHERE " +
       is_there_sql("pg_stat_activity.pid::oid") + " ORDER BY pid");

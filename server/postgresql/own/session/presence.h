@@ -21,6 +21,9 @@ class Presence {
   // False when the database refuses it. Tells the user's name there, and from now on the session
   // hears what others commit. On a standby nobody can.
   bool enter(Database& database, const std::string& store, std::u16string* user);
+  // From now on the session has the name of this role, for others as well. All locks of the
+  // connection are freed.
+  bool go_on_as(const std::u16string& role, bool is_login);
   // Again, after all locks of the connection were freed.
   bool hold_place();
   // The same in SQL, which frees them first: two columns of a query.
