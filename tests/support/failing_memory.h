@@ -27,9 +27,12 @@ inline dl_find_object loader;
 // So the loader, which makes them, always gets it. The sanitizer can't do without it either, where
 // it looks for the stack of a new thread.
 inline thread_local constinit int spared = 0;
+UNCHECKED inline bool is_loader(const void* caller) {
+  return caller >= loader.dlfo_map_start && caller < loader.dlfo_map_end;
+}
 UNCHECKED inline bool has_memory(const void* caller = nullptr) {
   if (!__atomic_load_n(&is_within_call, __ATOMIC_RELAXED) || spared) return true;
-  if (caller >= loader.dlfo_map_start && caller < loader.dlfo_map_end) return true;
+  if (is_loader(caller)) return true;
   const long number = __atomic_add_fetch(&allocations, 1, __ATOMIC_RELAXED);
   return !fails_at || number < fails_at || (number > fails_at && !fails_for_good);
 }
@@ -59,6 +62,7 @@ extern "C" {
 WEAK void* __interceptor_malloc(size_t);
 WEAK void* __interceptor_calloc(size_t, size_t);
 WEAK void* __interceptor_realloc(void*, size_t);
+WEAK void __lsan_ignore_object(const void*);
 WEAK void* __libc_malloc(size_t);
 WEAK void* __libc_calloc(size_t, size_t);
 WEAK void* __libc_realloc(void*, size_t);
@@ -68,8 +72,14 @@ EXPORTED UNCHECKED int pthread_getattr_np(pthread_t thread, pthread_attr_t* attr
   return spare(get_attributes, "pthread_getattr_np", thread, attributes);
 }
 EXPORTED UNCHECKED void* malloc(size_t size) {
-  if (!kob::test::memory::has_memory(__builtin_return_address(0))) return errno = ENOMEM, nullptr;
-  return __interceptor_malloc ? __interceptor_malloc(size) : __libc_malloc(size);
+  using namespace kob::test::memory;
+  const void* const caller = __builtin_return_address(0);
+  if (!has_memory(caller)) return errno = ENOMEM, nullptr;
+  void* const memory = __interceptor_malloc ? __interceptor_malloc(size) : __libc_malloc(size);
+  // What the loader has for its libraries is no leak. The sanitizer knows it by its caller, which
+  // is this function here.
+  if (memory && __lsan_ignore_object && is_loader(caller)) __lsan_ignore_object(memory);
+  return memory;
 }
 EXPORTED UNCHECKED void* calloc(size_t count, size_t size) {
   if (!kob::test::memory::has_memory(__builtin_return_address(0))) return errno = ENOMEM, nullptr;
