@@ -1,55 +1,60 @@
 // A process that forks while one of its threads opens the first store of the process: much is made
 // then that all later ones use, and a child must not find it half made.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
-#include <signal.h>
+#include <sqlite3.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstdarg>
 #include <thread>
 
 #include "tests/support/store.h"
 
 namespace {
+std::atomic<bool> is_loading{false};
+}  // namespace
 
-// True when the child of such a process has opened a store of its own.
-bool forks_beside_first_store(const std::string& folder, int pause) {
-  const auto open = [&](const char* name) {
-    GX_ERROR_A error{};
-    GX_CONNECTION* made = nullptr;
-    const std::string instance = "kob:sqlite:" + folder + "/" + name;
-    const int32_t status =
-        GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error, &made);
-    GX_connection_free(made);
-    return status == GXE_SUCCESS;
-  };
-  const auto wait_for = [](pid_t process) {
-    int state = 0;
-    waitpid(process, &state, 0);
-    return state == 0;
-  };
-  const pid_t process = fork();
-  if (process) return wait_for(process);
-  std::thread first([&] { open("first.db"); });
-  usleep(pause);
-  const pid_t child = fork();
-  if (child == 0) {
-    alarm(60);  // it would wait for ever
-    _exit(open("other.db") ? 0 : 1);
+// The server library calls it while it is loaded, which takes a little longer here.
+extern "C" __attribute__((visibility("default"))) int sqlite3_config(int option, ...) {
+  static const auto usual = reinterpret_cast<int (*)(int, ...)>(dlsym(RTLD_NEXT, "sqlite3_config"));
+  va_list arguments;
+  va_start(arguments, option);
+  void* const first = va_arg(arguments, void*);  // a number fits, too, and there is no second one
+  va_end(arguments);
+  if (option == SQLITE_CONFIG_MEMSTATUS) {
+    is_loading = true;
+    is_loading.notify_all();
+    usleep(100'000);
   }
-  const bool has_opened = wait_for(child);
-  first.join();
-  _exit(has_opened ? 0 : 1);
+  return usual(option, first);
+}
+
+namespace {
+
+bool can_open(const std::string& path) {
+  GX_ERROR_A error{};
+  GX_CONNECTION* made = nullptr;
+  const int32_t status = GX_connection_create(nullptr, ("kob:sqlite:" + path).c_str(), nullptr,
+                                              nullptr, nullptr, &error, &made);
+  GX_connection_free(made);
+  return status == GXE_SUCCESS;
 }
 
 TEST(FirstStore, IsOpenedWhileTheProcessForks) {
-  constexpr int kTimes = 40,
-                kStep = 700;  // microseconds: libraries are loaded in some milliseconds
-  int failed = 0;
-  for (int i = 0; i < kTimes; ++i) {
-    const kob::test::TempFolder folder;
-    failed += !forks_beside_first_store(folder.path(), i * kStep);
+  const kob::test::TempFolder folder;
+  std::thread first([&] { EXPECT_TRUE(can_open(folder.file("first.db"))); });
+  is_loading.wait(false);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);  // or it would wait for ever
+    _exit(can_open(folder.file("other.db")) ? 0 : 1);
   }
-  EXPECT_EQ(failed, 0) << "of " << kTimes;
+  int state = -1;
+  waitpid(child, &state, 0);
+  EXPECT_EQ(state, 0);
+  first.join();
 }
 
 }  // namespace

@@ -127,6 +127,23 @@ TEST_F(SharedDrive, HasStoresWhereNoFileCanBeMapped) {
   EXPECT_EQ(ask("SELECT count(*) FROM t"), "1");
 }
 
+// The machine to which the drive belongs takes it for a disk of its own.
+TEST_F(SharedDrive, TellsThatAnotherMachineHasTurnedAStoreToTheLog) {
+  kind_of_drive = kNfs;
+  Store::SetUp();
+  ASSERT_EQ(ask("PRAGMA journal_mode = WAL"), "wal");
+  int32_t status = GX_stream_prepare_sql(stream_, "CREATE TABLE t (n int32)");
+  if (!status) status = GX_stream_execute(stream_);
+  EXPECT_EQ(status, GXE_DBMS_ERROR);
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_stream_get_ext_error(stream_, &error), 0);
+  EXPECT_THAT(std::string(error.err_msg1) + error.err_msg2,
+              HasSubstr("is in WAL mode, which its drive can't have"));
+  end();
+  Store::SetUp();
+  EXPECT_EQ(run("CREATE TABLE t (n int32)"), 0);
+}
+
 // Also when a client asks for the log himself.
 TEST_F(SharedDrive, LeavesFilesOfOthersTheirJournal) {
   ask("CREATE TABLE t (n integer)");

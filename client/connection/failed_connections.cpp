@@ -107,7 +107,7 @@ std::vector<Text> split_list(TextView list) {
 Failures& make_first_steps() {
   static std::atomic<bool> are_made{false};
   if (are_made) return Failures::of_process();
-  const std::lock_guard guard(first_steps());
+  const FirstSteps steps;
   Failures& failures = Failures::of_process();
   present_variables();
   home_of_library();

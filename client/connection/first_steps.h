@@ -2,16 +2,20 @@
 // lists that live as long as the process.
 //
 // A child that is forked meanwhile would find it half made, and wait for ever for the thread that
-// was at it. So all that is done under this lock, for which a fork waits. It must be short: the
-// connecting itself isn't, since the other side may not answer.
+// was at it. So a fork waits for whoever is at his first steps, and he for a fork that has waited.
+// They must be short: the connecting itself isn't, since the other side may not answer.
 #ifndef KOB_CLIENT_CONNECTION_FIRST_STEPS_H_
 #define KOB_CLIENT_CONNECTION_FIRST_STEPS_H_
 
-#include <mutex>
-
 namespace kob {
 
-std::mutex& first_steps();
+// While it lives, this thread is at them, and no other one.
+class FirstSteps {
+ public:
+  FirstSteps();
+  ~FirstSteps();
+  FirstSteps(const FirstSteps&) = delete;
+};
 
 }  // namespace kob
 

@@ -211,22 +211,12 @@ void add_reason(GX_ERROR* error, const std::string& reason) {
   put(error->err_msg2, text + widen(reason).value_or(Text()));
 }
 
-// A library that is loaded may have more to make for the whole process.
-static int32_t load(const std::string& library, void** entry) {
-  const std::lock_guard guard(first_steps());
-  void *module = nullptr, *prepare = nullptr;
-  const int32_t status = GXS_load_vekta_dll(&module, library.c_str(), "S_vekta_main", entry);
-  if (!status) prepare = dlsym(module, "S_vekta_prepare");
-  if (prepare) reinterpret_cast<void (*)()>(prepare)();
-  return status;
-}
-
 int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channel,
                             LoginAnswer* answer, GX_ERROR* error,
                             std::unique_ptr<ServerThread>* thread) {
   // The library is never unloaded: a thread of it may outlive the connection.
-  void* entry = nullptr;
-  if (int32_t status = load(login.library, &entry)) {
+  void *module = nullptr, *entry = nullptr;
+  if (int32_t status = GXS_load_vekta_dll(&module, login.library.c_str(), "S_vekta_main", &entry)) {
     const char* reason = dlerror();  // names the path
     add_reason(error, reason ? reason : login.library + " can't be loaded");
     return status;
@@ -309,7 +299,11 @@ ServerThread::~ServerThread() {
 int32_t GXS_load_vekta_dll(void** module, const char* path, const char* entry, void** address) {
   if (!module || !path || !entry || !address) return GXE_NULL_POINTER;
   *address = nullptr;
+  const kob::FirstSteps steps;
   *module = dlopen(path, RTLD_NOW | RTLD_LOCAL);
   if (*module) *address = dlsym(*module, entry);
-  return *address ? GXE_SUCCESS : GXE_DBMS_CLIENT_NOT_LOADED;
+  if (!*address) return GXE_DBMS_CLIENT_NOT_LOADED;
+  if (void* const prepare = dlsym(*module, "S_vekta_prepare"))
+    reinterpret_cast<void (*)()>(prepare)();
+  return GXE_SUCCESS;
 }

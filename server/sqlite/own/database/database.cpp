@@ -129,11 +129,9 @@ bool Database::doubt_log(const std::string& store) {
 
 // Somebody may have brought the store here from a place where it can have a log.
 bool Database::leave_log(const std::string& uri) {
-  sqlite3_file* file = nullptr;
-  sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
   const char* const store = sqlite3_db_filename(database_, "main");
   const bool is_read_as_it_is = store && sqlite3_uri_boolean(store, "immutable", 0);
-  if (!file || is_read_as_it_is || !has_impossible_log(file)) return true;
+  if (is_read_as_it_is || why_not_readable(database_).empty()) return true;
   why_log_stays_ = end_log(uri, store, is_log_doubtful_);
   return !why_log_stays_;
 }

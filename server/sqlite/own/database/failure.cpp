@@ -10,6 +10,7 @@
 #include <string_view>
 #include <system_error>
 
+#include "own/database/log_place.h"
 #include "own/database/statement.h"
 #include "own/database/store_files.h"
 
@@ -107,11 +108,13 @@ std::string reason_of(sqlite3* database, const std::string& path, int code) {
                  : "";
     case SQLITE_IOERR:
       return is_device(path) ? path + " is no file" : "";
-    case SQLITE_CANTOPEN:
+    case SQLITE_CANTOPEN: {
       // A file that was to be attached is named by SQLite.
-      return std::strcmp(sqlite3_errmsg(database), sqlite3_errstr(code)) == 0
-                 ? why_closed(path, sqlite3_system_errno(database))
-                 : "";
+      if (std::strcmp(sqlite3_errmsg(database), sqlite3_errstr(code)) != 0) return "";
+      const int reason = sqlite3_system_errno(database);
+      const std::string why = why_not_readable(database);
+      return why.empty() ? why_closed(path, reason) : why;
+    }
     case SQLITE_READONLY: {
       const char* file = sqlite3_db_filename(database, "main");  // the path may be a URI
       return sqlite3_uri_boolean(file, "immutable", 0)

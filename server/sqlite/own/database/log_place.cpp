@@ -126,12 +126,27 @@ class WithoutMemory : public sqlite3_io_methods {
   const sqlite3_io_methods& usual_;
 };
 
+bool has_impossible_log(sqlite3_file* file) {
+  // https://sqlite.org/fileformat.html: 2 for who reads a file in WAL mode
+  constexpr int kReadVersion = 19, kHasLog = 2;
+  uint8_t version = 0;
+  return file->pMethods && file->pMethods->iVersion == 1 &&
+         file->pMethods->xRead(file, &version, 1, kReadVersion) == SQLITE_OK && version == kHasLog;
+}
+
+std::string about_log(const std::string& store) {
+  return store + " is in WAL mode, which its drive can't have, since " + why_no_log(store) +
+         ". It gets the old journal when somebody opens it who may write it, and nobody else has "
+         "it open";
+}
+
 // On a connection of its own, which gives back all locks when it could not have them all: two that
 // do this at once would wait for each other. With the file for itself SQLite keeps the index in
 // memory of its own.
 Failure try_to_end(const std::string& uri, const std::string& store, bool is_doubtful) {
   sqlite3* database = nullptr;
-  constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI;
+  constexpr int kFlags =
+      SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI | SQLITE_OPEN_PRIVATECACHE;
   int code = sqlite3_open_v2(uri.c_str(), &database, kFlags, store_files());
   if (!code) {
     sqlite3_db_config(database, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
@@ -181,12 +196,11 @@ bool keep_from_log(sqlite3_file* file) {
   return methods;
 }
 
-bool has_impossible_log(sqlite3_file* file) {
-  // https://sqlite.org/fileformat.html: 2 for who reads a file in WAL mode
-  constexpr int kReadVersion = 19, kHasLog = 2;
-  uint8_t version = 0;
-  return file->pMethods && file->pMethods->iVersion == 1 &&
-         file->pMethods->xRead(file, &version, 1, kReadVersion) == SQLITE_OK && version == kHasLog;
+std::string why_not_readable(sqlite3* database) {
+  const char* const store = sqlite3_db_filename(database, "main");
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  return store && file && has_impossible_log(file) ? about_log(store) : std::string();
 }
 
 Failure end_log(const std::string& uri, const std::string& store, bool is_doubtful) {
@@ -201,11 +215,7 @@ Failure end_log(const std::string& uri, const std::string& store, bool is_doubtf
     std::this_thread::sleep_for(std::chrono::milliseconds(1 + turn % kPauses));
   }
   if (failure && failure.kind() != SQLITE_CORRUPT)
-    failure.message = from_utf8(store + " is in WAL mode, which its drive can't have, since " +
-                                why_no_log(store) +
-                                ". It gets the old journal when somebody opens it who may write "
-                                "it, and nobody else has it open: ") +
-                      failure.message;
+    failure.message = from_utf8(about_log(store) + ": ") + failure.message;
   return failure;
 }
 

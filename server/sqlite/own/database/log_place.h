@@ -21,8 +21,9 @@ std::string why_no_log(const std::string& store);
 // A file that SQLite has just opened gets no log any more, whoever asks for one: SQLite finds no
 // shared memory for it. One that has a log already can't be read then. False without memory.
 bool keep_from_log(sqlite3_file* file);
-// Does a file have a log that it was kept from?
-bool has_impossible_log(sqlite3_file* file);
+// What is wrong with a store that has a log all the same, for people. Somebody has brought it here,
+// or it was opened on the machine to which the drive belongs. Empty when it has none.
+std::string why_not_readable(sqlite3* database);
 
 // Takes what the log holds into the file, which has the old journal from then on. That goes while
 // nobody else has it open. `is_doubtful`: the log may not be that of the file (left_log.h), and a
