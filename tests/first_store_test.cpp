@@ -7,7 +7,7 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <cstdarg>
+#include <string_view>
 #include <thread>
 
 #include "tests/support/store.h"
@@ -16,19 +16,17 @@ namespace {
 std::atomic<bool> is_loading{false};
 }  // namespace
 
-// The server library calls it while it is loaded, which takes a little longer here.
-extern "C" __attribute__((visibility("default"))) int sqlite3_config(int option, ...) {
-  static const auto usual = reinterpret_cast<int (*)(int, ...)>(dlsym(RTLD_NEXT, "sqlite3_config"));
-  va_list arguments;
-  va_start(arguments, option);
-  void* const first = va_arg(arguments, void*);  // a number fits, too, and there is no second one
-  va_end(arguments);
-  if (option == SQLITE_CONFIG_MEMSTATUS) {
+// The server library calls it once, for an object of the whole process. Here it takes a while.
+extern "C" __attribute__((visibility("default"))) int sqlite3_vfs_register(sqlite3_vfs* files,
+                                                                           int is_usual) {
+  static const auto usual =
+      reinterpret_cast<int (*)(sqlite3_vfs*, int)>(dlsym(RTLD_NEXT, "sqlite3_vfs_register"));
+  if (std::string_view(files->zName).starts_with("kob")) {
     is_loading = true;
     is_loading.notify_all();
     usleep(100'000);
   }
-  return usual(option, first);
+  return usual(files, is_usual);
 }
 
 namespace {

@@ -22,16 +22,42 @@ struct LoadedFunction {
   const void* address;
 };
 
+struct Library {
+  ElfW(Addr) base = 0;
+  const ElfW(Dyn) * description = nullptr;
+};
+
+Library this_library() {
+  Dl_info info{};
+  void* found = nullptr;
+  if (!dladdr1(reinterpret_cast<const void*>(why_unfit_sqlite), &info, &found, RTLD_DL_LINKMAP))
+    return {};
+  const auto* const library = static_cast<const link_map*>(found);
+  return {library->l_addr, library->l_ld};
+}
+
+// With which this one was linked. Who asks dlopen() for it lets the loader take memory for good.
+Library systems_sqlite() {
+  const auto look = [](dl_phdr_info* library, size_t, void* found) {
+    if (!std::string_view(library->dlpi_name).ends_with("/libsqlite3.so.0")) return 0;
+    for (int i = 0; i < library->dlpi_phnum; ++i)
+      if (const auto& part = library->dlpi_phdr[i]; part.p_type == PT_DYNAMIC)
+        *static_cast<Library*>(found) = {
+            library->dlpi_addr,
+            reinterpret_cast<const ElfW(Dyn)*>(library->dlpi_addr + part.p_vaddr)};
+    return 1;
+  };
+  Library found;
+  dl_iterate_phdr(look, &found);
+  return found;
+}
+
 // The functions of SQLite that a library calls, where the loader has found them.
 class Called {
  public:
-  explicit Called(const void* place_in_library) {
-    Dl_info info{};
-    void* map = nullptr;
-    if (!dladdr1(place_in_library, &info, &map, RTLD_DL_LINKMAP) || !map) return;
-    const auto* const library = static_cast<const link_map*>(map);
+  explicit Called(const Library& library) {
     Places anywhere, of_calls;
-    for (const ElfW(Dyn)* entry = library->l_ld; entry->d_tag != DT_NULL; ++entry) {
+    for (const ElfW(Dyn)* entry = library.description; entry && entry->d_tag != DT_NULL; ++entry) {
       const ElfW(Addr) value = entry->d_un.d_ptr;
       if (entry->d_tag == DT_SYMTAB) symbols_ = reinterpret_cast<const ElfW(Sym)*>(value);
       if (entry->d_tag == DT_STRTAB) names_ = reinterpret_cast<const char*>(value);
@@ -41,8 +67,8 @@ class Called {
       if (entry->d_tag == DT_PLTRELSZ) of_calls.size = value;
     }
     if (!symbols_ || !names_) return;
-    add(library->l_addr, anywhere);
-    add(library->l_addr, of_calls);
+    add(library.base, anywhere);
+    add(library.base, of_calls);
   }
   const std::vector<LoadedFunction>& all() const { return all_; }
 
@@ -95,28 +121,27 @@ std::string join(const std::set<std::string>& words) {
   return list;
 }
 
-// The system's SQLite is the one with which this library was linked. What comes from there beside
-// another one is what that lacks. It calls its own functions by their names, too, and so may get
-// into the other one by itself.
+// What comes from the system's SQLite beside another one is what that lacks. The system's calls its
+// own functions by their names, too, and so may get into the other one by itself.
 std::string why_mixed() {
-  void* const linked = dlopen("libsqlite3.so.0", RTLD_LAZY | RTLD_NOLOAD);
-  const void* const step_there = linked ? dlsym(linked, "sqlite3_step") : nullptr;
-  if (linked) dlclose(linked);
-  const void* const systems = step_there ? library_of(step_there) : nullptr;
+  const Library systems = systems_sqlite();
+  const auto is_systems = [&](const void* function) {
+    return library_of(function) == reinterpret_cast<const void*>(systems.base);
+  };
   // Who only listens in has functions that go on to the real ones, but none to begin with.
-  if (library_of(dlsym(RTLD_DEFAULT, "sqlite3_initialize")) == systems) return {};
+  if (!systems.base || is_systems(dlsym(RTLD_DEFAULT, "sqlite3_initialize"))) return {};
   std::set<std::string> missing;
   std::string owner;
-  const auto look = [&](const void* place) {
-    const Called called(place);
+  const auto look = [&](const Library& library) {
+    const Called called(library);
     for (const LoadedFunction& function : called.all())
-      if (library_of(function.address) == systems)
+      if (is_systems(function.address))
         missing.insert(option_for(function.name));
       else
         library_of(function.address, &owner);
   };
-  look(reinterpret_cast<const void*>(why_unfit_sqlite));
-  if (!missing.empty()) look(step_there);
+  look(this_library());
+  if (!missing.empty()) look(systems);
   if (missing.empty() || owner.empty()) return {};
   return owner + " brings a SQLite of its own, which lacks " + join(missing);
 }
