@@ -40,16 +40,19 @@ class Ours {
     keep(name[0]);
   }
   void read_all() { library_.read(nullptr); }
-  void write(int32_t id) { library_.change(id, id + 9, 1, 1, false); }
+  // Other numbers each time: what stays as it is costs next to nothing.
+  void write(int32_t id) { library_.change(id, id + 9, 1, ++num_changes_ % 999, false); }
 
  private:
   Library library_;
+  int32_t num_changes_ = 0;
 };
 
 class Theirs {
  public:
   explicit Theirs(const std::string& path) : database_(path) {
-    database_.run("PRAGMA synchronous=FULL");  // as the library has it; readers don't care
+    database_.run("PRAGMA synchronous=FULL");     // as the library has it; readers don't care
+    database_.run("PRAGMA busy_timeout=120000");  // nobody here knows whose turn it is
   }
   ~Theirs() {
     for (sqlite3_stmt* statement : {window_, row_, all_, change_}) sqlite3_finalize(statement);

@@ -505,6 +505,20 @@ TEST_F(StrangersFile, NamesItsTablesInSpatiaLite) {
   Store::TearDown();
 }
 
+TEST_F(StrangersFile, SaysWhenItNeedsSpatiaLite) {
+  make((std::string(kLoad) +
+        "SELECT InitSpatialMetaData(1, 'NONE'); CREATE TABLE trees (id INTEGER PRIMARY KEY); "
+        "SELECT AddGeometryColumn('trees', 'geom', -1, 'POINT', 'XY')")
+           .c_str());
+  int32_t status = GX_stream_prepare_sql(stream_, "INSERT INTO trees VALUES (1, NULL)");
+  if (!status) status = GX_stream_execute(stream_);
+  EXPECT_NE(status, GXE_SUCCESS);
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg1).find("load_extension('mod_spatialite')"), std::string::npos)
+      << error.err_msg1;
+}
+
 // As other programs mean them: INTEGER has room for any number.
 TEST_F(StrangersFile, KeepsItsLongNumbers) {
   make(

@@ -141,8 +141,10 @@ std::string why_mixed() {
         library_of(function.address, &owner);
   };
   look(this_library());
-  if (!missing.empty()) look(systems);
+  if (!missing.empty() && owner.empty()) look(systems);
   if (missing.empty() || owner.empty()) return {};
+  for (const char* const option : {"SQLITE_ENABLE_RTREE", "SQLITE_ENABLE_FTS5"})
+    if (!sqlite3_compileoption_used(option)) missing.insert(option);
   return owner + " brings a SQLite of its own, which lacks " + join(missing);
 }
 
