@@ -664,6 +664,79 @@ TEST_F(States, PublishTheWorkOfDaysWithoutLosingThatOfOthers) {
   EXPECT_EQ(read(state_of("DEFAULT")), all);
 }
 
+// For programs that know no states. Nobody sees other rows by it, or else it is refused.
+TEST_F(States, GoIntoTheTablesWhenNobodyElseWouldSeeThem) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_versions();
+  ASSERT_EQ(run("CREATE TABLE zones (id INTEGER PRIMARY KEY, n int32)"), 0);
+  ASSERT_EQ(register_table(handle_, "zones", "id", GX_ROWID_ENGINE, true), 0);
+  const auto move = [&](const char* version, int64_t state) {
+    ASSERT_EQ(GX_version_get_info(handle_, version, version_), 0);
+    ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  };
+  const auto add_zone = [&](int64_t state) {
+    const char* column = "n";
+    const int32_t n = 7;
+    ASSERT_EQ(see(state), 0);
+    ASSERT_EQ(GX_stream_insert_table(stream_, "zones", 1, &column), 0);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  };
+  int64_t begin = 0;
+  Rows rows = {{a, {1, 10}}, {b, {2, 20}}};
+  for (const int32_t by_table : {0, 1}) {
+    SCOPED_TRACE(by_table);
+    const auto save = [&](int64_t state) {
+      return GX_state_save_to_base64(handle_, state, by_table);
+    };
+    const Rows before = rows;
+    const int64_t first = edit(begin);
+    EXPECT_EQ(update(first, a, {3 + by_table, 30}), 0);
+    const int64_t last = edit(first);
+    EXPECT_EQ(update(last, a, rows[a] = {5 + by_table, 50}), 0);
+    if (by_table) {
+      EXPECT_EQ(remove(last, b), 0);
+      rows.erase(b);
+    }
+    add_zone(last);
+    EXPECT_EQ(save(last), GXE_PARENT_STATE_OPEN);
+    ASSERT_EQ(GX_state_close64(handle_, last), 0);
+    EXPECT_EQ(save(last), GXE_STATE_USED_BY_VERSION);
+    EXPECT_THAT(last_error(), testing::HasSubstr("the version DEFAULT "));
+    move("DEFAULT", last);
+    const int64_t beside = edit(first);
+    EXPECT_EQ(save(last), GXE_STATE_IN_USE);
+    EXPECT_THAT(last_error(), testing::HasSubstr("state " + std::to_string(beside) + " "));
+    EXPECT_EQ(read(beside).at(a), (Parcel{3 + by_table, 30}));
+    EXPECT_EQ(read(0), before);
+    ASSERT_EQ(GX_state_delete64(handle_, beside), 0);
+    GX_CONNECTION* const reader = new_connection();
+    ASSERT_EQ(GX_state_lock64(reader, first), 0);
+    EXPECT_EQ(save(last), GXE_STATE_IN_USE);
+    GX_connection_free(reader);
+
+    const int64_t next = edit(last);
+    EXPECT_EQ(update(next, a, {8, 80}), 0);
+    leave_out("INSERT", "zones", "NEW.n = 7", true);
+    EXPECT_EQ(save(last), GXE_DBMS_ERROR);
+    EXPECT_THAT(last_error(), testing::HasSubstr("no such row"));
+    EXPECT_EQ(read(0), by_table ? rows : before);  // the other table is done, or none
+    leave_in("zones");
+    EXPECT_EQ(save(last), 0) << last_error();
+    EXPECT_EQ(save(last), 0);
+    EXPECT_EQ(read(0), rows);
+    EXPECT_EQ(read(last), rows);
+    EXPECT_EQ(read(next).at(a), (Parcel{8, 80}));
+    EXPECT_EQ(number("SELECT count(*) FROM zones"), 1 + by_table);
+    EXPECT_EQ(number("SELECT count(*) FROM kob_v2"), 0);
+    EXPECT_EQ(number("SELECT count(*) FROM kob_v1"), 1);
+    EXPECT_EQ(check_indexes(), 0);
+    ASSERT_EQ(GX_state_delete64(handle_, next), 0);
+    begin = last;
+  }
+}
+
 // The name that SQL gives a row which is there already.
 TEST_F(States, ATableMayBeCalledExcluded) {
   const int32_t id = insert(0, {1, 10});

@@ -55,7 +55,7 @@ TEST_F(Rules, States) {
   const int64_t other = closed(0);
   EXPECT_EQ(GX_state_delete_range64(handle_, a, other), GXE_STATES_ON_OTHER_BRANCHES);
   EXPECT_EQ(GX_state_delete64(handle_, other), 0);
-  EXPECT_EQ(GX_state_save_to_base64(handle_, b, 0), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_state_save_to_base64(handle_, 99, 0), GXE_STATE_NOT_FOUND);
 
   // What somebody else has made stays his.
   GX_CONNECTION* const second = new_connection();

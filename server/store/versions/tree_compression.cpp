@@ -1,5 +1,5 @@
 // The tree of states is tidied: those that nobody needs go, and what all versions have in common
-// becomes rows of the tables.
+// becomes rows of the tables. What one state shows does so when it is asked for.
 #include <algorithm>
 #include <ctime>
 #include <map>
@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/protocol/state_record.h"
+#include "base/system/decimal.h"
 #include "base/system/record_tags.h"
 #include "server/store/session/catalogue.h"
 #include "server/store/session/commands.h"
@@ -300,6 +301,76 @@ class CommonRows {
   } refused_;  // the first one
 };
 
+// --- One state into the tables ---
+
+// Once its rows are in the tables, whatever hasn't grown from the state `high` would show them,
+// too. `way`: the states between the base and `high`, with this at the end. They may go into it
+// when nobody needs them.
+int32_t check_grown(Session& s, Tree& tree, int64_t high, const Line& way) {
+  std::unordered_set<int64_t> grown = {high};
+  for (const auto& [id, state] : tree.states)
+    if (grown.contains(state.older())) grown.insert(id);
+  const std::u16string why = u" would show the rows of state " + decimal(high) + u" then";
+  Statement version =
+      ask_catalogue(s, "SELECT state_id, name, owner FROM kob_versions ORDER BY version_id");
+  while (version.ok() && version.step())
+    if (!grown.contains(version.number(0)))
+      return s.error(GXE_STATE_USED_BY_VERSION, kMisuse,
+                     u"the version " + version.text(1) + u" of " + version.text(2) + why);
+  if (!version.is_done()) return s.dbms_error();
+  // The youngest first: that can be merged or deleted.
+  for (auto state = tree.states.rbegin(); state != tree.states.rend(); ++state) {
+    const int64_t id = state->first;
+    if (grown.contains(id) || (std::ranges::binary_search(way, id) && tree.may_go_on(id))) continue;
+    return s.error(GXE_STATE_IN_USE, kMisuse,
+                   u"state " + decimal(id) + u" of " + state->second.owner + why);
+  }
+  return GXE_SUCCESS;
+}
+
+// The state stands directly over the base, and all others over it.
+int32_t make_only_root(Session& s, int64_t high) {
+  State state;
+  if (int32_t status = find_state(s, high, &state)) return status;
+  if (state.is_open()) return GXE_PARENT_STATE_OPEN;
+  if (only_child(s, 0) == high && !has_version(s, 0)) return choose_states(s, {high});
+  Tree tree;
+  Line way;
+  int32_t status = read_tree(s, &tree);
+  if (!status) status = find_line(s, high, &way);
+  if (!status)
+    status = s.locks.together([&] {
+      if (int32_t failed = find_held_states(s, &tree.held)) return failed;
+      tree.find_begun();
+      const int32_t failed = check_grown(s, tree, high, way);
+      return failed ? failed : lose_locks(s, LockKind::kState, {way.begin(), way.end() - 1});
+    });
+  if (!status && way.size() > 1) status = join_states(s, way, 0);
+  return status ? status : choose_states(s, {high});
+}
+
+int32_t save_edits(Session& s, const VersionedTable& table, int64_t high) {
+  const std::string all = "kob_state = " + std::to_string(high);
+  const int32_t status = write_to_base(s, table, all);
+  return status ? status : delete_changes(s, table, all);
+}
+
+// Others may change tables and the tree between two of these transactions.
+int32_t save_table_by_table(Session& s, int64_t high) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& known : tables) {
+    if (known->has_branches) continue;
+    const int32_t status = take_away(s, [&]() -> int32_t {
+      if (int32_t failed = make_only_root(s, high)) return failed;
+      const VersionedPtr table = multiversion_table(s, known->name);
+      if (!table || can_leave_out(s, *table)) return s.heed(GXE_SUCCESS);
+      return told_with_table(s, table->name, save_edits(s, *table, high));
+    });
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
+}
+
 int64_t count_states(Session& s) {
   Statement row = ask_catalogue(s, "SELECT count(*) FROM kob_states WHERE state_id > 0");
   return row.ok() && row.step() ? row.number(0) + 1 : 1;  // with the base
@@ -328,6 +399,18 @@ void compress_tree(Session& s) {
   s.answer(status);
 }
 
+int32_t save_state(Session& s, int64_t high, int32_t commit_each_table) {
+  if (!has_states(s)) return GXE_STATE_NOT_FOUND;
+  if (!has_tables(s, true)) return GXE_NO_PERMISSION;
+  if (commit_each_table) return save_table_by_table(s, high);
+  return take_away(s, [&] {
+    const int32_t status = make_only_root(s, high);
+    return status ? status : for_each_multiversion(s, [&](const VersionedTable& table) {
+      return save_edits(s, table, high);
+    });
+  });
+}
+
 void tell_compression(Session& s, int32_t) {
   const TreeCompression& last = s.states.last_compression;
   GX_STATECOMPRESSINFO info{};
@@ -345,8 +428,7 @@ void tell_compression(Session& s, int32_t) {
 const Commands kCommands = {
     {Command::StateCompressTree, served<compress_tree>},
     {Command::StateTreeGetCompressInfo, served<tell_compression>},
-    // Compressing the tree does the useful half of it.
-    {Command::StateSaveToBase, refuse<int64_t, int32_t>},
+    {Command::StateSaveToBase, served<save_state>},
 };
 
 }  // namespace kob::store
