@@ -192,15 +192,9 @@ GX_API int32_t GX_state_lock64(GX_CONNECTION* handle, int64_t state_id);
 GX_API int32_t GX_state_lock(GX_CONNECTION* handle, int32_t state_id);
 GX_API int32_t GX_state_free_lock64(GX_CONNECTION* handle, int64_t state_id);
 GX_API int32_t GX_state_free_lock(GX_CONNECTION* handle, int32_t state_id);
-/* What a closed state shows becomes the rows of the tables themselves, for programs that know no
- * states. All tables in one transaction, or each in one of its own: then those before one that fails
- * are done, and the next call goes on. The state stays, without edits.
- *
- * Whatever hasn't grown from the state would show these rows, too. So it is refused as long as there
- * is such a version, DEFAULT included (GXE_STATE_USED_BY_VERSION), or state (GXE_STATE_IN_USE), and
- * GX_connection_get_ext_error names it: merge it, move it on, or delete it. States from which this
- * one has grown go by themselves when nobody needs them. Nobody has to ask for all this where
- * GX_state_compress_tree is called: that does the same with what all versions have in common. */
+/* The rows of a closed state go into the tables, in one transaction or one for each. Versions that
+ * haven't grown from it (GXE_STATE_USED_BY_VERSION) and such states (GXE_STATE_IN_USE) would see
+ * them, too: while there are any it is refused, and GX_connection_get_ext_error names one. */
 GX_API int32_t GX_state_save_to_base64(GX_CONNECTION* handle, int64_t high_state_id,
                                        int32_t commit_each_table);
 GX_API int32_t GX_state_save_to_base(GX_CONNECTION* handle, int32_t high_state_id,
