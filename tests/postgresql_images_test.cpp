@@ -15,6 +15,10 @@ class PostgresqlImages : public kob::test::RasterTable {
  protected:
   void SetUp() override {
     ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
+    // The tests name images and bands by their numbers, which begin anywhere else.
+    store_.psql(
+        "SELECT setval(pg_get_serial_sequence('kob_store.kob_rasters', 'raster_id'), 1, false), "
+        "setval(pg_get_serial_sequence('kob_store.kob_raster_bands', 'band_id'), 1, false)");
     first_.paint(1);
     second_.paint(2);
     ASSERT_EQ(write(Source(first_)), GXE_SUCCESS) << why_;
