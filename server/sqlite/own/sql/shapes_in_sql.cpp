@@ -96,12 +96,6 @@ Layers MovedShapes::given_by(const SqlQuery& query) {
   return all;
 }
 
-// The nearest WITH whose tables a query sees.
-std::string with_clause(const SqlQuery* query) {
-  while (query && query->with.empty()) query = query->around;
-  return query ? std::string(query->with) + " " : "";
-}
-
 // SQLite knows from where the columns come, through views, sub-selects and WITH.
 Layers MovedShapes::given_by(const SqlSelect& select) {
   std::string items;

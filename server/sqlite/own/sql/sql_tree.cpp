@@ -1108,6 +1108,11 @@ std::string name_of(const SqlSelect& select, const SqlSelect::Item& item) {
   return unquoted(value->word.substr(point == std::string_view::npos ? 0 : point + 1));
 }
 
+std::string with_clause(const SqlQuery* query) {
+  while (query && query->with.empty()) query = query->around;
+  return query ? std::string(query->with) + " " : "";
+}
+
 std::string from_clause(const SqlSelect& select) {
   return select.from.empty() ? "" : " FROM " + joined(select.from);
 }

@@ -174,6 +174,8 @@ std::string_view explained(std::string_view sql);
 std::string name_of(const SqlSelect& select, const SqlSelect::Item& item);
 // " FROM visits, places", the rows that a SELECT is about; or empty.
 std::string from_clause(const SqlSelect& select);
+// The nearest WITH whose tables a query sees, with a blank behind it; or empty.
+std::string with_clause(const SqlQuery* query);
 
 }  // namespace kob::store
 
