@@ -86,6 +86,26 @@ TEST_F(Sql, ChangesAllRowsAtOnceWithoutRowIds) {
   EXPECT_EQ(rows("SELECT a, b, n FROM k ORDER BY a, b"), "'x' 1 -; 'x' 2 1; 'y' 1 2; ");
 }
 
+// Also where an index of the table answers for a sub-select.
+TEST_F(Sql, DeletesAllRowsAtOnce) {
+  ASSERT_EQ(run("CREATE TABLE parts (id integer, parent integer, CONSTRAINT k PRIMARY KEY (id))"),
+            0);
+  const struct {
+    const char *condition, *rows;
+  } kDeleted[] = {
+      {"parent IN (SELECT id FROM parts)", "1; "},
+      {"1 IN (SELECT id FROM parts)", ""},
+      {"id = 1 OR parent = (SELECT min(id) FROM parts)", "3; 4; "},
+      {"EXISTS (SELECT 1 FROM parts q WHERE q.id = parts.parent) RETURNING id", "1; "},
+  };
+  for (const auto& [condition, expected] : kDeleted) {
+    ASSERT_EQ(run("INSERT INTO parts VALUES (1, NULL), (2, 1), (3, 2), (4, 3)"), 0);
+    rows("DELETE FROM parts WHERE " + std::string(condition));
+    EXPECT_EQ(rows("SELECT id FROM parts ORDER BY id"), expected) << condition;
+    ASSERT_EQ(run("DELETE FROM parts"), 0);
+  }
+}
+
 // A marker keeps its value, however often the server repeats what it stands in.
 TEST_F(Sql, ChangesAllRowsByMarkers) {
   int32_t values[] = {4, 100};

@@ -222,7 +222,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
   if (wording.refused) return wording;
   const std::string_view sql = statement.sqlites_sql();
   const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
-  const std::string former = writes ? update_by_former_rows(s, sql) : "";
+  const std::string former = writes ? by_former_rows(s, sql) : "";
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;

@@ -124,14 +124,41 @@ bool write_values(const SqlStatement& update, const char* begin, std::string* va
 
 bool may_ask_itself(std::string_view sql) {
   const Tokens first(sql);
-  return (first.is("UPDATE") || first.is("WITH")) && says_select(sql);
+  return (first.is("UPDATE") || first.is("DELETE") || first.is("WITH")) && says_select(sql);
+}
+
+bool asks_itself(Session& s, const SqlStatement& statement, const SqlExpression& e) {
+  return (e.kind == Kind::kSelect && may_read(s, statement, e)) ||
+         std::ranges::any_of(e.parts,
+                             [&](const auto& part) { return asks_itself(s, statement, part); });
+}
+
+// For "parent IN (SELECT id FROM p)" SQLite looks into an index of the table itself, of which it
+// has deleted the rows before this one.
+std::string delete_by_former_rows(Session& s, const SqlStatement& deletion, std::string_view sql) {
+  const SqlSelect& rows = *deletion.query().selects[0];
+  if (!deletion.query().order.empty() || rows.tables.size() > 1 || rows.conditions.empty() ||
+      !asks_itself(s, deletion, rows.conditions[0]))
+    return {};
+  std::string key;
+  const std::vector<std::string> columns = key_of(s, rows.tables[0]);
+  for (const std::string& column : columns) add_to(key, column);
+  if (key.empty()) return {};
+  const std::string_view condition = rows.conditions[0].text;
+  SqlEdits edits(sql);
+  edits.surround(condition,
+                 (columns.size() > 1 ? "(" + key + ")" : key) + " IN (SELECT " + key + " FROM " +
+                     std::string(rows.from[0]) + " WHERE ",
+                 ")");
+  return edits.text();
 }
 
 }  // namespace
 
-std::string update_by_former_rows(Session& s, std::string_view sql) {
+std::string by_former_rows(Session& s, std::string_view sql) {
   if (!may_ask_itself(sql)) return {};
   const SqlStatement update(sql);
+  if (update.verb() == "DELETE") return delete_by_former_rows(s, update, sql);
   if (update.verb() != "UPDATE" || !update.query().order.empty()) return {};
   const SqlSelect& rows = *update.query().selects[0];
   const SqlTable& table = rows.tables[0];
