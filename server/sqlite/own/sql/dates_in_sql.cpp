@@ -1,6 +1,7 @@
 #include "own/sql/dates_in_sql.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <optional>
 #include <set>
@@ -149,40 +150,100 @@ std::vector<FoundTable> tables_of(Session& s, const Prepared& statement, std::st
   return tables;
 }
 
-// Does a value that stands there as it is, fit a column that has no dates?
-bool is_plain_value(Tokens* token, const TablesWithDates::Written& column) {
-  std::string value;
-  if (token->is("-")) value = "-", token->next();
-  value += **token;
-  const bool is_text = value.starts_with('\''), is_null = token->is("NULL");
-  const bool is_number = !is_text && !is_null && value.find_first_of("0123456789") <= 1;
+// --- Rows that stand there as they are ----------------------------------------------------------
+
+using Written = TablesWithDates::Written;
+
+// The columns of an INSERT, of those that the table has. Nothing when it names another one.
+std::vector<const Written*> named_columns(Tokens* token, const std::vector<Written>& all) {
+  std::vector<const Written*> columns;
+  if (!token->is("(")) {
+    for (const Written& column : all) columns.push_back(&column);
+    return columns;
+  }
+  while (*token && !token->is(")")) {
+    token->next();
+    const std::string name = unquoted(**token);
+    const auto column =
+        std::ranges::find_if(all, [&](const Written& one) { return is_same_word(one.name, name); });
+    if (column == all.end()) return {};
+    columns.push_back(&*column);
+    token->next();
+  }
   token->next();
-  if (!holds_numbers(column.kob_type))
-    return is_null || (has_letters(column.kob_type) && (is_text || is_number));
-  return is_null || (is_number && new_number(value, column.kob_type).why.empty());
+  return columns;
 }
 
-// "INSERT INTO t VALUES (1, 'a', 2.5)", as programs write row after row, each with a text of its
-// own. To take them all apart would take half as long as SQLite needs for them.
-bool has_plain_values(Session& s, std::string_view sql) {
+// The text, number or NULL at which the token is, which goes behind it. Empty for anything else.
+std::string_view take_literal(std::string_view sql, Tokens* token) {
+  const size_t begin = token->begin();
+  size_t end = token->end();
+  if (!token->is("NULL") && !(**token).starts_with('\'')) {
+    end = begin + (**token == "-");
+    const auto is_part = [&] {
+      return std::isalnum(static_cast<unsigned char>(sql[end])) || sql[end] == '.' ||
+             (end > begin && (sql[end - 1] | 0x20) == 'e' && (sql[end] == '-' || sql[end] == '+'));
+    };
+    if (end >= sql.size() || !std::isdigit(static_cast<unsigned char>(sql[end]))) return {};
+    while (end < sql.size() && is_part()) ++end;
+  }
+  while (*token && token->begin() < end) token->next();
+  return sql.substr(begin, end - begin);
+}
+
+// What the column holds for a literal; nothing where that needs a closer look.
+std::optional<std::string> held_literal(std::string_view literal, const Written& column) {
+  const auto in_quotes = [](const std::string& text) { return "'" + text + "'"; };
+  const bool is_text = literal.starts_with('\'');
+  const std::string text = is_text ? unquoted(literal) : std::string(literal);
+  if (is_same_word(literal, "NULL")) return text;
+  if (holds_numbers(column.kob_type)) {
+    if (new_number(text, column.kob_type).why.empty()) return std::string(literal);
+  } else if (column.kob_type == GX_DATE_TYPE && is_text) {
+    if (const auto day = new_date_in(text, column.size)) return digits_of(*day);
+  } else if (column.kob_type == GX_TIMESTAMP_TZ && is_text) {
+    if (const auto moment = held_moment(text)) return in_quotes(to_utf8(*moment));
+  } else if (column.kob_type == GX_UUID_TYPE && is_text) {
+    if (const std::string uuid = uuid_in(text); !uuid.empty()) return in_quotes(uuid);
+  } else if (column.kob_type ? has_letters(column.kob_type) && (is_text || !column.size)
+                             : is_text) {
+    return std::string(literal);  // also UUIDs that are held as they come
+  }
+  return std::nullopt;
+}
+
+// "INSERT INTO t (id, name) VALUES (1, 'a')", as programs write row after row, each with a text of
+// its own. To take them all apart would take half as long as SQLite needs for them. Nothing for any
+// other statement.
+std::optional<Wording> word_plain_rows(Session& s, std::string_view sql) {
   Tokens token(sql);
   const auto take = [&](std::string_view word) {
     const bool is_it = token.is(word);
     if (is_it) token.next();
     return is_it;
   };
-  if (!take("INSERT") || !take("INTO")) return false;
+  if (!take("INSERT") || !take("INTO")) return std::nullopt;
   const std::string table = unquoted(*token);
   token.next();
-  if (!take("VALUES") || !token.is("(")) return false;
-  const auto& columns = written_columns(s, {"", table});
+  const auto columns = named_columns(&token, written_columns(s, {"", table}));
+  if (columns.empty() || !take("VALUES") || !token.is("(")) return std::nullopt;
+  Wording wording;
+  size_t copied = 0;
   while (take("(")) {
-    for (size_t i = 0; i < columns.size(); ++i)
-      if (!is_plain_value(&token, columns[i]) || !take(i + 1 < columns.size() ? "," : ")"))
-        return false;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      const std::string_view literal = take_literal(sql, &token);
+      const auto held = literal.empty() ? std::nullopt : held_literal(literal, *columns[i]);
+      if (!held || !take(i + 1 < columns.size() ? "," : ")")) return std::nullopt;
+      if (*held == literal) continue;
+      const size_t begin = literal.data() - sql.data();
+      wording.sql.append(sql.substr(copied, begin - copied)).append(*held);
+      copied = begin + literal.size();
+    }
     if (!take(",")) break;
   }
-  return !token || (take(";") && !token);
+  if (token && !(take(";") && !token)) return std::nullopt;
+  if (!wording.sql.empty()) wording.sql.append(sql.substr(copied));
+  return wording;
 }
 
 }  // namespace
@@ -227,7 +288,8 @@ Wording wording_of(Session& s, const Prepared& statement) {
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
   const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
-  if (is_gated && tables.empty() && has_plain_values(s, sql)) return wording;
+  if (is_gated)
+    if (std::optional<Wording> rows = word_plain_rows(s, sql)) return std::move(*rows);
   if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
     wording = wording_of_dates(s, former.empty() ? sql : former, tables);
   if (wording.sql.empty()) wording.sql = former;
