@@ -104,8 +104,8 @@ TEST_F(ColumnStatistics, OfNumbersAndTexts) {
 }
 
 TEST_F(ColumnStatistics, OfDatesUuidsAndObjects) {
-  // SQLite takes any text for a UUID, and has dates as numbers, too.
-  const std::string uid = is_sqlite() ? "a" : "{A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11}",
+  // SQLite has dates as numbers, too.
+  const std::string uid = "{A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11}",
                     object = is_sqlite() ? "x'01'" : "'\\x01'",
                     day = is_sqlite() ? "julianday('1900-01-01')" : "'1900-01-01'";
   ASSERT_EQ(run(("INSERT INTO t (day, uid, object) VALUES (" + day + ", '" + uid + "', " + object +

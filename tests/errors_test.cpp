@@ -89,7 +89,12 @@ class Mistakes : public kob::test::Store {
 TEST_F(Mistakes, AreNamed) {
   KOB_ONLY_SQLITE("the texts are SQLite's own");
   ASSERT_EQ(run("CREATE TABLE loose (n integer, d realdate)"), 0);
-  ASSERT_EQ(run("INSERT INTO loose VALUES ('many', NULL); -- and nothing more"), 0);
+  ASSERT_EQ(run("INSERT INTO loose VALUES (1, NULL); -- and nothing more"), 0);
+  sqlite3* other = nullptr;  // a program that takes care of no types
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(other, "UPDATE loose SET n = 'many'", nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  sqlite3_close(other);
   const struct {
     const char* what;
     std::function<int32_t()> make;

@@ -746,10 +746,6 @@ TEST_F(Rows, AreFetchedAsTheirTableIsNow) {
   ASSERT_EQ(run("DROP TABLE t"), GXE_SUCCESS);
   ASSERT_EQ(run("ALTER TABLE kept RENAME TO t"), GXE_SUCCESS);
   EXPECT_EQ(fetched(), "5");
-  if (kob::test::TestStore::is_sqlite()) {  // where any column takes long numbers
-    ASSERT_EQ(run("UPDATE t SET s = 5000000000"), GXE_SUCCESS);
-    EXPECT_EQ(fetched(), "5000000000");
-  }
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(fetched(), std::to_string(GXE_ROW_NOT_FOUND));
 }
