@@ -148,6 +148,14 @@ TEST_F(DeclaredTypes, TellOfLargerNumbersInADefault) {
       << error.err_msg1;
 }
 
+// SQLite takes "string" for a type of numbers.
+TEST_F(DeclaredTypes, KeepTheZerosOfTexts) {
+  KOB_ONLY_SQLITE("PostgreSQL has no such type");
+  ASSERT_EQ(run("CREATE TABLE t (code string, other string(5))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES ('01067', '01067')"), 0);
+  EXPECT_EQ(first_text("SELECT code || other FROM t"), "0106701067");
+}
+
 // SQLite has reasons for some words, and so have other programs.
 TEST_F(DeclaredTypes, StayAsTheyWereWritten) {
   KOB_ONLY_SQLITE("PostgreSQL has its own words for them");
@@ -206,6 +214,8 @@ class FormerTypes : public DeclaredTypes {
  protected:
   void SetUp() override {
     if (!TestStore::is_sqlite()) GTEST_SKIP() << "its columns have had these types all along";
+    const std::string saved = "zcat " KOB_TESTDATA "/store_2.db.gz >" + path_;
+    ASSERT_EQ(std::system(saved.c_str()), 0);
     run_elsewhere(
         "CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, small smallint, begins date, ends "
         "date, "
@@ -232,6 +242,48 @@ TEST_F(FormerTypes, StayForClients) {
   uint16_t present = GX_VALUE_PRESENT;
   ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof day, day, &present), 0);
   EXPECT_EQ(number("SELECT id FROM t WHERE begins = ?"), 2);
+}
+
+// It has variables for what it was told then, and other programs find what they expect.
+TEST_F(FormerTypes, ServeTheSamePrograms) {
+  run_elsewhere("ALTER TABLE t ADD key uuid; ALTER TABLE t ADD paid double precision");
+  const char* columns[] = {"n", "begins", "seen", "key", "paid"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 5, columns), GXE_SUCCESS);
+  int32_t n = 103;
+  const double paid = 12.5;
+  EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_string(stream_, 2, "2021-07-01"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_string(stream_, 3, "summer"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_uuid(stream_, 4, "72e63ac7-a953-4322-9f70-d5dc2e675fc7"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_double(stream_, 5, &paid), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  GX_stream_close(stream_, 1);
+  char begins[20] = "2021-08-01", seen[20] = "autumn", key[20] = "another key";
+  uint16_t present = GX_VALUE_PRESENT;
+  n = 104;
+  GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, sizeof n, &n, &present);
+  GX_stream_set_dynamic_bind(stream_, 2, GX_STRING_TYPE, sizeof begins, begins, &present);
+  GX_stream_set_dynamic_bind(stream_, 3, GX_STRING_TYPE, sizeof seen, seen, &present);
+  GX_stream_set_dynamic_bind(stream_, 4, GX_STRING_TYPE, sizeof key, key, &present);
+  ASSERT_EQ(run("INSERT INTO t (n, begins, seen, key) VALUES (?, ?, ?, ?)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t (n, begins, seen) SELECT n + 2, begins, seen FROM t WHERE n > 102"),
+            0);
+  EXPECT_EQ(
+      first_text("SELECT group_concat(n || ' ' || typeof(n) || ' ' || begins || ' ' || seen "
+                 "|| ' ' || coalesce(key, ''), ', ') FROM t WHERE n > 102"),
+      "103 integer 2021-07-01 summer 72e63ac7-a953-4322-9f70-d5dc2e675fc7, 104 integer 2021-08-01 "
+      "autumn another key, 105 integer 2021-07-01 summer , 106 integer 2021-08-01 autumn ");
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n, begins, paid FROM t WHERE n = 103"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  uint16_t states[3] = {};
+  double sum = 0;
+  EXPECT_EQ(GX_stream_bind_output_column(stream_, 1, &n, &states[0]), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_bind_output_column(stream_, 2, begins, &states[1]), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_bind_output_column(stream_, 3, &sum, &states[2]), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(n, 103);
+  EXPECT_STREQ(begins, "2021-07-01");
+  EXPECT_EQ(sum, paid);
 }
 
 TEST_F(FormerTypes, AreDatesInSql) {

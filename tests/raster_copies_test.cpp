@@ -190,6 +190,12 @@ TEST_F(RasterCopies, DontComeFromAnotherFile) {
   for (const char* sql :
        {"INSERT INTO photos (id, image) SELECT 10 + id, image FROM copy.photos",
         "INSERT INTO photos SELECT * FROM copy.photos WHERE false",
+        "WITH c AS (SELECT * FROM copy.photos) INSERT INTO photos SELECT * FROM c",
+        "WITH c AS (SELECT * FROM copy.photos) INSERT INTO photos (id, image) SELECT id, image "
+        "FROM c",
+        "INSERT INTO photos (id, image) SELECT id, image FROM photos ON CONFLICT (id) DO UPDATE "
+        "SET "
+        "image = (SELECT max(image) FROM copy.photos)",
         "INSERT INTO archive SELECT id, name, image FROM (SELECT * FROM copy.photos) p",
         "UPDATE photos SET image = (SELECT max(p.image) FROM copy.photos p)",
         "UPDATE photos SET image = coalesce(p.image, photos.image) FROM copy.photos p WHERE p.id = "

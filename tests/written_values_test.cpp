@@ -147,10 +147,29 @@ TEST_F(WrittenValues, AreBoundToMarkers) {
     const std::string sql = "UPDATE finds SET " + std::string(c.column) + " = ?";
     EXPECT_EQ(run(sql.c_str()) == GXE_SUCCESS, c.fits) << c.column << " " << c.text;
   }
+  // PostgreSQL wants some of them to have a type.
+  char paid[] = "12,5";
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof paid, paid, &indicator),
+            0);
+  EXPECT_NE(run("UPDATE finds SET d = CAST(? AS double precision)"), GXE_SUCCESS);
   int64_t large = 863288426597;
   ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT64_TYPE, 8, &large, &indicator), 0);
-  EXPECT_NE(run("UPDATE finds SET n = ?"), GXE_SUCCESS);
+  const std::string error = error_of("UPDATE finds SET n = ?");
+  EXPECT_TRUE(!TestStore::is_sqlite() || error.find("declare bigint") != error.npos) << error;
   EXPECT_EQ(count("n = 12 AND d = 12.5 AND day = '2021-01-31' AND " + std::string(kIsKey)), 1);
+}
+
+// Of several columns the first may be empty, and the second no date.
+TEST_F(WrittenValues, AreDatesWhicheverIsChosen) {
+  ASSERT_EQ(run("UPDATE finds SET day = '2021-01-31', d = 3.25"), 0);
+  if (TestStore::is_sqlite()) {
+    EXPECT_EQ(run("UPDATE finds SET seen = coalesce(day, d)"), 0);
+    EXPECT_EQ(count("seen = '2021-01-31'"), 1);
+  }
+  for (const char* chosen : {"coalesce(seen, d)", "CASE WHEN n = 7 THEN d ELSE day END"}) {
+    ASSERT_EQ(run("UPDATE finds SET seen = NULL"), 0);
+    EXPECT_NE(run(("UPDATE finds SET seen = " + std::string(chosen)).c_str()), 0) << chosen;
+  }
 }
 
 TEST_F(WrittenValues, HaveYearsBeforeOurEra) {
@@ -190,6 +209,7 @@ TEST_F(WrittenValues, OfTriggersAreCheckedByWhomeverRunsThem) {
                {"2, '12,5'", nullptr},
                {"3, '12'", "n = 12"},
                {"3, '863288426597'", nullptr},
+               {"3, '3.7'", nullptr},
                {"4, '72e63ac7-a953-4322-9f70-d5dc2e675fc7'", kIsKey},
                {"4, 'none'", nullptr},
                {"5, '2021-01-31 12:30:00+02:00'", "t = '2021-01-31 10:30:00+00'"},

@@ -91,11 +91,14 @@ bool bind_new_number(Statement& statement, const DateMarker& marker, int32_t typ
       case GX_NSTRING_TYPE:
         return new_number(to_utf8(static_cast<const WChar*>(value)), marker.kob_type);
       default:
-        return refused("no number");
+        return refused("a value that is no number is bound where the column takes numbers");
     }
   };
   const NewNumber number = read();
-  if (!number.why.empty()) return false;
+  if (!number.why.empty()) {  // as for a value that stands in the text
+    statement.results().note(Failure{kWrongSql, from_utf8(number.why)});
+    return false;
+  }
   if (number.is_whole)
     statement.bind(marker.place, number.whole);
   else

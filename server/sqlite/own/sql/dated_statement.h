@@ -110,6 +110,7 @@ class DatedStatement {
   void refuse_text(const SqlExpression& e);
   bool tells_dates(const SqlExpression& e);
   void refuse_number(const SqlExpression& e);
+  bool may_be_number(const SqlExpression& e);
   void refuse_uuid(std::string_view text) { refuse(why_no_uuid(text)); }
   void convert_uuid(const SqlExpression& text, Use what);
   void convert_text(const SqlExpression& e, Dated to, Use what);

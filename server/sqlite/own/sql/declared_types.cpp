@@ -28,6 +28,8 @@ GX_COLUMN_DEF meant_by(std::string_view type) {
   if (!known.kob_type && may_grow(type)) known = type_of(type);
   if (is_same_word(type, "uuid")) known.kob_type = GX_UUID_TYPE;
   if (is_same_word(type, "bytea")) known.kob_type = GX_BLOB_TYPE;
+  // SQLite takes this for a type of numbers, and '01067' would lose its zero.
+  if (is_same_word(type.substr(0, type.find_first_of(" (")), "string")) known = {GX_STRING_TYPE, 0};
   GX_COLUMN_DEF column{};
   column.kob_type = known.kob_type;
   column.size = known.size;
@@ -202,8 +204,7 @@ Wording word_default(std::string_view declaration, std::string_view value) {
   if (!is_constant) return wording;
   const bool may_be_larger = column.kob_type == GX_INT16_TYPE || column.kob_type == GX_INT32_TYPE;
   wording.refused = {kWrongSql,
-                     from_utf8(std::string(value) + " can't be the default of a column " +
-                               std::string(declaration) +
+                     from_utf8(std::string(value) + " can't be the default of its column" +
                                (may_be_larger ? ": declare bigint for large numbers" : ""))};
   return wording;
 }

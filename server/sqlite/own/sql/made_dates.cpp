@@ -140,6 +140,9 @@ void DatedStatement::convert_to_text(const SqlExpression& e, int32_t size) {
 // declared as "timestamp" holds texts here, but these are dates; and those of imported tables,
 // which are written into dates, may be.
 void DatedStatement::refuse_column(const SqlExpression& name, Use what) {
+  for (const SqlExpression* one : choices(name)) refuse_column(*one, what);
+  if (name.kind == Kind::kFunction && is_same_word(name.word, "nullif") && !name.parts.empty())
+    refuse_column(name.parts[0], what);
   const std::string declaration = types_.declaration(name), column(name.text);
   const auto has = [&](std::string_view part) {
     return !std::ranges::search(declaration, part, is_same_letter).empty();
@@ -184,6 +187,13 @@ static bool is_small_number(const SqlExpression& e) {
          std::ranges::all_of(e.parts, is_small_number);
 }
 
+// "coalesce(seen, paid)", where a few days would be some in the year 4714 before Christ.
+bool DatedStatement::may_be_number(const SqlExpression& e) {
+  const Expressions chosen = choices(e);
+  if (chosen.empty()) return !dated(e) && holds_numbers(types_.of(e).kob_type);
+  return std::ranges::any_of(chosen, [this](auto* one) { return may_be_number(*one); });
+}
+
 void DatedStatement::convert(const SqlExpression& e, Dated to, Use what) {
   switch (e.kind) {
     case Kind::kNumber:
@@ -224,7 +234,12 @@ void DatedStatement::convert(const SqlExpression& e, Dated to, Use what) {
     // A sum may lie behind the last day that there is, and of several texts one may be no UUID.
     const bool is_unsure = e.is("+") || e.is("-") || !choices(e).empty();
     const bool is_looked_at = what == Use::kWriting && (is_cut || is_unsure);
-    if (is.is_text || (is_looked_at && !is.is_moment())) return wrap(e, to, what);
+    if (is.is_text || (is_looked_at && !is.is_moment())) {
+      wrap(e, to, what);
+      if (what == Use::kWriting && !is_kept_ && may_be_number(e))
+        surround(e.text, "kob_certain_date(", ")");
+      return;
+    }
     if (!is.is_moment()) return;
     if (what != Use::kWriting || is_kept_) return wrap(e, what == Use::kWriting ? to : is, what);
     return surround(e.text, "kob_new_date(kob_utc(", "), " + std::to_string(to.size) + ")");

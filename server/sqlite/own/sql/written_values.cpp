@@ -64,8 +64,9 @@ void DatedStatement::refuse_image_of(const Statement& row, int column) {
 
 void DatedStatement::refuse_image(const SqlExpression& value) {
   if (value.kind == Kind::kName && value.scope)
-    refuse_image_of(
-        s_.database.prepare("SELECT " + std::string(value.word) + from_clause(*value.scope)), 0);
+    refuse_image_of(s_.database.prepare(with_clause(value.scope->query) + "SELECT " +
+                                        std::string(value.word) + from_clause(*value.scope)),
+                    0);
   for (const SqlExpression& part : value.parts) refuse_image(part);
   if (value.query)
     for (const auto& select : value.query->selects)
@@ -129,6 +130,8 @@ void DatedStatement::write_number_kept(const SqlExpression& value, int32_t type)
   std::string before =
       "CASE WHEN " + number + " <> " + text + " THEN RAISE(ABORT, 'a text that is no number') ";
   if (holds_whole_numbers(type)) {
+    before += "WHEN typeof(" + text + ") = 'text' AND " + number + " <> round(" + number +
+              ") THEN RAISE(ABORT, 'a text that is no whole number') ";
     const WholeNumbers all = numbers_of(type);
     if (type != GX_INT64_TYPE)
       before += "WHEN " + number + " NOT BETWEEN " + std::to_string(all.least) + " AND " +
@@ -152,7 +155,8 @@ void DatedStatement::check_casts(const SqlExpression& value) {
   if (given.kind == Kind::kText) {
     if (const NewNumber number = new_number(unquoted(given.word), widest); !number.why.empty())
       refuse(number.why);
-  } else if (has_letters(types_.of(given).kob_type) && !dated(given)) {
+  } else if (given.kind == Kind::kMarker ||
+             (has_letters(types_.of(given).kob_type) && !dated(given))) {
     wrap(given, {widest}, Use::kWriting);
   }
 }
@@ -217,7 +221,8 @@ static std::string new_value(const std::string& name, Dated column, std::string_
 // "SELECT * FROM imported": the columns get names, by which those of dates are found.
 void DatedStatement::write_all(const SqlQuery& rows, const std::vector<Dated>& columns) {
   if (is_kept_) return;  // a trigger has no WITH
-  const Statement given = s_.database.prepare(rows.text);
+  const Statement given = s_.database.prepare(with_clause(rows.around) + "SELECT * FROM (" +
+                                              std::string(rows.text) + ")");
   std::string names, values;
   bool has_texts = false;
   for (size_t i = 0; i < columns.size(); ++i) {
