@@ -254,7 +254,7 @@ TEST_F(FormerTypes, ServeTheSamePrograms) {
   EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_set_string(stream_, 2, "2021-07-01"), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_set_string(stream_, 3, "summer"), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_set_uuid(stream_, 4, "72e63ac7-a953-4322-9f70-d5dc2e675fc7"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_uuid(stream_, 4, "{72e63ac7-a953-4322-9f70-d5dc2e675fc7}"), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_set_double(stream_, 5, &paid), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   GX_stream_close(stream_, 1);
@@ -268,11 +268,11 @@ TEST_F(FormerTypes, ServeTheSamePrograms) {
   ASSERT_EQ(run("INSERT INTO t (n, begins, seen, key) VALUES (?, ?, ?, ?)"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t (n, begins, seen) SELECT n + 2, begins, seen FROM t WHERE n > 102"),
             0);
-  EXPECT_EQ(
-      first_text("SELECT group_concat(n || ' ' || typeof(n) || ' ' || begins || ' ' || seen "
-                 "|| ' ' || coalesce(key, ''), ', ') FROM t WHERE n > 102"),
-      "103 integer 2021-07-01 summer 72e63ac7-a953-4322-9f70-d5dc2e675fc7, 104 integer 2021-08-01 "
-      "autumn another key, 105 integer 2021-07-01 summer , 106 integer 2021-08-01 autumn ");
+  EXPECT_EQ(first_text("SELECT group_concat(n || ' ' || typeof(n) || ' ' || begins || ' ' || seen "
+                       "|| ' ' || coalesce(key, ''), ', ') FROM t WHERE n > 102"),
+            "103 integer 2021-07-01 summer {72e63ac7-a953-4322-9f70-d5dc2e675fc7}, 104 integer "
+            "2021-08-01 "
+            "autumn another key, 105 integer 2021-07-01 summer , 106 integer 2021-08-01 autumn ");
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n, begins, paid FROM t WHERE n = 103"), 0);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   uint16_t states[3] = {};
