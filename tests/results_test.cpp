@@ -285,11 +285,11 @@ TEST_F(Results, ArriveWithValuesThatDoNotFit) {
   ASSERT_EQ(run("CREATE TABLE loose (i16 int16, i32 int32, i64 int64, f64 double, s "
                 "varchar(5), d realdate, u uuid)"),
             0);
-  ASSERT_EQ(
-      run("INSERT INTO loose VALUES (1, 1, 1, 1, 'one', 2451545, '{}'), ('x', 5000000000, "
-          "1.5, 'x', 'longer than five', lower('x'), 'no uuid that has more than 38 characters'), "
-          "(70000, 'x', 'x', x'00', 'three', x'00', '{}'), (1, 1, 1, 1, 'one', 2451545, '{}')"),
-      0);
+  Neighbour neighbour(path_);  // who takes care of no types
+  ASSERT_TRUE(neighbour.run(
+      "INSERT INTO loose VALUES (1, 1, 1, 1, 'one', 2451545, '{}'), ('x', 5000000000, "
+      "1.5, 'x', 'longer than five', lower('x'), 'no uuid that has more than 38 characters'), "
+      "(70000, 'x', 'x', x'00', 'three', x'00', '{}'), (1, 1, 1, 1, 'one', 2451545, '{}')"));
   for (const bool alone : {false, true}) {
     ASSERT_EQ(begin(stream_, "SELECT * FROM loose"), 0);
     for (int row = 0; row < 4; ++row) {
@@ -461,17 +461,20 @@ TEST_F(WaysOfRows, GiveTheSame) {
   int32_t id = 0;
   for (const char* text : shapes) ASSERT_NO_FATAL_FAILURE(insert(++id, text));
   // Among them what no column of its type can carry, and enough for the ends of some blocks.
-  ASSERT_EQ(
-      run("WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < 1000) "
-          "INSERT INTO places (shape, name, n, d, u) SELECT CASE WHEN x % 9 THEN shape END, "
-          "CASE x % 8 WHEN 0 THEN NULL WHEN 1 THEN '' WHEN 2 THEN 'größer ' || x "
-          "WHEN 3 THEN 'a' || char(0) || 'b' WHEN 4 THEN CAST(x'41ff42' AS text) "
-          "WHEN 5 THEN 'ü' || char(0) || 'b' WHEN 6 THEN x ELSE hex(zeroblob(x)) END, "
-          "CASE x % 5 WHEN 0 THEN 'x' WHEN 1 THEN 5000000000 WHEN 2 THEN x + 0.5 ELSE x END, "
-          "CASE x % 3 WHEN 0 THEN 'x' WHEN 1 THEN '2024-02-29 12:00:00' ELSE 2451545 + x END, "
-          "CASE x % 4 WHEN 0 THEN '{é}' WHEN 1 THEN hex(zeroblob(x)) ELSE '{' || x || '}' END "
-          "FROM places, i WHERE id <= 5"),
-      0);
+  ASSERT_EQ(run("WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < 1000) "
+                "INSERT INTO places (shape, name, n) SELECT CASE WHEN x % 9 THEN shape END, "
+                "CASE x % 8 WHEN 0 THEN NULL WHEN 1 THEN '' WHEN 2 THEN 'größer ' || x "
+                "WHEN 3 THEN 'a' || char(0) || 'b' WHEN 4 THEN CAST(x'41ff42' AS text) "
+                "WHEN 5 THEN 'ü' || char(0) || 'b' WHEN 6 THEN x ELSE hex(zeroblob(x)) END, x "
+                "FROM places, i WHERE id <= 5"),
+            0);
+  Neighbour neighbour(path_);  // who takes care of no types
+  ASSERT_TRUE(neighbour.run(
+      "UPDATE places SET "
+      "n = CASE n % 5 WHEN 0 THEN 'x' WHEN 1 THEN 5000000000 WHEN 2 THEN n + 0.5 ELSE n END, "
+      "d = CASE n % 3 WHEN 0 THEN 'x' WHEN 1 THEN '2024-02-29 12:00:00' ELSE 2451545 + n END, "
+      "u = CASE n % 4 WHEN 0 THEN '{é}' WHEN 1 THEN hex(zeroblob(n)) ELSE '{' || n || '}' END "
+      "WHERE id > 5"));
   const std::vector<std::string> rows = read("shape, name, n, d, u");
   ASSERT_EQ(rows.size(), 5005u);
   EXPECT_EQ(rows, read("shape, name, n, d, u, b"));
