@@ -55,7 +55,7 @@ NewNumber new_number(double number, int32_t type) {
 
 NewNumber new_number(std::string_view text, int32_t type) {
   constexpr std::string_view kBlanks = " \t\r\n";
-  const std::string given = "'" + std::string(text) + "'";
+  const auto given = [whole_text = text] { return "'" + std::string(whole_text) + "'"; };
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
   text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
   text.remove_prefix(text.size() > 1 && text[0] == '+' && text[1] != '-');
@@ -69,8 +69,8 @@ NewNumber new_number(std::string_view text, int32_t type) {
   const auto read = std::from_chars(text.data(), end, real);
   const bool is_number = has_digits && read.ec == std::errc() && read.ptr == end;
   if (is_number && holds_whole_numbers(type) && real != std::nearbyint(real))
-    return refused(given + " is no whole number");
-  return is_number ? new_number(real, type) : refused(given + " is no number");
+    return refused(given() + " is no whole number");
+  return is_number ? new_number(real, type) : refused(given() + " is no number");
 }
 
 bool bind_new_number(Statement& statement, const DateMarker& marker, int32_t type,

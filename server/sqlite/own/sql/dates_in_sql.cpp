@@ -191,25 +191,28 @@ std::string_view take_literal(std::string_view sql, Tokens* token) {
   return sql.substr(begin, end - begin);
 }
 
-// What the column holds for a literal; nothing where that needs a closer look.
-std::optional<std::string> held_literal(std::string_view literal, const Written& column) {
-  const auto in_quotes = [](const std::string& text) { return "'" + text + "'"; };
+// Does a column take a literal? `held` is what it holds for that, where it isn't the same. False
+// for what needs a closer look.
+bool takes_literal(std::string_view literal, const Written& column, std::string* held) {
+  if (is_same_word(literal, "NULL")) return true;
   const bool is_text = literal.starts_with('\'');
-  const std::string text = is_text ? unquoted(literal) : std::string(literal);
-  if (is_same_word(literal, "NULL")) return text;
-  if (holds_numbers(column.kob_type)) {
-    if (new_number(text, column.kob_type).why.empty()) return std::string(literal);
-  } else if (column.kob_type == GX_DATE_TYPE && is_text) {
-    if (const auto day = new_date_in(text, column.size)) return digits_of(*day);
-  } else if (column.kob_type == GX_TIMESTAMP_TZ && is_text) {
-    if (const auto moment = held_moment(text)) return in_quotes(to_utf8(*moment));
-  } else if (column.kob_type == GX_UUID_TYPE && is_text) {
-    if (const std::string uuid = uuid_in(text); !uuid.empty()) return in_quotes(uuid);
-  } else if (column.kob_type ? has_letters(column.kob_type) && (is_text || !column.size)
-                             : is_text) {
-    return std::string(literal);  // also UUIDs that are held as they come
+  // Also UUIDs that are held as they come.
+  if (!column.kob_type) return is_text;
+  if (has_letters(column.kob_type)) return is_text || !column.size;
+  if (holds_numbers(column.kob_type) && !is_text)
+    return new_number(literal, column.kob_type).why.empty();
+  if (!is_text) return false;
+  const auto in_quotes = [](const std::string& value) { return "'" + value + "'"; };
+  const std::string text = unquoted(literal);
+  if (holds_numbers(column.kob_type)) return new_number(text, column.kob_type).why.empty();
+  if (column.kob_type == GX_DATE_TYPE) {
+    if (const auto day = new_date_in(text, column.size)) *held = digits_of(*day);
+  } else if (column.kob_type == GX_TIMESTAMP_TZ) {
+    if (const auto moment = held_moment(text)) *held = in_quotes(to_utf8(*moment));
+  } else if (column.kob_type == GX_UUID_TYPE) {
+    if (const std::string uuid = uuid_in(text); !uuid.empty()) *held = in_quotes(uuid);
   }
-  return std::nullopt;
+  return !held->empty();
 }
 
 // "INSERT INTO t (id, name) VALUES (1, 'a')", as programs write row after row, each with a text of
@@ -232,11 +235,13 @@ std::optional<Wording> word_plain_rows(Session& s, std::string_view sql) {
   while (take("(")) {
     for (size_t i = 0; i < columns.size(); ++i) {
       const std::string_view literal = take_literal(sql, &token);
-      const auto held = literal.empty() ? std::nullopt : held_literal(literal, *columns[i]);
-      if (!held || !take(i + 1 < columns.size() ? "," : ")")) return std::nullopt;
-      if (*held == literal) continue;
+      std::string held;
+      if (literal.empty() || !takes_literal(literal, *columns[i], &held) ||
+          !take(i + 1 < columns.size() ? "," : ")"))
+        return std::nullopt;
+      if (held.empty()) continue;
       const size_t begin = literal.data() - sql.data();
-      wording.sql.append(sql.substr(copied, begin - copied)).append(*held);
+      wording.sql.append(sql.substr(copied, begin - copied)).append(held);
       copied = begin + literal.size();
     }
     if (!take(",")) break;
@@ -283,13 +288,13 @@ Wording wording_of(Session& s, const Prepared& statement) {
   if (wording.refused) return wording;
   const std::string_view sql = statement.sqlites_sql();
   const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
+  const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
+  if (is_gated)
+    if (std::optional<Wording> rows = word_plain_rows(s, sql)) return std::move(*rows);
   const std::string former = writes ? by_former_rows(s, sql) : "";
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
-  const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
-  if (is_gated)
-    if (std::optional<Wording> rows = word_plain_rows(s, sql)) return std::move(*rows);
   if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
     wording = wording_of_dates(s, former.empty() ? sql : former, tables);
   if (wording.sql.empty()) wording.sql = former;
