@@ -77,8 +77,13 @@ TEST_F(UuidsInSql, AreFoundByWhateverNameTheyCome) {
            "q.gid",
            "q WHERE EXISTS (SELECT 1 FROM p WHERE p.gid = q.gid)",
            "q WHERE gid IN (SELECT gid FROM p)",
+           "(SELECT gid FROM q UNION SELECT gid FROM p WHERE id = 1) x",
+           "(SELECT gid FROM p WHERE id < 3 EXCEPT SELECT gid FROM q) x",
        })
     EXPECT_EQ(number("SELECT count(*) FROM " + std::string(rows)), 1) << rows;
+  // Which compare what the columns hold.
+  for (const char* rows : {"p JOIN q USING (gid)", "p NATURAL JOIN q"})
+    EXPECT_NE(run(("SELECT count(*) FROM " + std::string(rows)).c_str()), GXE_SUCCESS) << rows;
 }
 
 }  // namespace

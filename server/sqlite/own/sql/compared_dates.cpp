@@ -15,6 +15,15 @@ namespace kob::store {
 
 using Kind = SqlExpression::Kind;
 
+// Do two columns have other values for the same date or UUID? Some programs write the texts of
+// these by themselves.
+static bool are_written_apart(const DeclaredType& a, const DeclaredType& b) {
+  if (is_date(a.kob_type) || is_date(b.kob_type)) return a.kob_type != b.kob_type;
+  if (is_text_of_date(a) && is_text_of_date(b)) return is_text_of_day(a) != is_text_of_day(b);
+  return a.kob_type == GX_UUID_TYPE && b.kob_type == GX_UUID_TYPE &&
+         has_given_uuids(a) != has_given_uuids(b);
+}
+
 // "a JOIN b USING (t)" compares what the columns hold. Moments are compared by the collation of the
 // table on the left; what is a date on one side alone needs an ON, which can say so.
 void DatedStatement::join(const SqlSelect& select) {
@@ -24,17 +33,18 @@ void DatedStatement::join(const SqlSelect& select) {
       for (size_t i = begin; i < end; ++i)
         if (const DeclaredType type = types_.of_column(select, select.tables[i], name);
             type.kob_type)
-          return std::pair(type.kob_type, i);
-      return std::pair(0, end);
+          return std::pair(type, i);
+      return std::pair(DeclaredType{0, 0}, end);
     };
     for (const std::string& name : shared_columns(select, join)) {
       const auto [left, first] = find(join.left, join.right, name);
       const auto [right, second] = find(join.right, join.end, name);
-      if (!left || !right || !(is_date(left) || is_date(right))) continue;
-      if (left != right || (left == GX_TIMESTAMP_TZ && is_kept_))
+      const bool is_moment = left.kob_type == GX_TIMESTAMP_TZ;
+      if (!left.kob_type || !right.kob_type) continue;
+      if (are_written_apart(left, right) || (is_moment && is_kept_))
         return refuse("USING and NATURAL can't compare " + unquoted(name) + ": write ON a." + name +
                       " = b." + name);
-      if (left != GX_TIMESTAMP_TZ) continue;
+      if (!is_moment) continue;
       for (const size_t place : {first, second}) moments[place].insert(name);
     }
   }
@@ -185,10 +195,14 @@ void DatedStatement::look_at_difference(const SqlExpression& e) {
 void DatedStatement::unite(const Expressions& all) {
   const Dated to = first_dated(all);
   if (to && !to.is_moment()) return meet(all, Use::kChoice);
-  // SQLite's own functions, as views have them, know a zone only as "+02:00".
-  for (const SqlExpression* e : all)
+  for (const SqlExpression* e : all) {
+    const Dated is = to ? dated(*e) : Dated();
+    // SQLite's own functions, as views have them, know a zone only as "+02:00".
     if (to && e->kind == Kind::kText && held_moment(unquoted(e->word)))
       convert_text(*e, to, Use::kWriting);
+    else if (is && !is.is_moment() && !is.is_uuid())
+      surround(e->text, is_kept_ ? kMomentOfDate : "kob_new_moment(", ")");
+  }
 }
 
 // SELECTs whose rows come together: what is a date in one of them is one in all.
@@ -204,19 +218,36 @@ void DatedStatement::unite(const SqlQuery& query) {
     Expressions all;
     for (const auto& select : query.selects) all.push_back(&select->items[i].value);
     unite(all);
+    unite_uuids(all);
   }
+}
+
+// One UUID that is written in two ways would be two in a UNION, and none that EXCEPT takes away.
+void DatedStatement::unite_uuids(const Expressions& all) {
+  const auto is_held = [this](const SqlExpression* e) {
+    const Dated is = dated(*e);
+    return is.is_uuid() && !is.is_given;
+  };
+  if (is_kept_ || std::ranges::none_of(all, is_held)) return;
+  for (const SqlExpression* e : all)
+    if (may_be_dated(*e) && has_given_uuids(types_.of(*e))) surround(e->text, "kob_uuid(", ")");
 }
 
 void DatedStatement::look_at_function(const SqlExpression& e) {
   const auto is = [&](std::string_view name) { return is_same_word(e.word, name); };
   for (const SqlExpression* part : texts_for(e)) convert_to_text(*part);
-  // A view has numbers to compare moments, and one of them comes out.
-  const bool gives_number = is_kept_ && (is("nullif") || is("min") || is("max"));
-  if (gives_number && !e.parts.empty() && dated(e.parts[0]).is_moment())
-    surround(e.text, "CAST(" + std::string(kMomentOfDate), ") AS timestamptz text)");
+  // Moments are compared as numbers here, and one of these comes out. In a view so it is with min()
+  // and max().
+  const bool gives_number = is("nullif") || (is_kept_ && (is("min") || is("max")));
+  if (gives_number && !e.parts.empty() && dated(e.parts[0]).is_moment()) {
+    const std::string before = is_kept_ ? "CAST(" + std::string(kMomentOfDate) : "kob_new_moment(";
+    surround(e.text, before, is_kept_ ? ") AS timestamptz text)" : ")");
+  }
   if (is("nullif") && e.parts.size() == 2) {  // the result is the first of them
     const Expressions both = {&e.parts[0], &e.parts[1]};
-    meet(both, first_dated(both).is_text ? Use::kChoice : Use::kComparison);
+    const Dated to = first_dated(both);
+    const bool may_lose_text = !to.is_uuid() && !dated(e.parts[0]);
+    meet(both, to.is_text || may_lose_text ? Use::kChoice : Use::kComparison);
   }
   const bool has_order = is("min") || is("max") || (is("count") && e.is_distinct);
   if (has_order && !e.parts.empty()) order_by(e.parts[0], e.parts[0]);
@@ -333,15 +364,27 @@ static bool names_column(const SqlExpression& e) {
   return e.kind == Kind::kName || std::ranges::any_of(e.parts, names_column);
 }
 
+// "2021-01-31" in a column of days is less than "2021-01-31 00:00:00" in one of moments.
+bool DatedStatement::mix_days_and_moments(const Expressions& all) {
+  const auto has = [&](bool is_day) {
+    return std::ranges::any_of(all, [&](const SqlExpression* e) {
+      const Dated is = dated(*e);
+      return is.is_column && (is.size == GX_SIZE_DATE_ONLY) == is_day;
+    });
+  };
+  return has(true) && has(false);
+}
+
 void DatedStatement::meet(const Expressions& all, Use what) {
   const Dated to = first_dated(all);
   const auto num_nulls = std::ranges::count_if(all, [](const auto* e) { return is_null(*e); });
   if (!to || num_nulls + 1 == std::ssize(all)) return;
   // Such texts are compared with others as they stand, by their indexes.
-  if (std::ranges::all_of(all, [&](const auto* e) { return !dated(*e) || dated(*e).is_column; }))
-    return;
+  const bool are_mixed = what == Use::kComparison && mix_days_and_moments(all);
+  const auto may_stand = [&](const auto* e) { return !dated(*e) || dated(*e).is_column; };
+  if (!are_mixed && std::ranges::all_of(all, may_stand)) return;
   // A choice among texts is one of these texts, whatever form it has.
-  if (to.is_text && (what == Use::kChoice || !must_be_dates(all))) {
+  if (to.is_text && (what == Use::kChoice || (!are_mixed && !must_be_dates(all)))) {
     for (const SqlExpression* e : all)
       if (!dated(*e)) refuse_column(*e, Use::kWriting);
     return;

@@ -101,6 +101,8 @@ class DatedStatement {
   void look_at_difference(const SqlExpression& e);
   void unite(const Expressions& all);
   void unite(const SqlQuery& query);
+  void unite_uuids(const Expressions& all);
+  bool mix_days_and_moments(const Expressions& all);
   void narrow(const SqlExpression& e);
   bool test_texts_apart(const SqlExpression& e);
 

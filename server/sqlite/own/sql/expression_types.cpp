@@ -33,6 +33,8 @@ constexpr int16_t kMeansDay = -1, kMeansMoment = -2, kMeansDate = -3;
 constexpr int16_t kAllAreGiven = -4, kSomeAreGiven = -5;
 // The same of columns that hold texts, as clients have them, too.
 constexpr int16_t kHoldsDay = -6, kHoldsDate = -7;
+// Nor have fractions: these come from EXTRACT.
+constexpr int16_t kIsPartOfDate = -8;
 constexpr DeclaredType text_of_date(int16_t meaning) {
   return {GX_STRING_TYPE, 65535, meaning};
 }
@@ -70,19 +72,25 @@ DeclaredType common(DeclaredType a, DeclaredType b) {
                                                                    : int16_t{0};
       return {a.kob_type, std::max(a.size, b.size), meaning};
     }
+    if (is_part_of_date(a) || is_part_of_date(b)) return {a.kob_type, 0, kIsPartOfDate};
     return a.size == b.size && a.decimal_digits == b.decimal_digits ? a
                                                                     : DeclaredType{a.kob_type, 0};
   }
+  if (is_date(a.kob_type) && is_date(b.kob_type)) return kZonedMoment;
   const int first = rank_of(a.kob_type), second = rank_of(b.kob_type);
   if (!first || !second) return kAnyText;
   // A float has fewer digits than the whole numbers.
   const bool is_short = a.kob_type == GX_FLOAT32_TYPE || b.kob_type == GX_FLOAT32_TYPE;
-  return {is_short ? GX_FLOAT64_TYPE : first > second ? a.kob_type : b.kob_type, 0};
+  return {is_short         ? GX_FLOAT64_TYPE
+          : first > second ? a.kob_type
+                           : b.kob_type,
+          0, is_part_of_date(a) || is_part_of_date(b) ? kIsPartOfDate : int16_t{0}};
 }
 
 // SQLite counts with whatever can be taken for a number.
 DeclaredType as_number(DeclaredType type) {
-  return {!type.kob_type || rank_of(type.kob_type) ? type.kob_type : GX_FLOAT64_TYPE, 0};
+  return {!type.kob_type || rank_of(type.kob_type) ? type.kob_type : GX_FLOAT64_TYPE, 0,
+          is_part_of_date(type) ? kIsPartOfDate : int16_t{0}};
 }
 
 // --- Rules --------------------------------------------------------------------------------------
@@ -465,6 +473,19 @@ DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>
   return {GX_DATE_TYPE, is_day(date) && is_whole(days.kob_type) ? GX_SIZE_DATE_ONLY : 0};
 }
 
+// "hour + INTERVAL '1 hour'" is a time and "t + INTERVAL '1 month'" a moment, though both are
+// computed from Julian days (own/sql/standard_forms.cpp). Null for another CAST.
+const SqlExpression* date_before_interval(const SqlExpression& cast) {
+  const SqlExpression* date = &cast.parts[0];
+  bool has_interval = false;
+  for (; !date->parts.empty(); date = &date->parts[0]) {
+    const bool is_day = is_function(*date, "julianday");
+    if (!is_day && !is_function(*date, "kob_months_later") && !is_function(*date, "min")) break;
+    has_interval |= !is_day || date->parts.size() > 1;
+  }
+  return has_interval ? date : nullptr;
+}
+
 // What stands before the names of its columns.
 std::string owner_of(const SqlTable& table) {
   const std::string_view name = table.alias.empty() ? table.name : table.alias;
@@ -504,6 +525,10 @@ bool holds_texts_of_dates(std::string_view declaration) {
   const Tokens word(declaration);
   const bool has_zone = declaration.size() > (*word).size() && has_word(declaration, "WITH");
   return !has_zone && (word.is("date") || word.is("timestamp") || word.is("datetime"));
+}
+
+bool is_part_of_date(const DeclaredType& type) {
+  return type.kob_type == GX_FLOAT64_TYPE && type.decimal_digits == kIsPartOfDate;
 }
 
 bool has_given_uuids(const DeclaredType& type, bool all) {
@@ -668,10 +693,13 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     }
     case Kind::kCast: {
       if (const DeclaredType date = date_of_cast(e); date.kob_type) return date;
+      if (is_same_word(e.word, "double")) return {GX_FLOAT64_TYPE, 0, kIsPartOfDate};
       const DeclaredType type = type_of(e.word);
-      if (type.kob_type == GX_DATE_TYPE && is_function(e.parts[0], "julianday") &&
-          !e.parts[0].parts.empty() && of(e.parts[0].parts[0]).size == GX_SIZE_TIME_ONLY)
-        return {GX_DATE_TYPE, GX_SIZE_TIME_ONLY};  // "hour + INTERVAL '1 hour'"
+      if (const SqlExpression* date = date_before_interval(e); date && is_date(type.kob_type)) {
+        const DeclaredType before = of(*date);
+        if (before.size == GX_SIZE_TIME_ONLY) return {GX_DATE_TYPE, GX_SIZE_TIME_ONLY};
+        if (before.kob_type == GX_TIMESTAMP_TZ) return kZonedMoment;
+      }
       return has_letters(type.kob_type) ? roomy(type.kob_type) : type;
     }
     default:
@@ -952,7 +980,8 @@ std::vector<std::string> ExpressionTypes::columns_of(const SqlSelect& select,
 std::vector<DeclaredType> ExpressionTypes::of_result() {
   std::vector<DeclaredType> types;
   for (const Known::Column& column : known_->of(known_->statement.query()))
-    types.push_back(column.type.kob_type == GX_UUID_TYPE         ? roomy(GX_UUID_TYPE)
+    types.push_back(column.type.kob_type == GX_UUID_TYPE || is_part_of_date(column.type)
+                        ? roomy(column.type.kob_type)
                     : !is_text_of_date(column.type)              ? column.type
                     : column.type.decimal_digits == kMeansDay    ? kDay
                     : column.type.decimal_digits == kMeansMoment ? kZonedMoment

@@ -9,6 +9,7 @@
 // | NULL, a marker that nobody has bound         | none: the others decide                |
 // | + - * / %                                    | the wider; texts and dates are float64 |
 // | a date + or - a number                       | a date                                 |
+// | + or - an INTERVAL                           | a date; of a moment a moment           |
 // | comparisons, AND, OR, NOT, IN, LIKE, EXISTS  | int32                                  |
 // | CASE, coalesce, UNION, max(a, b)             | the widest number; equal types; a date |
 // |                                              | with texts that say one; else text     |
@@ -75,6 +76,9 @@ bool is_text_of_day(const DeclaredType& type);  // without a time
 // They are dates in SQL, and texts as results.
 bool holds_texts_of_dates(std::string_view declaration);
 bool is_held_as_text(const DeclaredType& type);
+// EXTRACT(YEAR FROM seen), and what is computed of it: a fraction for SQLite, which would write
+// 2021.0 into a text.
+bool is_part_of_date(const DeclaredType& type);
 // Columns that are declared as "uuid" alone hold texts as they come, and all others one form of
 // them. True where some values may be such texts; `all`: where each is one.
 bool has_given_uuids(const DeclaredType& type, bool all = false);
