@@ -89,6 +89,9 @@ void DatedStatement::convert_cast(const SqlExpression& e) {
              (is_moment ? "), " : ", ") + std::to_string(to.size) + ")");
   } else if (has_letters(type_of(e.word).kob_type)) {
     convert_to_text(value);
+  } else if (dated(e).is_moment()) {  // "t + INTERVAL '1 hour'"
+    surround(value.text, is_kept_ ? kMomentOfDate : "kob_new_moment(", ")");
+    edits_.replace(e.word, "timestamptz text");
   } else if (dated(e).size == GX_SIZE_TIME_ONLY) {
     // Behind midnight the next day begins.
     wrap(value, dated(e), is_kept_ ? Use::kComparison : Use::kWriting);
@@ -123,8 +126,8 @@ void DatedStatement::convert_to_moment(const SqlExpression& cast) {
 // All that it has, or the half with this size.
 void DatedStatement::convert_to_text(const SqlExpression& e, int32_t size) {
   // EXTRACT(YEAR FROM seen), of which SQLite would make "2021.0".
-  if (e.kind == Kind::kCast && is_same_word(e.word, "double")) {
-    if (is_kept_) return edits_.replace(e.word, "numeric");
+  if (may_be_dated(e) && is_part_of_date(types_.of(e))) {
+    if (is_kept_) return surround(e.text, "CAST(CAST(", " AS text) AS numeric)");
     return surround(e.text, "kob_digits(", ")");
   }
   Dated is = dated(e);
