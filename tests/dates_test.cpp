@@ -165,6 +165,15 @@ constexpr Case kConditions[] = {
     {"(id / 8.0)::numeric(5, 2) = 0.13", "1"},
     {"id IN (SELECT q.id FROM (SELECT id, seen::date FROM visits) q WHERE q.seen = '2021-06-15')",
      "3"},
+    {"EXTRACT(YEAR FROM seen) || '/' || (EXTRACT(MONTH FROM seen) + 1) = '2021/7'", "3"},
+    {"id IN (SELECT q.id FROM (SELECT id, EXTRACT(YEAR FROM seen) AS y FROM visits) q WHERE "
+     "CAST(q.y AS text) = '2020')",
+     "1"},
+    {"t - INTERVAL '1 hour' = '2020-12-31 23:00:00+00'", "1"},
+    {"t + INTERVAL '1 month 1 day' IN (SELECT v.t + INTERVAL '1 month 1 day' FROM visits v WHERE "
+     "v.id > 1)",
+     "23"},
+    {"coalesce(t, seen) < '2021-01-01 00:30:00+00'", "13"},
 };
 
 TEST_F(Dates, AreComparedAsMoments) {
@@ -308,6 +317,30 @@ TEST_F(Dates, AreChosenWithTheirTimeBesideADay) {
   ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &noon, &indicator), 0);
   ASSERT_EQ(run("UPDATE visits SET day = coalesce(day, ?) WHERE id = 4"), GXE_SUCCESS);
   EXPECT_EQ(first("SELECT day FROM visits WHERE id = 4"), 44197);
+}
+
+TEST_F(Dates, StayMoments) {
+  ASSERT_EQ(run("CREATE VIEW later AS SELECT id, t + INTERVAL '1 hour' AS next, coalesce(seen, t) "
+                "AS any_time FROM visits"),
+            GXE_SUCCESS);
+  for (const char* given :
+       {"t + INTERVAL '1 hour' FROM visits", "INTERVAL '1 month 1 day' + t FROM visits",
+        "max(t) - INTERVAL '1 day' FROM visits", "nullif(t, '2021-06-01 00:00:00+00') FROM visits",
+        "coalesce(seen, t) FROM visits", "CASE id WHEN 1 THEN t ELSE day END FROM visits",
+        "t FROM visits WHERE id = 1 UNION ALL SELECT seen FROM visits WHERE id = 2",
+        "next FROM later", "any_time FROM later"}) {
+    SCOPED_TRACE(given);
+    GX_COLUMN_DEF_A column{};
+    GX_DBTIMESTAMPTZINFO moment{};
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, ("SELECT " + std::string(given)).c_str()), 0);
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS);
+    EXPECT_EQ(column.kob_type, GX_TIMESTAMP_TZ);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_timestamptz(stream_, 1, &moment), GXE_SUCCESS);
+    EXPECT_NEAR(moment.timestamp, 44197, 40);  // 2021-01-01
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
 }
 
 // To SQLite a "date" is a column that holds texts.
@@ -702,7 +735,7 @@ TEST_F(Dates, RefuseWhatIsNone) {
   EXPECT_EQ(run("UPDATE visits SET id = seen"), GXE_DBMS_ERROR);
   EXPECT_NE(run("UPDATE visits SET t = 'never'"), GXE_SUCCESS);
   for (const char* value : {"coalesce(seen, 0)", "coalesce(seen, id)", "coalesce(seen, name)",
-                            "CASE id WHEN 1 THEN seen ELSE 0 END"})
+                            "nullif(name, seen)", "CASE id WHEN 1 THEN seen ELSE 0 END"})
     EXPECT_NE(run(("SELECT " + std::string(value) + " FROM visits").c_str()), GXE_SUCCESS) << value;
   for (const char* condition :
        {"seen > 2021", "seen > -5", "seen > id", "seen = name", "id < CURRENT_DATE"})
@@ -752,6 +785,16 @@ TEST_F(Dates, MayBeTextsOfOtherPrograms) {
         "531623");
     if (columns) ASSERT_EQ(run("DROP INDEX found"), GXE_SUCCESS);
   }
+}
+
+TEST_F(Dates, MayBeTextsOfDaysBesideThoseOfMoments) {
+  KOB_ONLY_SQLITE("a column of PostgreSQL holds dates alone");
+  run_elsewhere(
+      "CREATE TABLE held (day date, at timestamp); INSERT INTO held VALUES "
+      "('2021-01-31', '2021-01-31 00:00:00'), ('2021-02-01', '2021-02-01 10:00:00')");
+  EXPECT_EQ(number("SELECT count(*) FROM held WHERE at = day"), 1);
+  EXPECT_EQ(number("SELECT count(*) FROM held WHERE at > day"), 1);
+  EXPECT_EQ(number("SELECT count(*) FROM held a JOIN held b ON a.day = b.at"), 1);
 }
 
 // SQLite makes a view without a look at its columns.
