@@ -241,10 +241,28 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * In SQLite LIKE, lower() and upper() know the capitals of a to z alone. What finds all of them is
  * "name = 'ÄRMEL' COLLATE icufoldcase", and "substr(name, 1, 1) = 'ä' COLLATE icufoldcase".
  *
- * Dates are '2021-01-31' or '2021-01-31 12:30:00' in both, and are compared as moments. Functions
- * of texts see them so in SQLite; PostgreSQL wants CAST(seen AS text). To SQLite each text is
- * greater than each number: strftime('%Y', seen) > 2021 holds for all rows, and the year is
- * CAST(strftime('%Y', seen) AS integer).
+ * Dates are '2021-01-31' or '2021-01-31 12:30:00' in both, and are compared as moments. A zone in
+ * such a text counts where the column has zones, and is ignored in columns without one. Of the SQL
+ * that PostgreSQL has for dates SQLite takes this, and no more:
+ *
+ *   DATE '2021-01-31'                 also TIME, TIMESTAMP, and TIMESTAMP WITH TIME ZONE
+ *   CURRENT_DATE, CURRENT_TIMESTAMP
+ *   CAST(seen AS date), seen::date
+ *   EXTRACT(YEAR FROM seen)           also QUARTER, MONTH, WEEK, DAY, DOY, DOW, ISODOW, HOUR,
+ *                                     MINUTE, SECOND and EPOCH
+ *   seen + INTERVAL '1 month 2 days'  also "-", and years, weeks, hours, minutes and seconds
+ *   day + 30                          the day so many days later
+ *   ends - begins                     of two days: how many lie between them
+ *
+ * Where one of the two has a time, their difference is a number of days in SQLite, such as 1.5, and
+ * an interval in PostgreSQL. EXTRACT(EPOCH FROM ends - begins) gives the seconds in both.
+ *
+ * Functions of texts see dates as they are written here in SQLite; PostgreSQL wants CAST(seen AS
+ * text). What is cast to a text may look otherwise: SQLite writes '{0000...}' with capitals for a
+ * UUID and '2.0' for a double, PostgreSQL '0000...' with small letters and '2'.
+ *
+ * To SQLite each text is greater than each number: strftime('%Y', seen) > 2021 holds for all rows,
+ * and EXTRACT(YEAR FROM seen) > 2021 for those that are meant.
  */
 GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WChar* where_clause);
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);

@@ -1,14 +1,21 @@
-// The SQL that SQLite is taught, so that what a client writes means the same in every store:
+// The SQL that SQLite is taught, so that what a client writes means the same in every store. This
+// is all of it:
 //
 // - A new column has the type that PostgreSQL gives it, and keeps it (declared_types.h).
-// - Dates and UUIDs are compared, ordered and written as such, wherever they come from
-//   (dates_in_sql.h, dates_as_texts.cpp).
+// - Dates and UUIDs are compared, ordered and written as such, wherever they come from, and dates
+//   are counted with: "day + 30", "ends - begins" (dates_in_sql.h, dates_as_texts.cpp). A text that
+//   stands beside one of them stays what it is, or the statement is refused.
 // - What a statement writes fits its column, or is refused: nobody could read it afterwards, or it
 //   would mean something else (dates.h, uuids.h and numbers_in_sql.h in own/database).
 // - Computed columns have the types that PostgreSQL gives them (expression_types.h).
-// - Some forms of standard SQL and PostgreSQL are understood that SQLite refuses or misreads:
-//   DATE '2021-01-31', seen::date, CAST(told AS json), EXTRACT(YEAR FROM seen), seen + INTERVAL
-//   '2 days', and a name for the table of an UPDATE or DELETE without AS (standard_forms.h).
+// - These forms of standard SQL and PostgreSQL are understood, which SQLite refuses or misreads
+//   (standard_forms.h):
+//     DATE '2021-01-31'          and TIME, TIMESTAMP, TIMESTAMPTZ, TIMESTAMP WITH TIME ZONE
+//     seen::date, n::integer     with the types of numbers, texts, dates and UUIDs
+//     CAST(seen AS date)         and time, timestamp, timestamptz, uuid, json
+//     EXTRACT(YEAR FROM seen)    with the parts that kob/query.h lists
+//     seen + INTERVAL '2 days'   and "-", with years to seconds
+//     UPDATE visits v, DELETE FROM visits v: a name without AS, which RETURNING knows, too
 // - An UPDATE that asks its own table sees the rows as they were (former_rows.h).
 // - Shapes don't get into a layer that would take them for others (shapes_in_sql.h).
 //
