@@ -303,6 +303,22 @@ TEST_F(Fulltext, FindsWordsOfAllLanguages) {
         << testing::PrintToString(std::u16string(word));
 }
 
+// To divide all texts into words once more takes seconds where there are many.
+TEST_F(Fulltext, FindsWhatAllRowsHaveByTheIndex) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "its index holds the words alone";
+  ASSERT_EQ(run("CREATE TABLE letters (n int32, body text)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO letters SELECT n, 'dear sir ' || n || repeat(' and', 50) FROM "
+                "generate_series(1, 300) n"),
+            GXE_SUCCESS);
+  ASSERT_EQ(create(u"letters", {u"body"}), GXE_SUCCESS);
+  store_.psql(
+      "VACUUM ANALYZE letters; CREATE OR REPLACE FUNCTION kob_store.kob_words(words text) RETURNS "
+      "text LANGUAGE plpgsql IMMUTABLE STRICT COST 1000 AS $$ BEGIN ASSERT length(words) < 50; "
+      "RETURN words; END $$");
+  EXPECT_EQ(find(u"dear", u"letters").size(), 300u);
+  EXPECT_THAT(find(u"sir 7", u"letters"), ElementsAre(7));
+}
+
 // The store is locked while a text is read, and whoever writes it chooses what it says.
 TEST_F(Fulltext, ReadsSignsWithoutAnEndInTime) {
   KOB_ONLY_SQLITE("PostgreSQL has its own reader of documents");

@@ -269,7 +269,7 @@ std::string first_format_sql() {
 std::string second_format_sql() {
   return planned_sizes_sql() + grown_tables_sql() + bare_tables_sql() + held_tables_sql() +
          share_rights_sql() + write_history_sql() + default_history_sql() + xml_tables_sql() +
-         makers_sql() +
+         makers_sql() + fulltext_functions_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).
          "ALTER TABLE kob_store.kob_known_tables ADD COLUMN unfit text;";

@@ -147,20 +147,46 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
 //
 // Of a document it is the texts between its tags, with blanks between them. xpath() writes them as
 // XML: signs that mean something there by reference, and what stands as it is between marks.
+//
+// PostgreSQL writes functions in SQL into the statement, and takes their parts for cheap: it would
+// make these words of all rows once more for a word that most of them have. These it calls, and
+// knows what they cost. Open sessions remember indexes with the former text, and would search in
+// none until they hear of a change.
 std::string fulltext_functions_sql() {
   return R"(
-CREATE FUNCTION kob_store.kob_words(words text) RETURNS text LANGUAGE sql IMMUTABLE STRICT
-PARALLEL SAFE RETURN pg_catalog.regexp_replace(
-  pg_catalog.regexp_replace(pg_catalog.normalize(pg_catalog.translate(
-    pg_catalog.lower(words COLLATE pg_catalog."und-x-icu"), pg_catalog.chr(962),
-    pg_catalog.chr(963)), 'NFD'), '[\u0300-\u036f]+', '', 'g'),
-  '[[:punct:]!-/:-@[-`{-~\u0080-\u00a9\u00ab-\u00b1\u00b4\u00b6-\u00b8\u00bb\u00bf\u00d7\u00f7'
-  '\u2000-\u206f\u20a0-\u20cf\u2190-\u245f\u2500-\u2bff\u3000-\u3004\u3008-\u3020]+', ' ', 'g');
-CREATE FUNCTION kob_store.kob_words(document xml) RETURNS text LANGUAGE sql IMMUTABLE STRICT
-PARALLEL SAFE RETURN kob_store.kob_words(pg_catalog.regexp_replace(pg_catalog.array_to_string(
-  pg_catalog.xpath('//text()', CASE WHEN document IS DOCUMENT THEN document
-    ELSE xmlelement(name content, document) END), ' '),
-  '<!\[CDATA\[|&(amp|lt|gt|#13|#x0d);', ' ', 'gi')))";
+CREATE OR REPLACE FUNCTION kob_store.kob_words(words text) RETURNS text LANGUAGE plpgsql IMMUTABLE STRICT
+PARALLEL SAFE COST 1000 AS $$
+BEGIN
+  RETURN pg_catalog.regexp_replace(
+    pg_catalog.regexp_replace(pg_catalog.normalize(pg_catalog.translate(
+      pg_catalog.lower(words COLLATE pg_catalog."und-x-icu"), pg_catalog.chr(962),
+      pg_catalog.chr(963)), 'NFD'), '[\u0300-\u036f]+', '', 'g'),
+    '[[:punct:]!-/:-@[-`{-~\u0080-\u00a9\u00ab-\u00b1\u00b4\u00b6-\u00b8\u00bb\u00bf\u00d7\u00f7'
+    '\u2000-\u206f\u20a0-\u20cf\u2190-\u245f\u2500-\u2bff\u3000-\u3004\u3008-\u3020]+', ' ', 'g');
+END $$;
+CREATE OR REPLACE FUNCTION kob_store.kob_words(document xml) RETURNS text LANGUAGE plpgsql IMMUTABLE STRICT
+PARALLEL SAFE COST 2000 AS $$
+BEGIN
+  RETURN kob_store.kob_words(pg_catalog.regexp_replace(pg_catalog.array_to_string(
+    pg_catalog.xpath('//text()', CASE WHEN document IS DOCUMENT THEN document
+      ELSE xmlelement(name content, document) END), ' '),
+    '<!\[CDATA\[|&(amp|lt|gt|#13|#x0d);', ' ', 'gi'));
+END $$;
+DO $$
+DECLARE
+  statement text;
+BEGIN
+  FOR statement IN SELECT DISTINCT format('ALTER INDEX %s ALTER COLUMN 1 SET STATISTICS %s', attrelid::regclass,
+      coalesce(attstattarget, -1)) FROM pg_depend
+      JOIN pg_class c ON classid = 'pg_class'::regclass AND c.oid = objid AND relkind = 'i' AND relpersistence <> 't'
+      JOIN pg_attribute ON attrelid = objid AND attnum = 1
+    WHERE refclassid = 'pg_proc'::regclass AND pg_has_role(relowner, 'USAGE')
+      AND refobjid IN ('kob_store.kob_words(text)'::regprocedure, 'kob_store.kob_words(xml)'::regprocedure)
+  LOOP
+    EXECUTE statement;
+  END LOOP;
+END $$;
+)";
 }
 
 const Commands kCommands = {

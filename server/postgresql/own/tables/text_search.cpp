@@ -17,11 +17,13 @@ std::string prepared(const SearchedColumn& column, const std::string& value) {
   return column.preparation.empty() ? value : column.preparation + "(" + value + ")";
 }
 
-// A text without words finds nothing.
+// A text without words finds nothing. PostgreSQL plans before it knows the words: where it knows
+// one that every row has, it takes the index for useless, and makes the words of all rows anew.
 std::string query_for(const SearchedColumn& column, std::u16string_view text, bool may_go_on) {
   const std::string query =
       "phraseto_tsquery(" + column.language + ", " + prepared(column, as_value(text)) + ")";
-  return may_go_on ? "(nullif(" + query + "::text, '') || ':*')::tsquery" : query;
+  return "(SELECT " + (may_go_on ? "(nullif(" + query + "::text, '') || ':*')::tsquery" : query) +
+         ")";
 }
 
 class Search {
