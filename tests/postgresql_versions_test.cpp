@@ -136,6 +136,25 @@ TEST_F(PostgresqlVersions, AreReadAtOnceAfterAGreatChange) {
   EXPECT_EQ(add_numbers(), kSum);
 }
 
+// While there are no changes PostgreSQL may go through all of them for each row. The statement that
+// makes the first ones must not find them there, ever more.
+TEST_F(PostgresqlVersions, AreReadBeforeTheFirstChangeIsWritten) {
+  ASSERT_EQ(run("INSERT INTO parcels (n, place) SELECT n, ST_Point(n, 1) FROM generate_series(1, "
+                "2000) n"),
+            0);
+  give_versions();
+  const int64_t state = edit(0);
+  store_.psql("VACUUM ANALYZE");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(GX_stream_set_state64(stream_, state, -1, 0), 0);
+  ASSERT_EQ(GX_stream_delete_from_table(stream_, "parcels", "n > 0"), 0);
+  EXPECT_EQ(run("DO $$ BEGIN ASSERT (SELECT seq_tup_read FROM pg_stat_xact_user_tables WHERE "
+                "relname = 'kob_v1') < 10000; END $$"),
+            0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(read(state).size(), 0u);
+}
+
 // By whoever may edit it, once his transaction is over.
 TEST_F(PostgresqlVersions, AreAnalyzedAfterAGreatChange) {
   ASSERT_EQ(run("INSERT INTO parcels (n, place) SELECT n, ST_Point(n, 1) FROM generate_series(1, "

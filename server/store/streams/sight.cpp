@@ -24,7 +24,10 @@ static int32_t refuse_branch(Session& s, const Seen& seen, int32_t status) {
 
 int32_t Sight::look(Session& s) {
   if (seen.is_file()) return GXE_SUCCESS;
-  const int64_t version = s.database.commits_of_others();
+  // A state keeps its rows whatever others do, and its line only loses states that have none any
+  // more. Whether it is there itself the statement finds out that reads it.
+  const bool is_lasting = seen.state > 0 && !seen.differences && !seen.moment && !seen.branch;
+  const int64_t version = is_lasting ? s.database.commits_heard() : s.database.commits_of_others();
   if (looked_at_ == seen && looked_at_version_ == version && has_looked(s)) return GXE_SUCCESS;
   const auto known = s.states.lines.find(stream);
   const bool is_by_others = looked_at_ == seen && has_looked(s) && known != s.states.lines.end();

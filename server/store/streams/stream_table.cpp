@@ -439,7 +439,7 @@ std::string StreamTable::state() const {
 
 // Something must stand between the rows and what is done when they are there.
 std::string StreamTable::chosen(const std::string& where) const {
-  return where.empty() ? " WHERE true" : where;
+  return (where.empty() ? " WHERE true" : where) + versions_->all_before_writing();
 }
 
 // "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its value.

@@ -56,6 +56,7 @@ int32_t run_as_user(Session& s, const std::string& sql, const std::vector<double
     if (int32_t status = s.run(sql.c_str())) return status;
   } else {
     Statement statement = s.database.prepare(sql);
+    forget_plan(statement);
     for (size_t i = 0; i < moments.size(); ++i) statement.bind(static_cast<int>(i) + 1, moments[i]);
     if (!statement.run()) return s.dbms_error();
   }

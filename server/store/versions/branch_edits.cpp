@@ -312,11 +312,11 @@ int32_t update_branch(Session& s, const VersionedTable& table, const std::string
   if (int32_t status = choose_ids(s, with_tables("SELECT " + id + " FROM " + name + where), &ids))
     return status;
   const std::string chosen = choose_rows(s, table, std::move(ids));
-  const int32_t status =
-      s.run(with_tables("INSERT INTO " + entries + " (kob_state, kob_gone, " + columns +
-                        ") SELECT " + edit + ", 0, " + columns + " FROM " + name + " v WHERE " +
-                        chosen + " ON CONFLICT (" + id + ", kob_state) DO NOTHING")
-                .c_str());
+  const int32_t status = s.run(
+      with_tables("INSERT INTO " + entries + " (kob_state, kob_gone, " + columns + ") SELECT " +
+                  edit + ", 0, " + columns + " FROM " + name + " v WHERE " + chosen +
+                  table.all_before_writing() + " ON CONFLICT (" + id + ", kob_state) DO NOTHING")
+          .c_str());
   return status ? status
                 : s.run(with_tables("UPDATE " + entries + " AS v SET " + clause +
                                     " WHERE v.kob_state = " + edit + " AND " + chosen)

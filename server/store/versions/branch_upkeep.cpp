@@ -76,6 +76,7 @@ int32_t measure_edits(Session& s, const VersionedTable& table, double since, Ext
       "SELECT " + shape + changed + " AND kob_gone = 0 UNION ALL SELECT " + shape + " FROM " +
       stored_table(table.name) + " WHERE " + id + " IN (SELECT " + id + changed + ")");
   if (!row.ok()) return s.dbms_error();
+  forget_plan(row);
   return measure(s, row, layers[0], extent);
 }
 

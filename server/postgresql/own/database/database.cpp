@@ -284,14 +284,14 @@ Answer Database::ask_once(std::string_view sql, const std::string& settings) {
 }
 
 std::string Database::fits_plan(int32_t registration, const std::string& rows,
-                                const std::string& edits, const std::string& stream) {
+                                const std::string& edits) {
   PlannedSizes& planned = around_.planned_sizes;
   if (!planned.knows(registration)) {
     Statement sizes = prepare("SELECT " + size_sql(rows) + ", " + size_sql(edits));
     sizes.leave_nothing();
     if (sizes.step()) planned.note(registration, {sizes.number(0), sizes.number(1)});
   }
-  return planned.condition(registration, rows, edits, stream);
+  return planned.condition(registration, rows, edits);
 }
 
 bool Database::sees_commits() {
@@ -331,7 +331,6 @@ Moment Database::moment() {
 
 // What others have committed until now has come for sure when PostgreSQL has answered something.
 int64_t Database::commits_of_others() {
-  if (std::exchange(has_asked_others_, true)) return moment().others;
   Statement answer = prepare("SELECT 1");
   answer.leave_nothing();
   answer.step();

@@ -84,8 +84,7 @@ class Database {
     return {&cache_, sql, bound};
   }
   // The condition that a table and its edits have the sizes for which a statement was prepared.
-  std::string fits_plan(int32_t registration, const std::string& rows, const std::string& edits,
-                        const std::string& stream);
+  std::string fits_plan(int32_t registration, const std::string& rows, const std::string& edits);
   // Who names a table has looked at it (facts.h).
   void notice_changed_tables() {}
   // A client's own statement names tables that nobody has looked at.
@@ -97,13 +96,8 @@ class Database {
   Moment moment();
   Moment moment_of_tables() { return moment(); }  // it tells of no rows
   int64_t commits_of_others();
-  // `reads_on`: it reads or writes rows. Within one look (facts.h) that sees no more of others than
-  // the command before.
-  void begin_command(bool goes_on, bool reads_on) {
-    const int64_t before = looks().number();
-    looks().begin_command(goes_on);
-    has_asked_others_ &= (goes_on || reads_on) && looks().number() == before;
-  }
+  // Those that PostgreSQL has told of by now. It takes no trip, and may miss the last ones.
+  int64_t commits_heard() { return moment().others; }
   // Another number whenever this session has made, changed or dropped tables, or has heard that
   // others have.
   int64_t changes_of_tables() const { return around_.changes_of_tables; }
@@ -200,8 +194,7 @@ class Database {
   bool looks_after_client_ = false;  // PostgreSQL, see open()
   int64_t num_heard_ = 0;
   bool may_hold_locks_ = false;
-  bool has_asked_others_ = false;  // see commits_of_others()
-  int beginnings_made_for_ = -1;   // Backend::num_purges
+  int beginnings_made_for_ = -1;  // Backend::num_purges
   LateAnswers beginning_{around_.backend};
 };
 

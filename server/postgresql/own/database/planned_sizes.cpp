@@ -45,19 +45,18 @@ std::string size_sql(const std::string& table) {
 // each time, and find none by an index.
 std::string planned_sizes_sql() {
   return R"(
-CREATE OR REPLACE FUNCTION kob_store.kob_fits(registration bigint, limits bigint[], changed regclass, edits regclass,
-  lines text) RETURNS boolean LANGUAGE plpgsql STABLE PARALLEL SAFE AS $$
+CREATE OR REPLACE FUNCTION kob_store.kob_fits(registration bigint, limits bigint[], changed regclass, edits regclass)
+RETURNS boolean LANGUAGE plpgsql STABLE PARALLEL SAFE AS $$
 DECLARE
   size CONSTANT pg_catalog.int8 := pg_catalog.pg_relation_size(changed, 'main');
   size_of_edits CONSTANT pg_catalog.int8 := pg_catalog.pg_relation_size(edits, 'main');
 BEGIN
-  IF lines IS NOT NULL THEN PERFORM kob_store.kob_line(lines, '0'); END IF;
   IF size OPERATOR(pg_catalog.>=) limits[1] AND size OPERATOR(pg_catalog.<=) limits[2]
     AND size_of_edits OPERATOR(pg_catalog.>=) limits[3] AND size_of_edits OPERATOR(pg_catalog.<=) limits[4]
   THEN
     RETURN true;
   END IF;
-  RAISE SQLSTATE 'KB011' USING MESSAGE = pg_catalog.format('kob: a table has outgrown the plan, and the statement '
+  RAISE SQLSTATE 'KB012' USING MESSAGE = pg_catalog.format('kob: a table has outgrown the plan, and the statement '
     'is sent again: %s %s %s', registration, size, size_of_edits);
 END $$;
 )";
@@ -65,17 +64,17 @@ END $$;
 
 // Within a sub-select, which PostgreSQL runs once and before all else.
 std::string PlannedSizes::condition(int32_t registration, const std::string& rows,
-                                    const std::string& edits, const std::string& stream) const {
+                                    const std::string& edits) const {
   const auto known = sizes_.find(registration);
   return "(SELECT kob_store." + mark_of(registration) +
          limits(known == sizes_.end() ? Sizes() : known->second) + ", " +
-         as_value(from_utf8(rows)) + ", " + as_value(from_utf8(edits)) + ", " + stream + "))";
+         as_value(from_utf8(rows)) + ", " + as_value(from_utf8(edits)) + "))";
 }
 
 bool PlannedSizes::follow(const Failure& failure, std::string* sql) {
   int32_t registration = 0;
   Sizes sizes;
-  if (!failure.is("KB011") || !read(to_utf8(failure.message), &registration, &sizes)) return false;
+  if (!failure.is("KB012") || !read(to_utf8(failure.message), &registration, &sizes)) return false;
   note(registration, sizes);
   const std::string mark = mark_of(registration), present = limits(sizes);
   bool has_followed = false;

@@ -24,10 +24,9 @@ class PlannedSizes {
   bool knows(int32_t registration) const { return sizes_.contains(registration); }
   void note(int32_t registration, Sizes sizes) { sizes_[registration] = sizes; }
 
-  // The condition in a statement. `rows` and `edits` are the tables, as SQL calls them. With the
-  // number of a stream, in quotes, its states must be there, too (kob_line).
-  std::string condition(int32_t registration, const std::string& rows, const std::string& edits,
-                        const std::string& stream) const;
+  // The condition in a statement. `rows` and `edits` are the tables, as SQL calls them.
+  std::string condition(int32_t registration, const std::string& rows,
+                        const std::string& edits) const;
   // Has a statement failed for it? Then `sql` gets the present sizes.
   bool follow(const Failure& failure, std::string* sql);
 

@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "own/layers/bulk_index.h"
-#include "own/session/names_of_session.h"
 #include "own/streams/client_statements.h"
 #include "own/versions/branch_tables.h"
 #include "own/versions/grown_tables.h"
@@ -151,7 +150,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   keep_encoding(s);
   // Nobody changes a table into which rows are copied, and a look would end that.
   if (!loads(command) || !s.database.backend().is_copying())
-    s.database.begin_command(goes_on(command), needs_rows(s));
+    s.database.looks().begin_command(goes_on(command));
   // The indexes that were put off are there again after a roll-back.
   if (command == Command::RollbackTransaction && !s.loads.have_transaction) s.loads.indexes.clear();
   if ((s.loads.have_transaction || !s.loads.indexes.empty()) && !loads(command))

@@ -78,10 +78,12 @@ void VersionedTable::note_written() const {
 
 std::string VersionedTable::fits_plan(int32_t stream, bool has_states) const {
   Session* const s = session_at_work();
-  const std::string lines =
-      has_states && !has_branches ? "'" + std::to_string(stream) + "'" : "NULL";
-  return s ? s->database.fits_plan(registration, stored_table(name), changes(), lines) + " AND "
-           : "";
+  return (s ? s->database.fits_plan(registration, stored_table(name), changes()) + " AND " : "") +
+         (has_states && !has_branches ? state_is_there(stream) + " AND " : "");
+}
+
+std::string VersionedTable::all_before_writing() const {
+  return " ORDER BY " + quoted(row_id) + " + 0";
 }
 
 std::string VersionedTable::sees_shown(ToldLine line, const std::string& row) const {
@@ -89,7 +91,7 @@ std::string VersionedTable::sees_shown(ToldLine line, const std::string& row) co
   return "(" + row + ".kob_state BETWEEN 1 AND " + std::to_string(INT64_MAX) +
          " AND \"pg_catalog\".width_bucket(" + row +
          ".kob_state, (SELECT current_setting('kob.line_" + std::to_string(line.stream) + "_" +
-         std::to_string(line.which) + "'))::bigint[]) & 1 <> 0)";
+         std::to_string(line.which) + "')::bigint[])) & 1 <> 0)";
 }
 
 namespace {

@@ -117,17 +117,20 @@ struct VersionedTable {
   // As sees(), without another look whether the state is there, which takes longer than all the
   // rest.
   std::string sees_shown(ToldLine line, const std::string& row) const;
-  // PostgreSQL looks for the changes of all rows at once, by the condition `look`. These rows may
-  // be all that a statement reads, and so look for the state by themselves. To call kob_line() each
-  // time would take a fifth longer.
-  std::string is_unchanged(int32_t stream, const std::string& /* row */,
-                           const std::string& look) const {
-    if (has_branches) return look;
+  // Fails when the state that a stream sees has gone. To call kob_line() each time would take a
+  // fifth longer.
+  static std::string state_is_there(int32_t stream) {
     const std::string number = std::to_string(stream);
     return "CASE WHEN EXISTS (SELECT 1 FROM kob_states WHERE state_id = "
            "(current_setting('kob.states_" +
            number + "')::bigint[])[1]) THEN true ELSE (SELECT kob_line('" + number +
-           "', '0')) IS NOT NULL END AND " + look;
+           "', '0')) IS NOT NULL END";
+  }
+  // PostgreSQL looks for the changes of all rows at once, by the condition `look`. These rows may
+  // be all that a statement reads, and so look for the state by themselves.
+  std::string is_unchanged(int32_t stream, const std::string& /* row */,
+                           const std::string& look) const {
+    return has_branches ? look : state_is_there(stream) + " AND " + look;
   }
   std::string is_latest(int32_t /* stream */, const std::string& /* change */,
                         const std::string& look) const {
@@ -139,6 +142,10 @@ struct VersionedTable {
     return !new_columns.contains(column.name);
   }
   void note_written() const;  // by the session (grown_tables.h)
+  // Behind a query whose rows become changes. While there are none PostgreSQL likes to go through
+  // all of them for each row, and would find those that the statement itself has made, ever more.
+  // So the last row is read before the first one is written. No index has this order.
+  std::string all_before_writing() const;
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
   bool may_have_id(int64_t id) const {
     return id_bytes >= 8 || (id < 0 ? ~id : id) >> (8 * id_bytes - 1) == 0;

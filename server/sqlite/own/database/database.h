@@ -64,6 +64,7 @@ class Database {
   uint32_t num_commits() const;
   // Another number whenever others have committed. -1 when nobody can know.
   int64_t commits_of_others();
+  int64_t commits_heard() { return commits_of_others(); }  // it asks nobody
   // Another number whenever tables were made, changed or dropped. -1 when nobody can know.
   int64_t version_of_tables();
   // The same for those of this session alone, which no version tells of.
