@@ -20,7 +20,8 @@ TEST_F(PostgresqlAdministrators, KeepTheTriggersOfTheStoreToThemselves) {
   EXPECT_EQ(store_.psql("SELECT string_agg(proname, ' ' ORDER BY proname) FROM pg_proc WHERE "
                         "pronamespace = 'kob_store'::regnamespace AND prosecdef AND "
                         "has_function_privilege('public', oid, 'EXECUTE')"),
-            "kob_all_changes kob_changed_in kob_count_edit kob_end_unused kob_follow_names "
+            "kob_all_changes kob_analyze_as_store kob_changed_in kob_count_edit kob_end_unused "
+            "kob_follow_names "
             "kob_has_changes kob_hold_schemas kob_hold_writing "
             "kob_pass_moment kob_share_as_administrator kob_take_moment kob_write_as_store");
   // Nor does he keep schemas from another name in which he changes nothing.

@@ -35,10 +35,15 @@ BEGIN
     END;
   END LOOP;
 END $$;
+-- For who may move DEFAULT: it keeps tables of others from being altered until his transaction ends.
 CREATE OR REPLACE FUNCTION kob_store.kob_analyze_as_store(registrations bigint[]) RETURNS void LANGUAGE plpgsql
 SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE caller CONSTANT name := coalesce(nullif(current_setting('role'), 'none'), session_user);
 BEGIN
-  PERFORM kob_store.kob_analyze_grown(registrations);
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE has_table_privilege(caller, table_id, 'INSERT, UPDATE, DELETE'))
+  THEN
+    PERFORM kob_store.kob_analyze_grown(registrations);
+  END IF;
 END $$;
 )";
 }
@@ -68,7 +73,7 @@ void analyze_grown(Session& s) {
       "SELECT kob_store.kob_analyze_grown(given), kob_store.kob_analyze_as_store(given) FROM "
       "(SELECT ARRAY(SELECT reg_id FROM kob_registry WHERE reg_id = ANY (?1::bigint[]) OR (?2 <> 0 "
       "AND changes_id IS NOT NULL AND reg_id IN (SELECT reg_id FROM kob_archives))) AS given) "
-      "tables WHERE given <> '{}'::bigint[]");
+      "tables WHERE given::text <> '{}'::text");
   analyze.leave_nothing();
   analyze.bind(1, std::string_view("{" + list + "}"));
   analyze.bind(2, int64_t{std::exchange(written.may_have_histories, false)});
