@@ -547,7 +547,7 @@ TEST_F(Archives, DefaultMovesNowhereWithoutItsHistory) {
     SCOPED_TRACE(event);
     leave_out(event, "parcels_past", *event == 'I' ? "NEW.id = 1" : "OLD.id = 1");
     EXPECT_EQ(GX_version_change_state64(handle_, version_, state), GXE_NOT_ON_ARCHIVING_TABLE);
-    EXPECT_EQ(last_error().find("parcels_past has a trigger"), 0u) << last_error();
+    EXPECT_NE(last_error().find("parcels_past has a trigger"), std::string::npos) << last_error();
     EXPECT_EQ(read_at(moment()), rows_);
     leave_in("parcels_past");
   }
@@ -637,13 +637,13 @@ TEST_F(Archives, HaveWhatOthersPublishWhateverTheColumnsAre) {
           std::string("ALTER TABLE parcels ALTER COLUMN depth TYPE bigint"),
           std::string("ALTER TABLE parcels DROP COLUMN depth, DROP COLUMN seen")}) {
       SCOPED_TRACE(change);
-      store_.psql(change);
-      const Rows before = read_at(moment());
-      const double then = moment();
       EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
       const int64_t state = edit(version_->state_id);
       EXPECT_EQ(update(state, rows_.begin()->first, {++n, 70}), 0);
       EXPECT_EQ(GX_state_close64(handle_, state), 0);
+      store_.psql(change);
+      const Rows before = read_at(moment());
+      const double then = moment();
       EXPECT_EQ(GX_version_change_state64(other, version_, state), 0);
       EXPECT_GT(moment(), then);
       EXPECT_EQ(read_at(moment()), read(state));

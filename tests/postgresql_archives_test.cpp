@@ -6,6 +6,7 @@
 #include "kob/privileges.h"
 #include "tests/support/archive.h"
 #include "tests/support/store.h"
+#include "tests/support/users.h"
 
 namespace {
 
@@ -346,6 +347,53 @@ TEST_F(PostgresqlArchives, GiveTheRightsOfTheirTables) {
   GX_stream_free(stream);
   GX_connection_free(handle);
   store_.psql("DROP OWNED BY " + editor + ", " + reader + "; DROP ROLE " + editor + ", " + reader);
+}
+
+// An owner of the store who is no superuser can't write for those of tables. Whoever publishes does
+// so in his place, and what he may not do is done when the owner of the table comes by.
+TEST(PostgresqlArchivesOfOthers, HaveWhatIsPublishedWhereTheStoresOwnerIsNoSuperuser) {
+  const kob::test::TestStore store("");
+  const std::string keeper = store.database() + "_keeper", owner = store.database() + "_owner",
+                    editor = store.database() + "_editor";
+  store.psql("CREATE ROLE " + keeper + " LOGIN; CREATE ROLE " + owner + " LOGIN; CREATE ROLE " +
+             editor + " LOGIN; ALTER DATABASE " + store.database() + " OWNER TO " + keeper +
+             "; CREATE SCHEMA k AUTHORIZATION " + keeper + "; CREATE SCHEMA a AUTHORIZATION " +
+             owner + "; GRANT USAGE ON SCHEMA a TO " + editor);
+  struct Users : kob::test::Store {
+    using Store::connect, Store::register_table, Store::run;
+  };
+  for (const auto& [user, table] : {std::pair{keeper, "k.towns"}, {owner, "a.roads"}}) {
+    GX_CONNECTION* const handle = Users::connect(store.instance(), user);
+    ASSERT_EQ(Users::run(handle, std::string("CREATE TABLE ") + table + " (name varchar(40))"), 0);
+    ASSERT_EQ(Users::register_table(handle, table, "id", GX_ROWID_ENGINE, true), 0);
+    if (user == owner) ASSERT_EQ(kob::test::archive_table(handle, table, "a.past"), 0);
+    GX_connection_free(handle);
+  }
+  const auto as_owner = [&](const std::string& sql) {
+    return store.psql("SET SESSION AUTHORIZATION " + owner + "; " + sql);
+  };
+  const std::string names =
+      "SELECT string_agg(name, ' ' ORDER BY entry) FROM a.past WHERE until > '9000-01-01'";
+  as_owner("GRANT SELECT, INSERT, UPDATE, DELETE ON a.roads TO " + editor);
+  GX_CONNECTION* const handle = Users::connect(store.instance(), editor);
+  const auto publish = [&](const char* name) {
+    return kob::test::edit(handle, "a.roads", "DEFAULT", name);
+  };
+  EXPECT_EQ(publish("Thun"), 0);
+  as_owner("ALTER TABLE a.roads ADD lanes integer NOT NULL DEFAULT 2");
+  EXPECT_EQ(publish("Bern"), 0);
+  EXPECT_EQ(store.psql(names), "Thun Bern");
+  as_owner("ALTER TABLE a.roads RENAME lanes TO tracks");
+  EXPECT_EQ(publish("Biel"), 0);
+  GX_connection_free(Users::connect(store.instance(), owner));
+  EXPECT_EQ(store.psql(names), "Thun Bern Biel");
+  EXPECT_EQ(publish("Olten"), 0);
+  EXPECT_EQ(store.psql(names), "Thun Bern Biel Olten");
+  EXPECT_EQ(store.psql("SELECT DISTINCT tracks FROM a.past"), "2");
+  GX_connection_free(handle);
+  store.psql("DROP OWNED BY " + owner + ", " + editor + " CASCADE; ALTER DATABASE " +
+             store.database() + " OWNER TO CURRENT_USER; DROP OWNED BY " + keeper +
+             " CASCADE; DROP ROLE " + keeper + ", " + owner + ", " + editor);
 }
 
 }  // namespace

@@ -272,7 +272,9 @@ TEST_F(PostgresqlAttacksOnVersions, WhoPublishesWritesNoHistoryOfHisOwn) {
         std::string("SELECT kob_store.kob_follow_history(1, false)")})
     run(sql.c_str());
   for (const char* sql :
-       {"DELETE FROM past", "UPDATE past SET n = 7", "INSERT INTO past DEFAULT VALUES"})
+       {"DELETE FROM past", "UPDATE past SET n = 7", "INSERT INTO past DEFAULT VALUES",
+        // Nobody would look for what was edited until then.
+        "UPDATE kob_store.kob_archived_states SET state_id = 1"})
     EXPECT_EQ(run(sql), GXE_NO_PERMISSION) << sql;
   log_out();
   EXPECT_EQ(store_.psql(history), before);
@@ -324,6 +326,8 @@ TEST_F(PostgresqlAttacksByOwners, WhoPublishesRunsNothingOfTheirs) {
     publish(clerk);
     EXPECT_EQ(caught(), "");
     as_mallory(end);
+    GX_connection_free(new_connection(mallory_));
+    EXPECT_EQ(num_entries(), std::to_string(num_lakes));
     publish(clerk);
     EXPECT_EQ(num_entries(), std::to_string(num_lakes));
   }

@@ -21,6 +21,27 @@ SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   RETURN (SELECT )";
 
+// Up to which state a history goes tells whoever writes it (default_history.cpp). What was edited
+// until then isn't looked at again, so nobody else tells it. Who may change the table may say that
+// nobody knows it.
+constexpr char kArchivedStates[] = R"(
+CREATE OR REPLACE FUNCTION kob_store.kob_check_archived_state() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE entry record;
+BEGIN
+  IF TG_OP = 'DELETE' THEN entry := OLD; ELSE entry := NEW; END IF;
+  IF (TG_OP = 'UPDATE' AND NEW.reg_id <> OLD.reg_id OR EXISTS (SELECT 1 FROM kob_store.kob_registry
+      JOIN pg_class c ON c.oid = table_id WHERE reg_id = entry.reg_id AND NOT pg_has_role(relowner, 'USAGE')
+        AND NOT (has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')
+          AND (TG_OP = 'DELETE' OR entry.state_id = -1 OR NOT kob_store.kob_writes_for(relowner)))))
+    AND NOT kob_store.kob_owns_store()
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who writes a history tells how far it goes';
+  END IF;
+  RETURN entry;
+END $$;
+)";
+
 constexpr char kOwnEntries[] = R"( FROM pg_class JOIN pg_namespace n ON n.oid = relnamespace
     WHERE pg_class.oid = relation);
 END $$;
@@ -61,20 +82,6 @@ END $$;
 CREATE TRIGGER kob_note_side BEFORE INSERT OR UPDATE ON kob_store.kob_registry
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_side();
 
--- Up to which state a history goes tells whoever writes it: he may change the table.
-CREATE OR REPLACE FUNCTION kob_store.kob_check_archived_state() RETURNS trigger LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp AS $$
-DECLARE entry record;
-BEGIN
-  IF TG_OP = 'DELETE' THEN entry := OLD; ELSE entry := NEW; END IF;
-  IF (TG_OP = 'UPDATE' AND NEW.reg_id <> OLD.reg_id OR EXISTS (SELECT 1 FROM kob_store.kob_registry
-      WHERE reg_id = entry.reg_id AND NOT has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')))
-    AND NOT kob_store.kob_owns_store()
-  THEN
-    RAISE insufficient_privilege USING MESSAGE = 'only who may change a table writes its history';
-  END IF;
-  RETURN entry;
-END $$;
 CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_archived_states
   FOR EACH ROW EXECUTE FUNCTION kob_store.kob_check_archived_state();
 
@@ -104,7 +111,11 @@ CREATE TRIGGER kob_check BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_loca
 }  // namespace
 
 std::string entries_sql() {
-  return std::string(kOwnTables) + kTableNameSql + kOwnEntries;
+  return std::string(kArchivedStates) + kOwnTables + kTableNameSql + kOwnEntries;
+}
+
+std::string archived_states_sql() {
+  return kArchivedStates;
 }
 
 std::string numbers_sql() {

@@ -20,6 +20,7 @@ std::string concerned_tables_sql();  // does a command have to change the table?
 // --- Entries in the server's tables -------------------------------------------------------------
 
 std::string entries_sql();           // which are only for the owner of a table, or their maker?
+std::string archived_states_sql();   // ... and of them those of histories of DEFAULT
 std::string numbers_sql();           // ... and which numbers does nobody choose?
 std::string free_numbers_sql();      // ... and what when all of them were drawn?
 std::string twins_sql();             // which would pass for those of others?

@@ -97,6 +97,7 @@ void catch_up_with_others(Session& s, bool needs_rights, bool owns_store) {
     if (have_moved) attempt(s.run("SELECT kob_store.kob_follow_schemas()"));
     attempt(follow_versioned_tables(s));  // nobody else can do it for the user's own
     attempt(follow_restored_archives(s));
+    attempt(write_waiting_histories(s));
     take_back_rights(s);
   }
   if (has_orphans) attempt(s.run("SELECT kob_store.kob_inherit_entries()"));

@@ -5,6 +5,7 @@
 //
 // Anybody may ask by SQL, too, whenever he likes. So he says nothing but which table, and what
 // DEFAULT has there is looked up by its owner.
+#include "own/guards/guards.h"
 #include "own/session/catalogue.h"
 #include "own/versions/history_sql.h"
 #include "own/versions/history_table.h"
@@ -65,6 +66,21 @@ BEGIN
     present, t.table_id);
 END $$;
 
+-- The columns of the table that its history has, for who can't give it others. None when it lacks more than new
+-- ones: these come later, as all that is written by its owner alone.
+CREATE OR REPLACE FUNCTION kob_store.kob_former_columns(registration bigint) RETURNS text[]
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT CASE WHEN bool_and(h.attname IS NOT NULL OR t.attnum <> ALL (copies))
+      THEN array_agg(quote_ident(t.attname) ORDER BY t.attnum) FILTER (WHERE h.attname IS NOT NULL) END
+    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+    JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
+    LEFT JOIN pg_attribute h ON h.attrelid = history_id AND NOT h.attisdropped
+      AND h.attnum = array_position(copies, t.attnum) AND h.attname = t.attname
+      AND format_type(h.atttypid, h.atttypmod) = format_type(t.atttypid, t.atttypmod)
+    WHERE reg_id = registration AND copied_from = table_id);
+END $$;
+
 -- Ends the open entries of rows that are not so any more, and begins one for each row that has none. These
 -- can be rows that were edited between the state up to which the history goes and that of DEFAULT. Any row can
 -- differ when nobody knows the first one; or what was edited behind it, which goes from the base into the table.
@@ -74,8 +90,9 @@ SET enable_nestloop = off SET enable_seqscan = on AS $$
 DECLARE
   state CONSTANT bigint := (SELECT state_id FROM kob_store.kob_versions WHERE version_id = 1);
   line CONSTANT bigint[] := ARRAY(SELECT kob_store.kob_line_of(state));
-  columns text[] := kob_store.kob_columns_in_history(registration);
-  has_others CONSTANT boolean := columns IS NULL;
+  columns text[];
+  has_others boolean;
+  names text[];  -- of all that the table has by now
   a record;
   moved bigint[];
   ids bigint[];
@@ -86,7 +103,15 @@ DECLARE
   missing text;
   is_missed boolean;
 BEGIN
-  IF has_others THEN
+  -- From here on nobody changes its columns.
+  PERFORM kob_store.kob_keep_name(table_id) FROM kob_store.kob_registry WHERE reg_id = registration;
+  columns := kob_store.kob_columns_in_history(registration);
+  has_others := columns IS NULL;
+  IF has_others AND EXISTS (SELECT 1 FROM kob_store.kob_archives JOIN pg_class ON oid = history_id
+    WHERE reg_id = registration AND NOT pg_has_role(relowner, 'USAGE'))
+  THEN
+    columns := kob_store.kob_former_columns(registration);
+  ELSIF has_others THEN
     PERFORM kob_store.kob_follow_history(registration, false);
     columns := kob_store.kob_columns_in_history(registration);
   END IF;
@@ -121,13 +146,15 @@ BEGIN
     rows := kob_store.kob_default_sql(registration, chosen);
   END IF;
 
+  names := ARRAY(SELECT quote_ident(attname) FROM pg_attribute
+    WHERE attrelid = a.table_id AND attnum > 0 AND NOT attisdropped ORDER BY attnum);
   IF rows <> '' THEN
     former := kob_store.kob_domains_in(a.history_id, columns);
     outdated := format('%s AND h.%I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 FROM %s r (%s) WHERE r.%I = h.%5$I '
-      'AND ROW(r.%6$s)::record *= ROW(h.%7$s)::record)', chosen, a.to_column, rows, array_to_string(columns, ', '),
+      'AND ROW(r.%6$s)::record *= ROW(h.%7$s)::record)', chosen, a.to_column, rows, array_to_string(names, ', '),
       a.row_id, array_to_string(columns, ', r.'), array_to_string(columns, ', h.'));
     missing := format('%s r (%s) WHERE NOT EXISTS (SELECT 1 FROM %s h WHERE %s AND h.%I = r.%5$I '
-      'AND h.%6$I = ''9999-12-31'')', rows, array_to_string(columns, ', '), a.history_id, chosen, a.row_id, a.to_column);
+      'AND h.%6$I = ''9999-12-31'')', rows, array_to_string(names, ', '), a.history_id, chosen, a.row_id, a.to_column);
     IF kob_store.kob_has_moment() THEN  -- what began at this moment was never seen by others
       EXECUTE format('DELETE FROM %s h WHERE %s AND h.%I = (SELECT kob_store.kob_moment())', a.history_id, outdated,
         a.from_column) USING ids, line;
@@ -152,7 +179,8 @@ BEGIN
     END IF;
     PERFORM kob_store.kob_test_put_off(registration);
   END IF;
-  INSERT INTO kob_store.kob_archived_states SELECT registration, state WHERE a.changes_id IS NOT NULL
+  INSERT INTO kob_store.kob_archived_states
+    SELECT registration, CASE WHEN columns = names THEN state ELSE -1 END WHERE a.changes_id IS NOT NULL
     ON CONFLICT (reg_id) DO UPDATE SET state_id = excluded.state_id;
 END $$;
 )";
@@ -163,8 +191,8 @@ END $$;
 // DEFAULT needs the right to write their history, and has it (privileges.cpp).
 //
 // As always, nothing that an owner has added to his tables runs for others (guards.h). What he
-// keeps from being written so, he writes himself when he moves DEFAULT: it is noted that any row
-// can differ then. But where everybody trusts him nobody moves it without its history.
+// keeps from being written so, he writes himself when he comes by: it is noted that any row can
+// differ then. But where everybody trusts him nobody moves DEFAULT without its history.
 constexpr char kForOthers[] = R"(
 CREATE OR REPLACE FUNCTION kob_store.kob_writes_for(owner oid) RETURNS boolean LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
@@ -222,8 +250,9 @@ CREATE OR REPLACE FUNCTION kob_store.kob_archive_default(registration bigint) RE
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE a record;
 BEGIN
-  SELECT table_id, relowner AS owner, relnamespace AS schema INTO a FROM kob_store.kob_archives
-    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class ON oid = table_id WHERE reg_id = registration;
+  SELECT table_id, relowner AS owner, relnamespace AS schema, history_id AS history INTO a
+    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class ON oid = table_id
+    WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;
   -- As long as there were no states, triggers have noted changes. Who may not use the schema has made none.
   IF has_schema_privilege(a.schema, 'USAGE') THEN PERFORM kob_store.kob_settle_archive(registration); END IF;
@@ -232,7 +261,9 @@ BEGIN
   ELSIF kob_store.kob_writes_for(a.owner) THEN
     PERFORM kob_store.kob_write_as_store(registration);
   ELSE
-    PERFORM kob_store.kob_follow_rights(a.table_id);  -- he may have got his own by SQL
+    IF NOT has_table_privilege(a.history, 'INSERT') THEN  -- he may have got his rights by SQL
+      PERFORM kob_store.kob_follow_rights(a.table_id);
+    END IF;
     PERFORM kob_store.kob_write_for_owner(registration);
   END IF;
 END $$;
@@ -258,6 +289,26 @@ int32_t catch_up(Session& s, std::u16string_view name) {
       change_catalogue(s, "UPDATE kob_archived_states SET state_id = -1 WHERE reg_id = ?",
                        int64_t{table->registration});
   return status ? status : write_default(s, table->id(), name);
+}
+
+int32_t write_waiting_histories(Session& s) {
+  if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
+  std::vector<std::string> waiting;
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id::text FROM kob_archived_states JOIN kob_archives USING (reg_id) JOIN "
+      "kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE changes_id "
+      "IS NOT NULL AND pg_has_role(relowner, 'USAGE') AND " +
+          trusts_sql(s, "table_id") +
+          " AND (state_id = -1 OR CASE WHEN kob_store.kob_writes_for(relowner) THEN false ELSE "
+          "kob_store.kob_columns_in_history(reg_id) IS NULL END)");
+  while (row.ok() && row.step()) waiting.push_back(to_utf8(row.text(0)));
+  row.reset();
+  int32_t failed = GXE_SUCCESS;
+  for (const std::string& id : waiting)
+    if (int32_t status = s.run(("SELECT kob_store.kob_archive_default(" + id + ")").c_str()))
+      failed = status;
+  return failed;
 }
 
 int32_t archive_default(Session& s, int64_t /* from */, int64_t /* to */) {

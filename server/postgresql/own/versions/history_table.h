@@ -18,6 +18,8 @@ int32_t write_entries(Session&, const ArchivedTable&, Write&& write) {
 // At login: a dump gives the columns of tables other places, and whoever renames one before the
 // histories know them would make a new one of it.
 int32_t follow_restored_archives(Session& s);
+// ... and nobody else could write what was published meanwhile (default_history.cpp).
+int32_t write_waiting_histories(Session& s);
 
 // What archives need of their histories, to be compared after a change of tables.
 class NeededHistories {
