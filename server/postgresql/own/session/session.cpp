@@ -33,7 +33,7 @@ int32_t status_of(const Failure& failure) {
       // "Its owner must connect once", as he must to a store of an earlier format.
       {"KB008", GXE_RELEASE_UNSUPPORTED},
       {"KB009", GXE_RASTER_NOT_FOUND},        // for the row that names it (copied_images.cpp)
-      {"KB011", GXE_NOT_ON_ARCHIVING_TABLE},  // which lacks entries (default_history.cpp)
+      {"KB012", GXE_NOT_ON_ARCHIVING_TABLE},  // which lacks entries (default_history.cpp)
       {"22008", GXE_INVALID_DATE},            // that PostgreSQL doesn't have
       {"2200H", GXE_OVERFLOW_32BIT},          // a sequence of ids has come to its end
   };

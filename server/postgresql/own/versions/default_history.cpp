@@ -173,7 +173,7 @@ BEGIN
       EXECUTE format('SELECT EXISTS (SELECT 1 FROM %s) OR EXISTS (SELECT 1 FROM %s h WHERE %s)', missing, a.history_id,
         outdated) INTO is_missed USING ids, line;
       IF is_missed THEN
-        RAISE SQLSTATE 'KB011' USING MESSAGE = format('%s has a trigger or a rule that keeps entries from it',
+        RAISE SQLSTATE 'KB012' USING MESSAGE = format('%s has a trigger or a rule that keeps entries from it',
           a.history_id);
       END IF;
     END IF;
