@@ -103,8 +103,6 @@ DECLARE
   missing text;
   is_missed boolean;
 BEGIN
-  -- From here on nobody changes its columns.
-  PERFORM kob_store.kob_keep_name(table_id) FROM kob_store.kob_registry WHERE reg_id = registration;
   columns := kob_store.kob_columns_in_history(registration);
   has_others := columns IS NULL;
   IF has_others AND EXISTS (SELECT 1 FROM kob_store.kob_archives JOIN pg_class ON oid = history_id
@@ -138,12 +136,16 @@ BEGIN
     chosen := format('%I = ANY ($1::%s[])', a.row_id, a.id_type);
     PERFORM set_config('enable_seqscan', 'off', true);
   END IF;
-  IF ids = '{}' THEN
-    rows := NULL;
-  ELSIF a.changes_id IS NULL THEN
-    rows := a.table_id;
-  ELSE
-    rows := kob_store.kob_default_sql(registration, chosen);
+  IF ids <> '{}' OR ids IS NULL THEN  -- a table without edits may be locked by others for long
+    PERFORM kob_store.kob_keep_name(a.table_id);
+    IF columns IS DISTINCT FROM coalesce(kob_store.kob_columns_in_history(registration),
+      kob_store.kob_former_columns(registration))
+    THEN
+      RAISE object_not_in_prerequisite_state USING MESSAGE =
+        format('columns of %s were changed by SQL just now: try again', a.table_id);
+    END IF;
+    rows := CASE WHEN a.changes_id IS NULL THEN a.table_id::text
+      ELSE kob_store.kob_default_sql(registration, chosen) END;
   END IF;
 
   names := ARRAY(SELECT quote_ident(attname) FROM pg_attribute
