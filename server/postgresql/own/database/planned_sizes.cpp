@@ -56,7 +56,7 @@ BEGIN
   THEN
     RETURN true;
   END IF;
-  RAISE SQLSTATE 'KB012' USING MESSAGE = pg_catalog.format('kob: a table has outgrown the plan, and the statement '
+  RAISE SQLSTATE 'KB011' USING MESSAGE = pg_catalog.format('kob: a table has outgrown the plan, and the statement '
     'is sent again: %s %s %s', registration, size, size_of_edits);
 END $$;
 )";
@@ -74,7 +74,7 @@ std::string PlannedSizes::condition(int32_t registration, const std::string& row
 bool PlannedSizes::follow(const Failure& failure, std::string* sql) {
   int32_t registration = 0;
   Sizes sizes;
-  if (!failure.is("KB012") || !read(to_utf8(failure.message), &registration, &sizes)) return false;
+  if (!failure.is("KB011") || !read(to_utf8(failure.message), &registration, &sizes)) return false;
   note(registration, sizes);
   const std::string mark = mark_of(registration), present = limits(sizes);
   bool has_followed = false;
