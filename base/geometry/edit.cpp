@@ -101,23 +101,48 @@ int32_t edit(GX_SHAPE* shape, const std::function<int32_t(Draft&)>& work) {
   });
 }
 
-// Lets `work` change the first line that has the point, and the point's place in it.
+// A vertex of a draft.
+struct Vertex {
+  Draft::Lines* lines = nullptr;
+  Points* line = nullptr;
+  int32_t index = -1;
+};
+
+// Where a road comes to a crossing twice, the measure tells which vertex is meant, or else the
+// height. They needn't be given: then it is the first one there.
+Vertex find_vertex(Draft& draft, const Points& point) {
+  const auto fits = [](const std::vector<int64_t>& values, int32_t i,
+                       const std::vector<int64_t>& given) {
+    return !values.empty() && values[i] == given[0];
+  };
+  Vertex found;
+  int most = -1;
+  for (Draft::Lines& lines : draft.parts) {
+    for (Points& line : lines) {
+      for (int32_t i = index_of(line, point.xy[0]); i >= 0;
+           i = index_of(line, point.xy[0], i + 1)) {
+        const int likeness = 2 * fits(line.m, i, point.m) + fits(line.z, i, point.z);
+        if (likeness <= most) continue;
+        most = likeness;
+        found = {&lines, &line, i};
+      }
+    }
+  }
+  return found;
+}
+
+// Lets `work` change the line that has the point, and the point's place in it.
 int32_t edit_at(GX_SHAPE* shape, const GX_KOBPOINT* place,
                 const std::function<int32_t(Draft::Lines&, Points&, int32_t)>& work) {
   if (!place) return TQ_NULL_POINTER;
   return edit(shape, [&](Draft& draft) {
     Points point;
     if (int32_t code = convert(*shape, place, 1, &point)) return code;
-    for (Draft::Lines& lines : draft.parts) {
-      for (Points& line : lines) {
-        const int32_t index = index_of(line, point.xy[0]);
-        if (index < 0) continue;
-        const int32_t code = work(lines, line, index);
-        std::erase_if(draft.parts, [](const Draft::Lines& part) { return part.empty(); });
-        return code;
-      }
-    }
-    return TQ_NO_SUCH_POINT;
+    const Vertex vertex = find_vertex(draft, point);
+    if (!vertex.line) return TQ_NO_SUCH_POINT;
+    const int32_t code = work(*vertex.lines, *vertex.line, vertex.index);
+    std::erase_if(draft.parts, [](const Draft::Lines& part) { return part.empty(); });
+    return code;
   });
 }
 
@@ -285,6 +310,14 @@ int32_t make_arc(const Points& ends, double radius, int32_t segments, Points* ar
   return 0;
 }
 
+// A closed line stays closed when one of its ends moves. It began with another measure than it ends
+// with, and keeps that.
+void move_other_end(Points* line, int32_t end, int32_t other, const Points& moved) {
+  line->xy[other] = moved.xy[0];
+  if (line->has_z() && line->z[other] == line->z[end]) line->z[other] = moved.z[0];
+  if (line->has_m() && line->m[other] == line->m[end]) line->m[other] = moved.m[0];
+}
+
 }  // namespace
 }  // namespace kob::shape
 
@@ -373,9 +406,10 @@ int32_t TqShapeMovePoint(GX_SHAPE* shape, const GX_KOBPOINT* from, const GX_KOBP
   return edit_at(shape, from, [&](Draft::Lines&, Points& line, int32_t index) {
     Points moved;
     if (int32_t code = convert(*shape, to, 1, &moved)) return code;
-    // A closed line moves at its end, too.
     const auto last = static_cast<int32_t>(line.size()) - 1;
-    if (index == 0 && last > 0 && line.xy[0] == line.xy[last]) replace(&line, {last, 1}, moved);
+    if ((index == 0 || index == last) && last > 0 && line.xy[0] == line.xy[last]) {
+      move_other_end(&line, index, last - index, moved);
+    }
     replace(&line, {index, 1}, moved);
     return 0;
   });

@@ -99,6 +99,50 @@ TEST(Edit, ChangesPointsPartsAndPaths) {
   }
 }
 
+TEST(Edit, KnowsTheVertexOfACrossingByItsMeasure) {
+  constexpr const char* kRoad =
+      "LINESTRING ZM (0 0 1 0, 10 0 1 10, 20 0 1 20, 20 10 1 30, 10 10 1 40, 10 0 2 50, 10 -10 1 "
+      "60)";
+  constexpr const char* kRing = "LINESTRING M (0 0 0, 10 0 10, 10 10 20, 0 0 34)";
+  struct Case {
+    const char* source;
+    GX_KOBPOINT from;
+    const char *deleted, *moved;  // to (11, 1), with the height 3 and the measure 51
+  };
+  for (const Case& c : {
+           Case{
+               kRoad,
+               {10, 0, 0, 50},
+               "LINESTRING ZM (0 0 1 0, 10 0 1 10, 20 0 1 20, 20 10 1 30, 10 10 1 40, 10 -10 1 60)",
+               "LINESTRING ZM (0 0 1 0, 10 0 1 10, 20 0 1 20, 20 10 1 30, 10 10 1 40, 11 1 3 51, "
+               "10 -10 1 60)"},
+           Case{
+               kRoad,
+               {10, 0, 2, NAN},
+               "LINESTRING ZM (0 0 1 0, 10 0 1 10, 20 0 1 20, 20 10 1 30, 10 10 1 40, 10 -10 1 60)",
+               "LINESTRING ZM (0 0 1 0, 10 0 1 10, 20 0 1 20, 20 10 1 30, 10 10 1 40, 11 1 3 51, "
+               "10 -10 1 60)"},
+           Case{
+               kRoad,
+               {10, 0, 0, NAN},
+               "LINESTRING ZM (0 0 1 0, 20 0 1 20, 20 10 1 30, 10 10 1 40, 10 0 2 50, 10 -10 1 60)",
+               "LINESTRING ZM (0 0 1 0, 11 1 3 51, 20 0 1 20, 20 10 1 30, 10 10 1 40, 10 0 2 50, "
+               "10 -10 1 60)"},
+           // A ring stays closed, and its other end keeps its measure.
+           Case{kRing,
+                {0, 0, 0, 34},
+                "LINESTRING M (0 0 0, 10 0 10, 10 10 20)",
+                "LINESTRING M (11 1 0, 10 0 10, 10 10 20, 11 1 51)"},
+       }) {
+    const TestShape deleted = shape(c.source), moved = shape(c.source);
+    EXPECT_EQ(TqShapeDeletePoint(deleted.get(), &c.from), 0);
+    EXPECT_EQ(text_of(deleted), c.deleted);
+    const GX_KOBPOINT to{11, 1, 3, 51};
+    EXPECT_EQ(TqShapeMovePoint(moved.get(), &c.from, &to), 0);
+    EXPECT_EQ(text_of(moved), c.moved);
+  }
+}
+
 TEST(Repair, LeavesAValidShape) {
   const TestShape target = empty(), good = shape("POLYGON ((0 0, 4 0, 4 4, 0 0))");
   EXPECT_EQ(TqShapeRepair(good.get(), target.get()), TQ_NO_CHANGE);

@@ -92,6 +92,7 @@ class Heights::Source {
   }
 
   bool has_z() const { return shape_.z; }
+  bool has_m() const { return shape_.m; }
 
  private:
   static constexpr size_t kTogether = 8;  // edges in one box: the tree takes more room than they
@@ -223,12 +224,19 @@ void Heights::fill_corners(Points* points) const {
 void Heights::fill(const std::vector<Range>& lines, bool are_rings, Points* points) const {
   if (has_z_) points->z.assign(points->size(), kNoHeight);
   if (has_m_) points->m.assign(points->size(), TQ_NO_MEASURE);
+  // The first source with measures that runs at a point. Where these have a gap the point has one,
+  // too: a road that follows a border doesn't go on with the measures of the border.
+  std::vector<const Source*> measured_by(points->m.size());
   for (const Source& source : sources_) {
     const auto take = [&](int32_t i, int32_t edge) {
       if (edge == kNone) return;
       const GX_SYSTEM_POINT& point = points->xy[i];
       if (has_z_ && points->z[i] == kNoHeight) points->z[i] = source.z_on(edge, point);
-      if (has_m_ && points->m[i] == TQ_NO_MEASURE) points->m[i] = source.m_on(edge, point);
+      if (!source.has_m()) return;
+      if (!measured_by[i]) measured_by[i] = &source;
+      if (measured_by[i] == &source && points->m[i] == TQ_NO_MEASURE) {
+        points->m[i] = source.m_on(edge, point);
+      }
     };
     for (const Range& line : lines) {
       const auto under = source.follow(std::span(points->xy).subspan(line.first, line.count));

@@ -134,5 +134,25 @@ TEST(Heights, ComeFromTheBorderOfAnAreaAndAreMissingBeside) {
             "POLYGON ZM ((4 7 26 nan, 4 0 4 4, 10 0 10 10, 10 7 17 17, 4 7 26 nan))");
 }
 
+TEST(Heights, KeepTheGapsOfTheFirstShapeThatHasMeasures) {
+  constexpr const char* kArea = "POLYGON M ((0 0 1, 10 0 2, 10 10 3, 0 10 4, 0 0 1))";
+  struct Case {
+    const char *line, *other, *common;
+  };
+  for (const Case& c :
+       {Case{"LINESTRING M (-5 0 100, 0 0 nan, 5 0 300)", kArea, "LINESTRING M (0 0 nan, 5 0 300)"},
+        Case{"LINESTRING M (-5 0 100, 15 0 nan)", kArea, "LINESTRING M (0 0 nan, 10 0 nan)"},
+        Case{"LINESTRING M (0 0 0, 10 0 nan)", "LINESTRING M (0 0 7, 10 0 8)",
+             "LINESTRING M (0 0 0, 10 0 nan)"},
+        // One that has no measures at all takes those of the other.
+        Case{"LINESTRING (-5 0, 15 0)", kArea, "LINESTRING M (0 0 1, 10 0 2)"}}) {
+    const TestShape line = shape(c.line), other = shape(c.other);
+    int32_t count = 0;
+    GX_SHAPE** shapes = nullptr;
+    ASSERT_EQ(TqShapeIntersect(line.get(), other.get(), &count, &shapes), 0);
+    EXPECT_EQ(texts_of(count, shapes), std::vector<std::string>{c.common}) << c.line;
+  }
+}
+
 }  // namespace
 }  // namespace kob::shape
