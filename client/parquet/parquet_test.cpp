@@ -195,6 +195,35 @@ TEST_F(Parquet, TellsMomentsAsTheyAre) {
   }
 }
 
+// A number of days doesn't tell each microsecond, but a whole second stays one for other programs.
+TEST_F(Parquet, HasNoMomentsBesideThoseThatWereMeant) {
+  const GX_COLUMN_DEF_A columns[] = {column("seen", GX_DATE_TYPE),
+                                     column("opens", GX_DATE_TYPE, GX_SIZE_TIME_ONLY)};
+  const char* names[] = {"seen", "opens"};
+  ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 2, names), 0);
+  // 1582-10-10 05:00:00 and 1582-10-10 05:00:01: the footer has the least and the greatest.
+  for (const int second : {0, 1}) {
+    const GX_TM seen{second, 0, 5, 10, 9, 1582 - 1900, 0, 0, 0};
+    ASSERT_EQ(GX_stream_set_date(stream_, 1, &seen), 0);
+    ASSERT_EQ(GX_stream_set_date(stream_, 2, &seen), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  std::ifstream file(folder_.file(kName), std::ios::binary);
+  const std::string bytes((std::istreambuf_iterator<char>(file)), {});
+  constexpr int64_t kSecond = 1'000'000, kDay = 86'400 * kSecond, kFive = 5 * 3600 * kSecond;
+  // Days from 1970. A time alone is one of 1899-12-30.
+  for (const int64_t day : {-141'432, -25'569}) {
+    for (const int64_t second : {0, 1}) {
+      const int64_t moment = day * kDay + kFive + second * kSecond;
+      EXPECT_NE(bytes.find({reinterpret_cast<const char*>(&moment), sizeof moment}), bytes.npos)
+          << day << " " << second;
+    }
+  }
+}
+
 // Other programs get a day, not a midnight.
 TEST_F(Parquet, HasDaysWithoutATime) {
   const GX_COLUMN_DEF_A columns[] = {column("born", GX_DATE_TYPE, GX_SIZE_DATE_ONLY),

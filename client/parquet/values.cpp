@@ -9,7 +9,7 @@ namespace kob::parquet {
 namespace {
 
 constexpr double kDay = 86'400e6;  // in microseconds
-constexpr double kUnixToOle = 25569;
+constexpr int64_t kUnixToOle = 25569;
 
 template <class From, class To, class Convert>
 int32_t convert(std::basic_string_view<From> from, size_t room, Convert&& call,
@@ -48,7 +48,7 @@ std::u16string wide_name(std::string_view name) {
 double ole_date(int64_t microseconds) {
   constexpr auto kWhole = static_cast<int64_t>(kDay);
   const int64_t days = microseconds / kWhole - (microseconds % kWhole < 0);
-  const double day = static_cast<double>(days) + kUnixToOle,
+  const double day = static_cast<double>(days + kUnixToOle),
                part = static_cast<double>(microseconds - days * kWhole) / kDay,
                date = day < 0 ? day - part : day + part;
   // The last moment of a far day is not the first one of the next.
@@ -57,10 +57,15 @@ double ole_date(int64_t microseconds) {
 
 bool to_microseconds(double ole_date, int64_t* microseconds) {
   constexpr double kFarthest = 106'000'000;
-  const double day = std::trunc(ole_date);
-  const double days = day + std::abs(ole_date - day) - kUnixToOle;
-  if (!(std::abs(days) < kFarthest)) return false;
-  *microseconds = std::llround(days * kDay);
+  if (!(std::abs(ole_date) < kFarthest)) return false;
+  const double day = std::trunc(ole_date), part = std::abs(ole_date - day);
+  // Far from 1899 a number of days can't tell each microsecond. Where it is also that of a whole
+  // millisecond, this is meant: else 05:00:00 would be 04:59:59.999998 to other programs.
+  int64_t time = std::llround(part * kDay / 1000) * 1000;
+  if (std::abs(day) + static_cast<double>(time) / kDay != std::abs(ole_date)) {
+    time = std::llround(part * kDay);
+  }
+  *microseconds = (static_cast<int64_t>(day) - kUnixToOle) * static_cast<int64_t>(kDay) + time;
   return true;
 }
 

@@ -3,6 +3,7 @@
 // photographs: so long rows have several tables. All values of a row are converted before the first
 // of them goes there, so that a row that is refused leaves nothing behind.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <limits>
 
@@ -272,10 +273,11 @@ int32_t Writer::convert(const GX_FILEINFO& info, const GX_COLUMN_DEF& column, co
     case GX_FLOAT64_TYPE:
     case GX_BLOB_TYPE:
       return GXE_SUCCESS;
-    case GX_DATE_TYPE:
-      return to_microseconds(number<double>(source), &value->microseconds)
-                 ? GXE_SUCCESS
-                 : GXE_INVALID_COLUMN_VALUE;
+    case GX_DATE_TYPE: {
+      double date = number<double>(source);
+      if (column.size == GX_SIZE_TIME_ONLY) date = std::abs(date - std::trunc(date));
+      return to_microseconds(date, &value->microseconds) ? GXE_SUCCESS : GXE_INVALID_COLUMN_VALUE;
+    }
     case GX_TIMESTAMP_TZ: {
       double utc = 0;
       GXS_timestamptz_to_UTC(static_cast<const GX_DBTIMESTAMPTZINFO*>(source), &utc);
