@@ -396,8 +396,9 @@ GX_API int32_t TqShapeExtendFilterToBin(const GX_SHAPE* envelope, int32_t bin_ty
 
 // --- Editing ---
 
-// Points are found by x and y. What comes out keeps the rules of its type, or the shape stays as it
-// was. Shapes that are put together have the same type, reference, and z and measures or not.
+// Points are found by x and y, and by measure and height where a line has several there. What comes
+// out keeps the rules of its type, or the shape stays as it was. Shapes that are put together have
+// the same type, reference, and z and measures or not.
 
 // Cuts a hole into the part that the ring lies in; it may be closed or not.
 GX_API int32_t TqShapeAddIsland(GX_SHAPE* shape, const GX_KOBPOINT* points, int32_t num_pts);

@@ -298,7 +298,7 @@ GX_API int32_t GX_queryinfo_set_fulltext_query(GX_QUERYINFO* query_info,
  * here. */
 GX_API int32_t GX_queryinfo_set_query_type(GX_QUERYINFO* query_info, int32_t query_type);
 GX_API int32_t GX_queryinfo_get_query_type(const GX_QUERYINFO* query_info, int32_t* query_type);
-/* Only shapes of these types; 0 for all. */
+/* Only shapes of these types, GX_POINT_TYPE_MASK and the like (layer.h); 0 for all. */
 GX_API int32_t GX_queryinfo_set_entity_type(GX_QUERYINFO* query_info, int32_t entity_type);
 GX_API int32_t GX_queryinfo_get_entity_type(const GX_QUERYINFO* query_info, int32_t* entity_type);
 /* `limit` rows after the first `offset`. It needs an ORDER BY (GXE_INVALID_PAGINATION), but in

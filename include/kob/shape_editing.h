@@ -20,6 +20,9 @@ GX_API int32_t GX_shape_delete_part(GX_SHAPE* shape, int32_t part_num);
 GX_API int32_t GX_shape_add_island(GX_SHAPE* shape, const GX_KOBPOINT* pointlist, int32_t num_pts);
 GX_API int32_t GX_shape_delete_island(GX_SHAPE* shape, const GX_POINT* pt);
 
+/* Points are found by x and y. Where a line comes to a place twice, the measure tells which of its
+ * vertices is meant, or else the height; without them it is the first one. A closed line stays
+ * closed when one of its ends is moved. */
 GX_API int32_t GX_shape_delete_point(GX_SHAPE* shape, const GX_KOBPOINT* pt);
 GX_API int32_t GX_shape_move_point(GX_SHAPE* shape, const GX_KOBPOINT* from_pt,
                                    const GX_KOBPOINT* to_pt);

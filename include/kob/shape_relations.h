@@ -46,7 +46,15 @@ GX_API int32_t GX_shape_relationW(const GX_SHAPE* primary_shape, const GX_SHAPE*
 GX_API int32_t GX_shape_relation(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                  int32_t strict_2d, const char* scltext, int32_t* testresult);
 
-/* From two shapes. */
+/*
+ * From two shapes. A result has each place once: of a road that turns and runs back over itself one
+ * pass is left, with its length and its measures, wherever the other shape lies. Where both count,
+ * take the passes apart before (GX_shape_find_between), and work with each. The same holds for
+ * GX_shape_clip, unless the whole shape lies in the window.
+ *
+ * Heights and measures are those of the first shape that has some and runs there. So a gap in the
+ * measures of a road stays one where the road follows a border.
+ */
 GX_API int32_t GX_shape_difference(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                    GX_SHAPE* tgt_shape);
 GX_API int32_t GX_shape_symmetrical_difference(const GX_SHAPE* primary_shape,
@@ -84,10 +92,11 @@ enum {
   GX_Build_SimpleLines = 4
 };
 /*
- * Areas or simple lines from all lines of a shape. `dissolve` joins areas that share a border. From
- * all rings: a closed line within another is a hole in it, however often they touch, one in the
- * hole an area again, and so on. `match_mask` keeps lines apart whose ends meet in x and y only: 1
- * where their z differs, 2 where their measures do; 0 joins them.
+ * Areas or simple lines from all lines of a shape. `dissolve` joins areas that share a border, and
+ * simple lines that meet end to end. From all rings: a closed line within another is a hole in it,
+ * however often they touch, one in the hole an area again, and so on. `match_mask` keeps simple
+ * lines apart whose ends meet in x and y only: 1 where their z differs, 2 where their measures do;
+ * 0 joins them.
  */
 GX_API int32_t GX_shape_build(const GX_SHAPE* src_shape, int32_t mode, int32_t dissolve,
                               int32_t match_mask, GX_SHAPE* tgt_shape);
@@ -121,7 +130,8 @@ GX_API int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE
 GX_API int32_t GX_shape_change_coordref(const GX_SHAPE* src_shape, const GX_COORDREF* coord_ref,
                                         const KU_GEOGTRAN* geog_tran, GX_SHAPE* tgt_shape);
 
-/* Routes: lines whose measures tell how far along one is. */
+/* Routes: lines whose measures tell how far along one is. GXE_NO_DATA_MEASURES when a point has
+ * none: cut a road at its gaps before, and ask for each part. */
 GX_API int32_t GX_shape_interpolate_by_measures(const GX_SHAPE* src_shape, double delta,
                                                 GX_SHAPE* tgt_shape);
 GX_API int32_t GX_shape_find_along(const GX_SHAPE* shape, double measure, int32_t* num_shapes,
