@@ -79,6 +79,7 @@ TEST_F(WrittenValues, AreThoseOfTexts) {
     const std::string cast = "CAST(v AS " + std::string(c.type) + ")";
     const std::string statements[] = {
         "INSERT INTO finds (id, " + column + ") VALUES (2, " + literal + ")",
+        "UPDATE finds SET name = 'a', " + column + " = " + literal + " WHERE id = 1",
         "INSERT INTO finds (id, " + column + ") SELECT id, " + cast + " FROM imported",
         "INSERT INTO finds (id, " + column + ") SELECT id, x FROM (SELECT id, " + cast +
             " AS x FROM imported) q",
@@ -87,7 +88,8 @@ TEST_F(WrittenValues, AreThoseOfTexts) {
         "INSERT INTO finds (id, " + column + ") SELECT * FROM imported",
     };
     for (const std::string& sql : statements) {
-      const bool has_cast = sql.find("CAST") != sql.npos || sql.find("VALUES") != sql.npos;
+      const bool has_cast = sql.find("CAST") != sql.npos || sql.find("VALUES") != sql.npos ||
+                            sql.find("WHERE") != sql.npos;
       if (!has_cast && !TestStore::is_sqlite()) continue;  // PostgreSQL wants to be told
       ASSERT_EQ(run("DELETE FROM finds"), 0);
       ASSERT_EQ(run("INSERT INTO finds (id) VALUES (1)"), 0);
@@ -100,6 +102,27 @@ TEST_F(WrittenValues, AreThoseOfTexts) {
         EXPECT_NE(error.find(literal), error.npos) << sql << ": " << error;
       }
     }
+  }
+}
+
+// Values that fit as they stand don't keep anybody from looking at the condition.
+TEST_F(WrittenValues, StandInRowsThatAreChosenByDates) {
+  for (const char* condition : {
+           "day < '2021-02-01'",
+           "id > 1 AND finds.\"day\" < '2021-02-01'",
+           "id IN (SELECT id FROM finds WHERE day < '2021-02-01')",
+           "key = '72e63ac7-a953-4322-9f70-d5dc2e675fc7'",
+       }) {
+    ASSERT_EQ(run("DELETE FROM finds"), 0);
+    ASSERT_EQ(run("INSERT INTO finds (id, day, key) VALUES (2, '2021-01-31', "
+                  "'72e63ac7-a953-4322-9f70-d5dc2e675fc7'), (3, '2021-03-01', NULL)"),
+              0);
+    const std::string where = std::string(" WHERE ") + condition;
+    EXPECT_EQ(error_of("UPDATE finds SET n = -5, name = 'a, b'" + where), "");
+    EXPECT_EQ(count("n = -5 AND name = 'a, b'"), 1) << condition;
+    EXPECT_EQ(error_of("DELETE FROM finds" + where), "");
+    EXPECT_EQ(count("id = 3 AND n IS NULL"), 1) << condition;
+    EXPECT_EQ(count("id = 2"), 0) << condition;
   }
 }
 

@@ -1,7 +1,5 @@
 #include "server/store/database/sql_tokens.h"
 
-#include "server/store/database/texts.h"
-
 namespace kob::store {
 
 void Tokens::next() {
@@ -15,10 +13,6 @@ void Tokens::skip() {
     depth += (**this == "(") - (**this == ")");
     next();
   } while (depth > 0 && *this);
-}
-
-bool Tokens::is(std::string_view word) const {
-  return is_same_word(**this, word);
 }
 
 }  // namespace kob::store

@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <string_view>
 
+#include "server/store/database/texts.h"
+
 namespace kob::store {
 
 // The tokens of a text, each with its place there. Blanks and comments are none. An operator of
@@ -19,7 +21,9 @@ class Tokens {
   void next();
   // Goes behind the token, or behind the whole of what stands in parentheses.
   void skip();
-  bool is(std::string_view word) const;
+  bool is(std::string_view word) const {
+    return length_ == word.size() && is_same_word(**this, word);
+  }
 
   // A quoted text or a comment had no end. There are no tokens behind it.
   bool is_open() const { return is_open_; }

@@ -2,17 +2,28 @@
 #include "server/store/database/sql_tokens.h"
 
 #include <algorithm>
-#include <cctype>
+#include <array>
 
 namespace kob::store {
 namespace {
 
+// Each statement of a client's is divided, so it takes no question to know a letter.
+enum class Sign : char { kOther, kBlank, kOfWord };
+constexpr std::array<Sign, 256> kSigns = [] {
+  std::array<Sign, 256> signs{};
+  for (const unsigned char c : {' ', '\t', '\n', '\v', '\f', '\r'}) signs[c] = Sign::kBlank;
+  for (size_t c = 0; c < signs.size(); ++c)
+    if ((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_' ||
+        c == '$' || c > 127)
+      signs[c] = Sign::kOfWord;
+  return signs;
+}();
+
 bool is_space(char c) {
-  return std::isspace(static_cast<unsigned char>(c));
+  return kSigns[static_cast<unsigned char>(c)] == Sign::kBlank;
 }
 bool is_of_word(char c) {
-  return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '$' ||
-         static_cast<unsigned char>(c) > 127;
+  return kSigns[static_cast<unsigned char>(c)] == Sign::kOfWord;
 }
 
 // "$a::b(anything but blanks)", as in Tcl; other brackets in it count nothing.
@@ -41,6 +52,8 @@ size_t Tokens::blanks_from(size_t i) {
     const std::string_view rest = sql_.substr(i);
     if (is_space(rest[0])) {
       ++i;
+    } else if (rest[0] != '-' && rest[0] != '/') {
+      break;
     } else if (rest.starts_with("--")) {
       const size_t end = sql_.find('\n', i);
       ends_in_comment_ = end == sql_.npos;
@@ -58,7 +71,12 @@ size_t Tokens::blanks_from(size_t i) {
 
 size_t Tokens::length_at(size_t place) {
   const std::string_view rest = sql_.substr(place);
-  if (std::string_view("'\"`[").find(rest[0]) != rest.npos) {
+  if (is_of_word(rest[0]) && rest[0] != '$') {
+    size_t end = 1;
+    while (end < rest.size() && is_of_word(rest[end])) ++end;
+    return end;
+  }
+  if (rest[0] == '\'' || rest[0] == '"' || rest[0] == '`' || rest[0] == '[') {
     const char quote = rest[0] == '[' ? ']' : rest[0];
     size_t end = rest.find(quote, 1);
     // A doubled quote is a letter of the text.
@@ -67,9 +85,8 @@ size_t Tokens::length_at(size_t place) {
     is_open_ |= end == rest.npos;
     return end == rest.npos ? rest.size() : end + 1;
   }
-  if (std::string_view("$@#:").find(rest[0]) != rest.npos) return length_of_variable(rest);
-  const auto word = std::ranges::find_if_not(rest, is_of_word);
-  return std::max<size_t>(word - rest.begin(), 1);
+  const bool is_variable = rest[0] == '$' || rest[0] == '@' || rest[0] == '#' || rest[0] == ':';
+  return is_variable ? length_of_variable(rest) : 1;
 }
 
 }  // namespace kob::store

@@ -1,35 +1,26 @@
 #include "own/sql/dates_in_sql.h"
 
 #include <algorithm>
-#include <cctype>
-#include <charconv>
 #include <optional>
 #include <set>
 #include <utility>
 
-#include "own/database/columns.h"
-#include "own/database/dates.h"
-#include "own/database/numbers_in_sql.h"
-#include "own/database/uuids.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/declared_types.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/former_rows.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/plain_statements.h"
 #include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "own/streams/client_statements.h"
-#include "own/tables/whole_numbers.h"
 #include "server/store/database/sql_tokens.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 namespace {
-
-using Kind = SqlExpression::Kind;
-using Columns = TablesWithDates::Columns;
 
 // Of words in a text, where signs that are no letters hardly matter.
 bool is_same_letter(char a, char b) {
@@ -150,107 +141,6 @@ std::vector<FoundTable> tables_of(Session& s, const Prepared& statement, std::st
   return tables;
 }
 
-// --- Rows that stand there as they are ----------------------------------------------------------
-
-using Written = TablesWithDates::Written;
-
-// The columns of an INSERT, of those that the table has. Nothing when it names another one.
-std::vector<const Written*> named_columns(Tokens* token, const std::vector<Written>& all) {
-  std::vector<const Written*> columns;
-  if (!token->is("(")) {
-    for (const Written& column : all) columns.push_back(&column);
-    return columns;
-  }
-  while (*token && !token->is(")")) {
-    token->next();
-    const std::string name = unquoted(**token);
-    const auto column =
-        std::ranges::find_if(all, [&](const Written& one) { return is_same_word(one.name, name); });
-    if (column == all.end()) return {};
-    columns.push_back(&*column);
-    token->next();
-  }
-  token->next();
-  return columns;
-}
-
-// The text, number or NULL at which the token is, which goes behind it. Empty for anything else.
-std::string_view take_literal(std::string_view sql, Tokens* token) {
-  const size_t begin = token->begin();
-  size_t end = token->end();
-  if (!token->is("NULL") && !(**token).starts_with('\'')) {
-    end = begin + (**token == "-");
-    const auto is_part = [&] {
-      return std::isalnum(static_cast<unsigned char>(sql[end])) || sql[end] == '.' ||
-             (end > begin && (sql[end - 1] | 0x20) == 'e' && (sql[end] == '-' || sql[end] == '+'));
-    };
-    if (end >= sql.size() || !std::isdigit(static_cast<unsigned char>(sql[end]))) return {};
-    while (end < sql.size() && is_part()) ++end;
-  }
-  while (*token && token->begin() < end) token->next();
-  return sql.substr(begin, end - begin);
-}
-
-// Does a column take a literal? `held` is what it holds for that, where it isn't the same. False
-// for what needs a closer look.
-bool takes_literal(std::string_view literal, const Written& column, std::string* held) {
-  if (is_same_word(literal, "NULL")) return true;
-  const bool is_text = literal.starts_with('\'');
-  // Also UUIDs that are held as they come.
-  if (!column.kob_type) return is_text;
-  if (has_letters(column.kob_type)) return is_text || !column.size;
-  if (holds_numbers(column.kob_type) && !is_text)
-    return new_number(literal, column.kob_type).why.empty();
-  if (!is_text) return false;
-  const auto in_quotes = [](const std::string& value) { return "'" + value + "'"; };
-  const std::string text = unquoted(literal);
-  if (holds_numbers(column.kob_type)) return new_number(text, column.kob_type).why.empty();
-  if (column.kob_type == GX_DATE_TYPE) {
-    if (const auto day = new_date_in(text, column.size)) *held = digits_of(*day);
-  } else if (column.kob_type == GX_TIMESTAMP_TZ) {
-    if (const auto moment = held_moment(text)) *held = in_quotes(to_utf8(*moment));
-  } else if (column.kob_type == GX_UUID_TYPE) {
-    if (const std::string uuid = uuid_in(text); !uuid.empty()) *held = in_quotes(uuid);
-  }
-  return !held->empty();
-}
-
-// "INSERT INTO t (id, name) VALUES (1, 'a')", as programs write row after row, each with a text of
-// its own. To take them all apart would take half as long as SQLite needs for them. Nothing for any
-// other statement.
-std::optional<Wording> word_plain_rows(Session& s, std::string_view sql) {
-  Tokens token(sql);
-  const auto take = [&](std::string_view word) {
-    const bool is_it = token.is(word);
-    if (is_it) token.next();
-    return is_it;
-  };
-  if (!take("INSERT") || !take("INTO")) return std::nullopt;
-  const std::string table = unquoted(*token);
-  token.next();
-  const auto columns = named_columns(&token, written_columns(s, {"", table}));
-  if (columns.empty() || !take("VALUES") || !token.is("(")) return std::nullopt;
-  Wording wording;
-  size_t copied = 0;
-  while (take("(")) {
-    for (size_t i = 0; i < columns.size(); ++i) {
-      const std::string_view literal = take_literal(sql, &token);
-      std::string held;
-      if (literal.empty() || !takes_literal(literal, *columns[i], &held) ||
-          !take(i + 1 < columns.size() ? "," : ")"))
-        return std::nullopt;
-      if (held.empty()) continue;
-      const size_t begin = literal.data() - sql.data();
-      wording.sql.append(sql.substr(copied, begin - copied)).append(held);
-      copied = begin + literal.size();
-    }
-    if (!take(",")) break;
-  }
-  if (token && !(take(";") && !token)) return std::nullopt;
-  if (!wording.sql.empty()) wording.sql.append(sql.substr(copied));
-  return wording;
-}
-
 }  // namespace
 
 Statement prepare_for(Session& s, const std::string& sql, const MarkerTypes&) {
@@ -290,7 +180,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
   const bool writes = !statement.writes.empty() && !is_servers(statement.writes.front());
   const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
   if (is_gated)
-    if (std::optional<Wording> rows = word_plain_rows(s, sql)) return std::move(*rows);
+    if (std::optional<Wording> plain = word_plain_statement(s, sql)) return std::move(*plain);
   const std::string former = writes ? by_former_rows(s, sql) : "";
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);

@@ -1,0 +1,227 @@
+#include "own/sql/plain_statements.h"
+
+#include <algorithm>
+#include <charconv>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "own/database/columns.h"
+#include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
+#include "own/database/uuids.h"
+#include "own/sql/dated_statement.h"
+#include "own/sql/known_tables.h"
+#include "own/sql/sql_tree.h"
+#include "server/store/database/sql_tokens.h"
+
+namespace kob::store {
+namespace {
+
+using Written = TablesWithDates::Written;
+
+// Does a column take a literal? `held` is what it holds for that, where it isn't the same. False
+// for what needs a closer look.
+bool takes_literal(std::string_view literal, const Written& column, std::string* held) {
+  if (is_same_word(literal, "NULL")) return true;
+  const bool is_text = literal.starts_with('\'');
+  // Also UUIDs that are held as they come.
+  if (!column.kob_type) return is_text;
+  if (has_letters(column.kob_type)) return is_text || !column.size;
+  if (holds_numbers(column.kob_type) && !is_text)
+    return new_number(literal, column.kob_type).why.empty();
+  if (!is_text) return false;
+  const auto in_quotes = [](const std::string& value) { return "'" + value + "'"; };
+  const std::string text = unquoted(literal);
+  if (holds_numbers(column.kob_type)) return new_number(text, column.kob_type).why.empty();
+  if (column.kob_type == GX_DATE_TYPE) {
+    if (const auto day = new_date_in(text, column.size)) *held = digits_of(*day);
+  } else if (column.kob_type == GX_TIMESTAMP_TZ) {
+    if (const auto moment = held_moment(text)) *held = in_quotes(to_utf8(*moment));
+  } else if (column.kob_type == GX_UUID_TYPE) {
+    if (const std::string uuid = uuid_in(text); !uuid.empty()) *held = in_quotes(uuid);
+  }
+  return !held->empty();
+}
+
+// A letter belongs to "1e5", and where there is none such number, to what needs a closer look.
+bool is_of_number(char c) {
+  return (c >= '0' && c <= '9') || c == '.' || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
+}
+
+class PlainStatement {
+ public:
+  PlainStatement(Session& s, std::string_view sql) : s_(s), sql_(sql), token_(sql) {}
+  std::optional<Wording> word() {
+    const bool is_plain = take("INSERT") ? take("INTO") && take_rows()
+                          : take("UPDATE")
+                              ? take_sets() && take_condition()
+                              : take("DELETE") && take("FROM") && take_table() && take_condition();
+    if (!is_plain) return std::nullopt;
+    if (!wording_.sql.empty()) wording_.sql.append(sql_.substr(copied_));
+    return std::move(wording_);
+  }
+
+ private:
+  bool take(std::string_view word) {
+    const bool is_it = token_.is(word);
+    if (is_it) token_.next();
+    return is_it;
+  }
+  bool take(char sign) {
+    const bool is_it = token_ && sql_[token_.begin()] == sign;
+    if (is_it) token_.next();
+    return is_it;
+  }
+  bool take_table();
+  bool take_rows();
+  bool take_sets();
+  bool take_condition();
+  bool take_end() { return !token_ || (take(';') && !token_); }
+  const Written* take_column(const std::vector<Written>& all);
+  std::vector<const Written*> take_columns();
+  bool take_whole_number(int32_t type);
+  std::string_view take_literal();
+  bool take_value(const Written& column);
+
+  Session& s_;
+  const std::string_view sql_;
+  Tokens token_;
+  FoundTable table_;
+  size_t next_column_ = 0;  // most statements name them in their order
+  Wording wording_;
+  size_t copied_ = 0;  // so much of the text is in the other one
+};
+
+bool PlainStatement::take_table() {
+  table_.name = unquoted(*token_);
+  token_.next();
+  if (!take('.')) return true;
+  table_.schema = std::exchange(table_.name, unquoted(*token_));
+  token_.next();
+  return true;
+}
+
+// Null for one that the table doesn't have, as the number of a row.
+const Written* PlainStatement::take_column(const std::vector<Written>& all) {
+  const std::string_view word = *token_;
+  const bool is_quoted = !word.empty() && std::string_view("\"`'[").find(word[0]) != word.npos;
+  const std::string letters = is_quoted ? unquoted(word) : "";
+  const std::string_view name = is_quoted ? letters : word;
+  token_.next();
+  for (size_t i = 0; i < all.size(); ++i) {
+    if (next_column_ >= all.size()) next_column_ = 0;
+    const Written& column = all[next_column_++];
+    if (is_same_word(column.name, name)) return &column;
+  }
+  return nullptr;
+}
+
+// Those of an INSERT. None when it names one that the table doesn't have.
+std::vector<const Written*> PlainStatement::take_columns() {
+  const std::vector<Written>& all = written_columns(s_, table_);
+  std::vector<const Written*> columns;
+  columns.reserve(all.size());
+  if (!take('(')) {
+    for (const Written& column : all) columns.push_back(&column);
+    return columns;
+  }
+  do {
+    const Written* column = take_column(all);
+    if (!column) return {};
+    columns.push_back(column);
+  } while (take(','));
+  if (!take(')')) return {};
+  return columns;
+}
+
+// Most values are such numbers, and these need no text of their own.
+bool PlainStatement::take_whole_number(int32_t type) {
+  const char* const begin = sql_.data() + token_.begin();
+  int64_t number = 0;
+  const auto read = std::from_chars(begin, sql_.data() + sql_.size(), number);
+  const size_t end = read.ptr - sql_.data();
+  const bool is_whole = read.ec == std::errc() && (end == sql_.size() || !is_of_number(sql_[end]));
+  if (!is_whole || !numbers_of(type).contain(number)) return false;
+  while (token_ && token_.begin() < end) token_.next();
+  return true;
+}
+
+// The text, number or NULL that stands there. Empty for anything else.
+std::string_view PlainStatement::take_literal() {
+  const size_t begin = token_.begin();
+  size_t end = token_.end();
+  if (!(*token_).starts_with('\'') && !token_.is("NULL")) {
+    end = begin + (*token_ == "-");
+    const auto is_part = [&] {
+      return is_of_number(sql_[end]) || (end > begin && (sql_[end - 1] | 0x20) == 'e' &&
+                                         (sql_[end] == '-' || sql_[end] == '+'));
+    };
+    if (end >= sql_.size() || sql_[end] < '0' || sql_[end] > '9') return {};
+    while (end < sql_.size() && is_part()) ++end;
+  }
+  while (token_ && token_.begin() < end) token_.next();
+  return sql_.substr(begin, end - begin);
+}
+
+bool PlainStatement::take_value(const Written& column) {
+  if (holds_whole_numbers(column.kob_type) && take_whole_number(column.kob_type)) return true;
+  const std::string_view literal = take_literal();
+  std::string held;
+  if (literal.empty() || !takes_literal(literal, column, &held)) return false;
+  if (held.empty()) return true;
+  const size_t begin = literal.data() - sql_.data();
+  wording_.sql.append(sql_.substr(copied_, begin - copied_)).append(held);
+  copied_ = begin + literal.size();
+  return true;
+}
+
+bool PlainStatement::take_rows() {
+  take_table();
+  const std::vector<const Written*> columns = take_columns();
+  if (columns.empty() || !take("VALUES")) return false;
+  do {
+    if (!take('(')) return false;
+    for (size_t i = 0; i < columns.size(); ++i)
+      if (!take_value(*columns[i]) || !take(i + 1 < columns.size() ? ',' : ')')) return false;
+  } while (take(','));
+  return take_end();
+}
+
+bool PlainStatement::take_sets() {
+  take_table();
+  if (!take("SET")) return false;
+  const std::vector<Written>& all = written_columns(s_, table_);
+  do {
+    const Written* column = take_column(all);
+    if (!column || !take('=') || !take_value(*column)) return false;
+  } while (take(','));
+  return true;
+}
+
+// One that names no dates is as it is for SQLite, too. Another query or RETURNING may have dates
+// by other names.
+bool PlainStatement::take_condition() {
+  if (!take("WHERE")) return take_end();
+  const TablesWithDates::Columns& dates = dates_of(s_, table_);
+  for (; token_; token_.next()) {
+    const std::string_view word = *token_;
+    const auto first = static_cast<unsigned char>(word[0]);
+    const bool is_word = first >= 'A' || first == '"' || first == '\'';
+    if (!is_word) continue;
+    if (token_.is("SELECT") || token_.is("RETURNING") || names_date(word)) return false;
+    const auto is_it = [name = dates.empty() ? "" : unquoted(word)](const auto& date) {
+      return is_same_word(date.name, name);
+    };
+    if (std::ranges::any_of(dates, is_it)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::optional<Wording> word_plain_statement(Session& s, std::string_view sql) {
+  return PlainStatement(s, sql).word();
+}
+
+}  // namespace kob::store
