@@ -161,6 +161,16 @@ constexpr Case kConditions[] = {
     {"EXTRACT(EPOCH FROM hour) = 43200", "2"},
     {"EXTRACT(EPOCH FROM (seen - TIMESTAMP '2021-06-15 12:00:00')) BETWEEN 1800 AND 1810", "3"},
     {"EXTRACT(EPOCH FROM seen - TIMESTAMP '2021-01-01 00:00:01') = -1", "2"},
+    {"EXTRACT(EPOCH FROM (seen - day) / 2) BETWEEN 22503 AND 22504", "3"},
+    {"EXTRACT(EPOCH FROM coalesce(seen - day, seen - seen)) > 80000", "1"},
+    {"EXTRACT(EPOCH FROM CASE WHEN id < 3 THEN -(day - seen) END) > 80000", "1"},
+    {"id IN (SELECT q.id FROM (SELECT id, seen - day AS x FROM visits) q WHERE "
+     "EXTRACT(EPOCH FROM x) > 80000)",
+     "1"},
+    {"id IN (WITH q AS (SELECT id, seen - day AS x FROM visits), r AS (SELECT sum(x) AS x, max(x) "
+     "AS y, avg(x) AS z FROM q) SELECT 3 FROM r WHERE EXTRACT(EPOCH FROM x) BETWEEN 131405 AND "
+     "131407 AND EXTRACT(EPOCH FROM y) < 86400 AND EXTRACT(EPOCH FROM z) BETWEEN 43801 AND 43803)",
+     "3"},
     {"seen::varchar(10) = '2021-06-15' OR (id + 0.5)::integer = 2", "13"},
     {"(id / 8.0)::numeric(5, 2) = 0.13", "1"},
     {"id IN (SELECT q.id FROM (SELECT id, seen::date FROM visits) q WHERE q.seen = '2021-06-15')",
@@ -517,6 +527,8 @@ TEST_F(Dates, AreComparedWithinDefinitions) {
                 "month' AS m, (id + 0.5)::integer AS next FROM visits"),
             GXE_SUCCESS);
   EXPECT_EQ(ids("SELECT id FROM following WHERE m = '2021-01-31' AND next = 3"), "2");
+  ASSERT_EQ(run("CREATE VIEW lasting AS SELECT id, seen - day AS x FROM visits"), GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM lasting WHERE EXTRACT(EPOCH FROM x) > 80000"), "1");
   ASSERT_EQ(run("CREATE VIEW newest AS SELECT max(day) + INTERVAL '1 month' AS m FROM visits"), 0);
   EXPECT_EQ(number("SELECT count(*) FROM newest WHERE m = '2021-07-15'"), 1);
   ASSERT_EQ(run("CREATE VIEW moments AS SELECT id, coalesce(nullif(t, '2021-01-01 00:00+00'), "

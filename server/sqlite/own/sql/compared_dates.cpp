@@ -256,13 +256,16 @@ void DatedStatement::look_at_function(const SqlExpression& e) {
 }
 
 bool DatedStatement::is_difference(const SqlExpression& e) {
+  if (is_number_of_days(types_.of(e))) return true;
   return e.is("-") && e.parts.size() == 2 && !dated(e) && (dated(e.parts[0]) || dated(e.parts[1]));
 }
 
 // SQLite would take a few days for some in the year 4714 before Christ.
 void DatedStatement::refuse_difference(const SqlExpression& e) {
   if (is_difference(e))
-    refuse(std::string(e.text) + " is a number of days, and no date that has parts");
+    refuse(std::string(e.text) +
+           " is a number of days, and no date that has parts: EXTRACT(EPOCH FROM ...) has its "
+           "seconds");
 }
 
 // The digits of a Julian day are no text that anybody looks for.

@@ -9,6 +9,7 @@
 #include "kob/layer_attributes.h"
 #include "own/database/columns.h"
 #include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
 #include "own/database/searched_table.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
@@ -35,6 +36,8 @@ constexpr int16_t kAllAreGiven = -4, kSomeAreGiven = -5;
 constexpr int16_t kHoldsDay = -6, kHoldsDate = -7;
 // Nor have fractions: these come from EXTRACT.
 constexpr int16_t kIsPartOfDate = -8;
+// "ends - begins", and what is computed of it: so many days.
+constexpr int16_t kIsDays = -9;
 constexpr DeclaredType text_of_date(int16_t meaning) {
   return {GX_STRING_TYPE, 65535, meaning};
 }
@@ -51,6 +54,13 @@ int rank_of(int32_t type) {
 bool is_whole(int32_t type) {
   const int rank = rank_of(type);
   return rank > 0 && rank <= 3;
+}
+
+// What a number that is computed of two others means, as far as that matters.
+int16_t meaning_of(DeclaredType a, DeclaredType b) {
+  return is_part_of_date(a) || is_part_of_date(b)       ? kIsPartOfDate
+         : is_number_of_days(a) || is_number_of_days(b) ? kIsDays
+                                                        : int16_t{0};
 }
 
 // With room for all that it may be.
@@ -72,7 +82,7 @@ DeclaredType common(DeclaredType a, DeclaredType b) {
                                                                    : int16_t{0};
       return {a.kob_type, std::max(a.size, b.size), meaning};
     }
-    if (is_part_of_date(a) || is_part_of_date(b)) return {a.kob_type, 0, kIsPartOfDate};
+    if (const int16_t meaning = meaning_of(a, b)) return {a.kob_type, 0, meaning};
     return a.size == b.size && a.decimal_digits == b.decimal_digits ? a
                                                                     : DeclaredType{a.kob_type, 0};
   }
@@ -84,13 +94,13 @@ DeclaredType common(DeclaredType a, DeclaredType b) {
   return {is_short         ? GX_FLOAT64_TYPE
           : first > second ? a.kob_type
                            : b.kob_type,
-          0, is_part_of_date(a) || is_part_of_date(b) ? kIsPartOfDate : int16_t{0}};
+          0, meaning_of(a, b)};
 }
 
 // SQLite counts with whatever can be taken for a number.
 DeclaredType as_number(DeclaredType type) {
   return {!type.kob_type || rank_of(type.kob_type) ? type.kob_type : GX_FLOAT64_TYPE, 0,
-          is_part_of_date(type) ? kIsPartOfDate : int16_t{0}};
+          meaning_of(type, type)};
 }
 
 // --- Rules --------------------------------------------------------------------------------------
@@ -104,6 +114,7 @@ enum class RuleWay {
   kCounted,   // the wider number of the operands
   kWhole,     // the wider whole number
   kSum,
+  kFraction,  // however whole the arguments are
   kNullIf,
 };
 struct TypeRule {
@@ -156,9 +167,9 @@ constexpr NamedRule kFunctionRules[] = {
     {"like", kInt32},
     {"glob", kInt32},
     {"regexp", kInt32},
-    {"avg", kFloat64},
-    {"total", kFloat64},
-    {"round", kFloat64},
+    {"avg", {RuleWay::kFraction}},
+    {"total", {RuleWay::kFraction}},
+    {"round", {RuleWay::kFraction}},
     {"julianday", kFloat64},
     {"percent_rank", kFloat64},
     {"cume_dist", kFloat64},
@@ -360,13 +371,16 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
       return {all.kob_type == GX_INT16_TYPE || all.kob_type == GX_INT32_TYPE ? GX_INT64_TYPE
               : all.kob_type == GX_FLOAT32_TYPE                              ? GX_FLOAT32_TYPE
                                                                              : GX_FLOAT64_TYPE,
-              0};
+              0, is_number_of_days(all) ? kIsDays : int16_t{0}};
+    case RuleWay::kFraction:
+      return {GX_FLOAT64_TYPE, 0, is_number_of_days(all) ? kIsDays : int16_t{0}};
     case RuleWay::kNullIf: {
       if (types.empty()) return kNothing;
       if (!types[0].kob_type) return types.back();  // a text beside a date
       const bool has_fraction = rank_of(types.back().kob_type) > 3;
-      return has_fraction && is_whole(types[0].kob_type) ? DeclaredType{GX_FLOAT64_TYPE, 0}
-                                                         : types[0];
+      return has_fraction && is_whole(types[0].kob_type)
+                 ? DeclaredType{GX_FLOAT64_TYPE, 0, meaning_of(types[0], types[0])}
+                 : types[0];
     }
     default:
       return all;
@@ -462,10 +476,13 @@ DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>
   const auto is_text = [&](size_t part) { return e.parts[part].kind == Kind::kText; };
   if (e.is("-") && (is_day(types[0]) || is_text(0)) && (is_day(types[1]) || is_text(1)) &&
       !(is_text(0) && is_text(1)))
-    return {GX_INT32_TYPE, 0};
+    return {GX_INT32_TYPE, 0, kIsDays};
   const auto is_time = [](const DeclaredType& type) { return type.size == GX_SIZE_TIME_ONLY; };
   const bool has_time = is_time(types[1]) ? !is_time(types[0]) : is_time(types[0]) && e.is("+");
   if (has_time && std::ranges::all_of(types, means_date)) return {GX_DATE_TYPE, 0};
+  if (e.is("-") && std::ranges::any_of(types, means_date) && (means_date(types[0]) || is_text(0)) &&
+      (means_date(types[1]) || is_text(1)))
+    return {GX_FLOAT64_TYPE, 0, kIsDays};
   const bool is_turned = !means_date(types[0]) && e.is("+");  // "30 + CURRENT_DATE"
   const DeclaredType &date = types[is_turned], &days = types[!is_turned];
   if (!means_date(date) || (days.kob_type && !rank_of(days.kob_type))) return kNothing;
@@ -529,6 +546,10 @@ bool holds_texts_of_dates(std::string_view declaration) {
 
 bool is_part_of_date(const DeclaredType& type) {
   return type.kob_type == GX_FLOAT64_TYPE && type.decimal_digits == kIsPartOfDate;
+}
+
+bool is_number_of_days(const DeclaredType& type) {
+  return holds_numbers(type.kob_type) && type.decimal_digits == kIsDays;
 }
 
 bool has_given_uuids(const DeclaredType& type, bool all) {
@@ -700,6 +721,9 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
         if (before.size == GX_SIZE_TIME_ONLY) return {GX_DATE_TYPE, GX_SIZE_TIME_ONLY};
         if (before.kob_type == GX_TIMESTAMP_TZ) return kZonedMoment;
       }
+      // As views have it, where both are days.
+      if (e.parts[0].is("-") && is_whole(type.kob_type) && is_number_of_days(of(e.parts[0])))
+        return {type.kob_type, 0, kIsDays};
       return has_letters(type.kob_type) ? roomy(type.kob_type) : type;
     }
     default:
@@ -980,7 +1004,8 @@ std::vector<std::string> ExpressionTypes::columns_of(const SqlSelect& select,
 std::vector<DeclaredType> ExpressionTypes::of_result() {
   std::vector<DeclaredType> types;
   for (const Known::Column& column : known_->of(known_->statement.query()))
-    types.push_back(column.type.kob_type == GX_UUID_TYPE || is_part_of_date(column.type)
+    types.push_back(column.type.kob_type == GX_UUID_TYPE || is_part_of_date(column.type) ||
+                            is_number_of_days(column.type)
                         ? roomy(column.type.kob_type)
                     : !is_text_of_date(column.type)              ? column.type
                     : column.type.decimal_digits == kMeansDay    ? kDay

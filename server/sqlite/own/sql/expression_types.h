@@ -9,6 +9,7 @@
 // | NULL, a marker that nobody has bound         | none: the others decide                |
 // | + - * / %                                    | the wider; texts and dates are float64 |
 // | a date + or - a number                       | a date                                 |
+// | a date - a date                              | int32 of two days, else float64        |
 // | + or - an INTERVAL                           | a date; of a moment a moment           |
 // | comparisons, AND, OR, NOT, IN, LIKE, EXISTS  | int32                                  |
 // | CASE, coalesce, UNION, max(a, b)             | the widest number; equal types; a date |
@@ -79,6 +80,9 @@ bool is_held_as_text(const DeclaredType& type);
 // EXTRACT(YEAR FROM seen), and what is computed of it: a fraction for SQLite, which would write
 // 2021.0 into a text.
 bool is_part_of_date(const DeclaredType& type);
+// "ends - begins", and what is computed of it, by whatever names it comes from there: a number of
+// days, and no Julian day.
+bool is_number_of_days(const DeclaredType& type);
 // Columns that are declared as "uuid" alone hold texts as they come, and all others one form of
 // them. True where some values may be such texts; `all`: where each is one.
 bool has_given_uuids(const DeclaredType& type, bool all = false);

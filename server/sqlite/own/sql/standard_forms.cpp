@@ -188,7 +188,9 @@ void StandardForms::look_at(const SqlExpression& e) {
     if (is_interval(e.parts[0]) && e.is("+")) return add_interval(e, 0);
   }
   if (is_interval(e) && std::ranges::find(added_, &e) == added_.end())
-    refuse(std::string(e.text) + " can only be added to a date, or taken from one");
+    refuse(std::string(e.text) +
+           " can only be added to a date, or taken from one. What lies between two dates is "
+           "compared in seconds: EXTRACT(EPOCH FROM ends - begins) > 3600");
 }
 
 // The text of an expression for a second place beside its own. Such places lie within each other,
