@@ -611,6 +611,44 @@ TEST_F(Dates, AreComparedByTriggers) {
             GXE_SUCCESS);
 }
 
+// Its triggers count with them, as with those that a table holds.
+TEST_F(Dates, AreWrittenIntoWhatAViewComputes) {
+  KOB_ONLY_SQLITE("PostgreSQL has functions for them");
+  ASSERT_EQ(
+      run("CREATE VIEW plans AS SELECT id, day + 7 AS due, seen + INTERVAL '1 hour' AS later, "
+          "coalesce(t, seen) AS m FROM visits"),
+      GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TRIGGER moved INSTEAD OF UPDATE ON plans BEGIN UPDATE visits SET "
+                "day = new.due - 7, seen = new.later - INTERVAL '1 hour', t = new.m WHERE id = "
+                "old.id AND (new.due - old.due = 31 OR new.later > old.later OR new.m < old.m); "
+                "END"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TRIGGER planned INSTEAD OF INSERT ON plans BEGIN INSERT INTO visits (id, "
+                "day) VALUES (new.id, new.due - 7); END"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE log (id integer, told varchar(30))"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TRIGGER told INSTEAD OF UPDATE ON plans WHEN new.due > '2021-02-01' BEGIN "
+                "INSERT INTO log VALUES (new.id, 'on ' || new.due); END"),
+            GXE_SUCCESS);
+  const struct {
+    const char *sql, *condition, *found;
+  } kCases[] = {
+      {"UPDATE plans SET due = '2021-02-07' WHERE id = 1", "day = '2021-01-31'", "1"},
+      {"UPDATE plans SET due = due + INTERVAL '31 days' WHERE id = 2", "day = '2021-02-01'", "2"},
+      {"UPDATE plans SET later = DATE '2022-01-31' WHERE id = 3", "seen = '2022-01-30 23:00'", "3"},
+      {"UPDATE plans SET m = '2020-12-31 12:00+02' WHERE id = 3", "t = '2020-12-31 10:00+00'", "3"},
+      {"INSERT INTO plans (id, due) VALUES (5, '2021-03-08')", "day = '2021-03-01'", "5"},
+      {"INSERT INTO plans (id, due) SELECT 6, p.due + 1 FROM plans p WHERE p.id = 5",
+       "day = DATE '2021-03-02'", "6"},
+      {"INSERT INTO plans (id, due) SELECT 7, '2021-03-10'", "day = '2021-03-03'", "7"},
+  };
+  for (const auto& [sql, condition, found] : kCases) {
+    EXPECT_EQ(run(sql), GXE_SUCCESS) << sql;
+    EXPECT_EQ(ids_where(condition), found) << sql;
+  }
+  EXPECT_EQ(ids("SELECT id FROM log WHERE told = 'on 2021-02-07'"), "1");
+}
+
 TEST_F(Dates, AreComparedByTriggersWhateverColumnsAreCalled) {
   KOB_ONLY_SQLITE("PostgreSQL has functions for them");
   ASSERT_EQ(run("CREATE TABLE shifts (id integer, \"begin\" date, \"end\" date)"), 0);

@@ -104,11 +104,38 @@ static TablesWithDates::Written taken_by(const DeclaredColumn& column) {
   return written;
 }
 
+static TablesWithDates::Written taken_as(const std::string& name, const DeclaredType& type) {
+  const int32_t size = !has_letters(type.kob_type) ? type.size
+                       : is_text_of_day(type)      ? GX_SIZE_DATE_ONLY
+                                                   : 0;
+  return {name, has_given_uuids(type) ? 0 : type.kob_type, size};
+}
+
+// What a view computes has no declaration. Its triggers see what is written there as NEW, beside
+// OLD: so it has to be what the view shows.
+static void take_as_shown(Session& s, const FoundTable& view,
+                          const std::vector<DeclaredColumn>& declared,
+                          std::vector<TablesWithDates::Written>* columns) {
+  const std::string sql = "SELECT * FROM " + quoted(view);
+  const SqlStatement shown(sql);
+  const SqlSelect& select = *shown.query().selects[0];
+  ExpressionTypes types(s, shown);
+  for (size_t i = 0; i < declared.size(); ++i) {
+    const std::string& name = declared[i].name;
+    if (declared[i].declaration.empty())
+      (*columns)[i] =
+          taken_as(name, types.of_column(select, select.tables[0], quoted(from_utf8(name))));
+  }
+}
+
 const std::vector<TablesWithDates::Written>& written_columns(Session& s, const FoundTable& table) {
   const auto [found, is_new] = s.dates->written.try_emplace(table);
-  if (is_new)
-    for (const DeclaredColumn& column : declared_columns(s, table))
-      found->second.push_back(taken_by(column));
+  if (!is_new) return found->second;
+  const std::vector<DeclaredColumn> declared = declared_columns(s, table);
+  for (const DeclaredColumn& column : declared) found->second.push_back(taken_by(column));
+  const bool is_computed = std::ranges::any_of(
+      declared, [](const DeclaredColumn& column) { return column.declaration.empty(); });
+  if (is_computed && is_view(s, table)) take_as_shown(s, table, declared, &found->second);
   return found->second;
 }
 

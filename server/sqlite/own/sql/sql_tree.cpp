@@ -191,6 +191,11 @@ class SqlParser {
   }
 
   void read();
+  // "plans AS new, plans AS old", whose columns have no types of their own where that is a view.
+  void read_rows(SqlSelect* around) {
+    tables(around);
+    if (has_failed_ || !is_at_end()) around->tables.clear();
+  }
 
  private:
   using Kind = SqlExpression::Kind;
@@ -1007,6 +1012,8 @@ void SqlStatement::see(std::string_view rows) {
 SqlStatement::SqlStatement(std::string_view sql, std::string_view rows, SqlForms forms)
     : query_(std::make_shared<SqlQuery>()) {
   if (!rows.empty()) see(rows);
+  if (!rows.empty() && !rows.starts_with('('))
+    SqlParser(rows, forms, this).read_rows(around_->selects[0].get());
   SqlParser(sql, forms, this).read();
   if (is_whole_) return;
   query_ = std::make_shared<SqlQuery>();
