@@ -225,6 +225,17 @@ TEST_F(Dates, AreComparedWhereRowsConflict) {
       GXE_SUCCESS);
   EXPECT_EQ(ids_where("seen = '2022-01-01'"), "1");
   EXPECT_EQ(ids_where("seen = '2021-01-01'"), "2");
+  // Rows of a query, behind which no WHERE stands.
+  ASSERT_EQ(run("INSERT INTO visits (id, day) SELECT v.id, DATE '2023-01-31' FROM visits v ON "
+                "CONFLICT (id) DO UPDATE SET day = excluded.day"),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids_where("day = '2023-01-31'"), left());
+  for (const char* rows : {"visits", "visits v JOIN visits w ON w.day = v.seen::date"})
+    EXPECT_EQ(run(("INSERT INTO visits (id) SELECT 1 FROM " + std::string(rows) +
+                   " ON CONFLICT (id) DO NOTHING")
+                      .c_str()),
+              GXE_SUCCESS)
+        << rows;
 }
 
 // What was asked on the way, about the same words, is no answer for who says them next.

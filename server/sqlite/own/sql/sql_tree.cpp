@@ -840,7 +840,8 @@ void SqlParser::table(SqlSelect* select, size_t left) {
     skip_index();
     select->tables.push_back(std::move(one));
   }
-  if (accept("ON")) add(&select->conditions, expression());
+  const bool is_behind_rows = is(next(), "CONFLICT") && (is(next(2), "(") || is(next(2), "DO"));
+  if (!is_behind_rows && accept("ON")) add(&select->conditions, expression());
   if (accept("USING")) names(&join.shared);
   join.end = select->tables.size();
   if (is_natural || !join.shared.empty()) select->joins.push_back(std::move(join));

@@ -114,7 +114,8 @@ std::optional<Interval> interval_of(const SqlExpression& e, bool is_taken_away) 
 class StandardForms {
  public:
   StandardForms(std::string_view sql, bool is_defined, int num_repeats = 0)
-      : statement_(explained(sql), {}, SqlForms::kStandardToo),
+      : sql_(sql),
+        statement_(explained(sql), {}, SqlForms::kStandardToo),
         is_kept_(is_defined || statement_.makes_view()),
         num_repeats_(num_repeats),
         edits_(sql) {}
@@ -123,6 +124,7 @@ class StandardForms {
  private:
   void look_at(const SqlExpression& e);
   void name_target();
+  void end_source();
   void cast(const SqlExpression& e);
   void extract(const SqlExpression& e);
   void add_interval(const SqlExpression& e, size_t place);
@@ -131,6 +133,7 @@ class StandardForms {
     if (!refused_) refused_ = {kWrongSql, from_utf8(why)};
   }
 
+  const std::string_view sql_;
   const SqlStatement statement_;
   const bool is_kept_;  // for other programs, too, which don't know our functions
   const int num_repeats_;
@@ -141,6 +144,7 @@ class StandardForms {
 
 Wording StandardForms::word() {
   if (!statement_.is_whole()) return {};
+  end_source();
   visit(statement_, [this](const SqlExpression& e) { look_at(e); });
   name_target();
   Wording wording;
@@ -172,6 +176,19 @@ void StandardForms::name_target() {
     if (owner.end() < e.word.size() && is_same_word(unquoted(*owner), unquoted(target.alias)))
       edits_.replace(*owner, std::string(target.name));
   });
+}
+
+// "INSERT INTO t SELECT ... FROM finds ON CONFLICT ...": SQLite takes that ON for one of a join,
+// unless a WHERE stands before it.
+void StandardForms::end_source() {
+  if (!statement_.source()) return;
+  const SqlSelect& last = *statement_.source()->selects.back();
+  if (last.from.empty()) return;
+  const std::string_view from = last.from.back();
+  Tokens behind(sql_.substr(static_cast<size_t>(from.data() + from.size() - sql_.data())));
+  if (!behind.is("ON")) return;
+  behind.next();
+  if (behind.is("CONFLICT")) edits_.surround(from, "", " WHERE true");
 }
 
 bool is_interval(const SqlExpression& e) {
@@ -329,7 +346,7 @@ Wording default_without_type(std::string_view text) {
 bool may_have_forms(std::string_view sql) {
   constexpr std::string_view kWords[] = {"DATE",      "TIME",     "TIMESTAMP", "TIMESTAMPTZ",
                                          "EXTRACT",   "INTERVAL", "UPDATE",    "DELETE",
-                                         "RETURNING", "json",     "jsonb"};
+                                         "RETURNING", "CONFLICT", "json",      "jsonb"};
   if (sql.find("::") != sql.npos) return true;
   for (Tokens token(sql); token; token.next())
     if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); })) return true;

@@ -16,6 +16,7 @@
 //     EXTRACT(YEAR FROM seen)    with the parts that kob/query.h lists
 //     seen + INTERVAL '2 days'   and "-", with years to seconds
 //     UPDATE visits v, DELETE FROM visits v: a name without AS, which RETURNING knows, too
+//     INSERT INTO t SELECT ... FROM visits ON CONFLICT ...: without a WHERE before the ON
 // - An UPDATE that asks its own table sees the rows as they were (former_rows.h).
 // - Shapes don't get into a layer that would take them for others (shapes_in_sql.h).
 //
