@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "kob/connection_pool.h"
+#include "kob/connection_settings.h"
 #include "kob/connection_user.h"
 #include "kob/instance.h"
 #include "kob/table_lock.h"
@@ -141,6 +142,89 @@ TEST_F(PostgresqlProxies, AreTheRoleForOthersAndForNames) {
   EXPECT_THAT(users_here(), Contains(service_));
   EXPECT_EQ(run(login_, "SELECT * FROM own"), GXE_TABLE_NOT_FOUND);
   EXPECT_EQ(number("SELECT count(*) FROM kob_store.kob_locks WHERE owner = '" + anna_ + "'"), 0);
+}
+
+// What one of them has left by SQL, the next one and the login don't find: rows of a cursor, say,
+// or a setting by which the policies of a table choose rows. What the application has chosen stays.
+TEST_F(PostgresqlProxies, LeaveNothingToTheNextOne) {
+  const struct {
+    const char *left, *is_gone;  // the latter fails as long as it is there
+  } kLeft[] = {{"SET app.tenant = '7'",
+                "SELECT 1 / (current_setting('app.tenant', true) IS DISTINCT FROM "
+                "'7')::integer"},
+               {"SET statement_timeout = 5000",
+                "SELECT 1 / (current_setting('statement_timeout') = "
+                "'0')::integer"},
+               {"SET default_transaction_read_only = on",
+                "SELECT 1 / (current_setting('default_transaction_"
+                "read_only') = 'off')::integer"},
+               {"DECLARE c CURSOR WITH HOLD FOR SELECT 1",
+                "SELECT 1 / (count(*) = 0)::integer FROM "
+                "pg_cursors WHERE is_holdable"},
+               {"PREPARE p AS SELECT 1",
+                "SELECT 1 / (count(*) = 0)::integer FROM pg_prepared_statements "
+                "WHERE from_sql"},
+               {"PREPARE kob_p AS SELECT 1",
+                "SELECT 1 / (count(*) = 0)::integer FROM pg_prepared_statements "
+                "WHERE from_sql"},
+               {"LISTEN news",
+                "SELECT 1 / (count(*) = 0)::integer FROM pg_listening_channels() c WHERE c = "
+                "'news'"}};
+  ASSERT_EQ(GX_connection_set_isolation_level(login_, 5), 0) << why();
+  for (const auto& [left, is_gone] : kLeft) {
+    SCOPED_TRACE(left);
+    ASSERT_EQ(act_as(anna_), 0) << why();
+    ASSERT_EQ(run(login_, left), 0) << why();
+    EXPECT_NE(run(login_, is_gone), 0);
+    ASSERT_EQ(act_as(berta_), 0) << why();
+    EXPECT_EQ(run(login_, is_gone), 0) << why();
+    ASSERT_EQ(act_as(anna_), 0) << why();
+    ASSERT_EQ(run(login_, left), 0) << why();
+    ASSERT_EQ(GX_connection_restore_primary_session(login_), 0) << why();
+    EXPECT_EQ(run(login_, is_gone), 0) << why();
+  }
+  int32_t level = 0;
+  EXPECT_EQ(GX_connection_get_current_isolation_level(login_, &level), 0);
+  EXPECT_EQ(level, 5);
+}
+
+// Streams stay, and so does what they are set to: for the next one, and whatever SQL takes away.
+TEST_F(PostgresqlProxies, GoOnWithAStreamAtAState) {
+  store_.psql("GRANT SELECT ON notes TO " + berta_);
+  ASSERT_EQ(act_as(anna_), 0) << why();
+  ASSERT_EQ(make_version(login_, "draft", 0), 0) << why();
+  ASSERT_EQ(edit(login_, "notes", anna_ + ".draft"), 0) << why();
+  GX_VERSIONINFO* version = nullptr;
+  ASSERT_EQ(GX_versioninfo_create(&version), 0);
+  ASSERT_EQ(GX_version_get_info(login_, (anna_ + ".draft").c_str(), version), 0) << why();
+  int64_t state = 0;
+  GX_versioninfo_get_state_id64(version, &state);
+  GX_versioninfo_free(version);
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(login_, &stream), 0);
+  ASSERT_EQ(GX_stream_set_state64(stream, state, -1, 0), 0);
+  char table[] = "notes";
+  char* tables[] = {table};
+  const GX_SQL_CONSTRUCT_A from = {1, tables, nullptr};
+  const char* columns[] = {"name"};
+  ASSERT_EQ(GX_stream_query(stream, 1, columns, &from), 0) << why();
+  for (const std::string& user : {anna_, berta_, anna_}) {
+    ASSERT_EQ(act_as(user), 0) << why();
+    ASSERT_EQ(GX_stream_execute(stream), 0) << user;
+    EXPECT_EQ(GX_stream_fetch(stream), 0) << user;
+  }
+  for (const char* sql : {"RESET ALL", "DISCARD ALL", "DO 'BEGIN RESET ALL; END'"}) {
+    ASSERT_EQ(run(login_, sql), 0) << why();
+    ASSERT_EQ(GX_stream_execute(stream), 0) << sql;
+    EXPECT_EQ(GX_stream_fetch(stream), 0) << sql;
+    EXPECT_EQ(number("SELECT count(*) FROM pg_locks WHERE locktype = 'advisory' AND classid = "
+                     "7040866 AND objid = pid::oid AND pid IN (SELECT pid FROM pg_stat_activity "
+                     "WHERE usename = '" +
+                     service_ + "')") > 0,
+              true)
+        << sql;
+  }
+  EXPECT_EQ(GX_stream_free(stream), 0);
 }
 
 TEST_F(PostgresqlProxies, AreForWhoMay) {

@@ -152,12 +152,39 @@ Failure Database::test_login(const std::string& user, const std::string& passwor
 
 bool Database::go_on_as(const std::string& role) {
   const std::string take = role.empty() ? "" : "SET ROLE " + quoted(from_utf8(role)) + ";";
-  const bool is_done = backend().run_together(
-      "RESET SESSION AUTHORIZATION; RESET ROLE; RESET search_path; DISCARD TEMP;" + take +
-      settings(""));
-  if (is_done) backend().act_as(role);
+  std::vector<Answer> answers;
+  bool is_done = backend().run_together(std::string(kForget) + take + settings_of_login() +
+                                            "SELECT " + kOtherRandomNumbers + ";" + kPrepared,
+                                        &answers);
+  if (is_done) {
+    backend().note_kept_plans(false);
+    backend().act_as(role);
+    bool is_forged = false;
+    is_done = forget_prepared(answers.back().get(), &is_forged) &&
+              (!is_forged || backend().run("DEALLOCATE ALL", Act::kAlone));
+  }
   note_changed_table();
   return is_done;
+}
+
+std::string Database::settings_of_login() const {
+  return settings("") + isolation_ + (is_standby_ ? "" : "LISTEN kob_store;");
+}
+
+bool Database::has_lost_settings() {
+  const bool may_have = std::exchange(around_.may_have_reset, false);
+  if (std::exchange(around_.has_reset_all, false)) {
+    backend().note_kept_plans(false);
+    backend().run_together(settings_of_login());
+  }
+  return may_have;
+}
+
+bool Database::isolate(const std::string& level) {
+  const std::string set = "SET default_transaction_isolation = " + level + ";";
+  if (!run(set.c_str())) return false;
+  isolation_ = set;
+  return true;
 }
 
 // With this search path, or the one that is looked up.
@@ -199,6 +226,8 @@ bool Database::begin_anew(const std::string& listen, const std::string& hold, Be
   const std::string path = knows_path(*last) ? last->names.path : "";
   if (path.empty()) last->path_since = std::chrono::steady_clock::now();
   cache_.begin_client();
+  isolation_.clear();
+  around_.may_have_reset = around_.has_reset_all = false;
   // How the client wants his transactions could let this one wait for others.
   return prepare_beginnings(hold) &&
          beginning_.send(

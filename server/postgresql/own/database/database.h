@@ -30,9 +30,15 @@ class Database {
   // Would the server let this user in? Nothing but a login tells.
   Failure test_login(const std::string& user, const std::string& password) const;
   // Goes on as another role of the login, or as the login itself for an empty name. Names and
-  // shapes are looked up as for somebody who has just come, and temporary tables are gone: they
-  // belong to the role before.
+  // shapes are looked up as for somebody who has just come, and what SQL of the role before has
+  // left is gone as for the next client of a pool: policies for rows may go by a setting, and a
+  // cursor has the rows that he could read.
   bool go_on_as(const std::string& role);
+  // May SQL of the client have taken settings away that the server needs? Those of a login are
+  // there again then.
+  bool has_lost_settings();
+  // From the next transaction on, for whomever the application works.
+  bool isolate(const std::string& level);
   // For the next client, who finds nothing of the one before: neither settings and role, nor
   // temporary tables, statements, cursors, and locks of PostgreSQL's own. All in one trip, with the
   // questions `listen` and `hold` in it. Nobody gets a connection that is_forged.
@@ -185,6 +191,7 @@ class Database {
 
  private:
   std::string settings(const std::string& path) const;
+  std::string settings_of_login() const;
   bool prepare_beginnings(const std::string& hold);
   bool forget_prepared(const PGresult* prepared, bool* is_forged);
 
@@ -192,6 +199,7 @@ class Database {
   StatementCache cache_{around_};
   bool is_standby_ = false;
   bool looks_after_client_ = false;  // PostgreSQL, see open()
+  std::string isolation_;            // what the application has chosen, as SQL
   int64_t num_heard_ = 0;
   bool may_hold_locks_ = false;
   int beginnings_made_for_ = -1;  // Backend::num_purges

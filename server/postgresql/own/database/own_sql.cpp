@@ -220,6 +220,10 @@ void sort_out(std::string_view text, const Words& words, Effects& own) {
     // Another search path or role gives names another meaning.
     own.changes_tables = is_any(first, {"CREATE", "ALTER", "DROP", "DO", "CALL", "IMPORT",
                                         "TRUNCATE", "SET", "RESET", "DISCARD"});
+    own.may_reset = is_any(first, {"RESET", "DISCARD", "DO", "CALL"});
+    Tokens second = first;
+    second.next();
+    own.resets_all = is_any(first, {"RESET", "DISCARD"}) && second.is("ALL");
   }
 }
 

@@ -26,7 +26,9 @@ struct Effects {
   bool changes_tables = false;      // their columns, or whether they are there
   bool changes_own_tables = false;  // rows of the server's own
   bool undoes = false;              // a transaction, or a part of one
-  std::string writes;               // the table whose rows are changed, as the server calls it
+  bool may_reset = false;           // settings, by which streams see their state, say
+  bool resets_all = false;
+  std::string writes;  // the table whose rows are changed, as the server calls it
 };
 struct OwnSql {
   std::string sql;  // empty when the text says nothing

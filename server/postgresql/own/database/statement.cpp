@@ -15,6 +15,8 @@ namespace kob::store {
 void Surroundings::hear(const Effects& effects) {
   const bool undoes_tables = effects.undoes && has_changed_tables_;
   changes_of_tables += effects.changes_tables || undoes_tables;
+  may_have_reset |= effects.may_reset;
+  has_reset_all |= effects.resets_all;
   changes += effects.changes_tables || effects.changes_own_tables || effects.undoes;
   has_changed_tables_ = effects.changes_tables || (has_changed_tables_ && backend.in_transaction());
 }

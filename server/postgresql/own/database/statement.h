@@ -35,6 +35,8 @@ struct Surroundings {
   PlannedSizes planned_sizes;
   // That this session has made, or undone: of tables, and of whatever the server remembers.
   int64_t changes_of_tables = 0, changes = 0;
+  // What it has done to settings since that was asked for last.
+  bool may_have_reset = false, has_reset_all = false;
   // Where edits lie that don't fit the columns of their table any more (versioned_tables.cpp), as
   // SQL calls it, and why. What is wrong with a statement on them is only that.
   std::map<std::string, Failure> unfit;

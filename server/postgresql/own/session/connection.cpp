@@ -283,7 +283,7 @@ void get_isolation_level(Session& s) {
 int32_t set_isolation_level(Session& s, int32_t level) {
   const auto found = std::ranges::find(kLevels, level, &Level::number);
   if (found == kLevels.end()) return GXE_DBMS_UNSUPPORTED;
-  return s.run(("SET default_transaction_isolation = " + as_value(found->name)).c_str());
+  return s.database.isolate(as_value(found->name)) ? GXE_SUCCESS : s.dbms_error();
 }
 void is_isolation_allowed(Session& s) {
   const auto level = s.read<int32_t>();

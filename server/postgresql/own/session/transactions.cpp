@@ -143,11 +143,22 @@ static void keep_encoding(Session& s) {
   if (encoding && std::string_view(encoding) != "UTF8") s.run("SET client_encoding = 'UTF8'");
 }
 
+// SQL such as DISCARD ALL, by which programs tidy up, takes along what the server has set: how
+// streams see their state, how long it waits for others, and the lock by which others know that
+// this session is there.
+static void keep_settings(Session& s) {
+  if (!s.database.has_lost_settings()) return;
+  s.states.forget_undone();
+  s.presence.hold_place();
+  s.database.forget_failure();  // in a transaction that has failed, which brings all of it back
+}
+
 void serve_within_transaction(Session& s, Command command, Serve serve) {
   s.has_failed = false;
   s.database.forget_failure();
   s.database.listen();
   keep_encoding(s);
+  keep_settings(s);
   // Nobody changes a table into which rows are copied, and a look would end that.
   if (!loads(command) || !s.database.backend().is_copying())
     s.database.looks().begin_command(goes_on(command));
