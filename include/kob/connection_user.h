@@ -15,8 +15,10 @@
  * In PostgreSQL the user is a role that the login was given (GRANT anna TO service), else it is
  * GXE_NO_PERMISSION. A password is tried by a login as that user; roles and distinguished names are
  * GXE_DBMS_UNSUPPORTED. Rights, the names of tables, and who has locks, versions and log files are
- * those of the role. Each change ends locks, temporary tables and log files, key sets and the
- * branch session; streams stay, and within a transaction it is GXE_TRANSACTION_IN_PROGRESS.
+ * those of the role. Each change ends locks, temporary tables and log files, key sets, the branch
+ * session, the current version, and what SQL has left there, such as settings and cursors. Other
+ * settings of the connection stay, and so do streams, with the rows that they have been given.
+ * Within a transaction it is GXE_TRANSACTION_IN_PROGRESS.
  *
  * This is no fence around SQL of somebody whom you don't trust. PostgreSQL lets everybody who has
  * the session leave the role (RESET ROLE): the next call is in it again, but that one statement may
