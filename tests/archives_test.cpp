@@ -56,6 +56,28 @@ class Archives : public kob::test::Parcels {
     return status ? status : closed;
   }
   int32_t ask(const char* sql) { return static_cast<int32_t>(number(sql)); }
+  // Somebody who may change the parcels, which aren't his. He works when he has changed places.
+  struct Person {
+    std::string role;
+    GX_CONNECTION* handle = nullptr;
+    GX_STREAM* stream = nullptr;
+  };
+  Person new_clerk() {
+    Person clerk{store_.database() + "_clerk"};
+    store_.psql("CREATE ROLE " + clerk.role + " LOGIN; GRANT ALL ON parcels TO " + clerk.role);
+    clerk.handle = new_connection(clerk.role);
+    EXPECT_EQ(GX_stream_create(clerk.handle, &clerk.stream), 0);
+    return clerk;
+  }
+  void change_places(Person& other) {
+    std::swap(handle_, other.handle);
+    std::swap(stream_, other.stream);
+  }
+  void dismiss(const Person& clerk) {
+    GX_stream_free(clerk.stream);
+    GX_connection_free(clerk.handle);
+    store_.psql("DROP OWNED BY " + clerk.role + "; DROP ROLE " + clerk.role);
+  }
   Rows rows_;
 };
 
@@ -453,8 +475,8 @@ TEST_F(Archives, LiveForYears) {
 
 // --- With versions ---
 
-// DEFAULT moves on and back by this release, aside without a word by an earlier one, and the tree is
-// tidied.
+// DEFAULT moves on and back by this release, aside without a word by an earlier one, and the tree
+// is tidied.
 TEST_F(Archives, FollowTheVersionDefault) {
   std::mt19937 random(5);
   const auto below = [&](size_t n) { return static_cast<int32_t>(random() % n); };
@@ -657,6 +679,96 @@ TEST_F(Archives, HaveWhatOthersPublishWhateverTheColumnsAre) {
   }
   store_.psql("REASSIGN OWNED BY " + owner + " TO CURRENT_USER; DROP OWNED BY " + owner + ", " +
               editor + "; DROP ROLE " + owner + ", " + editor);
+}
+
+// A table that is written anew forgets what a new column gave its rows, and some rows are in no
+// table but in versions alone.
+TEST_F(Archives, HaveNewColumnsOfRowsThatOnlyVersionsHave) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "SQLite writes no table anew";
+  give_versions();
+  const auto publish = [&](int32_t n) {
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    const int64_t state = edit(version_->state_id);
+    EXPECT_GT(insert(state, {n, 70}), 0);
+    EXPECT_EQ(GX_state_close64(handle_, state), 0);
+    EXPECT_EQ(GX_version_change_state64(handle_, version_, state), 0) << last_error();
+    return state;
+  };
+  const int64_t state = publish(7);
+  store_.psql(
+      "ALTER TABLE parcels ADD height int NOT NULL DEFAULT 3, ADD name varchar(9) DEFAULT 'it''s', "
+      "ADD depth int DEFAULT 2 + 2");
+  store_.psql("VACUUM FULL parcels");
+  Person clerk = new_clerk();
+  change_places(clerk);
+  where_ = "height = 3 AND name = 'it''s'";
+  EXPECT_EQ(read(state).size(), 6u);
+  EXPECT_EQ(read_at(moment()).size(), 6u);
+  where_ = nullptr;
+  change_places(clerk);
+  publish(8);
+  EXPECT_EQ(
+      store_.psql("SELECT count(*) FILTER (WHERE height = 3 AND name = 'it''s' AND depth = 4), "
+                  "count(*) FROM parcels_past"),
+      "7|7");
+  dismiss(clerk);
+}
+
+// The history has the former types until somebody changes a row, or the owner reads it.
+TEST_F(Archives, AreReadWhateverTypesOthersHaveGivenToColumns) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "SQLite changes no types";
+  store_.psql("ALTER TABLE parcels ADD kind int");
+  ASSERT_GT(insert(0, {7, 70}), 0);
+  const double then = moment();
+  const Rows before = read_at(then);
+  Person clerk = new_clerk();
+  for (const char* change : {"kind TYPE date USING date '2020-01-01' + kind",
+                             "place TYPE geometry(PointZ, 25832) USING "
+                             "ST_Force3D(ST_SetSRID(place, 25832))"}) {
+    SCOPED_TRACE(change);
+    store_.psql(std::string("ALTER TABLE parcels ALTER ") + change);
+    change_places(clerk);
+    EXPECT_EQ(read_at(then), before);
+    change_places(clerk);
+  }
+  EXPECT_EQ(read_at(then), before);
+  dismiss(clerk);
+}
+
+// The history gets new columns when all else is done, so that nobody waits for the end of a long
+// transaction to see what was there before it.
+TEST_F(Archives, AreReadWhileSomebodyPublishesInATransaction) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "whoever writes is alone";
+  give_versions();
+  Person clerk = new_clerk();
+  int32_t n = 10;
+  for (const bool is_kept : {false, true})
+    for (const char* change : {"ADD height int DEFAULT 3", "RENAME height TO depth",
+                               "ALTER depth TYPE bigint", "DROP depth"}) {
+      SCOPED_TRACE(testing::Message() << change << ", " << is_kept);
+      const double then = moment();
+      const Rows before = read_at(then);
+      store_.psql(std::string("ALTER TABLE parcels ") + change);
+      GX_connection_free(new_connection());  // gives edits their columns
+      change_places(clerk);
+      ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+      const int64_t state = edit(version_->state_id);
+      EXPECT_EQ(update(state, rows_.begin()->first, {++n, 70}), 0);
+      EXPECT_EQ(GX_state_close64(handle_, state), 0);
+      EXPECT_EQ(GX_version_change_state64(handle_, version_, state), 0) << last_error();
+      change_places(clerk);
+      const auto begin = std::chrono::steady_clock::now();
+      EXPECT_EQ(read_at(moment()), before);
+      EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+      EXPECT_EQ(is_kept ? GX_connection_commit_transaction(clerk.handle)
+                        : GX_connection_rollback_transaction(clerk.handle),
+                0);
+      EXPECT_EQ(read_at(then), before);
+      EXPECT_EQ(moment() > then, is_kept);
+      EXPECT_EQ(read_at(moment()), is_kept ? read(state) : before);
+    }
+  dismiss(clerk);
 }
 
 // Two people edit and merge. Who asks for the history gets the moment from which on it has all.

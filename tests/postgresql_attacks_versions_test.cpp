@@ -269,6 +269,7 @@ TEST_F(PostgresqlAttacksOnVersions, WhoPublishesWritesNoHistoryOfHisOwn) {
         std::string("SELECT kob_store.kob_write_as_store(1)"),
         std::string("SELECT kob_store.kob_write_for_owner(1)"),
         std::string("SELECT kob_store.kob_write_default(1)"),
+        std::string("SELECT kob_store.kob_follow_as_store(1, '{1,2,3}')"),
         std::string("SELECT kob_store.kob_follow_history(1, false)")})
     run(sql.c_str());
   for (const char* sql :
@@ -306,6 +307,20 @@ TEST_F(PostgresqlAttacksByOwners, WhoPublishesRunsNothingOfTheirs) {
     EXPECT_EQ(kob::test::move(publisher, "DEFAULT", state), 0);
     GX_connection_free(publisher);
   };
+  // Her edits get the columns of her table first.
+  const auto merge = [&] {
+    as_mallory("ALTER TABLE m.lakes RENAME name TO title");
+    GX_CONNECTION* const merger = new_connection(clerk);
+    int64_t state = 0;
+    EXPECT_EQ(kob::test::state_of(merger, "DEFAULT", &state), 0);
+    GX_STATEINFO* merged = nullptr;
+    EXPECT_EQ(GX_stateinfo_create(&merged), 0);
+    const int32_t status = GX_state_merge64(merger, 0, state, merged);
+    GX_stateinfo_free(merged);
+    GX_connection_free(merger);
+    as_mallory("ALTER TABLE m.lakes RENAME title TO name");
+    return status;
+  };
   const auto num_entries = [&] {
     return store_.psql("SELECT count(*) FROM m.past WHERE until > '9000-01-01'");
   };
@@ -324,6 +339,8 @@ TEST_F(PostgresqlAttacksByOwners, WhoPublishesRunsNothingOfTheirs) {
     as_mallory(trap);
     publish("");
     publish(clerk);
+    const int32_t merged = merge();
+    if (trap.empty()) EXPECT_EQ(merged, 0);
     EXPECT_EQ(caught(), "");
     as_mallory(end);
     GX_connection_free(new_connection(mallory_));

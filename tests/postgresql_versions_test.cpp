@@ -790,6 +790,37 @@ TEST_F(PostgresqlVersions, NoticeColumnsThatChangeUnderAnEdit) {
   EXPECT_EQ(store_.psql("SELECT n, m FROM kob_v1"), "5|1");
 }
 
+// Nobody has to wait for the owner: the edits get their columns with his rights, whoever merges.
+TEST_F(PostgresqlVersions, AreMergedAfterOthersHaveRenamedAColumn) {
+  store_.psql("ALTER TABLE parcels ALTER n TYPE integer");  // its domain might run functions
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_versions();
+  const std::string editor = new_user("editor"), owner = new_user("owner");
+  store_.psql("GRANT ALL ON parcels TO " + editor + "; GRANT CREATE ON SCHEMA public TO " + owner);
+  for (const bool is_of_superuser : {true, false}) {
+    SCOPED_TRACE(is_of_superuser);
+    if (!is_of_superuser)
+      store_.psql("ALTER TABLE parcels OWNER TO " + owner + "; ALTER TABLE kob_v1 OWNER TO " +
+                  owner);
+    const int64_t theirs = edit(0);
+    EXPECT_EQ(update(theirs, a, {3, 30}), 0);
+    ASSERT_EQ(GX_state_close64(handle_, theirs), 0);
+    const int64_t mine = edit(0);
+    EXPECT_EQ(update(mine, b, {4, 40}), 0);
+    ASSERT_EQ(GX_state_close64(handle_, mine), 0);
+    {
+      const As user(*this, editor);
+      store_.psql("ALTER TABLE parcels RENAME n TO m");
+      EXPECT_EQ(GX_state_merge64(handle_, theirs, mine, state_), 0) << last_error();
+    }
+    store_.psql("ALTER TABLE parcels RENAME m TO n");
+    EXPECT_EQ(read(state_->state_id), (Rows{{a, {3, 30}}, {b, {4, 40}}}));
+  }
+  store_.psql("REASSIGN OWNED BY " + owner + " TO CURRENT_USER");
+  drop(owner);
+  drop(editor);
+}
+
 // Who looks at an older state of the database doesn't know what others have saved since.
 TEST_F(PostgresqlVersions, StayWhereOthersHaveSavedThem) {
   const int32_t a = insert(0, {1, 10});

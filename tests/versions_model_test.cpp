@@ -433,7 +433,6 @@ class Office : public kob::test::Parcels, public testing::WithParamInterface<int
   void publish_at_once() {
     if (me_->draft) return;
     if (waits_for_owner_) let_owner_come();
-    let_history_follow();
     const Model before = model_;
     ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
     const int64_t mine = new_edit(where("DEFAULT"));
@@ -607,15 +606,6 @@ class Office : public kob::test::Parcels, public testing::WithParamInterface<int
     columns_[num_columns_] = column;
     model_.for_each_row([&](Lot& lot) { lot.values[num_columns_] = column.usual; });
   }
-  // It gets the new columns when the owner reads it, or with what is published next. Nobody reads
-  // it then before that is committed.
-  void let_history_follow() {
-    if (TestStore::is_sqlite()) return;
-    Person& person = *me_;
-    be(administrator());
-    expect_past(model_.past.rbegin()->first, model_.past.rbegin()->second);
-    be(person);
-  }
   void rename_column() {
     const int number = any_of(columns_).first;
     const std::string name = new_name();
@@ -640,8 +630,6 @@ class Office : public kob::test::Parcels, public testing::WithParamInterface<int
   void widen_column() {
     if (TestStore::is_sqlite()) return;
     Column& column = columns_[any_of(columns_).first];
-    let_history_follow();  // PostgreSQL writes the table anew, and forgets what it had in new
-                           // columns
     if (column.type == Type::kInt32) column.type = Type::kInt64;
     alter("ALTER " + column.name + " TYPE " +
           (column.type == Type::kText ? below(2) ? "text" : "varchar(50)" : "bigint"));
@@ -686,7 +674,8 @@ class Office : public kob::test::Parcels, public testing::WithParamInterface<int
   void expect_kept_query() {
     if (!model_.alive.contains(me_->read_state)) {
       me_->read_state = any_of(model_.alive);
-      me_->changes_before = num_changes_;
+      // It names edits by their former columns, which change once more when the owner comes.
+      me_->changes_before = num_changes_ - (waits_for_owner_ ? 1 : 0);
       GX_stream_close(me_->reader, 1);
       ASSERT_EQ(GX_stream_set_state64(me_->reader, me_->read_state, -1, 0), 0);
       ASSERT_EQ(define(me_->reader, "'' || id"), 0);

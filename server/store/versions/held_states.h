@@ -39,6 +39,9 @@ int32_t keep_editors_off(Session& s, const std::vector<int64_t>& states,
 // what line 2 has (Lines) did not, either.
 struct VersionedTable;
 bool can_leave_out(Session& s, const VersionedTable& table);
+// Another program has changed columns of tables that line 2 has changed: their edits get the same
+// ones, before they are copied.
+int32_t let_edits_follow(Session& s);
 // Edits that the user can't tidy up: of tables that he may not change, or where functions of others
 // would run. `states`: those that are there.
 struct KeptEdits {

@@ -253,6 +253,7 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
   if (int32_t status = find_state(s, parent, &state)) return status;
   if (state.is_open()) return GXE_PARENT_STATE_OPEN;
   if (int32_t status = take_lines(s, changes, parent)) return status;
+  if (int32_t status = let_edits_follow(s)) return status;
   if (has_conflicts(s)) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
   if (int32_t status = make_state(s, parent, merged)) return status;
   const int32_t status = for_each_multiversion(s, [&](const VersionedTable& table) {

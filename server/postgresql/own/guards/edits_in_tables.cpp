@@ -141,23 +141,28 @@ END $$;
 
 -- Do the edits have the columns that a statement is about to name? A name that they lack would call a
 -- function with the row. From here on nobody changes them (kob_concerns).
-CREATE FUNCTION kob_store.kob_has_named(registration bigint, names text[]) RETURNS boolean
+CREATE OR REPLACE FUNCTION kob_store.kob_has_named(registration bigint, names text[]) RETURNS boolean
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-DECLARE users regclass;
+DECLARE
+  users regclass;
+  owner oid;
 BEGIN
-  SELECT table_id INTO users FROM kob_store.kob_registry WHERE reg_id = registration
+  SELECT table_id, relowner INTO users, owner FROM kob_store.kob_registry JOIN pg_class ON oid = table_id
+    WHERE reg_id = registration
     AND EXISTS (SELECT unnest(names) EXCEPT SELECT attname::text FROM pg_attribute
       WHERE attrelid = changes_id AND attnum > 0 AND NOT attisdropped);
-  IF FOUND THEN
-    RAISE object_not_in_prerequisite_state USING MESSAGE =
-      format('columns of %s were changed by SQL just now: try again', users);
+  IF NOT FOUND THEN RETURN true; END IF;
+  IF NOT pg_has_role(owner, 'USAGE') AND NOT kob_store.kob_writes_for(owner) THEN
+    RAISE SQLSTATE 'KB008' USING MESSAGE = format('columns of %s were changed by SQL, and its versions or '
+      'branches still have the former ones: %s must connect once', users, pg_get_userbyid(owner));
   END IF;
-  RETURN true;
+  RAISE object_not_in_prerequisite_state USING MESSAGE =
+    format('columns of %s were changed by SQL just now: try again', users);
 END $$;
 
 -- What the owner of a table has put off until the commit is tested now, for the table, its edits and its
 -- history: then it keeps nobody from all else that his transaction does.
-CREATE FUNCTION kob_store.kob_test_put_off(registration bigint) RETURNS void
+CREATE OR REPLACE FUNCTION kob_store.kob_test_put_off(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   relation regclass;

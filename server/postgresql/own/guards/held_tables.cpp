@@ -146,17 +146,24 @@ EXCEPTION WHEN lock_not_available THEN
   RETURN false;
 END $$;
 
+-- The same for what lies beside a table. It may lack columns that another program has given the table: then it
+-- gets them first, by who looks for them.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_beside_safe(beside regclass, is_written boolean) RETURNS boolean
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN kob_store.kob_hold_safe(beside, is_written) OR kob_store.kob_sees_present()
+    AND kob_store.kob_hold_name(beside, 'SHARE UPDATE EXCLUSIVE MODE')
+    AND kob_store.kob_strange_addition(beside, is_written) IS NULL;
+END $$;
+
 -- May the server write the history of a table with versions for its owner, because somebody else has moved
--- DEFAULT? Until the transaction ends nothing of his would run there. What lies beside the table may lack columns
--- that another program has given it: then it gets them first, by who looks for them.
+-- DEFAULT? Until the transaction ends nothing of his would run there.
 CREATE OR REPLACE FUNCTION kob_store.kob_may_archive(registration bigint) RETURNS boolean LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   PERFORM kob_store.kob_hold_schemas(registration);
   RETURN (SELECT kob_store.kob_hold_safe(table_id, false) AND (
-      SELECT bool_and(kob_store.kob_hold_safe(id, is_written) OR kob_store.kob_sees_present()
-          AND kob_store.kob_hold_name(id, 'SHARE UPDATE EXCLUSIVE MODE')
-          AND kob_store.kob_strange_addition(id, is_written) IS NULL)
+      SELECT bool_and(kob_store.kob_hold_beside_safe(id, is_written))
         FROM (VALUES (changes_id, kob_store.kob_has_all_columns(reg_id) IS NOT TRUE), (history_id, true))
           beside (id, is_written))
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) WHERE reg_id = registration);

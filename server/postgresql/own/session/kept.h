@@ -67,6 +67,11 @@ struct Kept {
     std::chrono::steady_clock::time_point until;
   };
   std::map<int64_t, UnfitEdits> unfit_edits;
+  // Of tables with versions, see archive_default(): is there a transaction of the client at whose
+  // end they can be written, and are there any?
+  struct {
+    bool can_wait = false, are_waiting = false;
+  } put_off_histories;
   Facts<std::string, std::shared_ptr<const std::vector<ViewExpression>>> views;  // by their stamp
   Facts<int, std::string> stamp_of_views;
   Facts<std::u16string, bool> taking_copies;  // tables, of rows in blocks

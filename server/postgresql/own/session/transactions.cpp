@@ -7,6 +7,7 @@
 #include "own/streams/client_statements.h"
 #include "own/versions/branch_tables.h"
 #include "own/versions/grown_tables.h"
+#include "own/versions/history_table.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/streams.h"
 
@@ -49,7 +50,8 @@ static void count_on_in_all(Session& s) {
 }
 
 int32_t commit(Session& s, const std::function<int32_t()>& run) {
-  const int32_t status = run();
+  const int32_t unwritten = write_put_off_histories(s);
+  const int32_t status = unwritten ? unwritten : run();
   // A constraint that is checked only now has undone all of it.
   if (status && s.database.has_lost_transaction()) s.database.roll_back();
   status ? s.forget_undone() : settle_rows_of_all(s);
@@ -170,6 +172,8 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   if (command == Command::SetWriteMode || command == Command::GetLastAincrId)
     s.database.backend().make_room();
   guard_default_branch(s);
+  s.put_off_histories.can_wait = s.database.in_transaction() && !s.loads.have_transaction;
+  s.put_off_histories.are_waiting &= s.put_off_histories.can_wait;
   const int64_t changes = s.database.num_changed_ever();
   try {
     serve(s);

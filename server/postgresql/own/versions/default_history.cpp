@@ -20,7 +20,8 @@ namespace {
 constexpr char kWrite[] = R"(
 -- The rows of DEFAULT as a SELECT in brackets, with the columns of the table. `chosen` is a condition for
 -- their ids, and $2 the line of DEFAULT. A row that was edited has in a new column, which its edits don't have
--- yet, what the table has there for it. For all other changes of columns these follow first.
+-- yet, what the table has there for it. For all other changes of columns these follow first, and for what only
+-- they can tell of rows that are in no table.
 CREATE OR REPLACE FUNCTION kob_store.kob_default_sql(registration bigint, chosen text) RETURNS text
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp SET extra_float_digits = 3 SET datestyle = 'ISO, YMD'
 SET intervalstyle = postgres SET array_nulls = on AS $$
@@ -29,6 +30,7 @@ DECLARE
   present text;
   edited text;
   has_new boolean;
+  is_told boolean;
 BEGIN
   FOR i IN 1 .. 2 LOOP
     SELECT table_id, changes_id, changes_places AS places, attname AS row_id,
@@ -43,7 +45,10 @@ BEGIN
               ELSE (k.attname, k.type) <> (p.attname, format_type(p.atttypid, p.atttypmod)) END) AS is_known
       INTO t FROM kob_store.kob_registry
       JOIN pg_attribute i ON i.attrelid = table_id AND i.attnum = rowid_place WHERE reg_id = registration;
-    EXIT WHEN t.is_known;
+    is_told := NOT EXISTS (SELECT 1 FROM pg_attribute WHERE attrelid = t.table_id AND attnum > 0 AND NOT attisdropped
+      AND attnum <> ALL (t.places[2:]) AND attgenerated = '' AND NOT atthasmissing
+      AND (atthasdef OR attidentity <> '') AND kob_store.kob_first_value(attrelid, attnum) IS NULL);
+    EXIT WHEN t.is_known AND (is_told OR i = 2);
     IF i = 2 THEN
       RAISE SQLSTATE 'KB008' USING MESSAGE = format('columns of %s were changed by SQL, and its versions '
         'still have the former ones: its owner must connect once', t.table_id);
@@ -52,8 +57,8 @@ BEGIN
   END LOOP;
   SELECT string_agg(format('b.%I', attname), ', ' ORDER BY attnum), bool_or(attnum <> ALL (t.places[2:])),
       string_agg(CASE WHEN attnum = ANY (t.places[2:]) THEN format('v.%I', attname)
-        ELSE format('CASE WHEN b.%I IS NULL THEN %L::%s ELSE b.%I END', t.row_id,
-          CASE WHEN atthasmissing THEN (attmissingval::text::text[])[1] END, format_type(atttypid, atttypmod),
+        ELSE format('CASE WHEN b.%I IS NULL THEN %s::%s ELSE b.%I END', t.row_id,
+          coalesce(kob_store.kob_first_value(attrelid, attnum), 'NULL'), format_type(atttypid, atttypmod),
           attname) END, ', ' ORDER BY attnum)
     INTO present, has_new, edited
     FROM pg_attribute WHERE attrelid = t.table_id AND attnum > 0 AND NOT attisdropped;
@@ -248,6 +253,31 @@ BEGIN
       WHERE has_table_privilege(caller, table_id, 'INSERT, UPDATE, DELETE'));
 END $$;
 
+-- Edits in these states get the columns of their table, for who may change it and is about to copy them.
+CREATE OR REPLACE FUNCTION kob_store.kob_follow_as_store(registration bigint, states bigint[]) RETURNS void
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  caller CONSTANT name := coalesce(nullif(current_setting('role'), 'none'), session_user);
+  shared regclass;
+  edits regclass;
+  owner oid;
+BEGIN
+  SELECT table_id, changes_id, relowner INTO shared, edits, owner FROM kob_store.kob_registry
+    JOIN pg_class ON oid = table_id WHERE reg_id = registration AND kob_store.kob_writes_for(relowner)
+      AND has_table_privilege(caller, table_id, 'INSERT, UPDATE, DELETE');
+  IF NOT FOUND OR kob_store.kob_has_changes(registration, states) = false THEN
+    RETURN;
+  ELSIF kob_store.kob_trusts(owner) THEN
+    PERFORM kob_store.kob_follow_columns(registration);
+    RETURN;
+  END IF;
+  PERFORM kob_store.kob_hold_schemas(registration);
+  IF kob_store.kob_hold_safe(shared, false) AND kob_store.kob_hold_beside_safe(edits, true) THEN
+    PERFORM kob_store.kob_run_errand(shared, format('SELECT kob_store.kob_follow_columns(%s)', registration),
+      '{}', 'pg_catalog, pg_temp', false);
+  END IF;
+END $$;
+
 CREATE OR REPLACE FUNCTION kob_store.kob_archive_default(registration bigint) RETURNS void
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE a record;
@@ -313,19 +343,43 @@ int32_t write_waiting_histories(Session& s) {
   return failed;
 }
 
-int32_t archive_default(Session& s, int64_t /* from */, int64_t /* to */) {
+// `leaves_out`: the histories that have to get columns first, when there is a later moment for
+// them.
+static int32_t write_histories(Session& s, bool leaves_out) {
   if (!has_archives(s)) return why_not_found(s, GXE_SUCCESS);
   std::vector<std::pair<std::string, std::u16string>> tables;
   Statement row = ask_catalogue(
-      s,
-      "SELECT reg_id::text, table_name FROM kob_archives JOIN kob_registry USING (reg_id) WHERE "
-      "changes_id IS NOT NULL ORDER BY reg_id");
-  while (row.ok() && row.step()) tables.push_back({to_utf8(row.text(0)), row.text(1)});
+      s, std::string("SELECT reg_id::text, table_name, ") +
+             (leaves_out ? "kob_store.kob_columns_in_history(reg_id) IS NULL OR "
+                           "kob_store.kob_has_all_columns(reg_id) IS NOT TRUE"
+                         : "false") +
+             " FROM kob_archives JOIN kob_registry USING (reg_id) WHERE changes_id IS NOT NULL "
+             "ORDER BY reg_id");
+  while (row.ok() && row.step()) {
+    if (row.number(2))
+      s.put_off_histories.are_waiting = true;
+    else
+      tables.push_back({to_utf8(row.text(0)), row.text(1)});
+  }
   if (!row.is_done()) return s.dbms_error();
   row.reset();
   for (const auto& [registration, name] : tables)
     if (int32_t status = write_default(s, registration, name)) return status;
   return GXE_SUCCESS;
+}
+
+// Nobody reads a table while it gets columns, until the transaction ends: so in one of the client
+// that comes last. But who asks up to which moment the histories go needs them now.
+int32_t archive_default(Session& s, int64_t /* from */, int64_t /* to */) {
+  return write_histories(s,
+                         s.put_off_histories.can_wait && s.command != Command::StateArchiveTables);
+}
+
+int32_t write_put_off_histories(Session& s) {
+  if (!s.put_off_histories.are_waiting || s.database.has_lost_transaction()) return GXE_SUCCESS;
+  const int32_t status = s.whole([&] { return write_histories(s, false); });
+  if (!status) s.put_off_histories.are_waiting = false;
+  return status;
 }
 
 }  // namespace kob::store

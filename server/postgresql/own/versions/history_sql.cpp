@@ -205,17 +205,76 @@ END $$;
 )";
 
 constexpr char kAddColumn[] = R"(
+-- What rows that were there before have in a column which another program has added, as a text in SQL. PostgreSQL
+-- remembers that until it writes the table anew. Then it is what the column gives new rows, but only when that is a
+-- constant: whoever reads the table must run nothing of its owner.
+CREATE OR REPLACE FUNCTION kob_store.kob_first_value(shared oid, place int) RETURNS text
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp SET extra_float_digits = 3
+SET datestyle = 'ISO, YMD' SET intervalstyle = postgres SET array_nulls = on
+SET standard_conforming_strings = on AS $$
+DECLARE
+  value text;
+  written text;
+BEGIN
+  SELECT (attmissingval::text::text[])[1], pg_get_expr(adbin, adrelid) INTO value, written
+    FROM pg_attribute LEFT JOIN pg_attrdef ON adrelid = attrelid AND adnum = attnum
+    WHERE attrelid = shared AND attnum = place AND attgenerated = '';
+  IF value IS NULL THEN
+    value := coalesce(substring(written FROM '^(-?[0-9.]+|true|false)$'), replace(substring(written
+      FROM '^''((?:[^'']|'''')*)''(?:::[a-z ]+(?:[(][0-9,]+[)])?)?$'), '''''', ''''));
+  END IF;
+  RETURN quote_literal(value);  -- which means the same in all sessions
+END $$;
+
+-- How a column of the history is read until it gets the type that its table has by now. Empty: as it is. PostgreSQL may
+-- have no way from one to the other, and then there is nothing in the new column for what was before.
+CREATE OR REPLACE FUNCTION kob_store.kob_past_value(history oid, column_name name, shared oid, place int)
+RETURNS text LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  former record;
+  present record;
+  value text;
+BEGIN
+  SELECT atttypid AS id, format_type(atttypid, atttypmod) AS type INTO former
+    FROM pg_attribute WHERE attrelid = history AND attname = column_name;
+  SELECT atttypid AS id, format_type(atttypid, atttypmod) AS type INTO present
+    FROM pg_attribute WHERE attrelid = shared AND attnum = place;
+  IF former.type = present.type OR former.id = present.id AND present.id = 'varchar'::regtype THEN
+    RETURN '';
+  ELSIF present.type LIKE 'character%' THEN
+    RETURN quote_ident(column_name) || '::text';
+  END IF;
+  value := kob_store.kob_retyped(column_name, former.type, present.type);
+  EXECUTE format('SELECT %s FROM (SELECT NULL::%s AS %I OFFSET 0) tried WHERE false', value, former.type, column_name);
+  RETURN value;
+EXCEPTION WHEN cannot_coerce THEN
+  RETURN 'NULL::' || present.type;
+END $$;
+
+-- The name that edits of a table with versions have for one of its columns. None when they don't have it, or with
+-- another type.
+CREATE OR REPLACE FUNCTION kob_store.kob_name_in_edits(shared oid, place int) RETURNS name
+LANGUAGE plpgsql STABLE SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT known.attname FROM (
+      SELECT attname, format_type(atttypid, atttypmod) AS type,
+          changes_places[1 + row_number() OVER (ORDER BY attnum)] AS place
+        FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
+        JOIN pg_attribute ON attrelid = changes_id AND attnum > 2 AND NOT attisdropped AND attname !~ '^kob_kept_'
+        WHERE table_id = shared AND changes_places[1] = shared::bigint AND relname = 'kob_v' || reg_id) known
+    JOIN pg_attribute present ON attrelid = shared AND attnum = known.place
+      AND format_type(atttypid, atttypmod) = type WHERE known.place = kob_name_in_edits.place);
+END $$;
+
 -- Rows that were there before tell then and now what new ones have in a new column. When that is no
--- constant it is what each of them has now. PostgreSQL remembers the constant, which may have been the
--- time: as a text, which is the same in all sessions.
+-- constant it is what each of them has now, or its first edit when only versions have the row.
 CREATE OR REPLACE FUNCTION kob_store.kob_add_to_history(history regclass, shared regclass, row_id name,
-  place int, is_new boolean) RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp SET extra_float_digits = 3 SET datestyle = 'ISO, YMD'
-SET intervalstyle = postgres SET array_nulls = on AS $$
+  place int, is_new boolean) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   c record;
   changed text := format('ALTER TABLE %s ', history);
   value text := '';
+  edits regclass;
 BEGIN
   SELECT attname, format_type(atttypid, atttypmod) AS type, attgenerated <> '' AS is_computed,
     atthasmissing AND is_new AS is_constant, atthasdef OR attidentity <> '' OR NOT is_new AS has_own,
@@ -223,22 +282,37 @@ BEGIN
       ON n.oid = collnamespace JOIN pg_type t ON t.oid = atttypid
       WHERE pg_collation.oid = attcollation AND attcollation <> typcollation) AS collation,
     (SELECT pg_get_expr(adbin, adrelid) FROM pg_attrdef WHERE adrelid = shared AND adnum = place)
-      AS expression, (attmissingval::text::text[])[1] AS constant
+      AS expression, CASE WHEN is_new THEN kob_store.kob_first_value(shared, place) END AS first
     INTO c FROM pg_attribute WHERE attrelid = shared AND attnum = place;
   IF c.is_computed THEN
     value := format(' GENERATED ALWAYS AS (%s) STORED', c.expression);
-  ELSIF c.is_constant THEN
-    value := format(' DEFAULT %L', c.constant);
+  ELSIF c.first <> '' THEN
+    value := format(' DEFAULT %s::%s', c.first, c.type);
   END IF;
   EXECUTE changed || format('ADD COLUMN %I %s%s%s', c.attname, c.type, c.collation, value);
   IF c.is_computed THEN
     EXECUTE changed || format('ALTER COLUMN %I DROP EXPRESSION', c.attname);
-  ELSIF c.is_constant THEN
+    RETURN;
+  ELSIF value <> '' THEN
     EXECUTE changed || format('ALTER COLUMN %I DROP DEFAULT', c.attname);
-  ELSIF c.has_own THEN
-    EXECUTE format('UPDATE %s h SET %I = r.%2$I FROM %s r WHERE r.%I = h.%4$I', history, c.attname,
-      shared, row_id);
   END IF;
+  IF c.is_constant OR NOT c.has_own THEN RETURN; END IF;
+  EXECUTE format('UPDATE %s h SET %I = r.%2$I FROM %s r WHERE r.%I = h.%4$I', history, c.attname,
+    shared, row_id);
+  IF value <> '' THEN RETURN; END IF;
+  SELECT changes_id INTO edits FROM kob_store.kob_registry JOIN pg_class ON oid = changes_id
+    WHERE table_id = shared AND relname = 'kob_v' || reg_id;
+  IF NOT FOUND THEN RETURN; END IF;
+  IF kob_store.kob_name_in_edits(shared, place) IS NULL THEN
+    PERFORM kob_store.kob_follow_columns(reg_id) FROM kob_store.kob_registry WHERE table_id = shared;
+  END IF;
+  EXECUTE coalesce((SELECT format('UPDATE %s h SET %I = v.value FROM (SELECT DISTINCT ON (%I) %3$I AS id, '
+        '%I AS value FROM %s ORDER BY %3$I, kob_state) v WHERE v.id = h.%6$I AND NOT EXISTS (SELECT 1 FROM %s r '
+        'WHERE r.%6$I = v.id)', history, c.attname, ids, given, edits, row_id, shared)
+      FROM (SELECT kob_store.kob_name_in_edits(shared, attnum) AS ids,
+          kob_store.kob_name_in_edits(shared, place) AS given
+        FROM pg_attribute WHERE attrelid = shared AND attname = row_id) named
+      WHERE ids <> '' AND given <> ''), 'SELECT');
 END $$;
 )";
 
@@ -750,7 +824,7 @@ END $$;)";
 }  // namespace
 
 std::string write_history_sql() {
-  return kWriteHistory;
+  return std::string(kAddColumn) + kWriteHistory;
 }
 
 std::string archives_sql() {

@@ -93,9 +93,10 @@ static std::string follow_sql(Session& s, const char* must) {
 
 namespace {
 
-// Another program may have changed the columns since the last edit. Whoever reads doesn't wait long
-// for those who look at the history now. Nobody but the owner can change it: true, when others may
-// have to read it as it is.
+// Another program may have changed the columns since the last edit. Whoever reads doesn't wait for
+// those who look at the history now, or publish: he can read it as it is. Nobody but the owner can
+// change it, and within a transaction he would keep others from reading until that ends. True, when
+// it may have to be read as it is.
 bool is_behind(Session& s, const ArchivedTable& table) {
   Statement row = s.database.prepare(
       "SELECT kob_store.kob_columns_in_history(reg_id) IS NULL, pg_has_role(relowner, 'USAGE') "
@@ -104,10 +105,9 @@ bool is_behind(Session& s, const ArchivedTable& table) {
   if (!row.bind(1, int64_t{table.registration}).step() || !row.number(0)) return false;
   const bool is_own = row.number(1) != 0;
   row.reset();
-  if (!is_own || s.database.is_read_only()) return true;
-  const bool is_alone = !s.database.in_transaction();  // else the limit would hold for all of it
+  if (!is_own || s.database.is_read_only() || s.database.in_transaction()) return true;
   const int32_t status = s.whole([&] {
-    const int32_t failed = is_alone ? s.run("SET LOCAL lock_timeout = 1000") : GXE_SUCCESS;
+    const int32_t failed = s.run("SET LOCAL lock_timeout = 50");
     return failed ? failed : s.run((follow_sql(s, "false") + "reg_id = " + table.id()).c_str());
   });
   if (status) {
@@ -121,21 +121,17 @@ bool is_behind(Session& s, const ArchivedTable& table) {
 // does: by their places, or by their names after a restore, and when a column has come back.
 constexpr char kPastColumns[] = R"(
 SELECT t.attname, h.attname,
-  CASE
-    WHEN h.type = format_type(t.atttypid, t.atttypmod) OR (h.atttypid = t.atttypid AND t.atttypid = 1043) THEN ''
-    WHEN format_type(t.atttypid, t.atttypmod) LIKE 'character%' THEN quote_ident(h.attname) || '::text'::text
-    ELSE kob_store.kob_retyped(h.attname, h.type, format_type(t.atttypid, t.atttypmod))
+  CASE WHEN h.attname IS NOT NULL THEN kob_store.kob_past_value(history_id, h.attname, table_id, t.attnum) END,
+  CASE WHEN is_new
+    THEN kob_store.kob_first_value(table_id, t.attnum) || '::'::text || format_type(t.atttypid, t.atttypmod)
   END,
-  CASE WHEN t.atthasmissing AND is_new
-    THEN format('%L::%s', (t.attmissingval::text::text[])[1], format_type(t.atttypid, t.atttypmod))
-  END,
-  t.attgenerated = '' AND (t.atthasdef OR t.attidentity <> '' OR NOT is_new)
+  t.attgenerated = '' AND (t.atthasdef OR t.attidentity <> '' OR NOT is_new) AND NOT (t.atthasmissing AND is_new)
 FROM kob_store.kob_archives a
 JOIN kob_store.kob_registry r USING (reg_id)
 JOIN pg_catalog.pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
 CROSS JOIN LATERAL (SELECT copied_from = table_id AS has_places, t.attnum <> ALL (copies) AS is_new) known
 LEFT JOIN LATERAL (
-  SELECT attname, atttypid, format_type(atttypid, atttypmod) AS type
+  SELECT attname
   FROM pg_catalog.pg_attribute c
   WHERE attrelid = history_id AND attnum > 0 AND NOT attisdropped AND
     CASE WHEN has_places AND NOT is_new THEN copies[attnum] = t.attnum
@@ -164,12 +160,27 @@ void read_own_names(Session& s, ArchivedTable* table) {
                            : table->history_id) = own.text(0);
 }
 
+// What a row of the history has in a new column. Only versions may have the row, too: `first` is
+// for these, when it is known.
+std::string value_of_row(Session& s, const ArchivedTable& table, const std::u16string& column,
+                         std::string first) {
+  const std::string value = quoted(column), id = quoted(table.row_id),
+                    past_id = "h." + table.past_column(table.row_id);
+  const VersionedPtr versions = first.empty() ? versioned_table(s, table.name) : nullptr;
+  if (versions && !versions->has_branches && versions->former_places.empty() &&
+      !versions->new_columns.contains(column))
+    first = "(SELECT v." + value + " FROM " + versions->changes() + " v WHERE v." + id + " = " +
+            past_id + " ORDER BY v.kob_state LIMIT 1)";
+  return "(SELECT CASE WHEN b." + id + " IS NULL THEN " + (first.empty() ? "NULL" : first) +
+         " ELSE b." + value + " END FROM (SELECT 1) one LEFT JOIN " + stored_table(table.name) +
+         " b ON b." + id + " = " + past_id + ")";
+}
+
 // Where the history has the columns of its table. One that it hasn't got yet has there what
 // kob_add_to_history() will give it. Only what is computed nobody knows before.
 void read_past_columns(Session& s, ArchivedTable* table) {
-  enum { kName, kPastName, kRetyped, kMissing, kIsInRows };
-  const std::string stored = stored_table(table->name);
-  std::vector<std::u16string> of_rows;
+  enum { kName, kPastName, kRetyped, kFirst, kIsInRows };
+  std::vector<std::pair<std::u16string, std::string>> of_rows;
   Statement row = s.database.prepare(kPastColumns);
   row.bind(1, int64_t{table->registration});
   while (row.step()) {
@@ -178,19 +189,18 @@ void read_past_columns(Session& s, ArchivedTable* table) {
       if (row.text(kPastName) != name) table->former_names.emplace(name, row.text(kPastName));
       if (const std::string value = to_utf8(row.text(kRetyped)); !value.empty())
         table->new_values.emplace(name, value);
-    } else if (!row.is_null(kMissing)) {
-      table->new_values.emplace(name, to_utf8(row.text(kMissing)));
     } else if (row.number(kIsInRows)) {
-      of_rows.push_back(name);
+      of_rows.emplace_back(name, to_utf8(row.text(kFirst)));
+    } else if (!row.is_null(kFirst)) {
+      table->new_values.emplace(name, to_utf8(row.text(kFirst)));
     } else {
-      table->new_values.emplace(name, "(NULL::" + stored + ")." + quoted(name));
+      table->new_values.emplace(name, "(NULL::" + stored_table(table->name) + ")." + quoted(name));
     }
   }
+  row.reset();
   // By the ids, whose column may have a former name.
-  for (const std::u16string& name : of_rows)
-    table->new_values.emplace(name, "(SELECT b." + quoted(name) + " FROM " + stored +
-                                        " b WHERE b." + quoted(table->row_id) + " = h." +
-                                        table->past_column(table->row_id) + ")");
+  for (const auto& [name, first] : of_rows)
+    table->new_values.emplace(name, value_of_row(s, *table, name, first));
 }
 
 void find_past_layers(Session& s, ArchivedTable* table) {
@@ -285,7 +295,8 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
 }
 
 int32_t leave_history(Session& s, const ArchivedTable& table) {
-  return call(s, "kob_leave_archive", table);
+  const int32_t status = write_put_off_histories(s);
+  return status ? status : call(s, "kob_leave_archive", table);
 }
 
 int32_t watch_archived_table(Session& s, const ArchivedTable& table) {

@@ -20,6 +20,8 @@ int32_t write_entries(Session&, const ArchivedTable&, Write&& write) {
 int32_t follow_restored_archives(Session& s);
 // ... and nobody else could write what was published meanwhile (default_history.cpp).
 int32_t write_waiting_histories(Session& s);
+// Before the client's transaction is committed: what archive_default() has put off.
+int32_t write_put_off_histories(Session& s);
 
 // What archives need of their histories, to be compared after a change of tables.
 class NeededHistories {

@@ -8,6 +8,7 @@
 #include "own/rasters/raster_tables.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
+#include "own/session/patience.h"
 #include "own/tables/privileges.h"
 #include "own/versions/branch_tables.h"
 #include "own/versions/columns_behind.h"
@@ -154,6 +155,22 @@ int32_t delete_changes(Session& s, const VersionedTable& table, const std::strin
 bool can_leave_out(Session& s, const VersionedTable& table) {
   return is_no_concern(s, table, kLine2);
 }
+// New columns can wait: nobody names them there.
+int32_t let_edits_follow(Session& s) {
+  constexpr int64_t kLongest = 2000;
+  std::vector<VersionedPtr> behind = versioned_tables(s);
+  std::erase_if(behind, [](const VersionedPtr& table) {
+    return table->has_branches || (table->former_places.empty() && table->row_id != kFormerIds);
+  });
+  for (const VersionedPtr& table : behind) {
+    const std::string follow = "SELECT kob_store.kob_follow_as_store(" +
+                               std::to_string(table->registration) + ", " + kLine2 + ")";
+    const int32_t status = with_patience(s, kLongest, [&] { return s.run(follow.c_str()); });
+    if (status) return told_with_table(s, table->name, status);
+  }
+  if (!behind.empty()) s.versioned.moment = {};
+  return s.heed(GXE_SUCCESS);
+}
 int32_t find_kept_edits(Session& s, const VersionedTable& table, const Line& states,
                         KeptEdits* kept) {
   is_no_concern(s, table, "'" + as_array(states) + "'");
@@ -228,8 +245,8 @@ std::string tables_sql() {
          "WHERE t.oid = table_id)" +
          " OR (attname = rowid_column AND atttypid IN (20, 21, 23) AND attnum IS DISTINCT FROM "
          "rowid_place), CASE WHEN changes_places[1] = table_id::oid::bigint AND "
-         "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', CASE WHEN atthasmissing THEN "
-         "quote_literal((attmissingval::text::text[])[1]) ELSE 'NULL' END, format_type(atttypid, "
+         "attnum <> ALL (changes_places[2:]) THEN format('%s::%s', "
+         "coalesce(kob_store.kob_first_value(attrelid, attnum), 'NULL'), format_type(atttypid, "
          "atttypmod)) END, row_security_active(table_id::oid), attlen FROM kob_registry JOIN "
          "pg_catalog.pg_class c ON c.oid = changes_id JOIN pg_catalog.pg_namespace n ON n.oid = "
          "relnamespace LEFT JOIN pg_catalog.pg_attribute ON attrelid = table_id AND attnum > 0 "

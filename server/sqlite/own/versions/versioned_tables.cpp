@@ -242,6 +242,9 @@ int32_t delete_changes(Session& s, const VersionedTable& table, const std::strin
 bool can_leave_out(Session&, const VersionedTable&) {
   return false;
 }
+int32_t let_edits_follow(Session&) {
+  return GXE_SUCCESS;  // they have before each command
+}
 int32_t find_kept_edits(Session&, const VersionedTable&, const Line&, KeptEdits*) {
   return GXE_SUCCESS;
 }
