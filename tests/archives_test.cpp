@@ -768,6 +768,21 @@ TEST_F(Archives, AreReadWhileSomebodyPublishesInATransaction) {
       EXPECT_EQ(moment() > then, is_kept);
       EXPECT_EQ(read_at(moment()), is_kept ? read(state) : before);
     }
+  // Nothing is committed without its history.
+  const Rows before = read_at(moment());
+  store_.psql("ALTER TABLE parcels ADD height int");
+  leave_out("INSERT", "parcels_past", "true");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  const int64_t state = edit(version_->state_id);
+  EXPECT_EQ(update(state, rows_.begin()->first, {++n, 70}), 0);
+  EXPECT_EQ(GX_state_close64(handle_, state), 0);
+  EXPECT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_NOT_ON_ARCHIVING_TABLE);
+  EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  leave_in("parcels_past");
+  EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  EXPECT_EQ(read(version_->state_id), before);
   dismiss(clerk);
 }
 
