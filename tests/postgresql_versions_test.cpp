@@ -761,6 +761,72 @@ TEST_F(PostgresqlVersions, TakeNoValuesForColumnsThatTheyDoNotHave) {
   drop(editor);
 }
 
+// PostgreSQL takes shapes of two coordinate systems for the same type. Until the edits are led into
+// the new one, theirs would be read as places elsewhere on the earth.
+TEST_F(PostgresqlVersions, ShowNoShapesOfAFormerSystem) {
+  const int32_t a = insert(0, {1, 10});
+  store_.psql(
+      "ALTER TABLE parcels ADD COLUMN spot geometry(Point,25832); "
+      "UPDATE parcels SET spot = ST_SetSRID(ST_Point(500000, 5400000), 25832)");
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  const std::string reader = new_user("reader");
+  store_.psql("GRANT SELECT ON parcels TO " + reader);
+  const auto count = [&](const char* where) {
+    const As user(*this, reader);
+    const char *column = "id", *table = "parcels";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), const_cast<char*>(where)};
+    EXPECT_EQ(see(state), 0);
+    int32_t status = GX_stream_query(stream_, 1, &column, &construct);
+    if (!status) status = GX_stream_execute(stream_);
+    return status ? status : GX_stream_fetch(stream_);
+  };
+  EXPECT_EQ(count("ST_X(spot) = 500000"), 0);
+  store_.psql(
+      "ALTER TABLE parcels ALTER spot TYPE geometry(Point,4326) USING ST_Transform(spot, 4326)");
+  EXPECT_EQ(count("true"), GXE_RELEASE_UNSUPPORTED);
+  GX_connection_free(new_connection());
+  EXPECT_EQ(count("ST_X(spot) BETWEEN 8.9 AND 9.1"), 0);
+  // Heights change no place.
+  store_.psql("ALTER TABLE parcels ALTER spot TYPE geometry(PointZ,4326) USING ST_Force3D(spot)");
+  EXPECT_EQ(count("ST_X(spot) BETWEEN 8.9 AND 9.1"), 0);
+  drop(reader);
+}
+
+// What the rows became by a USING is known to who has changed them. So he is told where to do the
+// same for the edits.
+TEST_F(PostgresqlVersions, GetATypeThatOnlyTheirOwnerCanGiveThem) {
+  const int32_t a = insert(0, {1, 10});
+  store_.psql("ALTER TABLE parcels ADD COLUMN since int DEFAULT 3");
+  give_versions();
+  const int64_t state = edit(0);
+  ASSERT_EQ(update(state, a, {2, 20}), 0);
+  const std::string change =
+      " ALTER since DROP DEFAULT, ALTER since TYPE date USING date '2020-01-01' + since";
+  store_.psql("ALTER TABLE parcels" + change);
+  const auto count = [&] {
+    const char *column = "id", *table = "parcels";
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table),
+                                       const_cast<char*>("since = '2020-01-04'")};
+    EXPECT_EQ(see(state), 0);
+    int32_t status = GX_stream_query(stream_, 1, &column, &construct);
+    if (!status) status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    return status;
+  };
+  EXPECT_NE(count(), 0);
+  GX_ERROR_A why{};
+  GX_stream_get_ext_error(stream_, &why);
+  EXPECT_NE(std::string(why.err_msg1).find("Change public.kob_v1 by the ALTER TABLE"),
+            std::string::npos)
+      << why.err_msg1;
+  GX_stream_close(stream_, 1);
+  store_.psql("ALTER TABLE kob_v1" + change);
+  EXPECT_EQ(count(), 0);
+  GX_stream_close(stream_, 1);
+}
+
 // Between the look at them and the edit. A name that is another column by now would take its value
 // to the former one.
 TEST_F(PostgresqlVersions, NoticeColumnsThatChangeUnderAnEdit) {

@@ -125,9 +125,14 @@ int32_t follow_at_once(Session& s, const Behind& table) {
 // Notes why, and when to try again.
 void leave_unfit(Session& s, const Behind& table, Clock::time_point until) {
   s.unfit_edits[table.registration] = {table.columns, until};
+  // What the table's rows became by a USING, nobody knows for the edits.
+  std::u16string message = s.error_message;
+  if (s.error_number == sqlstate("42846"))
+    message += u". Change " + from_utf8(table.changes) +
+               u" by the ALTER TABLE ... USING that the table got";
   // A mistake in a statement would pass for a table that is not there.
   const int number = is_mistake(s.error_number) ? sqlstate("55000") : s.error_number;
-  s.database.unfit_edits()[table.changes] = {number, s.error_message};
+  s.database.unfit_edits()[table.changes] = {number, message};
   s.has_failed = false;
   s.forget_error();
 }
@@ -184,9 +189,10 @@ void leave_former_ids(Session& s) {
 namespace {
 
 // Columns of tables that are others than the changes know, by their places: the registration, the
-// name, that in the changes, whether the ids of rows can't be told by it any more, whether edits
-// would lose its values, and the place. Texts of another length are none, since one that is too
-// long is refused anyway.
+// name, that in the changes, whether the ids of rows can't be told by it any more or its values
+// mean something else, whether edits would lose its values, and the place. Texts of another length
+// are none, since one that is too long is refused anyway. PostgreSQL takes the shapes of two
+// systems for the same type, but the coordinates of one are other places in the other.
 constexpr char kChangedColumns[] = R"(
 WITH known AS (
   SELECT reg_id, table_id, rowid_place, attname, atttypid, format_type(atttypid, atttypmod) AS type, attnotnull,
@@ -199,7 +205,9 @@ WITH known AS (
 )
 SELECT reg_id, p.attname, k.attname,
   EXISTS (SELECT 1 FROM pg_catalog.pg_attribute o WHERE o.attrelid = table_id AND o.attname = k.attname AND
-    o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND p.attname <> k.attname),
+    o.attnum <> place AND NOT o.attisdropped) OR (place = rowid_place AND p.attname <> k.attname) OR
+    (substring(k.type FROM 'geometry[(][a-zA-Z]+,([0-9]+)[)]$') <>
+      substring(format_type(p.atttypid, p.atttypmod) FROM 'geometry[(][a-zA-Z]+,([0-9]+)[)]$')) IS TRUE,
   CASE WHEN p.attname IS NULL THEN k.attnotnull
   ELSE k.type <> format_type(p.atttypid, p.atttypmod) AND
     (k.atttypid <> 1043 OR p.atttypid <> 1043)
@@ -246,7 +254,7 @@ bool leave_former_columns(Session& s) {
         Failure{sqlstate(kWaitsForOwner),
                 u"columns of " + known->name +
                     u" were changed by SQL, and its versions or branches still have the former "
-                    u"ones: its owner must connect once"});
+                    u"ones: its owner must connect once, and is told if edits don't fit them"});
   }
   return true;
 }
