@@ -60,6 +60,38 @@ TEST_F(PostgresqlBranches, TakeIdsThatNoRowCanHave) {
   EXPECT_EQ(rows.at(2).n, 7);
 }
 
+// Those of the edits are places elsewhere in the new one, until the owner of the table comes.
+TEST_F(PostgresqlBranches, ShowNoShapesOfAFormerSystem) {
+  const std::string reader = store_.database() + "_reader";
+  store_.psql("CREATE ROLE " + reader +
+              " LOGIN; GRANT SELECT ON parcels TO PUBLIC; ALTER TABLE parcels ADD spot "
+              "geometry(Point,25832) DEFAULT 'SRID=25832;POINT(500000 5400000)'");
+  GX_connection_free(new_connection());
+  const int32_t draft = make_branch(u"draft").branch_id;
+  ASSERT_EQ(work_in(draft), 0);
+  ASSERT_EQ(update(0, 1, {7, 70}), 0);
+  const auto count = [&](const char* where) {
+    int32_t status = 0;
+    as(reader, [&] {
+      const char *column = "id", *table = "parcels";
+      const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(&table), const_cast<char*>(where)};
+      EXPECT_EQ(GX_stream_set_branch_moment(stream_, draft, info(draft).ancestor_moment, 0, 0), 0);
+      status = GX_stream_query(stream_, 1, &column, &construct);
+      if (!status) status = GX_stream_execute(stream_);
+      if (!status) status = GX_stream_fetch(stream_);
+    });
+    return status;
+  };
+  EXPECT_EQ(count("n = 7 AND ST_X(spot) = 500000"), 0);
+  store_.psql(
+      "ALTER TABLE parcels ALTER spot DROP DEFAULT, ALTER spot TYPE geometry(Point,4326) USING "
+      "ST_Transform(spot, 4326)");
+  EXPECT_EQ(count("n = 7"), GXE_RELEASE_UNSUPPORTED);
+  GX_connection_free(new_connection());
+  EXPECT_EQ(count("n = 7 AND ST_X(spot) BETWEEN 8.9 AND 9.1"), 0);
+  store_.psql("DROP OWNED BY " + reader + "; DROP ROLE " + reader);
+}
+
 // Whoever begins first may commit last: what was read of a moment stays so all the same.
 TEST_F(PostgresqlBranches, NeverChangeThePastWhileSeveralEdit) {
   std::atomic<bool> ends = false;

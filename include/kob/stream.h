@@ -258,7 +258,7 @@ GX_API int32_t GX_stream_update_sdodim_tableW(GX_STREAM* stream, const WChar* ta
  * Rows of a list of ids, all at once or, after a failure, none. Deletions are done when the call
  * returns, and leave the stream free for its next definition. So are copies into the state that is
  * edited, of rows as they are at the other state of GX_stream_set_state64 (of any type but 0), and
- * rows that are taken back from a state before it.
+ * rows that come back from the lineage as they were before somebody deleted them.
  *
  * A row that is gone at the other state will be so here, too. GXE_ROW_NOT_FOUND is for an id that
  * no row has had on either line. Deletions and GX_stream_restore_rows64, which drops what the state
