@@ -250,8 +250,7 @@ TEST_F(PostgresqlArchives, ShowOthersThePastOfChangedTables) {
       {"ADD height integer NOT NULL DEFAULT 3", "note, height", "11 3, 12 3"},
       {"RENAME note TO remark", "remark, n", "11 1, 12 2"},
       {"RENAME id TO parcel", "parcel, remark", "1 11, 2 12"},
-      {"ALTER n TYPE bigint", "n, height",
-       "1 3, 2"},  // written anew: only a row that is there still has it
+      {"ALTER n TYPE bigint", "n, height", "1 3, 2 3"},  // written anew, without what it adds
       {"ADD twice integer GENERATED ALWAYS AS (n * 2) STORED", "n, twice", "1, 2"},
       {"ALTER remark TYPE varchar(9)", "remark", "11, 12"},
       {"ALTER remark TYPE integer USING 7", "remark + 1", "12, 13"},

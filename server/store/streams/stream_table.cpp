@@ -398,7 +398,12 @@ std::string where_to_change(Session& s, std::u16string_view table, const Conditi
 }
 
 std::string StreamTable::where(Session& s, const Condition& condition) const {
-  return versions_ ? condition.where() + condition.tail() : where_to_change(s, name_, condition);
+  if (!versions_) return where_to_change(s, name_, condition);
+  if (condition.tail().empty()) return condition.where();
+  // They become edits in an order of their own (chosen()).
+  const std::string id = quoted(versions_->row_id);
+  return " WHERE " + id + " IN (SELECT " + id + " FROM " + rows_ + condition.where() +
+         condition.tail() + ")";
 }
 
 // An edit takes the whole row along, and would lose the value of a column that is newer than its
