@@ -42,8 +42,8 @@ GX_API KU_COORDSYS* ku_factory_geogcs(int32_t code);
 // The code by which the factory makes this object, or 0.
 GX_API int32_t ku_factory_code(const void* object);
 
-// The least code whose system is the same as this one, or 0. Only those are compared that PROJ finds
-// to be like it: all of them would take ten seconds and more.
+// The least code whose system is the same as this one, or 0. Only those are compared that PROJ
+// finds to be like it: all of them would take ten seconds and more.
 GX_API int32_t ku_factory_find(const KU_COORDSYS* system);
 
 // All codes of a kind, ascending; `count` is set. Given back with ku_factory_codelist_del.

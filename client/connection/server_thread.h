@@ -16,8 +16,8 @@
 #include "base/system/text.h"
 #include "kob/error.h"
 
-// A library may have an entry "S_vekta_prepare" besides, without arguments, which is called whenever
-// it is loaded: there it makes what the process has once, and no fork comes between.
+// A library may have an entry "S_vekta_prepare" besides, without arguments, which is called
+// whenever it is loaded: there it makes what the process has once, and no fork comes between.
 //
 // What the entry function "S_vekta_main" of a server library gets. It is valid until that function
 // returns, the client's channel until it is joined.

@@ -38,9 +38,9 @@ GX_API int32_t GX_connection_get_database_time_in_utc(GX_CONNECTION* handle, GX_
 GX_API int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time);
 
 /* Gives the room that deleted rows have left in a SQLite store back to the disk. No transaction may
- * be open. Where others are reading meanwhile the disk gets it with a later commit. Who writes waits
- * until the whole store is written anew, some seconds for each gigabyte, and after 10 seconds gets
- * GXE_LOCK_CONFLICT: do it when nobody edits. */
+ * be open. Where others are reading meanwhile the disk gets it with a later commit. Who writes
+ * waits until the whole store is written anew, some seconds for each gigabyte, and after 10 seconds
+ * gets GXE_LOCK_CONFLICT: do it when nobody edits. */
 GX_API int32_t GX_database_compact(GX_CONNECTION* handle);
 
 /* The schemas of users in a database of SQL Server, in one block; none for any other DBMS. */

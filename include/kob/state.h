@@ -33,8 +33,8 @@
  *   GX_stream_copy_state_rows64(stream, "parcels", rows, count);
  *
  * DEFAULT moves only to a state that has grown from where it is, or back to one from which that
- * grew, which takes back what came since. For any other it gives GXE_VERSION_HAS_MOVED as well: that
- * lacks what others have published. Other versions go wherever their owner wants.
+ * grew, which takes back what came since. For any other it gives GXE_VERSION_HAS_MOVED as well:
+ * that lacks what others have published. Other versions go wherever their owner wants.
  *
  * Whoever makes or opens a state holds it until his connection ends: nobody else can delete it, nor
  * tidy it away before a version has moved on from it. Others can edit in it while it is open.
@@ -42,9 +42,10 @@
  * when it is merged, or it stays as long as you do.
  *
  * Work of several days needs a version of its own. Make it at the state where DEFAULT is, and each
- * day edit under the state where it is, and move it on to that. To publish it, begin with the merge,
- * always. A version in which nothing was done, or that was published before, stands at a state from
- * which DEFAULT has grown: to move DEFAULT there would take back what has come since, as an undo.
+ * day edit under the state where it is, and move it on to that. To publish it, begin with the
+ * merge, always. A version in which nothing was done, or that was published before, stands at a
+ * state from which DEFAULT has grown: to move DEFAULT there would take back what has come since, as
+ * an undo.
  *
  *   GX_version_get_info(store, "plan", plan);                              is at `mine`
  *   GX_version_get_info(store, "DEFAULT", version);                        is at `theirs`

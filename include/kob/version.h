@@ -4,8 +4,8 @@
  *
  * A version moves on only from where the caller has seen it: GX_version_change_state gives
  * GXE_VERSION_HAS_MOVED when somebody else was there first, and also for a record that was used for
- * a move before. Read the version again then. DEFAULT goes nowhere where edits of others are missing,
- * see state.h. Within a transaction all of these are a part of it.
+ * a move before. Read the version again then. DEFAULT goes nowhere where edits of others are
+ * missing, see state.h. Within a transaction all of these are a part of it.
  */
 #ifndef KOB_VERSION_H
 #define KOB_VERSION_H

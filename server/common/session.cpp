@@ -17,7 +17,8 @@ namespace kob::server {
 namespace {
 
 // In the room that each thread has from its beginning. What a library gets later for a thread comes
-// from malloc(), and there the leak sanitizer may take other bytes for its size, and end the process.
+// from malloc(), and there the leak sanitizer may take other bytes for its size, and end the
+// process.
 [[gnu::tls_model("initial-exec")]] thread_local Session* session_at_work = nullptr;
 
 }  // namespace

@@ -484,9 +484,8 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
       again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
   return into + "WITH " + at_state(0) + " AS (" + others_.select(sight_) + "), " + kAllColumns +
          all_columns_sql(*versions_) + " SELECT " + state + if_these_are_all("0") + ", " +
-         joined(markers) + " WHERE NOT EXISTS (SELECT 1 FROM " + rows_ + " WHERE " + id +
-         " = ?" + std::to_string(place + 1) + ") ON CONFLICT (" + id +
-         ", kob_state) DO UPDATE SET " + again;
+         joined(markers) + " WHERE NOT EXISTS (SELECT 1 FROM " + rows_ + " WHERE " + id + " = ?" +
+         std::to_string(place + 1) + ") ON CONFLICT (" + id + ", kob_state) DO UPDATE SET " + again;
 }
 
 std::string StreamTable::update(Session& s, const std::vector<std::string>& columns,
@@ -497,16 +496,17 @@ std::string StreamTable::update(Session& s, const std::vector<std::string>& colu
     set +=
         (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
   if (!versions_) return whole(s, "UPDATE " + sql_ + " SET " + set + where);
-  return whole(s, row("0", columns, values) + chosen(where) + " ON CONFLICT (" +
-                      quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " +
-                      set,
+  return whole(s,
+               row("0", columns, values) + chosen(where) + " ON CONFLICT (" +
+                   quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " + set,
                true);
 }
 
 std::string StreamTable::deletion(Session& s, const std::string& where) const {
   if (!versions_) return whole(s, "DELETE FROM " + sql_ + where);
-  return whole(s, row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
-                      ", kob_state) DO UPDATE SET kob_gone = 1",
+  return whole(s,
+               row("1") + chosen(where) + " ON CONFLICT (" + quoted(versions_->row_id) +
+                   ", kob_state) DO UPDATE SET kob_gone = 1",
                true);
 }
 

@@ -75,8 +75,8 @@ ChangedRows::ChangedRows(Session& s, const Cursor& cursor, std::function<int32_t
 }
 
 // "UPDATE table SET column = $1 WHERE id = $2", where the id itself stays. At a state, and in a
-// branch, "WITH rows AS (...) INSERT INTO changes (...) SELECT $1, ... FROM rows WHERE id = $2 ORDER
-// BY ... ON CONFLICT ...".
+// branch, "WITH rows AS (...) INSERT INTO changes (...) SELECT $1, ... FROM rows WHERE id = $2
+// ORDER BY ... ON CONFLICT ...".
 std::optional<ChangedRows::Sql> ChangedRows::sql_for(std::string_view update) {
   Sql sql;
   std::vector<std::string_view> targets;

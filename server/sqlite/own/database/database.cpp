@@ -52,8 +52,8 @@ int has_moved(sqlite3* database) {
   return has_moved;
 }
 
-// SQLite takes this setting only before its first work in a process, so that a program which uses it
-// by itself keeps its own.
+// SQLite takes this setting only before its first work in a process, so that a program which uses
+// it by itself keeps its own.
 [[maybe_unused]] const bool kIsSet = [] {
   // It counts the memory that it takes under one lock for all threads, and they would queue there
   // for each page.

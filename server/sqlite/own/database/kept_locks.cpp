@@ -178,9 +178,9 @@ int LocksOfFile::take_kept() {
   return place;
 }
 
-// Whoever may only read shares this lock for one reason: the index is being changed, and SQLite asks
-// whether somebody is at it. When he has just ended it takes the index for damaged, which it can't
-// mend, and gives SQLITE_READONLY_RECOVERY. If it finds somebody it looks at the index again.
+// Whoever may only read shares this lock for one reason: the index is being changed, and SQLite
+// asks whether somebody is at it. When he has just ended it takes the index for damaged, which it
+// can't mend, and gives SQLITE_READONLY_RECOVERY. If it finds somebody it looks at the index again.
 bool LocksOfFile::looks_too_soon(int place, int flags) {
   constexpr int kLooks = 5;
   if (place >= kFirstPlace) looks_for_writer_ = 0;

@@ -16,8 +16,8 @@ std::string uuid_in(std::string_view text);
 std::string why_no_uuid(std::string_view value);
 
 // kob_uuid(value): what such a column holds for a value, and any other text as it is, which equals
-// none. kob_new_uuid(value): the same for one that is written, of which a text that is no UUID is an
-// error.
+// none. kob_new_uuid(value): the same for one that is written, of which a text that is no UUID is
+// an error.
 void add_uuid_functions(sqlite3* database);
 
 }  // namespace kob::store

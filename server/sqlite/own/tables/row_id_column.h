@@ -28,8 +28,8 @@ int32_t keep_row_ids(Session& s, const std::function<int32_t()>& change);
 int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
                            bool counts, int64_t first);
 
-// Declares the columns of a table whose types go by its rows (whole_numbers.h), by all of these. Who
-// uses the table from now on has variables that fit for good.
+// Declares the columns of a table whose types go by its rows (whole_numbers.h), by all of these.
+// Who uses the table from now on has variables that fit for good.
 int32_t settle_numbers(Session& s, std::u16string_view table);
 
 // The last id that a table has given is not below this one. False when SQLite refuses it.
