@@ -3,6 +3,7 @@
 #define KOB_BASE_PROTOCOL_RELEASE_QUERY_H_
 
 #include <cstdlib>
+#include <initializer_list>
 
 #include "kob/query.h"
 

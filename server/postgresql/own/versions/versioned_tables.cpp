@@ -14,6 +14,7 @@
 #include "own/versions/columns_behind.h"
 #include "own/versions/edited_columns.h"
 #include "server/store/session/names.h"
+#include "server/store/versions/base_rows.h"
 #include "server/store/versions/held_states.h"
 
 namespace kob::store {
