@@ -9,15 +9,6 @@ using namespace kob::bench;
 
 const int32_t kCount = amount(1'000'000), kChanges = amount(100'000), kNew = amount(200'000);
 
-void work_in(Library& store, int32_t branch) {
-  GX_BRANCHSESSION* session = nullptr;
-  Library::check(GX_branchsession_create(&session));
-  Library::check(GX_branchsession_set_branch_id(session, branch));
-  Library::check(GX_branchsession_set_editing(session, 1));
-  Library::check(GX_connection_set_branch_session_info(store.connection(), session));
-  GX_branchsession_free(session);
-}
-
 // Somebody else who works in the same store.
 class Neighbour {
  public:
@@ -77,7 +68,7 @@ int main() {
   Library::check(GX_branch_create(store.connection(), branch, branch));
   Library::check(GX_branchinfo_get_id(branch, &id));
   store.run("UPDATE t SET number = number + 1 WHERE id % 5 = 1");
-  work_in(store, id);
+  store.work_in(id);
   Library::check(GX_table_update_branch_by_set(store.connection(), u"t", u"number = 7",
                                                u"id % 10 = 3", 0, 0, 0));
 
@@ -102,7 +93,7 @@ int main() {
   const double post = seconds(
       [&] { Library::check(GX_table_post_branch(store.connection(), u"t", 0, branch, now)); });
   std::printf("branches: post of %d rows in %.3g s\n", kChanges, post);
-  work_in(store, 0);
+  store.work_in(0);
   const double with = seconds([&] { store.add(kCount + 1, kNew); }),
                without = seconds([&] { plain.add(kCount + 1, kNew); });
   std::printf("branches: load ratio %.2f (%.3g s, without branches %.3g s)\n", with / without, with,

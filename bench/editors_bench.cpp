@@ -141,14 +141,6 @@ class Bulk {
     Library::check(GX_branchinfo_set_name(branch, u"work"));
     Library::check(GX_branch_create(store.connection(), branch, branch));
     Library::check(GX_branchinfo_get_id(branch, &id));
-    const auto work_there = [&] {
-      GX_BRANCHSESSION* session = nullptr;
-      Library::check(GX_branchsession_create(&session));
-      Library::check(GX_branchsession_set_branch_id(session, id));
-      Library::check(GX_branchsession_set_editing(session, 1));
-      Library::check(GX_connection_set_branch_session_info(store.connection(), session));
-      GX_branchsession_free(session);
-    };
     const auto update = [&] {
       const std::string rows = "id <= " + std::to_string(count_);
       Library::check(GX_table_update_branch_by_set(store.connection(), u"t", u"number = number + 1",
@@ -160,7 +152,7 @@ class Bulk {
       Library::check(GX_connection_utc_time(store.connection(), &moment));
       return moment;
     };
-    work_there();
+    store.work_in(id);
     look_around(store);
     step("edit in a branch", update);
     step("edit there again", update);
@@ -172,7 +164,7 @@ class Bulk {
       Library::check(GX_branch_reconcile(store.connection(), branch, now()));
       Library::check(GX_branch_get_info_by_id(store.connection(), id, branch));
     });
-    work_there();
+    store.work_in(id);
     update();
     step("give up what a branch has",
          [&] { Library::check(GX_table_purge_branch(store.connection(), u"t", branch)); });

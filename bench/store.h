@@ -194,6 +194,15 @@ class Library {
     check(GX_registration_alter(connection_, registration));
     GX_reginfo_free(registration);
   }
+  // Edits go to this branch from now on.
+  void work_in(int32_t branch) {
+    GX_BRANCHSESSION* session = nullptr;
+    check(GX_branchsession_create(&session));
+    check(GX_branchsession_set_branch_id(session, branch));
+    check(GX_branchsession_set_editing(session, 1));
+    check(GX_connection_set_branch_session_info(connection_, session));
+    GX_branchsession_free(session);
+  }
 
   void load(int32_t count) {
     run("DELETE FROM t");

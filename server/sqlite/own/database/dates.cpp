@@ -82,10 +82,6 @@ std::optional<double> number_in(std::string_view text) {
   return is_day ? std::optional(day) : std::nullopt;
 }
 
-}  // namespace
-
-namespace {
-
 std::string_view trimmed(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
   return text.substr(0, text.find_last_not_of(' ') + 1);
@@ -316,10 +312,12 @@ void give_any_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_text16(context, moment->c_str(), -1, SQLITE_TRANSIENT);
 }
 
-void give_new_moment(sqlite3_context* context, int count, sqlite3_value** arguments) {
+void give_new_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
-  if (!value.is_null() && !moment_of(value)) return refuse_date(context, value);
-  give_any_moment(context, count, arguments);
+  if (value.is_null()) return;
+  const auto moment = moment_of(value);
+  if (!moment) return refuse_date(context, value);
+  sqlite3_result_text16(context, moment->c_str(), -1, SQLITE_TRANSIENT);
 }
 
 void give_moment(sqlite3_context* context, int, sqlite3_value** arguments) {

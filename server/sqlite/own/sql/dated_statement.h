@@ -7,6 +7,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_DATED_STATEMENT_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_DATED_STATEMENT_H_
 
+#include <algorithm>
 #include <cstdint>
 #include <set>
 #include <string>
@@ -179,6 +180,14 @@ class DatedStatement {
 
 // Words by which SQL itself makes dates.
 bool names_date(std::string_view word);
+
+// Of words in a text, where signs that are no letters hardly matter.
+inline bool is_same_letter(char a, char b) {
+  return (a | 0x20) == (b | 0x20);
+}
+inline bool has_letters_of(std::string_view text, std::string_view word) {
+  return !std::ranges::search(text, word, is_same_letter).empty();
+}
 
 inline bool is_null(const SqlExpression& e) {
   return e.kind == SqlExpression::Kind::kConstant && is_same_word(e.word, "NULL");

@@ -22,11 +22,6 @@
 namespace kob::store {
 namespace {
 
-// Of words in a text, where signs that are no letters hardly matter.
-bool is_same_letter(char a, char b) {
-  return (a | 0x20) == (b | 0x20);
-}
-
 // --- Definitions --------------------------------------------------------------------------------
 
 // Whatever a definition names may be a table.
@@ -83,10 +78,6 @@ Wording wording_of_dates(Session& s, std::string_view sql, const std::vector<Fou
 }
 
 // --- Which statements ---------------------------------------------------------------------------
-
-bool has_letters_of(std::string_view sql, std::string_view word) {
-  return !std::ranges::search(sql, word, is_same_letter).empty();
-}
 
 // Does it make dates by itself, which need no table? Or UUIDs, of which SQLite would make numbers.
 // Looked for in each statement, so that this takes no tokens.

@@ -9,6 +9,7 @@
 #include "own/database/dates.h"
 #include "own/database/uuids.h"
 #include "own/sql/expression_types.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/tables/others_catalogues.h"
@@ -44,10 +45,7 @@ std::string schema_of(Session& s, const DefinedTable& table) {
   if (table.is_temporary) return "temp";
   if (!table.schema.empty()) return table.schema;
   if (table.is_new) return "main";
-  std::vector<std::string> schemas = {"temp", "main"};
-  Statement attached = s.database.prepare("SELECT name FROM pragma_database_list WHERE seq > 1");
-  while (attached.step()) schemas.emplace_back(attached.bytes(0));
-  for (const std::string& schema : schemas) {
+  for (const std::string& schema : schemas_in_order(s)) {
     Statement row = s.database.prepare("SELECT 1 FROM " + quoted(from_utf8(schema)) +
                                        ".sqlite_schema WHERE name = ? COLLATE NOCASE");
     if (row.ok() && row.bind(1, std::string_view(table.name)).step()) return schema;
@@ -190,8 +188,7 @@ std::optional<std::string> held_constant(const DeclaredType& column, std::u16str
 Wording word_default(std::string_view declaration, std::string_view value) {
   const DeclaredType column = type_of(declaration);
   const bool is_checked = (is_number(column.kob_type) && !may_grow(declaration)) ||
-                          is_date(column.kob_type) ||
-                          (column.kob_type == GX_UUID_TYPE && !is_same_word(declaration, "uuid"));
+                          is_date(column.kob_type) || holds_uuids(column.kob_type, declaration);
   Wording wording;
   if (!is_checked) return wording;
   if (const auto held = held_constant(column, from_utf8(unquoted(value)))) {

@@ -8,8 +8,7 @@
 // - STRICT tables, in which SQLite knows six types and no others;
 // - tables in the files of GeoPackage and SpatiaLite, whose programs want their own words;
 // - what refers to a column that holds the same thing in another form, as tables of earlier
-// releases
-//   hold UUIDs and dates: it would find nothing there.
+//   releases hold UUIDs and dates: it would find nothing there.
 //
 // Columns that are in a file already keep their words: nobody knows what other programs bind.
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_DECLARED_TYPES_H_

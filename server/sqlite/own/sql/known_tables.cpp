@@ -25,12 +25,8 @@ Statement& bind(Statement& question, const FoundTable& table) {
 
 // In the first schema that has the name.
 bool is_view(Session& s, const FoundTable& table) {
-  std::vector<std::string> schemas = {table.schema};
-  if (table.schema.empty()) {
-    Statement all = s.database.prepare(
-        "SELECT name FROM pragma_database_list WHERE name <> 'temp' ORDER BY seq");
-    for (schemas = {"temp"}; all.step();) schemas.emplace_back(all.bytes(0));
-  }
+  const std::vector<std::string> schemas =
+      table.schema.empty() ? schemas_in_order(s) : std::vector{table.schema};
   for (const std::string& schema : schemas) {
     Statement made = s.database.prepare(
         "SELECT type = 'view' FROM " + quoted(from_utf8(schema)) +
@@ -77,6 +73,14 @@ FoundTable name_of(const SqlTable& table) {
 std::string quoted(const FoundTable& table) {
   const std::string name = quoted(from_utf8(table.name));
   return table.schema.empty() ? name : quoted(from_utf8(table.schema)) + "." + name;
+}
+
+std::vector<std::string> schemas_in_order(Session& s) {
+  std::vector<std::string> schemas = {"temp"};
+  Statement all =
+      s.database.prepare("SELECT name FROM pragma_database_list WHERE name <> 'temp' ORDER BY seq");
+  while (all.step()) schemas.emplace_back(all.bytes(0));
+  return schemas;
 }
 
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table) {

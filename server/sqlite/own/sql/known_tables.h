@@ -61,6 +61,9 @@ struct DeclaredColumn {
 };
 std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table);
 
+// All that SQL can name, in the order in which SQLite looks for a table without one.
+std::vector<std::string> schemas_in_order(Session& s);
+
 // The server compares what it keeps with numbers.
 inline bool is_servers(std::string_view table) {
   return table.starts_with("kob_");

@@ -15,13 +15,13 @@ namespace kob::store {
 
 using Kind = SqlExpression::Kind;
 
-// Of words in a text, where signs that are no letters hardly matter.
-static bool is_same_letter(char a, char b) {
-  return (a | 0x20) == (b | 0x20);
+// What a column holds for a text of a UUID, and NULL for another one, in the words of SQLite alone:
+// this stands before the text, and that behind it.
+static std::string before_uuid(std::string_view text) {
+  return "CASE WHEN trim(" + std::string(text) +
+         ", '{}') LIKE '________-____-____-____-____________' THEN '{' || upper(trim(";
 }
-
-// Around a text, for SQLite alone.
-constexpr const char* kIsUuid[] = {"trim(", ", '{}') LIKE '________-____-____-____-____________'"};
+constexpr char kBehindUuid[] = ", '{}')) || '}' END";
 
 void DatedStatement::wrap(const SqlExpression& e, Dated to, Use what) {
   if (holds_numbers(to.type))
@@ -53,10 +53,8 @@ void DatedStatement::wrap_kept(const SqlExpression& e, Dated to, Use what) {
   };
   if (to.is_uuid()) {
     if (what != Use::kWriting) return;
-    return surround(e.text,
-                    "coalesce(CASE WHEN " + std::string(kIsUuid[0]) + value + kIsUuid[1] +
-                        " THEN '{' || upper(trim(",
-                    ", '{}')) || '}' END" + refuse_others("a text that is no UUID"));
+    return surround(e.text, "coalesce(" + before_uuid(value),
+                    kBehindUuid + refuse_others("a text that is no UUID"));
   }
   if (to.is_moment() && what == Use::kWriting)  // which keeps its zone
     return surround(e.text, "coalesce(CASE WHEN julianday(" + value + ") IS NOT NULL THEN ",
@@ -106,10 +104,7 @@ void DatedStatement::convert_to_uuid(const SqlExpression& cast) {
   edits_.replace(cast.word, "uuid text");
   if (value.kind == Kind::kText) return convert_uuid(value, Use::kWriting);
   if (!is_kept_) return wrap(value, {GX_UUID_TYPE}, Use::kWriting);
-  surround(value.text,
-           "CASE WHEN " + std::string(kIsUuid[0]) + std::string(value.text) + kIsUuid[1] +
-               " THEN '{' || upper(trim(",
-           ", '{}')) || '}' END");
+  surround(value.text, before_uuid(value.text), kBehindUuid);
 }
 
 // Moments are texts, of which SQLite would make a number for this type alone.
@@ -147,9 +142,7 @@ void DatedStatement::refuse_column(const SqlExpression& name, Use what) {
   if (name.kind == Kind::kFunction && is_same_word(name.word, "nullif") && !name.parts.empty())
     refuse_column(name.parts[0], what);
   const std::string declaration = types_.declaration(name), column(name.text);
-  const auto has = [&](std::string_view part) {
-    return !std::ranges::search(declaration, part, is_same_letter).empty();
-  };
+  const auto has = [&](std::string_view part) { return has_letters_of(declaration, part); };
   if (what != Use::kWriting && (has("char") || has("text")))
     refuse(column + " holds texts: write CAST(" + column + " AS timestamp)");
   if (has("int")) refuse(column + " holds whole numbers, which are no dates");
