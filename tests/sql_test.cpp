@@ -106,6 +106,71 @@ TEST_F(Sql, DeletesAllRowsAtOnce) {
   }
 }
 
+// SQLite asks what stands there when it has changed rows.
+TEST_F(Sql, AsksForFormerRowsBehindConflictsAndReturning) {
+  ASSERT_EQ(run("CREATE VIEW shown AS SELECT id AS i, n AS m FROM p"), 0);
+  const std::string next =
+      "INSERT INTO p (id, n) SELECT id + 1, 5 FROM p WHERE id > 0 ON CONFLICT "
+      "(id) DO UPDATE SET ";
+  const struct {
+    std::string change;
+    const char *returned, *rows;
+  } kChanges[] = {
+      {next + "n = (SELECT sum(n) FROM p)", nullptr, "10 'a'; 60 'b'; 60 'c'; 5 -; "},
+      {next + "n = (SELECT sum(q.n) FROM p q WHERE q.id <= excluded.id)", nullptr,
+       "10 'a'; 30 'b'; 60 'c'; 5 -; "},
+      {next + "n = 0 WHERE p.id IN (SELECT i FROM shown WHERE m + 0 > 0)", nullptr,
+       "10 'a'; 0 'b'; 0 'c'; 5 -; "},
+      {"WITH x AS (SELECT n FROM p) " + next + "(n, v) = (SELECT sum(n), 'x' FROM x)", nullptr,
+       "10 'a'; 60 'x'; 60 'x'; 5 -; "},
+      {"INSERT INTO p VALUES (4, 40, 'd'), (5, 50, 'e') RETURNING id, (SELECT count(*) FROM p)",
+       "4 3; 5 3; ", "10 'a'; 20 'b'; 30 'c'; 40 'd'; 50 'e'; "},
+      {"INSERT INTO p VALUES (3, 4, 'd') ON CONFLICT (id) DO UPDATE SET n = (SELECT sum(n) FROM p) "
+       "RETURNING n, (SELECT sum(q.n) FROM p q WHERE q.id <= p.id)",
+       "60 60; ", "10 'a'; 20 'b'; 60 'c'; "},
+      {"UPDATE p SET n = n + 1 RETURNING id, (SELECT sum(n) FROM p)", "1 60; 2 60; 3 60; ",
+       "11 'a'; 21 'b'; 31 'c'; "},
+      {"UPDATE p SET n = (SELECT sum(q.n) FROM p q WHERE q.id <= p.id) WHERE id > 1 OR n IN "
+       "(SELECT "
+       "m FROM shown) RETURNING (SELECT q.n FROM p q WHERE q.id = p.id)",
+       "10; 20; 30; ", "10 'a'; 30 'b'; 60 'c'; "},
+      {"UPDATE p SET n = o.n FROM p o WHERE o.id = p.id + 1 RETURNING (SELECT sum(n) FROM p)",
+       "60; 60; ", "20 'a'; 30 'b'; 30 'c'; "},
+      {"UPDATE p SET n = n + 10 WHERE id = 1 OR n IN (SELECT q.n + 10 FROM p q)", nullptr,
+       "20 'a'; 30 'b'; 40 'c'; "},
+      {"DELETE FROM p RETURNING (SELECT count(*) FROM shown)", "3; 3; 3; ", ""},
+  };
+  for (const auto& [change, returned, expected] : kChanges) {
+    if (returned)
+      EXPECT_EQ(rows(change), returned) << change;
+    else
+      EXPECT_EQ(run(change.c_str()), 0) << change;
+    EXPECT_EQ(rows("SELECT n, v FROM p ORDER BY id"), expected) << change;
+    ASSERT_EQ(run("DELETE FROM p"), 0);
+    ASSERT_EQ(run("INSERT INTO p VALUES (1, 10, 'a'), (2, 20, 'b'), (3, 30, 'c')"), 0);
+  }
+}
+
+TEST_F(Sql, WritesTheSameBesideFormerRows) {
+  ASSERT_EQ(run("CREATE TABLE d (id integer PRIMARY KEY, day date, code varchar(9), gid uuid)"), 0);
+  const std::string count = " RETURNING (SELECT count(*) FROM d)";
+  const std::string gid = "'72e63ac7-a953-4322-8f70-d5dc2e675fc7'";
+  EXPECT_EQ(rows("INSERT INTO d VALUES (1, '2021-01-31', '01067', " + gid +
+                 "), (2, DATE '2021-01-30' + 1, '1e3', CAST(" + gid + " AS uuid))" + count),
+            "0; 0; ");
+  EXPECT_EQ(rows("SELECT id, code FROM d WHERE day = '2021-01-31' AND gid = " + gid),
+            "1 '01067'; 2 '1e3'; ");
+  EXPECT_NE(run(("INSERT INTO d (id, day) VALUES (3, '31.01.x'), (4, NULL)" + count).c_str()), 0);
+
+  char day[] = "2021-02-03", code[] = "007";
+  uint16_t present = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 11, day, &present), 0);
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 2, GX_STRING_TYPE, 4, code, &present), 0);
+  ASSERT_EQ(
+      run(("INSERT INTO d (id, day, code) VALUES (5, ?, ?), (6, NULL, NULL)" + count).c_str()), 0);
+  EXPECT_EQ(rows("SELECT id, code FROM d WHERE day > DATE '2021-02-02'"), "5 '007'; ");
+}
+
 // A marker keeps its value, however often the server repeats what it stands in.
 TEST_F(Sql, ChangesAllRowsByMarkers) {
   int32_t values[] = {4, 100};

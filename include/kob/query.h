@@ -233,10 +233,10 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   name LIKE 'ä%'     not "Ärmel": see below       the same; ILIKE finds both
  *   Name = 'x'         any column called so         the column name; "Name" only in double quotes
  *
- * PostgreSQL refuses to mix texts with numbers or UUIDs, as in name > id, coalesce(name, id) and
- * name = gid, until a CAST says what is meant. SQLite takes a UUID for its text, and counts with
- * the digits that a text begins with. A moment that becomes a text keeps its own zone there, and in
- * PostgreSQL it has that of the session.
+ * PostgreSQL refuses to mix texts with numbers, dates or UUIDs, as in coalesce(name, id) and
+ * seen <> trim(name), until a CAST says what is meant. SQLite takes a UUID for its text, a text
+ * beside a date for a date, and counts with the digits that a text begins with. A moment that
+ * becomes a text keeps its own zone there, and in PostgreSQL it has that of the session.
  *
  * In SQLite LIKE, lower() and upper() know the capitals of a to z alone. What finds all of them is
  * "name = 'ÄRMEL' COLLATE icufoldcase", and "substr(name, 1, 1) = 'ä' COLLATE icufoldcase".

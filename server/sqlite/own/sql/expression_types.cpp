@@ -513,10 +513,6 @@ std::string owner_of(const SqlTable& table) {
 // and that of a question has none.
 constexpr char kAsk[] = " SELECT ALL ";
 
-bool is_within(std::string_view part, std::string_view text) {
-  return part.data() >= text.data() && part.data() + part.size() <= text.data() + text.size();
-}
-
 }  // namespace
 
 bool is_written_date(const SqlExpression& e) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "own/sql/former_tables.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
@@ -13,34 +14,20 @@ namespace {
 
 using Kind = SqlExpression::Kind;
 
-bool says_select(std::string_view sql) {
+bool says(std::string_view word, std::string_view sql) {
   for (Tokens token(sql); token; token.next())
-    if (token.is("SELECT")) return true;
+    if (token.is(word)) return true;
   return false;
 }
 
-bool is_within(std::string_view part, std::string_view text) {
-  return part.data() >= text.data() && part.data() < text.data() + text.size();
-}
-
-// Views and table expressions have no ids.
-bool has_ids(Session& s, const SqlTable& table) {
-  const std::string schema = unquoted(table.schema), name = unquoted(table.name);
-  return sqlite3_table_column_metadata(s.database.get(), schema.empty() ? nullptr : schema.c_str(),
-                                       name.c_str(), "_rowid_", nullptr, nullptr, nullptr, nullptr,
-                                       nullptr) == SQLITE_OK;
-}
-
-// Can a sub-select have rows of the table? A view may show them, and a table expression, too.
+// Can a sub-select have rows of the table?
 bool may_read(Session& s, const SqlStatement& update, const SqlExpression& select) {
-  const std::string table = unquoted(update.query().selects[0]->tables[0].name);
-  const auto may_be = [&](const SqlTable& one) {
-    return !one.query && (is_same_word(unquoted(one.name), table) || !has_ids(s, one));
-  };
   return std::ranges::any_of(queries_of(update), [&](const SqlQuery* query) {
     return is_within(query->text, select.text) &&
            std::ranges::any_of(query->selects, [&](const auto& part) {
-             return std::ranges::any_of(part->tables, may_be);
+             return std::ranges::any_of(part->tables, [&](const SqlTable& table) {
+               return may_show_changes(s, update, table);
+             });
            });
   });
 }
@@ -69,7 +56,7 @@ bool asks_among_changes(Session& s, const SqlStatement& update, const SqlExpress
 
 // By what a row is found again: its number, or the key of a table WITHOUT ROWID. A view has none.
 std::vector<std::string> key_of(Session& s, const SqlTable& table) {
-  if (has_ids(s, table)) return {"_rowid_"};
+  if (has_row_ids(s, table)) return {"_rowid_"};
   const std::string schema = unquoted(table.schema), name = unquoted(table.name);
   std::vector<std::string> key;
   Statement columns =
@@ -124,7 +111,10 @@ bool write_values(const SqlStatement& update, const char* begin, std::string* va
 
 bool may_ask_itself(std::string_view sql) {
   const Tokens first(sql);
-  return (first.is("UPDATE") || first.is("DELETE") || first.is("WITH")) && says_select(sql);
+  const bool inserts = first.is("INSERT") || first.is("REPLACE");
+  if (inserts && !says("CONFLICT", sql) && !says("RETURNING", sql)) return false;
+  return (inserts || first.is("UPDATE") || first.is("DELETE") || first.is("WITH")) &&
+         says("SELECT", sql);
 }
 
 bool asks_itself(Session& s, const SqlStatement& statement, const SqlExpression& e) {
@@ -134,38 +124,30 @@ bool asks_itself(Session& s, const SqlStatement& statement, const SqlExpression&
 }
 
 // For "parent IN (SELECT id FROM p)" SQLite looks into an index of the table itself, of which it
-// has deleted the rows before this one.
-std::string delete_by_former_rows(Session& s, const SqlStatement& deletion, std::string_view sql) {
-  const SqlSelect& rows = *deletion.query().selects[0];
-  if (!deletion.query().order.empty() || rows.tables.size() > 1 || rows.conditions.empty() ||
-      !asks_itself(s, deletion, rows.conditions[0]))
-    return {};
+// has changed or deleted the rows before this one. And what a condition asks only for some of its
+// rows, it may ask when others have changed.
+std::string choose_rows_first(Session& s, const SqlStatement& statement, std::string_view sql) {
+  const SqlSelect& rows = *statement.query().selects[0];
+  if (rows.where.empty() || !asks_itself(s, statement, rows.conditions[0])) return {};
   std::string key;
   const std::vector<std::string> columns = key_of(s, rows.tables[0]);
   for (const std::string& column : columns) add_to(key, column);
   if (key.empty()) return {};
-  const std::string_view condition = rows.conditions[0].text;
   SqlEdits edits(sql);
-  edits.surround(condition,
+  edits.surround(rows.where,
                  (columns.size() > 1 ? "(" + key + ")" : key) + " IN (SELECT " + key + " FROM " +
                      std::string(rows.from[0]) + " WHERE ",
                  ")");
   return edits.text();
 }
 
-}  // namespace
-
-std::string by_former_rows(Session& s, std::string_view sql) {
-  if (!may_ask_itself(sql)) return {};
-  const SqlStatement update(sql);
-  if (update.verb() == "DELETE") return delete_by_former_rows(s, update, sql);
-  if (update.verb() != "UPDATE" || !update.query().order.empty()) return {};
-  const SqlSelect& rows = *update.query().selects[0];
-  const SqlTable& table = rows.tables[0];
+std::string choose_values_first(Session& s, const SqlStatement& update, std::string_view sql) {
   const auto asks = [&](const SqlStatement::Set& set) {
     return asks_among_changes(s, update, set.value);
   };
-  if (rows.tables.size() > 1 || std::ranges::none_of(update.sets(), asks)) return {};
+  if (std::ranges::none_of(update.sets(), asks)) return {};
+  const SqlSelect& rows = *update.query().selects[0];
+  const SqlTable& table = rows.tables[0];
   const std::vector<std::string> key = key_of(s, table);
   std::string values, sets, is_same_row;
   if (key.empty() || !write_values(update, sql.data(), &values, &sets)) return {};
@@ -179,13 +161,35 @@ std::string by_former_rows(Session& s, std::string_view sql) {
   const std::string_view from = rows.from[0];
   const size_t behind_table = from.data() + from.size() - sql.data();
   const Tokens set(sql.substr(behind_table));
-  const bool has_condition = !rows.conditions.empty();
-  const std::string_view last =
-      has_condition ? rows.conditions[0].text : update.sets().back().value.text;
-  const std::string where = has_condition ? " WHERE " + std::string(last) : "";
+  const std::string_view last = rows.where.empty() ? update.sets().back().value.text : rows.where;
+  const std::string where = rows.where.empty() ? "" : " WHERE " + std::string(last);
   return std::string(sql.substr(0, behind_table + set.end())) + " " + sets + " FROM (SELECT " +
          values + " FROM " + std::string(from) + where + ") AS kob_former WHERE " + is_same_row +
          std::string(last.data() + last.size(), sql.data() + sql.size());
+}
+
+std::string choose_first(Session& s, std::string_view sql) {
+  const SqlStatement statement(sql);
+  const SqlQuery& target = statement.query();
+  // With others beside it SQLite itself finds all rows first, and all values.
+  if (statement.verb() == "INSERT" || !target.order.empty() || target.selects.empty() ||
+      target.selects[0]->tables.size() > 1)
+    return {};
+  const std::string chosen =
+      statement.verb() == "UPDATE" ? choose_values_first(s, statement, sql) : "";
+  return chosen.empty() ? choose_rows_first(s, statement, sql) : chosen;
+}
+
+}  // namespace
+
+std::string by_former_rows(Session& s, std::string_view sql) {
+  if (!may_ask_itself(sql)) return {};
+  const SqlStatement statement(sql);
+  if (!statement.is_whole() || statement.verb() == "SELECT" || statement.verb() == "CREATE")
+    return {};
+  const std::string copied = with_former_tables(s, statement, sql);
+  const std::string chosen = choose_first(s, copied.empty() ? sql : copied);
+  return chosen.empty() ? copied : chosen;
 }
 
 }  // namespace kob::store

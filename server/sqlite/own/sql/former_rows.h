@@ -17,10 +17,12 @@ class Session;
 //   UPDATE p SET n = kob_former.c13 FROM (SELECT (SELECT ...) AS c13, _rowid_ AS kob_id0 FROM p
 //     WHERE n > 0) AS kob_former WHERE p._rowid_ = kob_former.kob_id0
 //
-// The same for a DELETE, whose rows are chosen before the first one goes:
+// The same for the rows that a condition chooses, before the first one changes or goes:
 //
 //   DELETE FROM p WHERE parent IN (SELECT id FROM p)
 //   DELETE FROM p WHERE _rowid_ IN (SELECT _rowid_ FROM p WHERE parent IN (SELECT id FROM p))
+//
+// What is asked behind ON CONFLICT and RETURNING has a copy of the table (former_tables.h).
 //
 // Empty where that changes nothing.
 std::string by_former_rows(Session& s, std::string_view sql);

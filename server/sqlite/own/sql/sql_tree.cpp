@@ -753,7 +753,10 @@ void SqlParser::select(SqlQuery* query) {
 
 void SqlParser::behind_from(SqlSelect* select) {
   std::vector<SqlExpression>* conditions = &select->conditions;
-  if (accept("WHERE")) add(conditions, expression());
+  if (accept("WHERE")) {
+    add(conditions, expression());
+    select->where = conditions->back().text;
+  }
   if (accept("GROUP")) {
     expect("BY");
     list(&select->groups);

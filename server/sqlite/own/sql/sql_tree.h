@@ -89,6 +89,7 @@ struct SqlSelect {
   std::vector<SqlJoin> joins;
   std::vector<std::string_view> from;        // the pieces of its clause, see from_clause()
   std::vector<SqlExpression> conditions;     // ON, WHERE, HAVING, windows
+  std::string_view where;                    // the one behind WHERE, or empty
   std::vector<SqlExpression> groups;         // behind GROUP BY
   bool is_distinct = false, is_row = false;  // of VALUES
   const SqlQuery* query = nullptr;           // of which it is a part
@@ -166,6 +167,10 @@ void visit(const SqlStatement& statement, const std::function<void(const SqlExpr
 // All of its queries, wherever they stand.
 std::vector<const SqlQuery*> queries_of(const SqlStatement& statement);
 
+// Both are parts of the same text.
+inline bool is_within(std::string_view part, std::string_view text) {
+  return part.data() >= text.data() && part.data() + part.size() <= text.data() + text.size();
+}
 // The letters of a name that may stand in quotes.
 std::string unquoted(std::string_view name);
 // What stands behind EXPLAIN, whose plan is that of the statement as SQLite gets it.

@@ -17,7 +17,7 @@
 //     seen + INTERVAL '2 days'   and "-", with years to seconds
 //     UPDATE visits v, DELETE FROM visits v: a name without AS, which RETURNING knows, too
 //     INSERT INTO t SELECT ... FROM visits ON CONFLICT ...: without a WHERE before the ON
-// - An UPDATE or DELETE that asks its own table sees the rows as they were (former_rows.h).
+// - A statement that asks the table that it changes sees the rows as they were (former_rows.h).
 // - Shapes don't get into a layer that would take them for others (shapes_in_sql.h).
 //
 // Here it ends. All other SQL is SQLite's own, and means what SQLite makes of it: other statements,
