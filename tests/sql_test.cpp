@@ -171,6 +171,45 @@ TEST_F(Sql, WritesTheSameBesideFormerRows) {
   EXPECT_EQ(rows("SELECT id, code FROM d WHERE day > DATE '2021-02-02'"), "5 '007'; ");
 }
 
+// The columns of a "*" go through the same gate as those that are named.
+TEST_F(Sql, WritesWhatAStarGives) {
+  const std::string columns =
+      " (id integer, day date, seen timestamp, heard timestamptz, n integer, d double precision, "
+      "v varchar(60), gid uuid)";
+  ASSERT_EQ(run(("CREATE TABLE s" + columns).c_str()), 0);
+  ASSERT_EQ(run(("CREATE TABLE t" + columns).c_str()), 0);
+  ASSERT_EQ(
+      run("INSERT INTO s VALUES (1, '2021-01-02', '2021-01-02 20:00:00', "
+          "'2021-01-02 23:30:00+01:00', 5, 2.5, 'x', '72e63ac7-a953-4322-8f70-d5dc2e675fc7')"),
+      0);
+  const struct {
+    const char *column, *given, *found;  // null: refused
+  } kValues[] = {
+      {"day", "seen", "day = '2021-01-02'"},
+      {"day", "heard", "day = '2021-01-02'"},
+      {"seen", "heard", "seen = '2021-01-02 22:30:00'"},
+      {"heard", "day", "heard = '2021-01-02 00:00:00+00:00'"},
+      {"v", "seen", "v = '2021-01-02 20:00:00'"},
+      {"v", "d * 2", "v = '5'"},
+      {"n", "d", "n = 2"},
+      {"gid", "gid", "gid = '72e63ac7-a953-4322-8f70-d5dc2e675fc7'"},
+      {"n", "seen", nullptr},
+      {"d", "day", nullptr},
+      {"day", "n", nullptr},
+      {"gid", "day", nullptr},
+      {"day", "gid", nullptr},
+  };
+  for (const auto& [column, given, found] : kValues) {
+    const std::string insert = "INSERT INTO t (id, " + std::string(column) +
+                               ") SELECT * FROM (SELECT 1, " + given + " FROM s) q";
+    EXPECT_EQ(run(insert.c_str()) == 0, found != nullptr) << insert;
+    if (found) EXPECT_EQ(rows("SELECT id FROM t WHERE " + std::string(found)), "1; ") << insert;
+    ASSERT_EQ(run("DELETE FROM t"), 0);
+  }
+  EXPECT_EQ(run("INSERT INTO t SELECT * FROM s"), 0);
+  EXPECT_EQ(rows("SELECT t.n FROM t JOIN s USING (id, day, seen, heard, gid)"), "5; ");
+}
+
 // A marker keeps its value, however often the server repeats what it stands in.
 TEST_F(Sql, ChangesAllRowsByMarkers) {
   int32_t values[] = {4, 100};

@@ -45,6 +45,10 @@ using Expressions = std::vector<const SqlExpression*>;
 // Types of markers, of which those at these places are dates.
 std::vector<DeclaredType> with_dates(const std::set<int>& places);
 
+// "INSERT INTO visits SELECT * FROM imported" with names for what is written, which goes by its
+// columns through the same gate as all else. Empty where it has them.
+std::string with_named_values(Session& s, std::string_view sql);
+
 class DatedStatement {
  public:
   // What the file keeps has functions that other programs know, too.
@@ -148,8 +152,6 @@ class DatedStatement {
   void check_casts(const SqlExpression& value);
   void check_casts(const SqlQuery& rows);
   void write_rows(const SqlQuery& rows, const std::vector<Dated>& columns);
-  void write_all(const SqlQuery& rows, const std::vector<Dated>& columns);
-
   void doubt_markers(const SqlExpression& refused);
   void refuse(const std::string& why) {
     if (!wording_.refused) wording_.refused = {kWrongSql, from_utf8(why)};

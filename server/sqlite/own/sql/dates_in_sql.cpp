@@ -172,13 +172,16 @@ Wording wording_of(Session& s, const Prepared& statement) {
   const bool is_gated = writes && s.dates->is_clients && !statement.changes_everything;
   if (is_gated)
     if (std::optional<Wording> plain = word_plain_statement(s, sql)) return std::move(*plain);
-  const std::string former = writes ? by_former_rows(s, sql) : "";
+  std::string own = writes ? by_former_rows(s, sql) : "";
+  if (std::string named = is_gated ? with_named_values(s, own.empty() ? sql : own) : "";
+      !named.empty())
+    own = std::move(named);
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;
   if (!tables.empty() || is_gated || (wording.sql.empty() && makes_dates(sql)))
-    wording = wording_of_dates(s, former.empty() ? sql : former, tables);
-  if (wording.sql.empty()) wording.sql = former;
+    wording = wording_of_dates(s, own.empty() ? sql : own, tables);
+  if (wording.sql.empty()) wording.sql = std::move(own);
   return wording;
 }
 

@@ -15,6 +15,13 @@ namespace kob::store {
 
 using Kind = SqlExpression::Kind;
 
+static bool has_star(const SqlQuery& rows) {
+  return std::ranges::any_of(rows.selects, [](const auto& select) {
+    return std::ranges::any_of(select->items,
+                               [](const auto& item) { return item.value.kind == Kind::kStar; });
+  });
+}
+
 // Of all columns when none are named.
 std::vector<Dated> DatedStatement::held_by(const std::vector<std::string_view>& names) {
   const auto& columns = written_columns(s_, name_of(statement_.query().selects[0]->tables[0]));
@@ -191,53 +198,37 @@ void DatedStatement::write() {
 
 // Rows of a query, or VALUES.
 void DatedStatement::write_rows(const SqlQuery& rows, const std::vector<Dated>& columns) {
-  const auto has_star = [](const auto& select) {
-    return std::ranges::any_of(select->items,
-                               [](const auto& item) { return item.value.kind == Kind::kStar; });
-  };
-  if (std::ranges::any_of(rows.selects, has_star)) return write_all(rows, columns);
+  if (has_star(rows)) return;  // only in a trigger, which has no WITH
   for (const auto& select : rows.selects)
     for (size_t i = 0; i < std::min(columns.size(), select->items.size()); ++i)
       write_value(select->items[i].value, columns[i]);
 }
 
-// What a column takes of another one that is declared so.
-static std::string new_value(const std::string& name, Dated column, std::string_view declaration,
-                             bool is_clients) {
-  const int32_t type = declaration.empty() ? 0 : type_of(declaration).kob_type;
-  if (column.type == GX_DATE_TYPE && !is_date(type))
-    return "kob_new_date(" + name + ", " + std::to_string(column.size) + ")";
-  if (column.is_moment() && !is_date(type)) return "kob_new_moment(" + name + ")";
-  if (column.is_uuid() && !holds_uuids(type, declaration)) return "kob_new_uuid(" + name + ")";
-  const bool is_same =
-      holds_numbers(type) && (column.type == GX_FLOAT64_TYPE ||
-                              (column.type == GX_INT64_TYPE && holds_whole_numbers(type)) ||
-                              (column.type == type && !may_grow(declaration)));
-  if (holds_numbers(column.type) && !is_same && is_clients)
-    return "kob_new_number(" + name + ", " + std::to_string(column.type) + ")";
-  return name;
-}
-
-// "SELECT * FROM imported": the columns get names, by which those of dates are found.
-void DatedStatement::write_all(const SqlQuery& rows, const std::vector<Dated>& columns) {
-  if (is_kept_) return;  // a trigger has no WITH
-  const Statement given = s_.database.prepare(with_clause(rows.around) + "SELECT * FROM (" +
-                                              std::string(rows.text) + ")");
-  std::string names, values;
-  bool has_texts = false;
-  for (size_t i = 0; i < columns.size(); ++i) {
-    const char* declaration = given.ok() ? given.declaration(static_cast<int>(i)) : nullptr;
-    const std::string name = "c" + std::to_string(i);
-    const std::string value =
-        new_value(name, columns[i], declaration ? declaration : "", s_.dates->is_clients);
-    if (columns[i].type == GX_RASTER_TYPE) refuse_image_of(given, static_cast<int>(i));
-    add_to(names, name);
-    add_to(values, value);
-    has_texts |= value != name;
+std::string with_named_values(Session& s, std::string_view sql) {
+  if (sql.find('*') == sql.npos) return {};
+  const SqlStatement statement(explained(sql));
+  if (statement.verb() != "INSERT" && statement.verb() != "UPDATE") return {};
+  SqlEdits edits(sql);
+  const auto name_columns = [&](const SqlQuery& rows, const std::vector<std::string_view>& names) {
+    if (!has_star(rows)) return;
+    std::string all;
+    for (const std::string_view name : names) add_to(all, name);
+    edits.surround(rows.text, "WITH kob_given (" + all + ") AS (",
+                   ") SELECT " + all + " FROM kob_given WHERE true");
+  };
+  if (statement.source()) {
+    std::vector<std::string_view> names = statement.columns();
+    std::vector<std::string> quoted_names;  // of all columns, where the text has none
+    if (names.empty())
+      for (const auto& column :
+           written_columns(s, name_of(statement.query().selects[0]->tables[0])))
+        quoted_names.push_back(quoted(from_utf8(column.name)));
+    names.insert(names.end(), quoted_names.begin(), quoted_names.end());
+    name_columns(*statement.source(), names);
   }
-  if (has_texts)
-    surround(rows.text, "WITH kob_given (" + names + ") AS (",
-             ") SELECT " + values + " FROM kob_given WHERE true");
+  for (const SqlStatement::Set& set : statement.sets())
+    if (set.value.kind == Kind::kSelect) name_columns(*set.value.query, set.columns);
+  return edits.empty() ? "" : edits.text();
 }
 
 }  // namespace kob::store
