@@ -364,6 +364,19 @@ TEST_F(Dates, StayMoments) {
   }
 }
 
+TEST_F(Dates, BecomeMomentsInColumnsOfThese) {
+  double date = 44197.0625;  // the moment of row 2
+  uint16_t indicator = GX_VALUE_PRESENT;
+  for (const char* change :
+       {"INSERT INTO visits (id, t) VALUES (5, ?)", "INSERT INTO visits (id, t) SELECT 6, ?",
+        "UPDATE visits SET t = coalesce(t, ?) WHERE id = 4"}) {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_DATE_TYPE, 8, &date, &indicator), 0);
+    ASSERT_EQ(run(change), GXE_SUCCESS) << change;
+  }
+  EXPECT_EQ(ids("SELECT id FROM visits ORDER BY t, id"), "312456");
+  EXPECT_EQ(ids("SELECT count(*) FROM visits GROUP BY t ORDER BY 1"), "114");
+}
+
 // To SQLite a "date" is a column that holds texts.
 TEST_F(Dates, AreTextsBesideTexts) {
   ASSERT_EQ(run("CREATE TABLE holidays (id integer, day date, told varchar(40))"), GXE_SUCCESS);

@@ -397,6 +397,8 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       const bool has_size = date && !date->is_chosen && (date->is_written || date->size);
       const double day = held_day(value_at<double>(value), has_size ? date->size : column.size);
       if (!is_known(day)) return GXE_INVALID_DATE;
+      if (date && date->is_written && date->kob_type == GX_TIMESTAMP_TZ)
+        return bind_date(statement, *date, from_utf8(text_of_date(day, 0)).c_str());
       if (const DateMarker* text = statement.text_at(place))
         statement.bind(place, text->size ? text_of_date(day, text->size) : short_text_of(day));
       else
