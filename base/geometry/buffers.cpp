@@ -8,11 +8,53 @@
 namespace kob::shape {
 namespace {
 
+// Lines to put a buffer around. Of a ring GEOS spares what lies within, and finds that wrongly when
+// the buffer is much wider than the ring.
+geos::Geometry make_lines(const Points& lines, GX_SYSTEM_POINT offset) {
+  Points open = open_rings(lines, true);
+  return geos::make(borrow(open, GX_LINE | GX_MULTIPART), offset);
+}
+
+// Of a ring with few points GEOS guesses whether anything of it is left when its border moves
+// inwards. It can be wrong then, and leaves out an area, or fills a hole.
+bool may_have_lost_ring(const GEOSGeometry* areas, double distance, const GEOSGeometry* buffer) {
+  constexpr int kEnough = 9;
+  const GEOSContextHandle_t c = geos::context();
+  const auto has_few_points = [&](const GEOSGeometry* ring) {
+    return GEOSGetNumCoordinates_r(c, ring) < kEnough;
+  };
+  const int count = GEOSGeom_getDimensions_r(c, areas) == 2 ? GEOSGetNumGeometries_r(c, areas) : 0;
+  if (distance < 0 && count == 1 && GEOSisEmpty_r(c, buffer) == 0) return false;
+  for (int i = 0; i < count; ++i) {
+    const GEOSGeometry* area = GEOSGetGeometryN_r(c, areas, i);
+    if (distance < 0 && has_few_points(GEOSGetExteriorRing_r(c, area))) return true;
+    const int holes = distance > 0 ? GEOSGetNumInteriorRings_r(c, area) : 0;
+    for (int hole = 0; hole < holes; ++hole)
+      if (has_few_points(GEOSGetInteriorRingN_r(c, area, hole))) return true;
+  }
+  return false;
+}
+
+// The areas with all that lies near their borders, or without that: slower, and never a guess.
+geos::Geometry buffer_by_borders(const GEOSGeometry* areas, double distance, int segments) {
+  const GEOSContextHandle_t c = geos::context();
+  const geos::Geometry borders(GEOSBoundary_r(c, areas));
+  const geos::Geometry lines =
+      borders ? make_lines(shape::take(borders.get(), 1, {}), {}) : nullptr;
+  if (!lines) return nullptr;
+  const geos::Geometry near(GEOSBuffer_r(c, lines.get(), std::abs(distance), segments));
+  if (!near) return nullptr;
+  return geos::Geometry(distance < 0 ? GEOSDifference_r(c, areas, near.get())
+                                     : GEOSUnion_r(c, areas, near.get()));
+}
+
 // A buffer in system units, with its round corners as fine as the number of points allows.
 int32_t buffer(const GEOSGeometry* geometry, double distance, int quadrant_segments,
                int32_t max_pts, geos::Geometry* result) {
   for (int segments = quadrant_segments; segments > 0; segments /= 2) {
-    const geos::Geometry exact(GEOSBuffer_r(geos::context(), geometry, distance, segments));
+    geos::Geometry exact(GEOSBuffer_r(geos::context(), geometry, distance, segments));
+    if (exact && may_have_lost_ring(geometry, distance, exact.get()))
+      exact = buffer_by_borders(geometry, distance, segments);
     if (!exact) return TQ_INVALID_SHAPE;
     result->reset(GEOSGeom_setPrecision_r(geos::context(), exact.get(), 1.0, 0));
     if (!*result) return TQ_INVALID_SHAPE;
@@ -20,13 +62,6 @@ int32_t buffer(const GEOSGeometry* geometry, double distance, int quadrant_segme
       return 0;
   }
   return TQ_TOO_MANY_POINTS;
-}
-
-// Lines to put a buffer around. Of a ring GEOS spares what lies within, and finds that wrongly when
-// the buffer is much wider than the ring.
-geos::Geometry make_lines(const Points& lines, GX_SYSTEM_POINT offset) {
-  Points open = open_rings(lines, true);
-  return geos::make(borrow(open, GX_LINE | GX_MULTIPART), offset);
 }
 
 int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYSTEM_POINT offset,

@@ -223,6 +223,17 @@ TEST(Derive, MakesBuffersAndHulls) {
     EXPECT_TRUE(TqShapeIsContaining(target.get(), ring.get())) << text;
   }
 
+  // Few points, and more is left of the ring than it seems.
+  const std::string ring = "(22 30, 21 19, 9 5.5, 0 3, 13 -0.5, 30 6.5, 34 8.5, 22 30)";
+  const TestShape parcel = shape(("POLYGON (" + ring + ")").c_str()),
+                  hole = shape(("POLYGON ((-50 -50, 90 -50, 90 90, -50 90, -50 -50), " + ring + ")")
+                                   .c_str());
+  ASSERT_EQ(TqShapeGenerateBuffer(parcel.get(), -5, 0, target.get()), 0);
+  TqShapeGetArea(target.get(), 0, &area);
+  EXPECT_NEAR(area, 31, 2);
+  ASSERT_EQ(TqShapeGenerateBuffer(hole.get(), 5, 0, target.get()), 0);
+  EXPECT_EQ(TqShapeIsWithin(parcel.get(), target.get()), 0);
+
   // A circle of 100 km around a place at 60 degrees north.
   const TestShape oslo = empty(1e9, 4326);
   ASSERT_EQ(TqShapeFromText(0, "POINT (10 60)", nullptr, oslo.get()), 0);
