@@ -804,6 +804,7 @@ TEST_F(Dates, RefuseWhatIsNone) {
   EXPECT_EQ(GX_stream_delete_from_table(stream_, "visits", "seen < '2021'"), GXE_DBMS_ERROR);
   EXPECT_EQ(run("UPDATE visits SET seen = 'never'"), GXE_DBMS_ERROR);
   EXPECT_NE(run("UPDATE visits SET seen = '2021-02-30'"), GXE_SUCCESS);
+  EXPECT_NE(run("UPDATE visits SET hour = '2021-02-28'"), GXE_SUCCESS);
   EXPECT_EQ(run("INSERT INTO visits (id, seen) VALUES (5, 2021)"), GXE_DBMS_ERROR);
   EXPECT_EQ(run("UPDATE visits SET seen = id"), GXE_DBMS_ERROR);
   EXPECT_EQ(run("UPDATE visits SET id = seen"), GXE_DBMS_ERROR);
@@ -919,6 +920,19 @@ TEST_F(Dates, AreFoundByIndexes) {
 
 // SQLite makes an index for the statement, but for texts that other programs have left among dates.
 // USING and NATURAL compare what the columns hold, whatever zones the moments have.
+TEST_F(Dates, MayBeComputedByTheirTable) {
+  ASSERT_EQ(run("CREATE TABLE bills (id integer, paid date, key uuid, due date GENERATED ALWAYS AS "
+                "(paid + 30) STORED, ref uuid GENERATED ALWAYS AS (key) STORED)"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO bills (id, paid, key) VALUES (1, '2021-03-01', "
+                "'72e63ac7-a953-4322-9f70-d5dc2e675fc7')"),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM bills WHERE due = '2021-03-31'"), "1");
+  EXPECT_EQ(ids("SELECT id FROM bills WHERE ref = '72e63ac7-a953-4322-9f70-d5dc2e675fc7'"), "1");
+  EXPECT_EQ(run("DELETE FROM bills WHERE due < '2000-01-01'"), GXE_SUCCESS);
+  EXPECT_EQ(ids("SELECT id FROM bills"), "1");
+}
+
 TEST_F(Dates, JoinTablesByTheirColumns) {
   ASSERT_EQ(run("CREATE TABLE calls (t timestamptz, n integer)"), GXE_SUCCESS);
   ASSERT_EQ(

@@ -182,6 +182,42 @@ TEST_F(WrittenValues, AreBoundToMarkers) {
   EXPECT_EQ(count("n = 12 AND d = 12.5 AND day = '2021-01-31' AND " + std::string(kIsKey)), 1);
 }
 
+TEST_F(WrittenValues, AreBoundOfTypesThatTheirColumnsTake) {
+  double number = 44197.5;  // also the noon of 2021-01-01
+  int32_t whole = 7;
+  char bytes[] = {0, 0, 0, 7};
+  GX_BLOB_INFO blob{4, bytes};
+  GX_DBTIMESTAMPTZINFO moment{"TtZ", 44197.125, 2, 0};
+  uint16_t indicator = GX_VALUE_PRESENT;
+  const struct {
+    const char* column;
+    int32_t type, length;
+    void* value;
+    const char* condition;  // that holds then; none when it is refused
+  } cases[] = {
+      {"day", GX_INT32_TYPE, 4, &whole, nullptr},
+      {"seen", GX_FLOAT64_TYPE, 8, &number, nullptr},
+      {"t", GX_FLOAT64_TYPE, 8, &number, nullptr},
+      {"key", GX_INT32_TYPE, 4, &whole, nullptr},
+      {"key", GX_DATE_TYPE, 8, &number, nullptr},
+      {"n", GX_DATE_TYPE, 8, &number, nullptr},
+      {"n", GX_BLOB_TYPE, sizeof blob, &blob, nullptr},
+      {"day", GX_BLOB_TYPE, sizeof blob, &blob, nullptr},
+      {"key", GX_BLOB_TYPE, sizeof blob, &blob, nullptr},
+      {"day", GX_DATE_TYPE, 8, &number, "day = '2021-01-01'"},
+      {"t", GX_DATE_TYPE, 8, &number, "t = '2021-01-01 12:00:00+00'"},
+      {"seen", GX_TIMESTAMP_TZ, sizeof moment, &moment, "seen = '2021-01-01 01:00:00'"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.column + std::string(" and type ") + std::to_string(c.type));
+    ASSERT_EQ(run("UPDATE finds SET n = NULL, day = NULL, seen = NULL, t = NULL, key = NULL"), 0);
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, c.type, c.length, c.value, &indicator), 0);
+    const std::string error = error_of("UPDATE finds SET " + std::string(c.column) + " = ?");
+    EXPECT_EQ(error.empty(), c.condition != nullptr) << error;
+    EXPECT_EQ(count(c.condition ? c.condition : c.column + std::string(" IS NULL")), 1);
+  }
+}
+
 // Of several columns the first may be empty, and the second no date.
 TEST_F(WrittenValues, AreDatesWhicheverIsChosen) {
   ASSERT_EQ(run("UPDATE finds SET day = '2021-01-31', d = 3.25"), 0);

@@ -39,9 +39,13 @@ std::optional<std::u16string> told_default(std::u16string_view sql, int32_t size
 // A UUID as a column holds it that is declared so.
 std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration);
 
+inline std::string_view bytes_of(const GX_BLOB_INFO& object) {
+  return {object.blob_buffer, static_cast<size_t>(object.blob_length)};
+}
+
 // Binds a value of a row, for a column that may be declared. It must stay until the statement is
-// reset. GXE_INVALID_COLUMN_TYPE for a type that can't be stored, GXE_INVALID_DATE for a moment that
-// the database doesn't know. (Without memory the statement fails.)
+// reset. GXE_INVALID_COLUMN_TYPE for a type that can't be stored, GXE_INVALID_DATE for a moment
+// that the database doesn't know. (Without memory the statement fails.)
 int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                    std::string_view declaration = {});
 

@@ -75,10 +75,6 @@ inline int64_t id_in(const GX_STREAM_ROW& row, int16_t column) {
   }
 }
 
-inline std::string_view bytes_of(const GX_BLOB_INFO& object) {
-  return {object.blob_buffer, static_cast<size_t>(object.blob_length)};
-}
-
 class Cursor {
  public:
   explicit Cursor(CHANLSYS* channel, int32_t id = 0)

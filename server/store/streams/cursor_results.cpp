@@ -56,9 +56,6 @@ int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
                                marker.flags & GX_TIME_ONLY_PARAMETER);
     if (!slot.indicator || *slot.indicator != GX_VALUE_PRESENT) {
       to.bind_null(place);
-    } else if (type.kob_type == GX_BLOB_TYPE) {
-      const auto* object = static_cast<const GX_BLOB_INFO*>(slot.value);
-      to.lend_bytes(place, bytes_of(*object));
     } else if (int32_t status = bind_value(to, place, type, slot.value)) {
       return status;
     }

@@ -291,6 +291,9 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       statement.bind(place, std::string_view(document_in_utf8(bytes)));
       break;
     }
+    case GX_BLOB_TYPE:
+      statement.lend_bytes(place, bytes_of(*static_cast<const GX_BLOB_INFO*>(value)));
+      break;
     default:
       return GXE_INVALID_COLUMN_TYPE;
   }

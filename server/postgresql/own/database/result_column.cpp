@@ -41,11 +41,14 @@ constexpr KnownType kKnown[] = {
 };
 constexpr KnownType kOther = {0, "other", Form::kText, Form::kText};
 
+KnownType type_of_id(Oid id) {
+  const auto* known = std::ranges::find(kKnown, id, &KnownType::id);
+  return known == std::end(kKnown) ? kOther : *known;
+}
 KnownType type_of_id(Oid id, const ShapeTypes& shapes) {
   if (id && id == shapes.geometry) return {id, "geometry", Form::kBytes, Form::kBytes};
   if (id && id == shapes.geography) return {id, "geography", Form::kBytes, Form::kBytes};
-  const auto* known = std::ranges::find(kKnown, id, &KnownType::id);
-  return known == std::end(kKnown) ? kOther : *known;
+  return type_of_id(id);
 }
 
 // "varchar(20)", "numeric(10,2)". What a type may say more closely is one number.
@@ -112,6 +115,11 @@ ResultColumns columns_of(const PGresult* description, const ShapeTypes& shapes) 
   }
   hide_extras(&result);
   return result;
+}
+
+bool takes_any_bytes(Oid type) {
+  const Form form = type_of_id(type).in_binary;
+  return form == Form::kBytes || form == Form::kText;
 }
 
 }  // namespace kob::store

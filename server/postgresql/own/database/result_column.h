@@ -35,6 +35,10 @@ struct ShapeTypes {
 };
 ResultColumns columns_of(const PGresult* description, const ShapeTypes& shapes);
 
+// Numbers, dates and UUIDs have some bytes, too: a file that is bound for one would be read as if
+// it were these. Types that aren't known here look at their bytes themselves.
+bool takes_any_bytes(Oid type);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_DATABASE_RESULT_COLUMN_H_

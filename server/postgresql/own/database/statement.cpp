@@ -270,6 +270,12 @@ int Prepared::run_first_step() {
   for (size_t i = 0; i < values_.size(); ++i) {
     BoundValue& value = values_[i];
     const bool is_bytes = value.kind == BoundValue::kBytes;
+    if (is_bytes && !takes_any_bytes(types_[i])) {
+      failure_ = {sqlstate("22P03"), u"a blob is bound for marker " +
+                                         decimal(static_cast<int>(i) + 1) +
+                                         u", which takes a number, a date or a UUID"};
+      return failure_.number;
+    }
     const char* start = is_bytes ? value.lent.data() : value.as_text(types_[i]);
     sent_.starts.push_back(value.kind == BoundValue::kNull ? nullptr : start);
     sent_.lengths.push_back(static_cast<int>(value.lent.size()));

@@ -362,33 +362,53 @@ std::u16string held_uuid(std::u16string_view uuid, std::string_view declaration)
   return is_same_word(declaration, kUuids) ? in_capitals(uuid) : std::u16string(uuid);
 }
 
+// As for a value that stands in the text.
+static int32_t refuse(Statement& statement, int32_t status, const std::string& why) {
+  statement.results().note(Failure{kWrongSql, from_utf8(why)});
+  return status;
+}
+
 // Between dates a text is one, too, and between UUIDs.
 static int32_t bind_date(Statement& statement, const DateMarker& marker, const WChar* value) {
   const std::string text = to_utf8(value);
   if (marker.kob_type == GX_UUID_TYPE) {
     const std::string uuid = uuid_in(text);
-    if (!uuid.empty()) statement.bind(marker.place, std::string_view(uuid));
-    return uuid.empty() ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
+    if (uuid.empty()) return refuse(statement, GXE_INVALID_COLUMN_VALUE, why_no_uuid(text));
+    statement.bind(marker.place, std::string_view(uuid));
+    return GXE_SUCCESS;
   }
   if (marker.kob_type == GX_TIMESTAMP_TZ && marker.is_written) {
     const std::optional<std::u16string> moment = held_moment(text);
-    if (moment) statement.bind(marker.place, std::u16string_view(*moment));
-    return moment ? GXE_SUCCESS : GXE_INVALID_DATE;
+    if (!moment) return refuse(statement, GXE_INVALID_DATE, why_no_date(text));
+    statement.bind(marker.place, std::u16string_view(*moment));
+    return GXE_SUCCESS;
   }
   const auto date =
       marker.kob_type == GX_TIMESTAMP_TZ ? moment_in(text) : new_date_in(text, marker.size);
-  if (!date) return GXE_INVALID_DATE;
+  if (!date) return refuse(statement, GXE_INVALID_DATE, why_no_date(text));
   statement.bind(marker.place, *date);
   return GXE_SUCCESS;
 }
 
+// Can a value of one type be written where a column has another? Texts are read.
+static bool may_be_written(int32_t type, const DateMarker& column) {
+  if (type == GX_STRING_TYPE || type == GX_NSTRING_TYPE) return true;
+  return column.kob_type == GX_UUID_TYPE ? type == GX_UUID_TYPE
+                                         : type == GX_DATE_TYPE || type == GX_TIMESTAMP_TZ;
+}
+
 int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                    std::string_view declaration) {
-  if (declaration.empty())
-    if (const DateMarker* number = statement.date_at(place);
-        number && holds_numbers(number->kob_type))
-      return bind_new_number(statement, *number, column.kob_type, value) ? GXE_SUCCESS
-                                                                         : GXE_INVALID_COLUMN_VALUE;
+  if (const DateMarker* to = declaration.empty() ? statement.date_at(place) : nullptr) {
+    if (holds_numbers(to->kob_type))
+      return bind_new_number(statement, *to, column.kob_type, value) ? GXE_SUCCESS
+                                                                     : GXE_INVALID_COLUMN_VALUE;
+    if (to->is_written && !may_be_written(column.kob_type, *to))
+      return refuse(statement, GXE_INVALID_COLUMN_VALUE,
+                    to->kob_type == GX_UUID_TYPE
+                        ? "a value that is no UUID is bound where the column takes UUIDs"
+                        : "a value that is no date is bound where the column takes dates");
+  }
   if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
   switch (column.kob_type) {
     case GX_DATE_TYPE: {
@@ -423,6 +443,12 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
       const auto moment = value_at<GX_DBTIMESTAMPTZINFO>(value);
       if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return GXE_INVALID_DATE;
       const DateMarker* date = statement.date_at(place);
+      if (date && date->kob_type == GX_DATE_TYPE) {  // which has no zone
+        double utc = 0;
+        GXS_timestamptz_to_UTC(&moment, &utc);
+        statement.bind(place, held_day(utc, date->size));
+        break;
+      }
       if (date && !(date->kob_type == GX_TIMESTAMP_TZ && date->is_written))
         return bind_date(statement, *date, text);
       statement.bind(place, std::u16string_view(text));
@@ -430,6 +456,9 @@ int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column,
     }
     case GX_XML_TYPE:
       bind_document(statement, place, *static_cast<const GX_XMLDOC*>(value));
+      break;
+    case GX_BLOB_TYPE:
+      statement.lend_bytes(place, bytes_of(*static_cast<const GX_BLOB_INFO*>(value)));
       break;
     default:
       return GXE_INVALID_COLUMN_TYPE;

@@ -145,6 +145,8 @@ std::optional<double> read_date(std::string_view text, int32_t size, bool is_new
                        plain.size() == trimmed(text).size() &&
                        !GXS_ISO8601_time_to_kob_date(wide.c_str(), &date, &milliseconds);
   if ((!is_date && !is_time) || (is_new && !is_plain(plain, is_time))) return std::nullopt;
+  const bool lacks_time = size == GX_SIZE_TIME_ONLY && plain.find(':') == plain.npos;
+  if (is_new && lacks_time) return std::nullopt;  // a day alone isn't its midnight here
   if (is_date) date.tm_year = era.count(date.tm_year + 1900) - 1900;
   const std::chrono::year_month_day day{std::chrono::year(date.tm_year + 1900),
                                         std::chrono::month(static_cast<unsigned>(date.tm_mon + 1)),

@@ -39,7 +39,7 @@ bool is_view(Session& s, const FoundTable& table) {
 std::shared_ptr<const Columns> ask_for_dates(Session& s, const FoundTable& table) {
   auto dates = std::make_shared<Columns>();
   std::optional<bool> is_of_view;  // looked for when a column has no type
-  for (const DeclaredColumn& column : declared_columns(s, table)) {
+  for (const DeclaredColumn& column : declared_columns(s, table, true)) {
     const DeclaredType type = type_of(column.declaration);
     if (column.declaration.empty() && !is_of_view) is_of_view = is_view(s, table);
     const bool may_be_any = column.declaration.empty() && *is_of_view;
@@ -83,9 +83,12 @@ std::vector<std::string> schemas_in_order(Session& s) {
   return schemas;
 }
 
-std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table) {
+std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,
+                                             bool with_computed) {
   std::vector<DeclaredColumn> columns;
-  Statement all = s.database.prepare("SELECT name, type FROM pragma_table_info(?1, ?2)");
+  // Of virtual tables 1 marks what isn't shown.
+  Statement all = s.database.prepare("SELECT name, type FROM pragma_table_xinfo(?1, ?2) WHERE " +
+                                     std::string(with_computed ? "hidden <> 1" : "hidden = 0"));
   for (bind(all, table); all.step();)
     columns.push_back({std::string(all.bytes(0)), std::string(all.bytes(1))});
   return columns;

@@ -55,11 +55,12 @@ void forget_old_tables(Session& s, const Prepared& statement);
 // As a statement names it.
 FoundTable name_of(const SqlTable& table);
 std::string quoted(const FoundTable& table);
-// All of its columns as they are declared, by their names.
+// Its columns as they are declared, by their names: those that can be written, or all.
 struct DeclaredColumn {
   std::string name, declaration;
 };
-std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table);
+std::vector<DeclaredColumn> declared_columns(Session& s, const FoundTable& table,
+                                             bool with_computed = false);
 
 // All that SQL can name, in the order in which SQLite looks for a table without one.
 std::vector<std::string> schemas_in_order(Session& s);
