@@ -149,6 +149,7 @@ constexpr Case kConditions[] = {
     {"seen::date = '2021-06-15' OR t::date = '2020-12-31'", "3"},
     {"(seen::date)::varchar(30) = '2021-06-15'", "3"},
     {"(CAST(seen AS date))::varchar(30) = '2021-06-15'", "3"},
+    {"CAST(seen AS varchar(7)) = '2021-06'", "3"},
     {"-id::integer < -2", "34"},
     {"EXTRACT(YEAR FROM seen) = 2021 AND EXTRACT(HOUR FROM hour) < 20", "2"},
     {"seen >= day + INTERVAL '12 hours'", "13"},

@@ -88,6 +88,24 @@ TEST_F(DeclaredTypes, StayWhateverRowsHold) {
   EXPECT_EQ(type_of("small"), of(GX_INT16_TYPE));
 }
 
+// SQLite itself lets any number of rows have no key.
+TEST_F(DeclaredTypes, HaveKeysInAllRows) {
+  for (const char* columns :
+       {"id uuid PRIMARY KEY, n integer", "id bigint, n integer, PRIMARY KEY (id)",
+        "id varchar(9), m integer DEFAULT 1, n integer, PRIMARY KEY (m, id)"}) {
+    ASSERT_EQ(run("DROP TABLE IF EXISTS t"), 0);
+    ASSERT_EQ(run(("CREATE TABLE t (" + std::string(columns) + ")").c_str()), 0) << columns;
+    EXPECT_NE(run("INSERT INTO t (n) VALUES (1)"), 0) << columns;
+  }
+  for (const char* columns :
+       {"id serial PRIMARY KEY, n integer", "id bigserial, n integer, PRIMARY KEY (id)"}) {
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+    ASSERT_EQ(run(("CREATE TABLE t (" + std::string(columns) + ")").c_str()), 0) << columns;
+    EXPECT_EQ(run("INSERT INTO t (n) VALUES (1), (1)"), 0);
+    EXPECT_EQ(number("SELECT max(id) FROM t"), 2);
+  }
+}
+
 TEST_F(DeclaredTypes, CountInDays) {
   for (const char* type : {"date", "timestamp"}) {
     ASSERT_EQ(run(("CREATE TABLE t (id integer, begins " + std::string(type) + ", ends " + type +

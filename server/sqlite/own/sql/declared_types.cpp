@@ -20,6 +20,13 @@
 namespace kob::store {
 namespace {
 
+// Numbers that PostgreSQL gives by itself.
+bool is_serial(std::string_view type) {
+  constexpr std::string_view kTypes[] = {"serial",  "bigserial", "smallserial",
+                                         "serial2", "serial4",   "serial8"};
+  return std::ranges::any_of(kTypes, [&](auto known) { return is_same_word(type, known); });
+}
+
 // What the column gets by GX_table_create(). No type for a word that means one thing anyway.
 GX_COLUMN_DEF meant_by(std::string_view type) {
   SqlExpression cast;
@@ -29,6 +36,9 @@ GX_COLUMN_DEF meant_by(std::string_view type) {
   if (!known.kob_type && may_grow(type)) known = type_of(type);
   if (is_same_word(type, "uuid")) known.kob_type = GX_UUID_TYPE;
   if (is_same_word(type, "bytea")) known.kob_type = GX_BLOB_TYPE;
+  if (is_serial(type))
+    known.kob_type =
+        is_same_word(type, "bigserial") || type.ends_with('8') ? GX_INT64_TYPE : GX_INT32_TYPE;
   // SQLite takes this for a type of numbers, and '01067' would lose its zero.
   if (is_same_word(type.substr(0, type.find_first_of(" (")), "string")) known = {GX_STRING_TYPE, 0};
   GX_COLUMN_DEF column{};
@@ -76,22 +86,25 @@ std::vector<std::string> take_names(Tokens* token) {
   return names;
 }
 
-// Is the column alone the key of its table?
-bool is_key(const DefinedTable& table, const DefinedColumn& column) {
-  if (has_word(column.constraints, "PRIMARY")) return true;
-  return std::ranges::any_of(table.constraints, [&](std::string_view constraint) {
+// The columns that are the key of their table.
+std::vector<std::string> key_of(const DefinedTable& table) {
+  for (const DefinedColumn& column : table.columns)
+    if (has_word(column.constraints, "PRIMARY")) return {unquoted(column.name)};
+  for (const std::string_view constraint : table.constraints) {
     Tokens token(constraint);
     while (token && !token.is("PRIMARY")) token.skip();
     token.next();
     token.next();
-    const std::vector<std::string> key = take_names(&token);
-    return key.size() == 1 && is_same_word(key[0], unquoted(column.name));
-  });
+    if (std::vector<std::string> key = take_names(&token); !key.empty()) return key;
+  }
+  return {};
 }
 
-bool counts(const DefinedTable& table, const DefinedColumn& column) {
-  return is_same_word(column.type, "INTEGER") && is_key(table, column) &&
-         !has_word(table.options, "WITHOUT");
+// SQLite numbers the rows by an INTEGER that is the whole key, and by nothing else.
+bool counts(const DefinedTable& table, const DefinedColumn& column,
+            const std::vector<std::string>& key) {
+  return (is_same_word(column.type, "INTEGER") || is_serial(column.type)) && key.size() == 1 &&
+         is_same_word(key[0], unquoted(column.name)) && !has_word(table.options, "WITHOUT");
 }
 
 // --- References ---------------------------------------------------------------------------------
@@ -152,11 +165,19 @@ std::string declare_types(Session& s, const std::string& sql) {
   const std::string schema = schema_of(s, table);
   if (is_strict(s, table, schema) || is_file_of_others(s, schema)) return sql;
   SqlEdits edits(sql);
+  const std::vector<std::string> key = key_of(table);
   for (const DefinedColumn& column : table.columns) {
-    const GX_COLUMN_DEF meant = meant_by(column.type);
-    if (!meant.kob_type || counts(table, column) ||
-        refers_to_others(s, schema, table, column, meant))
+    const bool is_in_key = std::ranges::any_of(
+        key, [&](const auto& name) { return is_same_word(name, unquoted(column.name)); });
+    if (counts(table, column, key)) {
+      if (is_serial(column.type)) edits.replace(column.type, "INTEGER");
       continue;
+    }
+    // SQLite lets any number of rows have NULL for a key, and nobody would find them again.
+    if ((is_in_key || is_serial(column.type)) && !has_word(column.constraints, "NULL"))
+      edits.surround(column.type.empty() ? column.name : column.type, "", " NOT NULL");
+    const GX_COLUMN_DEF meant = meant_by(column.type);
+    if (!meant.kob_type || refers_to_others(s, schema, table, column, meant)) continue;
     const std::string type = declaration_of(meant);
     // Whoever names a collation means that one.
     const size_t end = has_word(column.constraints, "COLLATE") ? type.find(" COLLATE") : type.npos;

@@ -257,12 +257,18 @@ bool is_document(std::string_view type) {
   return is_same_word(type, "json") || is_same_word(type, "jsonb");
 }
 
+// "varchar(7)", or "character varying(7)"
+bool is_short_text(std::string_view type) {
+  const Tokens word(type);
+  return type.ends_with(')') && (word.is("varchar") || word.is("char") || word.is("character"));
+}
+
 // SQLite leaves texts and fractions as long as they are, and of a number that is to be whole it
 // drops what stands behind the point.
 void StandardForms::cast(const SqlExpression& e) {
   if (is_plain_cast(e)) {
     if (is_document(e.word)) edits_.replace(e.word, "text");
-    return;
+    if (!is_short_text(e.word)) return;
   }
   const std::string type = known_type(e.word);
   if (type.empty()) return refuse("there is no type " + std::string(e.word));
@@ -346,7 +352,8 @@ Wording default_without_type(std::string_view text) {
 bool may_have_forms(std::string_view sql) {
   constexpr std::string_view kWords[] = {"DATE",      "TIME",     "TIMESTAMP", "TIMESTAMPTZ",
                                          "EXTRACT",   "INTERVAL", "UPDATE",    "DELETE",
-                                         "RETURNING", "CONFLICT", "json",      "jsonb"};
+                                         "RETURNING", "CONFLICT", "json",      "jsonb",
+                                         "varchar",   "char",     "character"};
   if (sql.find("::") != sql.npos) return true;
   for (Tokens token(sql); token; token.next())
     if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); })) return true;
@@ -374,19 +381,21 @@ void add_form_functions(sqlite3* database) {
                              SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC);
 }
 
-// "CAST(told AS json)"
-static bool may_cast_documents(std::string_view sql) {
-  for (size_t at = sql.find_first_of("jJ"); at < sql.size(); at = sql.find_first_of("jJ", at + 1)) {
+// "CAST(told AS json)", and "CAST(told AS varchar(7))"
+static bool may_cast_texts(std::string_view sql) {
+  constexpr std::string_view kFirst = "jJcCvV";
+  for (size_t at = sql.find_first_of(kFirst); at < sql.size();
+       at = sql.find_first_of(kFirst, at + 1)) {
     const std::string_view before = sql.substr(0, sql.find_last_not_of(" \t\r\n", at - 1) + 1);
-    if (at && before.size() > 2 && is_same_word(before.substr(before.size() - 2), "AS") &&
-        is_document(*Tokens(sql.substr(at))))
-      return true;
+    if (!at || before.size() < 3 || !is_same_word(before.substr(before.size() - 2), "AS")) continue;
+    const std::string_view type = sql.substr(at, sql.find(')', at) + 1 - at);
+    if (is_document(*Tokens(type)) || is_short_text(type)) return true;
   }
   return false;
 }
 
 bool may_be_misread(std::string_view sql) {
-  if (may_cast_documents(sql)) return true;
+  if (may_cast_texts(sql)) return true;
   constexpr std::string_view kWords[] = {"date", "time", "timestamp", "timestamptz", "interval"};
   for (size_t at = sql.find('\''); at < sql.size(); at = sql.find('\'', at + 1)) {
     const char first = at + 1 < sql.size() ? sql[at + 1] : '\0';
