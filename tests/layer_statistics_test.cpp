@@ -1,7 +1,9 @@
 // What is counted in a layer and in the extents of a question.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
+#include <thread>
 
 #include "tests/support/store.h"
 
@@ -75,6 +77,62 @@ TEST_F(LayerStatistics, CountEachShapeOnceInEachLevelOfCells) {
   EXPECT_EQ(found[2].envelope.minx, 4);
   GX_extent_stats_free64(found);
   GX_extent_stats_query_free(question);
+}
+
+// Somebody replaces the last row again and again: there are three at each moment.
+TEST_F(LayerStatistics, AreOfOneMoment) {
+  constexpr int kEnough = 200;
+  std::atomic<int> changes = 0;
+  std::thread editor([&] {
+    GX_CONNECTION* other = new_connection();
+    for (; changes < kEnough; ++changes) {
+      EXPECT_EQ(GX_connection_start_transaction(other), 0);
+      EXPECT_EQ(run(other, "INSERT INTO t (shape) SELECT shape FROM t WHERE id = 2"), 0);
+      EXPECT_EQ(run(other, "DELETE FROM t WHERE id > 2 AND id < (SELECT max(id) FROM t)"), 0);
+      EXPECT_EQ(GX_connection_commit_transaction(other), 0);
+    }
+    GX_connection_free(other);
+  });
+  GX_COORDREF* coordref = nullptr;
+  GX_FILTER_A window{};
+  strcpy(window.table, "t");
+  strcpy(window.column, "shape");
+  window.filter_type = GX_SHAPE_FILTER;
+  window.method = SM_AI;
+  window.truth = 1;
+  GX_QUERYINFO* query = nullptr;
+  const char *table = "t", *column = "id";
+  EXPECT_EQ(GX_coordref_create(&coordref), 0);
+  EXPECT_EQ(GX_coordref_set_xy(coordref, -400, -400, 1000), 0);
+  EXPECT_EQ(GX_shape_create(coordref, &window.shape), 0);
+  EXPECT_EQ(GX_shape_generate_from_text("POLYGON ((-1 -1, 9 -1, 9 9, -1 9, -1 -1))", window.shape),
+            0);
+  EXPECT_EQ(GX_queryinfo_create(&query), 0);
+  EXPECT_EQ(GX_queryinfo_set_tables(query, 1, &table, nullptr), 0);
+  EXPECT_EQ(GX_queryinfo_set_columns(query, 1, &column), 0);
+  EXPECT_EQ(GX_queryinfo_set_by_clause(query, "ORDER BY id"), 0);
+  EXPECT_EQ(GX_queryinfo_set_pagination_clause64(query, 0, 9), 0);
+  while (changes < kEnough && !HasFailure()) {
+    GX_LAYER_STATS layer{};
+    GX_STATS* ids = nullptr;
+    int rows = 0;
+    EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &window), 0);
+    EXPECT_EQ(GX_stream_calculate_layer_statistics64(stream_, query, &layer), 0);
+    EXPECT_EQ(layer.TotalFeatures, 3);
+    ASSERT_EQ(GX_stream_calculate_table_statistics64(stream_, "id", GX_STATS_COUNT, query, 0, &ids),
+              0);
+    EXPECT_EQ(ids->count, 3);
+    GX_table_free_stats64(ids);
+    EXPECT_EQ(GX_stream_query_with_info(stream_, query), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    while (!GX_stream_fetch(stream_)) ++rows;
+    EXPECT_EQ(rows, 3);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  editor.join();
+  GX_queryinfo_free(query);
+  GX_shape_free(window.shape);
+  GX_coordref_free(coordref);
 }
 
 // Those within a limit, whatever there is besides.

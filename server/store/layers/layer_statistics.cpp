@@ -1,6 +1,7 @@
 // What is in a layer, in a query, and in the cells of extents, counted shape by shape.
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "base/geometry/tq.h"
 #include "base/protocol/extent_stats_record.h"
@@ -116,9 +117,7 @@ void answer(Session& s, int32_t status, const Count* count) {
 }
 
 // Leaves the cursor with a query for the shapes of its first layer.
-int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
-  OwnQuery given;
-  read_question(s, cursor, &given);
+int32_t ask_for_shapes(Session& s, Cursor& cursor, const OwnQuery& given, LayerPtr* layer) {
   Query query;
   int32_t status = take_query(s, given, cursor.settings.sight.seen, &query);
   const std::string column = first_layer(s, query, layer);
@@ -230,37 +229,52 @@ void count_index(Session& s, const LayerPtr& layer) {
 
 void count_query(Session& s) {
   Cursor& cursor = cursor_of(s);
-  LayerPtr layer;
-  int32_t status = read_query(s, cursor, &layer);
-  if (status) return s.answer(status);
-  Count count(*layer);
-  status = add_shapes(s, cursor.statement, layer, &count);
+  OwnQuery given;
+  read_question(s, cursor, &given);
+  std::optional<Count> count;
+  const int32_t status = s.at_one_moment(cursor.settings.has_filters(), [&] {
+    LayerPtr layer;
+    if (int32_t refused = ask_for_shapes(s, cursor, given, &layer)) return refused;
+    return add_shapes(s, cursor.statement, layer, &count.emplace(*layer));
+  });
   cursor.close();
-  answer(s, status, &count);
+  answer(s, status, count ? &*count : nullptr);
 }
 
-void count_extents(Session& s) {
-  Cursor& cursor = cursor_of(s);
+namespace {
+
+int32_t fill_cells(Session& s, Cursor& cursor, const OwnQuery& given,
+                   std::vector<GX_EXTENT_STATS_ENVP>& extents, std::vector<Cells>* cells) {
   LayerPtr layer;
-  int32_t status = read_query(s, cursor, &layer);
-  s.read<int32_t>();  // however it is estimated: every shape is counted
-  std::vector<Cells> cells;
-  for (GX_EXTENT_STATS_ENVP& searched : read_searched(s)) {
+  if (int32_t status = ask_for_shapes(s, cursor, given, &layer)) return status;
+  for (GX_EXTENT_STATS_ENVP& searched : extents) {
     GX_ENVELOPE& e = searched.envelope;
-    if (layer && e.minx > e.maxx) e = known_extent(s, *layer).envelope;
+    if (e.minx > e.maxx) e = known_extent(s, *layer).envelope;
     searched.nCellsX = std::max(searched.nCellsX, 1);
     searched.nCellsY = std::max(searched.nCellsY, 1);
-    cells.emplace_back(searched);
+    cells->emplace_back(searched);
   }
-  if (!status) status = limit_to_extents(s, cursor, *layer, cells);
-  if (status) return s.answer(status);
-  status = for_each_shape(s, cursor.statement, layer, [&](const GX_SHAPE* shape) {
+  if (int32_t status = limit_to_extents(s, cursor, *layer, *cells)) return status;
+  return for_each_shape(s, cursor.statement, layer, [&](const GX_SHAPE* shape) {
     GX_ENVELOPE e{};
     int32_t num_points = 0;
     if (TqShapeIsNil(shape) || TqShapeGetExtent(shape, 0, &e)) return;
     TqShapeGetNumPoints(shape, 0, 0, &num_points);
-    for (Cells& searched : cells) searched.add(e, num_points);
+    for (Cells& searched : *cells) searched.add(e, num_points);
   });
+}
+
+}  // namespace
+
+void count_extents(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  OwnQuery given;
+  read_question(s, cursor, &given);
+  s.read<int32_t>();  // however it is estimated: every shape is counted
+  std::vector<GX_EXTENT_STATS_ENVP> extents = read_searched(s);
+  std::vector<Cells> cells;
+  const int32_t status = s.at_one_moment(
+      cursor.settings.has_filters(), [&] { return fill_cells(s, cursor, given, extents, &cells); });
   cursor.close();
   std::vector<GX_EXTENT_STATS> found;
   for (const Cells& searched : cells) searched.append_to(&found);

@@ -78,6 +78,15 @@ class Session : public server::Session, public Kept {
     return status;
   }
 
+  // Rows that pass spatial filters are found first where they are counted, grouped or limited in
+  // number: others must not change them until that is done. In a transaction of the client his own
+  // rules hold.
+  template <class Work>
+  int32_t at_one_moment(bool asks_twice, Work&& work) {
+    const bool needs_own = asks_twice && Database::kBeginAtOneMoment && !database.in_transaction();
+    return needs_own ? whole(work, Database::kBeginAtOneMoment) : work();
+  }
+
   // The same for work that may find no rows, which it tells by the status `none`: then there is
   // nothing to undo.
   template <class Work>

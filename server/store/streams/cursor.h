@@ -207,6 +207,7 @@ class Cursor {
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t make_ready(Session& s, bool has_lines);
+  int32_t run_ready(Session& s);
   int32_t begin_rows(Session& s);
   int32_t store_row(Session& s, int32_t when_none);
   int32_t write_anew(Session& s);

@@ -75,12 +75,19 @@ int32_t Cursor::make_ready(Session& s, bool has_lines) {
   if (has_lines && !is_planned_anew)
     if (int32_t status = settings.sight.look(s)) return status;
   rows_out_.begin();
-  if (int32_t status = bind_parameters(s, statement)) return status;
+  return bind_parameters(s, statement);
+}
+
+int32_t Cursor::run_ready(Session& s) {
   if (int32_t status = plan.test.begin(s, settings, statement, result_)) return status;
   row.num_masks = plan.test.num_masks;
   masks_.assign(static_cast<size_t>(row.num_masks), 0);
   row.masks = masks_.data();
-  return GXE_SUCCESS;
+  // Statements that give no rows have done their work then.
+  return run_replacing(s, statement, [&] {
+    result_.run();
+    return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
+  });
 }
 
 int32_t Cursor::run(Session& s) {
@@ -91,11 +98,7 @@ int32_t Cursor::run(Session& s) {
   std::optional<OneLook> look;
   if (has_lines) look.emplace(s.database);
   if (int32_t status = make_ready(s, has_lines)) return status;
-  // Statements that give no rows have done their work then.
-  const int32_t status = run_replacing(s, statement, [&] {
-    result_.run();
-    return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
-  });
+  const int32_t status = s.at_one_moment(plan.test.asks_first(), [&] { return run_ready(s); });
   // The rows of a state have all columns of their table, also those that the client has not named.
   if (status && has_lines && may_try_again(s, [&] { return means_other_tables(s); }))
     return refuse_other_table(s, u"");

@@ -10,6 +10,7 @@ namespace kob::store {
 struct StreamSettings {
   explicit StreamSettings(int32_t stream) : sight(stream) {}
   void reset(const Session& s);
+  bool has_filters() const { return !filters.list().empty(); }
 
   Sight sight;
   LayerFilters filters;

@@ -236,7 +236,8 @@ void write_distinct(Session& s, const Found& found) {
 // Only what was asked for, in this order.
 void answer(Session& s, Cursor& cursor, const Asked& asked) {
   Found found;
-  const int32_t status = calculate(s, cursor, asked, &found);
+  const int32_t status = s.at_one_moment(cursor.settings.has_filters(),
+                                         [&] { return calculate(s, cursor, asked, &found); });
   cursor.close();
   s.answer(status);
   if (status && status != GXE_STATISTICS_TRUNCATED) return;

@@ -68,6 +68,8 @@ class Database {
   static constexpr char kBegin[] = "BEGIN";
   // Who has waited for others must see what they have done.
   static constexpr char kBeginAlone[] = "BEGIN ISOLATION LEVEL READ COMMITTED";
+  // Who asks several times for one answer must not.
+  static constexpr const char* kBeginAtOneMoment = "BEGIN ISOLATION LEVEL REPEATABLE READ";
   static constexpr int32_t kPatience = 10'000;  // milliseconds, for what others have locked
   // Until the transaction ends, for what all users share. False when somebody else has kept this
   // session off for too long.

@@ -22,6 +22,8 @@ struct RowTest {
   // result leaves out what doesn't pass.
   int32_t begin(Session& s, StreamSettings& stream, Statement& statement, Result& result);
   int32_t num_markers() const { return num_own_markers; }
+  // Does begin() find the ids of rows that the statement then reads?
+  bool asks_first() const { return how == kIdsFirst; }
   // Behind those of the client: the shape, if he has not asked for it.
   int16_t num_columns() const { return has_own_shape; }
   // Of the current row.

@@ -38,6 +38,7 @@ class Database {
   // With the right to write: after a look at the file others may have changed it.
   static constexpr char kBegin[] = "BEGIN IMMEDIATE";
   static constexpr const char* kBeginAlone = kBegin;
+  static constexpr const char* kBeginAtOneMoment = nullptr;  // nobody asks twice, see OneLook
   // Who may write is alone with the whole file.
   bool keep_others_off() const { return true; }
 

@@ -17,6 +17,7 @@ struct StreamSettings;
 struct RowTest {
   static int32_t begin(Session&, StreamSettings&, Statement&, Result&) { return 0; }
   static int32_t num_markers() { return 0; }
+  static bool asks_first() { return false; }
   int16_t num_columns() const { return num_masks; }
   static int32_t mask(const Result& result, int first, int filter) {
     return static_cast<int32_t>(Cell(result.cell(first + filter)).number());
