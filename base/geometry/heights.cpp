@@ -91,6 +91,14 @@ class Heights::Source {
     return a == TQ_NO_MEASURE || b == TQ_NO_MEASURE ? int64_t{TQ_NO_MEASURE} : between(a, b, part);
   }
 
+  // Of a corner that lies at the point.
+  int64_t m_of_corner(const GX_SYSTEM_POINT& point) const {
+    double square = kReach;
+    const int32_t edge = find(point, point, &square);
+    const double part = edge == kNone ? 0.5 : foot(edge, point).part;
+    return part == 0 || part == 1 ? m_on(edge, point) : int64_t{TQ_NO_MEASURE};
+  }
+
   bool has_z() const { return shape_.z; }
   bool has_m() const { return shape_.m; }
 
@@ -249,6 +257,11 @@ void Heights::fill(const std::vector<Range>& lines, bool are_rings, Points* poin
       take(line.end() - 1, under.front());
     }
   }
+  // New lines that only touch a corner come to its place, not to its edges.
+  for (const Source& source : sources_)
+    for (size_t i = 0; source.has_m() && i < points->m.size(); ++i)
+      if (!measured_by[i] && points->m[i] == TQ_NO_MEASURE && !is_separator(points->xy[i]))
+        points->m[i] = source.m_of_corner(points->xy[i]);
   for (size_t i = 0; i < points->z.size(); ++i) {
     if (points->z[i] == kNoHeight) points->z[i] = nearest_z(points->xy[i]);
   }

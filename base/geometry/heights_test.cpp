@@ -1,5 +1,7 @@
 #include "base/geometry/heights.h"
 
+#include <gmock/gmock.h>
+
 #include <cmath>
 #include <functional>
 #include <random>
@@ -132,6 +134,17 @@ TEST(Heights, ComeFromTheBorderOfAnAreaAndAreMissingBeside) {
   ASSERT_EQ(TqShapeClip(area.get(), &box, target.get()), 0);
   EXPECT_EQ(text_of(target),
             "POLYGON ZM ((4 7 26 nan, 4 0 4 4, 10 0 10 10, 10 7 17 17, 4 7 26 nan))");
+}
+
+// The border comes to the window's edge from beyond, and turns back there.
+TEST(Heights, AreThoseOfACornerThatIsOnlyTouched) {
+  const TestShape
+      area =
+          shape("POLYGON ZM ((0 0 1 10, 20 0 2 20, 10 5 99 30, 20 10 4 40, 0 10 5 50, 0 0 1 10))"),
+      target = empty();
+  const GX_ENVELOPE box{-5, -5, 10, 15};
+  ASSERT_EQ(TqShapeClip(area.get(), &box, target.get()), 0);
+  EXPECT_THAT(text_of(target), testing::HasSubstr("10 5 99 30"));
 }
 
 TEST(Heights, KeepTheGapsOfTheFirstShapeThatHasMeasures) {
