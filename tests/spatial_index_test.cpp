@@ -3,10 +3,12 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
 #include <iterator>
 #include <set>
 #include <string>
+#include <thread>
 
 #include "tests/support/places.h"
 
@@ -42,6 +44,29 @@ TEST_F(SpatialIndex, DescribesTheOneOfALayer) {
   EXPECT_EQ(GX_table_rebuild_spatial_index(handle_, "places", "name"), GXE_INDEX_NOT_FOUND);
   EXPECT_EQ(GX_table_describe_spatial_index(handle_, "places", "name", index_),
             GXE_INDEX_NOT_FOUND);
+}
+
+// An editor has looked at the table, and writes when somebody waits for him.
+TEST_F(SpatialIndex, IsMadeAnewBesideEditors) {
+  if (kob::test::TestStore::is_sqlite()) GTEST_SKIP() << "one program writes at a time";
+  ASSERT_NO_FATAL_FAILURE(insert(1, "POINT (3 4)"));
+  GX_CONNECTION* administrator = new_connection();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM places"), 1);
+  std::thread rebuild([&] {
+    EXPECT_EQ(GX_table_rebuild_spatial_index(administrator, "places", "shape"), GXE_SUCCESS);
+  });
+  GX_CONNECTION* reader = new_connection();
+  const std::string waits = "SELECT count(*) FROM pg_stat_activity WHERE query LIKE 'REINDEX%'";
+  while (!number(waits)) std::this_thread::yield();
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(run(reader, "SELECT count(*) FROM places"), GXE_SUCCESS);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+  EXPECT_EQ(run("UPDATE places SET id = 2"), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  rebuild.join();
+  GX_connection_free(reader);
+  GX_connection_free(administrator);
 }
 
 TEST_F(SpatialIndex, CanBeDroppedAndMadeAgain) {

@@ -11,6 +11,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/indexes.h"
 
 namespace kob::store {
 namespace {
@@ -99,7 +100,7 @@ void describe_spatial_index(Session& s, const LayerPtr& layer) {
 
 int32_t rebuild_spatial_index(Session& s, const LayerPtr& layer) {
   return layer && !find_spatial_index(s, *layer).empty()
-             ? s.alone([&] { return fill_indexes(s, view(layer->info.table)); })
+             ? run_remaking(s, [&] { return fill_indexes(s, view(layer->info.table)); })
              : why_not_found(s, GXE_INDEX_NOT_FOUND);
 }
 

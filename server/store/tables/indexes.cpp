@@ -166,7 +166,7 @@ void rebuild_indexes(Session& s) {
   const std::u16string table = read_table(s);
   const int32_t mask = s.read<int32_t>();
   if (mask) skip<GX_REGINFO>(s);
-  s.answer(s.alone([&] {
+  s.answer(run_remaking(s, [&] {
     const bool of_columns = !mask || (mask & kAll);
     const int32_t status = of_columns ? remake_indexes(s, table) : 0;
     return status || !(mask & kSpatial) ? status : fill_indexes(s, table);

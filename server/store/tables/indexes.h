@@ -34,6 +34,8 @@ std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
 bool makes_index(std::string_view sql);
 int32_t run_create_index(Session& s, std::string_view sql, const std::function<int32_t()>& run);
 int32_t remake_indexes(Session& s, std::u16string_view table);
+// Runs what makes indexes anew: alone, or where the database can do it, beside all who use them.
+int32_t run_remaking(Session& s, const std::function<int32_t()>& work);
 
 // The names of those that allow no two equal values, as a list for people. Another program has
 // made them where a table has versions.

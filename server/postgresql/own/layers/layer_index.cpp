@@ -8,6 +8,7 @@
 #include "own/layers/shape_extras.h"
 #include "own/session/catalogue.h"
 #include "own/session/foreign_changes.h"
+#include "own/tables/remade_indexes.h"
 #include "own/tables/retyped_columns.h"
 #include "own/versions/versioned_tables.h"
 #include "server/store/session/names.h"
@@ -213,7 +214,7 @@ int32_t restore_spatial_index(Session& s, const Layer& layer) {
 int32_t fill_indexes(Session& s, std::u16string_view table) {
   for (const LayerPtr& layer : layers_of(s, table))
     for (const std::string& index : indexes_of(s, layer->info))
-      if (int32_t status = s.run(("REINDEX INDEX " + index).c_str())) return status;
+      if (int32_t status = remake(s, "INDEX " + index, table)) return status;
   return GXE_SUCCESS;
 }
 

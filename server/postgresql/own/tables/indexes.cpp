@@ -1,5 +1,6 @@
 #include "server/store/tables/indexes.h"
 
+#include "own/tables/remade_indexes.h"
 #include "server/store/tables/relations.h"
 
 namespace kob::store {
@@ -52,8 +53,32 @@ std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
   return NamedIndex{found.text(0), found.text(1)};
 }
 
+int32_t run_remaking(Session&, const std::function<int32_t()>& work) {
+  return work();
+}
+
+// Else nobody could read the table while an editor who has looked at it is at lunch. When this
+// fails, PostgreSQL leaves what it has begun: nobody uses that, but every change fills it.
+int32_t remake(Session& s, const std::string& indexes, std::u16string_view table) {
+  if (s.database.in_transaction()) return s.run(("REINDEX " + indexes).c_str());
+  const size_t name = indexes.find(' ');
+  const std::string sql =
+      "REINDEX " + indexes.substr(0, name) + " CONCURRENTLY" + indexes.substr(name);
+  const int32_t status = s.run(sql.c_str());
+  if (!status) return GXE_SUCCESS;
+  Statement left = s.database.prepare(
+      "SELECT indexrelid::regclass FROM pg_catalog.pg_index JOIN pg_catalog.pg_class ON oid = "
+      "indexrelid WHERE indrelid = to_regclass(?) AND NOT indisvalid AND relname ~ "
+      "'_ccnew[0-9]*$'");
+  std::vector<std::string> names;
+  for (left.bind(1, quoted_table(table)); left.step();) names.push_back(to_utf8(left.text(0)));
+  for (const std::string& one : names) s.database.run(("DROP INDEX " + one).c_str());
+  s.database.forget_failure();
+  return status;
+}
+
 int32_t remake_indexes(Session& s, std::u16string_view table) {
-  return s.run(("REINDEX TABLE " + quoted_table(table)).c_str());
+  return remake(s, "TABLE " + quoted_table(table), table);
 }
 
 std::u16string unique_indexes(Session& s, std::u16string_view table) {

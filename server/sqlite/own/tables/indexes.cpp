@@ -45,6 +45,9 @@ std::optional<NamedIndex> find_index(Session& s, std::u16string_view table,
   return NamedIndex{found.text(0), found.text(1)};
 }
 
+int32_t run_remaking(Session& s, const std::function<int32_t()>& work) {
+  return s.alone(work);
+}
 int32_t remake_indexes(Session& s, std::u16string_view table) {
   return s.run(("REINDEX " + quoted(table)).c_str());
 }

@@ -1,0 +1,17 @@
+// Indexes that are made anew beside all who use their table.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_TABLES_REMADE_INDEXES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_TABLES_REMADE_INDEXES_H_
+
+#include <string>
+#include <string_view>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// `indexes` is "INDEX name" or "TABLE name", of this table. In a transaction others wait.
+int32_t remake(Session& s, const std::string& indexes, std::u16string_view table);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_TABLES_REMADE_INDEXES_H_
