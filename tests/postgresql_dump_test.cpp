@@ -275,6 +275,17 @@ TEST_F(PostgresqlDump, HasRightsOfRolesThatAreGone) {
   store_.psql("DROP OWNED BY " + role + "; DROP ROLE " + role);
 }
 
+TEST_F(PostgresqlDump, GetsItsRightsAgainFromItsOwner) {
+  const std::string clerk = store_.database() + "_clerk";
+  store_.psql("CREATE TABLE places (name text); CREATE ROLE " + clerk + " LOGIN");
+  ASSERT_EQ(register_table(handle_, "places", "id", GX_ROWID_ENGINE, true), 0);
+  restore(nullptr, {"--no-privileges"});
+  EXPECT_EQ(GX_table_grant_access(handle_, "places", 0x1e, 0, clerk.c_str()), 0);
+  restore(clerk.c_str());
+  EXPECT_EQ(run("INSERT INTO places (name) VALUES ('Bern')"), 0);
+  EXPECT_EQ(number("SELECT count(*) FROM places"), 1);
+}
+
 TEST_F(PostgresqlDump, TellsWhatABrokenRestoreHasLeft) {
   store_.psql(
       "SET client_min_messages = error; DROP SCHEMA kob, kob_store CASCADE; CREATE SCHEMA "

@@ -274,7 +274,7 @@ int32_t plain_buffer(const GX_SHAPE& source, double distance, int segments, int3
 }  // namespace
 
 void add_places_up_to(const GX_POINT& end, const Earth& earth, std::vector<GX_POINT>* places) {
-  if (!places->empty()) {
+  if (!places->empty() && earth.is_geographic()) {  // else it is straight as it stands
     const double degree = M_PI / 180 / earth.unit();
     const GX_POINT from = places->back();
     const double longest = std::max(std::abs(end.x - from.x), std::abs(end.y - from.y));

@@ -62,7 +62,7 @@ void forget_failure(Session& s) {
 }
 
 // Everybody works in a store of the newest format, so nobody needs to ask which it has.
-static int32_t check_format(Session& s, int32_t format, bool may_change) {
+static int32_t check_format(Session& s, int32_t format, bool may_change, bool lacks_rights) {
   const auto refuse = [&s](std::u16string_view why) {
     return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse, std::u16string(why));
   };
@@ -71,7 +71,7 @@ static int32_t check_format(Session& s, int32_t format, bool may_change) {
     return refuse(
         u"the store was made by a build before the first release: take its tables along by "
         u"pg_dump, and register them in a new one");
-  if (format == newest_format()) return GXE_SUCCESS;
+  if (format == newest_format() && !(lacks_rights && may_change)) return GXE_SUCCESS;
   return may_change ? complete_store(s)
                     : refuse(
                           u"the store gets the format of this release first: its owner must "
@@ -84,13 +84,15 @@ int32_t open_catalogue(Session& s) {
     return status ? s.error(GXE_DBMS_ERROR, s.error_number, s.error_message) : status;
   }
   const Answer answer = s.database.ask_once(
-      "SELECT (SELECT max(release) FROM kob_formats), NOT rolsuper, pg_has_role(nspowner, 'USAGE') "
-      "FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = nspowner WHERE nspname = "
+      "SELECT (SELECT max(release) FROM kob_formats), NOT rolsuper, pg_has_role(nspowner, "
+      "'USAGE'), nspacl IS NULL FROM pg_catalog.pg_namespace JOIN pg_catalog.pg_roles r ON r.oid = "
+      "nspowner WHERE nspname = "
       "'kob_store'");
   if (!answer || !PQntuples(answer.get())) return s.dbms_error();
   const auto value = [&](int column) { return value_in(answer.get(), column); };
   const bool needs_rights = value(1) == "t",  // its owner, for what belongs to others
-      owns_store = value(2) == "t", may_change = owns_store && !s.database.is_read_only();
+      owns_store = value(2) == "t", may_change = owns_store && !s.database.is_read_only(),
+             lacks_rights = value(3) == "t";  // as pg_dump -x leaves it
   if (value(0).empty()) {
     if (!may_change)
       return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,
@@ -99,7 +101,7 @@ int32_t open_catalogue(Session& s) {
     const int32_t failed = write_first_rows(s);
     return failed ? failed : open_catalogue(s);
   }
-  const int32_t status = check_format(s, std::atoi(value(0).c_str()), may_change);
+  const int32_t status = check_format(s, std::atoi(value(0).c_str()), may_change, lacks_rights);
   if (!status && !s.database.is_read_only()) catch_up_with_others(s, needs_rights, owns_store);
   return status;
 }

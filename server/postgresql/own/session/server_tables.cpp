@@ -402,12 +402,15 @@ int32_t complete_store(Session& s) {
             !s.database.run(in_own_path(kTakeTables).c_str()))
           return s.dbms_error();
         // Somebody else may have done it meanwhile.
-        Statement row = s.database.prepare("SELECT max(release) FROM kob_formats");
+        Statement row = s.database.prepare(
+            "SELECT (SELECT max(release) FROM kob_formats), nspacl IS NOT NULL FROM "
+            "pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
         if (!row.step()) return s.dbms_error();
         const auto format = static_cast<int32_t>(row.number(0));
+        const bool has_rights = row.number(1) != 0;
         row.reset();
-        const bool is_done =
-            format >= newest_format() || s.database.define(in_own_path(additions_sql(format)));
+        const bool is_done = (format >= newest_format() && has_rights) ||
+                             s.database.define(in_own_path(additions_sql(format)));
         return is_done ? GXE_SUCCESS : s.dbms_error();
       },
       Database::kBeginAlone);

@@ -21,7 +21,8 @@ inline constexpr int32_t kFirstFormat = 21;
 int32_t newest_format();
 // A copy without rows, as pg_dump -s makes it, becomes a store in which nothing is registered.
 int32_t write_first_rows(Session& s);
-// Adds what the store lacks, for its owner. Fails while others work with it.
+// Adds what the store lacks, for its owner: what later formats have, and everybody's rights, which a
+// dump may have left out. Fails while others work with it.
 int32_t complete_store(Session& s);
 
 // For one of these tables with a column `table_name`: the entry follows that table (see
