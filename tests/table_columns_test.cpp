@@ -436,8 +436,8 @@ TEST_F(TableColumns, KeepWhatOthersDeclaredBesides) {
   GX_COLUMNINFO parcel = info("parcel");
   EXPECT_EQ(GX_columninfo_set_size(&parcel, 20), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &parcel), GXE_SUCCESS);
-  // So many digits are a text for clients of PostgreSQL, with room for a sign.
-  EXPECT_EQ(info("parcel").size, is_sqlite ? 20 : 21);
+  // So many digits are a text for clients, with room for a sign.
+  EXPECT_EQ(info("parcel").size, 21);
   EXPECT_EQ(first_text("SELECT 'n' || parcel FROM t WHERE id = 1"), "n123456789012345678");
   if (is_sqlite) return;
   GX_COLUMNINFO house = info("house");

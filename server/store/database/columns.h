@@ -17,6 +17,7 @@ struct DeclaredType {
   int32_t kob_type;
   int32_t size;
   int16_t decimal_digits = 0;
+  bool operator==(const DeclaredType&) const = default;
 };
 
 // What the declaration of a column means, such as "varchar(50)". Texts without a size may have

@@ -19,6 +19,7 @@
 #include "own/database/uuids.h"
 #include "server/store/database/moments.h"
 #include "server/store/database/numbers.h"
+#include "server/store/database/sql_tokens.h"
 #include "server/store/database/text_values.h"
 
 namespace kob::store {
@@ -170,6 +171,20 @@ int32_t take_number(sqlite3_value* cell, int type, const GX_COLUMN_DEF& column, 
   }
 }
 
+constexpr std::string_view kRoundedReal = "numeric real(", kRoundedWhole = "numeric int(";
+
+bool begins(std::string_view declaration, std::string_view name) {
+  return is_same_word(declaration.substr(0, name.size()), name);
+}
+
+// As in PostgreSQL, whole numbers that may be too long for 64 bits are texts for clients.
+DeclaredType type_of_rounded(int32_t digits, int16_t behind_point) {
+  constexpr int32_t kDigitsInInt64 = 18;
+  if (behind_point > 0) return {GX_FLOAT64_TYPE, digits, behind_point};
+  return digits <= kDigitsInInt64 ? DeclaredType{GX_INT64_TYPE, digits}
+                                  : DeclaredType{GX_STRING_TYPE, digits + 1};  // and the sign
+}
+
 // 0 for a declaration that has none of the names.
 int32_t named_type(std::string_view declaration) {
   const auto is_at = [&](size_t place, const Name& name) {
@@ -185,7 +200,33 @@ int32_t named_type(std::string_view declaration) {
 
 }  // namespace
 
+bool is_rounded(std::string_view declaration) {
+  return begins(declaration, kRoundedReal) || begins(declaration, kRoundedWhole);
+}
+
+bool is_numeric(std::string_view declaration) {
+  return begins(declaration, "numeric") || begins(declaration, "decimal");
+}
+
+std::string rounded_type(std::string_view type) {
+  Tokens word(type);
+  const bool is_short = word.is("dec"),
+             is_it = is_short || word.is("numeric") || word.is("decimal");
+  word.next();
+  if (!is_it || (word && *word != "(")) return "";
+  const auto digits = number_behind<int32_t>('(', type);
+  const auto behind_point = number_behind<int16_t>(',', type);
+  if (behind_point < 0) return "";
+  if (digits <= 0) return is_short ? "numeric" : "";
+  return behind_point ? std::string(kRoundedReal) + std::to_string(digits) + ", " +
+                            std::to_string(behind_point) + ")"
+                      : std::string(kRoundedWhole) + std::to_string(digits) + ")";
+}
+
 DeclaredType type_of(std::string_view declaration) {
+  if (is_rounded(declaration))
+    return type_of_rounded(number_behind<int32_t>('(', declaration),
+                           number_behind<int16_t>(',', declaration));
   const int32_t type = named_type(declaration);
   if (!type) return {GX_STRING_TYPE, kLongestText};
   int32_t size = number_behind<int32_t>('(', declaration);
@@ -399,16 +440,20 @@ static bool may_be_written(int32_t type, const DateMarker& column) {
 
 int32_t bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value,
                    std::string_view declaration) {
-  if (const DateMarker* to = declaration.empty() ? statement.date_at(place) : nullptr) {
-    if (holds_numbers(to->kob_type))
-      return bind_new_number(statement, *to, column.kob_type, value) ? GXE_SUCCESS
-                                                                     : GXE_INVALID_COLUMN_VALUE;
-    if (to->is_written && !may_be_written(column.kob_type, *to))
-      return refuse(statement, GXE_INVALID_COLUMN_VALUE,
-                    to->kob_type == GX_UUID_TYPE
-                        ? "a value that is no UUID is bound where the column takes UUIDs"
-                        : "a value that is no date is bound where the column takes dates");
+  const DateMarker* const to = declaration.empty() ? statement.date_at(place) : nullptr;
+  const bool is_number = to && holds_numbers(to->kob_type);
+  if (is_number || is_rounded(declaration)) {
+    const NumberType numbers =
+        is_number ? NumberType{to->kob_type, to->size, to->behind_point} : numbers_in(declaration);
+    return bind_new_number(statement, place, numbers, column.kob_type, value)
+               ? GXE_SUCCESS
+               : GXE_INVALID_COLUMN_VALUE;
   }
+  if (to && to->is_written && !may_be_written(column.kob_type, *to))
+    return refuse(statement, GXE_INVALID_COLUMN_VALUE,
+                  to->kob_type == GX_UUID_TYPE
+                      ? "a value that is no UUID is bound where the column takes UUIDs"
+                      : "a value that is no date is bound where the column takes dates");
   if (bind_number(statement, place, column.kob_type, value)) return GXE_SUCCESS;
   switch (column.kob_type) {
     case GX_DATE_TYPE: {

@@ -18,6 +18,16 @@ namespace kob::store {
 inline constexpr char kRasterIds[] = "raster";
 inline constexpr int32_t kTypeOfRasterIds = GX_RASTER_TYPE;
 
+// "numeric(12, 2)" means in PostgreSQL that numbers are rounded to two digits behind the point, and
+// have ten before it. So columns that clients declare have another name in a file, by which SQLite
+// divides them as fractions, too: "numeric real(12, 2)" and, of whole numbers, "numeric int(18)".
+// What other programs have declared as "numeric(12, 2)" holds whatever it is given.
+bool is_rounded(std::string_view declaration);
+// Is it "numeric", whoever has declared it?
+bool is_numeric(std::string_view declaration);
+// That name for what a client writes; empty for what needs no other.
+std::string rounded_type(std::string_view type);
+
 // A column that is declared as something else must not become one of shapes by a slip of the pen.
 bool can_be_shapes(std::string_view declaration);
 // The least type that holds a value as well as those of `type`, which is 0 while there was none: of

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "own/database/columns.h"
+#include "own/database/decimal_number.h"
 #include "own/database/sql_function.h"
 #include "server/store/database/numbers.h"
 #include "server/store/database/texts.h"
@@ -20,6 +22,17 @@ WholeNumbers numbers_of(int32_t type) {
                                  : all(int64_t{});
 }
 
+NumberType numbers_in(std::string_view declaration) {
+  const DeclaredType type = type_of(declaration);
+  if (is_rounded(declaration))
+    return type.kob_type == GX_FLOAT64_TYPE
+               ? NumberType(GX_FLOAT64_TYPE, type.size, type.decimal_digits)
+               // A text has a sign besides.
+               : NumberType(GX_INT64_TYPE, type.size - (type.kob_type == GX_STRING_TYPE));
+  if (is_numeric(declaration)) return {GX_FLOAT64_TYPE, NumberType::kAny};
+  return holds_numbers(type.kob_type) ? type.kob_type : 0;
+}
+
 namespace {
 
 NewNumber refused(std::string why) {
@@ -33,16 +46,40 @@ NewNumber too_large(std::string_view number, int32_t type) {
                  (holds_whole_numbers(type) && type != GX_INT64_TYPE ? ": declare bigint" : ""));
 }
 
+NewNumber has_too_many_digits(std::string_view number) {
+  return refused(std::string(number) +
+                 " has more digits than a number in SQLite: declare varchar for it");
+}
+
+// What was computed has more digits than anybody wants to keep.
+NewNumber rounded(DecimalNumber number, const NumberType& type, std::string_view given,
+                  bool is_computed) {
+  number.round(type.behind_point);
+  if (!number.is_zero() && number.length() > type.digits - type.behind_point)
+    return refused(std::string(given) + " is too large for numeric(" + std::to_string(type.digits) +
+                   ", " + std::to_string(type.behind_point) + ")");
+  if (holds_whole_numbers(type.kob_type)) {
+    const std::optional<int64_t> whole = number.whole();
+    return whole ? NewNumber{true, *whole, 0, {}} : has_too_many_digits(given);
+  }
+  if (!is_computed && !number.fits_real()) return has_too_many_digits(given);
+  return {false, 0, number.real(), {}};
+}
+
 }  // namespace
 
-NewNumber new_number(int64_t number, int32_t type) {
+NewNumber new_number(int64_t number, const NumberType& type) {
+  if (type.is_rounded()) return new_number(std::to_string(number), type);
   // A column of "numeric" keeps all digits of a whole number.
-  if (holds_whole_numbers(type) && !numbers_of(type).contain(number))
-    return too_large(std::to_string(number), type);
+  if (holds_whole_numbers(type.kob_type) && !numbers_of(type.kob_type).contain(number))
+    return too_large(std::to_string(number), type.kob_type);
   return {true, number, 0, {}};
 }
 
-NewNumber new_number(double number, int32_t type) {
+NewNumber new_number(double number, const NumberType& column) {
+  if (column.is_rounded() && std::isfinite(number))
+    return rounded(DecimalNumber::of(number, column.behind_point), column, digits_of(number), true);
+  const int32_t type = column.kob_type;
   constexpr double kMost = 0x1p63;
   const bool is_float = type == GX_FLOAT32_TYPE;
   if (is_float && std::isinf(static_cast<float>(number)) && !std::isinf(number))
@@ -53,12 +90,15 @@ NewNumber new_number(double number, int32_t type) {
   return new_number(static_cast<int64_t>(rounded), type);
 }
 
-NewNumber new_number(std::string_view text, int32_t type) {
+NewNumber new_number(std::string_view text, const NumberType& type) {
   constexpr std::string_view kBlanks = " \t\r\n";
   const auto given = [whole_text = text] { return "'" + std::string(whole_text) + "'"; };
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
   text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
   text.remove_prefix(text.size() > 1 && text[0] == '+' && text[1] != '-');
+  const std::optional<DecimalNumber> decimal =
+      type.digits ? DecimalNumber::read(text) : std::nullopt;
+  if (decimal && type.is_rounded()) return rounded(*decimal, type, text, false);
   const char* const end = text.data() + text.size();
   int64_t whole = 0;
   if (const auto read = std::from_chars(text.data(), end, whole);
@@ -68,28 +108,44 @@ NewNumber new_number(std::string_view text, int32_t type) {
   const bool has_digits = text.find_first_not_of("0123456789+-.eE") == text.npos;  // and no "inf"
   const auto read = std::from_chars(text.data(), end, real);
   const bool is_number = has_digits && read.ec == std::errc() && read.ptr == end;
-  if (is_number && holds_whole_numbers(type) && real != std::nearbyint(real))
+  if (is_number && holds_whole_numbers(type.kob_type) && real != std::nearbyint(real))
     return refused(given() + " is no whole number");
+  if (decimal && decimal->is_whole() && !decimal->fits_real()) return has_too_many_digits(text);
   return is_number ? new_number(real, type) : refused(given() + " is no number");
 }
 
-bool bind_new_number(Statement& statement, const DateMarker& marker, int32_t type,
+std::string literal_of(const NewNumber& number) {
+  return number.is_whole ? std::to_string(number.whole) : digits_of(number.real);
+}
+
+std::string behind_new_number(const NumberType& type) {
+  return ", " + std::to_string(type.kob_type) + ", " + std::to_string(type.digits) + ", " +
+         std::to_string(type.behind_point) + ")";
+}
+
+std::string behind_rounded(const NumberType& type) {
+  constexpr int32_t kSureDigits = 15;
+  return std::string(")") + (type.digits > kSureDigits ? "" : " * 1.0000000000000004") + ", " +
+         std::to_string(type.behind_point) + ")";
+}
+
+bool bind_new_number(Statement& statement, int place, const NumberType& column, int32_t type,
                      const void* value) {
   const auto read = [&]() -> NewNumber {
     switch (type) {
       case GX_INT16_TYPE:
-        return new_number(int64_t{value_at<int16_t>(value)}, marker.kob_type);
+        return new_number(int64_t{value_at<int16_t>(value)}, column);
       case GX_INT32_TYPE:
-        return new_number(int64_t{value_at<int32_t>(value)}, marker.kob_type);
+        return new_number(int64_t{value_at<int32_t>(value)}, column);
       case GX_INT64_TYPE:
-        return new_number(value_at<int64_t>(value), marker.kob_type);
+        return new_number(value_at<int64_t>(value), column);
       case GX_FLOAT32_TYPE:
-        return new_number(double{value_at<float>(value)}, marker.kob_type);
+        return new_number(double{value_at<float>(value)}, column);
       case GX_FLOAT64_TYPE:
-        return new_number(value_at<double>(value), marker.kob_type);
+        return new_number(value_at<double>(value), column);
       case GX_STRING_TYPE:
       case GX_NSTRING_TYPE:
-        return new_number(to_utf8(static_cast<const WChar*>(value)), marker.kob_type);
+        return new_number(to_utf8(static_cast<const WChar*>(value)), column);
       default:
         return refused("a value that is no number is bound where the column takes numbers");
     }
@@ -100,9 +156,9 @@ bool bind_new_number(Statement& statement, const DateMarker& marker, int32_t typ
     return false;
   }
   if (number.is_whole)
-    statement.bind(marker.place, number.whole);
+    statement.bind(place, number.whole);
   else
-    statement.bind(marker.place, number.real);
+    statement.bind(place, number.real);
   return true;
 }
 
@@ -110,7 +166,8 @@ namespace {
 
 void give_new_number(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
-  const int32_t type = sqlite3_value_int(arguments[1]);
+  const NumberType type(sqlite3_value_int(arguments[1]), sqlite3_value_int(arguments[2]),
+                        sqlite3_value_int(arguments[3]));
   NewNumber number;
   switch (value.type()) {
     case SQLITE_NULL:
@@ -133,6 +190,19 @@ void give_new_number(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_double(context, number.real);
 }
 
+void give_remainder(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell number(arguments[0]), by(arguments[1]);
+  constexpr int32_t kDigits = 2;  // of most amounts
+  const auto decimal = [](Cell cell) {
+    return cell.type() == SQLITE_INTEGER ? DecimalNumber::read(std::to_string(cell.number()))
+                                         : DecimalNumber::of(cell.real(), kDigits);
+  };
+  // As "%", nothing divided by nothing is NULL.
+  if (number.type() == SQLITE_NULL || by.type() == SQLITE_NULL || by.real() == 0) return;
+  const std::optional<double> rest = decimal(number)->remainder(*decimal(by));
+  sqlite3_result_double(context, rest ? *rest : std::fmod(number.real(), by.real()));
+}
+
 void give_digits(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (value.type() != SQLITE_FLOAT) return sqlite3_result_value(context, value.get());
@@ -144,7 +214,8 @@ void give_digits(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 void add_number_functions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
-  add_function<give_new_number>(database, "kob_new_number", 2, kFlags);
+  add_function<give_new_number>(database, "kob_new_number", 4, kFlags);
+  add_function<give_remainder>(database, "kob_remainder", 2, kFlags);
   add_function<give_digits>(database, "kob_digits", 1, kFlags);
 }
 

@@ -27,6 +27,21 @@ struct WholeNumbers {
 };
 WholeNumbers numbers_of(int32_t type);
 
+// What a column of numbers takes.
+struct NumberType {
+  // Numbers of any length.
+  static constexpr int32_t kAny = -1;
+  NumberType(int32_t type, int32_t all = 0, int32_t behind = 0)
+      : kob_type(type), digits(all), behind_point(behind) {}
+  bool is_rounded() const { return digits > 0; }
+  bool operator==(const NumberType&) const = default;
+
+  int32_t kob_type;
+  int32_t digits, behind_point;  // of "numeric"; 0 for other numbers
+};
+// Of a column that is declared so. A kob_type of 0 for one without numbers.
+NumberType numbers_in(std::string_view declaration);
+
 // A number as a column of some type holds it, or why it can't.
 struct NewNumber {
   bool is_whole = false;
@@ -34,17 +49,26 @@ struct NewNumber {
   double real = 0;
   std::string why;
 };
-NewNumber new_number(int64_t number, int32_t type);
+NewNumber new_number(int64_t number, const NumberType& type);
 // As PostgreSQL does, a fraction is rounded for a column of whole numbers.
-NewNumber new_number(double number, int32_t type);
-NewNumber new_number(std::string_view text, int32_t type);
+NewNumber new_number(double number, const NumberType& type);
+NewNumber new_number(std::string_view text, const NumberType& type);
+std::string literal_of(const NewNumber& number);
 
 // Binds a value to a marker that stands for such a number. False for a value that is no number and
 // no text of one.
-bool bind_new_number(Statement& statement, const DateMarker& marker, int32_t type,
+bool bind_new_number(Statement& statement, int place, const NumberType& column, int32_t type,
                      const void* value);
 
-// kob_new_number(value, type): the value as such a column holds it; what is no number is an error.
+// What stands behind a value that stands behind "kob_new_number(".
+std::string behind_new_number(const NumberType& type);
+// The same behind "round((", for what other programs run, too. That goes by the double, which may
+// lie below 1.005.
+std::string behind_rounded(const NumberType& type);
+
+// kob_new_number(value, type, digits, digits behind the point): the value as a column holds it that
+// takes such numbers; what is none of them is an error.
+// kob_remainder(a, b): what a division of "numeric" leaves, where "%" has whole numbers alone.
 // kob_digits(value): a fraction as PostgreSQL writes it into a text, "7" for 7.0.
 void add_number_functions(sqlite3* database);
 

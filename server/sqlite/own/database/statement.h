@@ -31,6 +31,7 @@ struct DateMarker {
   int32_t kob_type = 0, size = 0;  // of the column that it meets
   bool is_written = false;         // there
   bool is_chosen = false;          // may be the result beside a day: a date keeps its time
+  int32_t behind_point = 0;        // of a number: so many of its `size` digits
 };
 
 // A statement that SQLite gets in other words than the one who has asked for it.

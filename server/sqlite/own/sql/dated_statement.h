@@ -31,14 +31,16 @@ namespace kob::store {
 // people write in several ways, too.
 struct Dated {
   int32_t type = 0, size = 0;
-  bool is_text = false;    // as CURRENT_DATE and date(x) are for SQLite
-  bool is_column = false;  // that holds such texts
-  bool is_given = false;   // of UUIDs: some may be held as somebody has written them
+  bool is_text = false;      // as CURRENT_DATE and date(x) are for SQLite
+  bool is_column = false;    // that holds such texts
+  bool is_given = false;     // of UUIDs: some may be held as somebody has written them
+  int32_t behind_point = 0;  // of numbers that are written into a column, and `size` their digits
   explicit operator bool() const { return type != 0; }
   bool is_held() const { return type == GX_DATE_TYPE && !is_text; }  // as a Julian day
   bool is_half() const { return size == GX_SIZE_DATE_ONLY || size == GX_SIZE_TIME_ONLY; }
   bool is_moment() const { return type == GX_TIMESTAMP_TZ; }
   bool is_uuid() const { return type == GX_UUID_TYPE; }
+  NumberType numbers() const { return {type, size, behind_point}; }
 };
 using Expressions = std::vector<const SqlExpression*>;
 
@@ -143,9 +145,9 @@ class DatedStatement {
   void write_value(const SqlExpression& value, Dated column);
   void convert_value(const SqlExpression& value, Dated column);
   void write_text(const SqlExpression& value, int32_t size);
-  void write_number(const SqlExpression& value, int32_t type);
-  void write_number_kept(const SqlExpression& value, int32_t type);
-  bool is_sure_number(const SqlExpression& e, int32_t type);
+  void write_number(const SqlExpression& value, Dated column);
+  void write_number_kept(const SqlExpression& value, const NumberType& type);
+  bool is_sure_number(const SqlExpression& e, const NumberType& type);
   bool is_decimal(const SqlExpression& e);
   void refuse_image(const SqlExpression& value);
   void refuse_image_of(const Statement& row, int column);

@@ -9,6 +9,7 @@
 #include "own/sql/declared_types.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/former_rows.h"
+#include "own/sql/fractions.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/plain_statements.h"
 #include "own/sql/shapes_in_sql.h"
@@ -44,7 +45,12 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
       if (!tables) tables = tables_in(s, sql);
       const bool is_statement = e.kind == DefinedExpression::kStatement;
       const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
-      return DatedStatement(s, statement, *tables, DatedStatement::For::kKeeping, rows).word();
+      std::string own = with_fractions(s, statement, true, rows);
+      Wording wording = DatedStatement(s, own.empty() ? statement : std::string_view(own), *tables,
+                                       DatedStatement::For::kKeeping, rows)
+                            .word();
+      if (wording.sql.empty()) wording.sql = std::move(own);
+      return wording;
     }
     return word_default(e.rows, e.text);
   });
@@ -176,6 +182,8 @@ Wording wording_of(Session& s, const Prepared& statement) {
   if (std::string named = is_gated ? with_named_values(s, own.empty() ? sql : own) : "";
       !named.empty())
     own = std::move(named);
+  if (std::string divided = with_fractions(s, own.empty() ? sql : own); !divided.empty())
+    own = std::move(divided);
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;

@@ -7,6 +7,7 @@
 
 #include "own/database/columns.h"
 #include "own/database/dates.h"
+#include "own/database/numbers_in_sql.h"
 #include "own/database/uuids.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/known_tables.h"
@@ -157,6 +158,19 @@ bool refers_to_others(Session& s, const std::string& schema, const DefinedTable&
   return type_of(declared).kob_type != meant.kob_type || is_same_word(declared, "uuid");
 }
 
+// "total numeric(12,2) GENERATED ALWAYS AS (net * 1.19) STORED"
+void round_computed(std::string_view constraints, const NumberType& numbers, SqlEdits* edits) {
+  Tokens token(constraints);
+  while (token && !token.is("AS")) token.skip();
+  token.next();
+  if (*token != "(" || !numbers.is_rounded()) return;
+  const size_t begin = token.begin();
+  token.skip();
+  const size_t end = std::min(token.begin(), constraints.size());
+  edits->surround(constraints.substr(begin, end - begin), "(round((",
+                  behind_rounded(numbers) + ")");
+}
+
 }  // namespace
 
 std::string declare_types(Session& s, const std::string& sql) {
@@ -176,6 +190,11 @@ std::string declare_types(Session& s, const std::string& sql) {
     // SQLite lets any number of rows have NULL for a key, and nobody would find them again.
     if ((is_in_key || is_serial(column.type)) && !has_word(column.constraints, "NULL"))
       edits.surround(column.type.empty() ? column.name : column.type, "", " NOT NULL");
+    if (const std::string numeric = rounded_type(column.type); !numeric.empty()) {
+      edits.replace(column.type, numeric);
+      round_computed(column.constraints, numbers_in(numeric), &edits);
+      continue;
+    }
     const GX_COLUMN_DEF meant = meant_by(column.type);
     if (!meant.kob_type || refers_to_others(s, schema, table, column, meant)) continue;
     const std::string type = declaration_of(meant);
@@ -208,9 +227,15 @@ std::optional<std::string> held_constant(const DeclaredType& column, std::u16str
 
 Wording word_default(std::string_view declaration, std::string_view value) {
   const DeclaredType column = type_of(declaration);
+  Wording wording;
+  if (is_rounded(declaration) && value.find_first_of("'-.0123456789") == 0) {
+    const NewNumber number = new_number(unquoted(value), numbers_in(declaration));
+    wording.sql = literal_of(number);
+    if (!number.why.empty()) wording.refused = {kWrongSql, from_utf8(number.why)};
+    return wording;
+  }
   const bool is_checked = (is_number(column.kob_type) && !may_grow(declaration)) ||
                           is_date(column.kob_type) || holds_uuids(column.kob_type, declaration);
-  Wording wording;
   if (!is_checked) return wording;
   if (const auto held = held_constant(column, from_utf8(unquoted(value)))) {
     if (*held != value) wording.sql = *held;

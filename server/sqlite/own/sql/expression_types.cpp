@@ -38,6 +38,12 @@ constexpr int16_t kHoldsDay = -6, kHoldsDate = -7;
 constexpr int16_t kIsPartOfDate = -8;
 // "ends - begins", and what is computed of it: so many days.
 constexpr int16_t kIsDays = -9;
+// What a text is for SQLite where it counts with it.
+constexpr int16_t kIsOfText = -10;
+// "numeric" goes on to be divided as fractions. Behind that its digits behind the point are
+// counted.
+constexpr int16_t kIsNumeric = -1000;
+constexpr DeclaredType kAnyNumeric{GX_FLOAT64_TYPE, 0, kIsNumeric};
 constexpr DeclaredType text_of_date(int16_t meaning) {
   return {GX_STRING_TYPE, 65535, meaning};
 }
@@ -58,9 +64,33 @@ bool is_whole(int32_t type) {
 
 // What a number that is computed of two others means, as far as that matters.
 int16_t meaning_of(DeclaredType a, DeclaredType b) {
-  return is_part_of_date(a) || is_part_of_date(b)       ? kIsPartOfDate
-         : is_number_of_days(a) || is_number_of_days(b) ? kIsDays
-                                                        : int16_t{0};
+  // Whole numbers become what they meet.
+  const auto are = [&](auto is) {
+    return (is(a) || is(b)) && (is(a) || is_whole(a.kob_type)) && (is(b) || is_whole(b.kob_type));
+  };
+  return is_part_of_date(a) || is_part_of_date(b)                        ? kIsPartOfDate
+         : is_number_of_days(a) || is_number_of_days(b)                  ? kIsDays
+         : are([](const auto& type) { return is_numeric(type); })        ? kIsNumeric
+         : are([](const auto& type) { return is_number_of_text(type); }) ? kIsOfText
+                                                                         : int16_t{0};
+}
+
+// What is computed of it has other digits.
+DeclaredType any_numeric(DeclaredType type) {
+  return is_numeric(type) ? kAnyNumeric : type;
+}
+
+// Of a column or a CAST. What is too long for 64 bits is a text for clients alone.
+DeclaredType counted_type(DeclaredType type, std::string_view declaration) {
+  if (!is_numeric(declaration)) return type;
+  if (has_letters(type.kob_type)) return {GX_INT64_TYPE, type.size - 1, kIsNumeric};
+  const int behind_point = std::max<int>(type.decimal_digits, 0);
+  return {type.kob_type, type.size, static_cast<int16_t>(kIsNumeric - behind_point)};
+}
+DeclaredType told_numeric(DeclaredType type) {
+  if (type.kob_type == GX_INT64_TYPE)
+    return type_of(rounded_type("numeric(" + std::to_string(type.size) + ")"));
+  return {type.kob_type, type.size, static_cast<int16_t>(kIsNumeric - type.decimal_digits)};
 }
 
 // With room for all that it may be.
@@ -71,6 +101,8 @@ DeclaredType roomy(int32_t type) {
 // What holds the values of both as well as they do.
 DeclaredType common(DeclaredType a, DeclaredType b) {
   if (!a.kob_type || !b.kob_type) return a.kob_type ? a : b;
+  if (is_numeric(a) && a == b) return a;
+  a = any_numeric(a), b = any_numeric(b);
   if (a.kob_type == b.kob_type) {
     if (a.kob_type == GX_UUID_TYPE)
       return {a.kob_type, std::max(a.size, b.size),
@@ -99,6 +131,8 @@ DeclaredType common(DeclaredType a, DeclaredType b) {
 
 // SQLite counts with whatever can be taken for a number.
 DeclaredType as_number(DeclaredType type) {
+  if (has_letters(type.kob_type)) return {GX_FLOAT64_TYPE, 0, kIsOfText};
+  type = any_numeric(type);
   return {!type.kob_type || rank_of(type.kob_type) ? type.kob_type : GX_FLOAT64_TYPE, 0,
           meaning_of(type, type)};
 }
@@ -368,12 +402,18 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
     case RuleWay::kWhole:
       return {is_whole(all.kob_type) ? all.kob_type : GX_INT32_TYPE, 0};
     case RuleWay::kSum:
+      all = as_number(all);
+      if (is_numeric(all) || is_number_of_text(all)) return all;
+      if (all.kob_type == GX_INT64_TYPE) return kAnyNumeric;
       return {all.kob_type == GX_INT16_TYPE || all.kob_type == GX_INT32_TYPE ? GX_INT64_TYPE
               : all.kob_type == GX_FLOAT32_TYPE                              ? GX_FLOAT32_TYPE
                                                                              : GX_FLOAT64_TYPE,
               0, is_number_of_days(all) ? kIsDays : int16_t{0}};
     case RuleWay::kFraction:
-      return {GX_FLOAT64_TYPE, 0, is_number_of_days(all) ? kIsDays : int16_t{0}};
+      return {GX_FLOAT64_TYPE, 0,
+              is_number_of_days(all) ? kIsDays
+              : is_numeric(all)      ? kIsNumeric
+                                     : int16_t{0}};
     case RuleWay::kNullIf: {
       if (types.empty()) return kNothing;
       if (!types[0].kob_type) return types.back();  // a text beside a date
@@ -548,6 +588,14 @@ bool is_number_of_days(const DeclaredType& type) {
   return holds_numbers(type.kob_type) && type.decimal_digits == kIsDays;
 }
 
+bool is_numeric(const DeclaredType& type) {
+  return type.decimal_digits <= kIsNumeric;
+}
+
+bool is_number_of_text(const DeclaredType& type) {
+  return type.kob_type == GX_FLOAT64_TYPE && type.decimal_digits == kIsOfText;
+}
+
 bool has_given_uuids(const DeclaredType& type, bool all) {
   return type.kob_type == GX_UUID_TYPE &&
          (type.decimal_digits == kAllAreGiven || (!all && type.decimal_digits == kSomeAreGiven));
@@ -711,7 +759,9 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     case Kind::kCast: {
       if (const DeclaredType date = date_of_cast(e); date.kob_type) return date;
       if (is_same_word(e.word, "double")) return {GX_FLOAT64_TYPE, 0, kIsPartOfDate};
-      const DeclaredType type = type_of(e.word);
+      const std::string rounded = rounded_type(e.word);
+      const std::string_view word = rounded.empty() ? e.word : std::string_view(rounded);
+      const DeclaredType type = counted_type(type_of(word), word);
       if (const SqlExpression* date = date_before_interval(e); date && is_date(type.kob_type)) {
         const DeclaredType before = of(*date);
         if (before.size == GX_SIZE_TIME_ONLY) return {GX_DATE_TYPE, GX_SIZE_TIME_ONLY};
@@ -730,6 +780,7 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
                         : is_same_word(e.word, "datetime")        ? kMeansDate
                                                                   : kMeansDay);
   const TypeRule rule = rule_of(e);
+  if (e.kind == Kind::kNumber && rule.type == GX_FLOAT64_TYPE) return kAnyNumeric;
   if (rule.way == RuleWay::kFixed) return roomy(rule.type);
   const std::vector<const SqlExpression*> parts = deciding(e, rule.way);
   std::vector<DeclaredType> types;
@@ -739,7 +790,8 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   } else {
     let_be_dates(parts, &types);
   }
-  return decide(rule.way, types);
+  const DeclaredType type = decide(rule.way, types);
+  return e.kind == Kind::kFunction && !is_function(e, "coalesce") ? any_numeric(type) : type;
 }
 
 auto ExpressionTypes::Known::of(const SqlSelect& select) -> Columns {
@@ -893,7 +945,7 @@ DeclaredType ExpressionTypes::Known::told_type(const Statement& columns, int i) 
   DeclaredType type = type_of_column(s, origin, declaration ? declaration : "");
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, declaration))
     type.decimal_digits = kAllAreGiven;
-  return type;
+  return declaration ? counted_type(type, declaration) : type;
 }
 
 // --- Tables -------------------------------------------------------------------------------------
@@ -923,10 +975,7 @@ std::string ExpressionTypes::Known::stand_in(const SqlSelect& select, const SqlT
   if (!columns || columns->empty()) return {};
   std::string sql;
   for (const Column& column : *columns) {
-    const auto same = std::ranges::find_if(stand_ins, [&](const DeclaredType& type) {
-      return type.kob_type == column.type.kob_type && type.size == column.type.size &&
-             type.decimal_digits == column.type.decimal_digits;
-    });
+    const auto same = std::ranges::find(stand_ins, column.type);
     const auto place = static_cast<size_t>(same - stand_ins.begin());
     const bool is_known = column.type.kob_type && place < kMostStandIns;
     if (is_known && same == stand_ins.end()) stand_ins.push_back(column.type);
@@ -1000,8 +1049,9 @@ std::vector<std::string> ExpressionTypes::columns_of(const SqlSelect& select,
 std::vector<DeclaredType> ExpressionTypes::of_result() {
   std::vector<DeclaredType> types;
   for (const Known::Column& column : known_->of(known_->statement.query()))
-    types.push_back(column.type.kob_type == GX_UUID_TYPE || is_part_of_date(column.type) ||
-                            is_number_of_days(column.type)
+    types.push_back(is_numeric(column.type) ? told_numeric(column.type)
+                    : column.type.kob_type == GX_UUID_TYPE || is_part_of_date(column.type) ||
+                            is_number_of_days(column.type) || is_number_of_text(column.type)
                         ? roomy(column.type.kob_type)
                     : !is_text_of_date(column.type)              ? column.type
                     : column.type.decimal_digits == kMeansDay    ? kDay

@@ -83,6 +83,10 @@ bool is_part_of_date(const DeclaredType& type);
 // "ends - begins", and what is computed of it, by whatever names it comes from there: a number of
 // days, and no Julian day.
 bool is_number_of_days(const DeclaredType& type);
+// "numeric", whose whole numbers are divided as fractions, too. A number with a point is one.
+bool is_numeric(const DeclaredType& type);
+// SQLite counts with a text as with a number: a whole one if it looks so.
+bool is_number_of_text(const DeclaredType& type);
 // Columns that are declared as "uuid" alone hold texts as they come, and all others one form of
 // them. True where some values may be such texts; `all`: where each is one.
 bool has_given_uuids(const DeclaredType& type, bool all = false);

@@ -101,20 +101,22 @@ const Columns& dates_of(Session& s, const FoundTable& table) {
 }
 
 static TablesWithDates::Written taken_by(const DeclaredColumn& column) {
+  const NumberType numbers =
+      may_grow(column.declaration) ? GX_INT64_TYPE : numbers_in(column.declaration);
+  if (numbers.kob_type)
+    return {column.name, numbers.kob_type, numbers.digits, numbers.behind_point};
   const DeclaredType type = type_of(column.declaration);
   TablesWithDates::Written written{column.name, type.kob_type, type.size};
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, column.declaration))
     written.kob_type = 0;
   if (has_letters(type.kob_type)) written.size = size_of_date_text(column.declaration);
-  if (holds_whole_numbers(type.kob_type) && may_grow(column.declaration))
-    written.kob_type = GX_INT64_TYPE;
   return written;
 }
 
 static TablesWithDates::Written taken_as(const std::string& name, const DeclaredType& type) {
-  const int32_t size = !has_letters(type.kob_type) ? type.size
-                       : is_text_of_day(type)      ? GX_SIZE_DATE_ONLY
-                                                   : 0;
+  const int32_t size = is_date(type.kob_type) ? type.size
+                       : is_text_of_day(type) ? GX_SIZE_DATE_ONLY
+                                              : 0;
   return {name, has_given_uuids(type) ? 0 : type.kob_type, size};
 }
 

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "own/database/numbers_in_sql.h"
 #include "own/database/statement.h"
 
 namespace kob::store {
@@ -36,6 +37,8 @@ struct TablesWithDates {
   struct Written {
     std::string name;
     int32_t kob_type = 0, size = 0;
+    int32_t behind_point = 0;  // of numbers, whose `size` are their digits (numbers_in_sql.h)
+    NumberType numbers() const { return {kob_type, size, behind_point}; }
   };
   std::map<FoundTable, std::vector<Written>> written;
   bool is_at_work = false;  // what is prepared meanwhile needs no look

@@ -25,7 +25,7 @@ constexpr char kBehindUuid[] = ", '{}')) || '}' END";
 
 void DatedStatement::wrap(const SqlExpression& e, Dated to, Use what) {
   if (holds_numbers(to.type))
-    return surround(e.text, "kob_new_number(", ", " + std::to_string(to.type) + ")");
+    return surround(e.text, "kob_new_number(", behind_new_number(to.numbers()));
   if (to.is_uuid() && !is_kept_)
     return surround(e.text, what == Use::kWriting ? "kob_new_uuid(" : "kob_uuid(", ")");
   const bool becomes_moment = to.is_moment() && what == Use::kWriting && !is_kept_;
@@ -311,10 +311,12 @@ void DatedStatement::convert_markers() {
   for (const Marker& marker : markers_) {
     const int place = marker.e->place;
     const bool is_chosen = marker.what == Use::kChoice && marker.to.size == GX_SIZE_DATE_ONLY;
-    const DateMarker date{place, marker.to.type, marker.to.size, marker.what == Use::kWriting,
-                          is_chosen};
+    const DateMarker date{place,          marker.to.type,
+                          marker.to.size, marker.what == Use::kWriting,
+                          is_chosen,      marker.to.behind_point};
     const DateMarker& first = dates.try_emplace(place, date).first->second;
-    others[place] -= first.kob_type == date.kob_type && first.size == date.size;
+    others[place] -= first.kob_type == date.kob_type && first.size == date.size &&
+                     first.behind_point == date.behind_point;
   }
   for (const Marker& marker : markers_)
     if (others[marker.e->place]) wrap(*marker.e, marker.to, marker.what);

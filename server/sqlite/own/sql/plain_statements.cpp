@@ -28,12 +28,15 @@ bool takes_literal(std::string_view literal, const Written& column, std::string*
   // Also UUIDs that are held as they come.
   if (!column.kob_type) return is_text;
   if (has_letters(column.kob_type)) return is_text || !column.size;
-  if (holds_numbers(column.kob_type) && !is_text)
-    return new_number(literal, column.kob_type).why.empty();
+  if (holds_numbers(column.kob_type)) {
+    const NewNumber number = is_text ? new_number(unquoted(literal), column.numbers())
+                                     : new_number(literal, column.numbers());
+    if (column.numbers().is_rounded()) *held = literal_of(number);
+    return number.why.empty();
+  }
   if (!is_text) return false;
   const auto in_quotes = [](const std::string& value) { return "'" + value + "'"; };
   const std::string text = unquoted(literal);
-  if (holds_numbers(column.kob_type)) return new_number(text, column.kob_type).why.empty();
   if (column.kob_type == GX_DATE_TYPE) {
     if (const auto day = new_date_in(text, column.size)) *held = digits_of(*day);
   } else if (column.kob_type == GX_TIMESTAMP_TZ) {
@@ -165,7 +168,8 @@ std::string_view PlainStatement::take_literal() {
 }
 
 bool PlainStatement::take_value(const Written& column) {
-  if (holds_whole_numbers(column.kob_type) && take_whole_number(column.kob_type)) return true;
+  const bool is_any = holds_whole_numbers(column.kob_type) && !column.size;
+  if (is_any && take_whole_number(column.kob_type)) return true;
   const std::string_view literal = take_literal();
   std::string held;
   if (literal.empty() || !takes_literal(literal, column, &held)) return false;
@@ -206,6 +210,7 @@ bool PlainStatement::take_condition() {
   const TablesWithDates::Columns& dates = dates_of(s_, table_);
   for (; token_; token_.next()) {
     const std::string_view word = *token_;
+    if (word == "/" || word == "%" || is_numeric(word)) return false;
     const auto first = static_cast<unsigned char>(word[0]);
     const bool is_word = first >= 'A' || first == '"' || first == '\'';
     if (!is_word) continue;

@@ -25,10 +25,6 @@ namespace {
 
 constexpr DeclaredType kDeclared{0, 0}, kText{GX_STRING_TYPE, 65535};
 
-bool is_same(const DeclaredType& a, const DeclaredType& b) {
-  return a.kob_type == b.kob_type && a.size == b.size && a.decimal_digits == b.decimal_digits;
-}
-
 bool has_origin(const Statement& statement, int column) {
   return sqlite3_column_table_name(statement.get(), column) != nullptr;
 }
@@ -55,7 +51,7 @@ DeclaredType type_of_union(Session& s, const Statement& statement, int column,
                            const DeclaredType& type) {
   const DeclaredType first =
       type_of_column(s, statement.origin(column), statement.declaration(column));
-  return !type.kob_type || is_same(first, type) ? kDeclared : type;
+  return !type.kob_type || first == type ? kDeclared : type;
 }
 
 std::vector<DeclaredType> find_types(Session& s, const Statement& statement,
@@ -108,7 +104,7 @@ std::vector<DeclaredType> computed_types(Session& s, const Statement& statement,
   if (!is_computed && !is_united) return {};
   const int64_t stamp = stamp_of_types(s);
   std::shared_ptr<const ResultTypes>& known = statement.prepared().types;
-  if (!known || known->stamp != stamp || !std::ranges::equal(known->markers, markers, is_same)) {
+  if (!known || known->stamp != stamp || known->markers != markers) {
     ResultTypes found = known ? *known : ResultTypes();
     found.stamp = stamp;
     found.markers = markers;

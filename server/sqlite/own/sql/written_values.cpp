@@ -27,9 +27,11 @@ std::vector<Dated> DatedStatement::held_by(const std::vector<std::string_view>& 
   const auto& columns = written_columns(s_, name_of(statement_.query().selects[0]->tables[0]));
   std::vector<Dated> held(names.size());
   for (const TablesWithDates::Written& column : columns) {
-    if (names.empty()) held.push_back({column.kob_type, column.size});
+    Dated is{column.kob_type, column.size};
+    is.behind_point = column.behind_point;
+    if (names.empty()) held.push_back(is);
     for (size_t i = 0; i < names.size(); ++i)
-      if (is_same_word(column.name, unquoted(names[i]))) held[i] = {column.kob_type, column.size};
+      if (is_same_word(column.name, unquoted(names[i]))) held[i] = is;
   }
   return held;
 }
@@ -44,7 +46,7 @@ void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
   if (column.type == GX_DATE_TYPE || column.is_uuid()) return convert(value, column, Use::kWriting);
   if (has_letters(column.type)) return write_text(value, column.size);
   if (column.type == GX_RASTER_TYPE) return refuse_image(value);
-  if (holds_numbers(column.type) && s_.dates->is_clients) return write_number(value, column.type);
+  if (holds_numbers(column.type) && s_.dates->is_clients) return write_number(value, column);
   const bool is_sure = dated(value).is_moment() && choices(value).empty();
   if (column.is_moment() && !is_sure) convert(value, column, Use::kWriting);
 }
@@ -82,13 +84,16 @@ void DatedStatement::refuse_image(const SqlExpression& value) {
 
 // Is it a number that a column of this type holds, whatever rows there are? Where that isn't sure
 // at the first look, the value is looked at.
-bool DatedStatement::is_sure_number(const SqlExpression& e, int32_t type) {
+bool DatedStatement::is_sure_number(const SqlExpression& e, const NumberType& numbers) {
   constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/", "%"};
   if (is_null(e)) return true;
-  if (e.kind == Kind::kNumber) return new_number(std::string(e.word), type).why.empty();
   const Expressions chosen = choices(e);
   if (!chosen.empty())
-    return std::ranges::all_of(chosen, [&](auto* one) { return is_sure_number(*one, type); });
+    return std::ranges::all_of(chosen, [&](auto* one) { return is_sure_number(*one, numbers); });
+  if (numbers.is_rounded())
+    return e.kind == Kind::kName && numbers_in(types_.declaration(e)) == numbers;
+  const int32_t type = numbers.kob_type;
+  if (e.kind == Kind::kNumber) return new_number(e.word, numbers).why.empty();
   if (std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); }))
     return type == GX_FLOAT64_TYPE;
   if (e.kind != Kind::kName) return type == GX_FLOAT64_TYPE && holds_numbers(types_.of(e).kob_type);
@@ -107,35 +112,58 @@ bool DatedStatement::is_decimal(const SqlExpression& e) {
     return part.kind == Kind::kNumber && part.word.find_first_of(".eE") != part.word.npos;
   };
   const auto is_double = [this](const SqlExpression& part) {
-    return part.kind == Kind::kName && types_.of(part).kob_type == GX_FLOAT64_TYPE;
+    const DeclaredType type = types_.of(part);
+    return part.kind == Kind::kName && type.kob_type == GX_FLOAT64_TYPE && !is_numeric(type);
   };
-  if (has_point(e)) return true;
+  if (has_point(e) || is_numeric(types_.of(e))) return true;
   return e.kind == Kind::kOperator && std::ranges::none_of(e.parts, is_double) &&
          std::ranges::any_of(e.parts, [this](const auto& part) { return is_decimal(part); });
 }
 
-void DatedStatement::write_number(const SqlExpression& value, int32_t type) {
+// A text, or a number with its sign; else empty.
+static std::string literal_in(const SqlExpression& e) {
+  const bool has_sign = (e.is("-") || e.is("+")) && e.parts.size() == 1;
+  if (has_sign && e.parts[0].kind == Kind::kNumber)
+    return std::string(e.word) + std::string(e.parts[0].word);
+  return e.kind == Kind::kText || e.kind == Kind::kNumber ? unquoted(e.word) : "";
+}
+
+void DatedStatement::write_number(const SqlExpression& value, Dated column) {
+  const int32_t type = column.type;
   if (is_date(dated(value).type))
     return refuse(std::string(value.text) + " is a date, and is written into a column of " +
                   (holds_whole_numbers(type) ? "whole numbers" : "numbers: write julianday(...)"));
   if (value.kind == Kind::kMarker && !is_kept_)
-    return markers_.push_back({&value, {type}, Use::kWriting});
-  if (value.kind == Kind::kText) {
-    if (const NewNumber number = new_number(unquoted(value.word), type); !number.why.empty())
-      refuse(number.why);
+    return markers_.push_back({&value, column, Use::kWriting});
+  const bool is_rounded = column.numbers().is_rounded();
+  // SQLite has less digits of a number than may stand there.
+  if (const std::string literal = literal_in(value);
+      value.kind == Kind::kText || (column.size && !literal.empty())) {
+    const NewNumber number = new_number(literal, column.numbers());
+    if (!number.why.empty()) refuse(number.why);
+    if (is_rounded) edits_.replace(value.text, literal_of(number));
     return;
   }
-  if (is_sure_number(value, type)) return;
-  if (is_kept_) return write_number_kept(value, type);
-  wrap(value, {type}, Use::kWriting);
-  if (holds_whole_numbers(type) && is_decimal(value)) surround(value.text, "kob_rounded(", ", 0)");
+  if (is_sure_number(value, column.numbers())) return;
+  if (is_kept_) return write_number_kept(value, column.numbers());
+  wrap(value, column, Use::kWriting);
+  if (holds_whole_numbers(type) && !is_rounded && is_decimal(value))
+    surround(value.text, "kob_rounded(", ", 0)");
 }
 
 // With SQLite's own functions alone, as wrap_kept().
-void DatedStatement::write_number_kept(const SqlExpression& value, int32_t type) {
+void DatedStatement::write_number_kept(const SqlExpression& value, const NumberType& numbers) {
+  const int32_t type = numbers.kob_type;
   const std::string text(value.text), number = "CAST(" + text + " AS numeric)";
   std::string before =
       "CASE WHEN " + number + " <> " + text + " THEN RAISE(ABORT, 'a text that is no number') ";
+  if (numbers.is_rounded()) {
+    before += "WHEN abs(" + number + ") >= " + std::string(numbers.digits, '9') + ".5e-" +
+              std::to_string(numbers.behind_point) +
+              " THEN RAISE(ABORT, 'a number that is too large for its column') WHEN typeof(" +
+              text + ") = 'integer' THEN " + text + " ";
+    return surround(value.text, before + "ELSE round((", behind_rounded(numbers) + " END");
+  }
   if (holds_whole_numbers(type)) {
     before += "WHEN typeof(" + text + ") = 'text' AND " + number + " <> round(" + number +
               ") THEN RAISE(ABORT, 'a text that is no whole number') ";

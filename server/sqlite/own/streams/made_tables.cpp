@@ -48,7 +48,9 @@ std::string declared_columns(Session& s, const Cursor& result, bool is_temporary
     const auto has_name = [&](const GX_COLUMN_DEF& other) {
       return is_same_name(view(other.column_name), view(column.column_name));
     };
-    const std::string type = column.kob_type != GX_SHAPE_TYPE ? declaration_of(column)
+    const char* const declared = result.statement.declaration(i);
+    const std::string type = declared && is_rounded(declared)   ? declared
+                             : column.kob_type != GX_SHAPE_TYPE ? declaration_of(column)
                              : is_temporary ? declare_temporary_layer(s, *result.layer_in(i))
                                             : "geometry";
     if (type.empty() || std::any_of(row.columns, row.columns + i, has_name)) return {};

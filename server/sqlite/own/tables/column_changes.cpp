@@ -6,6 +6,7 @@
 
 #include "base/protocol/column_record.h"
 #include "own/database/columns.h"
+#include "own/database/numbers_in_sql.h"
 #include "own/database/stored_sql.h"
 #include "own/layers/layer_index.h"
 #include "own/session/catalogue.h"
@@ -50,6 +51,14 @@ std::string misfits(const GX_COLUMN_DEF& column) {
     default:
       return "";
   }
+}
+
+// "numeric real(12, 2)" would lose some of 1.005.
+std::string other_digits(const std::string& name, std::string_view declaration) {
+  const NumberType numbers = numbers_in(declaration);
+  return " OR (typeof(" + name + ") = 'real' AND " + name + " <> round(" + name + ", " +
+         std::to_string(numbers.behind_point) + ")) OR abs(" + name + ") >= 1e" +
+         std::to_string(numbers.digits - numbers.behind_point);
 }
 
 int64_t last_given_id(Session& s, std::u16string_view table) {
@@ -111,7 +120,8 @@ int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COL
   if (int32_t status =
           replace_table(s, table, definition, becomes_text ? values_with_text(columns, place) : ""))
     return status;
-  const std::string wrong = type ? misfits(column) : "";
+  std::string wrong = type ? misfits(column) : "";
+  if (type && is_rounded(*type)) wrong += other_digits(quoted(view(column.column_name)), *type);
   if (wrong.empty()) return GXE_SUCCESS;
   Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + wrong);
   return row.step() ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;

@@ -1,0 +1,114 @@
+#include "own/sql/fractions.h"
+
+#include <algorithm>
+
+#include "own/database/columns.h"
+#include "own/database/numbers_in_sql.h"
+#include "own/sql/dated_statement.h"
+#include "own/sql/expression_types.h"
+#include "own/sql/sql_edits.h"
+#include "own/sql/sql_tree.h"
+#include "server/store/database/sql_tokens.h"
+
+namespace kob::store {
+namespace {
+
+using Kind = SqlExpression::Kind;
+
+class Fractions {
+ public:
+  Fractions(Session& s, std::string_view sql, bool is_kept, std::string_view rows_around)
+      : statement_(explained(sql), rows_around),
+        is_kept_(is_kept || statement_.makes_view()),
+        types_(s, statement_),
+        edits_(sql) {}
+  std::string text() {
+    if (!statement_.is_whole()) return {};
+    visit(statement_, [this](const SqlExpression& e) { look_at(e); });
+    for (const SqlQuery* query : queries_of(statement_)) edits_.keep_names(*query);
+    return edits_.empty() ? "" : edits_.text();
+  }
+
+ private:
+  void look_at(const SqlExpression& e);
+  void cast(const SqlExpression& e);
+  void keep_rest(const SqlExpression& e);
+  bool is_real(const SqlExpression& e);
+
+  const SqlStatement statement_;
+  const bool is_kept_;  // for other programs, too, which don't know our functions
+  ExpressionTypes types_;
+  SqlEdits edits_;
+};
+
+void Fractions::look_at(const SqlExpression& e) {
+  if (e.kind == Kind::kCast) return cast(e);
+  if (!(e.is("/") || e.is("%")) || e.parts.size() != 2) return;
+  const DeclaredType type = types_.of(e);
+  if (type.kob_type != GX_FLOAT64_TYPE || is_number_of_text(type)) return;
+  if (e.is("%") && is_numeric(type)) return keep_rest(e);
+  if (e.is("/") && !is_real(e.parts[0]) && !is_real(e.parts[1]))
+    edits_.surround(e.parts[0].text, "CAST(", " AS real)");
+}
+
+// Has it a point, whatever its value is?
+bool Fractions::is_real(const SqlExpression& e) {
+  const auto is_declared = [](std::string_view type) {
+    return has_letters_of(type, "real") || has_letters_of(type, "floa") ||
+           has_letters_of(type, "doub");
+  };
+  if (e.kind == Kind::kNumber) return e.word.find_first_of(".eE") != e.word.npos;
+  if (e.kind == Kind::kCast) return is_declared(e.word);
+  constexpr std::string_view kArithmetic[] = {"+", "-", "*", "/"};
+  if (std::ranges::any_of(kArithmetic, [&](auto sign) { return e.is(sign); }))
+    return std::ranges::any_of(e.parts, [this](const auto& part) { return is_real(part); });
+  return e.kind == Kind::kName && is_declared(types_.declaration(e));
+}
+
+void Fractions::keep_rest(const SqlExpression& e) {
+  const SqlExpression &number = e.parts[0], &by = e.parts[1];
+  const char* const behind_number = number.text.data() + number.text.size();
+  const std::string_view all(number.text.data(),
+                             by.text.data() + by.text.size() - number.text.data()),
+      sign(behind_number, by.text.data() - behind_number);
+  if (!is_kept_) {
+    edits_.surround(all, "kob_remainder(", ")");
+    return edits_.replace(sign, ", ");
+  }
+  // Both in millionths, which are whole.
+  edits_.surround(all, "(", " / 1000000.0)");
+  for (const SqlExpression& part : e.parts)
+    edits_.surround(part.text, "CAST(round((", ") * 1000000) AS integer)");
+}
+
+// SQLite itself heeds no digits.
+void Fractions::cast(const SqlExpression& e) {
+  const std::string type = rounded_type(e.word);
+  if (type.empty()) return;
+  const NumberType numbers = numbers_in(type);
+  edits_.replace(e.word, type);
+  // round() has fewer digits than whole numbers.
+  const int32_t given = types_.of(e.parts[0]).kob_type;
+  if (!numbers.is_rounded() || (is_kept_ && holds_whole_numbers(given))) return;
+  edits_.surround(e.parts[0].text, is_kept_ ? "round((" : "kob_new_number(",
+                  is_kept_ ? behind_rounded(numbers) : behind_new_number(numbers));
+}
+
+}  // namespace
+
+bool may_have_fractions(std::string_view sql) {
+  constexpr std::string_view kQuotes = "'\"`";
+  for (size_t i = 0; i < sql.size(); ++i) {
+    const char c = sql[i];
+    if (c == '%' || (c == '/' && !sql.substr(i + 1).starts_with('*'))) return true;
+    if (kQuotes.find(c) != kQuotes.npos) i = std::min(sql.find(c, i + 1), sql.size());
+  }
+  return has_letters_of(sql, "numeric(") || has_letters_of(sql, "decimal(");
+}
+
+std::string with_fractions(Session& s, std::string_view sql, bool is_kept,
+                           std::string_view rows_around) {
+  return may_have_fractions(sql) ? Fractions(s, sql, is_kept, rows_around).text() : "";
+}
+
+}  // namespace kob::store

@@ -1,0 +1,300 @@
+// "numeric" is exact: amounts have the digits that their column is declared with, and are divided
+// as fractions, whole ones as well.
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <charconv>
+#include <cstring>
+#include <string>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using kob::test::TestStore;
+
+class Numeric : public kob::test::Store {
+ protected:
+  // The first value of the first row as a client has it, "NULL", or "refused".
+  std::string value(const std::string& sql) {
+    if (GX_stream_prepare_sql(stream_, sql.c_str()) || GX_stream_execute(stream_) ||
+        GX_stream_fetch(stream_))
+      return closed("refused");
+    GX_COLUMN_DEF_A column{};
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &column), GXE_SUCCESS) << sql;
+    char text[100] = "";
+    double real = 0;
+    int64_t whole = 0;
+    int32_t number = 0;
+    const int32_t status =
+        column.kob_type == GX_FLOAT64_TYPE ? GX_stream_get_double(stream_, 1, &real)
+        : column.kob_type == GX_INT64_TYPE ? GX_stream_get_int64(stream_, 1, &whole)
+        : column.kob_type == GX_INT32_TYPE ? GX_stream_get_integer(stream_, 1, &number)
+                                           : GX_stream_get_string(stream_, 1, text);
+    if (column.kob_type == GX_FLOAT64_TYPE)
+      *std::to_chars(text, text + sizeof text, real, std::chars_format::general, 15).ptr = 0;
+    if (column.kob_type == GX_INT64_TYPE || column.kob_type == GX_INT32_TYPE)
+      snprintf(text, sizeof text, "%lld", static_cast<long long>(whole + number));
+    return closed(status == GXE_NULL_VALUE ? "NULL" : status ? "refused" : text);
+  }
+  std::string closed(const std::string& value) {
+    GX_stream_close(stream_, 1);
+    return value;
+  }
+  int32_t type_of(const std::string& column) {
+    GX_COLUMN_DEF_A described{};
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, ("SELECT " + column + " FROM t").c_str()), 0);
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &described), GXE_SUCCESS);
+    GX_stream_close(stream_, 1);
+    return described.kob_type;
+  }
+  int32_t run_with(const char* sql, double bound) {
+    uint16_t indicator = GX_VALUE_PRESENT;
+    int32_t status = GX_stream_set_dynamic_bind(stream_, 1, GX_FLOAT64_TYPE, 0, &bound, &indicator);
+    if (!status) status = GX_stream_prepare_sql(stream_, sql);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  }
+  int32_t insert_by_stream(const char* column, double value) {
+    const char* columns[] = {column};
+    int32_t status = GX_stream_insert_table(stream_, "t", 1, columns);
+    if (!status) status = GX_stream_set_double(stream_, 1, &value);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  }
+  void run_elsewhere(const std::string& sql) const {
+    sqlite3* database = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &database), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(database);
+    sqlite3_close(database);
+  }
+};
+
+TEST_F(Numeric, HasTheDigitsOfItsColumn) {
+  const struct {
+    const char *declaration, *written, *held;
+  } kValues[] = {
+      {"numeric(12,2)", "1.005", "1.01"},
+      {"numeric(12,2)", "2.675", "2.68"},
+      {"decimal(12, 2)", "19.999", "20"},
+      {"dec(12,2)", "-1.005", "-1.01"},
+      {"numeric(12,2)", "'2.675'", "2.68"},
+      {"numeric(12,2)", "0.004", "0"},
+      {"numeric(12,2)", "1.005 + 0", "1.01"},
+      {"numeric(12,2)", "2.1 * 1.05", "2.21"},
+      {"numeric(12,2)", "9999999999.994", "9999999999.99"},
+      {"numeric(12,2)", "9999999999.995", "refused"},
+      {"numeric(12,2)", "12345678901", "refused"},
+      {"numeric(12,2)", "12345678901.5 - 0", "refused"},
+      {"numeric(12,2)", "'12,5'", "refused"},
+      {"numeric(3,5)", "0.001234", "0.00123"},
+      {"numeric(3,5)", "0.01", "refused"},
+      {"numeric(4)", "2.5", "3"},
+      {"numeric(4)", "-2.5", "-3"},
+      {"numeric(4,0)", "9999.5", "refused"},
+      {"numeric(18)", "123456789012345678", "123456789012345678"},
+      {"numeric(20)", "1234567890123456789", "1234567890123456789"},
+      {"numeric", "1.005", "1.005"},
+      {"double precision", "1.005", "1.005"},
+  };
+  for (const auto& [declaration, written, held] : kValues) {
+    SCOPED_TRACE(std::string(declaration) + ": " + written);
+    const std::string text = written;
+    ASSERT_EQ(run(("CREATE TABLE t (id integer, x " + std::string(declaration) + ")").c_str()), 0);
+    ASSERT_EQ(run("INSERT INTO t (id) VALUES (1)"), 0);
+    const auto check = [&](const std::string& sql) {
+      const int32_t status = run(sql.c_str());
+      EXPECT_EQ(status ? "refused" : value("SELECT x FROM t WHERE id = 2"), held) << sql;
+      ASSERT_EQ(run("DELETE FROM t WHERE id = 2"), 0);
+    };
+    check("INSERT INTO t VALUES (2, " + text + ")");
+    if (text[0] != '\'') check("INSERT INTO t SELECT 2, " + text + " FROM t");
+    EXPECT_EQ(run(("UPDATE t SET x = " + text).c_str()) ? "refused" : value("SELECT x FROM t"),
+              held);
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+  }
+}
+
+TEST_F(Numeric, RoundsWhatIsBoundAndStreamed) {
+  ASSERT_EQ(run("CREATE TABLE t (x numeric(12,2), n numeric(4))"), 0);
+  ASSERT_EQ(run_with("INSERT INTO t (x) VALUES (?)", 1.005), 0);
+  EXPECT_EQ(value("SELECT x FROM t"), "1.01");
+  ASSERT_EQ(run_with("UPDATE t SET n = ?", 2.5), 0);
+  EXPECT_EQ(value("SELECT n FROM t"), "3");
+  EXPECT_NE(run_with("UPDATE t SET x = ?", 1e10), 0);
+  ASSERT_EQ(run("DELETE FROM t"), 0);
+  ASSERT_EQ(insert_by_stream("x", 19.999), 0);
+  EXPECT_EQ(value("SELECT x FROM t"), "20");
+  EXPECT_NE(insert_by_stream("x", 1e10), 0);
+  EXPECT_EQ(value("SELECT count(*) FROM t"), "1");
+}
+
+TEST_F(Numeric, KeepsItsDigitsInCopiesAndDefaults) {
+  ASSERT_EQ(run("CREATE TABLE given (id integer, x numeric(12,2), n numeric(18))"), 0);
+  ASSERT_EQ(run("INSERT INTO given VALUES (1, 5, 123456789012345678)"), 0);
+  ASSERT_EQ(run("CREATE TABLE t AS SELECT * FROM given"), 0);
+  ASSERT_EQ(run("ALTER TABLE t ADD COLUMN more numeric(6,3) DEFAULT 1.0005"), 0);
+  ASSERT_EQ(
+      run("CREATE TABLE bill (net numeric(12,2), total numeric(12,2) GENERATED ALWAYS AS (net "
+          "* 1.19) STORED)"),
+      0);
+  ASSERT_EQ(run("INSERT INTO bill (net) VALUES (9.99)"), 0);
+  EXPECT_EQ(value("SELECT total FROM bill"), "11.89");
+  EXPECT_EQ(value("SELECT n FROM t"), "123456789012345678");
+  EXPECT_EQ(value("SELECT more FROM t"), "1.001");
+  ASSERT_EQ(run("UPDATE t SET x = 1.005, more = 1.0004"), 0);
+  EXPECT_EQ(value("SELECT x FROM t"), "1.01");
+  EXPECT_EQ(value("SELECT more FROM t"), "1");
+}
+
+TEST_F(Numeric, GetsOtherDigits) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer, x numeric(12,2))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 1.01)"), 0);
+  GX_COLUMNINFO* column = nullptr;
+  ASSERT_EQ(GX_columninfo_create(&column), GXE_SUCCESS);
+  column->column_name[0] = 'x';
+  GX_columninfo_set_type(column, GX_FLOAT64_TYPE);
+  GX_columninfo_set_size(column, 12);
+  GX_columninfo_set_allows_nulls(column, 1);
+  GX_columninfo_set_decimal_digits(column, 1);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", column), GXE_INVALID_COLUMN_VALUE);
+  GX_columninfo_set_decimal_digits(column, 3);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", column), GXE_SUCCESS);
+  GX_columninfo_free(column);
+  ASSERT_EQ(run("UPDATE t SET x = 1.0005"), 0);
+  EXPECT_EQ(value("SELECT x FROM t"), "1.001");
+}
+
+// Those of a table with versions lie beside it.
+TEST_F(Numeric, IsRoundedInVersions) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer NOT NULL, x numeric(12,2), n numeric(18))"), 0);
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  GX_STATEINFO* state = nullptr;
+  int64_t id = 0;
+  ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
+  ASSERT_EQ(GX_state_create64(handle_, state, 0, state), GXE_SUCCESS);
+  EXPECT_EQ(GX_stateinfo_get_id64(state, &id), GXE_SUCCESS);
+  GX_stateinfo_free(state);
+  ASSERT_EQ(GX_stream_set_state64(stream_, id, -1, 0), GXE_SUCCESS);
+  ASSERT_EQ(insert_by_stream("x", 1.005), 0);
+  ASSERT_EQ(GX_stream_set_state64(stream_, id, -1, 0), GXE_SUCCESS);
+  const char* columns[] = {"x / 2"};
+  GX_SQL_CONSTRUCT_A* query = nullptr;
+  ASSERT_EQ(GX_sql_construct_alloc(1, &query), GXE_SUCCESS);
+  strcpy(query->tables[0], "t");
+  double half = 0;
+  EXPECT_EQ(GX_stream_query(stream_, 1, columns, query), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_double(stream_, 1, &half), GXE_SUCCESS);
+  EXPECT_EQ(half, 0.505);
+  GX_sql_construct_free(query);
+}
+
+TEST_F(Numeric, IsDividedAsFractions) {
+  ASSERT_EQ(run("CREATE TABLE t (id integer, x numeric(12,2), n numeric(10), any_x numeric, whole "
+                "integer, wide bigint, height double precision, name varchar(20))"),
+            0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 5.00, 5, 5, 5, 5, 5, '5')"), 0);
+  const struct {
+    const char *expression, *value;
+  } kValues[] = {
+      {"x / 2", "2.5"},
+      {"n / 2", "2.5"},
+      {"any_x / 2", "2.5"},
+      {"12 / n", "2.4"},
+      {"height / 2", "2.5"},
+      {"whole / 2", "2"},
+      {"wide / 2", "2"},
+      {"whole / n", "1"},
+      {"sum(x) / 2", "2.5"},
+      {"max(n) / 2", "2.5"},
+      {"sum(whole) / 2", "2"},
+      {"sum(wide) / 2", "2.5"},
+      {"count(*) / 2", "0"},
+      {"max(coalesce(NULL, 5, height)) / 2", "2.5"},
+      {"max(CASE WHEN whole = 5 THEN 5 ELSE x END) / 2", "2.5"},
+      {"CAST(5 AS numeric) / 2", "2.5"},
+      {"CAST(5 AS numeric(10,0)) / 2", "2.5"},
+      {"(x + whole) / 4", "2.5"},
+      {"max(x % 1)", "0"},
+      {"7.5 % 1", "0.5"},
+      {"-7.25 % 2", "-1.25"},
+      {"(x + 0.3) % 0.1", "0"},
+      {"7 % 4", "3"},
+      {"CAST(2.675 AS numeric(12,2))", "2.68"},
+      {"CAST(12345 AS numeric(3))", "refused"},
+      {"(SELECT half FROM (SELECT n / 2 AS half FROM t) AS f)", "2.5"},
+  };
+  for (const auto& [expression, expected] : kValues) {
+    const std::string sql = "SELECT " + std::string(expression) + " FROM t";
+    const bool is_grouped = sql.find("sum(") != sql.npos || sql.find("max(") != sql.npos ||
+                            sql.find("count(") != sql.npos;
+    EXPECT_EQ(value(sql + (is_grouped ? "" : " WHERE id = 1")), expected) << sql;
+  }
+  EXPECT_EQ(value("SELECT count(*) FROM t WHERE x / 2 = 2.5 AND n / 2 > whole / 2"), "1");
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT x / 2 AS half, (x + 0.15) % 0.1 AS rest FROM t"), 0);
+  EXPECT_EQ(value("SELECT half FROM v"), "2.5");
+  EXPECT_EQ(value("SELECT rest FROM v"), "0.05");
+  ASSERT_EQ(run("UPDATE t SET whole = 2.5 WHERE x / 2 = 2.5"), 0);
+  EXPECT_EQ(value("SELECT whole FROM t"), "3");
+  ASSERT_EQ(run("DELETE FROM t WHERE n / 2 = 2"), 0);
+  EXPECT_EQ(value("SELECT count(*) FROM t"), "1");
+  ASSERT_EQ(run("DELETE FROM t WHERE n / 2 = 2.5"), 0);
+  EXPECT_EQ(value("SELECT count(*) FROM t"), "0");
+}
+
+TEST_F(Numeric, IsDescribedAsInPostgresql) {
+  ASSERT_EQ(
+      run("CREATE TABLE t (x numeric(12,2), n numeric(18), long_n numeric(19), any_x numeric)"), 0);
+  EXPECT_EQ(type_of("x"), GX_FLOAT64_TYPE);
+  EXPECT_EQ(type_of("n"), GX_INT64_TYPE);
+  EXPECT_EQ(type_of("long_n"), GX_STRING_TYPE);
+  EXPECT_EQ(type_of("any_x"), GX_FLOAT64_TYPE);
+  EXPECT_EQ(type_of("n + 1"), GX_FLOAT64_TYPE);
+  EXPECT_EQ(type_of("CAST(n AS numeric(10))"), GX_INT64_TYPE);
+}
+
+// Account numbers would be gone for good.
+TEST_F(Numeric, LosesNoDigitsWithoutAWord) {
+  KOB_ONLY_SQLITE("PostgreSQL has room for them");
+  ASSERT_EQ(run("CREATE TABLE t (x numeric(20), y numeric(18,4), any_x numeric)"), 0);
+  for (const char* sql : {"INSERT INTO t (x) VALUES (12345678901234567890)",
+                          "INSERT INTO t (x) VALUES ('12345678901234567890')",
+                          "INSERT INTO t (y) VALUES (12345678901234.5678)",
+                          "INSERT INTO t (any_x) VALUES (12345678901234567890)",
+                          "INSERT INTO t (any_x) VALUES (-12345678901234567890)"}) {
+    EXPECT_NE(GX_stream_prepare_sql(stream_, sql), 0) << sql;
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+    EXPECT_NE(std::string(error.err_msg1).find("declare varchar"), std::string::npos) << sql;
+  }
+}
+
+// Nobody knows what they mean by their digits.
+TEST_F(Numeric, OfOtherProgramsHoldsWhatItIsGiven) {
+  KOB_ONLY_SQLITE("it is about files");
+  run_elsewhere("CREATE TABLE t (id integer, x DECIMAL(4,2)); INSERT INTO t VALUES (1, 5)");
+  ASSERT_EQ(run("INSERT INTO t VALUES (2, 12345.678)"), 0);
+  EXPECT_EQ(value("SELECT x FROM t WHERE id = 2"), "12345.678");
+  EXPECT_EQ(value("SELECT x / 2 FROM t WHERE id = 1"), "2.5");
+}
+
+// Other programs write rows that a trigger of a client copies.
+TEST_F(Numeric, IsRoundedInTriggers) {
+  KOB_ONLY_SQLITE("PostgreSQL has functions for them");
+  ASSERT_EQ(run("CREATE TABLE t (id integer, x numeric(12,2), n numeric(18))"), 0);
+  ASSERT_EQ(run("CREATE TABLE paid (id integer, amount double precision, account bigint)"), 0);
+  ASSERT_EQ(run("CREATE TRIGGER copy AFTER INSERT ON paid BEGIN "
+                "INSERT INTO t VALUES (NEW.id, NEW.amount, NEW.account); END"),
+            0);
+  run_elsewhere("INSERT INTO paid VALUES (1, 1.005, 123456789012345678)");
+  EXPECT_EQ(value("SELECT x FROM t"), "1.01");
+  EXPECT_EQ(value("SELECT n FROM t"), "123456789012345678");
+  EXPECT_NE(run("INSERT INTO paid VALUES (1, 12345678901, 1)"), 0);
+}
+
+}  // namespace
