@@ -148,6 +148,8 @@ constexpr Case kConditions[] = {
     {"t < TIMESTAMP WITH TIME ZONE '2021-01-01 03:00:00+02'", "13"},
     {"seen::date = '2021-06-15' OR t::date = '2020-12-31'", "3"},
     {"(seen::date)::varchar(30) = '2021-06-15'", "3"},
+    {"day = ANY (SELECT v.day FROM visits v WHERE v.id = 2)", "2"},
+    {"id<>ALL(SELECT v.id FROM visits v WHERE v.id > 2) AND seen::date > '2020-01-01'", "12"},
     {"(CAST(seen AS date))::varchar(30) = '2021-06-15'", "3"},
     {"CAST(seen AS varchar(7)) = '2021-06'", "3"},
     {"-id::integer < -2", "34"},
@@ -264,6 +266,16 @@ TEST_F(Dates, AreNotLookedForAmongTextsWithoutAName) {
   ASSERT_EQ(run("CREATE TABLE late AS SELECT seen FROM visits WHERE id > 1"), GXE_SUCCESS);
   EXPECT_EQ(ids_where("seen IN late"), "23");
   EXPECT_EQ(ids_where("id NOT IN days"), "1234");
+}
+
+// A column that is made of a difference has days, which SQLite takes for the first ones of all.
+TEST_F(Dates, HavePartsThatNumbersLack) {
+  ASSERT_EQ(run("CREATE TABLE stays AS SELECT id, seen - day AS lasted FROM visits"), GXE_SUCCESS);
+  for (const char* number : {"EXTRACT(YEAR FROM id) < 0", "EXTRACT(EPOCH FROM id * 1.5) < 0"})
+    EXPECT_EQ(ids_where(number), std::to_string(GXE_DBMS_ERROR)) << number;
+  if (kob::test::TestStore::is_sqlite())
+    EXPECT_EQ(ids("SELECT id FROM stays WHERE EXTRACT(EPOCH FROM lasted) > 0"),
+              std::to_string(GXE_DBMS_ERROR));
 }
 
 TEST_F(Dates, HaveOthersInTheirPlaceWhereRowsEnd) {

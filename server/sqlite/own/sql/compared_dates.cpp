@@ -93,6 +93,7 @@ static bool takes_texts(const SqlExpression& e) {
 }
 
 void DatedStatement::look_at(const SqlExpression& e) {
+  if (e.kind == Kind::kCast && is_same_word(e.word, kPartOfDate)) look_at_part(e);
   if (!may_be_dated(e)) return;
   if (e.kind == Kind::kName && !left_.contains(e.text.data())) convert_held(e);
   if (takes_texts(e))
@@ -266,6 +267,27 @@ void DatedStatement::refuse_difference(const SqlExpression& e) {
     refuse(std::string(e.text) +
            " is a number of days, and no date that has parts: EXTRACT(EPOCH FROM ...) has its "
            "seconds");
+}
+
+// Of "strftime('%Y', seen)" and its like that is `seen`; null for what has none.
+static const SqlExpression* date_with_parts(const SqlExpression& e) {
+  if (e.kind == Kind::kFunction && is_same_word(e.word, "strftime")) return &e.parts[1];
+  if (e.kind == Kind::kFunction && is_same_word(e.word, "julianday")) return &e.parts[0];
+  for (const SqlExpression& part : e.parts)
+    if (const SqlExpression* date = date_with_parts(part)) return date;
+  return nullptr;
+}
+
+// EXTRACT(EPOCH FROM lasted), where that is 0.5: SQLite takes it for half a day in the year -4713.
+void DatedStatement::look_at_part(const SqlExpression& e) {
+  edits_.replace(e.word, "double");
+  const SqlExpression* date = date_with_parts(e.parts[0]);
+  if (!date || dated(*date) || is_difference(*date)) return;
+  const std::string text(date->text);
+  if (holds_numbers(types_.of(*date).kob_type))
+    refuse(text + " is a number, and no date that has parts. Of days, " + text +
+           " * 86400 are the seconds; of a Julian day, CAST(" + text +
+           " AS timestamp) is the date");
 }
 
 // The digits of a Julian day are no text that anybody looks for.

@@ -101,6 +101,7 @@ class DatedStatement {
   void refuse_pattern(const SqlExpression& e);
   bool is_difference(const SqlExpression& e);  // of two dates, in days
   void refuse_difference(const SqlExpression& e);
+  void look_at_part(const SqlExpression& e);
   void meet(const SqlExpression& a, const SqlExpression& b, bool is_in);
   void refuse_texts_in(const SqlExpression& a, const SqlExpression& b);
   void meet(const Expressions& all, Use what = Use::kComparison);

@@ -13,6 +13,7 @@
 #include "own/database/searched_table.h"
 #include "own/sql/known_tables.h"
 #include "own/sql/sql_definitions.h"
+#include "own/sql/standard_forms.h"
 #include "own/tables/view_expressions.h"
 #include "own/tables/whole_numbers.h"
 #include "server/store/database/sql_tokens.h"
@@ -758,7 +759,8 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     }
     case Kind::kCast: {
       if (const DeclaredType date = date_of_cast(e); date.kob_type) return date;
-      if (is_same_word(e.word, "double")) return {GX_FLOAT64_TYPE, 0, kIsPartOfDate};
+      if (is_same_word(e.word, "double") || is_same_word(e.word, kPartOfDate))
+        return {GX_FLOAT64_TYPE, 0, kIsPartOfDate};
       const std::string rounded = rounded_type(e.word);
       const std::string_view word = rounded.empty() ? e.word : std::string_view(rounded);
       const DeclaredType type = counted_type(type_of(word), word);

@@ -306,7 +306,7 @@ void StandardForms::extract(const SqlExpression& e) {
     return refuse(std::string(e.text) + ": there is no part " + part +
                   ", write strftime() with what you need");
   edits_.rewrite(e.text, e.parts[1].text, "CAST(" + std::string(known->before),
-                 std::string(known->behind) + " AS double)");
+                 std::string(known->behind) + " AS " + kPartOfDate + ")");
 }
 
 void StandardForms::add_interval(const SqlExpression& e, size_t place) {
@@ -336,6 +336,34 @@ void StandardForms::add_interval(const SqlExpression& e, size_t place) {
   edits_.rewrite(e.text, date.text, "CAST(" + before, behind + " AS realdate)");
 }
 
+// "= ANY (SELECT" and "<> ALL (SELECT", which have other words in SQLite. Empty for a text without.
+std::string without_quantifiers(std::string_view sql) {
+  std::string all;
+  size_t copied = 0, begin = 0;  // of the signs before a word
+  std::string signs;
+  for (Tokens token(sql); token; token.next()) {
+    const bool is_any = token.is("ANY") || token.is("SOME");
+    const std::string_view instead = is_any && signs == "=" ? " IN"
+                                     : token.is("ALL") && (signs == "<>" || signs == "!=")
+                                         ? " NOT IN"
+                                         : "";
+    Tokens rest(sql.substr(token.end()));
+    const bool has_list = !instead.empty() && *rest == "(";
+    if (has_list) rest.next();
+    if (has_list && (rest.is("SELECT") || rest.is("WITH") || rest.is("VALUES"))) {
+      all.append(sql, copied, begin - copied).append(instead);
+      copied = token.end();
+    }
+    if (std::string_view("<>=!").find((*token)[0]) == std::string_view::npos) {
+      signs.clear();
+    } else {
+      if (signs.empty()) begin = token.begin();
+      signs += *token;
+    }
+  }
+  return all.empty() ? all : all.append(sql, copied);
+}
+
 // "DEFAULT DATE '2021-01-31'": the column has the type.
 Wording default_without_type(std::string_view text) {
   const std::string sql = "SELECT " + std::string(text);
@@ -350,10 +378,10 @@ Wording default_without_type(std::string_view text) {
 
 // Looked for in each text that SQLite refuses, before any of it is taken apart.
 bool may_have_forms(std::string_view sql) {
-  constexpr std::string_view kWords[] = {"DATE",      "TIME",     "TIMESTAMP", "TIMESTAMPTZ",
-                                         "EXTRACT",   "INTERVAL", "UPDATE",    "DELETE",
-                                         "RETURNING", "CONFLICT", "json",      "jsonb",
-                                         "varchar",   "char",     "character"};
+  constexpr std::string_view kWords[] = {
+      "DATE",    "TIME",   "TIMESTAMP", "TIMESTAMPTZ", "EXTRACT", "INTERVAL",
+      "UPDATE",  "DELETE", "RETURNING", "CONFLICT",    "json",    "jsonb",
+      "varchar", "char",   "character", "ANY",         "SOME",    "ALL"};
   if (sql.find("::") != sql.npos) return true;
   for (Tokens token(sql); token; token.next())
     if (std::ranges::any_of(kWords, [&](auto word) { return token.is(word); })) return true;
@@ -412,6 +440,11 @@ bool may_be_misread(std::string_view sql) {
 
 Wording without_standard_forms(std::string_view sql) {
   if (!may_have_forms(sql)) return {};
+  if (std::string own = without_quantifiers(sql); !own.empty()) {
+    Wording wording = without_standard_forms(own);
+    if (wording.sql.empty()) wording.sql = std::move(own);
+    return wording;
+  }
   if (defined_expressions(sql).empty()) return StandardForms(sql, false).word();
   return word_definition(sql, [](const DefinedExpression& e, std::string_view statement) {
     return e.kind == DefinedExpression::kDefault ? default_without_type(e.text)

@@ -5,10 +5,12 @@
 //   seen::date                     CAST(seen AS date)
 //   n::integer                     CAST(kob_rounded(n, 0) AS integer)
 //   name::varchar(3)               CAST(substr(CAST(name AS varchar(3)), 1, 3) AS varchar(3))
-//   EXTRACT(YEAR FROM seen)        CAST(strftime('%Y', seen) AS double)
+//   EXTRACT(YEAR FROM seen)        CAST(strftime('%Y', seen) AS datepart double)
 //   seen + INTERVAL '2 days'       CAST(julianday(seen, '+2 days') AS realdate)
 //   seen - INTERVAL '1 month'      CAST(kob_months_later(seen, -1) AS realdate)
 //   UPDATE visits v SET n = 1      UPDATE visits AS v SET n = 1
+//   id = ANY (SELECT ...)          id IN (SELECT ...)
+//   id <> ALL (SELECT ...)         id NOT IN (SELECT ...)
 //
 // What these become then, own/sql/dates_in_sql.h tells.
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_STANDARD_FORMS_H_
@@ -21,6 +23,9 @@
 #include "own/database/statement.h"
 
 namespace kob::store {
+
+// What EXTRACT gives, until it is sure that it has got a date.
+inline constexpr char kPartOfDate[] = "datepart double";
 
 // "SELECT DATE '2021-01-31' FROM visits": where the table has a column of this name SQLite takes
 // it, and calls it "2021-01-31". Nobody means that.

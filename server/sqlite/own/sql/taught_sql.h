@@ -17,6 +17,7 @@
 //     CAST(seen AS date)         and time, timestamp, timestamptz, uuid, json
 //     EXTRACT(YEAR FROM seen)    with the parts that kob/query.h lists
 //     seen + INTERVAL '2 days'   and "-", with years to seconds
+//     id = ANY (SELECT ...)      and "<> ALL (SELECT ...)"
 //     UPDATE visits v, DELETE FROM visits v: a name without AS, which RETURNING knows, too
 //     INSERT INTO t SELECT ... FROM visits ON CONFLICT ...: without a WHERE before the ON
 // - A statement that asks the table that it changes sees the rows as they were (former_rows.h).
