@@ -248,6 +248,22 @@ TEST_F(Sql, HasNumbersFromTableExpressions) {
       "1 10 -; 2 20 10; 3 30 20; 4 - 30; ");
 }
 
+// As programs bind what people have typed into a form. To SQLite itself any text is greater.
+TEST_F(Sql, ComparesWhatItComputesWithTextsOfNumbers) {
+  for (const char* condition :
+       {"n + 0 = '20'", "abs(n) BETWEEN '15' AND '25'", "coalesce(n, 0) IN ('20', '7')",
+        "(SELECT max(n) FROM p) = '30' AND id = 2", "CASE n + 0 WHEN '20' THEN 1 ELSE 0 END = 1"})
+    EXPECT_EQ(rows("SELECT id FROM p WHERE " + std::string(condition)), "2; ") << condition;
+  EXPECT_EQ(rows("SELECT id FROM (SELECT id, n + 1 AS m FROM p) x WHERE m = '21'"), "2; ");
+  EXPECT_EQ(rows("SELECT n FROM p GROUP BY n HAVING count(*) > '1'"), "");
+  char least[] = "0";
+  uint16_t is_there = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, sizeof least, least, &is_there),
+            0);
+  EXPECT_EQ(run("DELETE FROM p WHERE abs(n) < ?"), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM p"), 3);
+}
+
 // SQLite makes a number of whatever type it doesn't know.
 TEST_F(Sql, CastsTextsToDocuments) {
   for (const char* type : {"json", "JSONB"})

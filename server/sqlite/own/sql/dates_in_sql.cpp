@@ -11,6 +11,7 @@
 #include "own/sql/former_rows.h"
 #include "own/sql/fractions.h"
 #include "own/sql/known_tables.h"
+#include "own/sql/numbers_beside_texts.h"
 #include "own/sql/plain_statements.h"
 #include "own/sql/shapes_in_sql.h"
 #include "own/sql/sql_definitions.h"
@@ -184,6 +185,8 @@ Wording wording_of(Session& s, const Prepared& statement) {
     own = std::move(named);
   if (std::string divided = with_fractions(s, own.empty() ? sql : own); !divided.empty())
     own = std::move(divided);
+  if (std::string cast = with_numbers_beside_texts(s, own.empty() ? sql : own); !cast.empty())
+    own = std::move(cast);
   const std::vector<FoundTable> tables = tables_of(s, statement, sql);
   if (tables.empty() && statement.changes_everything) wording = wording_of_definition(s, sql);
   if (wording.refused) return wording;

@@ -208,8 +208,12 @@ bool PlainStatement::take_sets() {
 bool PlainStatement::take_condition() {
   if (!take("WHERE")) return take_end();
   const TablesWithDates::Columns& dates = dates_of(s_, table_);
+  constexpr std::string_view kArithmetic = "+-*(";
+  bool may_compute = false, may_have_text = false;  // see numbers_beside_texts.h
   for (; token_; token_.next()) {
     const std::string_view word = *token_;
+    may_compute |= kArithmetic.find(word[0]) != kArithmetic.npos;
+    may_have_text |= word[0] == '\'' || word[0] == '?';
     if (word == "/" || word == "%" || is_numeric(word)) return false;
     const auto first = static_cast<unsigned char>(word[0]);
     const bool is_word = first >= 'A' || first == '"' || first == '\'';
@@ -220,7 +224,7 @@ bool PlainStatement::take_condition() {
     };
     if (std::ranges::any_of(dates, is_it)) return false;
   }
-  return true;
+  return !may_compute || !may_have_text;
 }
 
 }  // namespace

@@ -1,0 +1,68 @@
+#include "own/sql/numbers_beside_texts.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "own/database/numbers_in_sql.h"
+#include "own/sql/expression_types.h"
+#include "own/sql/sql_edits.h"
+#include "own/sql/sql_tree.h"
+#include "server/store/database/sql_tokens.h"
+
+namespace kob::store {
+namespace {
+
+using Kind = SqlExpression::Kind;
+using Expressions = std::vector<const SqlExpression*>;
+
+void add(const SqlExpression& e, Expressions* all) {
+  if (e.kind != Kind::kList) return all->push_back(&e);
+  for (const SqlExpression& part : e.parts) add(part, all);
+}
+
+// What is compared with each other.
+Expressions compared(const SqlExpression& e) {
+  constexpr std::string_view kComparisons[] = {
+      "=", "<>", "!=", "<", "<=", ">", ">=", "IS", "IN", "BETWEEN"};
+  Expressions all;
+  if (e.kind == Kind::kOperator &&
+      std::ranges::any_of(kComparisons, [&](auto sign) { return e.is(sign); }))
+    for (const SqlExpression& part : e.parts) add(part, &all);
+  if (e.kind == Kind::kCase && e.parts[0].kind != Kind::kNone) {
+    all.push_back(&e.parts[0]);
+    for (size_t i = 1; i + 1 < e.parts.size(); i += 2) all.push_back(&e.parts[i]);
+  }
+  return all;
+}
+
+bool may_be_text(const SqlExpression* e) {
+  return e->kind == Kind::kText || e->kind == Kind::kMarker;
+}
+
+// SQLite knows of none of these that it is to be compared as a number.
+bool is_computed(const SqlExpression& e, ExpressionTypes& types) {
+  if (may_be_text(&e) || e.kind == Kind::kCast || e.kind == Kind::kNumber) return false;
+  if (e.kind == Kind::kName && !types.declaration(e).empty()) return false;
+  return holds_numbers(types.of(e).kob_type);
+}
+
+}  // namespace
+
+std::string with_numbers_beside_texts(Session& s, std::string_view sql) {
+  if (sql.find_first_of("'?") == sql.npos || sql.find_first_of("<>=iI") == sql.npos) return {};
+  const SqlStatement statement(explained(sql));
+  if (!statement.is_whole()) return {};
+  ExpressionTypes types(s, statement);
+  SqlEdits edits(sql);
+  visit(statement, [&](const SqlExpression& e) {
+    const Expressions all = compared(e);
+    if (std::ranges::none_of(all, may_be_text)) return;
+    for (const SqlExpression* part : all)
+      if (is_computed(*part, types)) edits.surround(part->text, "CAST(", " AS numeric)");
+  });
+  if (edits.empty()) return {};
+  for (const SqlQuery* query : queries_of(statement)) edits.keep_names(*query);
+  return edits.text();
+}
+
+}  // namespace kob::store
