@@ -378,4 +378,34 @@ TEST_F(Windows, HoldForTheRowsOfAStateAndBesidesEachOther) {
   GX_shape_free(there);
 }
 
+// As a new edition of a layer is put into the place of the old one each night.
+TEST_F(Windows, AreOfTheLayerThatWasDescribed) {
+  ASSERT_NO_FATAL_FAILURE(make("fresh", 32633));
+  ASSERT_NO_FATAL_FAILURE(add("fresh", 1, "POINT (500000 5538630)"));
+  ASSERT_NO_FATAL_FAILURE(insert(1, "POINT (15 50)"));
+  const char* columns[] = {"shape"};
+  char table[] = "places", *tables[] = {table};
+  GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &from), GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
+  EXPECT_EQ(GX_connection_start_transaction(other), GXE_SUCCESS);
+  for (const char* change :
+       {"ALTER TABLE places RENAME TO old", "ALTER TABLE fresh RENAME TO places"})
+    EXPECT_EQ(run(other, change), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_commit_transaction(other), GXE_SUCCESS);
+  GX_connection_free(other);
+  GX_FILTER_A window{};
+  strcpy(window.table, table);
+  strcpy(window.column, "shape");
+  window.filter_type = GX_SHAPE_FILTER;
+  window.shape = shape_;
+  window.method = SM_AI;
+  window.truth = 1;
+  ASSERT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 20 0, 20 60, 0 60, 0 0))", shape_), 0);
+  int32_t status = GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &window);
+  if (!status) status = GX_stream_execute(stream_);
+  EXPECT_EQ(status, GXE_SCHEMA_CHANGED);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
 }  // namespace

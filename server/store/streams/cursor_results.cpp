@@ -66,8 +66,13 @@ int32_t Cursor::bind_parameters(Session& s, Statement& to) const {
 // The statement as the filters and the state want it, with all that is bound.
 int32_t Cursor::make_ready(Session& s, bool has_lines) {
   const bool is_planned_anew = settings.filters.have_changed && plan.has_query();
-  if (is_planned_anew)
+  if (is_planned_anew) {
     if (int32_t status = prepare_query(s, std::move(plan.query))) return status;
+    // Another layer may have taken the place of the one that was described to the client.
+    int32_t status = check_layer(s, settings.filters.layer());
+    if (!status) status = check_layers(s);
+    if (status) return status;
+  }
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
   if (int32_t status = kKeepsReferences ? GXE_SUCCESS : check_systems(s)) return status;
@@ -98,11 +103,14 @@ int32_t Cursor::run(Session& s) {
   std::optional<OneLook> look;
   if (has_lines) look.emplace(s.database);
   if (int32_t status = make_ready(s, has_lines)) return status;
+  const Moment before = kKeepsReferences ? Moment() : s.database.moment();
   const int32_t status = s.at_one_moment(plan.test.asks_first(), [&] { return run_ready(s); });
   // The rows of a state have all columns of their table, also those that the client has not named.
   if (status && has_lines && may_try_again(s, [&] { return means_other_tables(s); }))
     return refuse_other_table(s, u"");
   prepared_.has_other_tables |= result_.is_of_other_tables();
+  // Or another table got the name of the one that was described, just before it was read.
+  if (!kKeepsReferences) prepared_.has_other_tables |= s.database.moment() != before;
   if (!prepared_.has_other_tables) return status;
   if (int32_t changed = check_description(s)) {
     result_.close();
