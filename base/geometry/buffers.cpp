@@ -48,6 +48,15 @@ geos::Geometry buffer_by_borders(const GEOSGeometry* areas, double distance, int
                                      : GEOSUnion_r(c, areas, near.get()));
 }
 
+// Areas on whole units. To round each point by itself is mostly enough. Where lines cross by that
+// GEOS makes areas anew, in a time that goes with the square of their number.
+geos::Geometry on_whole_units(const GEOSGeometry* areas) {
+  const GEOSContextHandle_t c = geos::context();
+  geos::Geometry rounded(GEOSGeom_setPrecision_r(c, areas, 1.0, GEOS_PREC_NO_TOPO));
+  if (rounded && GEOSisValid_r(c, rounded.get()) == 1) return rounded;
+  return geos::Geometry(GEOSGeom_setPrecision_r(c, areas, 1.0, 0));
+}
+
 // A buffer in system units, with its round corners as fine as the number of points allows.
 int32_t buffer(const GEOSGeometry* geometry, double distance, int quadrant_segments,
                int32_t max_pts, geos::Geometry* result) {
@@ -56,7 +65,7 @@ int32_t buffer(const GEOSGeometry* geometry, double distance, int quadrant_segme
     if (exact && may_have_lost_ring(geometry, distance, exact.get()))
       exact = buffer_by_borders(geometry, distance, segments);
     if (!exact) return TQ_INVALID_SHAPE;
-    result->reset(GEOSGeom_setPrecision_r(geos::context(), exact.get(), 1.0, 0));
+    *result = on_whole_units(exact.get());
     if (!*result) return TQ_INVALID_SHAPE;
     if (max_pts <= 0 || GEOSGetNumCoordinates_r(geos::context(), result->get()) <= max_pts)
       return 0;

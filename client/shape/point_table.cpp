@@ -247,9 +247,10 @@ int32_t snap(GX_PTABLE* table, const GX_POINT* point, double height, double radi
                                   limit(p.x, 1, w.minx, w.maxx), limit(p.y, 1, w.miny, w.maxy)};
   const Node* nearest = nullptr;
   double best = r * r, best_height = 1e45;
+  const double z_scale = table->coordref->xyunits / table->coordref->zunits;
   table->visit(square, mask, [&](const Node& node) {
     const auto dx = static_cast<double>(p.x - node.x), dy = static_cast<double>(p.y - node.y);
-    const auto dz = static_cast<double>(z - node.z);
+    const double dz = static_cast<double>(z - node.z) * z_scale;
     double distance = dx * dx + dy * dy;
     if (mode == GX_SNAP_2D) {
       if (distance > best || (distance == best && dz * dz > best_height)) return;

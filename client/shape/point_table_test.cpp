@@ -100,6 +100,23 @@ TEST(PointTable, SnapsToTheNearest) {
   }
 }
 
+// 32633 has x and y in tenths of a millimetre, and heights in whole ones.
+TEST(PointTable, SnapsInSpaceWhateverUnitsHeightsHave) {
+  const GX_ENVELOPE window{0, 0, 100, 100};
+  const auto metres = coordref(1000, 32633);
+  ASSERT_EQ(GX_coordref_set_by_id(metres.get(), 32633), 0);
+  GX_PTABLE* made = nullptr;
+  ASSERT_EQ(GX_ptable_create(&window, metres.get(), &made), 0);
+  const Table t(made);
+  const double above = 8, ground = 0;
+  add(t, {50, 50}, 1, &above);
+  add(t, {53, 50}, 1, &ground);
+  const GX_POINT place{50, 50};
+  GX_SNAPPED_POINT snapped{};
+  EXPECT_EQ(GX_ptable_snap(t.get(), &place, 0, 5, 0, &snapped, GX_SNAP_3D), 1);
+  EXPECT_EQ(snapped.x, 53);
+}
+
 TEST(PointTable, HandsPointsOutInPortions) {
   const Table t = table();
   std::vector<GX_POINT> points;
