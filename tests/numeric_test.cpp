@@ -258,6 +258,34 @@ TEST_F(Numeric, IsDescribedAsInPostgresql) {
   EXPECT_EQ(type_of("CAST(n AS numeric(10))"), GX_INT64_TYPE);
 }
 
+// A double of 0.1 + 0.2 is a bit more than 0.3, and accounts would not balance.
+TEST_F(Numeric, IsAddedUpExactly) {
+  ASSERT_EQ(run("CREATE TABLE t (account integer, net numeric(12,2), tax numeric(12,2), gross "
+                "numeric(12,2), rate numeric(5,3))"),
+            0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 0.1, 0.2, 0.3, 0.19), (1, 0.2, 0.4, 0.6, 0.1), "
+                "(1, -0.3, -0.6, -0.9, 0.1), (2, 1.1, 2.2, 3.3, 0.5)"),
+            0);
+  for (const char* condition :
+       {"net + tax = gross", "gross - tax - net = 0", "net + tax + 0.05 = gross + 0.05",
+        "-(net + tax) = -gross", "net + tax IN (0.3, 0.6, -0.9, 3.3)", "net * 3 - net * 2 = net",
+        "round(gross * rate, 5) = gross * rate", "coalesce(net, 0) + tax - gross = 0",
+        "CASE WHEN account = 1 THEN net + tax ELSE gross END = gross"})
+    EXPECT_EQ(value("SELECT count(*) FROM t WHERE " + std::string(condition)), "4") << condition;
+  EXPECT_EQ(value("SELECT account FROM t GROUP BY account HAVING sum(net) <> 0"), "2");
+  EXPECT_EQ(value("SELECT count(*) FROM (SELECT account, sum(net) AS s FROM t GROUP BY account) AS "
+                  "a WHERE s = 0"),
+            "1");
+  EXPECT_EQ(value("SELECT sum(net) OVER (PARTITION BY account) FROM t WHERE net <> 0.1 ORDER BY 1"),
+            "-0.1");
+  EXPECT_EQ(value("SELECT count(DISTINCT net + tax - gross) FROM t"), "1");
+  ASSERT_EQ(run("CREATE VIEW balance AS SELECT account, sum(net) + sum(tax) AS s FROM t GROUP BY "
+                "account"),
+            0);
+  EXPECT_EQ(value("SELECT account FROM balance WHERE s = 0"), "1");
+  EXPECT_EQ(value("SELECT count(*) FROM balance WHERE s - 3.3 = 0"), "1");
+}
+
 // Account numbers would be gone for good.
 TEST_F(Numeric, LosesNoDigitsWithoutAWord) {
   KOB_ONLY_SQLITE("PostgreSQL has room for them");

@@ -46,7 +46,7 @@ Wording wording_of_definition(Session& s, std::string_view sql) {
       if (!tables) tables = tables_in(s, sql);
       const bool is_statement = e.kind == DefinedExpression::kStatement;
       const std::string_view rows = is_statement ? std::string_view(e.rows) : "";
-      std::string own = with_fractions(s, statement, true, rows);
+      std::string own = with_fractions_kept(s, statement, rows);
       Wording wording = DatedStatement(s, own.empty() ? statement : std::string_view(own), *tables,
                                        DatedStatement::For::kKeeping, rows)
                             .word();
@@ -183,7 +183,8 @@ Wording wording_of(Session& s, const Prepared& statement) {
   if (std::string named = is_gated ? with_named_values(s, own.empty() ? sql : own) : "";
       !named.empty())
     own = std::move(named);
-  if (std::string divided = with_fractions(s, own.empty() ? sql : own); !divided.empty())
+  if (std::string divided = with_fractions(s, own.empty() ? sql : own, statement);
+      !divided.empty())
     own = std::move(divided);
   if (std::string cast = with_numbers_beside_texts(s, own.empty() ? sql : own); !cast.empty())
     own = std::move(cast);

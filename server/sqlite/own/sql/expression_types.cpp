@@ -41,10 +41,9 @@ constexpr int16_t kIsPartOfDate = -8;
 constexpr int16_t kIsDays = -9;
 // What a text is for SQLite where it counts with it.
 constexpr int16_t kIsOfText = -10;
-// "numeric" goes on to be divided as fractions. Behind that its digits behind the point are
-// counted.
-constexpr int16_t kIsNumeric = -1000;
-constexpr DeclaredType kAnyNumeric{GX_FLOAT64_TYPE, 0, kIsNumeric};
+// "numeric" with its digits behind the point: -1002 for two of them, and -1999 for who knows how
+// many. What others have declared with digits may have more: there they are a mere description.
+constexpr int16_t kIsNumeric = -1000, kAnyDigits = 999, kIsNumericOfOthers = -2000;
 constexpr DeclaredType text_of_date(int16_t meaning) {
   return {GX_STRING_TYPE, 65535, meaning};
 }
@@ -63,22 +62,31 @@ bool is_whole(int32_t type) {
   return rank > 0 && rank <= 3;
 }
 
+DeclaredType numeric_with(int digits) {
+  return {GX_FLOAT64_TYPE, 0, static_cast<int16_t>(kIsNumeric - std::min<int>(digits, kAnyDigits))};
+}
+int digits_behind(const DeclaredType& type) {
+  if (!is_numeric(type)) return is_whole(type.kob_type) ? 0 : kAnyDigits;
+  return std::min<int>(kIsNumeric - type.decimal_digits, kAnyDigits);
+}
+
 // What a number that is computed of two others means, as far as that matters.
 int16_t meaning_of(DeclaredType a, DeclaredType b) {
   // Whole numbers become what they meet.
   const auto are = [&](auto is) {
     return (is(a) || is(b)) && (is(a) || is_whole(a.kob_type)) && (is(b) || is_whole(b.kob_type));
   };
-  return is_part_of_date(a) || is_part_of_date(b)                        ? kIsPartOfDate
-         : is_number_of_days(a) || is_number_of_days(b)                  ? kIsDays
-         : are([](const auto& type) { return is_numeric(type); })        ? kIsNumeric
+  return is_part_of_date(a) || is_part_of_date(b)       ? kIsPartOfDate
+         : is_number_of_days(a) || is_number_of_days(b) ? kIsDays
+         : are([](const auto& type) { return is_numeric(type); })
+             ? numeric_with(std::max(digits_behind(a), digits_behind(b))).decimal_digits
          : are([](const auto& type) { return is_number_of_text(type); }) ? kIsOfText
                                                                          : int16_t{0};
 }
 
-// What is computed of it has other digits.
+// What is computed of it may have more digits before the point.
 DeclaredType any_numeric(DeclaredType type) {
-  return is_numeric(type) ? kAnyNumeric : type;
+  return is_numeric(type) ? numeric_with(digits_behind(type)) : type;
 }
 
 // Of a column or a CAST. What is too long for 64 bits is a text for clients alone.
@@ -86,12 +94,16 @@ DeclaredType counted_type(DeclaredType type, std::string_view declaration) {
   if (!is_numeric(declaration)) return type;
   if (has_letters(type.kob_type)) return {GX_INT64_TYPE, type.size - 1, kIsNumeric};
   const int behind_point = std::max<int>(type.decimal_digits, 0);
-  return {type.kob_type, type.size, static_cast<int16_t>(kIsNumeric - behind_point)};
+  const int16_t meaning = is_rounded(declaration) ? kIsNumeric : kIsNumericOfOthers;
+  return {type.kob_type, type.size, static_cast<int16_t>(meaning - behind_point)};
 }
 DeclaredType told_numeric(DeclaredType type) {
   if (type.kob_type == GX_INT64_TYPE)
     return type_of(rounded_type("numeric(" + std::to_string(type.size) + ")"));
-  return {type.kob_type, type.size, static_cast<int16_t>(kIsNumeric - type.decimal_digits)};
+  const int16_t meaning =
+      type.decimal_digits <= kIsNumericOfOthers ? kIsNumericOfOthers : kIsNumeric;
+  const int digits = type.size ? meaning - type.decimal_digits : 0;
+  return {type.kob_type, type.size, static_cast<int16_t>(digits)};
 }
 
 // With room for all that it may be.
@@ -243,6 +255,8 @@ constexpr NamedRule kFunctionRules[] = {
     {"kob_variance", kFloat64},
     {"kob_deviation", kFloat64},
     {"kob_meets", kInt32},
+    {"kob_remainder", kFloat64},
+    {"kob_rounded", {RuleWay::kFirst}},
     {"kob_taken", kBlob},
     {"ST_IsEmpty", kInt32},
     {"ST_IsValid", kInt32},
@@ -405,7 +419,7 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
     case RuleWay::kSum:
       all = as_number(all);
       if (is_numeric(all) || is_number_of_text(all)) return all;
-      if (all.kob_type == GX_INT64_TYPE) return kAnyNumeric;
+      if (all.kob_type == GX_INT64_TYPE) return numeric_with(0);
       return {all.kob_type == GX_INT16_TYPE || all.kob_type == GX_INT32_TYPE ? GX_INT64_TYPE
               : all.kob_type == GX_FLOAT32_TYPE                              ? GX_FLOAT32_TYPE
                                                                              : GX_FLOAT64_TYPE,
@@ -413,7 +427,7 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
     case RuleWay::kFraction:
       return {GX_FLOAT64_TYPE, 0,
               is_number_of_days(all) ? kIsDays
-              : is_numeric(all)      ? kIsNumeric
+              : is_numeric(all)      ? numeric_with(kAnyDigits).decimal_digits
                                      : int16_t{0}};
     case RuleWay::kNullIf: {
       if (types.empty()) return kNothing;
@@ -459,6 +473,20 @@ bool is_function(const SqlExpression& e, std::string_view name) {
 // became a date, too (own/sql/dates_in_sql.h).
 bool can_be_date(const SqlExpression& e, const DeclaredType& type) {
   return has_letters(type.kob_type) || e.kind == Kind::kNumber || is_function(e, "julianday");
+}
+
+// "1.005" has three behind the point.
+int digits_in(std::string_view number) {
+  const size_t point = number.find('.');
+  if (number.find_first_of("eE") != number.npos) return kAnyDigits;
+  return point == number.npos ? 0 : static_cast<int>(number.size() - point - 1);
+}
+int digits_of_round(const SqlExpression& round) {
+  int digits = 0;
+  if (round.parts.size() < 2) return digits;
+  const std::string_view given = round.parts[1].text;
+  const auto read = std::from_chars(given.data(), given.data() + given.size(), digits);
+  return read.ec == std::errc() && digits >= 0 ? digits : kAnyDigits;
 }
 
 // What somebody writes beside the texts of dates: another one, or "unknown".
@@ -591,6 +619,11 @@ bool is_number_of_days(const DeclaredType& type) {
 
 bool is_numeric(const DeclaredType& type) {
   return type.decimal_digits <= kIsNumeric;
+}
+
+std::optional<int32_t> digits_behind_point(const DeclaredType& type) {
+  const int digits = is_numeric(type) ? digits_behind(type) : kAnyDigits;
+  return digits < kAnyDigits ? std::optional<int32_t>(digits) : std::nullopt;
 }
 
 bool is_number_of_text(const DeclaredType& type) {
@@ -782,7 +815,8 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
                         : is_same_word(e.word, "datetime")        ? kMeansDate
                                                                   : kMeansDay);
   const TypeRule rule = rule_of(e);
-  if (e.kind == Kind::kNumber && rule.type == GX_FLOAT64_TYPE) return kAnyNumeric;
+  if (e.kind == Kind::kNumber && rule.type == GX_FLOAT64_TYPE)
+    return numeric_with(digits_in(e.word));
   if (rule.way == RuleWay::kFixed) return roomy(rule.type);
   const std::vector<const SqlExpression*> parts = deciding(e, rule.way);
   std::vector<DeclaredType> types;
@@ -793,6 +827,10 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
     let_be_dates(parts, &types);
   }
   const DeclaredType type = decide(rule.way, types);
+  if (!is_numeric(type)) return type;
+  if (e.is("*")) return numeric_with(digits_behind(types[0]) + digits_behind(types[1]));
+  if (e.is("/")) return numeric_with(kAnyDigits);
+  if (is_function(e, "round")) return numeric_with(digits_of_round(e));
   return e.kind == Kind::kFunction && !is_function(e, "coalesce") ? any_numeric(type) : type;
 }
 

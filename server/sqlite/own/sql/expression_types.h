@@ -23,6 +23,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -85,6 +86,8 @@ bool is_part_of_date(const DeclaredType& type);
 bool is_number_of_days(const DeclaredType& type);
 // "numeric", whose whole numbers are divided as fractions, too. A number with a point is one.
 bool is_numeric(const DeclaredType& type);
+// How many digits it has behind the point, whatever is computed of it; nothing for a quotient.
+std::optional<int32_t> digits_behind_point(const DeclaredType& type);
 // SQLite counts with a text as with a number: a whole one if it looks so.
 bool is_number_of_text(const DeclaredType& type);
 // Columns that are declared as "uuid" alone hold texts as they come, and all others one form of

@@ -1,11 +1,14 @@
 #include "own/sql/fractions.h"
 
 #include <algorithm>
+#include <optional>
+#include <set>
 
 #include "own/database/columns.h"
 #include "own/database/numbers_in_sql.h"
 #include "own/sql/dated_statement.h"
 #include "own/sql/expression_types.h"
+#include "own/sql/known_tables.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
 #include "server/store/database/sql_tokens.h"
@@ -31,6 +34,7 @@ class Fractions {
 
  private:
   void look_at(const SqlExpression& e);
+  void round_sum(const SqlExpression& e);
   void cast(const SqlExpression& e);
   void keep_rest(const SqlExpression& e);
   bool is_real(const SqlExpression& e);
@@ -39,10 +43,31 @@ class Fractions {
   const bool is_kept_;  // for other programs, too, which don't know our functions
   ExpressionTypes types_;
   SqlEdits edits_;
+  std::set<const SqlExpression*> parts_;  // of what is rounded as a whole
 };
+
+// What it gives has as many digits as its parts, but for the last ones of a double.
+bool is_sum(const SqlExpression& e) {
+  return e.is("+") || e.is("-") || e.is("*") ||
+         (e.kind == Kind::kFunction && is_same_word(e.word, "sum"));
+}
+
+void Fractions::round_sum(const SqlExpression& e) {
+  const bool is_part = parts_.contains(&e),
+             has_sign = e.kind == Kind::kOperator && e.parts.size() == 1;
+  const std::optional<int32_t> digits =
+      is_part || has_sign ? std::nullopt : digits_behind_point(types_.of(e));
+  if (digits && *digits > 0)
+    edits_.surround(e.text, is_kept_ ? "round(" : "kob_rounded(",
+                    ", " + std::to_string(*digits) + ")");
+  if (is_part || digits)
+    for (const SqlExpression& part : e.parts)
+      if (is_sum(part)) parts_.insert(&part);
+}
 
 void Fractions::look_at(const SqlExpression& e) {
   if (e.kind == Kind::kCast) return cast(e);
+  if (is_sum(e)) return round_sum(e);
   if (!(e.is("/") || e.is("%")) || e.parts.size() != 2) return;
   const DeclaredType type = types_.of(e);
   if (type.kob_type != GX_FLOAT64_TYPE || is_number_of_text(type)) return;
@@ -96,19 +121,54 @@ void Fractions::cast(const SqlExpression& e) {
 
 }  // namespace
 
-bool may_have_fractions(std::string_view sql) {
-  constexpr std::string_view kQuotes = "'\"`";
-  for (size_t i = 0; i < sql.size(); ++i) {
-    const char c = sql[i];
-    if (c == '%' || (c == '/' && !sql.substr(i + 1).starts_with('*'))) return true;
-    if (kQuotes.find(c) != kQuotes.npos) i = std::min(sql.find(c, i + 1), sql.size());
-  }
-  return has_letters_of(sql, "numeric(") || has_letters_of(sql, "decimal(");
+namespace {
+
+// "a * b", and not "SELECT *", "v.*" or "count(*)".
+bool is_product(std::string_view sql, size_t place) {
+  const std::string_view before = sql.substr(0, sql.find_last_not_of(" \t\r\n", place - 1) + 1);
+  constexpr std::string_view kSelect = "select";
+  return !before.empty() && std::string_view("(.,").find(before.back()) == std::string_view::npos &&
+         !(before.size() >= kSelect.size() &&
+           is_same_word(before.substr(before.size() - kSelect.size()), kSelect));
 }
 
-std::string with_fractions(Session& s, std::string_view sql, bool is_kept,
-                           std::string_view rows_around) {
-  return may_have_fractions(sql) ? Fractions(s, sql, is_kept, rows_around).text() : "";
+// Looked for in each statement, so that this takes no tokens.
+enum class Signs { kNone, kOfSums, kOfQuotients };
+Signs signs_in(std::string_view sql) {
+  constexpr std::string_view kQuotes = "'\"`";
+  Signs found = Signs::kNone;
+  for (size_t i = 0; i < sql.size(); ++i) {
+    const char c = sql[i];
+    if (c == '%' || (c == '/' && !sql.substr(i + 1).starts_with('*'))) return Signs::kOfQuotients;
+    if (c == '+' || c == '-' || (c == '*' && is_product(sql, i))) found = Signs::kOfSums;
+    if (kQuotes.find(c) != kQuotes.npos) i = std::min(sql.find(c, i + 1), sql.size());
+  }
+  if (has_letters_of(sql, "numeric(") || has_letters_of(sql, "decimal("))
+    return Signs::kOfQuotients;
+  return has_letters_of(sql, "sum(") ? Signs::kOfSums : found;
+}
+
+bool has_amounts(Session& s, const FoundTable& table) {
+  return !is_sqlites(table.name) && !is_servers(table.name) &&
+         std::ranges::any_of(written_columns(s, table),
+                             [](const auto& column) { return column.behind_point > 0; });
+}
+
+}  // namespace
+
+std::string with_fractions(Session& s, std::string_view sql, const Prepared& statement) {
+  const Signs signs = signs_in(sql);
+  const auto may_round = [&](const FoundTable& table) { return has_amounts(s, table); };
+  // SQLite looks at the tables of a view only when it is read.
+  const bool needs_look =
+      signs == Signs::kOfQuotients ||
+      (signs == Signs::kOfSums &&
+       (statement.changes_everything || std::ranges::any_of(statement.tables, may_round)));
+  return needs_look ? Fractions(s, sql, false, {}).text() : "";
+}
+
+std::string with_fractions_kept(Session& s, std::string_view sql, std::string_view rows_around) {
+  return signs_in(sql) == Signs::kNone ? "" : Fractions(s, sql, true, rows_around).text();
 }
 
 }  // namespace kob::store

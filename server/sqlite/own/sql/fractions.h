@@ -1,7 +1,9 @@
-// What SQLite computes with whole numbers, and PostgreSQL with fractions. SQLite goes by the values
-// that it meets, and 5.00 is the whole number 5 there:
+// How PostgreSQL computes with "numeric". SQLite goes by the values that it meets, of which 5.00 is
+// the whole number 5, and 0.1 + 0.2 is a bit more than 0.3:
 //
 //   amount / 2                      CAST(amount AS real) / 2
+//   net + tax = gross               kob_rounded(net + tax, 2) = gross
+//   HAVING sum(amount) <> 0         HAVING kob_rounded(sum(amount), 2) <> 0
 //   amount % 1                      kob_remainder(amount, 1)
 //   CAST(paid AS numeric(12, 2))    CAST(kob_new_number(paid, 4, 12, 2) AS numeric real(12, 2))
 //
@@ -12,17 +14,15 @@
 #include <string>
 #include <string_view>
 
+#include "own/database/statement.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 
-// Looked for in each statement, so that this takes no tokens.
-bool may_have_fractions(std::string_view sql);
-// The statement with other words for them; empty where it needs none. What a definition keeps
-// (`is_kept`) has functions that other programs know, too, and sees the rows around it
-// (sql_definitions.h).
-std::string with_fractions(Session& s, std::string_view sql, bool is_kept = false,
-                           std::string_view rows_around = {});
+// A statement with other words for that; empty where it needs none. What a definition keeps has
+// functions that other programs know, too, and sees the rows around it (sql_definitions.h).
+std::string with_fractions(Session& s, std::string_view sql, const Prepared& statement);
+std::string with_fractions_kept(Session& s, std::string_view sql, std::string_view rows_around);
 
 }  // namespace kob::store
 

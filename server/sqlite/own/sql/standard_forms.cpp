@@ -397,9 +397,10 @@ void give_rounded(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (sqlite3_value_numeric_type(value) != SQLITE_FLOAT || digits < 0 || digits > kMostDigits)
     return sqlite3_result_value(context, value);
   constexpr double kBeyondLastDigit = 1 + 4e-16;
-  const double scale = std::pow(10, digits);
-  const double rounded = std::round(sqlite3_value_double(value) * scale * kBeyondLastDigit) / scale;
-  sqlite3_result_double(context, rounded);
+  const double scale = std::pow(10, digits), scaled = sqlite3_value_double(value) * scale;
+  // Larger ones have no digits there.
+  if (!(std::fabs(scaled) < std::pow(10, kMostDigits))) return sqlite3_result_value(context, value);
+  sqlite3_result_double(context, std::round(scaled * kBeyondLastDigit) / scale);
 }
 
 }  // namespace

@@ -7,8 +7,8 @@
 //   stands beside one of them stays what it is, or the statement is refused.
 // - What a statement writes fits its column, or is refused: nobody could read it afterwards, or it
 //   would mean something else (dates.h, uuids.h and numbers_in_sql.h in own/database).
-// - "numeric" is exact: amounts are rounded to the digits of their column, and divided as fractions
-//   (fractions.h).
+// - "numeric" is exact: amounts have the digits of their column, also where they are added up, and
+//   are divided as fractions (fractions.h).
 // - Computed columns have the types that PostgreSQL gives them (expression_types.h).
 // - These forms of standard SQL and PostgreSQL are understood, which SQLite refuses or misreads
 //   (standard_forms.h):
