@@ -326,7 +326,12 @@ TEST_F(RowIds, OfStatesAreNotGivenAgain) {
   EXPECT_EQ(insert(2, 3), 3);
   Store::TearDown();
   ASSERT_NO_FATAL_FAILURE(Store::SetUp());
-  EXPECT_GT(insert(1, 0), 3);
+  const int32_t last = insert(1, 0);
+  EXPECT_GT(last, 3);
+  // Other programs "repair" the counter by the rows that they see in the table.
+  if (kob::test::TestStore::is_sqlite())
+    EXPECT_EQ(run("UPDATE sqlite_sequence SET seq = (SELECT count(*) FROM t) WHERE name = 't'"), 0);
+  EXPECT_GT(insert(1, 0), last);
   GX_stateinfo_free(state);
 }
 

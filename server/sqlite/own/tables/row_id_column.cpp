@@ -181,12 +181,26 @@ int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view
   return row.bind(1, table).bind(2, column).bind(3, kLongIds).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// The greatest id that a row of a state or a branch has, or 0.
+static int64_t greatest_edited_id(Session& s, const std::u16string& table) {
+  const VersionedPtr versions = versioned_table(s, table);
+  if (!versions) return 0;
+  Statement highest = s.database.prepare("SELECT max(" + quoted(versions->row_id) + ") FROM " +
+                                         versions->changes());
+  return highest.step() ? highest.number(0) : 0;
+}
+
 int32_t keep_giving_ids(Session& s, const std::u16string& table) {
   const RowIdColumn ids = row_id_column(s, table);
   if (!ids.is_maintained()) return GXE_SUCCESS;
-  Statement counter = s.database.prepare("SELECT 1 FROM main.sqlite_sequence WHERE name = ?");
-  if (s.database.key_column(table, ids.name).counts && counter.bind(1, table).step())
-    return GXE_SUCCESS;
+  Statement counter = s.database.prepare("SELECT seq FROM main.sqlite_sequence WHERE name = ?");
+  if (s.database.key_column(table, ids.name).counts && counter.bind(1, table).step()) {
+    // Other programs "repair" the counter by what the table itself has, and two rows would get one
+    // id.
+    const int64_t last = counter.number(0), edited = greatest_edited_id(s, table);
+    counter.reset();
+    return edited > last ? count_from(s, table, std::min(edited, INT64_MAX - 1) + 1) : GXE_SUCCESS;
+  }
   counter.reset();
   const int32_t status = s.alone([&] { return make_row_id_column(s, table, ids.name, true, 1); });
   return !status || s.has_failed ? status
@@ -213,12 +227,8 @@ int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count) {
 void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_t last) {
   // A caller may have chosen one of them for a row that only a state has, where nobody looks who
   // reserves ids.
-  if (const VersionedPtr versions = versioned_table(s, table)) {
-    Statement highest = s.database.prepare("SELECT max(" + quoted(versions->row_id) + ") FROM " +
-                                           versions->changes());
-    if (!highest.step()) return;
-    next = std::max(next, highest.number(0) + 1);
-  }
+  next = std::max(next, std::min(greatest_edited_id(s, table), INT64_MAX - 1) + 1);
+  if (s.database.has_failure()) return;
   if (next > last) return;
   s.database.prepare("UPDATE main.sqlite_sequence SET seq = ?2 - 1 WHERE name = ?1 AND seq = ?3")
       .bind(1, table)
