@@ -22,7 +22,11 @@
  * stream (GXE_INVALID_STREAM_OPERATION). New columns come into the history, too, and those that go
  * stay there. With versions (state.h) it is the history of DEFAULT. The history can't be deleted,
  * emptied or renamed, nor the table's registration deleted (GXE_NOT_ON_ARCHIVING_TABLE). But
- * entries that ended long ago can be deleted from it.
+ * entries that ended long ago can be deleted from it by SQL. Those without an end ('9999-12-31')
+ * are the rows of today: without them the table has none at any moment, until they change.
+ *
+ * What is being committed now may be missing in one table and there in the next. Who reads several
+ * of them as of one moment takes that of GX_archive_differences_init().
  */
 #ifndef KOB_ARCHIVE_H
 #define KOB_ARCHIVE_H
@@ -120,7 +124,11 @@ GX_API int32_t GX_stream_archive_error_next64(GX_STREAM* stream, int64_t* oid, c
                                               char* errmsg);
 GX_API int32_t GX_stream_archive_error_next(GX_STREAM* stream, int32_t* oid, char* uuid,
                                             char* errmsg);
-/* Julian days in UTC. What is set lies behind the last edit, and not in time to come. */
+/*
+ * Julian days in UTC. What is set lies behind the last edit of any archived table, or the making of
+ * an archive, and not in time to come. To bring a former history along, take the new archive's
+ * entries out of its history table and write the former ones there.
+ */
 GX_API int32_t GX_stream_set_archive_time(GX_STREAM* stream, const WChar* table,
                                           double archive_time);
 GX_API int32_t GX_stream_get_archive_time(GX_STREAM* stream, const WChar* table,

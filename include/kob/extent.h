@@ -13,8 +13,8 @@
 /*
  * Extents of a layer, of the rows in a log file, of the first layer in a query. The construct, with
  * tables and a where clause, may be null. With use_index the answer comes at once, whatever the
- * number of shapes, in PostgreSQL rounded outwards to 32 bits (half a metre in large numbers), and
- * there can be no where clause. minz and maxz may be null. The description of
+ * number of shapes, rounded outwards to 32 bits (up to a metre in large numbers), and there can be
+ * no where clause. minz and maxz may be null. The description of
  * a query has tables, but no columns. Its markers take the values that it has bound; other clauses
  * can have none.
  *

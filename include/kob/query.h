@@ -231,7 +231,9 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   ORDER BY name      "Zug" before "bern"          as the language of the database has them
  *   name LIKE 'b%'     finds "Bern", too            only small letters; ILIKE finds both
  *   name LIKE 'ä%'     not "Ärmel": see below       the same; ILIKE finds both
+ *   name LIKE 'a\_b'   the backslash is a letter    "_" is one; LIKE 'a!_b' ESCAPE '!' serves both
  *   Name = 'x'         any column called so         the column name; "Name" only in double quotes
+ *   UNION, INTERSECT   from left to right           INTERSECT first, as in brackets
  *
  * PostgreSQL refuses to mix texts with numbers, dates or UUIDs, as in coalesce(name, id) and
  * seen <> trim(name), until a CAST says what is meant. SQLite takes a UUID for its text, a text
@@ -246,13 +248,15 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * that PostgreSQL has for dates SQLite takes this, and no more:
  *
  *   DATE '2021-01-31'                 also TIME, TIMESTAMP, and TIMESTAMP WITH TIME ZONE
- *   CURRENT_DATE, CURRENT_TIMESTAMP
+ *   CURRENT_DATE, CURRENT_TIMESTAMP   those of UTC, until SET timezone TO 'Europe/Berlin' changes
+ *                                     it in PostgreSQL
  *   CAST(seen AS date), seen::date
  *   EXTRACT(YEAR FROM seen)           also QUARTER, MONTH, WEEK, DAY, DOY, DOW, ISODOW, HOUR,
  *                                     MINUTE, SECOND and EPOCH
  *   seen + INTERVAL '1 month 2 days'  also "-", and years, weeks, hours, minutes and seconds
  *   day + 30                          the day so many days later
- *   ends - begins                     of two days: how many lie between them
+ *   ends - begins                     of two days: how many lie between them. Beside a marker
+ *                                     write ends - CAST(? AS date)
  *
  * Where one of the two has a time, their difference is a number of days in SQLite, such as 1.5, and
  * an interval in PostgreSQL. EXTRACT(EPOCH FROM ends - begins) gives the seconds in both.
@@ -261,8 +265,9 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  * text). What is cast to a text may look otherwise: SQLite writes '{0000...}' with capitals for a
  * UUID and '2.0' for a double, PostgreSQL '0000...' with small letters and '2'.
  *
- * To SQLite each text is greater than each number: strftime('%Y', seen) > 2021 holds for all rows,
- * and EXTRACT(YEAR FROM seen) > 2021 for those that are meant.
+ * Texts of numbers are compared with numbers as such, count(*) > '9' or bound ones. To SQLite any
+ * other text is greater than each number, where PostgreSQL refuses it: so strftime('%Y', seen) >
+ * 2021 holds for all rows, and EXTRACT(YEAR FROM seen) > 2021 for those that are meant.
  */
 GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WChar* where_clause);
 GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);

@@ -71,7 +71,8 @@ GX_API int32_t GX_stream_get_raster(GX_STREAM* stream, int16_t column, GX_RASTER
 GX_API int32_t GX_stream_last_inserted_raster_id(GX_STREAM* stream, int32_t* raster_id);
 
 /* Begins with the tiles of the row that was fetched last, and sorts the constraint's bands. An
- * image that was changed since is GXE_RASTER_NOT_FOUND, here or in the middle: fetch it again. */
+ * image that was changed since is GXE_RASTER_NOT_FOUND, here or in the middle: fetch it again. In
+ * PostgreSQL one that is changed while its row comes may be newer than the row. */
 GX_API int32_t GX_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* query_constraint);
 /* The next one, decoded: its pixels, and behind them a bit for each that is valid, unless all are.
  * Tiles that the store has not come with length 0. GXE_STREAM_FINISHED behind the last. The pixels

@@ -15,6 +15,9 @@
  *   GX_connection_get_spatial_filter_sql(connection, "places.shape", 11, 0, NULL, condition);
  *   GX_stream_set_dynamic_bind(stream, 1, GX_STRING_TYPE, sizeof window, window, &value_present);
  *
+ * Only envelopes in PostgreSQL are found by the index of the layer; all else looks at each row that
+ * other conditions leave. Spatial filters of a stream use the index always.
+ *
  * A filter type of 0 or 1 compares envelopes; 8 takes a relation of 9 characters; there are no
  * others. Room for 1,062 characters, 806 for the filter by shape type, 641 per column for the hash.
  */

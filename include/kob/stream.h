@@ -311,11 +311,11 @@ GX_API int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, in
 GX_API int32_t GX_stream_delete_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id);
 
 /*
- * Rows that a where clause finds; null means all. The clause may have markers, which take the
- * values of GX_stream_set_dynamic_bind, and go on with an order and a limit. GX_stream_delete_table
- * and the log files' rows wait for GX_stream_execute; the values of GX_stream_delete_from_table are
- * bound before, and stay bound until the stream is closed. A log file of another table is refused
- * (GXE_INVALID_PARAMETER): other rows have the same ids.
+ * Rows that a where clause finds; null or an empty one means all. The clause may have markers,
+ * which take the values of GX_stream_set_dynamic_bind, and go on with an order and a limit.
+ * GX_stream_delete_table and the log files' rows wait for GX_stream_execute; the values of
+ * GX_stream_delete_from_table are bound before, and stay bound until the stream is closed. A log
+ * file of another table is refused (GXE_INVALID_PARAMETER): other rows have the same ids.
  */
 GX_API int32_t GX_stream_delete_from_table(GX_STREAM* stream, const char* table,
                                            const char* where_clause);
