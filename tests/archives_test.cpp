@@ -370,6 +370,21 @@ TEST_F(Archives, TakeALoadAndNeedTheirHistory) {
   ASSERT_EQ(GX_coordref_set_xy(finer, 0, 0, 10000), 0);
   ASSERT_EQ(GX_layerinfo_set_coordref(layer, finer), 0);
   EXPECT_EQ(GX_layer_alter(handle_, layer), GXE_NOT_ON_ARCHIVING_TABLE);
+  // Shapes of another kind are taken by the history, too.
+  ASSERT_EQ(GX_layerinfo_set_coordref(layer, plane_), 0);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK), 0);
+  ASSERT_EQ(GX_layer_alter(handle_, layer), 0);
+  GX_SHAPE* way = nullptr;
+  const char* columns[] = {"place", "n"};
+  const int32_t n = 7;
+  ASSERT_EQ(GX_shape_create(plane_, &way), 0);
+  ASSERT_EQ(GX_shape_generate_from_text("LINESTRING (1 1, 2 2)", way), 0);
+  EXPECT_EQ(GX_stream_insert_table(stream_, "parcels", 2, columns), 0);
+  EXPECT_EQ(GX_stream_set_shape(stream_, 1, way), 0);
+  EXPECT_EQ(GX_stream_set_integer(stream_, 2, &n), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  GX_shape_free(way);
   GX_coordref_free(finer);
   GX_layerinfo_free(layer);
   GX_RASCOLINFO* images = nullptr;

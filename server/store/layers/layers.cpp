@@ -200,12 +200,12 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
 }
 
 // Shapes that the layer has and takes no more could be neither changed nor moved.
+constexpr uint32_t kShapesTaken = GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
+                                  GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK |
+                                  GX_MULTIPART_TYPE_MASK | GX_3D_MASK | GX_MEASURE_MASK |
+                                  GX_ANNO_MASK | GX_CAD_MASK;
 int32_t check_shapes(Session& s, const LayerPtr& layer, uint32_t eflags) {
-  constexpr uint32_t kChecked = GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
-                                GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK |
-                                GX_MULTIPART_TYPE_MASK | GX_3D_MASK | GX_MEASURE_MASK |
-                                GX_ANNO_MASK | GX_CAD_MASK;
-  if (!(layer->info.eflags & ~eflags & kChecked)) return GXE_SUCCESS;
+  if (!(layer->info.eflags & ~eflags & kShapesTaken)) return GXE_SUCCESS;
   const std::u16string_view table = view(layer->info.table);
   const std::string column = quoted(view(layer->info.spatial_column)),
                     is_there = " WHERE " + column + " IS NOT NULL";
@@ -292,6 +292,23 @@ int32_t follow_index_flag(Session& s, const Layer& former, const GX_LAYERINFO& i
   });
 }
 
+int32_t alter(Session& s, GX_LAYERINFO info);
+
+// A history takes what its table does, and keeps what that has had before.
+int32_t alter_history(Session& s, int32_t layer, const GX_LAYERINFO& info) {
+  const ArchivedPtr archive = archived_table(s, view(info.table));
+  if (!archive) return why_not_found(s, GXE_SUCCESS);
+  for (const auto& [present, past] : archive->layers) {
+    const LayerPtr history = present == layer ? layer_by_id(s, past) : nullptr;
+    const uint32_t missing = history ? info.eflags & ~history->info.eflags & kShapesTaken : 0;
+    if (!missing) continue;
+    const auto wanted = copy_layer(*history, archive->history, view(history->info.spatial_column));
+    wanted->info.eflags |= missing;
+    if (int32_t status = alter(s, wanted->info)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
 int32_t alter(Session& s, GX_LAYERINFO info) {
   const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
   if (!old || !is_registered(*old)) return why_not_found(s, GXE_LAYER_NOT_FOUND);
@@ -309,6 +326,7 @@ int32_t alter(Session& s, GX_LAYERINFO info) {
     if (int32_t status = follow_versioned_tables(s)) return status;
   if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
   s.layers.forget();
+  if (int32_t status = alter_history(s, old->id(), info)) return status;
   if (int32_t status = follow_grid(s, old, info)) return status;
   if (int32_t status = follow_index_flag(s, *old, info)) return status;
   return tell_others_of_layers(s);
