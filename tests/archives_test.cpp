@@ -376,7 +376,7 @@ TEST_F(Archives, TakeALoadAndNeedTheirHistory) {
   ASSERT_EQ(GX_layer_alter(handle_, layer), 0);
   GX_SHAPE* way = nullptr;
   const char* columns[] = {"place", "n"};
-  const int32_t n = 7;
+  const int32_t n = -7;
   ASSERT_EQ(GX_shape_create(plane_, &way), 0);
   ASSERT_EQ(GX_shape_generate_from_text("LINESTRING (1 1, 2 2)", way), 0);
   EXPECT_EQ(GX_stream_insert_table(stream_, "parcels", 2, columns), 0);
@@ -384,6 +384,7 @@ TEST_F(Archives, TakeALoadAndNeedTheirHistory) {
   EXPECT_EQ(GX_stream_set_integer(stream_, 2, &n), 0);
   EXPECT_EQ(GX_stream_execute(stream_), 0);
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(run("DELETE FROM parcels WHERE n = -7"), 0);
   GX_shape_free(way);
   GX_coordref_free(finer);
   GX_layerinfo_free(layer);

@@ -14,6 +14,7 @@
 #include <chrono>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -596,6 +597,11 @@ TEST(ConnectionFailures, TellWhatKeepsAUserFromAStore) {
   EXPECT_EQ(open_as(kReader, "kob:sqlite:file:" + path + "?immutable=1", false).first, 0);
   EXPECT_THAT(open_as(kReader, "kob:sqlite:file:" + path + "?immutable=1", true).second,
               testing::EndsWith("it is open with ?immutable=1"));
+  // What a killed program has left beside it would be missing.
+  std::ofstream(path + "-wal") << std::string(4096, 'x');
+  EXPECT_THAT(open_as(kReader, "kob:sqlite:file:" + path + "?immutable=1", false).second,
+              testing::HasSubstr("-wal has rows"));
+  ASSERT_EQ(std::remove((path + "-wal").c_str()), 0);
   // Whoever looks first leaves files beside the store that are his.
   ASSERT_EQ(chmod(folder.path().c_str(), 0777), 0);
   EXPECT_EQ(open_as(kReader, "kob:sqlite:" + path, false).first, 0);

@@ -131,6 +131,13 @@ bool Database::doubt_log(const std::string& store) {
 bool Database::leave_log(const std::string& uri) {
   const char* const store = sqlite3_db_filename(database_, "main");
   const bool is_read_as_it_is = store && sqlite3_uri_boolean(store, "immutable", 0);
+  if (is_read_as_it_is && has_left_log(store)) {  // SQLite would leave its rows out
+    const std::string path(store);
+    why_log_stays_ = {SQLITE_CANTOPEN,
+                      from_utf8(path + "-wal has rows that ?immutable=1 leaves out: copy it with " +
+                                path + " to a folder that can be written")};
+    return false;
+  }
   if (is_read_as_it_is || why_not_readable(database_).empty()) return true;
   why_log_stays_ = end_log(uri, store, is_log_doubtful_);
   return !why_log_stays_;
