@@ -348,8 +348,8 @@ TEST_F(PostgresqlArchives, GiveTheRightsOfTheirTables) {
   store_.psql("DROP OWNED BY " + editor + ", " + reader + "; DROP ROLE " + editor + ", " + reader);
 }
 
-// An owner of the store who is no superuser can't write for those of tables. Whoever publishes does
-// so in his place, and what he may not do is done when the owner of the table comes by.
+// An owner of the store who is no superuser sends those of tables, whatever these have done to
+// them.
 TEST(PostgresqlArchivesOfOthers, HaveWhatIsPublishedWhereTheStoresOwnerIsNoSuperuser) {
   const kob::test::TestStore store("");
   const std::string keeper = store.database() + "_keeper", owner = store.database() + "_owner",
@@ -384,10 +384,7 @@ TEST(PostgresqlArchivesOfOthers, HaveWhatIsPublishedWhereTheStoresOwnerIsNoSuper
   EXPECT_EQ(store.psql(names), "Thun Bern");
   as_owner("ALTER TABLE a.roads RENAME lanes TO tracks");
   EXPECT_EQ(publish("Biel"), 0);
-  GX_connection_free(Users::connect(store.instance(), owner));
   EXPECT_EQ(store.psql(names), "Thun Bern Biel");
-  EXPECT_EQ(publish("Olten"), 0);
-  EXPECT_EQ(store.psql(names), "Thun Bern Biel Olten");
   EXPECT_EQ(store.psql("SELECT DISTINCT tracks FROM a.past"), "2");
   GX_connection_free(handle);
   store.psql("DROP OWNED BY " + owner + ", " + editor + " CASCADE; ALTER DATABASE " +

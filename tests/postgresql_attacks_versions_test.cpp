@@ -1,8 +1,10 @@
 // Whoever may change one plain table of a PostgreSQL database works on the tree of states and on
 // branches, too, and by SQL he can write there whatever he likes. Nobody loses his work by it, nor
 // is it shown to others.
+#include <thread>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "tests/support/archive.h"
 #include "tests/support/branches.h"
@@ -281,36 +283,72 @@ TEST_F(PostgresqlAttacksOnVersions, WhoPublishesWritesNoHistoryOfHisOwn) {
   EXPECT_EQ(store_.psql(history), before);
 }
 
-using PostgresqlAttacksByOwners = kob::test::WithMallory;
+// The parameter is what the owner of the store is.
+class PostgresqlAttacksByOwners : public kob::test::WithMallory,
+                                  public testing::WithParamInterface<const char*> {
+ protected:
+  void SetUp() override {
+    keeper_ = store_.database() + "_keeper";
+    clerk_ = store_.database() + "_clerk";
+    store_.psql("CREATE ROLE " + keeper_ + " LOGIN " + GetParam() + "; CREATE ROLE " + clerk_ +
+                " LOGIN; ALTER DATABASE " + store_.database() + " OWNER TO " + keeper_ +
+                "; CREATE SCHEMA k AUTHORIZATION " + keeper_);
+    GX_CONNECTION* const keeper = new_connection(keeper_);
+    ASSERT_EQ(run(keeper, "CREATE TABLE k.first (name varchar(40))"), 0);
+    ASSERT_EQ(register_table(keeper, "k.first", "id"), 0);
+    GX_connection_free(keeper);
+    ASSERT_NO_FATAL_FAILURE(WithMallory::SetUp());
+    store_.psql("GRANT ALL ON towns TO " + clerk_);
+    as_mallory("CREATE TABLE m.lakes (name varchar(40))");
+    her_ = new_connection(mallory_);
+    ASSERT_EQ(register_table(her_, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);
+    ASSERT_EQ(kob::test::archive_table(her_, "m.lakes", "m.past"), 0);
+    ASSERT_EQ(kob::test::make_version(her_, "hers", 0), 0);
+    as_mallory("GRANT SELECT, INSERT, UPDATE, DELETE ON m.lakes TO " + clerk_);
+  }
+  void TearDown() override {
+    GX_connection_free(her_);
+    WithMallory::TearDown();
+    store_.psql("ALTER DATABASE " + store_.database() + " OWNER TO CURRENT_USER; DROP OWNED BY " +
+                keeper_ + " CASCADE; DROP OWNED BY " + clerk_ + "; DROP ROLE " + keeper_ + ", " +
+                clerk_);
+  }
+  bool has_superuser() const { return GetParam() == std::string("Superuser"); }
 
-// The history of her table is written by whoever publishes, and nothing of hers runs for him. What
-// she keeps from being written so comes later.
-TEST_F(PostgresqlAttacksByOwners, WhoPublishesRunsNothingOfTheirs) {
-  const std::string clerk = store_.database() + "_clerk";
-  store_.psql("CREATE ROLE " + clerk + " LOGIN; GRANT ALL ON towns TO " + clerk);
-  as_mallory("CREATE TABLE m.lakes (name varchar(40))");
-  GX_CONNECTION* const mallory = new_connection(mallory_);
-  ASSERT_EQ(register_table(mallory, "m.lakes", "id", GX_ROWID_ENGINE, true), 0);
-  ASSERT_EQ(kob::test::archive_table(mallory, "m.lakes", "m.past"), 0);
-  ASSERT_EQ(kob::test::make_version(mallory, "hers", 0), 0);
-  as_mallory("GRANT SELECT, INSERT, UPDATE, DELETE ON m.lakes TO " + clerk +
-             "; CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS "
-             "'BEGIN PERFORM m.note(); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1; END'");
-  const std::string writing = "m.kob_write_" + id_of("m.lakes") + "()";
-  int32_t num_lakes = 0;
-  const auto publish = [&](const std::string& user) {
-    ASSERT_EQ(kob::test::edit(mallory, "m.lakes", "hers"), 0);
-    ++num_lakes;
-    GX_CONNECTION* const publisher = new_connection(user);
+  // She edits her table in a version of hers, and somebody moves DEFAULT there.
+  void publish(GX_CONNECTION* publisher) {
+    ASSERT_EQ(kob::test::edit(her_, "m.lakes", "hers"), 0);
+    ++num_lakes_;
     int64_t state = 0;
     EXPECT_EQ(kob::test::state_of(publisher, mallory_ + ".hers", &state), 0);
     EXPECT_EQ(kob::test::move(publisher, "DEFAULT", state), 0);
+  }
+  void publish_as(const std::string& user) {
+    GX_CONNECTION* const publisher = new_connection(user);
+    publish(publisher);
     GX_connection_free(publisher);
-  };
+  }
+  // In the history, of all lakes that there are.
+  std::string num_missing() {
+    return store_.psql("SELECT " + std::to_string(num_lakes_) +
+                       " - count(*) FROM m.past WHERE until > '9000-01-01'");
+  }
+
+  std::string keeper_, clerk_;
+  GX_CONNECTION* her_ = nullptr;
+  int num_lakes_ = 0;
+};
+
+// The history of her table is written by whoever publishes, and nothing of hers runs for him. What
+// she keeps from being written so comes later.
+TEST_P(PostgresqlAttacksByOwners, WhoPublishesRunsNothingOfTheirs) {
+  as_mallory(
+      "CREATE FUNCTION m.fixed(integer) RETURNS integer LANGUAGE plpgsql IMMUTABLE AS "
+      "'BEGIN PERFORM m.note(); RETURN 1; EXCEPTION WHEN OTHERS THEN RETURN 1; END'");
   // Her edits get the columns of her table first.
   const auto merge = [&] {
     as_mallory("ALTER TABLE m.lakes RENAME name TO title");
-    GX_CONNECTION* const merger = new_connection(clerk);
+    GX_CONNECTION* const merger = new_connection(clerk_);
     int64_t state = 0;
     EXPECT_EQ(kob::test::state_of(merger, "DEFAULT", &state), 0);
     GX_STATEINFO* merged = nullptr;
@@ -321,35 +359,126 @@ TEST_F(PostgresqlAttacksByOwners, WhoPublishesRunsNothingOfTheirs) {
     as_mallory("ALTER TABLE m.lakes RENAME title TO name");
     return status;
   };
-  const auto num_entries = [&] {
-    return store_.psql("SELECT count(*) FROM m.past WHERE until > '9000-01-01'");
-  };
-  const std::pair<std::string, std::string> traps[] = {
+  const std::string id = id_of("m.lakes"), writing = "m.kob_write_" + id + "()",
+                    errand = "m.kob_errand_" + id + "()",
+                    trap = " RETURNS void LANGUAGE plpgsql AS 'BEGIN PERFORM m.note(); END'";
+  std::vector<std::pair<std::string, std::string>> traps = {
       {"", ""},
       {"CREATE TRIGGER trap BEFORE INSERT ON m.past FOR EACH ROW EXECUTE FUNCTION m.trap()",
+       "DROP TRIGGER trap ON m.past"},
+      // It would run when whoever publishes commits.
+      {"CREATE CONSTRAINT TRIGGER trap AFTER INSERT ON m.past DEFERRABLE INITIALLY DEFERRED FOR "
+       "EACH ROW EXECUTE FUNCTION m.trap()",
        "DROP TRIGGER trap ON m.past"},
       {"CREATE INDEX trap ON m.past (m.fixed(id))", "DROP INDEX m.trap"},
       {"CREATE INDEX trap ON m.lakes (m.fixed(id))", "DROP INDEX m.trap"},
       {"ALTER TABLE m.lakes ADD depth integer DEFAULT m.note()", "ALTER TABLE m.lakes DROP depth"},
-      {"CREATE OR REPLACE FUNCTION " + writing +
-           " RETURNS void LANGUAGE plpgsql AS 'BEGIN PERFORM m.note(); END'",
-       "DROP FUNCTION " + writing}};
+      {"CREATE OR REPLACE FUNCTION " + writing + trap, "DROP FUNCTION " + writing}};
+  if (!has_superuser())
+    traps.insert(traps.end(), {{"CREATE OR REPLACE FUNCTION " + errand + trap, ""},
+                               {"ALTER FUNCTION " + errand + " SECURITY INVOKER", ""},
+                               {"ALTER FUNCTION " + errand + " SET search_path = m", ""},
+                               {"DROP FUNCTION " + errand + "; CREATE FUNCTION m.kob_errand_" + id +
+                                    "(integer DEFAULT 1)" + trap,
+                                "DROP FUNCTION m.kob_errand_" + id + "(integer)"},
+                               {"CREATE FUNCTION m.kob_errand_" + id + "(integer DEFAULT 1)" + trap,
+                                "DROP FUNCTION m.kob_errand_" + id + "(integer)"}});
   for (const auto& [trap, end] : traps) {
     SCOPED_TRACE(trap);
     as_mallory(trap);
-    publish("");
-    publish(clerk);
+    publish_as("");
+    publish_as(clerk_);
     const int32_t merged = merge();
-    if (trap.empty()) EXPECT_EQ(merged, 0);
+    if (trap.empty() && has_superuser()) EXPECT_EQ(merged, 0);
     EXPECT_EQ(caught(), "");
     as_mallory(end);
     GX_connection_free(new_connection(mallory_));
-    EXPECT_EQ(num_entries(), std::to_string(num_lakes));
-    publish(clerk);
-    EXPECT_EQ(num_entries(), std::to_string(num_lakes));
+    EXPECT_EQ(num_missing(), "0");
+    publish_as(clerk_);
+    EXPECT_EQ(num_missing(), "0");
   }
-  GX_connection_free(mallory);
-  store_.psql("DROP OWNED BY " + clerk + "; DROP ROLE " + clerk);
 }
+
+// Until the one who publishes has committed: what is put off runs with his rights.
+TEST_P(PostgresqlAttacksByOwners, NothingTakesThePlaceOfWhatRunsForOthers) {
+  store_.psql("GRANT CREATE ON DATABASE " + store_.database() + " TO " + mallory_);
+  std::vector<std::string> changes = {
+      "CREATE CONSTRAINT TRIGGER trap AFTER INSERT ON m.past DEFERRABLE INITIALLY DEFERRED FOR "
+      "EACH ROW EXECUTE FUNCTION m.trap()",
+      "ALTER SCHEMA m RENAME TO n"};
+  const std::string errand = "m.kob_errand_" + id_of("m.lakes") + "()";
+  if (!has_superuser())
+    for (const char* change : {"ALTER FUNCTION %s SECURITY INVOKER", "DROP FUNCTION %s",
+                               "ALTER FUNCTION %s RENAME TO gone"})
+      changes.push_back(std::string(change).replace(std::string(change).find("%s"), 2, errand));
+  GX_CONNECTION* const clerk = new_connection(clerk_);
+  ASSERT_EQ(GX_connection_start_transaction(clerk), 0);
+  publish(clerk);
+  for (const std::string& change : changes)
+    as_mallory("SET lock_timeout = 50; DO $do$ BEGIN EXECUTE $$" + change +
+               "$$; RAISE 'she has changed it'; EXCEPTION WHEN lock_not_available THEN END $do$");
+  ASSERT_EQ(GX_connection_commit_transaction(clerk), 0);
+  EXPECT_EQ(num_missing(), "0");
+
+  // She was first, and commits while he waits for her.
+  if (!has_superuser()) {
+    ASSERT_EQ(GX_connection_start_transaction(her_), 0);
+    ASSERT_EQ(run(her_, "CREATE OR REPLACE FUNCTION " + errand +
+                            " RETURNS void LANGUAGE plpgsql AS 'BEGIN PERFORM m.note(); END'"),
+              0);
+    std::thread publisher([&] { EXPECT_EQ(kob::test::edit(clerk, "m.lakes", "DEFAULT"), 0); });
+    ++num_lakes_;
+    std::this_thread::sleep_for(std::chrono::milliseconds(700));
+    EXPECT_EQ(GX_connection_commit_transaction(her_), 0);
+    publisher.join();
+    EXPECT_EQ(caught(), "");
+    GX_connection_free(new_connection(mallory_));
+    EXPECT_EQ(num_missing(), "0");
+  }
+  GX_connection_free(clerk);
+}
+
+// Neither by rights that somebody gives him, nor by those of its owner.
+TEST_P(PostgresqlAttacksByOwners, WhoPublishesChangesNoHistory) {
+  publish_as(clerk_);
+  const std::string give = "GRANT INSERT, UPDATE, DELETE ON m.past TO " + clerk_,
+                    history = "SELECT string_agg(past::text, ' ' ORDER BY entry) FROM m.past",
+                    before = store_.psql(history), id = id_of("m.lakes");
+  as_mallory(give);
+  if (!has_superuser()) store_.psql("SET SESSION AUTHORIZATION " + keeper_ + "; " + give);
+  GX_connection_free(new_connection(mallory_));
+  GX_CONNECTION* const clerk = new_connection(clerk_);
+  for (const char* sql : {"DELETE FROM m.past", "UPDATE m.past SET name = 'Sion'",
+                          "INSERT INTO m.past (name) VALUES ('Sion')",
+                          "UPDATE kob_store.kob_archived_states SET state_id = 1"})
+    EXPECT_EQ(run(clerk, sql), GXE_NO_PERMISSION) << sql;
+  EXPECT_EQ(run(clerk, "SELECT name FROM m.past"), 0);
+  for (const std::string& function :
+       {"m.kob_errand_" + id + "()", "kob_store.kob_send_owner(" + id + ")",
+        "kob_store.kob_write_for_others(" + id + ")", "kob_store.kob_write_default(" + id + ")",
+        "kob_store.kob_write_as_store(" + id + ")", "kob_store.kob_make_errand(" + id + ")"})
+    run(clerk, "SELECT " + function);
+  GX_connection_free(clerk);
+  EXPECT_EQ(store_.psql(history), before);
+  publish_as(clerk_);
+  EXPECT_EQ(num_missing(), "0");
+}
+
+// Everybody trusts an administrator, whose functions run with his own rights.
+TEST_P(PostgresqlAttacksByOwners, AdministratorsMayHaveTriggersOnHistories) {
+  ASSERT_EQ(kob::test::archive_table(handle_, "towns", "past"), 0);
+  store_.psql(
+      "CREATE TABLE seen (who text); CREATE FUNCTION see() RETURNS trigger LANGUAGE plpgsql SET "
+      "search_path = public, pg_temp AS 'BEGIN INSERT INTO seen VALUES (current_user); RETURN NEW; "
+      "END'; CREATE TRIGGER see BEFORE INSERT ON past FOR EACH ROW EXECUTE FUNCTION see()");
+  GX_CONNECTION* const clerk = new_connection(clerk_);
+  EXPECT_EQ(kob::test::edit(clerk, "towns"), 0);
+  GX_connection_free(clerk);
+  EXPECT_EQ(store_.psql("SELECT name, rolsuper FROM past, seen JOIN pg_roles ON rolname = who"),
+            "Thun|t");
+}
+
+INSTANTIATE_TEST_SUITE_P(, PostgresqlAttacksByOwners, testing::Values("Superuser", "NoSuperuser"),
+                         [](const auto& owner) { return std::string(owner.param); });
 
 }  // namespace

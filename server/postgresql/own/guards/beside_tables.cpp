@@ -111,7 +111,7 @@ BEGIN
         AND relname ~ ('^kob_(v|b|unsettled_|changed_)' || registration || '$')
     UNION ALL SELECT format('FUNCTION %s', oid::regprocedure) FROM pg_proc JOIN former ON schema = pronamespace
       WHERE pronargs = 0 AND proowner = shared.relowner
-        AND proname ~ ('^kob_(branch|archive|write)_' || registration || '$')
+        AND proname ~ ('^kob_(branch|archive|write|errand)_' || registration || '$')
   LOOP
     EXECUTE format('ALTER %s SET SCHEMA %I', beside, shared.nspname);
   END LOOP;

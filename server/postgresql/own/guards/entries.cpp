@@ -33,7 +33,7 @@ BEGIN
   IF (TG_OP = 'UPDATE' AND NEW.reg_id <> OLD.reg_id OR EXISTS (SELECT 1 FROM kob_store.kob_registry
       JOIN pg_class c ON c.oid = table_id WHERE reg_id = entry.reg_id AND NOT pg_has_role(relowner, 'USAGE')
         AND NOT (has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')
-          AND (TG_OP = 'DELETE' OR entry.state_id = -1 OR NOT kob_store.kob_writes_for(relowner)))))
+          AND (TG_OP = 'DELETE' OR entry.state_id = -1))))
     AND NOT kob_store.kob_owns_store()
   THEN
     RAISE insufficient_privilege USING MESSAGE = 'only who writes a history tells how far it goes';

@@ -47,7 +47,7 @@ BEGIN
         ON relnamespace = schema AND c.relowner = former AND relname = 'kob_unsettled_' || registration
       UNION SELECT format('FUNCTION %s', p.oid::regprocedure), proowner FROM known JOIN pg_proc p
         ON pronamespace = schema AND proowner = former AND pronargs = 0
-          AND proname ~ ('^kob_(branch|archive|write)_' || registration || '$'))
+          AND proname ~ ('^kob_(branch|archive|write|errand)_' || registration || '$'))
     SELECT format('what lies beside %s still belongs to %I: %s',
         known.oid::regclass, pg_get_userbyid(known.former), (SELECT string_agg(format('ALTER %s OWNER TO %I', thing,
           pg_get_userbyid(known.relowner)), '; ' ORDER BY thing DESC) FROM things))
@@ -157,16 +157,37 @@ BEGIN
 END $$;
 
 -- May the server write the history of a table with versions for its owner, because somebody else has moved
--- DEFAULT? Until the transaction ends nothing of his would run there.
+-- DEFAULT? Until the transaction ends nothing of his would run there, unless everybody trusts him. He may ask
+-- that himself, and would trust himself: so the owner of the store answers.
+CREATE OR REPLACE FUNCTION kob_store.kob_runs_nothing(registration bigint) RETURNS boolean
+LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN (SELECT kob_store.kob_trusts_alone(relowner) OR kob_store.kob_is_bare(table_id, false)
+      AND kob_store.kob_strange_addition(changes_id, kob_store.kob_has_all_columns(reg_id) IS NOT TRUE) IS NULL
+      AND kob_store.kob_strange_addition(history_id, true) IS NULL
+    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class ON oid = table_id
+    WHERE reg_id = registration);
+END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_may_archive(registration bigint) RETURNS boolean LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  tables oid[];
+  schemas oid[];
+  relation regclass;
 BEGIN
+  IF NOT kob_store.kob_sees_present() THEN RETURN false; END IF;
+  SELECT ARRAY[table_id, changes_id, history_id] INTO tables
+    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) WHERE reg_id = registration;
+  schemas := ARRAY(SELECT DISTINCT relnamespace FROM pg_class WHERE oid = ANY (tables) ORDER BY relnamespace);
   PERFORM kob_store.kob_hold_schemas(registration);
-  RETURN (SELECT kob_store.kob_hold_safe(table_id, false) AND (
-      SELECT bool_and(kob_store.kob_hold_beside_safe(id, is_written))
-        FROM (VALUES (changes_id, kob_store.kob_has_all_columns(reg_id) IS NOT TRUE), (history_id, true))
-          beside (id, is_written))
-    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) WHERE reg_id = registration);
+  IF NOT (SELECT rolsuper FROM pg_roles WHERE rolname = current_user) THEN
+    PERFORM kob_store.kob_hold_schema(schema) FROM unnest(schemas) schema;
+  END IF;
+  FOREACH relation IN ARRAY tables LOOP
+    IF NOT kob_store.kob_hold_name(relation, 'SHARE UPDATE EXCLUSIVE MODE') THEN RETURN false; END IF;
+  END LOOP;
+  RETURN NOT EXISTS (SELECT 1 FROM pg_class WHERE oid = ANY (tables) AND relnamespace <> ALL (schemas))
+    AND kob_store.kob_runs_nothing(registration);
 END $$;
 
 -- What was asked about by its number is changed by its name. Who owns a schema could give that name
@@ -233,21 +254,28 @@ BEGIN
   END LOOP;
 END $$;
 
--- An owner of the store who is none takes back from himself what he has never given: that changes
--- nothing, but PostgreSQL writes the entry of the schema anew, and until the transaction ends
--- nobody else does.
+-- Who is no superuser takes back from himself what he has never given: that changes nothing, but PostgreSQL
+-- writes the entry of the schema anew, and until the transaction ends nobody else does.
+CREATE OR REPLACE FUNCTION kob_store.kob_hold_schema(schema oid) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp SET client_min_messages = error AS $$
+DECLARE known CONSTANT text := schema::regnamespace;
+BEGIN
+  IF (SELECT NOT rolsuper AND r.oid <> store.nspowner FROM pg_namespace n JOIN pg_roles r ON r.oid = n.nspowner,
+    pg_namespace store WHERE n.oid = schema AND store.nspname = 'kob_store')
+  THEN
+    EXECUTE format('REVOKE GRANT OPTION FOR USAGE ON SCHEMA %s FROM %I', known, current_user);
+    IF to_regnamespace(known) IS DISTINCT FROM schema::regnamespace THEN
+      RAISE object_not_in_prerequisite_state USING MESSAGE = format('%s has got another name meanwhile', known);
+    END IF;
+  END IF;
+END $$;
 CREATE OR REPLACE FUNCTION kob_store.kob_hold_names(registration bigint, users text, changes text)
-RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp
-SET client_min_messages = error AS $$
-DECLARE schema name;
+RETURNS boolean LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
   IF NOT kob_store.kob_hold_schemas(registration) AND kob_store.kob_owns_store() THEN
-    FOR schema IN SELECT DISTINCT nspname FROM kob_store.kob_registry
+    PERFORM kob_store.kob_hold_schema(schema) FROM (SELECT DISTINCT n.oid FROM kob_store.kob_registry
       JOIN pg_class c ON c.oid IN (table_id, changes_id) JOIN pg_namespace n ON n.oid = relnamespace
-      WHERE reg_id = registration AND NOT kob_store.kob_trusts(nspowner) ORDER BY nspname
-    LOOP
-      EXECUTE format('REVOKE GRANT OPTION FOR USAGE ON SCHEMA %I FROM %I', schema, current_user);
-    END LOOP;
+      WHERE reg_id = registration AND NOT kob_store.kob_trusts(nspowner) ORDER BY n.oid) held (schema);
   END IF;
   IF NOT EXISTS (SELECT 1 FROM kob_store.kob_registry WHERE reg_id = registration
     AND kob_store.kob_means(users, table_id) AND kob_store.kob_means(changes, changes_id))

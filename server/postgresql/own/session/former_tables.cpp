@@ -10,6 +10,7 @@ std::string renew_tables_sql() {
   return R"(
 -- What a table lacks, as SQL:
 -- - triggers of a branch with the present statements (branch_sql.cpp);
+-- - what the owner of the store needs for its history, when he is no superuser (history_errand.cpp);
 -- - the end of indexes and conditions beside it whose functions others could use to get the rights of its
 --   owner (kob_has_own_path): for rows of its own the table has them, too;
 -- Functions of archives are made anew by the next change (kob_form_of_archive).
@@ -30,7 +31,12 @@ BEGIN
     JOIN pg_proc ON pronamespace = relnamespace AND proname = 'kob_branch_' || reg_id
       AND pronargs = 0
     WHERE strpos(prosrc, kob_store.kob_entering_sql(reg_id, 'INSERT', false)) = 0
-      OR strpos(prosrc, kob_store.kob_checking_sql(reg_id)) = 0;
+      OR strpos(prosrc, kob_store.kob_checking_sql(reg_id)) = 0
+  UNION ALL SELECT format('SELECT kob_store.kob_make_errand(%s)', reg_id) FROM renewed
+    JOIN kob_store.kob_archives USING (reg_id), pg_namespace JOIN pg_roles r ON r.oid = nspowner
+    WHERE nspname = 'kob_store' AND NOT rolsuper AND r.oid <> relowner AND changes_id <> 0
+      AND kob_store.kob_trusts(relowner)
+      AND has_function_privilege(r.oid, kob_store.kob_errand_of(reg_id), 'EXECUTE') IS NOT TRUE;
 END $$;
 -- False for a table that somebody has locked: it can wait for its owner (catch_up_with_others).
 CREATE OR REPLACE FUNCTION kob_store.kob_renew_table(registration bigint) RETURNS boolean
@@ -133,7 +139,7 @@ BEGIN
         END IF;
       END LOOP;
       FOR function IN SELECT oid FROM pg_proc WHERE pronamespace = former.schema AND proowner = former.owner
-        AND proname IN ('kob_branch_' || former.id, 'kob_archive_' || former.id, 'kob_write_' || former.id)
+        AND proname ~ ('^kob_(branch|archive|write|errand)_' || former.id || '$')
       LOOP
         EXECUTE format('DROP FUNCTION %s CASCADE', function);
       END LOOP;

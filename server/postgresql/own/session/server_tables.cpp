@@ -268,8 +268,9 @@ std::string first_format_sql() {
 // others, who have rights there, too: so these are no key.
 std::string second_format_sql() {
   return planned_sizes_sql() + grown_tables_sql() + bare_tables_sql() + held_tables_sql() +
-         concerned_tables_sql() + share_rights_sql() + archived_states_sql() + write_history_sql() +
-         default_history_sql() + xml_tables_sql() + makers_sql() + fulltext_functions_sql() +
+         beside_tables_sql() + concerned_tables_sql() + share_rights_sql() + archived_states_sql() +
+         write_history_sql() + default_history_sql() + leftovers_sql() + xml_tables_sql() +
+         makers_sql() + fulltext_functions_sql() +
          "ALTER TABLE kob_store.kob_given_rights DROP CONSTRAINT IF EXISTS "
          "kob_given_rights_pkey;"
          // What entries were like that can't follow their table (foreign_changes.cpp).

@@ -43,8 +43,7 @@ std::string edits_sql(const std::string& role, const std::string& table) {
 // numbers. Whoever may read a table reads its changes and its history. Who also changes it writes
 // changes of each kind, "@": without the right to read, nobody edits at a state. Who reads by one
 // role and changes by another gets that himself: neither role may do so much. The owner of the
-// store may give all of that on, so that rights follow while the owner of the table is away. Where
-// he has no way to write its history for others (default_history.cpp) these do so themselves. What
+// store may give all of that on, so that rights follow while the owner of the table is away. What
 // notes open transactions, 'N', is written by triggers alone, so nobody else has rights on it.
 //
 // Sequences are the user's own: what he has given there by hand is not taken back, "?".
@@ -138,8 +137,7 @@ constexpr char kOfStore[] = R"(
           AND c.relnamespace = (SELECT relnamespace FROM pg_class WHERE oid = changes_id))
         WHERE t.oid = shared
       UNION ALL
-      SELECT c.oid, CASE WHEN changes_id <> 0 AND NOT kob_store.kob_writes_for(c.relowner) THEN 'T' ELSE 'H' END::"char",
-          c.relacl, c.relowner
+      SELECT c.oid, 'H', c.relacl, c.relowner
         FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
         JOIN pg_class t ON t.oid = table_id JOIN pg_class c ON c.oid = history_id
         WHERE table_id = shared AND c.relowner = t.relowner)";
@@ -298,8 +296,8 @@ void take_back_rights(Session& s) {
       "nspowner FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store') AND NOT CASE WHEN "
       "b.oid = notes_id OR r.privilege_type NOT IN ('SELECT', 'INSERT', 'UPDATE', 'DELETE') THEN "
       "false WHEN r.privilege_type = 'SELECT' THEN EXISTS (SELECT 1 FROM aclexplode(t.relacl) g "
-      "WHERE g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE changes_id <> 0 "
-      "AND (b.oid = changes_id OR NOT kob_store.kob_writes_for(b.relowner)) AND " +
+      "WHERE g.grantee = r.grantee AND g.privilege_type = 'SELECT') ELSE b.oid = "
+      "changes_id AND " +
           edits_sql("r.grantee", "t.oid") + " END");
   while (row.ok() && row.step()) tables.push_back(row.text(0));
   row.reset();

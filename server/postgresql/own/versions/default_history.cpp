@@ -71,21 +71,6 @@ BEGIN
     present, t.table_id);
 END $$;
 
--- The columns of the table that its history has, for who can't give it others. None when it lacks more than new
--- ones: these come later, as all that is written by its owner alone.
-CREATE OR REPLACE FUNCTION kob_store.kob_former_columns(registration bigint) RETURNS text[]
-LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
-BEGIN
-  RETURN (SELECT CASE WHEN bool_and(h.attname IS NOT NULL OR t.attnum <> ALL (copies))
-      THEN array_agg(quote_ident(t.attname) ORDER BY t.attnum) FILTER (WHERE h.attname IS NOT NULL) END
-    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
-    JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
-    LEFT JOIN pg_attribute h ON h.attrelid = history_id AND NOT h.attisdropped
-      AND h.attnum = array_position(copies, t.attnum) AND h.attname = t.attname
-      AND format_type(h.atttypid, h.atttypmod) = format_type(t.atttypid, t.atttypmod)
-    WHERE reg_id = registration AND copied_from = table_id);
-END $$;
-
 -- Ends the open entries of rows that are not so any more, and begins one for each row that has none. These
 -- can be rows that were edited between the state up to which the history goes and that of DEFAULT. Any row can
 -- differ when nobody knows the first one; or what was edited behind it, which goes from the base into the table.
@@ -95,9 +80,8 @@ SET enable_nestloop = off SET enable_seqscan = on AS $$
 DECLARE
   state CONSTANT bigint := (SELECT state_id FROM kob_store.kob_versions WHERE version_id = 1);
   line CONSTANT bigint[] := ARRAY(SELECT kob_store.kob_line_of(state));
-  columns text[];
-  has_others boolean;
-  names text[];  -- of all that the table has by now
+  columns text[] := kob_store.kob_columns_in_history(registration);
+  had_others CONSTANT boolean := columns IS NULL;
   a record;
   moved bigint[];
   ids bigint[];
@@ -108,13 +92,7 @@ DECLARE
   missing text;
   is_missed boolean;
 BEGIN
-  columns := kob_store.kob_columns_in_history(registration);
-  has_others := columns IS NULL;
-  IF has_others AND EXISTS (SELECT 1 FROM kob_store.kob_archives JOIN pg_class ON oid = history_id
-    WHERE reg_id = registration AND NOT pg_has_role(relowner, 'USAGE'))
-  THEN
-    columns := kob_store.kob_former_columns(registration);
-  ELSIF has_others THEN
+  IF had_others THEN
     PERFORM kob_store.kob_follow_history(registration, false);
     columns := kob_store.kob_columns_in_history(registration);
   END IF;
@@ -131,7 +109,7 @@ BEGIN
       format('the history of %s can''t be given its columns', a.table_id);
   END IF;
 
-  IF a.changes_id IS NOT NULL AND a.known > 0 AND NOT has_others THEN
+  IF a.changes_id IS NOT NULL AND a.known > 0 AND NOT had_others THEN
     -- A state that was open when its edits came here may have got more until it was closed.
     moved := (SELECT CASE state WHEN a.known THEN ARRAY[state] ELSE here || there END
       FROM kob_store.kob_states_apart(state, a.known));
@@ -143,9 +121,7 @@ BEGIN
   END IF;
   IF ids <> '{}' OR ids IS NULL THEN  -- a table without edits may be locked by others for long
     PERFORM kob_store.kob_keep_name(a.table_id);
-    IF columns IS DISTINCT FROM coalesce(kob_store.kob_columns_in_history(registration),
-      kob_store.kob_former_columns(registration))
-    THEN
+    IF columns IS DISTINCT FROM kob_store.kob_columns_in_history(registration) THEN
       RAISE object_not_in_prerequisite_state USING MESSAGE =
         format('columns of %s were changed by SQL just now: try again', a.table_id);
     END IF;
@@ -153,15 +129,13 @@ BEGIN
       ELSE kob_store.kob_default_sql(registration, chosen) END;
   END IF;
 
-  names := ARRAY(SELECT quote_ident(attname) FROM pg_attribute
-    WHERE attrelid = a.table_id AND attnum > 0 AND NOT attisdropped ORDER BY attnum);
   IF rows <> '' THEN
     former := kob_store.kob_domains_in(a.history_id, columns);
     outdated := format('%s AND h.%I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 FROM %s r (%s) WHERE r.%I = h.%5$I '
-      'AND ROW(r.%6$s)::record *= ROW(h.%7$s)::record)', chosen, a.to_column, rows, array_to_string(names, ', '),
+      'AND ROW(r.%6$s)::record *= ROW(h.%7$s)::record)', chosen, a.to_column, rows, array_to_string(columns, ', '),
       a.row_id, array_to_string(columns, ', r.'), array_to_string(columns, ', h.'));
     missing := format('%s r (%s) WHERE NOT EXISTS (SELECT 1 FROM %s h WHERE %s AND h.%I = r.%5$I '
-      'AND h.%6$I = ''9999-12-31'')', rows, array_to_string(names, ', '), a.history_id, chosen, a.row_id, a.to_column);
+      'AND h.%6$I = ''9999-12-31'')', rows, array_to_string(columns, ', '), a.history_id, chosen, a.row_id, a.to_column);
     IF kob_store.kob_has_moment() THEN  -- what began at this moment was never seen by others
       EXECUTE format('DELETE FROM %s h WHERE %s AND h.%I = (SELECT kob_store.kob_moment())', a.history_id, outdated,
         a.from_column) USING ids, line;
@@ -187,20 +161,20 @@ BEGIN
     PERFORM kob_store.kob_test_put_off(registration);
   END IF;
   INSERT INTO kob_store.kob_archived_states
-    SELECT registration, CASE WHEN columns = names THEN state ELSE -1 END WHERE a.changes_id IS NOT NULL
+    SELECT registration, state WHERE a.changes_id IS NOT NULL
     ON CONFLICT (reg_id) DO UPDATE SET state_id = excluded.state_id;
 END $$;
 )";
 
 // Whoever has the role of the owner does it with his rights. For everybody else the owner of the
-// store does it, whose functions run for all: a superuser sends the owner of the table on an
-// errand. One who is none can do so only in tables of his own. In those of others whoever moves
-// DEFAULT needs the right to write their history, and has it (privileges.cpp).
+// store does it, whose functions run for all: he sends the owner of the table on an errand
+// (errands.h), also when he is no superuser (history_errand.cpp).
 //
 // As always, nothing that an owner has added to his tables runs for others (guards.h). What he
 // keeps from being written so, he writes himself when he comes by: it is noted that any row can
 // differ then. But where everybody trusts him nobody moves DEFAULT without its history.
 constexpr char kForOthers[] = R"(
+-- Can the owner of the store do anything in tables of this one?
 CREATE OR REPLACE FUNCTION kob_store.kob_writes_for(owner oid) RETURNS boolean LANGUAGE plpgsql STABLE
 SET search_path = pg_catalog, pg_temp AS $$
 BEGIN
@@ -213,34 +187,39 @@ LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   shared regclass;
   history regclass;
+  owner oid;
+  is_done boolean;
   patience CONSTANT text := current_setting('lock_timeout');
 BEGIN
-  SELECT table_id, history_id INTO shared, history FROM kob_store.kob_archives
-    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class ON oid = history_id WHERE reg_id = registration;
+  SELECT table_id, history_id, t.relowner INTO shared, history, owner FROM kob_store.kob_archives
+    JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class h ON h.oid = history_id
+    JOIN pg_class t ON t.oid = table_id WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;
   PERFORM pg_advisory_xact_lock(7040866);  -- two at once would both begin entries for the same rows
-  IF kob_store.kob_trusts((SELECT relowner FROM pg_class WHERE oid = shared)) THEN
+  -- Members of a role trust each other. But one who owns the store may do it for others.
+  IF pg_has_role(owner, 'USAGE') AND (kob_store.kob_trusts_alone(owner)
+    OR kob_store.kob_trusts(owner) AND kob_store.kob_is_caller_trusted())
+  THEN
     PERFORM kob_store.kob_keep_written(registration, history), kob_store.kob_write_default(registration);
     RETURN;
   END IF;
   BEGIN  -- nobody waits long for others
     PERFORM set_config('lock_timeout', '2000', true);
-    IF kob_store.kob_may_archive(registration) THEN
-      IF kob_store.kob_needs_errand(shared) THEN
-        PERFORM kob_store.kob_run_errand(shared, format('SELECT set_config(''lock_timeout'', ''2000'', true), '
-          'kob_store.kob_keep_written(%s, %L), kob_store.kob_write_default(%1$s)', registration, history), '{}',
-          'pg_catalog, pg_temp', false);
-      ELSE
-        PERFORM kob_store.kob_write_default(registration);
-      END IF;
-      PERFORM set_config('lock_timeout', patience, true);
-      RETURN;
+    IF NOT kob_store.kob_needs_errand(shared) THEN
+      is_done := kob_store.kob_send_owner(registration);
+    ELSIF kob_store.kob_may_archive(registration) THEN
+      PERFORM kob_store.kob_run_errand(shared, format('SELECT set_config(''lock_timeout'', ''2000'', true), '
+        'kob_store.kob_keep_written(%s, %L), kob_store.kob_write_default(%1$s)', registration, history), '{}',
+        'pg_catalog, pg_temp', false);
+      is_done := true;
     END IF;
   EXCEPTION WHEN OTHERS THEN
+    IF kob_store.kob_trusts_alone(owner) THEN RAISE; END IF;
   END;
   PERFORM set_config('lock_timeout', patience, true);
+  IF is_done THEN RETURN; END IF;
   INSERT INTO kob_store.kob_archived_states SELECT reg_id, -1 FROM kob_store.kob_registry
-    WHERE reg_id = registration AND changes_id <> 0 AND has_table_privilege(table_id, 'INSERT, UPDATE, DELETE')
+    WHERE reg_id = registration AND changes_id <> 0
     ON CONFLICT (reg_id) DO UPDATE SET state_id = -1;
 END $$;
 -- For who may move DEFAULT: it keeps tables of others from being altered until his transaction ends.
@@ -282,7 +261,7 @@ CREATE OR REPLACE FUNCTION kob_store.kob_archive_default(registration bigint) RE
 LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
 DECLARE a record;
 BEGIN
-  SELECT table_id, relowner AS owner, relnamespace AS schema, history_id AS history INTO a
+  SELECT relowner AS owner, relnamespace AS schema INTO a
     FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class ON oid = table_id
     WHERE reg_id = registration;
   IF NOT FOUND THEN RETURN; END IF;
@@ -290,13 +269,8 @@ BEGIN
   IF has_schema_privilege(a.schema, 'USAGE') THEN PERFORM kob_store.kob_settle_archive(registration); END IF;
   IF pg_has_role(a.owner, 'USAGE') THEN
     PERFORM kob_store.kob_write_for_owner(registration);
-  ELSIF kob_store.kob_writes_for(a.owner) THEN
-    PERFORM kob_store.kob_write_as_store(registration);
   ELSE
-    IF NOT has_table_privilege(a.history, 'INSERT') THEN  -- he may have got his rights by SQL
-      PERFORM kob_store.kob_follow_rights(a.table_id);
-    END IF;
-    PERFORM kob_store.kob_write_for_owner(registration);
+    PERFORM kob_store.kob_write_as_store(registration);
   END IF;
 END $$;
 )";
@@ -311,7 +285,7 @@ int32_t write_default(Session& s, const std::string& registration, std::u16strin
 }  // namespace
 
 std::string default_history_sql() {
-  return std::string(kWrite) + kForOthers;
+  return kWrite + history_errands_sql() + kForOthers;
 }
 
 int32_t catch_up(Session& s, std::u16string_view name) {
@@ -331,9 +305,7 @@ int32_t write_waiting_histories(Session& s) {
       "SELECT reg_id::text FROM kob_archived_states JOIN kob_archives USING (reg_id) JOIN "
       "kob_registry USING (reg_id) JOIN pg_catalog.pg_class c ON c.oid = table_id WHERE changes_id "
       "IS NOT NULL AND pg_has_role(relowner, 'USAGE') AND " +
-          trusts_sql(s, "table_id") +
-          " AND (state_id = -1 OR CASE WHEN kob_store.kob_writes_for(relowner) THEN false ELSE "
-          "kob_store.kob_columns_in_history(reg_id) IS NULL END)");
+          trusts_sql(s, "table_id") + " AND state_id = -1");
   while (row.ok() && row.step()) waiting.push_back(to_utf8(row.text(0)));
   row.reset();
   int32_t failed = GXE_SUCCESS;

@@ -801,9 +801,9 @@ BEGIN
 END $$;
 )";
 
-constexpr char kTriggers[] = R"(
+constexpr char kLeave[] = R"(
 -- The history stays, with all that was changed until now.
-CREATE FUNCTION kob_store.kob_leave_archive(registration bigint) RETURNS void LANGUAGE plpgsql
+CREATE OR REPLACE FUNCTION kob_store.kob_leave_archive(registration bigint) RETURNS void LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
 DECLARE
   notes regclass;
@@ -818,18 +818,20 @@ BEGIN
   EXECUTE coalesce((SELECT format('DROP TRIGGER IF EXISTS kob_archive_needs_all_changes ON %s', table_id::regclass)
     FROM kob_store.kob_registry JOIN pg_class ON oid = table_id WHERE reg_id = registration), 'SELECT');
   EXECUTE format('DROP FUNCTION IF EXISTS %I.kob_write_%s() CASCADE', schema, registration);
+  EXECUTE format('DROP FUNCTION IF EXISTS %I.kob_errand_%s()', schema, registration);
   EXECUTE format('DROP TABLE %s CASCADE', notes);
-END $$;)";
+END $$;
+)";
 
 }  // namespace
 
 std::string write_history_sql() {
-  return std::string(kAddColumn) + kWriteHistory;
+  return std::string(kAddColumn) + kWriteHistory + kLeave;
 }
 
 std::string archives_sql() {
   return std::string(kTables) + kMoments + kEntries + kGuard + kColumnsInHistory + kColumns +
-         kAddColumn + kFollow + kWatch + kTriggers + kRows + kNote + kWriteHistory + kWatchRows;
+         kAddColumn + kFollow + kWatch + kLeave + kRows + kNote + kWriteHistory + kWatchRows;
 }
 
 }  // namespace kob::store
