@@ -1,14 +1,22 @@
-// Numbers of a row that is written. They lie in its block at any address.
+// Types of numbers, and those of a row that is written.
 #ifndef KOB_SERVER_STORE_DATABASE_NUMBERS_H_
 #define KOB_SERVER_STORE_DATABASE_NUMBERS_H_
 
+#include <cstdint>
 #include <cstring>
 
-#include "kob/stream.h"
+#include "kob/column.h"
 #include "own/database/statement.h"
 
 namespace kob::store {
 
+inline bool holds_whole_numbers(int32_t type) {
+  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE;
+}
+inline bool holds_numbers(int32_t type) {
+  return holds_whole_numbers(type) || type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
+}
+// Values of a row lie in its block at any address.
 template <class T>
 T value_at(const void* place) {
   T value;

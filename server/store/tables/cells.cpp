@@ -12,6 +12,7 @@
 #include "own/database/columns.h"
 #include "own/session/catalogue.h"
 #include "server/common/records.h"
+#include "server/store/database/numbers.h"
 #include "server/store/layers/analyses.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/commands.h"
@@ -117,14 +118,9 @@ bool is_reference(const Layer& layer, int32_t srid) {
 
 // --- Statistics ---------------------------------------------------------------------------------
 
-bool is_number(int32_t type) {
-  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
-         type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
-}
-
 // What SQL finds the least and the greatest of.
 bool has_order(int32_t type) {
-  return is_number(type) || type == GX_DATE_TYPE || type == GX_STRING_TYPE ||
+  return holds_numbers(type) || type == GX_DATE_TYPE || type == GX_STRING_TYPE ||
          type == GX_NSTRING_TYPE || type == GX_UUID_TYPE || type == GX_TIMESTAMP_TZ;
 }
 
@@ -154,7 +150,8 @@ int32_t read_statistic(Session& s, const Layer& layer, const GX_STAT_DESC& wante
   const int32_t kind = type_of(to_utf8(declaration_in(s, table, *column).value_or(u""))).kob_type;
   const bool is_extreme = type == GX_MIN_STATS || type == GX_MAX_STATS;
   if (is_extreme) statistic->type = kind;
-  return (is_extreme ? has_order(kind) : is_number(kind)) ? GXE_SUCCESS : GXE_INVALID_COLUMN_TYPE;
+  return (is_extreme ? has_order(kind) : holds_numbers(kind)) ? GXE_SUCCESS
+                                                              : GXE_INVALID_COLUMN_TYPE;
 }
 
 int32_t read_statistics(Session& s, const StatisticsList& list, CellsQuery* query) {

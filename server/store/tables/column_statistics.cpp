@@ -12,6 +12,7 @@
 #include "kob/statistics.h"
 #include "own/database/columns.h"
 #include "own/streams/client_statements.h"
+#include "server/store/database/numbers.h"
 #include "server/store/database/summary.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
@@ -123,8 +124,7 @@ Value value_of(const GX_STREAM_ROW& row) {
 
 // Whole numbers that are too long for any type of clients come as texts.
 bool has_numbers(int32_t type, const char* declaration) {
-  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
-         type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE || type == GX_DATE_TYPE ||
+  return holds_numbers(type) || type == GX_DATE_TYPE ||
          (declaration && std::string_view(declaration).starts_with("numeric"));
 }
 

@@ -12,9 +12,6 @@
 
 namespace kob::store {
 
-bool is_number(int32_t type) {
-  return (type >= GX_INT16_TYPE && type <= GX_FLOAT64_TYPE) || type == GX_INT64_TYPE;
-}
 bool is_text(int32_t type) {
   return type == GX_STRING_TYPE || (type >= GX_CLOB_TYPE && type <= GX_NCLOB_TYPE);
 }
@@ -61,7 +58,7 @@ static bool has_room(int32_t type, double number) {
 
 std::optional<std::string> default_literal(int32_t type, std::u16string_view value) {
   std::string text = to_utf8(value);
-  if (is_number(type)) {
+  if (holds_numbers(type)) {
     if (text.starts_with('+')) text.erase(0, 1);
     if (type == GX_INT64_TYPE && is_whole(text)) return text;  // a double has less digits
     const char* end = text.data() + text.size();

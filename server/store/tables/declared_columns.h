@@ -6,6 +6,7 @@
 #include <string>
 
 #include "kob/column.h"
+#include "server/store/database/numbers.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -13,7 +14,6 @@ namespace kob::store {
 // As clients have the empty text for a default: an empty one means that there is none.
 constexpr std::u16string_view kEmptyText = u"''";
 
-bool is_number(int32_t type);
 bool is_text(int32_t type);  // also a large one
 bool has_same_digits(const GX_COLUMN_DEF& a, const GX_COLUMN_DEF& b);
 

@@ -47,7 +47,7 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
     present.kob_type = type_of(to_utf8(*own)).kob_type;
   if (!present.nulls_allowed == !column.nulls_allowed && present.kob_type == column.kob_type &&
       declaration_of(present) == declaration_of(column) &&
-      (!is_number(present.kob_type) || has_same_digits(present, column)) &&
+      (!holds_numbers(present.kob_type) || has_same_digits(present, column)) &&
       declares_numbers(s, table, present))
     return GXE_SUCCESS;
   const bool is_kept = present.kob_type == GX_SHAPE_TYPE || present.kob_type == GX_RASTER_TYPE;

@@ -11,6 +11,7 @@
 #include "own/layers/shape_sql.h"
 #include "own/tables/kept_cells.h"
 #include "server/store/database/condition.h"
+#include "server/store/database/numbers.h"
 #include "server/store/layers/analyses.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/tables/cell_queries.h"
@@ -18,19 +19,12 @@
 namespace kob::store {
 namespace {
 
-bool is_float(int32_t type) {
-  return type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
-}
-bool is_whole(int32_t type) {
-  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE;
-}
-
 // With the type that clients expect, of the column that is called so.
 std::string statistic_sql(const CellStatistic& wanted, const std::string& column) {
   if (wanted.counts_rows) return "count(*)::integer";
   const char* const type = wanted.statistic == GX_COUNT_STATS ? "::integer"
-                           : is_float(wanted.type)            ? "::float8"
-                           : is_whole(wanted.type)            ? "::bigint"
+                           : holds_whole_numbers(wanted.type) ? "::bigint"
+                           : holds_numbers(wanted.type)       ? "::float8"
                                                               : "";
   const char* const read_as = wanted.type == GX_UUID_TYPE ? "::text" : "";
   return std::string(function_of_statistic(wanted.statistic)) + "(" + column + read_as + ")" + type;
@@ -114,7 +108,7 @@ int32_t measure_cells(Session& s, const CellsQuery& query, int32_t first_level, 
                       std::vector<Summary>* levels) {
   const int32_t type = query.statistics[0].type;
   const bool is_date = type == GX_DATE_TYPE;
-  if (!is_date && !is_float(type) && !is_whole(type)) return GXE_INVALID_COLUMN_TYPE;
+  if (!is_date && !holds_numbers(type)) return GXE_INVALID_COLUMN_TYPE;
   OwnCoordref plane;
   Condition conditions;
   int32_t status = need_shape_functions(s);

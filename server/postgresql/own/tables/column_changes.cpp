@@ -12,10 +12,6 @@
 namespace kob::store {
 namespace {
 
-bool is_whole_number(int32_t type) {
-  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE;
-}
-
 // Beyond 22, which is "data exception", PostgreSQL tells more than clients know.
 int32_t status_of_values(Session& s, int32_t status) {
   if (!status || Failure{s.error_number, {}}.kind() != sqlstate("22")) return status;
@@ -28,8 +24,9 @@ int32_t status_of_values(Session& s, int32_t status) {
 // digits, 2 of them behind the point.
 std::string digits_sql(const std::string& name, const GX_COLUMN_DEF& column) {
   constexpr int32_t kMost = 9999;
-  const bool has_digits = is_number(column.kob_type) && column.size > 0 && column.size <= kMost &&
-                          column.decimal_digits >= 0 && column.decimal_digits <= kMost;
+  const bool has_digits = holds_numbers(column.kob_type) && column.size > 0 &&
+                          column.size <= kMost && column.decimal_digits >= 0 &&
+                          column.decimal_digits <= kMost;
   return "ALTER COLUMN " + name +
          (has_digits ? " SET (n_distinct_inherited = " + std::to_string(column.size) + "." +
                            std::to_string(column.decimal_digits) + ")"
@@ -111,7 +108,7 @@ int32_t change_edits(Session& s, const VersionedTable& table, const std::string&
 int32_t note_digits(Session& s, std::u16string_view table, std::span<const GX_COLUMN_DEF> columns) {
   std::string changes;
   for (const GX_COLUMN_DEF& column : columns)
-    if (is_number(column.kob_type) && column.size > 0)
+    if (holds_numbers(column.kob_type) && column.size > 0)
       add_to(changes, digits_sql(quoted(new_column_name(table, view(column.column_name))), column));
   return changes.empty() ? GXE_SUCCESS
                          : s.run(("ALTER TABLE " + quoted_table(table) + " " + changes).c_str());
@@ -121,11 +118,11 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
   const int32_t from = present.kob_type, to = column.kob_type;
   const bool can_become =
-      from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
+      from == to || ((holds_numbers(from) || is_text(from)) && (holds_numbers(to) || is_text(to)));
   if (!can_become) return GXE_INVALID_COLUMN_TYPE;
   const ColumnOfTable known = columns_of(s, table)[static_cast<size_t>(place)];
   // The ids of a table that grows need more room, and all of them have it then.
-  const bool grows = is_whole_number(from) && from != to && to == GX_INT64_TYPE;
+  const bool grows = holds_whole_numbers(from) && from != to && to == GX_INT64_TYPE;
   if (grows && (known.is_key || present.row_id_type != GX_ROWID_NONE))
     return mark_long_ids(s, table, known.name);
   if (known.is_key || known.is_computed) return GXE_INVALID_COLUMN_TYPE;
@@ -134,14 +131,14 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   const std::string alter = "ALTER COLUMN " + name;
   std::string changes = alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL";
   const bool has_other_type = type != type_without_mark(present),
-             has_other_digits = (is_number(from) || is_number(to)) &&
+             has_other_digits = (holds_numbers(from) || holds_numbers(to)) &&
                                 (has_other_type || !has_same_digits(present, column));
   const bool stays_numeric =
       from == to && (has_other_digits || has_other_type) && is_numeric(s, table, known.name);
   if (stays_numeric || has_other_type)
     if (int32_t status = check_domain(s, table, known.name)) return status;
   if (stays_numeric) {
-    if (is_number(to) && has_parts(s, table, versions, name, column.decimal_digits))
+    if (holds_numbers(to) && has_parts(s, table, versions, name, column.decimal_digits))
       return GXE_INVALID_COLUMN_VALUE;
     add_to(changes, alter + " TYPE " + numeric_of(column));
   } else if (has_other_digits) {
@@ -149,15 +146,16 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   }
   if (has_other_type && !stays_numeric) {
     // PostgreSQL would round them.
-    if (is_whole_number(to) && is_number(from) && !is_whole_number(from) &&
+    if (holds_whole_numbers(to) && holds_numbers(from) && !holds_whole_numbers(from) &&
         has_parts(s, table, versions, name))
       return GXE_INVALID_COLUMN_VALUE;
     // Only texts need to be told what they become: else one that is too long would be cut.
-    const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
+    const std::string how =
+        is_text(from) && holds_numbers(to) ? " USING " + name + "::" + type : "";
     add_to(changes, alter + " TYPE " + type + how);
     // Nor does a default become another one by itself.
     std::string value;
-    if (int32_t status = is_number(to) ? default_as_number(s, table, place, to, &value) : 0)
+    if (int32_t status = holds_numbers(to) ? default_as_number(s, table, place, to, &value) : 0)
       return status;
     if (!value.empty())
       changes += ", " + alter + " DROP DEFAULT, " + alter + " SET DEFAULT " + value;

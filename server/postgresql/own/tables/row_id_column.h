@@ -62,7 +62,7 @@ constexpr int64_t kLongIds = 0;
 inline void take_marks(const Origin& origin, GX_COLUMN_DEF* column) {
   const ColumnMarks& marks = origin.marks;
   if (marks.has_nstrings && column->kob_type == GX_STRING_TYPE) column->kob_type = GX_NSTRING_TYPE;
-  if (!marks.digits || !is_number(column->kob_type)) return;
+  if (!marks.digits || !holds_numbers(column->kob_type)) return;
   column->size = marks.digits;
   column->decimal_digits = marks.decimal_digits;
 }

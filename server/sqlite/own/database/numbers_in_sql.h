@@ -9,17 +9,11 @@
 #include <string>
 #include <string_view>
 
-#include "kob/column.h"
 #include "own/database/statement.h"
+#include "server/store/database/numbers.h"
 
 namespace kob::store {
 
-inline bool holds_whole_numbers(int32_t type) {
-  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE;
-}
-inline bool holds_numbers(int32_t type) {
-  return holds_whole_numbers(type) || type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE;
-}
 // Of a type with 16 or 32 bits.
 struct WholeNumbers {
   int64_t least, most;

@@ -234,7 +234,7 @@ Wording word_default(std::string_view declaration, std::string_view value) {
     if (!number.why.empty()) wording.refused = {kWrongSql, from_utf8(number.why)};
     return wording;
   }
-  const bool is_checked = (is_number(column.kob_type) && !may_grow(declaration)) ||
+  const bool is_checked = (holds_numbers(column.kob_type) && !may_grow(declaration)) ||
                           is_date(column.kob_type) || holds_uuids(column.kob_type, declaration);
   if (!is_checked) return wording;
   if (const auto held = held_constant(column, from_utf8(unquoted(value)))) {

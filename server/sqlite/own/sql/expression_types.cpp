@@ -57,10 +57,6 @@ int rank_of(int32_t type) {
   const auto* found = std::ranges::find(kNumbers, type);
   return found == std::end(kNumbers) ? 0 : static_cast<int>(found - kNumbers) + 1;
 }
-bool is_whole(int32_t type) {
-  const int rank = rank_of(type);
-  return rank > 0 && rank <= 3;
-}
 
 DeclaredType numeric_with(int digits) {
   return {GX_FLOAT64_TYPE, 0, static_cast<int16_t>(kIsNumeric - std::min<int>(digits, kAnyDigits))};
@@ -415,7 +411,7 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
     case RuleWay::kCounted:
       return all.kob_type ? all : DeclaredType{GX_INT32_TYPE, 0};
     case RuleWay::kWhole:
-      return {is_whole(all.kob_type) ? all.kob_type : GX_INT32_TYPE, 0};
+      return {holds_whole_numbers(all.kob_type) ? all.kob_type : GX_INT32_TYPE, 0};
     case RuleWay::kSum:
       all = as_number(all);
       if (is_numeric(all) || is_number_of_text(all)) return all;
@@ -433,7 +429,7 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
       if (types.empty()) return kNothing;
       if (!types[0].kob_type) return types.back();  // a text beside a date
       const bool has_fraction = rank_of(types.back().kob_type) > 3;
-      return has_fraction && is_whole(types[0].kob_type)
+      return has_fraction && holds_whole_numbers(types[0].kob_type)
                  ? DeclaredType{GX_FLOAT64_TYPE, 0, meaning_of(types[0], types[0])}
                  : types[0];
     }
@@ -556,7 +552,7 @@ DeclaredType date_of_sum(const SqlExpression& e, const std::vector<DeclaredType>
   const DeclaredType &date = types[is_turned], &days = types[!is_turned];
   if (!means_date(date) || (days.kob_type && !rank_of(days.kob_type))) return kNothing;
   if (is_function(e.parts[!is_turned], "julianday")) return kNothing;
-  return {GX_DATE_TYPE, is_day(date) && is_whole(days.kob_type) ? GX_SIZE_DATE_ONLY : 0};
+  return {GX_DATE_TYPE, is_day(date) && holds_whole_numbers(days.kob_type) ? GX_SIZE_DATE_ONLY : 0};
 }
 
 // "hour + INTERVAL '1 hour'" is a time and "t + INTERVAL '1 month'" a moment, though both are
@@ -803,7 +799,8 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
         if (before.kob_type == GX_TIMESTAMP_TZ) return kZonedMoment;
       }
       // As views have it, where both are days.
-      if (e.parts[0].is("-") && is_whole(type.kob_type) && is_number_of_days(of(e.parts[0])))
+      if (e.parts[0].is("-") && holds_whole_numbers(type.kob_type) &&
+          is_number_of_days(of(e.parts[0])))
         return {type.kob_type, 0, kIsDays};
       return has_letters(type.kob_type) ? roomy(type.kob_type) : type;
     }

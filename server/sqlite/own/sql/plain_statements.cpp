@@ -155,15 +155,13 @@ std::string_view PlainStatement::take_literal() {
   const size_t begin = token_.begin();
   size_t end = token_.end();
   if (!(*token_).starts_with('\'') && !token_.is("NULL")) {
-    end = begin + (*token_ == "-");
-    const auto is_part = [&] {
-      return is_of_number(sql_[end]) || (end > begin && (sql_[end - 1] | 0x20) == 'e' &&
-                                         (sql_[end] == '-' || sql_[end] == '+'));
-    };
-    if (end >= sql_.size() || sql_[end] < '0' || sql_[end] > '9') return {};
-    while (end < sql_.size() && is_part()) ++end;
+    const size_t first = begin + (*token_ == "-"), length = length_of_number(sql_.substr(first));
+    if (!length) return {};
+    end = first + length;
   }
-  while (token_ && token_.begin() < end) token_.next();
+  while (token_.end() < end) token_.next();
+  if (token_.end() != end) return {};  // "12abc"
+  token_.next();
   return sql_.substr(begin, end - begin);
 }
 

@@ -1,7 +1,6 @@
 #include "own/sql/sql_definitions.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstddef>
 #include <initializer_list>
 #include <utility>
@@ -76,24 +75,11 @@ DefinedColumn read_column(std::string_view sql, Tokens* token) {
   return column;
 }
 
-// "1.5e+3", whose signs are tokens, too. Another word ends where it is.
-size_t end_of_number(std::string_view sql, const Tokens& token) {
-  size_t end = token.end();
-  if (token && (*token).find_first_of(".0123456789") != 0) return end;
-  const auto is_part = [&](char c) {
-    const bool is_behind_e = (sql[end - 1] | 0x20) == 'e';
-    return c == '.' || std::isalnum(static_cast<unsigned char>(c)) ||
-           (is_behind_e && (c == '+' || c == '-'));
-  };
-  while (end < sql.size() && is_part(sql[end])) ++end;
-  return end;
-}
-
 // A default without parentheses: "-1.5", "DATE '2021-01-31'", "'2021-01-31'::date".
 std::string_view read_default(std::string_view sql, const Tokens& token) {
   Tokens next = token;
   if (*next == "-" || *next == "+") next.next();
-  size_t end = end_of_number(sql, next);
+  size_t end = std::max(next.end(), next.begin() + length_of_number(sql.substr(next.begin())));
   for (next.next(); next && ((*next)[0] == '\'' || (*next)[0] == ':'); next.next())
     end = next.end();
   return sql.substr(token.begin(), end - token.begin());

@@ -30,31 +30,6 @@ bool is_digit(char c) {
   return c >= '0' && c <= '9';
 }
 
-size_t length_of_number(std::string_view rest) {
-  size_t end = 0;
-  const auto skip_digits = [&] {
-    while (end < rest.size() && is_digit(rest[end])) ++end;
-  };
-  if (rest.starts_with("0x") || rest.starts_with("0X")) {
-    end = 2;
-    while (end < rest.size() && std::isxdigit(static_cast<unsigned char>(rest[end]))) ++end;
-    return end;
-  }
-  skip_digits();
-  if (end < rest.size() && rest[end] == '.') {
-    ++end;
-    skip_digits();
-  }
-  if (end < rest.size() && (rest[end] == 'e' || rest[end] == 'E')) {
-    const size_t sign = end + 1 < rest.size() && (rest[end + 1] == '+' || rest[end + 1] == '-');
-    if (end + 1 + sign < rest.size() && is_digit(rest[end + 1 + sign])) {
-      end += 1 + sign;
-      skip_digits();
-    }
-  }
-  return end;
-}
-
 size_t length_of_sign(std::string_view rest) {
   constexpr std::array<std::string_view, 11> kLong = {
       "->>", "->", "||", "<<", ">>", "<=", ">=", "<>", "!=", "==", "::"};
@@ -65,9 +40,8 @@ size_t length_of_sign(std::string_view rest) {
 
 // SQLite's own tokens: what Tokens divides belongs together here.
 SqlToken token_at(std::string_view rest, std::string_view first) {
-  const bool is_number =
-      is_digit(rest[0]) || (rest[0] == '.' && rest.size() > 1 && is_digit(rest[1]));
-  if (is_number) return {rest.substr(0, length_of_number(rest)), SqlToken::kNumber};
+  if (const size_t length = length_of_number(rest))
+    return {rest.substr(0, length), SqlToken::kNumber};
   if (is_same_word(first, "x") && rest.substr(1).starts_with('\''))
     return {rest.substr(0, std::min(rest.find('\'', 2), rest.size() - 1) + 1), SqlToken::kBlob};
   switch (rest[0]) {
@@ -182,6 +156,33 @@ constexpr std::string_view kJoins[] = {"NATURAL", "LEFT",  "RIGHT", "FULL",
                                        "INNER",   "CROSS", "OUTER"};
 
 }  // namespace
+
+size_t length_of_number(std::string_view sql) {
+  size_t end = 0;
+  const auto has_digit = [&](size_t place) { return place < sql.size() && is_digit(sql[place]); };
+  const auto skip_digits = [&] {
+    while (has_digit(end)) ++end;
+  };
+  if (!has_digit(0) && !(sql.starts_with('.') && has_digit(1))) return 0;
+  if (sql.starts_with("0x") || sql.starts_with("0X")) {
+    end = 2;
+    while (end < sql.size() && std::isxdigit(static_cast<unsigned char>(sql[end]))) ++end;
+    return end;
+  }
+  skip_digits();
+  if (end < sql.size() && sql[end] == '.') {
+    ++end;
+    skip_digits();
+  }
+  if (end < sql.size() && (sql[end] == 'e' || sql[end] == 'E')) {
+    const size_t sign = end + 1 < sql.size() && (sql[end + 1] == '+' || sql[end + 1] == '-');
+    if (has_digit(end + 1 + sign)) {
+      end += 1 + sign;
+      skip_digits();
+    }
+  }
+  return end;
+}
 
 class SqlParser {
  public:

@@ -12,6 +12,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_SQL_SQL_TREE_H_
 #define KOB_SERVER_SQLITE_OWN_SQL_SQL_TREE_H_
 
+#include <cstddef>
 #include <functional>
 #include <memory>
 #include <string>
@@ -19,6 +20,10 @@
 #include <vector>
 
 namespace kob::store {
+
+// Of the number with which a text begins, "1.5e+3" or "0x1f": Tokens take it for several words and
+// signs. 0 where none stands.
+size_t length_of_number(std::string_view sql);
 
 struct SqlQuery;
 struct SqlSelect;

@@ -14,6 +14,7 @@
 #include "own/sql/sql_definitions.h"
 #include "own/sql/sql_edits.h"
 #include "own/sql/sql_tree.h"
+#include "server/store/database/numbers.h"
 #include "server/store/database/sql_tokens.h"
 
 namespace kob::store {
@@ -278,8 +279,7 @@ void StandardForms::cast(const SqlExpression& e) {
   const bool has_size = type.find('(') != type.npos;
   const bool is_letter =
       !has_size && (is_same_word(type, "char") || is_same_word(type, "character"));
-  const bool is_whole = known.kob_type == GX_INT16_TYPE || known.kob_type == GX_INT32_TYPE ||
-                        known.kob_type == GX_INT64_TYPE;
+  const bool is_whole = holds_whole_numbers(known.kob_type);
   std::string before = "CAST(", behind = " AS " + type + ")";
   if (is_letter || (has_size && has_letters(known.kob_type))) {
     before += "substr(CAST(";

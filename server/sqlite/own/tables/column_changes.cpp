@@ -22,7 +22,8 @@ namespace {
 
 // Does SQLite keep the meaning of the values when their column gets the other type?
 bool can_become(int32_t from, int32_t to) {
-  return from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
+  return from == to ||
+         ((holds_numbers(from) || is_text(from)) && (holds_numbers(to) || is_text(to)));
 }
 
 // Which values of a column are none of its type? Empty when all of them fit.
@@ -87,7 +88,7 @@ std::optional<std::string> new_type(Session& s, std::u16string_view table,
   const bool is_declared = declares_numbers(s, table, present);
   if (type == declaration_of(present) && is_declared) return std::nullopt;
   const auto declared = declaration_in(s, table, view(column.column_name));
-  if (!declared || !is_number(column.kob_type) || present.kob_type != column.kob_type ||
+  if (!declared || !holds_numbers(column.kob_type) || present.kob_type != column.kob_type ||
       !is_declared)
     return type;
   const size_t digits = std::min(type.find('('), type.size());
@@ -116,7 +117,7 @@ int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COL
   if (columns[place].is_key || columns[place].is_computed) return GXE_INVALID_COLUMN_TYPE;
   const std::optional<std::string> type = new_type(s, table, present, column);
   definition.parts[place] = with_type(definition.parts[place], type, column.nulls_allowed);
-  const bool becomes_text = is_number(present.kob_type) && is_text(column.kob_type);
+  const bool becomes_text = holds_numbers(present.kob_type) && is_text(column.kob_type);
   if (int32_t status =
           replace_table(s, table, definition, becomes_text ? values_with_text(columns, place) : ""))
     return status;
@@ -138,7 +139,7 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
   if (!can_become(present.kob_type, column.kob_type)) return GXE_INVALID_COLUMN_TYPE;
   std::string value;  // SQLite makes a number of a text by itself
-  if (is_number(column.kob_type) && present.kob_type != column.kob_type)
+  if (holds_numbers(column.kob_type) && present.kob_type != column.kob_type)
     if (int32_t status = default_as_number(s, table, place, column.kob_type, &value)) return status;
   if (int32_t status = make_anew(s, table, place, present, column)) return status;
   const ArchivedPtr archive = archived_table(s, table);

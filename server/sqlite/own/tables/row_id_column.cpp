@@ -13,6 +13,7 @@
 #include "own/tables/table_definition.h"
 #include "own/tables/whole_numbers.h"
 #include "own/versions/versioned_tables.h"
+#include "server/store/database/numbers.h"
 #include "server/store/versions/archives.h"
 
 namespace kob::store {
@@ -35,8 +36,7 @@ bool has_64_bits(Session& s, const std::u16string& table, const std::u16string& 
 int32_t check_holds_ids(Session& s, const std::u16string& table, const std::u16string& column) {
   const std::string declared = to_utf8(declaration_in(s, table, column).value_or(u""));
   const int32_t type = type_of(declared).kob_type;
-  const bool is_number = declared.empty() || (type >= GX_INT16_TYPE && type <= GX_FLOAT64_TYPE) ||
-                         type == GX_INT64_TYPE;
+  const bool is_number = declared.empty() || holds_numbers(type);
   const std::string name = quoted(column);
   Statement other =
       s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE typeof(" + name +
