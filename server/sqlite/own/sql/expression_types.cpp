@@ -62,7 +62,7 @@ DeclaredType numeric_with(int digits) {
   return {GX_FLOAT64_TYPE, 0, static_cast<int16_t>(kIsNumeric - std::min<int>(digits, kAnyDigits))};
 }
 int digits_behind(const DeclaredType& type) {
-  if (!is_numeric(type)) return is_whole(type.kob_type) ? 0 : kAnyDigits;
+  if (!is_numeric(type)) return holds_whole_numbers(type.kob_type) ? 0 : kAnyDigits;
   return std::min<int>(kIsNumeric - type.decimal_digits, kAnyDigits);
 }
 
@@ -70,7 +70,8 @@ int digits_behind(const DeclaredType& type) {
 int16_t meaning_of(DeclaredType a, DeclaredType b) {
   // Whole numbers become what they meet.
   const auto are = [&](auto is) {
-    return (is(a) || is(b)) && (is(a) || is_whole(a.kob_type)) && (is(b) || is_whole(b.kob_type));
+    return (is(a) || is(b)) && (is(a) || holds_whole_numbers(a.kob_type)) &&
+           (is(b) || holds_whole_numbers(b.kob_type));
   };
   return is_part_of_date(a) || is_part_of_date(b)       ? kIsPartOfDate
          : is_number_of_days(a) || is_number_of_days(b) ? kIsDays
