@@ -143,6 +143,21 @@ class Move {
     return may_reach_around(to_, (right - left) / to_.xyunits) && turn_of(to_.coordsys).length == 0;
   }
 
+  // Does it become all that lies outside of it? The corners alone may seem so, where long edges
+  // stay straight that should be curves.
+  bool turns_out(const GX_SHAPE& source) const {
+    if (base_type(source) != GX_AREA) return false;
+    Points points, exact;
+    points.add(source, {0, source.num_points});
+    find_rings(&points);
+    exact = points;
+    std::vector<Place> places = CornersAndEdges(points, from_).places;
+    bool crosses_end = false;
+    return !project_corners(from_, to_, geogtran_, &places) &&
+           !unroll(from_, to_, geogtran_, &points, &places, &crosses_end) &&
+           is_turned_out(points, places) && project_lines(Way::kOfEdges, &exact);
+  }
+
   // Null when the shape does not reach there.
   int32_t cut_at_end(const GX_SHAPE& source, Way way, Reached* cut) const {
     const KU_COORDSYS* earth = ku_projcs_geogcs(to_.coordsys);
@@ -396,6 +411,7 @@ int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEO
       Reached cut;
       if (int32_t code = move.cut_at_end(source, way, &cut)) return code;
       if (cut) return change(*cut, coordref, nullptr, way, target);
+      if (way == Way::kOfCorners && move.turns_out(source)) return TQ_NOT_PROJECTED;
     }
     int32_t entity_type = source.entity_type;
     if (!move.is_exact()) {

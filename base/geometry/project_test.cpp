@@ -84,6 +84,27 @@ TEST(Projecting, KeepsAreasAcrossTheEdgeOfAMap) {
   }
 }
 
+// On the map of Europe the place opposite to it is the circle around everything.
+TEST(Projecting, RefusesAreasThatWouldBecomeAllTheRest) {
+  const auto area = [](int left, int low, int right, int high) {
+    std::string ring = "POLYGON ((";
+    const auto add = [&](int x, int y) {
+      ring += std::to_string(x) + " " + std::to_string(y) + ", ";
+    };
+    for (int x = left; x < right; ++x) add(x, low);
+    for (int y = low; y < high; ++y) add(right, y);
+    for (int x = right; x > left; --x) add(x, high);
+    for (int y = high; y > low; --y) add(left, y);
+    return ring + std::to_string(left) + " " + std::to_string(low) + "))";
+  };
+  const TestShape moved = in_system(3035);
+  for (const auto& [text, code] :
+       {std::pair{area(150, -70, 210, -30), TQ_NOT_PROJECTED}, {area(20, -40, 60, 0), 0}}) {
+    const TestShape from = in_system(4326, text);
+    EXPECT_EQ(TqShapeChangeCoordRef(from.get(), moved->coordref, nullptr, moved.get()), code);
+  }
+}
+
 TEST(Projecting, LeadsLinesOnBeyondTheEdgeOfAMap) {
   const TestShape line = in_system(3832, "LINESTRING (3300000 0, 3400000 100000, 3300000 200000)"),
                   degrees = in_system(4326), web = in_system(3857);
