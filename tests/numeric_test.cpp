@@ -286,6 +286,18 @@ TEST_F(Numeric, IsAddedUpExactly) {
   EXPECT_EQ(value("SELECT count(*) FROM balance WHERE s - 3.3 = 0"), "1");
 }
 
+TEST_F(Numeric, HasAllItsDigitsInATextToo) {
+  ASSERT_EQ(run("CREATE TABLE t (x numeric(12,2), n numeric(9), name varchar(20))"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (5, 5, NULL)"), 0);
+  EXPECT_EQ(value("SELECT 'EUR ' || x || ' for ' || n FROM t"), "EUR 5.00 for 5");
+  EXPECT_EQ(value("SELECT CAST(sum(x) * 1.5 AS varchar(20)) FROM t"), "7.500");
+  EXPECT_EQ(value("SELECT x || name FROM t"), "NULL");
+  ASSERT_EQ(run("UPDATE t SET name = CAST(x + n AS varchar(20))"), 0);
+  EXPECT_EQ(value("SELECT name FROM t"), "10.00");
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT 'EUR ' || x AS price FROM t"), 0);
+  EXPECT_EQ(value("SELECT price FROM v"), "EUR 5.00");
+}
+
 // Account numbers would be gone for good.
 TEST_F(Numeric, LosesNoDigitsWithoutAWord) {
   KOB_ONLY_SQLITE("PostgreSQL has room for them");

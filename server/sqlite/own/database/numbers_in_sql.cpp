@@ -1,5 +1,6 @@
 #include "own/database/numbers_in_sql.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <limits>
@@ -218,6 +219,19 @@ void give_remainder(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_double(context, rest ? *rest : std::fmod(number.real(), by.real()));
 }
 
+void give_amount(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Cell value(arguments[0]);
+  const int digits = std::clamp(sqlite3_value_int(arguments[1]), 0, 50);
+  const bool is_whole = value.type() == SQLITE_INTEGER;
+  if ((is_whole && !digits) || (!is_whole && value.type() != SQLITE_FLOAT))
+    return sqlite3_result_value(context, value.get());
+  char text[400];
+  const double number = value.real() + 0.0;  // which makes 0 of -0
+  const auto written =
+      std::to_chars(text, text + sizeof text, number, std::chars_format::fixed, digits);
+  sqlite3_result_text(context, text, static_cast<int>(written.ptr - text), SQLITE_TRANSIENT);
+}
+
 void give_digits(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Cell value(arguments[0]);
   if (value.type() != SQLITE_FLOAT) return sqlite3_result_value(context, value.get());
@@ -231,6 +245,7 @@ void add_number_functions(sqlite3* database) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
   add_function<give_new_number>(database, "kob_new_number", 4, kFlags);
   add_function<give_remainder>(database, "kob_remainder", 2, kFlags);
+  add_function<give_amount>(database, "kob_amount", 2, kFlags);
   add_function<give_digits>(database, "kob_digits", 1, kFlags);
 }
 

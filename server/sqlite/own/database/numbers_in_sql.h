@@ -66,6 +66,7 @@ std::string behind_rounded(const NumberType& type);
 // kob_new_number(value, type, digits, digits behind the point): the value as a column holds it that
 // takes such numbers; what is none of them is an error.
 // kob_remainder(a, b): what a division of "numeric" leaves, where "%" has whole numbers alone.
+// kob_amount(value, digits): with so many behind the point, "7.00" for 7.
 // kob_digits(value): a fraction as PostgreSQL writes it into a text, "7" for 7.0.
 void add_number_functions(sqlite3* database);
 

@@ -183,8 +183,7 @@ Wording wording_of(Session& s, const Prepared& statement) {
   if (std::string named = is_gated ? with_named_values(s, own.empty() ? sql : own) : "";
       !named.empty())
     own = std::move(named);
-  if (std::string divided = with_fractions(s, own.empty() ? sql : own, statement);
-      !divided.empty())
+  if (std::string divided = with_fractions(s, own.empty() ? sql : own, statement); !divided.empty())
     own = std::move(divided);
   if (std::string cast = with_numbers_beside_texts(s, own.empty() ? sql : own); !cast.empty())
     own = std::move(cast);

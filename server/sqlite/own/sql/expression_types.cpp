@@ -424,15 +424,18 @@ DeclaredType decide(RuleWay way, const std::vector<DeclaredType>& types) {
     case RuleWay::kFraction:
       return {GX_FLOAT64_TYPE, 0,
               is_number_of_days(all) ? kIsDays
-              : is_numeric(all)      ? numeric_with(kAnyDigits).decimal_digits
-                                     : int16_t{0}};
+              : is_numeric(all) || holds_whole_numbers(all.kob_type)
+                  ? numeric_with(kAnyDigits).decimal_digits
+                  : int16_t{0}};
     case RuleWay::kNullIf: {
       if (types.empty()) return kNothing;
       if (!types[0].kob_type) return types.back();  // a text beside a date
-      const bool has_fraction = rank_of(types.back().kob_type) > 3;
-      return has_fraction && holds_whole_numbers(types[0].kob_type)
-                 ? DeclaredType{GX_FLOAT64_TYPE, 0, meaning_of(types[0], types[0])}
-                 : types[0];
+      const DeclaredType &first = types[0], &other = types.back();
+      if (!holds_whole_numbers(first.kob_type)) return first;
+      if (is_numeric(other)) return is_numeric(first) ? first : numeric_with(0);
+      return rank_of(other.kob_type) > 3
+                 ? DeclaredType{GX_FLOAT64_TYPE, 0, meaning_of(first, first)}
+                 : first;
     }
     default:
       return all;
@@ -828,8 +831,12 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   if (!is_numeric(type)) return type;
   if (e.is("*")) return numeric_with(digits_behind(types[0]) + digits_behind(types[1]));
   if (e.is("/")) return numeric_with(kAnyDigits);
-  if (is_function(e, "round")) return numeric_with(digits_of_round(e));
-  return e.kind == Kind::kFunction && !is_function(e, "coalesce") ? any_numeric(type) : type;
+  if (is_function(e, "round"))
+    return holds_whole_numbers(types[0].kob_type) && types.size() == 1
+               ? roomy(GX_FLOAT64_TYPE)
+               : numeric_with(digits_of_round(e));
+  const bool keeps_type = is_function(e, "coalesce") || is_function(e, "nullif");
+  return e.kind == Kind::kFunction && !keeps_type ? any_numeric(type) : type;
 }
 
 auto ExpressionTypes::Known::of(const SqlSelect& select) -> Columns {

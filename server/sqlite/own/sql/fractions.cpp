@@ -35,6 +35,7 @@ class Fractions {
  private:
   void look_at(const SqlExpression& e);
   void round_sum(const SqlExpression& e);
+  void write_digits(const SqlExpression& e);
   void cast(const SqlExpression& e);
   void keep_rest(const SqlExpression& e);
   bool is_real(const SqlExpression& e);
@@ -66,6 +67,8 @@ void Fractions::round_sum(const SqlExpression& e) {
 }
 
 void Fractions::look_at(const SqlExpression& e) {
+  if (e.is("||") || (e.kind == Kind::kCast && has_letters(type_of(e.word).kob_type)))
+    for (const SqlExpression& part : e.parts) write_digits(part);
   if (e.kind == Kind::kCast) return cast(e);
   if (is_sum(e)) return round_sum(e);
   if (!(e.is("/") || e.is("%")) || e.parts.size() != 2) return;
@@ -106,6 +109,20 @@ void Fractions::keep_rest(const SqlExpression& e) {
     edits_.surround(part.text, "CAST(round((", ") * 1000000) AS integer)");
 }
 
+// As a text 5 is "5.00", and not "5.0".
+void Fractions::write_digits(const SqlExpression& e) {
+  const std::optional<int32_t> digits = digits_behind_point(types_.of(e));
+  const bool is_whole_column = e.kind == Kind::kName && digits == 0;
+  if (!digits || is_whole_column || e.kind == Kind::kNumber) return;
+  const std::string count = std::to_string(*digits);
+  if (!is_kept_) return edits_.surround(e.text, "kob_amount(", ", " + count + ")");
+  if (e.kind == Kind::kName)
+    edits_.surround(
+        e.text,
+        "CASE WHEN " + std::string(e.text) + " IS NOT NULL THEN printf('%." + count + "f', ",
+        ") END");
+}
+
 // SQLite itself heeds no digits.
 void Fractions::cast(const SqlExpression& e) {
   const std::string type = rounded_type(e.word);
@@ -140,12 +157,13 @@ Signs signs_in(std::string_view sql) {
   for (size_t i = 0; i < sql.size(); ++i) {
     const char c = sql[i];
     if (c == '%' || (c == '/' && !sql.substr(i + 1).starts_with('*'))) return Signs::kOfQuotients;
-    if (c == '+' || c == '-' || (c == '*' && is_product(sql, i))) found = Signs::kOfSums;
+    if (c == '+' || c == '-' || c == '|' || (c == '*' && is_product(sql, i)))
+      found = Signs::kOfSums;
     if (kQuotes.find(c) != kQuotes.npos) i = std::min(sql.find(c, i + 1), sql.size());
   }
   if (has_letters_of(sql, "numeric(") || has_letters_of(sql, "decimal("))
     return Signs::kOfQuotients;
-  return has_letters_of(sql, "sum(") ? Signs::kOfSums : found;
+  return has_letters_of(sql, "sum(") || has_letters_of(sql, "cast(") ? Signs::kOfSums : found;
 }
 
 bool has_amounts(Session& s, const FoundTable& table) {

@@ -4,6 +4,7 @@
 //   amount / 2                      CAST(amount AS real) / 2
 //   net + tax = gross               kob_rounded(net + tax, 2) = gross
 //   HAVING sum(amount) <> 0         HAVING kob_rounded(sum(amount), 2) <> 0
+//   'EUR ' || amount                'EUR ' || kob_amount(amount, 2)
 //   amount % 1                      kob_remainder(amount, 1)
 //   CAST(paid AS numeric(12, 2))    CAST(kob_new_number(paid, 4, 12, 2) AS numeric real(12, 2))
 //

@@ -54,6 +54,10 @@ void DatedStatement::convert_value(const SqlExpression& value, Dated column) {
 // SQLite writes "7.0" where PostgreSQL has "7".
 void DatedStatement::write_text(const SqlExpression& value, int32_t size) {
   convert_to_text(value, size);
+  const std::optional<int32_t> digits =
+      is_kept_ || !s_.dates->is_clients ? std::nullopt : digits_behind_point(types_.of(value));
+  if (digits && *digits > 0 && value.kind != Kind::kNumber)
+    return surround(value.text, "kob_amount(", ", " + std::to_string(*digits) + ")");
   const bool may_be_double = value.kind == Kind::kName || value.kind == Kind::kOperator;
   if (may_be_double && !is_kept_ && s_.dates->is_clients && !dated(value) &&
       types_.of(value).kob_type == GX_FLOAT64_TYPE)
