@@ -273,6 +273,8 @@ TEST_F(Numeric, IsAddedUpExactly) {
         "CASE WHEN account = 1 THEN net + tax ELSE gross END = gross"})
     EXPECT_EQ(value("SELECT count(*) FROM t WHERE " + std::string(condition)), "4") << condition;
   EXPECT_EQ(value("SELECT account FROM t GROUP BY account HAVING sum(net) <> 0"), "2");
+  ASSERT_EQ(run_with("UPDATE t SET rate = net + ? WHERE net = 0.2", 0.005), 0);
+  EXPECT_EQ(value("SELECT rate FROM t WHERE net = 0.2"), "0.205");
   EXPECT_EQ(value("SELECT count(*) FROM (SELECT account, sum(net) AS s FROM t GROUP BY account) AS "
                   "a WHERE s = 0"),
             "1");

@@ -91,7 +91,9 @@ NewNumber new_number(int64_t number, const NumberType& type) {
 }
 
 NewNumber new_number(double number, const NumberType& column) {
-  if (column.is_rounded() && std::isfinite(number))
+  if (column.is_rounded() && std::isinf(number))
+    return too_large(digits_of(number), column.kob_type);
+  if (column.is_rounded() && !std::isnan(number))
     return rounded(DecimalNumber::of(number, column.behind_point), column, digits_of(number), true);
   if (column.is_truth()) return truth_in(digits_of(number));
   const int32_t type = column.kob_type;

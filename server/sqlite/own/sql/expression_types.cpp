@@ -829,6 +829,8 @@ DeclaredType ExpressionTypes::Known::of(const SqlExpression& e) {
   }
   const DeclaredType type = decide(rule.way, types);
   if (!is_numeric(type)) return type;
+  for (size_t i = 0; i < types.size(); ++i)  // what is bound may have any digits
+    if (!types[i].kob_type && parts[i]->kind != Kind::kConstant) return numeric_with(kAnyDigits);
   if (e.is("*")) return numeric_with(digits_behind(types[0]) + digits_behind(types[1]));
   if (e.is("/")) return numeric_with(kAnyDigits);
   if (is_function(e, "round"))
@@ -990,6 +992,8 @@ DeclaredType ExpressionTypes::Known::told_type(const Statement& columns, int i) 
   DeclaredType type = type_of_column(s, origin, declaration ? declaration : "");
   if (type.kob_type == GX_UUID_TYPE && !holds_uuids(type.kob_type, declaration))
     type.decimal_digits = kAllAreGiven;
+  // Its values tell the type of a column that nobody has declared, and SQLite goes by each.
+  if (!declaration && type.kob_type == GX_FLOAT64_TYPE) return {type.kob_type, 0, kIsOfText};
   return declaration ? counted_type(type, declaration) : type;
 }
 

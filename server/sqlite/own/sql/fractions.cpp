@@ -136,10 +136,6 @@ void Fractions::cast(const SqlExpression& e) {
                   is_kept_ ? behind_rounded(numbers) : behind_new_number(numbers));
 }
 
-}  // namespace
-
-namespace {
-
 // "a * b", and not "SELECT *", "v.*" or "count(*)".
 bool is_product(std::string_view sql, size_t place) {
   const std::string_view before = sql.substr(0, sql.find_last_not_of(" \t\r\n", place - 1) + 1);
