@@ -2,6 +2,7 @@
 #include <sqlite3.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <thread>
 
@@ -9,36 +10,85 @@
 
 namespace {
 
-class Log : public kob::test::Store {};
+using std::chrono::milliseconds;
+
+class Log : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, data blob)"), 0);
+  }
+  void fill() {
+    ASSERT_EQ(run("INSERT INTO t (data) WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 "
+                  "FROM n WHERE i < 500) SELECT randomblob(3000) FROM n"),
+              0);
+  }
+  void write_2_mb() { EXPECT_EQ(run("UPDATE t SET data = randomblob(3000)"), 0); }
+  uintmax_t length() const { return std::filesystem::file_size(path_ + "-wal"); }
+};
+
+// A result that stays open for so long, between two calls.
+void read(GX_STREAM* stream, milliseconds time) {
+  EXPECT_EQ(GX_stream_prepare_sql(stream, "SELECT sum(length(data)) FROM t WHERE id < 100"), 0);
+  EXPECT_EQ(GX_stream_execute(stream), 0);
+  std::this_thread::sleep_for(time);
+  EXPECT_EQ(GX_stream_fetch(stream), 0);
+  EXPECT_EQ(GX_stream_close(stream, 1), 0);
+}
 
 TEST_F(Log, StaysShortWhileOthersRead) {
-  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, data blob)"), 0);
-  ASSERT_EQ(run("INSERT INTO t (data) WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM "
-                "n WHERE i < 500) SELECT randomblob(3000) FROM n"),
-            0);
-  std::atomic<bool> is_over = false;
-  std::vector<std::thread> readers;
-  for (int i = 0; i < 4; ++i)
-    readers.emplace_back([&] {
-      GX_CONNECTION* handle = new_connection();
-      while (!is_over) EXPECT_EQ(run(handle, "SELECT sum(length(data)) FROM t WHERE id < 100"), 0);
-      GX_connection_free(handle);
-    });
-  // 150 times some 2 MB, in some seconds.
-  uintmax_t longest = 0;
-  for (int i = 0; i < 150; ++i) {
-    EXPECT_EQ(run("UPDATE t SET data = randomblob(3000)"), 0);
-    longest = std::max(longest, std::filesystem::file_size(path_ + "-wal"));
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  fill();
+  for (const milliseconds time : {milliseconds(0), milliseconds(150)}) {
+    std::atomic<bool> is_over = false;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i)
+      readers.emplace_back([&] {
+        GX_CONNECTION* handle = new_connection();
+        GX_STREAM* stream = nullptr;
+        EXPECT_EQ(GX_stream_create(handle, &stream), 0);
+        while (!is_over) read(stream, time);
+        GX_connection_free(handle);
+      });
+    // 180 MB in some seconds.
+    uintmax_t longest = 0;
+    for (int i = 0; i < 90; ++i) {
+      write_2_mb();
+      longest = std::max(longest, length());
+      std::this_thread::sleep_for(milliseconds(20));
+    }
+    is_over = true;
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_LT(longest, 100u << 20) << time.count();
   }
-  is_over = true;
-  for (std::thread& reader : readers) reader.join();
-  EXPECT_LT(longest, 150u << 20);
+}
+
+// His own result is in the way of the log, and stays there for as long as he waits.
+TEST_F(Log, KeepsNobodyWaitingForHimself) {
+  fill();
+  GX_CONNECTION* const reader = new_connection();
+  GX_CONNECTION* const other = new_connection();
+  GX_STREAM* open = nullptr;
+  ASSERT_EQ(GX_stream_create(reader, &open), 0);
+  auto shortest = milliseconds::max();
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(GX_stream_prepare_sql(open, "SELECT data FROM t"), 0);
+    EXPECT_EQ(GX_stream_execute(open), 0);
+    for (const uintmax_t end = 30 << 20; length() < end;) write_2_mb();
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(run(other, "SELECT count(*) FROM t"), 0);
+    const auto time = std::chrono::steady_clock::now() - begin;
+    shortest = std::min(shortest, std::chrono::duration_cast<milliseconds>(time));
+    EXPECT_EQ(GX_stream_close(open, 1), 0);
+    std::this_thread::sleep_for(milliseconds(1000));  // then it is emptied by the next commit
+    write_2_mb();
+  }
+  EXPECT_LT(shortest, milliseconds(80));
+  GX_connection_free(other);
+  GX_connection_free(reader);
 }
 
 // Whoever reads row after row keeps his lock between two of them.
 TEST_F(Log, CanBeEmptiedByOthersWhileRowsAreReadOneByOne) {
-  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, data blob)"), 0);
   ASSERT_EQ(run("INSERT INTO t VALUES (1, zeroblob(100000))"), 0);
   std::atomic<bool> is_over = false;
   std::atomic<int> rows = 0, num_resting = 0;

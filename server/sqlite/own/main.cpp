@@ -106,7 +106,7 @@ bool enter(Session& session, const std::string& user, Login& login) {
   const char* store = sqlite3_db_filename(session.database.get(), "main");
   session.presence.enter(store ? store : "",
                          kob::store::user_of_session(kob::store::from_utf8(user)));
-  session.database.wait_at(&session.presence);
+  session.database.wait_at(session.presence.door_of_writers(), session.presence.door_of_readers());
   session.activity.enter(session.presence.store(), session.presence.user().server_id);
   session.locks.begin(session.presence,
                       [&session](Failure why) { return session.dbms_error(std::move(why)); });

@@ -146,6 +146,7 @@ bool Database::leave_log(const std::string& uri) {
 void Database::trust_log() {
   if (std::exchange(is_log_doubtful_, false))
     sqlite3_db_config(database_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
+  cache_.results.long_log = &long_log_;
 }
 
 void Database::work_while(std::function<bool()> has_client) {
@@ -289,7 +290,8 @@ void Database::follow_own_commit() {
 // begins the log anew once nobody reads there. While requests overlap that never comes, and the log
 // would grow for ever. So whoever finds it long waits for those who read in it just now. All others
 // read in the store meanwhile, and only who writes waits as well: not for long, and not often,
-// since a result that stays open would keep us waiting in vain.
+// since a result that stays open would keep us waiting in vain. Requests that take longer are in
+// the way for new readers (long_log.h).
 int Database::end_commit(void* self, sqlite3* database, const char* name, int pages) {
   using std::chrono::steady_clock;
   constexpr int kPagesToWrite = 1000, kLong = 4000, kPatience = 50;  // milliseconds
@@ -303,7 +305,8 @@ int Database::end_commit(void* self, sqlite3* database, const char* name, int pa
   // A client who has said how long he waits for others keeps that.
   const bool begins_anew = pages >= kLong && session.cache_.results.queue && now >= when &&
                            next_try.compare_exchange_strong(when, now + kPause);
-  if (begins_anew) sqlite3_busy_timeout(database, kPatience);
+  if (begins_anew)
+    sqlite3_busy_timeout(database, session.file_.may_wait_for_readers() ? kPatience : 0);
   sqlite3_wal_checkpoint_v2(database, name,
                             begins_anew ? SQLITE_CHECKPOINT_TRUNCATE : SQLITE_CHECKPOINT_PASSIVE,
                             nullptr, nullptr);

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "own/database/long_log.h"
 #include "own/database/open_files.h"
 #include "own/database/page_memory.h"
 #include "own/database/statement.h"
@@ -116,7 +117,10 @@ class Database {
   KeyColumn key_column(std::u16string_view table, std::u16string_view column) const;
   // The right to write is waited for with all who want it at this door, and not at all after
   // wait_for_nobody().
-  void wait_at(Door* door) { queue_.stand_at(door); }
+  void wait_at(Door& door_of_writers, LogDoor& door_of_readers) {
+    queue_.stand_at(&door_of_writers);
+    long_log_.stand_at(&door_of_readers);
+  }
   void wait_for_nobody();
   // Within a transaction that has the right to write.
   bool is_writing() const { return sqlite3_txn_state(database_, "main") == SQLITE_TXN_WRITE; }
@@ -160,6 +164,7 @@ class Database {
   // Stays where it is while the file has a log. To ask for it each time takes a lock that all
   // sessions of the process share.
   mutable const volatile uint32_t* log_index_ = nullptr;
+  LongLog long_log_{file_, log_index_};
   Queue queue_;
   StatementCache cache_;
   Statement rollback_;  // before it is needed, when memory may have ended
@@ -179,6 +184,21 @@ class Database {
   Moment now_;  // while everything is read as of one moment
   bool has_one_look_ = false;
   friend class OneLook;
+  friend class OneCall;
+};
+
+// While it lives, a call of the client is served.
+class OneCall {
+ public:
+  explicit OneCall(Database& database) : database_(database) { database.file_.go_on(); }
+  ~OneCall() {
+    if (!database_.cache_.results.empty() || database_.in_transaction())
+      database_.file_.leave_reading();
+  }
+  OneCall(const OneCall&) = delete;
+
+ private:
+  Database& database_;
 };
 
 // While it lives, everything is read as of one moment and the file is locked once, not for each

@@ -16,8 +16,11 @@ struct Entry {
   dev_t device;
   ino_t inode;
   pid_t process;
+  const OpenFile* session;
 
-  bool operator==(const Entry&) const = default;
+  bool is_same_file(const Entry& other) const {
+    return device == other.device && inode == other.inode;
+  }
 };
 
 struct List : std::mutex {
@@ -40,28 +43,36 @@ List& list() {
 bool OpenFile::enter(const char* path) {
   struct stat file {};
   if (!path || stat(path, &file) != 0) return true;
-  const Entry mine{file.st_dev, file.st_ino, getpid()};
+  const Entry mine{file.st_dev, file.st_ino, getpid(), this};
   const std::lock_guard guard(list());
   auto& entries = list().entries;
-  const bool is_inherited = std::ranges::any_of(entries, [&](const Entry& other) {
-    return other.device == mine.device && other.inode == mine.inode &&
-           other.process != mine.process;
-  });
-  if (is_inherited) return false;
-  is_first_ = std::ranges::find(entries, mine) == entries.end();
+  const auto same =
+      std::ranges::find_if(entries, [&](const Entry& other) { return other.is_same_file(mine); });
+  if (same != entries.end() && same->process != mine.process) return false;
+  is_first_ = same == entries.end();
   entries.push_back(mine);
-  device_ = mine.device;
-  inode_ = mine.inode;
-  process_ = mine.process;
+  is_on_list_ = true;
   return true;
 }
 
 OpenFile::~OpenFile() {
-  if (!process_) return;
+  if (!is_on_list_) return;
   const std::lock_guard guard(list());
-  auto& entries = list().entries;
-  const auto mine = std::ranges::find(entries, Entry{device_, inode_, process_});
-  if (mine != entries.end()) entries.erase(mine);
+  std::erase_if(list().entries, [&](const Entry& entry) { return entry.session == this; });
+}
+
+bool OpenFile::may_wait_for_readers() const {
+  if (!is_on_list_) return false;
+  const std::thread::id caller = client(), unknown;
+  const std::lock_guard guard(list());
+  const auto& entries = list().entries;
+  const auto mine = std::ranges::find(entries, this, &Entry::session);
+  return std::ranges::none_of(entries, [&](const Entry& other) {
+    if (other.session == this || !other.is_same_file(*mine) || !other.session->is_left_reading_)
+      return false;
+    const std::thread::id reader = other.session->reader_;
+    return caller == unknown || reader == unknown || reader == caller;
+  });
 }
 
 }  // namespace kob::store

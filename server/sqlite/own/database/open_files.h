@@ -7,7 +7,8 @@
 
 #include <sys/types.h>
 
-#include <string>
+#include <atomic>
+#include <thread>
 
 namespace kob::store {
 
@@ -24,11 +25,30 @@ class OpenFile {
   // No other session of this process had it open then.
   bool is_first() const { return is_first_; }
 
+  // --- Between two calls of a client ---
+  // What he has open may still read in the file, and goes on with his next call.
+  void leave_reading() {
+    reader_ = client();
+    is_left_reading_ = true;
+  }
+  void go_on() {
+    if (is_left_reading_.load(std::memory_order_relaxed)) is_left_reading_ = false;
+  }
+  // May the client who has called wait for those who read? Not when another session of his was left
+  // so: he would wait for himself.
+  bool may_wait_for_readers() const;
+
  private:
-  dev_t device_ = 0;
-  ino_t inode_ = 0;
-  pid_t process_ = 0;  // 0: not on the list
-  bool is_first_ = false;
+  // His thread is known while he carries the server on (base/protocol/turn.h).
+  std::thread::id client() const {
+    const std::thread::id caller = std::this_thread::get_id();
+    return caller == home_ ? std::thread::id() : caller;
+  }
+
+  const std::thread::id home_ = std::this_thread::get_id();  // the server's own thread
+  std::atomic<bool> is_left_reading_{false};
+  std::atomic<std::thread::id> reader_;
+  bool is_on_list_ = false, is_first_ = false;
 };
 
 }  // namespace kob::store

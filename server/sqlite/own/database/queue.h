@@ -29,6 +29,8 @@ class Queue {
   void stand_at(Door* door) { door_ = door; }
   // Before a statement that takes the right to write.
   void let_first_pass();
+  // Nobody waits while this is false.
+  void let_wait(bool may_wait) { may_wait_ = may_wait; }
   // SQLite has found it taken, so many times before. False when that has lasted too long.
   bool wait(int times);
   // Whoever has it, or has given up, leaves the door to the next.
@@ -42,7 +44,7 @@ class Queue {
   void begin();
 
   Door* door_ = nullptr;
-  bool is_first_ = false, has_waited_ = false;
+  bool is_first_ = false, has_waited_ = false, may_wait_ = true;
   std::chrono::steady_clock::time_point since_;
 };
 

@@ -102,11 +102,22 @@ int Results::begin(const Prepared& statement) {
     if (queue && !is_writing && (statement.writes_file || statement.is_transaction))
       queue->let_first_pass();
   }
+  if (long_log) {
+    is_writer_ |= !sqlite3_stmt_readonly(statement.handle);
+    if (queue && has_log && long_log->is_in_need()) let_log_begin_anew(database);
+  }
   is_rolling_back_ = statement.is_rollback;
   const int code = run_first_step(statement);
   if (queue) queue->end();
   if (std::exchange(is_rolling_back_, false) && code == SQLITE_DONE) forget_loss();
   return code;
+}
+
+void Results::let_log_begin_anew(sqlite3* database) {
+  if (sqlite3_txn_state(database, nullptr) != SQLITE_TXN_NONE) return;
+  queue->let_wait(false);
+  long_log->let_begin_anew(database, is_writer_);
+  queue->let_wait(true);
 }
 
 // The catalogue is in tables of the server's own, but not in the indexes of layers.

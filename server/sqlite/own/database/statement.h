@@ -16,6 +16,7 @@
 
 #include "base/system/text.h"
 #include "own/database/failure.h"
+#include "own/database/long_log.h"
 #include "own/database/queue.h"
 #include "server/store/database/texts.h"
 
@@ -99,7 +100,10 @@ struct Words {
 class Results {
  public:
   bool empty() const { return open_.empty(); }
-  void add(Result* result) { open_.push_back(result); }
+  void add(Result* result) {
+    open_.push_back(result);
+    is_writer_ = false;
+  }
   void remove(Result* result) { std::erase(open_, result); }
   // Takes the first step of a statement.
   int begin(const Prepared& statement);
@@ -138,14 +142,17 @@ class Results {
   int64_t temporary_changes = 0;
   // The file is in WAL mode, and nobody here has wanted another one.
   bool has_log = false;
-  Queue* queue = nullptr;  // while this session waits as others do
+  Queue* queue = nullptr;       // while this session waits as others do
+  LongLog* long_log = nullptr;  // once the store may be written to
 
  private:
   void put_aside(const Prepared* before);  // or all
+  void let_log_begin_anew(sqlite3* database);
   int run_first_step(const Prepared& statement);
   bool may_change_tables(const Prepared& statement) const;
 
   std::vector<Result*> open_;
+  bool is_writer_ = false;       // this session has written since it had a result
   bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
   Failure failure_, loss_;
   bool is_lost_ = false, is_rolling_back_ = false;

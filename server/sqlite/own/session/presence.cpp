@@ -56,9 +56,9 @@ namespace {
 // With the library, or a fork could come between.
 [[maybe_unused]] const ForkHandler& presences_at_start = ForkHandler::only();
 
-constexpr off_t kDoor = 0;  // sessions have the places behind it
+constexpr off_t kDoorOfWriters = 0;  // sessions have the places behind it
 // Whoever comes takes the byte of his place here first: no second one can want it then.
-constexpr off_t kEntrance = off_t{1} << 40;
+constexpr off_t kEntrance = off_t{1} << 40, kDoorOfReaders = off_t{1} << 41;
 
 // A lock on one byte, or with a length of 0 on all from there on.
 struct flock lock_of(off_t place, off_t length, short type = F_WRLCK) {
@@ -129,7 +129,7 @@ std::u16string name_of_process() {
 
 }  // namespace
 
-Presence::Presence() {
+Presence::Presence() : writers_(file_, kDoorOfWriters), readers_(file_, kDoorOfReaders) {
   ForkHandler::only().add(this);
 }
 Presence::~Presence() {
@@ -235,14 +235,23 @@ std::vector<GX_INSTANCE_USER> Presence::everybody() const {
   return users;
 }
 
-bool Presence::is_taken() const {
-  return file_ >= 0 && first_taken(file_, kDoor, kDoor + 1) == kDoor;
+bool Presence::DoorInFile::is_taken() const {
+  return file_ >= 0 && first_taken(file_, place_, place_ + 1) == place_;
 }
-bool Presence::take() {
-  return file_ >= 0 && lock(file_, kDoor, 1);
+bool Presence::DoorInFile::take() {
+  return file_ >= 0 && lock(file_, place_, 1);
 }
-void Presence::leave() {
-  if (file_ >= 0) unlock(file_, kDoor, 1);
+void Presence::DoorInFile::leave() {
+  if (file_ >= 0) unlock(file_, place_, 1);
+}
+
+// No session has the first place, and what it would tell there.
+FailedTries Presence::DoorInFile::failed_tries() const {
+  FailedTries tries;
+  return pread(file_, &tries, sizeof tries, 0) == sizeof tries ? tries : FailedTries{};
+}
+void Presence::DoorInFile::note(const FailedTries& tries) {
+  (void)!pwrite(file_, &tries, sizeof tries, 0);
 }
 
 GX_INSTANCE_USER user_of_session(std::u16string_view name) {

@@ -15,12 +15,12 @@
 #include <vector>
 
 #include "kob/instance.h"
-#include "own/database/queue.h"
+#include "own/database/long_log.h"
 
 namespace kob::store {
 
 // A session in its store.
-class Presence final : public Door {
+class Presence {
  public:
   Presence();
   ~Presence();
@@ -46,13 +46,25 @@ class Presence final : public Door {
   // All who have the store open, with this session.
   std::vector<GX_INSTANCE_USER> everybody() const;
 
-  // The first byte is that of whoever waits for the right to write. Nobody waits there without a
-  // file.
-  bool is_taken() const override;
-  bool take() override;
-  void leave() override;
+  // Nobody waits at these without a file.
+  Door& door_of_writers() { return writers_; }
+  LogDoor& door_of_readers() { return readers_; }
 
  private:
+  // A byte that one session can hold. What is told there lies at the beginning of the file.
+  class DoorInFile final : public LogDoor {
+   public:
+    DoorInFile(const int& file, int64_t place) : file_(file), place_(place) {}
+    bool is_taken() const override;
+    bool take() override;
+    void leave() override;
+    FailedTries failed_tries() const override;
+    void note(const FailedTries& tries) override;
+
+   private:
+    const int& file_;
+    const int64_t place_;
+  };
   friend class ForkHandler;
   int take_place();
   int reserve_from(off_t place);
@@ -62,6 +74,7 @@ class Presence final : public Door {
   std::string store_, sessions_path_;  // all made at once: leaving needs no memory
   std::vector<std::string> locks_paths_;
   int file_ = -1;
+  DoorInFile writers_, readers_;
   int32_t place_ = 0;
   int why_alone_ = 0;
   GX_INSTANCE_USER user_{};

@@ -226,6 +226,7 @@ static bool loads(const Session& s, Command command) {
 }
 
 void serve_within_transaction(Session& s, Command command, Serve serve) {
+  const OneCall call(s.database);
   if (s.database.has_lost_transaction()) end_lost_transaction(s);
   if (!goes_on(command)) s.database.see_others();
   const bool in_transaction = s.database.in_transaction(), in_copy = s.loads.have_transaction;
