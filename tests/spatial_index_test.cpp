@@ -57,8 +57,9 @@ TEST_F(SpatialIndex, IsMadeAnewBesideEditors) {
     EXPECT_EQ(GX_table_rebuild_spatial_index(administrator, "places", "shape"), GXE_SUCCESS);
   });
   GX_CONNECTION* reader = new_connection();
-  const std::string waits = "SELECT count(*) FROM pg_stat_activity WHERE query LIKE 'REINDEX%'";
-  while (!number(waits)) std::this_thread::yield();
+  const std::string waits =
+      "SELECT count(*) FROM pg_stat_activity WHERE query ~ '^REINDEX' AND wait_event_type = 'Lock'";
+  for (int i = 0; i < 500 && store_.psql(waits) == "0"; ++i) std::this_thread::yield();
   const auto begin = std::chrono::steady_clock::now();
   EXPECT_EQ(run(reader, "SELECT count(*) FROM places"), GXE_SUCCESS);
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));

@@ -204,6 +204,20 @@ TEST_F(Windows, KnowAreasWhereDegreesBeginAgain) {
 }
 
 // Wherever a table of the world's longitudes begins, there is no border.
+// In the layer's own degrees, too, and where it is seen as points with an index.
+TEST_F(Windows, GoOnBeyondTheEndOfDegrees) {
+  ASSERT_NO_FATAL_FAILURE(make("islands", 4326));
+  for (const auto& [id, place] : {std::pair{1, "POINT (175 0)"},
+                                  {2, "POINT (-175 0)"},
+                                  {3, "POINT (0 0)"},
+                                  {4, "POINT (-179 60)"}})
+    ASSERT_NO_FATAL_FAILURE(add("islands", id, place));
+  EXPECT_EQ(find("islands", {170, -20, 190, 20}, SM_AI), (std::vector<int32_t>{1, 2}));
+  EXPECT_EQ(find("islands", {-190, -20, -170, 70}, SM_SC), (std::vector<int32_t>{1, 2, 4}));
+  EXPECT_EQ(find("islands", {-190, -20, -170, 20}, SM_ENVP), (std::vector<int32_t>{1, 2}));
+  EXPECT_EQ(find("islands", {170, -20, 180, 20}, SM_AI), (std::vector<int32_t>{1}));
+}
+
 TEST_F(Windows, OfTheWorldHaveNoSides) {
   ASSERT_NO_FATAL_FAILURE(make_areas_at_ends());
   constexpr int32_t kWithin = 0x10;

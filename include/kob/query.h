@@ -258,8 +258,11 @@ GX_API void GX_queryinfo_free_tables(char** tables);
  *   ends - begins                     of two days: how many lie between them. Beside a marker
  *                                     write ends - CAST(? AS date)
  *
- * Where one of the two has a time, their difference is a number of days in SQLite, such as 1.5, and
- * an interval in PostgreSQL. EXTRACT(EPOCH FROM ends - begins) gives the seconds in both.
+ * Besides, id = ANY (SELECT ...) and id <> ALL (SELECT ...). Columns of numeric(12, 2) are computed
+ * exactly in both; those of a plain numeric are doubles in SQLite: compare round(sum(amount), 2).
+ *
+ * Where one of two dates has a time, their difference is a number of days in SQLite, such as 1.5,
+ * and an interval in PostgreSQL. EXTRACT(EPOCH FROM ends - begins) gives the seconds in both.
  *
  * Functions of texts see dates as they are written here in SQLite; PostgreSQL wants CAST(seen AS
  * text). What is cast to a text may look otherwise: SQLite writes '{0000...}' with capitals for a

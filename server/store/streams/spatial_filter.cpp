@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/geometry/earth.h"
 #include "base/protocol/filter_record.h"
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
@@ -89,6 +90,18 @@ int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, co
   return status ? status : set_shape(s, *row->shape(), *row->layer()->info.coordref, layer);
 }
 
+// Of a window from 170 to 190 degrees a layer in degrees has one half there, and the other at -180.
+static bool goes_on_beyond_end(const GX_SHAPE& window, const GX_COORDREF& layer) {
+  const shape::Earth earth(layer);
+  GX_ENVELOPE e{};
+  if (!earth.is_geographic() || TqShapeIsNil(&window) || GX_shape_get_extent(&window, 0, &e))
+    return false;
+  const double half = M_PI / earth.unit(), hair = half * 1e-12;
+  const bool is_on_earth = e.miny >= -half / 2 - hair && e.maxy <= half / 2 + hair;
+  return is_on_earth && e.maxx - e.minx < 2 * half &&
+         (e.minx < -half - hair || e.maxx > half + hair);
+}
+
 int32_t SpatialFilter::set_shape(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,
                                  const Layer& layer) {
   const GX_COORDREF& coordref = *layer.info.coordref;
@@ -97,7 +110,8 @@ int32_t SpatialFilter::set_shape(Session& s, const GX_SHAPE& shape, const GX_COO
     status = make_roomy(coordref, &roomy_);
     if (!status) status = take(shape, from, *roomy_);
   }
-  if (is_of_no_query(status)) return take_to_earth(s, shape, from, coordref);
+  if (is_of_no_query(status) || (!status && goes_on_beyond_end(*shape_, coordref)))
+    return take_to_earth(s, shape, from, coordref);
   if (status) return status;
   search_.filter = shape_.get();
   // Nothing meets the envelope of an empty shape.

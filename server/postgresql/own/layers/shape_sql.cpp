@@ -183,8 +183,17 @@ int32_t need_shape_functions(Session& s) {
 std::string type_sql(const Layer* layer, const std::string& shape) {
   return call("kob_entity_type", geometry_sql(layer, shape) + lines_of(layer));
 }
+// What kob_shape_type() gives. Within a query PostgreSQL calls that for each row, for a hundred
+// times as long.
 std::string type_mask_sql(const Layer& layer, const std::string& shape) {
-  return call("kob_shape_type", geometry_sql(&layer, shape) + lines_of(&layer));
+  const std::string of_shape = "(" + geometry_sql(&layer, shape) + ")";
+  const uint32_t lines = layer.info.eflags & kLines;
+  const std::string line = lines == kLines
+                               ? "CASE WHEN ST_IsSimple" + of_shape + " THEN 8 ELSE 4 END"
+                           : lines == GX_SIMPLE_LINE_TYPE_MASK ? "8"
+                                                               : "4";
+  return "CASE WHEN ST_IsEmpty" + of_shape + " THEN 1 ELSE CASE ST_Dimension" + of_shape +
+         " WHEN 0 THEN 2 WHEN 2 THEN 16 ELSE " + line + " END END";
 }
 
 std::string filter_sql(const Layer& layer, const std::string& shape,
