@@ -178,6 +178,10 @@ TEST_F(PostgresqlVersions, AreAnalyzedAfterAGreatChange) {
     EXPECT_EQ(known(), "0");
     ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
     EXPECT_EQ(known(), "2500");
+    EXPECT_EQ(store_.psql("SELECT count(*) FROM pg_stats WHERE tablename = 'kob_v1' AND attname = "
+                          "'place'"),
+              "0")
+        << "the client waits for what takes longest";
     EXPECT_EQ(read(state).size(), 500u);
   }
   drop(editor);

@@ -13,9 +13,12 @@ namespace kob::store {
 // waits for a lock, not even to see how large a table is.
 std::string grown_tables_sql() {
   return R"(
--- Those that have grown by a tenth since, with their edits and their histories.
+-- Those that have grown by a tenth since, with their edits and their histories. Somebody waits: so it looks
+-- at few rows, and only at columns by which tables are joined. Shapes alone would take longer than most
+-- changes. PostgreSQL still does the rest by itself, since it takes a table for analyzed only when all of it was.
 CREATE OR REPLACE FUNCTION kob_store.kob_analyze_grown(registrations bigint[]) RETURNS void LANGUAGE plpgsql
-SET search_path = pg_catalog, pg_temp SET lock_timeout = 50 SET client_min_messages = error AS $$
+SET search_path = pg_catalog, pg_temp SET lock_timeout = 50 SET client_min_messages = error
+SET default_statistics_target = 10 AS $$
 DECLARE
   relation regclass;
   known bigint;
@@ -29,7 +32,10 @@ BEGIN
       IF pg_relation_size(relation) / current_setting('block_size')::bigint > known * 1.1 + 5
         AND kob_store.kob_is_safe(relation, false)
       THEN
-        EXECUTE format('ANALYZE (SKIP_LOCKED) %s', relation);
+        EXECUTE format('ANALYZE (SKIP_LOCKED) %s%s', relation, (
+          SELECT ' (' || string_agg(DISTINCT quote_ident(attname), ', ') || ')' FROM pg_index
+            JOIN pg_class i ON i.oid = indexrelid JOIN pg_am a ON a.oid = relam AND amname = 'btree'
+            JOIN pg_attribute ON attrelid = indrelid AND attnum = ANY (indkey) WHERE indrelid = relation));
       END IF;
     EXCEPTION WHEN lock_not_available THEN  -- whoever has it changes the table
     END;
