@@ -88,10 +88,12 @@ std::string VersionedTable::all_before_writing() const {
   return " ORDER BY " + quoted(row_id) + " + 0";
 }
 
+// As in sees_state() the bounds tell PostgreSQL how many changes to expect. As a value, not as
+// conditions, since an index would compare them for each row that it is asked for.
 std::string VersionedTable::sees_shown(ToldLine line, const std::string& row) const {
   if (has_branches) return sees(line, row);
-  return "(" + row + ".kob_state BETWEEN 1 AND " + std::to_string(INT64_MAX) +
-         " AND \"pg_catalog\".width_bucket(" + row +
+  return "((" + row + ".kob_state BETWEEN 1 AND " + std::to_string(INT64_MAX) +
+         ") IS TRUE AND \"pg_catalog\".width_bucket(" + row +
          ".kob_state, (SELECT current_setting('kob.line_" + std::to_string(line.stream) + "_" +
          std::to_string(line.which) + "')::bigint[])) & 1 <> 0)";
 }

@@ -118,13 +118,14 @@ struct VersionedTable {
   // rest.
   std::string sees_shown(ToldLine line, const std::string& row) const;
   // Fails when the state that a stream sees has gone. To call kob_line() each time would take a
-  // fifth longer.
+  // fifth longer. Of a few hundred states PostgreSQL would go through all to find one: so it is
+  // asked for the first from there on, which the index has.
   static std::string state_is_there(int32_t stream) {
-    const std::string number = std::to_string(stream);
-    return "CASE WHEN EXISTS (SELECT 1 FROM kob_states WHERE state_id = "
-           "(current_setting('kob.states_" +
-           number + "')::bigint[])[1]) THEN true ELSE (SELECT kob_line('" + number +
-           "', '0')) IS NOT NULL END";
+    const std::string number = std::to_string(stream),
+                      state = "(current_setting('kob.states_" + number + "')::bigint[])[1]";
+    return "CASE WHEN (SELECT state_id FROM kob_states WHERE state_id >= (SELECT " + state +
+           ") ORDER BY state_id LIMIT 1) = " + state + " THEN true ELSE (SELECT kob_line('" +
+           number + "', '0')) IS NOT NULL END";
   }
   // PostgreSQL looks for the changes of all rows at once, by the condition `look`. These rows may
   // be all that a statement reads, and so look for the state by themselves.
