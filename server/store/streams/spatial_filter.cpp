@@ -1,5 +1,6 @@
 #include "server/store/streams/spatial_filter.h"
 
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 
@@ -92,14 +93,16 @@ int32_t SpatialFilter::set(Session& s, Sight& sight, const GX_FILTER& filter, co
 
 // Of a window from 170 to 190 degrees a layer in degrees has one half there, and the other at -180.
 static bool goes_on_beyond_end(const GX_SHAPE& window, const GX_COORDREF& layer) {
-  const shape::Earth earth(layer);
+  constexpr double kHalf = 180, kHair = 1e-9;
   GX_ENVELOPE e{};
-  if (!earth.is_geographic() || TqShapeIsNil(&window) || GX_shape_get_extent(&window, 0, &e))
-    return false;
-  const double half = M_PI / earth.unit(), hair = half * 1e-12;
-  const bool is_on_earth = e.miny >= -half / 2 - hair && e.maxy <= half / 2 + hair;
-  return is_on_earth && e.maxx - e.minx < 2 * half &&
-         (e.minx < -half - hair || e.maxx > half + hair);
+  OwnCoordref system;
+  if (TqShapeIsNil(&window) || GX_shape_get_extent(&window, 0, &e)) return false;
+  const bool may_go_on = e.miny >= -kHalf / 2 - kHair && e.maxy <= kHalf / 2 + kHair &&
+                         e.maxx - e.minx < 2 * kHalf &&
+                         (e.minx < -kHalf - kHair || e.maxx > kHalf + kHair);
+  if (!may_go_on || copy_with_system(layer, &system)) return false;
+  const shape::Earth earth(*system);
+  return earth.is_geographic() && std::abs(earth.unit() * kHalf - M_PI) < kHair;
 }
 
 int32_t SpatialFilter::set_shape(Session& s, const GX_SHAPE& shape, const GX_COORDREF& from,

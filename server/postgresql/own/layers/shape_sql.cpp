@@ -193,7 +193,7 @@ std::string type_mask_sql(const Layer& layer, const std::string& shape) {
                            : lines == GX_SIMPLE_LINE_TYPE_MASK ? "8"
                                                                : "4";
   return "CASE WHEN ST_IsEmpty" + of_shape + " THEN 1 ELSE CASE ST_Dimension" + of_shape +
-         " WHEN 0 THEN 2 WHEN 2 THEN 16 ELSE " + line + " END END";
+         " WHEN 0 THEN 2 WHEN 1 THEN " + line + " WHEN 2 THEN 16 END END";
 }
 
 std::string filter_sql(const Layer& layer, const std::string& shape,
