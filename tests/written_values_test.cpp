@@ -14,10 +14,10 @@ class WrittenValues : public kob::test::Store {
  protected:
   void SetUp() override {
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
-    ASSERT_EQ(run("CREATE TABLE finds (id integer, n integer, small smallint, big bigint, d double "
-                  "precision, day date, seen timestamp, t timestamptz, key uuid, name varchar(60), "
-                  "sure boolean)"),
-              0);
+    ASSERT_EQ(
+        run("CREATE TABLE finds (id integer, n integer, small smallint, big bigint, d double "
+            "precision, day date, seen timestamp, t timestamptz, key uuid, name varchar(60))"),
+        0);
     ASSERT_EQ(run("CREATE TABLE imported (id integer, v varchar(60))"), 0);
     ASSERT_EQ(run("INSERT INTO finds (id, n, d) VALUES (1, 7, 7)"), 0);
     open_anew();
@@ -146,10 +146,6 @@ TEST_F(WrittenValues, FitTheirColumns) {
       {"d = n / 2.0", "d = 3.5"},
       {"d = 1e300", "d > 1e299"},
       {"name = n", "name = '7'"},
-      {"sure = 'yes'", "sure AND n = 7"},
-      {"sure = n > 7", "sure = false"},
-      {"sure = 'maybe'"},
-      {"sure = n"},
   };
   for (const Change& c : kChanges) {
     ASSERT_EQ(run("UPDATE finds SET n = 7, d = 7, small = NULL, big = 1"), 0);

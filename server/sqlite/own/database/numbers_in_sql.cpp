@@ -31,8 +31,6 @@ NumberType numbers_in(std::string_view declaration) {
                // A text has a sign besides.
                : NumberType(GX_INT64_TYPE, type.size - (type.kob_type == GX_STRING_TYPE));
   if (is_numeric(declaration)) return {GX_FLOAT64_TYPE, NumberType::kAny};
-  if (is_same_word(declaration, "boolean") || is_same_word(declaration, "bool"))
-    return {GX_INT32_TYPE, NumberType::kTruth};
   return holds_numbers(type.kob_type) ? type.kob_type : 0;
 }
 
@@ -69,21 +67,10 @@ NewNumber rounded(DecimalNumber number, const NumberType& type, std::string_view
   return {false, 0, number.real(), {}};
 }
 
-NewNumber truth_in(std::string_view text) {
-  constexpr std::string_view kTrue[] = {"true", "t", "yes", "y", "on", "1"},
-                             kFalse[] = {"false", "f", "no", "n", "off", "0"};
-  const auto is = [&](std::string_view word) { return is_same_word(word, text); };
-  const bool is_true = std::ranges::any_of(kTrue, is);
-  return is_true || std::ranges::any_of(kFalse, is)
-             ? NewNumber{true, is_true, 0, {}}
-             : refused("'" + std::string(text) + "' is neither true nor false");
-}
-
 }  // namespace
 
 NewNumber new_number(int64_t number, const NumberType& type) {
   if (type.is_rounded()) return new_number(std::to_string(number), type);
-  if (type.is_truth()) return truth_in(std::to_string(number));
   // A column of "numeric" keeps all digits of a whole number.
   if (holds_whole_numbers(type.kob_type) && !numbers_of(type.kob_type).contain(number))
     return too_large(std::to_string(number), type.kob_type);
@@ -95,7 +82,6 @@ NewNumber new_number(double number, const NumberType& column) {
     return too_large(digits_of(number), column.kob_type);
   if (column.is_rounded() && !std::isnan(number))
     return rounded(DecimalNumber::of(number, column.behind_point), column, digits_of(number), true);
-  if (column.is_truth()) return truth_in(digits_of(number));
   const int32_t type = column.kob_type;
   constexpr double kMost = 0x1p63;
   const bool is_float = type == GX_FLOAT32_TYPE;
@@ -113,7 +99,6 @@ NewNumber new_number(std::string_view text, const NumberType& type) {
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
   text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
   text.remove_prefix(text.size() > 1 && text[0] == '+' && text[1] != '-');
-  if (type.is_truth()) return truth_in(text);
   const std::optional<DecimalNumber> decimal =
       type.digits ? DecimalNumber::read(text) : std::nullopt;
   if (decimal && type.is_rounded()) return rounded(*decimal, type, text, false);

@@ -25,16 +25,13 @@ WholeNumbers numbers_of(int32_t type);
 struct NumberType {
   // Numbers of any length.
   static constexpr int32_t kAny = -1;
-  // Of "boolean": 0 or 1, and the words that PostgreSQL has for these.
-  static constexpr int32_t kTruth = -2;
   NumberType(int32_t type, int32_t all = 0, int32_t behind = 0)
       : kob_type(type), digits(all), behind_point(behind) {}
   bool is_rounded() const { return digits > 0; }
-  bool is_truth() const { return digits == kTruth; }
   bool operator==(const NumberType&) const = default;
 
   int32_t kob_type;
-  int32_t digits, behind_point;  // of "numeric" and "boolean"; 0 for other numbers
+  int32_t digits, behind_point;  // of "numeric"; 0 for other numbers
 };
 // Of a column that is declared so. A kob_type of 0 for one without numbers.
 NumberType numbers_in(std::string_view declaration);

@@ -31,7 +31,7 @@ bool takes_literal(std::string_view literal, const Written& column, std::string*
   if (holds_numbers(column.kob_type)) {
     const NewNumber number = is_text ? new_number(unquoted(literal), column.numbers())
                                      : new_number(literal, column.numbers());
-    if (column.numbers().is_rounded() || column.numbers().is_truth()) *held = literal_of(number);
+    if (column.numbers().is_rounded()) *held = literal_of(number);
     return number.why.empty();
   }
   if (!is_text) return false;

@@ -94,8 +94,7 @@ bool DatedStatement::is_sure_number(const SqlExpression& e, const NumberType& nu
   const Expressions chosen = choices(e);
   if (!chosen.empty())
     return std::ranges::all_of(chosen, [&](auto* one) { return is_sure_number(*one, numbers); });
-  if (numbers.is_truth() && e.kind == Kind::kConstant) return true;
-  if (numbers.is_rounded() || numbers.is_truth())
+  if (numbers.is_rounded())
     return e.kind == Kind::kName && numbers_in(types_.declaration(e)) == numbers;
   const int32_t type = numbers.kob_type;
   if (e.kind == Kind::kNumber) return new_number(e.word, numbers).why.empty();
@@ -146,7 +145,7 @@ void DatedStatement::write_number(const SqlExpression& value, Dated column) {
       value.kind == Kind::kText || (column.size && !literal.empty())) {
     const NewNumber number = new_number(literal, column.numbers());
     if (!number.why.empty()) refuse(number.why);
-    if (is_rounded || column.numbers().is_truth()) edits_.replace(value.text, literal_of(number));
+    if (is_rounded) edits_.replace(value.text, literal_of(number));
     return;
   }
   if (is_sure_number(value, column.numbers())) return;
