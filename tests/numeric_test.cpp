@@ -339,4 +339,16 @@ TEST_F(Numeric, IsRoundedInTriggers) {
   EXPECT_NE(run("INSERT INTO paid VALUES (1, 12345678901, 1)"), 0);
 }
 
+// Doubles alone lose cents on the way.
+TEST_F(Numeric, SumsUpToTheLastCent) {
+  ASSERT_EQ(run("CREATE TABLE accounts (id integer, a numeric(14, 2))"), 0);
+  ASSERT_EQ(run("WITH RECURSIVE k (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM k WHERE i < 100000) "
+                "INSERT INTO accounts SELECT i, i * 997.13 + 49957950.18 FROM k"),
+            0);
+  EXPECT_EQ(number("SELECT count(*) FROM (SELECT sum(a) AS s FROM accounts) x WHERE s = "
+                   "9981494874500.00"),
+            1);
+  EXPECT_EQ(number("SELECT sum(id) FROM accounts"), 5000050000);
+}
+
 }  // namespace

@@ -226,9 +226,51 @@ void give_digits(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_text(context, digits.data(), static_cast<int>(digits.size()), SQLITE_TRANSIENT);
 }
 
+// What an addition drops is kept apart (Neumaier). Whole numbers stay whole, or fail, as in SQLite.
+struct Sum {
+  long double real, dropped;
+  int64_t whole, count;
+  bool has_fractions, is_too_large;
+
+  void add(long double value) {
+    const long double next = real + value;
+    dropped += std::fabs(real) >= std::fabs(value) ? (real - next) + value : (value - next) + real;
+    real = next;
+  }
+  double told() const { return static_cast<double>(std::isfinite(real) ? real + dropped : real); }
+};
+
+template <int kSign>
+void add_to_sum(sqlite3_context* context, int, sqlite3_value** arguments) {
+  auto* const sum = static_cast<Sum*>(sqlite3_aggregate_context(context, sizeof(Sum)));
+  const int type = sqlite3_value_numeric_type(arguments[0]);
+  if (!sum || type == SQLITE_NULL) return;
+  sum->count += kSign;
+  if (type != SQLITE_INTEGER) {
+    sum->has_fractions = true;
+    return sum->add(kSign * static_cast<long double>(sqlite3_value_double(arguments[0])));
+  }
+  const int64_t value = sqlite3_value_int64(arguments[0]);
+  sum->add(kSign * static_cast<long double>(value));
+  if (sum->has_fractions || sum->is_too_large) return;
+  sum->is_too_large = kSign > 0 ? __builtin_add_overflow(sum->whole, value, &sum->whole)
+                                : __builtin_sub_overflow(sum->whole, value, &sum->whole);
+}
+
+void tell_sum(sqlite3_context* context) {
+  const auto* const sum = static_cast<Sum*>(sqlite3_aggregate_context(context, 0));
+  if (!sum || sum->count <= 0) return;
+  if (sum->is_too_large) return sqlite3_result_error(context, "integer overflow", -1);
+  if (sum->has_fractions) return sqlite3_result_double(context, sum->told());
+  sqlite3_result_int64(context, sum->whole);
+}
+
 }  // namespace
 
 void add_number_functions(sqlite3* database) {
+  sqlite3_create_window_function(database, "sum", 1,
+                                 SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC, nullptr,
+                                 add_to_sum<1>, tell_sum, tell_sum, add_to_sum<-1>, nullptr);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
   add_function<give_new_number>(database, "kob_new_number", 4, kFlags);
   add_function<give_remainder>(database, "kob_remainder", 2, kFlags);

@@ -65,6 +65,7 @@ std::string behind_rounded(const NumberType& type);
 // kob_remainder(a, b): what a division of "numeric" leaves, where "%" has whole numbers alone.
 // kob_amount(value, digits): with so many behind the point, "7.00" for 7.
 // kob_digits(value): a fraction as PostgreSQL writes it into a text, "7" for 7.0.
+// sum(value): SQLite's own, without the cents that a million additions of doubles lose.
 void add_number_functions(sqlite3* database);
 
 }  // namespace kob::store

@@ -41,7 +41,7 @@ bool may_be_text(const SqlExpression* e) {
 
 // SQLite knows of none of these that it is to be compared as a number.
 bool is_computed(const SqlExpression& e, ExpressionTypes& types) {
-  if (may_be_text(&e) || e.kind == Kind::kCast || e.kind == Kind::kNumber) return false;
+  if (may_be_text(&e) || e.kind == Kind::kCast) return false;
   if (e.kind == Kind::kName && !types.declaration(e).empty()) return false;
   return holds_numbers(types.of(e).kob_type);
 }
@@ -56,9 +56,14 @@ std::string with_numbers_beside_texts(Session& s, std::string_view sql) {
   SqlEdits edits(sql);
   visit(statement, [&](const SqlExpression& e) {
     const Expressions all = compared(e);
+    // "n IN (1, ?)": a column knows it for all of them.
+    const auto is_number = [](const SqlExpression* one) { return one->kind == Kind::kNumber; };
+    const bool has_column = std::ranges::any_of(
+        all, [&](const auto* one) { return !may_be_text(one) && !is_number(one); });
     if (std::ranges::none_of(all, may_be_text)) return;
     for (const SqlExpression* part : all)
-      if (is_computed(*part, types)) edits.surround(part->text, "CAST(", " AS numeric)");
+      if (is_computed(*part, types) && (!has_column || !is_number(part)))
+        edits.surround(part->text, "CAST(", " AS numeric)");
   });
   if (edits.empty()) return {};
   for (const SqlQuery* query : queries_of(statement)) edits.keep_names(*query);

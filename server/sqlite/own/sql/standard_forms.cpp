@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "own/database/columns.h"
+#include "own/database/decimal_number.h"
 #include "own/database/sql_function.h"
 #include "own/sql/expression_types.h"
 #include "own/sql/sql_definitions.h"
@@ -396,11 +398,16 @@ void give_rounded(sqlite3_context* context, int, sqlite3_value** arguments) {
   constexpr int kMostDigits = 15;
   if (sqlite3_value_numeric_type(value) != SQLITE_FLOAT || digits < 0 || digits > kMostDigits)
     return sqlite3_result_value(context, value);
-  constexpr double kBeyondLastDigit = 1 + 4e-16;
   const double scale = std::pow(10, digits), scaled = sqlite3_value_double(value) * scale;
   // Larger ones have no digits there.
   if (!(std::fabs(scaled) < std::pow(10, kMostDigits))) return sqlite3_result_value(context, value);
-  sqlite3_result_double(context, std::round(scaled * kBeyondLastDigit) / scale);
+  const double part = std::fabs(scaled) - std::floor(std::fabs(scaled)),
+               doubt = std::fabs(scaled) * std::numeric_limits<double>::epsilon() * 2;
+  if (std::fabs(part - 0.5) > doubt)
+    return sqlite3_result_double(context, std::round(scaled) / scale);
+  DecimalNumber number = DecimalNumber::of(sqlite3_value_double(value), digits);
+  number.round(digits);
+  sqlite3_result_double(context, number.real());
 }
 
 }  // namespace
